@@ -1,0 +1,48 @@
+/** One speed requirement: what is measured, against what, and how many times slower it may be. */
+export interface Comparison {
+  name: string;
+  /** The largest ratio of `subject` to `baseline` that is good enough. */
+  limit: number;
+  subject: () => unknown;
+  baseline: () => unknown;
+  /** How often each of the two is timed, in turns; the medians are compared. */
+  rounds?: number;
+}
+
+/**
+ * Times both functions in turns, so that a busy machine slows both alike, and prints the ratio of
+ * their medians. A ratio over its limit makes the process end with exit code 1.
+ */
+export async function compare({
+  name,
+  limit,
+  subject,
+  baseline,
+  rounds = 7,
+}: Comparison): Promise<number> {
+  await baseline();
+  await subject();
+  const times = { baseline: [] as number[], subject: [] as number[] };
+  for (let round = 0; round < rounds; round++) {
+    times.baseline.push(await timeOf(baseline));
+    times.subject.push(await timeOf(subject));
+  }
+  const ratio = median(times.subject) / median(times.baseline);
+  const verdict = ratio <= limit ? "ok" : "TOO SLOW";
+  console.log(`${verdict}  ${ratio.toFixed(2)} of at most ${limit}  ${name}`);
+  if (ratio > limit) process.exitCode = 1;
+  return ratio;
+}
+
+async function timeOf(run: () => unknown): Promise<number> {
+  const start = performance.now();
+  await run();
+  return performance.now() - start;
+}
+
+function median(values: number[]): number {
+  const sorted = values.toSorted((a, b) => a - b);
+  const middle = sorted.length >> 1;
+  if (sorted.length % 2 === 1) return sorted[middle]!;
+  return (sorted[middle - 1]! + sorted[middle]!) / 2;
+}

@@ -1,0 +1,53 @@
+import { playwright } from "@vitest/browser-playwright";
+import { defineConfig } from "vitest/config";
+import { findChromium } from "./platform/shell/src/find-chromium.mjs";
+import { pagePlugins } from "./scripts/page-plugins.ts";
+
+const IGNORED = ["**/node_modules/**", "out/**", "dist/**"];
+
+/**
+ * Three kinds of test, told apart by their file's name:
+ * - `*.test.ts` runs in Node;
+ * - `*.app.test.ts` starts browsers or the whole app from Node, a few at a time;
+ * - `*.browser.test.ts(x)` runs inside the machine's Chromium.
+ */
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        test: {
+          name: "node",
+          environment: "node",
+          include: ["**/*.test.ts"],
+          exclude: [...IGNORED, "**/*.app.test.ts", "**/*.browser.test.ts"],
+        },
+      },
+      {
+        test: {
+          name: "app",
+          environment: "node",
+          include: ["**/*.app.test.ts"],
+          exclude: IGNORED,
+          maxWorkers: 2,
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+        },
+      },
+      {
+        plugins: pagePlugins(),
+        test: {
+          name: "browser",
+          include: ["**/*.browser.test.{ts,tsx}"],
+          exclude: IGNORED,
+          browser: {
+            enabled: true,
+            headless: true,
+            screenshotFailures: false,
+            provider: playwright({ launchOptions: { executablePath: findChromium() } }),
+            instances: [{ browser: "chromium" }],
+          },
+        },
+      },
+    ],
+  },
+});
