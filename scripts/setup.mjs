@@ -1,0 +1,125 @@
+// Runs under whatever Node the machine has: plain JavaScript, no packages.
+import { spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import { BROWSER_SETTING, findChromium } from "../platform/shell/src/find-chromium.mjs";
+import { ROOT } from "./files.mjs";
+
+const TOOLS = join(ROOT, "node_modules", ".bin");
+const PINNED_NODE = join(TOOLS, process.platform === "win32" ? "node.cmd" : "node");
+const STAMP = join(ROOT, "node_modules", ".installed-packages");
+
+/** A piece that is missing and can't be installed: its message is all that the person needs. */
+export class MissingPieceError extends Error {}
+
+/**
+ * Installs what is missing: packages, the pinned Node, and a browser. Does nothing where nothing has
+ * changed since the last time.
+ * @param {{ display?: boolean }} [options] display: tests also want a display server to open windows on
+ */
+export function setUp({ display = false } = {}) {
+  installPackages();
+  requirePinnedNode();
+  requireDebianPackage("chromium", () => findChromium() !== undefined, {
+    otherwise: `Tessary needs the Chromium browser: install it, or name its program in ${BROWSER_SETTING}.`,
+  });
+  if (display && process.platform === "linux") {
+    requireDebianPackage("xvfb", () => isOnPath("Xvfb"), {
+      otherwise: "The tests need the display server Xvfb: install the package xvfb.",
+    });
+  }
+}
+
+/**
+ * Runs one of the project's own scripts or tools with the pinned Node, and answers its exit code.
+ * @param {string} program a tool of the packages, or "node"
+ * @param {string[]} args
+ */
+export function runPinned(program, args) {
+  const { status } = spawnSync(join(TOOLS, program), args, {
+    cwd: ROOT,
+    stdio: "inherit",
+    env: pinnedEnvironment(),
+  });
+  return status ?? 1;
+}
+
+/** The environment in which "node" is the pinned one. */
+export function pinnedEnvironment() {
+  return { ...process.env, PATH: TOOLS + delimiter + (process.env.PATH ?? "") };
+}
+
+/**
+ * Ends the process with one sentence where a piece is missing, and passes every other failure on.
+ * @param {() => number | Promise<number>} main answers the exit code
+ */
+export async function runScript(main) {
+  try {
+    process.exitCode = await main();
+  } catch (error) {
+    if (!(error instanceof MissingPieceError)) throw error;
+    console.error(error.message);
+    process.exitCode = 1;
+  }
+}
+
+function installPackages() {
+  const wanted = createHash("sha256")
+    .update(readFileSync(join(ROOT, "package-lock.json")))
+    .digest("hex");
+  if (existsSync(STAMP) && readFileSync(STAMP, "utf8") === wanted) return;
+  const fresh = !existsSync(join(ROOT, "node_modules"));
+  console.log("Installing packages …");
+  const npm = process.platform === "win32" ? "npm.cmd" : "npm";
+  const { status } = spawnSync(npm, [fresh ? "ci" : "install", "--loglevel=error"], {
+    cwd: ROOT,
+    stdio: "inherit",
+  });
+  if (status !== 0) throw new MissingPieceError("The packages could not be installed: see above.");
+  writeFileSync(STAMP, wanted);
+}
+
+function requirePinnedNode() {
+  if (runs(PINNED_NODE)) return;
+  spawnSync("npm", ["rebuild", "node", "--loglevel=error"], { cwd: ROOT, stdio: "inherit" });
+  if (runs(PINNED_NODE)) return;
+  throw new MissingPieceError(
+    "The project's own Node could not be installed: run `npm rebuild node` and see what it says.",
+  );
+}
+
+/**
+ * @param {string} name
+ * @param {() => boolean} isThere
+ * @param {{ otherwise: string }} messages
+ */
+function requireDebianPackage(name, isThere, { otherwise }) {
+  if (isThere()) return;
+  if (process.getuid?.() === 0 && isOnPath("apt-get")) {
+    console.log(`Installing ${name} …`);
+    aptGet("update");
+    aptGet("install", "-y", name);
+  }
+  if (!isThere()) throw new MissingPieceError(otherwise);
+}
+
+/** @param {string[]} args */
+function aptGet(...args) {
+  spawnSync("apt-get", ["-qq", ...args], {
+    stdio: ["ignore", "ignore", "inherit"],
+    env: { ...process.env, DEBIAN_FRONTEND: "noninteractive" },
+  });
+}
+
+/** @param {string} program */
+function isOnPath(program) {
+  return (process.env.PATH ?? "")
+    .split(delimiter)
+    .some((folder) => folder !== "" && existsSync(join(folder, program)));
+}
+
+/** @param {string} program */
+function runs(program) {
+  return spawnSync(program, ["--version"]).status === 0;
+}
