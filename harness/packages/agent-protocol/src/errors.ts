@@ -1,0 +1,36 @@
+import type { z } from "zod";
+
+/** The text of any thrown value. */
+export function describeError(value: unknown): string {
+  if (value instanceof Error) return value.message;
+  if (typeof value !== "object" || value === null) return String(value);
+  return jsonOf(value) ?? defaultTextOf(value);
+}
+
+/** The JSON text of an object, unless it has none or says nothing. */
+function jsonOf(value: object): string | undefined {
+  try {
+    const json = JSON.stringify(value);
+    return json === "{}" ? undefined : json;
+  } catch {
+    return undefined;
+  }
+}
+
+function defaultTextOf(value: object): string {
+  try {
+    return String(value);
+  } catch {
+    // An object without a prototype has no text of its own.
+    return Object.prototype.toString.call(value);
+  }
+}
+
+/** What a schema refused, in one line: "value.id: expected number; ops: expected array". */
+export function describeMismatch(error: z.ZodError): string {
+  return error.issues
+    .map((issue) =>
+      issue.path.length > 0 ? `${issue.path.join(".")}: ${issue.message}` : issue.message,
+    )
+    .join("; ");
+}
