@@ -1,0 +1,28 @@
+/**
+ * What a test driver may do in place of the person. Nothing of it exists unless the app is created
+ * with it.
+ *
+ * Dialogs, menus and pickers are part of the window's top document, so a driver that is connected to
+ * the browser can also click them like a person does.
+ */
+export interface Automation {
+  /** A port of 127.0.0.1 at which the browser answers the DevTools protocol; 0 chooses one. */
+  devToolsPort?: number;
+  /** Answers dialogs instead of showing them; undefined lets one be shown. */
+  answerDialog?: (question: DialogQuestion) => DialogAnswer | undefined;
+  /** Gets each address and file that the app would open in another program. */
+  onOpen?: (target: OpenedTarget) => void;
+}
+
+export interface DialogQuestion {
+  kind: "message" | "folder" | "file" | "error";
+  /** The message of a box, the title of a picker. */
+  text: string;
+  /** The labels of a box's buttons; empty for a picker. */
+  buttons: string[];
+}
+
+/** The label of the chosen button, the chosen path, or a dismissal. */
+export type DialogAnswer = { button: string } | { path: string } | "dismiss";
+
+export type OpenedTarget = { url: string } | { path: string };

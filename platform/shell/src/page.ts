@@ -1,0 +1,111 @@
+import type { ShellSession } from "./session.ts";
+
+/** Something that scripts can be run in: a page, or one frame of it. */
+export interface ScriptTarget {
+  /**
+   * Runs a script in the page's own context and gives its completion value; a promise is awaited.
+   * Values are copied whole, byte arrays and array buffers included. What the script throws comes
+   * back as an error with the same name, message and stack; a target that is gone, or that
+   * navigates away meanwhile, rejects too.
+   */
+  runScript(source: string): Promise<unknown>;
+}
+
+export interface PageFrame extends ScriptTarget {
+  /** The address that the frame shows now; empty before its first document. */
+  readonly url: string;
+  readonly isMainFrame: boolean;
+}
+
+/** One page: the window's own, or that of an embedded view. */
+export interface ShellPage extends ScriptTarget {
+  /** Unique in this process, from 1. */
+  readonly id: number;
+  readonly session: ShellSession;
+  /** The address of the main frame; empty before its first document. */
+  readonly url: string;
+  /** How much larger than its CSS pixels the page is drawn. The View menu changes it too. */
+  zoomFactor: number;
+
+  /** True from the moment that the page is closed, or that its window is. */
+  isDestroyed(): boolean;
+  /**
+   * Loads an address. Rejects with a `PageLoadError` when that fails, but not when the page is
+   * closed meanwhile, or loads something else: then it just resolves.
+   */
+  loadUrl(url: string): Promise<void>;
+  /** Sends one value to the page's bridge script. Sent to a closed page it is lost. */
+  send(channel: string, value: unknown): void;
+  /** Every frame that the page shows now, its main frame first, each before its own sub-frames. */
+  frames(): PageFrame[];
+  reload(): void;
+  close(): void;
+
+  on<Event extends keyof PageEvents>(
+    event: Event,
+    listener: (detail: PageEvents[Event]) => void,
+  ): () => void;
+}
+
+export interface PageEvents {
+  /** The page is gone. Told once. */
+  destroyed: undefined;
+  /** The main frame's document and what it needs have loaded. */
+  loaded: undefined;
+  "load-failed": LoadFailure;
+  "console-message": ConsoleMessage;
+  /** A frame begins to show another document, or another place of the same one. */
+  "navigation-started": NavigationStart;
+  /** The main frame shows a new document. */
+  navigated: { readonly url: string };
+  /** The page itself asks to leave its document: a link, a script, a form. */
+  "will-navigate": NavigationRequest;
+  /** Like "will-navigate", for every frame of the page, its main frame included. */
+  "will-frame-navigate": NavigationRequest;
+}
+
+export interface NavigationRequest {
+  readonly url: string;
+  readonly isMainFrame: boolean;
+  /** Keeps the frame where it is. */
+  preventDefault(): void;
+}
+
+export interface NavigationStart {
+  readonly url: string;
+  readonly isMainFrame: boolean;
+  readonly isSameDocument: boolean;
+}
+
+export interface LoadFailure {
+  readonly isMainFrame: boolean;
+  /** The browser's number for the failure, such as -102. */
+  readonly code: number;
+  /** Its name, such as "ERR_CONNECTION_REFUSED". */
+  readonly description: string;
+  readonly url: string;
+}
+
+export interface ConsoleMessage {
+  /** 0 verbose, 1 information, 2 warning, 3 error. */
+  readonly level: 0 | 1 | 2 | 3;
+  readonly text: string;
+  /** The script that wrote the message, where the browser names one. */
+  readonly source?: string;
+  /** Its line, from 1. */
+  readonly line?: number;
+}
+
+/** A page that could not be loaded. */
+export class PageLoadError extends Error {
+  override readonly name = "PageLoadError";
+  /** Such as "ERR_CONNECTION_REFUSED". */
+  readonly code: string;
+  readonly url: string;
+
+  constructor(code: string, url: string) {
+    super(`${code} loading '${url}'`);
+    this.code = code;
+    this.url = url;
+  }
+}

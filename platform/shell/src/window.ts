@@ -1,0 +1,71 @@
+import type { ShellImage } from "./image.ts";
+import type { ShellPage } from "./page.ts";
+
+export interface WindowOptions {
+  /** Outer size in pixels. */
+  width: number;
+  height: number;
+  /** The name in the title bar until the page gives its own. */
+  title: string;
+  /** A PNG file. */
+  iconPath?: string;
+  /** Opens the window without taking the focus from what the person does. */
+  inactive?: boolean;
+  page: PageSettings;
+}
+
+export interface PageSettings {
+  /** The file that runs in the page's bridge context before the page's own scripts. */
+  bridgeScript?: string;
+  /** Whether the person may open the browser's developer tools. */
+  devTools: boolean;
+  /**
+   * Gives the page a process and stored data of its own, so that a script that hangs in it holds up
+   * no other page. Otherwise it shares both with the other pages of its address.
+   */
+  ownProcess?: boolean;
+}
+
+/** The place of a view in the window's content, in window pixels from its top left corner. */
+export interface Rectangle {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface ShellWindow {
+  /** The page that fills the window. It shows nothing until it is given an address. */
+  readonly page: ShellPage;
+
+  isDestroyed(): boolean;
+  isMinimized(): boolean;
+  /** Brings a hidden window back in sight. */
+  show(): void;
+  /** Gives a minimised window its size again. */
+  restore(): void;
+  focus(): void;
+  close(): void;
+  /** A picture of the window's content as the person sees it, views included. */
+  capture(): Promise<ShellImage>;
+
+  /**
+   * Lays a view over the window's page: above all views that are there, or below them. Every view
+   * lies over the window's own page. It starts visible, without a size, on a white background.
+   */
+  addView(settings: PageSettings, placement: "on-top" | "underneath"): EmbeddedView;
+
+  /** The window has closed, and all its pages are gone. Told once. */
+  on(event: "closed", listener: () => void): () => void;
+}
+
+export interface EmbeddedView {
+  /** Closing this page removes the view from the window. */
+  readonly page: ShellPage;
+  setBounds(bounds: Rectangle): void;
+  setVisible(visible: boolean): void;
+  /** A CSS colour; "#00000000" lets what lies below show through. */
+  setBackgroundColor(color: string): void;
+  /** Puts the view above all others. */
+  moveToTop(): void;
+}
