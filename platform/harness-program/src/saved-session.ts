@@ -1,0 +1,224 @@
+import { closeSync, fstatSync, ftruncateSync, openSync, readFileSync, writeSync } from "node:fs";
+import type { Message } from "@earendil-works/pi-ai";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+import type { ModelChoice, PendingPrompt } from "@kyr/agent-protocol/wire.ts";
+import { z } from "zod";
+
+/**
+ * A task's conversation on disk: a text file that only ever grows, one JSON record a line. A record
+ * is written in one piece before anybody hears of it, so that a process killed at any moment loses
+ * nothing that was shown as finished; at worst it leaves half a line, which the next start cuts off.
+ */
+
+export type EntryKind = "pi.user" | "pi.assistant" | "pi.tool-result" | "tessary.notice";
+
+/** One message of the transcript. Its id is its position in the file, from 1. */
+export interface Entry {
+  id: number;
+  kind: EntryKind;
+  message: Message;
+}
+
+/** What the file says about the task itself, in its first line. */
+export const taskRecordSchema = z.object({
+  type: z.literal("task"),
+  version: z.literal(1),
+  jobId: z.string(),
+  workdir: z.string(),
+  title: z.string(),
+  createdAt: z.number(),
+});
+export type TaskRecord = z.infer<typeof taskRecordSchema>;
+
+/** The gist of a conversation's older part, which takes its place before the model. */
+export interface Summary {
+  text: string;
+  /** The first entry that the model still reads word for word. */
+  keptFrom: number;
+}
+
+type SessionRecord =
+  | TaskRecord
+  | { type: "entry"; kind: EntryKind; message: Message }
+  | { type: "model"; model: ModelChoice }
+  | { type: "thinking"; level: string }
+  /** The transcript goes on in a new conversation that ends before this entry. */
+  | { type: "rewind"; before: number }
+  | { type: "attach"; conversationId: number }
+  | { type: "summary"; summary: Summary }
+  | { type: "answered"; promptId: string; prompt: PendingPrompt };
+
+interface Conversation {
+  entries: Entry[];
+  summary: Summary | undefined;
+}
+
+export class SavedSession {
+  task!: TaskRecord;
+  model: ModelChoice | undefined;
+  thinkingLevel: string | undefined;
+  /** The questions that the person has answered, by their ids. */
+  readonly answered = new Map<string, PendingPrompt>();
+  /** The conversation in use; rewinding leaves it as it is and starts the next one. */
+  conversationId = 1;
+
+  readonly #conversations = new Map<number, Conversation>([
+    [1, { entries: [], summary: undefined }],
+  ]);
+  #lastEntryId = 0;
+  readonly #file: number;
+  /** Where the last whole record ends. */
+  #length: number;
+
+  private constructor(file: number, length: number) {
+    this.#file = file;
+    this.#length = length;
+  }
+
+  /** Starts the file of a new task; throws when there is one already. */
+  static create(path: string, task: Omit<TaskRecord, "type" | "version">): SavedSession {
+    const session = new SavedSession(openSync(path, "ax", 0o600), 0);
+    session.#record({ type: "task", version: 1, ...task });
+    return session;
+  }
+
+  /** Reads a task's file and goes on writing it. */
+  static open(path: string): SavedSession {
+    const text = readFileSync(path, "utf8");
+    const whole = text.slice(0, text.lastIndexOf("\n") + 1);
+    const session = new SavedSession(openSync(path, "a"), Buffer.byteLength(whole));
+    if (whole.length < text.length) ftruncateSync(session.#file, session.#length);
+    for (const [index, line] of whole.split("\n").entries()) {
+      if (line) session.#read(line, `${path}:${index + 1}`);
+    }
+    if (!session.task) throw new Error(`${path} is not a saved task`);
+    return session;
+  }
+
+  get entries(): readonly Entry[] {
+    return this.#current.entries;
+  }
+
+  get summary(): Summary | undefined {
+    return this.#current.summary;
+  }
+
+  get #current(): Conversation {
+    return this.#conversations.get(this.conversationId)!;
+  }
+
+  append(kind: EntryKind, message: Message): Entry {
+    this.#record({ type: "entry", kind, message });
+    return this.entries.at(-1)!;
+  }
+
+  setModel(model: ModelChoice): void {
+    this.#record({ type: "model", model });
+  }
+
+  setThinkingLevel(level: string): void {
+    this.#record({ type: "thinking", level });
+  }
+
+  /** Goes on in a new conversation from before this entry of the person. */
+  rewind(entryId: number): void {
+    const entry = this.entries.find((candidate) => candidate.id === entryId);
+    if (entry?.kind !== "pi.user") {
+      throw new Error(`entry ${entryId} is not a message of the person in this conversation`);
+    }
+    this.#record({ type: "rewind", before: entryId });
+  }
+
+  /** Takes up an earlier conversation again. */
+  attach(conversationId: number): void {
+    this.#requireConversation(conversationId);
+    this.#record({ type: "attach", conversationId });
+  }
+
+  summarise(summary: Summary): void {
+    this.#record({ type: "summary", summary });
+  }
+
+  recordAnswered(promptId: string, prompt: PendingPrompt): void {
+    this.#record({ type: "answered", promptId, prompt });
+  }
+
+  close(): void {
+    closeSync(this.#file);
+  }
+
+  #record(record: SessionRecord): void {
+    const line = Buffer.from(`${JSON.stringify(record)}\n`);
+    // Another process may have added a notice meanwhile.
+    this.#length = fstatSync(this.#file).size;
+    try {
+      writeWhole(this.#file, line);
+    } catch (error) {
+      ftruncateSync(this.#file, this.#length);
+      throw new Error(`The conversation could not be saved: ${describeError(error)}`, {
+        cause: error,
+      });
+    }
+    this.#apply(record);
+  }
+
+  /** A damaged line costs what it said, not the task. */
+  #read(line: string, where: string): void {
+    try {
+      this.#apply(JSON.parse(line));
+    } catch (error) {
+      console.error(`${where} could not be read and was passed over: ${describeError(error)}`);
+    }
+  }
+
+  #apply(record: SessionRecord): void {
+    switch (record.type) {
+      case "task":
+        this.task = taskRecordSchema.parse(record);
+        return;
+      case "entry": {
+        const entry = { id: ++this.#lastEntryId, kind: record.kind, message: record.message };
+        this.#current.entries.push(entry);
+        return;
+      }
+      case "model":
+        this.model = record.model;
+        return;
+      case "thinking":
+        this.thinkingLevel = record.level;
+        return;
+      case "rewind":
+        this.#startBefore(record.before);
+        return;
+      case "attach":
+        this.#requireConversation(record.conversationId);
+        this.conversationId = record.conversationId;
+        return;
+      case "summary":
+        this.#current.summary = record.summary;
+        return;
+      case "answered":
+        this.answered.set(record.promptId, record.prompt);
+    }
+  }
+
+  #requireConversation(id: number): void {
+    if (!this.#conversations.has(id)) throw new Error(`this task has no conversation ${id}`);
+  }
+
+  #startBefore(entryId: number): void {
+    const { entries, summary } = this.#current;
+    const next = this.#conversations.size + 1;
+    this.#conversations.set(next, {
+      entries: entries.filter((entry) => entry.id < entryId),
+      summary: summary && summary.keptFrom <= entryId ? summary : undefined,
+    });
+    this.conversationId = next;
+  }
+}
+
+function writeWhole(file: number, bytes: Uint8Array): void {
+  for (let written = 0; written < bytes.length; ) {
+    written += writeSync(file, bytes, written);
+  }
+}
