@@ -32,7 +32,7 @@ export interface JudgeClientOptions {
   /** The model to ask; without it the service chooses. */
   defaultModel?: string;
   /** Sends the requests in place of `fetch`, for callers that authenticate each one themselves. */
-  request?: typeof fetch;
+  request?: (url: string, init: RequestInit) => Promise<Response>;
 }
 
 const RETRY_DELAYS_MS = [250, 1000];

@@ -1,0 +1,190 @@
+import { randomUUID } from "node:crypto";
+import { link, mkdir, open, readFile, rename, rm, stat } from "node:fs/promises";
+import { dirname, resolve } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import type { Credential, CredentialStore } from "@earendil-works/pi-ai";
+import { describeMismatch } from "@kyr/agent-protocol/errors.ts";
+import { z } from "zod";
+import { readSecretJson, writeSecretJson } from "./secret-file.ts";
+
+/** Longest wait for the lock of an auth file. */
+export const LOCK_WAIT_MS = 30_000;
+/** Age after which a lock file counts as abandoned. */
+export const LOCK_STALE_MS = 120_000;
+/** Pause between two tries to take the lock. */
+export const LOCK_POLL_MS = 25;
+
+const fileSchema = z.record(z.string(), z.unknown());
+const credentialSchema = z.discriminatedUnion("type", [
+  z.looseObject({
+    type: z.literal("api_key"),
+    key: z.string().optional(),
+    env: z.record(z.string(), z.string()).optional(),
+  }),
+  z.looseObject({
+    type: z.literal("oauth"),
+    access: z.string(),
+    refresh: z.string(),
+    expires: z.number(),
+  }),
+]);
+
+/**
+ * The model credentials of an auth file, one entry per provider. The app and every agent process
+ * may change the same file at the same time: each change is made under the file's lock.
+ */
+export function fileCredentialStore(authFile: string): CredentialStore {
+  return {
+    async read(providerId, { signal } = {}) {
+      signal?.throwIfAborted();
+      return readCredential(authFile, providerId);
+    },
+
+    async list({ signal } = {}) {
+      signal?.throwIfAborted();
+      return Object.entries(readEntries(authFile)).map(([providerId, entry]) => ({
+        providerId,
+        type: parseCredential(authFile, providerId, entry).type,
+      }));
+    },
+
+    modify: (providerId, change, { signal } = {}) =>
+      whileLocked(authFile, signal, async () => {
+        const entries = readEntries(authFile);
+        const current = credentialOf(authFile, entries, providerId);
+        const next = await change(current);
+        if (next === undefined) return current;
+        writeSecretJson(authFile, { ...entries, [providerId]: next });
+        return next;
+      }),
+
+    delete: (providerId, { signal } = {}) =>
+      whileLocked(authFile, signal, async () => {
+        const entries = readEntries(authFile);
+        if (!Object.hasOwn(entries, providerId)) return;
+        delete entries[providerId];
+        writeSecretJson(authFile, entries);
+      }),
+  };
+}
+
+/** One provider's entry, or undefined. Malformed entries of other providers don't matter. */
+export function readCredential(authFile: string, providerId: string): Credential | undefined {
+  return credentialOf(authFile, readEntries(authFile), providerId);
+}
+
+function readEntries(authFile: string): Record<string, unknown> {
+  const entries = fileSchema.safeParse(readSecretJson(authFile) ?? {});
+  if (entries.success) return entries.data;
+  throw new Error(`${authFile} is not a credential file: ${describeMismatch(entries.error)}`);
+}
+
+function credentialOf(
+  authFile: string,
+  entries: Record<string, unknown>,
+  providerId: string,
+): Credential | undefined {
+  if (!Object.hasOwn(entries, providerId)) return undefined;
+  return parseCredential(authFile, providerId, entries[providerId]);
+}
+
+function parseCredential(authFile: string, providerId: string, entry: unknown): Credential {
+  const credential = credentialSchema.safeParse(entry);
+  if (credential.success) return credential.data;
+  const reason = describeMismatch(credential.error);
+  throw new Error(`${authFile}: the "${providerId}" credential is malformed: ${reason}`);
+}
+
+/** The last write of each auth file that this process has begun or has yet to begin. */
+const lastWrites = new Map<string, Promise<unknown>>();
+
+/** Runs a change of the file when the earlier ones of this process are done and the lock is held. */
+async function whileLocked<T>(
+  authFile: string,
+  signal: AbortSignal | undefined,
+  write: () => Promise<T>,
+): Promise<T> {
+  signal?.throwIfAborted();
+  const key = resolve(authFile);
+  const earlier = lastWrites.get(key);
+  const result = (async () => {
+    await earlier?.catch(() => {});
+    const release = await takeLock(authFile, signal);
+    try {
+      return await write();
+    } finally {
+      await release();
+    }
+  })();
+  lastWrites.set(key, result);
+  try {
+    return await result;
+  } finally {
+    if (lastWrites.get(key) === result) lastWrites.delete(key);
+  }
+}
+
+/** Takes the lock that all processes honour, and gives the function that gives it back. */
+async function takeLock(authFile: string, signal?: AbortSignal): Promise<() => Promise<void>> {
+  const lockFile = `${authFile}.lock`;
+  await mkdir(dirname(authFile), { recursive: true, mode: 0o700 });
+  const deadline = Date.now() + LOCK_WAIT_MS;
+  for (;;) {
+    signal?.throwIfAborted();
+    const token = randomUUID();
+    if (await createLock(lockFile, token)) return () => releaseLock(lockFile, token);
+    if (await isStale(lockFile)) {
+      await breakLock(lockFile);
+      continue;
+    }
+    if (Date.now() > deadline) {
+      const seconds = LOCK_WAIT_MS / 1000;
+      throw new Error(`${authFile}: another process has held ${lockFile} for over ${seconds}s`);
+    }
+    await sleep(LOCK_POLL_MS);
+  }
+}
+
+async function createLock(lockFile: string, token: string): Promise<boolean> {
+  const handle = await open(lockFile, "wx", 0o600).catch(ifCode("EEXIST"));
+  if (!handle) return false;
+  try {
+    await handle.writeFile(token);
+  } catch (error) {
+    await rm(lockFile, { force: true });
+    throw error;
+  } finally {
+    await handle.close();
+  }
+  return true;
+}
+
+async function isStale(lockFile: string): Promise<boolean> {
+  const found = await stat(lockFile).catch(ifCode("ENOENT"));
+  return found !== undefined && Date.now() - found.mtimeMs > LOCK_STALE_MS;
+}
+
+/** Removes an abandoned lock. Claiming it first keeps two processes from each breaking one. */
+async function breakLock(lockFile: string): Promise<void> {
+  const claimed = `${lockFile}.${randomUUID()}.stale`;
+  const found = await rename(lockFile, claimed).then(() => true, ifCode("ENOENT"));
+  if (!found) return;
+  try {
+    // Between the look at its age and the claim, another process may have taken the lock anew.
+    if (!(await isStale(claimed))) await link(claimed, lockFile).catch(ifCode("EEXIST"));
+  } finally {
+    await rm(claimed, { force: true });
+  }
+}
+
+async function releaseLock(lockFile: string, token: string): Promise<void> {
+  const holder = await readFile(lockFile, "utf8").catch(ifCode("ENOENT"));
+  if (holder === token) await rm(lockFile, { force: true });
+}
+
+/** Turns the file-system error that is expected into undefined, and passes on every other. */
+function ifCode(code: string): (error: NodeJS.ErrnoException) => undefined {
+  return (error) => {
+    if (error.code !== code) throw error;
+  };
+}

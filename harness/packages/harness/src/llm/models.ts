@@ -1,0 +1,379 @@
+import type { Api, Model, ModelCost, ModelThinkingLevel } from "@earendil-works/pi-ai";
+import { getSupportedThinkingLevels } from "@earendil-works/pi-ai/models";
+import { ANTHROPIC_MODELS } from "@earendil-works/pi-ai/providers/anthropic.models";
+import { OPENAI_MODELS } from "@earendil-works/pi-ai/providers/openai.models";
+import { OPENAI_CODEX_MODELS } from "@earendil-works/pi-ai/providers/openai-codex.models";
+import type { ModelProviderId } from "@kyr/desktop-protocol/records.ts";
+import { type HomeEnvironment, resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
+import {
+  AI_GATEWAY_AGENT_MODEL,
+  activeAiGateway,
+  aiGatewayModels,
+  aiGatewayUnsyncedReason,
+} from "./ai-gateway.ts";
+import { readCredential } from "./credential-store.ts";
+import { OLLAMA_COST, ollamaModels, readOllamaConfig } from "./ollama.ts";
+
+/**
+ * Which model a task runs on, whose it is, what it costs, and which models can be picked. All of it
+ * is read afresh from the provider files on every call, by the app and the agent processes alike.
+ */
+
+/** Names the model of new tasks, unless the person picks one. */
+export const MODEL_ENV_VAR = "VELTRANE_HARNESS_MODEL";
+
+/** The order in which configured providers are tried. */
+export const PROVIDER_PRECEDENCE = [
+  "veltrane-gateway",
+  "anthropic",
+  "openai-codex",
+  "openai",
+  "ollama",
+] as const satisfies readonly ModelProviderId[];
+
+/** Providers whose models the model library lists. The others are asked when they are connected. */
+export type CatalogProviderId = "anthropic" | "openai-codex" | "openai";
+
+/** The default of Ollama is the first of its models. */
+export const DEFAULT_MODEL_BY_PROVIDER = {
+  "veltrane-gateway": AI_GATEWAY_AGENT_MODEL,
+  anthropic: "claude-sonnet-5",
+  "openai-codex": "gpt-6-sol",
+  openai: "gpt-6-sol",
+} as const satisfies Record<Exclude<ModelProviderId, "ollama">, string>;
+
+/** Where the screen that connects providers is found. */
+export const ADVANCED_SETTINGS_PATH =
+  "Settings › Advanced (click the version line under About five times to show it)";
+
+/** US dollars for a million tokens of each kind. */
+export type TokenPrices = Pick<ModelCost, "input" | "output" | "cacheRead" | "cacheWrite">;
+
+export interface CostEntry {
+  provider: ModelProviderId;
+  cost: ModelCost;
+  /** Where the cost is from. */
+  rateSource:
+    | `${CatalogProviderId}-catalog`
+    | "poc-passthrough"
+    | "ai-gateway-usd"
+    | "ollama-local-unmetered";
+}
+
+/** Costs that were measured, and hold over those of the library. */
+export const MEASURED_COSTS: Readonly<Record<string, TokenPrices>> = {
+  "claude-sonnet-5": { input: 3, output: 15, cacheRead: 0.3, cacheWrite: 3.75 },
+  "claude-haiku-4-5": { input: 1, output: 5, cacheRead: 0.1, cacheWrite: 1.25 },
+};
+
+const LIBRARY_MODELS: Record<CatalogProviderId, ReadonlyMap<string, Model<Api>>> = {
+  anthropic: byId(ANTHROPIC_MODELS),
+  "openai-codex": byId(OPENAI_CODEX_MODELS),
+  openai: byId(OPENAI_MODELS),
+};
+
+function byId(models: Record<string, Model<Api>>): ReadonlyMap<string, Model<Api>> {
+  return new Map(Object.values(models).map((model) => [model.id, model]));
+}
+
+/** The cost entry of every model that the library lists, by provider and id. */
+export const CATALOG_BY_PROVIDER: Record<CatalogProviderId, ReadonlyMap<string, CostEntry>> = {
+  anthropic: costsOf("anthropic"),
+  "openai-codex": costsOf("openai-codex"),
+  openai: costsOf("openai"),
+};
+
+function costsOf(provider: CatalogProviderId): ReadonlyMap<string, CostEntry> {
+  return new Map(
+    [...LIBRARY_MODELS[provider].values()].map(({ id, cost }): [string, CostEntry] => {
+      const measured = MEASURED_COSTS[id];
+      return measured
+        ? [id, { provider, cost: measured, rateSource: "poc-passthrough" }]
+        : [id, { provider, cost, rateSource: `${provider}-catalog` }];
+    }),
+  );
+}
+
+/** The same by id alone. An id of several providers belongs to the last of this order. */
+export const MODEL_COST_TABLE: ReadonlyMap<string, CostEntry> = new Map([
+  ...CATALOG_BY_PROVIDER.openai,
+  ...CATALOG_BY_PROVIDER["openai-codex"],
+  ...CATALOG_BY_PROVIDER.anthropic,
+]);
+
+/** The catalogue of a provider, which is named like it; undefined when it has none. */
+export function catalogProviderOf(provider: ModelProviderId): CatalogProviderId | undefined {
+  return provider === "ollama" || provider === "veltrane-gateway" ? undefined : provider;
+}
+
+/** The file of model credentials in the harness home that the environment names. */
+export function modelAuthFile(environment: HomeEnvironment): string {
+  return resolveHarnessPaths(environment).config.authFile;
+}
+
+export function anthropicCredentialStored(authFile: string): boolean {
+  const credential = readCredential(authFile, "anthropic");
+  return credential?.type === "oauth" || hasKey(credential);
+}
+
+export function codexCredentialStored(authFile: string): boolean {
+  return readCredential(authFile, "openai-codex")?.type === "oauth";
+}
+
+export function openaiCredentialStored(authFile: string): boolean {
+  return hasKey(readCredential(authFile, "openai"));
+}
+
+function hasKey(credential: ReturnType<typeof readCredential>): boolean {
+  return credential?.type === "api_key" && Boolean(credential.key?.trim());
+}
+
+export interface ProviderStatus {
+  provider: ModelProviderId;
+  configured: boolean;
+  /** What the provider is reached with; only when it is configured. */
+  source?: string;
+}
+
+/** Which providers can be used. Ollama and the gateway are listed only once they are connected. */
+export function credentialStatus(authFile: string): ProviderStatus[] {
+  const statuses = [
+    statusOf("anthropic", anthropicCredentialStored(authFile), "stored Anthropic key"),
+    statusOf("openai-codex", codexCredentialStored(authFile), "ChatGPT sign-in"),
+    statusOf("openai", openaiCredentialStored(authFile), "stored OpenAI key"),
+  ];
+  const ollama = readOllamaConfig(authFile);
+  if (ollama) statuses.push(statusOf("ollama", ollama.models.length > 0, ollama.endpoint));
+  const gateway = activeAiGateway(authFile);
+  if (gateway) {
+    statuses.push(statusOf("veltrane-gateway", gateway.chatModels.length > 0, gateway.endpoint));
+  }
+  return statuses;
+}
+
+function statusOf(provider: ModelProviderId, configured: boolean, source: string): ProviderStatus {
+  return configured ? { provider, configured, source } : { provider, configured };
+}
+
+/** The providers that can be used, the preferred one first. */
+export function configuredProviders(authFile: string): ModelProviderId[] {
+  const statuses = credentialStatus(authFile);
+  return PROVIDER_PRECEDENCE.filter((provider) =>
+    statuses.some((status) => status.provider === provider && status.configured),
+  );
+}
+
+export interface ResolvedModel {
+  modelId: string;
+  provider: ModelProviderId;
+  /** What the model library runs. */
+  model: Model<Api>;
+}
+
+export interface ModelRequest {
+  /** The model that was asked for. A blank one means the default, whatever the environment says. */
+  requestedModel?: string;
+  provider?: ModelProviderId;
+  environment: Readonly<Record<string, string | undefined>>;
+  authFile: string;
+  /** Begins the message of each error. */
+  caller: string;
+}
+
+/** The model of a task: the one asked for, else the one the environment names, else the default. */
+export function resolveModel(request: ModelRequest): ResolvedModel {
+  const { authFile, caller } = request;
+  const named = (request.requestedModel ?? request.environment[MODEL_ENV_VAR])?.trim();
+  const catalog = request.provider && catalogProviderOf(request.provider);
+  if (named && catalog) lookupModelCostForProvider(named, catalog);
+  const provider =
+    request.provider ??
+    (named ? providerForModel(named, authFile) : preferredProvider(authFile, caller));
+  const modelId = named || defaultModelOf(provider, authFile);
+  assertProviderCredential({ authFile, provider, modelId, caller });
+  return { modelId, provider, model: harnessModel(modelId, authFile, provider) };
+}
+
+function defaultModelOf(provider: ModelProviderId, authFile: string): string {
+  if (provider !== "ollama") return DEFAULT_MODEL_BY_PROVIDER[provider];
+  return readOllamaConfig(authFile)?.models[0]?.id ?? "";
+}
+
+/** The first configured provider; a gateway without its default model gives way to the second. */
+function preferredProvider(authFile: string, caller: string): ModelProviderId {
+  const [first, second] = configuredProviders(authFile);
+  if (!first) {
+    throw new Error(
+      `${caller}: no model credential is configured — run \`veltrane-harness login anthropic\` or \`veltrane-harness login openai-codex\``,
+    );
+  }
+  if (first !== "veltrane-gateway") return first;
+  const models = activeAiGateway(authFile)?.chatModels ?? [];
+  if (models.some((model) => model.id === AI_GATEWAY_AGENT_MODEL)) return first;
+  if (second) return second;
+  const reason =
+    aiGatewayUnsyncedReason(AI_GATEWAY_AGENT_MODEL, authFile) ??
+    `the AI Gateway does not list its default model "${AI_GATEWAY_AGENT_MODEL}" — name a gateway model instead`;
+  throw new Error(`${caller}: ${reason}`);
+}
+
+/** Fails with what the person has to do when the provider of a model can't be used yet. */
+export function assertProviderCredential(request: {
+  authFile: string;
+  provider: ModelProviderId;
+  modelId: string;
+  caller: string;
+}): void {
+  const { authFile, provider, modelId, caller } = request;
+  if (configuredProviders(authFile).includes(provider)) return;
+  throw new Error(`${caller}: ${missingCredential(provider, modelId)}`);
+}
+
+function missingCredential(provider: ModelProviderId, modelId: string): string {
+  switch (provider) {
+    case "ollama":
+      return `connect Ollama in Model providers, under ${ADVANCED_SETTINGS_PATH}, first.`;
+    case "veltrane-gateway":
+      return `turn on AI Gateway routing in ${ADVANCED_SETTINGS_PATH} first.`;
+    case "anthropic":
+      return `model "${modelId}" needs an Anthropic credential — run \`veltrane-harness login anthropic\``;
+    case "openai":
+      return `model "${modelId}" needs an OpenAI API key — run \`veltrane-harness login openai\``;
+    case "openai-codex":
+      return `model "${modelId}" needs an OpenAI Codex sign-in — run \`veltrane-harness login openai-codex\``;
+  }
+}
+
+/** The cost of a model, whose id the connected servers are asked for first. */
+export function lookupModelCost(modelId: string, authFile?: string): CostEntry {
+  const connected = connectedModels(authFile).find((model) => model.id === modelId);
+  const entry = connected ? costOfConnected(connected) : MODEL_COST_TABLE.get(modelId);
+  if (entry) return entry;
+  const reason =
+    aiGatewayUnsyncedReason(modelId, authFile) ?? `no registered cost for model "${modelId}"`;
+  throw new Error(`llm/models: ${reason}`);
+}
+
+function connectedModels(authFile?: string): Model<Api>[] {
+  return [...ollamaModels(authFile), ...aiGatewayModels(authFile)];
+}
+
+function costOfConnected({ provider, cost }: Model<Api>): CostEntry {
+  return provider === "ollama"
+    ? { provider, cost: OLLAMA_COST, rateSource: "ollama-local-unmetered" }
+    : { provider: "veltrane-gateway", cost, rateSource: "ai-gateway-usd" };
+}
+
+export function providerForModel(modelId: string, authFile?: string): ModelProviderId {
+  return lookupModelCost(modelId, authFile).provider;
+}
+
+export function lookupModelCostForProvider(
+  modelId: string,
+  provider: CatalogProviderId,
+): CostEntry {
+  const entry = CATALOG_BY_PROVIDER[provider].get(modelId);
+  if (!entry) throw notInCatalog(modelId, provider);
+  return entry;
+}
+
+/**
+ * What the model library needs to run a model. Several providers may have a model of one id: a
+ * named provider gives its own; without one, the connected servers come first, as in the costs.
+ */
+export function harnessModel(
+  modelId: string,
+  authFile?: string,
+  provider?: ModelProviderId,
+): Model<Api> {
+  const catalog = provider && catalogProviderOf(provider);
+  if (catalog) return libraryModel(modelId, lookupModelCostForProvider(modelId, catalog));
+  const connected = connectedModels(authFile).find(
+    (model) => model.id === modelId && (!provider || model.provider === provider),
+  );
+  if (connected) return connected;
+  const entry = lookupModelCost(modelId, authFile);
+  return libraryModel(modelId, provider ? { ...entry, provider } : entry);
+}
+
+function libraryModel(modelId: string, { provider, cost }: CostEntry): Model<Api> {
+  const catalog = catalogProviderOf(provider);
+  const model = catalog && LIBRARY_MODELS[catalog].get(modelId);
+  if (!model) throw notInCatalog(modelId, provider);
+  return { ...model, cost };
+}
+
+function notInCatalog(modelId: string, provider: ModelProviderId): Error {
+  return new Error(`llm/models: "${modelId}" is not in the ${provider} catalog`);
+}
+
+/** A model as the person picks it. */
+export interface ModelOption {
+  id: string;
+  provider: ModelProviderId;
+  name: string;
+  /** The name without the maker's prefix. */
+  shortName: string;
+  /** In tokens. */
+  contextWindow: number;
+  cost: TokenPrices;
+  rateSource: CostEntry["rateSource"];
+  /** The levels that can be chosen; "off" is not among them. */
+  thinkingLevels: ModelThinkingLevel[];
+  /** Only when thinking can just be switched, or runs at the model's own default. */
+  thinkingControl?: "toggle" | "default";
+  isProviderDefault: boolean;
+}
+
+/** The models of all configured providers, those of the preferred one first. */
+export function listModelOptions(authFile: string): ModelOption[] {
+  return configuredProviders(authFile).flatMap((provider) => catalogueFor(provider, authFile));
+}
+
+/** The models of one provider, without the dated names of models that are listed anyway. */
+export function catalogueFor(provider: ModelProviderId, authFile: string): ModelOption[] {
+  const models = modelsOf(provider, authFile);
+  const defaultModel = defaultModelOf(provider, authFile);
+  const thinkingStyles = new Map(
+    provider === "ollama"
+      ? readOllamaConfig(authFile)?.models.map((model) => [model.id, model.thinking])
+      : [],
+  );
+  return models
+    .filter((model) => !models.some((other) => isDatedAliasOf(model.id, other.id)))
+    .map((model) => {
+      const catalog = catalogProviderOf(provider);
+      const entry = catalog
+        ? lookupModelCostForProvider(model.id, catalog)
+        : costOfConnected(model);
+      const name = model.name.replace(/\s*\(latest\)$/, "");
+      const style = thinkingStyles.get(model.id);
+      return {
+        id: model.id,
+        provider,
+        name,
+        shortName: name.replace(/^Claude\s+/, ""),
+        contextWindow: model.contextWindow,
+        cost: pricesOf(entry.cost),
+        rateSource: entry.rateSource,
+        thinkingLevels: getSupportedThinkingLevels(model).filter((level) => level !== "off"),
+        ...((style === "toggle" || style === "default") && { thinkingControl: style }),
+        isProviderDefault: model.id === defaultModel,
+      };
+    });
+}
+
+function modelsOf(provider: ModelProviderId, authFile: string): Model<Api>[] {
+  if (provider === "ollama") return ollamaModels(authFile);
+  if (provider === "veltrane-gateway") return aiGatewayModels(authFile);
+  return [...LIBRARY_MODELS[provider].values()];
+}
+
+function pricesOf({ input, output, cacheRead, cacheWrite }: ModelCost): TokenPrices {
+  return { input, output, cacheRead, cacheWrite };
+}
+
+/** Whether an id is another one with a date of eight digits after it. */
+export function isDatedAliasOf(id: string, other: string): boolean {
+  return id.startsWith(`${other}-`) && /^\d{8}$/.test(id.slice(other.length + 1));
+}

@@ -1,0 +1,47 @@
+import { randomUUID } from "node:crypto";
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { dirname } from "node:path";
+
+/**
+ * The JSON value of a settings file that may hold secrets; undefined when there is no such file.
+ * A syntax error names the file and the place, never the text around it.
+ */
+export function readSecretJson(file: string): unknown {
+  let text: string;
+  try {
+    text = readFileSync(file, "utf8");
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
+    throw error;
+  }
+  try {
+    return JSON.parse(text);
+  } catch (error) {
+    throw new SyntaxError(`${file}: ${withoutExcerpt((error as Error).message)}`);
+  }
+}
+
+/** The parser quotes the text around some errors, which may be a key. */
+function withoutExcerpt(message: string): string {
+  return message.replace(/,? ?(?:\.{3})?".*"(?:\.{3})? is not valid JSON$/s, " in JSON");
+}
+
+/**
+ * Replaces a file that only its owner may read, in one step: a reader sees the old or the new
+ * content, and a failure leaves the old. `writer` tells the temporary file from those of others.
+ */
+export function writeSecretJson(
+  file: string,
+  value: unknown,
+  writer: string | number = randomUUID(),
+): void {
+  mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
+  const temporary = `${file}.${writer}.tmp`;
+  try {
+    writeFileSync(temporary, `${JSON.stringify(value, null, 2)}\n`, { mode: 0o600, flush: true });
+    renameSync(temporary, file);
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+}
