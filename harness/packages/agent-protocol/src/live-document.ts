@@ -1,0 +1,186 @@
+import { z } from "zod";
+import type { CanvasTabSummary } from "./domain.ts";
+import type { JsonValue } from "./wire.ts";
+
+/**
+ * The socket through which an agent process reads, scripts and saves the documents that people hold
+ * open on screen, and reports to the app. Both sides write one JSON object per line; replies carry
+ * the id of their request and may come in any order.
+ */
+
+/** The environment variable with the socket's path; set only while the app serves it. */
+export const LIVE_HOST_ENV = "VELTRANE_LIVE_HOST";
+
+/** The environment variable with the token by which the app knows an agent process. */
+export const LIVE_CALLER_ENV = "VELTRANE_LIVE_CALLER";
+
+/** Work on an open document, named by its handle, and on PDF files that are not open. */
+export const LIVE_DOCUMENT_RPC_METHOD = {
+  liveDocument: "liveDocument",
+  evaluate: "evaluate",
+  readBytes: "readBytes",
+  save: "save",
+  pdfSnapshot: "pdfSnapshot",
+  pdfSave: "pdfSave",
+} as const;
+
+/** Work on the canvas of the caller's task. */
+export const CANVAS_RPC_METHOD = {
+  render: "canvasRender",
+  closeTab: "canvasCloseTab",
+  openDocument: "canvasOpenDocument",
+} as const;
+
+export const DOCUMENT_INDEX_RPC_METHOD = { report: "documentIndexReport" } as const;
+export const CREDIT_REFUSAL_RPC_METHOD = { report: "creditRefusalReport" } as const;
+
+/** A method name out of one of the tables above. */
+type MethodOf<Table> = Table[keyof Table];
+
+function memberTest<Table extends Record<string, string>>(table: Table) {
+  const names = new Set<string>(Object.values(table));
+  return (name: string): name is MethodOf<Table> => names.has(name);
+}
+
+export const isLiveDocumentRpcMethod: (
+  name: string,
+) => name is MethodOf<typeof LIVE_DOCUMENT_RPC_METHOD> = memberTest(LIVE_DOCUMENT_RPC_METHOD);
+export const isCanvasRpcMethod: (name: string) => name is MethodOf<typeof CANVAS_RPC_METHOD> =
+  memberTest(CANVAS_RPC_METHOD);
+export const isDocumentIndexRpcMethod: (
+  name: string,
+) => name is MethodOf<typeof DOCUMENT_INDEX_RPC_METHOD> = memberTest(DOCUMENT_INDEX_RPC_METHOD);
+export const isCreditRefusalRpcMethod: (
+  name: string,
+) => name is MethodOf<typeof CREDIT_REFUSAL_RPC_METHOD> = memberTest(CREDIT_REFUSAL_RPC_METHOD);
+
+/** The answer to a request: a failure when it has an `error`, else a success. */
+export const RpcReplySchema = z.object({
+  id: z.string(),
+  result: z.unknown().optional(),
+  error: z.string().optional(),
+});
+export type RpcReply = z.infer<typeof RpcReplySchema>;
+
+/** A word about a request that is still being worked on. */
+export const RpcNotifySchema = z.object({ id: z.string(), notify: z.json() });
+export type RpcNotify = z.infer<typeof RpcNotifySchema>;
+
+/** How long a script may run against an open document when its request doesn't say. */
+export const DEFAULT_EVALUATE_TIMEOUT_MS = 30_000;
+
+/** The longest time that a script may ask for. */
+export const MAX_EVALUATE_TIMEOUT_MS = 120_000;
+
+/** How far one document of a task's folder has been prepared for search and citation. */
+export const DocumentIndexEntrySchema = z.object({
+  path: z.string().min(1),
+  status: z.enum(["queued", "preparing", "ready", "failed", "needs-parse"]),
+  reason: z.string().optional(),
+  error: z.string().nullable(),
+});
+export type DocumentIndexEntry = z.infer<typeof DocumentIndexEntrySchema>;
+
+/** The documents of a task's folder, and how many of them stand at each status. */
+export const DocumentIndexReportSchema = z.object({
+  entries: z.array(DocumentIndexEntrySchema),
+  queued: z.number(),
+  preparing: z.number(),
+  ready: z.number(),
+  failed: z.number(),
+  needsParse: z.number().optional(),
+});
+export type DocumentIndexReport = z.infer<typeof DocumentIndexReportSchema>;
+
+/** The cloud refused a product for want of credits. */
+export const CreditRefusalReportSchema = z.object({
+  product: z.string().min(1).max(100),
+  code: z.string().min(1).max(100).optional(),
+});
+export type CreditRefusalReport = z.infer<typeof CreditRefusalReportSchema>;
+
+/**
+ * The handle of an open document, valid while its source goes on showing the same document. A
+ * source id holds no colon; a path may.
+ */
+export function sessionIdFor(sourceId: string, canonical: string, generation: number): string {
+  return `${sourceId}:${generation}:${canonical}`;
+}
+
+/** What the app says of a document that a page holds open. */
+export interface LiveDocumentRecord {
+  /** The document's handle. */
+  sessionId: string;
+  /** The canonical path. */
+  docPath: string;
+  kind: "pdf" | "inkwright" | "unrecognized";
+  onScreen: boolean;
+  /** Whether there are unsaved edits; null when the page didn't answer in time. */
+  dirty: boolean | null;
+  /** Whether the page gives its current bytes, and whether scripts can run against its engine. */
+  capabilities: ("current-bytes" | "operate-in-place")[];
+}
+
+/** Every method of the socket: what it is sent and what it answers. */
+export interface LiveDocumentCalls {
+  liveDocument: { params: { path: string }; result: LiveDocumentRecord | null };
+  evaluate: {
+    params: {
+      sessionId: string;
+      /** The text of a function that gets the engine's context and `arg`. */
+      source: string;
+      arg?: JsonValue;
+      timeoutMs?: number;
+      /** The name for tracked changes, unless the app has one of its own. */
+      author?: string;
+    };
+    result: JsonValue | undefined;
+  };
+  readBytes: { params: { sessionId: string }; result: number[] };
+  save: {
+    params: { sessionId: string };
+    result: {
+      path: string;
+      /** How many. */
+      bytes: number;
+      canonical: string;
+      /** The PDF's revision count, when something was written. */
+      version?: number;
+      markSavedError?: string;
+      storeRefreshError?: string;
+    };
+  };
+  pdfSnapshot: {
+    params: { token: string; path: string };
+    result:
+      | { record: LiveDocumentRecord }
+      | { snapshot: { path: string; hash: string; bytes: number[] } };
+  };
+  pdfSave: {
+    /** `hash` names the bytes that were edited. */
+    params: { token: string; path: string; hash: string; bytes: number[] };
+    result: {
+      path: string;
+      canonical: string;
+      bytes: number;
+      version?: number;
+      hash: string;
+      storeRefreshError?: string;
+    };
+  };
+  canvasRender: {
+    params: { token: string; file: string; html: string; title?: string };
+    result: { pageId: string; visible: boolean; unmountedDocument?: string };
+  };
+  canvasCloseTab: {
+    /** Without a tab id, the active tab. */
+    params: { token: string; tabId?: string };
+    result: { closed: boolean; tabs: CanvasTabSummary[]; activeTabId?: string };
+  };
+  canvasOpenDocument: {
+    params: { token: string; path: string };
+    result: { docPath: string; readOnly: boolean; visible: boolean; unmountedDocument?: string };
+  };
+  documentIndexReport: { params: { token: string; report: DocumentIndexReport }; result: null };
+  creditRefusalReport: { params: { token: string; refusal: CreditRefusalReport }; result: null };
+}
