@@ -41,6 +41,12 @@ export const wireEntrySchema = z.looseObject({
 });
 export type WireEntry = z.infer<typeof wireEntrySchema>;
 
+/** The entries without repeated ids; the first copy of each stays. */
+export function dedupeEntries(entries: readonly WireEntry[]): WireEntry[] {
+  const seen = new Set<number>();
+  return entries.filter(({ id }) => !seen.has(id) && seen.add(id));
+}
+
 /** What an agent shows of one conversation: its latest entries, and documents such as "pi.live". */
 export const wireViewSchema = z.object({
   conversation: z.looseObject({ id: z.number() }),

@@ -1,0 +1,432 @@
+import type { ChatMessage, ChatPart, PendingUiRequest } from "./domain.ts";
+import {
+  stripViewerContext,
+  UNSHOWN_NOTICE_TAGS,
+  unframeDeskSelection,
+  unframeNotice,
+} from "./notice-frame.ts";
+import {
+  dedupeEntries,
+  type JsonObject,
+  type JsonValue,
+  MODEL_CALL_FAILED_MESSAGE,
+  OUTPUT_LIMIT_REACHED_MESSAGE,
+  type PendingPrompt,
+  type PromptsDoc,
+  type WireEntry,
+  type WireMessage,
+  type WireView,
+} from "./wire.ts";
+
+/**
+ * Turns a conversation as the agent describes it into the chat that people see. The wire leaves the
+ * members of messages and of the live record unchecked; one of another shape counts as absent.
+ */
+
+/** A chat message; a person's also names its transcript entry, to which a task can be rewound. */
+export type ProjectedMessage = ChatMessage & { entryId?: number };
+
+export interface ConversationProjection {
+  messages: ProjectedMessage[];
+  /** The questions that wait on the person, oldest first. */
+  pendingRequests: PendingUiRequest[];
+  /** What the agent is held up by: a retry, or a compaction. */
+  notice?: string;
+  state: "needs-input" | "working" | "error" | "idle";
+  /** The first pending request, when the state is "needs-input". */
+  pendingRequest?: PendingUiRequest;
+  /** Why the last reply failed, when the state is "error". */
+  error?: string;
+}
+
+export interface Conversation {
+  view: WireView;
+  /** All entries known so far, oldest first; they may overlap the view's. */
+  history: WireEntry[];
+  prompts?: PromptsDoc | undefined;
+}
+
+/** Builds new messages and parts, which the caller may change. */
+export function projectConversation(conversation: Conversation): ConversationProjection {
+  return createProjector()(conversation);
+}
+
+/**
+ * A projection for a conversation that is projected again and again while a reply streams in. What
+ * only the live record changes costs the same however long the conversation is: the other messages
+ * are the same objects as the last time, so don't change them.
+ */
+export function createProjector(): (conversation: Conversation) => ConversationProjection {
+  let settled: SettledChat | undefined;
+  return (conversation) => {
+    const live = liveRecordOf(conversation.view);
+    if (!settled?.isOf(conversation, live)) settled = new SettledChat(conversation, live);
+    return withLiveRecord(settled, live);
+  };
+}
+
+/** The document of a view that tells of the running turn. */
+const LIVE_DOC = "pi.live";
+
+function liveRecordOf({ docs }: WireView): JsonObject {
+  return (Object.hasOwn(docs, LIVE_DOC) && docs[LIVE_DOC]) || {};
+}
+
+function isRunning(live: JsonObject): boolean {
+  return live.run !== undefined;
+}
+
+type ToolCallPart = Extract<ChatPart, { kind: "tool-call" }>;
+
+/** The card of a prompt, with the tool call that waits on it. */
+interface Card {
+  toolCallId?: string | undefined;
+  part: { kind: "permission"; request: PendingUiRequest; resolved: boolean };
+}
+
+/** The chat as the transcript's entries and the prompts give it, without the live record. */
+class SettledChat {
+  readonly messages: ProjectedMessage[] = [];
+  readonly pendingRequests: PendingUiRequest[] = [];
+  /** The cards that no message of this chat has a place for. */
+  readonly unplacedCards: Card[] = [];
+  /** The messages that showed a tool call first and last: ids may come again. */
+  readonly #firstHolders = new Map<string, number>();
+  readonly #lastHolders = new Map<string, number>();
+  replies = 0;
+  /** The last reply, unless the person has written since. */
+  #lastReply: WireMessage | undefined;
+
+  readonly #conversation: Conversation;
+  readonly #running: boolean;
+
+  constructor(conversation: Conversation, live: JsonObject) {
+    this.#conversation = conversation;
+    this.#running = isRunning(live);
+    const entries = dedupeEntries([...conversation.history, ...conversation.view.entries]);
+    const superseded = supersededAttempts(entries, this.#running);
+    for (const entry of entries) if (!superseded.has(entry)) this.#add(entry);
+    if (!this.#running) this.#failUnfinishedCalls();
+    this.#placeCards();
+  }
+
+  /** Whether this is also the settled chat of that conversation. */
+  isOf({ view, history, prompts }: Conversation, live: JsonObject): boolean {
+    const own = this.#conversation;
+    return (
+      own.view.entries === view.entries &&
+      own.history === history &&
+      own.prompts === prompts &&
+      this.#running === isRunning(live)
+    );
+  }
+
+  /** Why the conversation ended in failure, if it did. */
+  get failure(): string | undefined {
+    if (this.#running || this.#lastReply?.stopReason !== "error") return undefined;
+    return errorOf(this.#lastReply);
+  }
+
+  /** The place of the message that showed this tool call last. */
+  holderOf(toolCallId: string): number | undefined {
+    return this.#lastHolders.get(toolCallId);
+  }
+
+  #add(entry: WireEntry) {
+    if (entry.kind === "pi.user") this.#lastReply = undefined;
+    const message = entry.model?.[0];
+    if (message === undefined) return;
+    if (entry.kind === "pi.user" || entry.kind === "tessary.notice") {
+      const shown = writtenMessage(entry, message);
+      if (shown) this.messages.push(shown);
+    } else if (entry.kind === "pi.assistant") {
+      this.#addReply(message);
+    } else if (entry.kind === "pi.tool-result" && message.role === "toolResult") {
+      this.#addResult(message);
+    }
+  }
+
+  #addReply(message: WireMessage) {
+    const place = this.messages.length;
+    const reply = replyMessage(message, this.replies++, false);
+    for (const part of reply.parts) {
+      if (part.kind !== "tool-call") continue;
+      if (!this.#firstHolders.has(part.toolCallId)) this.#firstHolders.set(part.toolCallId, place);
+      this.#lastHolders.set(part.toolCallId, place);
+    }
+    const { stopReason } = message;
+    if (stopReason === "error") reply.parts.push({ kind: "error", message: errorOf(message) });
+    if (stopReason === "length") {
+      reply.parts.push({ kind: "error", message: OUTPUT_LIMIT_REACHED_MESSAGE });
+    }
+    if (stopReason === "aborted") reply.parts.push({ kind: "stopped" });
+    this.messages.push(reply);
+    this.#lastReply = message;
+  }
+
+  #addResult({ toolCallId, isError, content }: WireMessage) {
+    const part = typeof toolCallId === "string" ? this.#callPart(toolCallId) : undefined;
+    if (!part) return;
+    part.status = isError === true ? "error" : "ok";
+    const result = resultText(content);
+    if (result !== undefined) part.result = result;
+  }
+
+  #callPart(toolCallId: string): ToolCallPart | undefined {
+    const holder = this.#lastHolders.get(toolCallId);
+    return holder === undefined
+      ? undefined
+      : this.messages[holder]?.parts.findLast((part) => isCall(part, toolCallId));
+  }
+
+  #failUnfinishedCalls() {
+    for (const toolCallId of this.#lastHolders.keys()) {
+      const part = this.#callPart(toolCallId);
+      if (part?.status === "running") Object.assign(part, UNFINISHED_CALL);
+    }
+  }
+
+  #placeCards() {
+    const { pending = {}, resolved = {} } = this.#conversation.prompts ?? {};
+    const cards = [...cardsOf(resolved, true), ...cardsOf(pending, false)];
+    for (const card of cards) {
+      if (!card.part.resolved) this.pendingRequests.push(card.part.request);
+      const holder =
+        card.toolCallId === undefined ? undefined : this.#firstHolders.get(card.toolCallId);
+      if (holder === undefined) this.unplacedCards.push(card);
+      else placeBehindCall(this.messages[holder]!.parts, card);
+    }
+  }
+}
+
+const UNFINISHED_CALL = { status: "error", result: "The tool call did not complete." } as const;
+
+function isCall(part: ChatPart, toolCallId: string | undefined): part is ToolCallPart {
+  return part.kind === "tool-call" && part.toolCallId === toolCallId;
+}
+
+/**
+ * Failed attempts of the model that a later attempt of the same turn replaces. While a turn runs,
+ * its last attempt is about to be replaced too.
+ */
+function supersededAttempts(entries: readonly WireEntry[], running: boolean): Set<WireEntry> {
+  const superseded = new Set<WireEntry>();
+  let replaced = running;
+  for (const entry of entries.toReversed()) {
+    if (entry.kind === "pi.user") replaced = false;
+    if (entry.kind !== "pi.assistant") continue;
+    if (replaced && entry.model?.[0]?.stopReason === "error") superseded.add(entry);
+    replaced = true;
+  }
+  return superseded;
+}
+
+/** What the person or the application wrote; nothing for a notice that the chat doesn't show. */
+function writtenMessage(entry: WireEntry, message: WireMessage): ProjectedMessage | undefined {
+  const written = unframeDeskSelection(stripViewerContext(textOfContent(message.content)));
+  const notice = unframeNotice(written.text);
+  if (notice && UNSHOWN_NOTICE_TAGS.has(notice.tag)) return undefined;
+  const createdAt = timeOf(message);
+  const parts: ChatPart[] = [{ kind: "text", text: notice?.text ?? written.text }];
+  if (notice || entry.kind === "tessary.notice") {
+    return { id: `note:${entry.id}`, role: "system", parts, createdAt };
+  }
+  return {
+    id: `user:${entry.id}`,
+    role: "user",
+    parts,
+    createdAt,
+    entryId: entry.id,
+    ...(written.selection.length > 0 && { selection: written.selection }),
+  };
+}
+
+function replyMessage(message: WireMessage, ordinal: number, streaming: boolean): ProjectedMessage {
+  return {
+    id: `assistant:${ordinal}`,
+    role: "assistant",
+    parts: assistantParts(message, streaming),
+    createdAt: timeOf(message),
+  };
+}
+
+function assistantParts({ content }: WireMessage, streaming: boolean): ChatPart[] {
+  if (!Array.isArray(content)) return [];
+  return content.flatMap((block, index) =>
+    isObject(block) ? partsOfBlock(block, streaming && index === content.length - 1) : [],
+  );
+}
+
+function partsOfBlock(block: JsonObject, growing: boolean): ChatPart[] {
+  const { type, text, thinking, id, name, arguments: args } = block;
+  if (type === "text" && typeof text === "string") {
+    return [{ kind: "text", text, ...(growing && { streaming: true }) }];
+  }
+  if (type === "thinking" && typeof thinking === "string") {
+    return [{ kind: "thinking", text: thinking }];
+  }
+  if (type === "toolCall" && typeof id === "string" && typeof name === "string") {
+    const call = { kind: "tool-call", toolCallId: id, toolName: name, status: "running" } as const;
+    return [args === undefined ? call : { ...call, args }];
+  }
+  return [];
+}
+
+function timeOf({ timestamp }: WireMessage): number {
+  return typeof timestamp === "number" ? timestamp : 0;
+}
+
+function errorOf({ errorMessage }: WireMessage): string {
+  return typeof errorMessage === "string" ? errorMessage : MODEL_CALL_FAILED_MESSAGE;
+}
+
+/** The text of a message's content, without its other blocks. */
+function textOfContent(content: unknown): string {
+  if (typeof content === "string") return content;
+  return blocksOf(content)
+    .map(({ type, text }) => (type === "text" && typeof text === "string" ? text : ""))
+    .join("");
+}
+
+/** The text of a tool's result, with a word for each image; nothing for an empty one. */
+function resultText(content: unknown): string | undefined {
+  if (typeof content === "string") return content || undefined;
+  const texts = blocksOf(content).map(({ type, text, mimeType }) => {
+    if (type === "image") return typeof mimeType === "string" ? `[image: ${mimeType}]` : "[image]";
+    return type === "text" && typeof text === "string" ? text : "";
+  });
+  return texts.join("") || undefined;
+}
+
+function blocksOf(content: unknown): JsonObject[] {
+  return Array.isArray(content) ? content.filter(isObject) : [];
+}
+
+function isObject(value: unknown): value is JsonObject {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
+function cardsOf(prompts: Record<string, PendingPrompt>, resolved: boolean): Card[] {
+  return inOrder(prompts).map(([id, prompt]) => ({
+    toolCallId: prompt.toolCallId,
+    part: { kind: "permission", request: toRequest(id, prompt), resolved },
+  }));
+}
+
+function inOrder(prompts: Record<string, PendingPrompt>): [string, PendingPrompt][] {
+  return Object.entries(prompts).sort(([, a], [, b]) => a.createdAt - b.createdAt);
+}
+
+function toRequest(id: string, prompt: PendingPrompt): PendingUiRequest {
+  const { toolCallId: _, createdAt: __, ...question } = prompt;
+  return { id, ...question };
+}
+
+/** Puts a card behind its tool call and the cards that the call already has. */
+function placeBehindCall(parts: ChatPart[], { toolCallId, part }: Card): boolean {
+  const call = parts.findIndex((other) => isCall(other, toolCallId));
+  if (call < 0) return false;
+  let place = call + 1;
+  while (parts[place]?.kind === "permission") place++;
+  parts.splice(place, 0, part);
+  return true;
+}
+
+/** The whole chat: the settled one with the reply and the tools that are at work in it. */
+function withLiveRecord(settled: SettledChat, live: JsonObject): ConversationProjection {
+  const messages = [...settled.messages];
+  const reply = streamingReply(settled, live);
+  if (reply) messages.push(reply);
+  for (const [callId, output] of toolOutputs(live)) {
+    const holder = reply?.parts.some((part) => isCall(part, callId))
+      ? messages.length - 1
+      : settled.holderOf(callId);
+    if (holder !== undefined) messages[holder] = withOutput(messages[holder]!, callId, output);
+  }
+  if (settled.unplacedCards.length > 0) addCards(messages, settled.unplacedCards);
+  const notice = liveNotice(live);
+  return {
+    messages,
+    pendingRequests: settled.pendingRequests,
+    ...(notice !== undefined && { notice }),
+    ...stateOf(settled, live),
+  };
+}
+
+function streamingReply(settled: SettledChat, live: JsonObject): ProjectedMessage | undefined {
+  const message = isObject(live.generation) ? live.generation.message : undefined;
+  if (!isObject(message)) return undefined;
+  const reply = replyMessage({ role: "assistant", ...message }, settled.replies, true);
+  if (!isRunning(live)) {
+    for (const part of reply.parts) {
+      if (part.kind === "tool-call") Object.assign(part, UNFINISHED_CALL);
+    }
+  }
+  return reply;
+}
+
+/** What the running tools have put out so far, by the ids of their calls. */
+function toolOutputs({ tools }: JsonObject): Map<string, string> {
+  const outputs = new Map<string, string>();
+  for (const { callId, output } of blocksOf(tools)) {
+    if (typeof callId === "string" && typeof output === "string" && output !== "") {
+      outputs.set(callId, output);
+    }
+  }
+  return outputs;
+}
+
+/** The message with this output as the result of the call, if the call is still running. */
+function withOutput(message: ProjectedMessage, callId: string, output: string): ProjectedMessage {
+  const place = message.parts.findLastIndex((part) => isCall(part, callId));
+  const part = message.parts[place] as ToolCallPart;
+  if (part.status !== "running") return message;
+  return { ...message, parts: message.parts.with(place, { ...part, result: output }) };
+}
+
+/** Shows cards that the settled messages have no place for: in the last reply, or behind it. */
+function addCards(messages: ProjectedMessage[], cards: readonly Card[]) {
+  const shown = messages.pop();
+  let last = shown && { ...shown, parts: [...shown.parts] };
+  if (last) messages.push(last);
+  for (const card of cards) {
+    if (last && placeBehindCall(last.parts, card)) continue;
+    if (card.part.resolved) continue;
+    if (last?.role !== "assistant") {
+      const id = `prompts:${card.part.request.id}`;
+      last = { id, role: "assistant", parts: [], createdAt: 0 };
+      messages.push(last);
+    }
+    last.parts.push(card.part);
+  }
+}
+
+function liveNotice({ generation, compactions }: JsonObject): string | undefined {
+  if (isObject(generation) && isObject(generation.retry)) {
+    const { attempt, retry } = generation;
+    return `Retrying after an error — attempt ${attempt}. ${retry.error}`;
+  }
+  const [compaction] = blocksOf(compactions);
+  return compaction && compactionNotice(compaction.reason);
+}
+
+function compactionNotice(reason: JsonValue | undefined): string {
+  const notice = "Compacting the conversation to free up context";
+  if (reason === "overflow") return `${notice} — the context is full`;
+  return reason === "manual" ? `${notice}, as requested` : `${notice}…`;
+}
+
+function stateOf(
+  { pendingRequests, failure }: SettledChat,
+  live: JsonObject,
+): Pick<ConversationProjection, "state" | "pendingRequest" | "error"> {
+  const [pendingRequest] = pendingRequests;
+  if (pendingRequest) return { state: "needs-input", pendingRequest };
+  if (isRunning(live)) return { state: "working" };
+  return failure === undefined ? { state: "idle" } : { state: "error", error: failure };
+}
+
+/** The words of a message, to copy them or to write them anew. */
+export function textOfChatMessage({ parts }: ChatMessage): string {
+  return parts.map((part) => (part.kind === "text" ? part.text : "")).join("");
+}
