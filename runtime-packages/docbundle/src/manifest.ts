@@ -1,0 +1,73 @@
+import { join } from "node:path";
+import { atomicWrite } from "./atomic-write.ts";
+import { ValidationError } from "./errors.ts";
+import { readIfPresent } from "./files.ts";
+import { memberOf, type RenditionSettings, type RenditionState } from "./renditions.ts";
+
+export const MANIFEST_FILENAME = "manifest.json";
+
+/** What a bundle holds. A bundle exists once its manifest does. */
+export interface BundleManifest {
+  readonly schemaVersion: 1;
+  /** Stays with the bundle, whatever becomes of the document's content. */
+  readonly documentId: string;
+  /** The id of the rendition that holds the document's own bytes. */
+  readonly authoritativeRendition: string;
+  readonly renditions: Readonly<Record<string, RenditionState>>;
+  /** By rendition id; a failure is not tried again while its source and provider stay the same. */
+  readonly renditionFailures?: Readonly<Record<string, RenditionFailure>>;
+  readonly extracts?: Readonly<Record<string, ExtractState>>;
+}
+
+export interface RenditionFailure {
+  readonly sourceHash: string;
+  readonly providerId: string;
+  readonly providerVersion?: string;
+  readonly reason: string;
+  readonly message: string;
+}
+
+/** A named piece of data that a tool took from the document. */
+export interface ExtractState {
+  readonly key: string;
+  readonly path: string;
+  readonly hash: string;
+  readonly size: number;
+  readonly derivedFrom: {
+    readonly rendition: string;
+    readonly sourceHash: string;
+    /** `<tool>:<extractor id>` */
+    readonly converter: string;
+    readonly settings: RenditionSettings;
+  };
+}
+
+export async function loadManifest(dir: string): Promise<BundleManifest> {
+  const path = join(dir, MANIFEST_FILENAME);
+  const bytes = await readIfPresent(path);
+  if (!bytes) throw new ValidationError(`manifest not found: ${path}`);
+  const manifest = parse(bytes.toString("utf8"), path);
+  if (manifest?.schemaVersion !== 1) {
+    throw new ValidationError(
+      `unsupported manifest schemaVersion ${manifest?.schemaVersion}: ${path}`,
+    );
+  }
+  return manifest;
+}
+
+function parse(text: string, path: string): BundleManifest | null {
+  try {
+    return JSON.parse(text);
+  } catch {
+    throw new ValidationError(`manifest is not valid JSON: ${path}`);
+  }
+}
+
+export async function saveManifest(dir: string, manifest: BundleManifest): Promise<void> {
+  await atomicWrite(join(dir, MANIFEST_FILENAME), JSON.stringify(manifest, null, 2));
+}
+
+/** The rendition that holds the document's own bytes, if the manifest has it. */
+export function authoritativeStateOf(manifest: BundleManifest): RenditionState | undefined {
+  return memberOf(manifest.renditions, manifest.authoritativeRendition);
+}
