@@ -1,6 +1,7 @@
 import { CanvasTabSummarySchema, LinkRectSchema } from "@kyr/agent-protocol/domain.ts";
 import { SERVICE_ADDRESSES } from "@kyr/agent-protocol/service-addresses.ts";
 import { z } from "zod";
+import { CANVAS_VIEWER_KINDS } from "./canvas-messages.ts";
 import { TavriProductNameSchema } from "./products.ts";
 
 /**
@@ -112,9 +113,6 @@ export const EXTERNAL_SOURCE_LABELS: Readonly<Record<ExternalSessionSource, stri
 };
 
 // The canvas beside the chat
-
-/** The kinds of viewer that a canvas page may embed. */
-export const CANVAS_VIEWER_KINDS = ["pdf", "inkwright"] as const;
 
 /** A document viewer inside a canvas page. */
 export const CanvasPageViewerSchema = z.object({

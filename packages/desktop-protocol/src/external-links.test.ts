@@ -1,0 +1,25 @@
+import { expect, test } from "vitest";
+import {
+  isExternalFileLinkTarget,
+  isExternalProtocolLinkTarget,
+  normalizeExternalProtocolLinkTarget,
+} from "./external-links.ts";
+
+test.each([
+  ["//a.example/x", "program"],
+  ["MAILTO:ada@a.example", "program"],
+  ["slack://channel", "program"],
+  ["ftp://a.example", "inside"],
+  ["notes/a.md", "inside"],
+  ["FILE:///a.pdf", "file"],
+  ["/home/a.pdf", "file"],
+  ["c:\\a.pdf", "file"],
+])("%s leads to: %s", (target, where) => {
+  expect(isExternalProtocolLinkTarget(target)).toBe(where === "program");
+  expect(isExternalFileLinkTarget(target)).toBe(where === "file");
+});
+
+test("a link that leaves its scheme open gets https", () => {
+  expect(normalizeExternalProtocolLinkTarget("//a.example")).toBe("https://a.example");
+  expect(normalizeExternalProtocolLinkTarget("http://a.example")).toBe("http://a.example");
+});

@@ -1,0 +1,93 @@
+import { z } from "zod";
+
+/** The channels between the main process and its pages, and what travels on them. */
+
+export const IPC = {
+  /** Page to main: a method's name and its arguments, answered with an `IpcResult`. */
+  invoke: "kyr:invoke",
+  /** Main to every page: a desktop event. */
+  event: "kyr:event",
+  /** Main to the page that holds a document, and its reply. */
+  documentRequest: "kyr:document-request",
+  documentReply: "kyr:document-reply",
+  /** Main to the main window's page, and its reply. */
+  canvasRequest: "kyr:canvas-request",
+  canvasReply: "kyr:canvas-reply",
+  /** Viewer page to main: a viewer event. */
+  viewerEvent: "kyr:viewer-event",
+} as const;
+
+export const IpcErrorPayloadSchema = z.object({
+  code: z.enum(["not-found", "permission-denied", "wrong-kind", "outside-workspace", "unknown"]),
+  message: z.string(),
+  /** The file that the failed operation named. */
+  path: z.string().optional(),
+  /** The desktop method that failed. */
+  method: z.string().optional(),
+});
+export type IpcErrorPayload = z.infer<typeof IpcErrorPayloadSchema>;
+export type IpcErrorCode = IpcErrorPayload["code"];
+
+export const IpcResultSchema = z.discriminatedUnion("ok", [
+  z.object({ ok: z.literal(true), value: z.unknown().optional() }),
+  z.object({ ok: z.literal(false), error: IpcErrorPayloadSchema }),
+]);
+export type IpcResult = z.infer<typeof IpcResultSchema>;
+
+/** A document's count of changes when its bytes were exported. */
+export const ExportVersionSchema = z.int().min(0);
+
+export const LiveBytesSchema = z.object({
+  bytes: z.custom<Uint8Array>((value) => value instanceof Uint8Array, "expected a Uint8Array"),
+  version: ExportVersionSchema,
+});
+export type LiveBytes = z.infer<typeof LiveBytesSchema>;
+
+const id = z.string();
+
+/** Work on a document that a page holds open. */
+export const TavriLiveDocumentRequestSchema = z.discriminatedUnion("op", [
+  /** Runs a script against the viewer's engine and answers its value. */
+  z.object({ op: z.literal("evaluate"), id, source: z.string(), arg: z.unknown().optional() }),
+  /** Answers whether there are unsaved edits. */
+  z.object({ op: z.literal("dirty"), id }),
+  /** Answers `LiveBytes`. */
+  z.object({ op: z.literal("readBytes"), id }),
+  /** The content is saved as it was at that version; answers null. */
+  z.object({ op: z.literal("markSaved"), id, version: ExportVersionSchema }),
+  /** Answers the person's attention, or null. */
+  z.object({ op: z.literal("attention"), id }),
+]);
+export type TavriLiveDocumentRequest = z.infer<typeof TavriLiveDocumentRequestSchema>;
+
+const ofJob = { id, agentId: z.string() };
+
+/** Work on a job's canvas in the main window. */
+export const CanvasHostRequestSchema = z.discriminatedUnion("op", [
+  z.object({
+    op: z.literal("render"),
+    ...ofJob,
+    pageId: z.string(),
+    title: z.string(),
+    url: z.string(),
+    sourceFile: z.string().optional(),
+    contentHash: z.string().optional(),
+  }),
+  /** Without a tab: the active one. */
+  z.object({ op: z.literal("closeTab"), ...ofJob, tabId: z.string().optional() }),
+  z.object({
+    op: z.literal("openDocument"),
+    ...ofJob,
+    docPath: z.string(),
+    readOnly: z.boolean(),
+  }),
+]);
+export type CanvasHostRequest = z.infer<typeof CanvasHostRequestSchema>;
+
+/** A page's reply to either kind of request. */
+export const CanvasHostReplySchema = z.discriminatedUnion("ok", [
+  z.object({ id, ok: z.literal(true), result: z.unknown().optional() }),
+  z.object({ id, ok: z.literal(false), error: z.string() }),
+]);
+export type PageReply = z.infer<typeof CanvasHostReplySchema>;
+export const LiveDocumentReplySchema = CanvasHostReplySchema;

@@ -1,0 +1,305 @@
+import { AccessModeSchema, UiDecisionSchema } from "@kyr/agent-protocol/domain.ts";
+import { z } from "zod";
+import { type BillingCatalogResult, BillingPeriodSchema } from "./billing.ts";
+import { CanvasSubmissionSchema } from "./canvas-messages.ts";
+import type { CitationResolution } from "./grounding.ts";
+import { paddedTuple } from "./padded-tuple.ts";
+import {
+  type AgentDescriptor,
+  AppActionSchema,
+  CanvasContextSchema,
+  CanvasPageViewerSchema,
+  type ChatMessage,
+  CitationTargetSchema,
+  DiskRevisionSchema,
+  ExternalSessionSourceSchema,
+  LiveDocumentAnnouncementSchema,
+  McpServerSchema,
+  type ModelAuthStatus,
+  SkillHandleSchema,
+  type TavriApiKeyStatus,
+  type TavriAuthStatus,
+  TavriEndpointSettingsSchema,
+  type VudApiKeyStatus,
+} from "./records.ts";
+import type * as result from "./results.ts";
+import type { ViewerPageReport } from "./viewer-attention.ts";
+
+export type { AppInfo } from "./results.ts";
+
+/**
+ * Everything that a page may ask of the main process: the arguments of each method, and what it
+ * answers. The server, the client and their types are made from this one table.
+ *
+ * A `path` is relative to the job's workspace. Where a method reads, shows or checks a document, an
+ * absolute path may name one outside of it, which is then read-only.
+ */
+
+type ArgumentTuple = z.ZodType<readonly unknown[], readonly unknown[]>;
+
+export interface DesktopMethod<Args extends ArgumentTuple = ArgumentTuple, Result = unknown> {
+  args: Args;
+  /** Whether the method drives the native viewer views and the chat overlay. */
+  scope: "core" | "native-viewer";
+  /** Never set: it only carries the type of the answer. */
+  answers?: () => Result;
+}
+
+/** `core(arguments)<Answer>()` */
+function core<Args extends ArgumentTuple>(args: Args) {
+  return <Result>(): DesktopMethod<Args, Result> => ({ args, scope: "core" });
+}
+
+function nativeViewer<Args extends ArgumentTuple>(args: Args) {
+  return <Result>(): DesktopMethod<Args, Result> => ({ args, scope: "native-viewer" });
+}
+
+const text = z.string();
+const agentId = text;
+const path = text;
+const slot = z.number();
+const endpoint = z.string().min(1).max(2048);
+const none = z.tuple([]);
+const ofAgent = z.tuple([agentId]);
+const ofDocument = z.tuple([agentId, path]);
+
+const newJob = {
+  title: text,
+  model: text.optional(),
+  thinkingLevel: text.optional(),
+  /** Start with full access instead of sandboxed. */
+  unsafe: z.boolean().optional(),
+};
+/** A job in a chosen folder, over hand-picked documents, or in a folder that the app makes. */
+const NewJobSchema = z.union([
+  z.strictObject({ ...newJob, workspaceRoot: text }),
+  z.strictObject({ ...newJob, documents: z.array(text).min(1) }),
+  z.strictObject({ ...newJob, sampleAgreement: z.literal(true).optional() }),
+]);
+export type NewJob = z.infer<typeof NewJobSchema>;
+
+const GroundingQuerySchema = z.object({
+  blockId: text,
+  claim: text.optional(),
+  sentence: z.array(z.object({ docPath: text, blockId: text })).optional(),
+});
+
+/** In the page's CSS pixels. */
+const rectangle = { x: z.number(), y: z.number(), width: z.number(), height: z.number() };
+
+const ChatOverlaySchema = z.object({
+  kind: z.enum(["pill", "card"]),
+  unread: z.boolean(),
+  ...rectangle,
+});
+export type ChatOverlay = z.infer<typeof ChatOverlaySchema>;
+
+export const DESKTOP_METHODS = {
+  // Jobs
+  listAgents: core(none)<AgentDescriptor[]>(),
+  createAgent: core(z.tuple([NewJobSchema]))<AgentDescriptor>(),
+  closeAgent: core(ofAgent)<void>(),
+  resumeAgent: core(ofAgent)<AgentDescriptor>(),
+  deleteJob: core(ofAgent)<void>(),
+  sendPrompt: core(z.tuple([agentId, text]))<void>(),
+  setAgentAccessMode: core(z.tuple([agentId, AccessModeSchema]))<void>(),
+  /** (job, message): goes back to before that message of the person and answers its text. */
+  rewindToMessage: core(z.tuple([agentId, text]))<{ text: string }>(),
+  abortAgent: core(ofAgent)<void>(),
+  /** (job, request, decision) */
+  respondToRequest: core(z.tuple([agentId, text, UiDecisionSchema]))<void>(),
+  markSeen: core(ofAgent)<void>(),
+  getChat: core(ofAgent)<ChatMessage[]>(),
+  /** (job, model, thinking level) */
+  setAgentModel: core(z.tuple([agentId, text, text.optional()]))<void>(),
+  listExternalSessions: core(
+    z.tuple([ExternalSessionSourceSchema]),
+  )<result.ExternalSessionCatalog>(),
+  /** (source, file, working folder, projection, whether it may be imported a second time) */
+  importExternalSession: core(
+    z.tuple([
+      ExternalSessionSourceSchema,
+      text,
+      text,
+      z.enum(["narrated", "verbatim"]),
+      z.boolean(),
+    ]),
+  )<AgentDescriptor>(),
+
+  // Files, documents and versions
+  /** (target, job): with a job, a link to a document opens in the app. */
+  openExternalLink: core(paddedTuple([z.string().min(1).max(16_384), agentId.optional()]))<void>(),
+  fsExists: core(ofDocument)<result.FileExistence>(),
+  readFileBytes: core(ofDocument)<Uint8Array>(),
+  readDocumentBytes: core(ofDocument)<result.DocumentBytes>(),
+  /** Also notes the revision against which later saves are checked. */
+  openDocumentBytes: core(ofDocument)<result.OpenedDocumentBytes>(),
+  observeOpenDocument: core(ofDocument)<result.OpenDocumentObservation>(),
+  listDocumentVersions: core(ofDocument)<result.DocumentVersion[]>(),
+  readDocumentVersion: core(z.tuple([agentId, path, z.number()]))<Uint8Array>(),
+  /** (job, path, version, its hash, the number of versions that the caller knows of) */
+  restoreDocumentVersion: core(
+    z.tuple([agentId, path, z.number(), text, z.number()]),
+  )<result.RestoredVersion>(),
+  /** Null when nothing is open. `overwrite` names the disk revision that may be lost. */
+  saveOpenDocument: core(
+    paddedTuple([z.strictObject({ overwrite: DiskRevisionSchema }).optional()]),
+  )<result.SaveOutcome | null>(),
+  openDocumentDirty: core(none)<result.OpenDocumentState | null>(),
+  confirmDiscardUnsavedChanges: core(z.tuple([path]))<result.UnsavedChangesAnswer>(),
+  setLiveDocument: core(z.tuple([LiveDocumentAnnouncementSchema.nullable()]))<void>(),
+
+  // Citations
+  /** (job, path, block) */
+  resolveCitationBlock: core(z.tuple([agentId, path, text]))<CitationResolution>(),
+  /** One answer for each query, in order. */
+  resolveCitationBlocks: core(z.tuple([agentId, path, z.array(GroundingQuerySchema)]))<
+    CitationResolution[]
+  >(),
+  /** Answers whether a native viewer shows the citation's document. */
+  showViewerCitation: core(z.tuple([CitationTargetSchema]))<boolean>(),
+
+  // Desk and document import
+  chooseWorkspaceRoot: core(none)<string | null>(),
+  deskListing: core(
+    paddedTuple([
+      text,
+      z
+        .strictObject({
+          directory: text.optional(),
+          filter: text.optional(),
+          documents: z.array(text).optional(),
+        })
+        .optional(),
+    ]),
+  )<result.DeskListing>(),
+  /** Answers a PNG data URL. */
+  documentThumbnail: core(z.tuple([path]))<string>(),
+  checkDocuments: core(z.tuple([z.array(path)]))<string[]>(),
+  /** (documents, workspace) */
+  importDroppedDocuments: core(z.tuple([z.array(path), text]))<result.AddedFiles>(),
+  prepareSampleAgreement: core(none)<void>(),
+  chooseDocument: core(none)<string | null>(),
+
+  // Native viewers and the chat overlay
+  openViewerDocument: core(ofDocument)<result.ViewerTerms>(),
+  /** (slot, job, path, mount key, version, page to resume from 0) */
+  mountViewerDocument: nativeViewer(
+    paddedTuple([slot, agentId, path, text, z.number().optional(), z.int().min(0).optional()]),
+  )<result.MountedDocument>(),
+  /** (slot, file, mount key) */
+  previewDeskDocument: nativeViewer(z.tuple([slot, path, text]))<void>(),
+  releaseViewerDocument: nativeViewer(z.tuple([slot]))<void>(),
+  viewerPage: nativeViewer(z.tuple([slot]))<ViewerPageReport | null>(),
+  setViewerBounds: nativeViewer(z.tuple([slot, z.object(rectangle).nullable()]))<void>(),
+  setViewerCovered: nativeViewer(z.tuple([z.boolean()]))<void>(),
+  setChatOverlay: nativeViewer(z.tuple([ChatOverlaySchema.nullable()]))<void>(),
+
+  // App, window and updates
+  setSelectedAgent: core(paddedTuple([agentId.optional()]))<void>(),
+  requestAppAction: core(z.tuple([AppActionSchema]))<void>(),
+  getStartupNotices: core(none)<result.StartupNotices>(),
+  getAppInfo: core(none)<result.AppInfo>(),
+  checkForUpdates: core(none)<result.UpdateCheckResult>(),
+  getUpdateStatus: core(none)<result.UpdateStatus>(),
+  installUpdate: core(none)<void>(),
+  resetApplicationData: core(none)<result.ResetOutcome>(),
+
+  // Preferences
+  getPrivacyPreferences: core(none)<result.PrivacyPreferences>(),
+  setPrivacyPreferences: core(
+    z.tuple([
+      z.strictObject({
+        shareChats: z.boolean().optional(),
+        sendErrorReports: z.boolean().optional(),
+      }),
+    ]),
+  )<result.PrivacyPreferences>(),
+  acknowledgePrivacyNotice: core(none)<result.PrivacyPreferences>(),
+  getSandboxPreferences: core(none)<result.SandboxPreferences>(),
+  setSandboxPreferences: core(
+    z.tuple([z.strictObject({ certificateService: z.boolean() })]),
+  )<result.SandboxPreferences>(),
+
+  // Cloud account and its server
+  getAuthStatus: core(none)<TavriAuthStatus>(),
+  startSignin: core(none)<TavriAuthStatus>(),
+  signOut: core(none)<void>(),
+  getBillingPlans: core(z.tuple([BillingPeriodSchema]))<BillingCatalogResult>(),
+  getDeveloperSettings: core(none)<result.DeveloperSettingsStatus>(),
+  setDeveloperSettings: core(
+    z.tuple([TavriEndpointSettingsSchema]),
+  )<result.DeveloperSettingsStatus>(),
+
+  // Model providers and keys
+  getApiKeyStatus: core(none)<TavriApiKeyStatus>(),
+  setApiKey: core(z.tuple([text]))<TavriApiKeyStatus>(),
+  unsetApiKey: core(none)<TavriApiKeyStatus>(),
+  getVudApiKeyStatus: core(none)<VudApiKeyStatus>(),
+  setVudApiKey: core(z.tuple([text]))<VudApiKeyStatus>(),
+  unsetVudApiKey: core(none)<VudApiKeyStatus>(),
+  getOllamaStatus: core(none)<result.OllamaStatus>(),
+  connectOllama: core(z.tuple([endpoint]))<result.OllamaStatus>(),
+  disconnectOllama: core(none)<result.OllamaStatus>(),
+  getAiGatewayStatus: core(none)<result.AiGatewayStatus>(),
+  /** (endpoint, key) */
+  connectAiGateway: core(z.tuple([endpoint, z.string().max(4096)]))<result.AiGatewayStatus>(),
+  disableAiGateway: core(none)<result.AiGatewayStatus>(),
+  getModelAuthStatus: core(none)<ModelAuthStatus>(),
+  startCodexLogin: core(none)<ModelAuthStatus>(),
+  submitCodexLoginCode: core(z.tuple([text]))<void>(),
+  cancelCodexLogin: core(none)<void>(),
+  signOutCodex: core(none)<ModelAuthStatus>(),
+  listModelOptions: core(none)<result.ModelOption[]>(),
+
+  // Runtime packages, skills and MCP servers; each change answers the new list
+  listRuntimePackages: core(none)<result.RuntimePackage[]>(),
+  setRuntimePackages: core(z.tuple([z.array(text)]))<result.RuntimePackage[]>(),
+  listSkills: core(none)<result.SkillEntry[]>(),
+  promoteSkill: core(z.tuple([SkillHandleSchema]))<result.SkillEntry[]>(),
+  deleteSkill: core(z.tuple([SkillHandleSchema]))<result.SkillEntry[]>(),
+  getMcpServers: core(none)<result.McpServerListing>(),
+  setMcpServers: core(z.tuple([z.record(text, McpServerSchema)]))<result.McpServerListing>(),
+  /** (name, address) */
+  connectMcpServer: core(z.tuple([text, text]))<result.McpServerListing>(),
+  signInMcpServer: core(z.tuple([text]))<result.McpServerListing>(),
+  signOutMcpServer: core(z.tuple([text]))<result.McpServerListing>(),
+
+  // The canvas
+  /** (HTML, title) */
+  registerCanvasPage: core(z.tuple([text, text]))<result.RegisteredCanvasPage>(),
+  notifyCanvasOpened: core(ofDocument)<void>(),
+  submitFromCanvas: core(z.tuple([agentId, CanvasSubmissionSchema]))<void>(),
+  setCanvasContext: core(z.tuple([agentId, CanvasContextSchema.nullable()]))<void>(),
+  /** (job, page, viewer) */
+  announceCanvasViewer: core(z.tuple([agentId, text, CanvasPageViewerSchema]))<void>(),
+  /** (job, page, document): null withdraws every viewer of the page. */
+  withdrawCanvasViewer: core(z.tuple([agentId, text, path.nullable()]))<void>(),
+} satisfies Record<string, DesktopMethod>;
+
+type Methods = typeof DESKTOP_METHODS;
+export type DesktopMethodName = keyof Methods;
+
+/** The same table for look-ups by a name from outside. */
+export const DESKTOP_METHOD_MAP: ReadonlyMap<string, DesktopMethod> = new Map(
+  Object.entries(DESKTOP_METHODS),
+);
+
+/** What a method answers. */
+export type DesktopResult<Name extends DesktopMethodName> = ReturnType<
+  NonNullable<Methods[Name]["answers"]>
+>;
+
+/** The main process's side: one function for each method, with its checked arguments. */
+export type DesktopApi = {
+  [Name in DesktopMethodName]: (
+    ...args: z.output<Methods[Name]["args"]>
+  ) => Promise<DesktopResult<Name>>;
+};
+
+/** The page's side. */
+export type DesktopCalls = {
+  [Name in DesktopMethodName]: (
+    ...args: z.input<Methods[Name]["args"]>
+  ) => Promise<DesktopResult<Name>>;
+};

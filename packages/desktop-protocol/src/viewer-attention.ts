@@ -1,0 +1,98 @@
+import { z } from "zod";
+
+/** What a viewer page reports by itself. */
+export const ViewerEventSchema = z.discriminatedUnion("type", [
+  z.object({
+    type: z.literal("page-changed"),
+    /** `pageIndex` is counted from 0. */
+    page: z.object({ pageIndex: z.number(), pageCount: z.number() }),
+  }),
+  z.object({ type: z.literal("document-edited") }),
+]);
+export type ViewerEvent = z.infer<typeof ViewerEventSchema>;
+export type ViewerPageReport = Extract<ViewerEvent, { type: "page-changed" }>["page"];
+
+/** The most UTF-16 code units of a document that travel with the person's attention. */
+export const ATTENTION_TEXT_BUDGET = 600;
+
+export interface AttentionText {
+  text: string;
+  truncated: boolean;
+}
+
+export function budgetAttentionText(value: string): AttentionText {
+  return {
+    text: value.slice(0, ATTENTION_TEXT_BUDGET),
+    truncated: value.length > ATTENTION_TEXT_BUDGET,
+  };
+}
+
+// A page answers about a document that is being edited: what does not fit counts as absent, and the
+// rest still tells something.
+const lenientNumber = z.number().optional().catch(undefined);
+const AttentionTextWire = z.object({ text: z.string().min(1), truncated: z.boolean().optional() });
+
+/** What the person selects or points at in the document on screen, as its page tells it. */
+export const AttentionWireSchema = z.object({
+  selection: AttentionTextWire.extend({
+    startPageIndex: lenientNumber,
+    endPageIndex: lenientNumber,
+  })
+    .optional()
+    .catch(undefined),
+  cursor: z.object({ line: z.number(), column: z.number() }).optional().catch(undefined),
+  annotation: z
+    .object({
+      kind: z.string(),
+      pageIndex: z.number(),
+      contents: AttentionTextWire.optional().catch(undefined),
+    })
+    .optional()
+    .catch(undefined),
+  /** The viewer tool in use. */
+  tool: z.string().optional().catch(undefined),
+});
+export type AttentionWire = z.infer<typeof AttentionWireSchema>;
+
+export interface ViewerAttention {
+  selection?: AttentionText & { startPageIndex?: number; endPageIndex?: number };
+  cursor?: { line: number; column: number };
+  annotation?: { kind: string; pageIndex: number; contents?: AttentionText };
+  tool?: string;
+}
+
+/** The attention with every text cut to the budget; null when the page's answer is no record. */
+export function parseAttention(value: unknown): ViewerAttention | null {
+  const { data } = AttentionWireSchema.safeParse(value);
+  if (!data) return null;
+  const { selection, cursor, annotation, tool } = data;
+  return withoutAbsent({
+    selection: selection && withoutAbsent({ ...selection, ...budgeted(selection) }),
+    cursor,
+    annotation:
+      annotation &&
+      withoutAbsent({
+        ...annotation,
+        contents: annotation.contents && budgeted(annotation.contents),
+      }),
+    tool,
+  });
+}
+
+function budgeted({ text, truncated }: z.infer<typeof AttentionTextWire>): AttentionText {
+  const cut = budgetAttentionText(text);
+  return { text: cut.text, truncated: cut.truncated || truncated === true };
+}
+
+/** The record without the members that are undefined. */
+function withoutAbsent<T extends object>(record: T): { [K in keyof T]: Exclude<T[K], undefined> } {
+  const present = Object.entries(record).filter(([, value]) => value !== undefined);
+  return Object.fromEntries(present) as { [K in keyof T]: Exclude<T[K], undefined> };
+}
+
+/** Whether there is anything to tell. */
+export function hasAttention(attention: ViewerAttention | null): attention is ViewerAttention {
+  if (!attention) return false;
+  const { selection, cursor, annotation, tool } = attention;
+  return [selection, cursor, annotation, tool].some((part) => part !== undefined);
+}
