@@ -1,9 +1,10 @@
-import type { Api, Model, ModelCost, ModelThinkingLevel } from "@earendil-works/pi-ai";
+import type { Api, Model } from "@earendil-works/pi-ai";
 import { getSupportedThinkingLevels } from "@earendil-works/pi-ai/models";
 import { ANTHROPIC_MODELS } from "@earendil-works/pi-ai/providers/anthropic.models";
 import { OPENAI_MODELS } from "@earendil-works/pi-ai/providers/openai.models";
 import { OPENAI_CODEX_MODELS } from "@earendil-works/pi-ai/providers/openai-codex.models";
 import type { ModelProviderId } from "@kyr/desktop-protocol/records.ts";
+import type { ModelCost, ModelOption } from "@kyr/desktop-protocol/results.ts";
 import { type HomeEnvironment, resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import {
   AI_GATEWAY_AGENT_MODEL,
@@ -46,12 +47,10 @@ export const DEFAULT_MODEL_BY_PROVIDER = {
 export const ADVANCED_SETTINGS_PATH =
   "Settings › Advanced (click the version line under About five times to show it)";
 
-/** US dollars for a million tokens of each kind. */
-export type TokenPrices = Pick<ModelCost, "input" | "output" | "cacheRead" | "cacheWrite">;
-
 export interface CostEntry {
   provider: ModelProviderId;
-  cost: ModelCost;
+  /** May hold more than the four prices: others for long contexts. */
+  cost: Model<Api>["cost"];
   /** Where the cost is from. */
   rateSource:
     | `${CatalogProviderId}-catalog`
@@ -61,7 +60,7 @@ export interface CostEntry {
 }
 
 /** Costs that were measured, and hold over those of the library. */
-export const MEASURED_COSTS: Readonly<Record<string, TokenPrices>> = {
+export const MEASURED_COSTS: Readonly<Record<string, ModelCost>> = {
   "claude-sonnet-5": { input: 3, output: 15, cacheRead: 0.3, cacheWrite: 3.75 },
   "claude-haiku-4-5": { input: 1, output: 5, cacheRead: 0.1, cacheWrite: 1.25 },
 };
@@ -307,24 +306,6 @@ function notInCatalog(modelId: string, provider: ModelProviderId): Error {
   return new Error(`llm/models: "${modelId}" is not in the ${provider} catalog`);
 }
 
-/** A model as the person picks it. */
-export interface ModelOption {
-  id: string;
-  provider: ModelProviderId;
-  name: string;
-  /** The name without the maker's prefix. */
-  shortName: string;
-  /** In tokens. */
-  contextWindow: number;
-  cost: TokenPrices;
-  rateSource: CostEntry["rateSource"];
-  /** The levels that can be chosen; "off" is not among them. */
-  thinkingLevels: ModelThinkingLevel[];
-  /** Only when thinking can just be switched, or runs at the model's own default. */
-  thinkingControl?: "toggle" | "default";
-  isProviderDefault: boolean;
-}
-
 /** The models of all configured providers, those of the preferred one first. */
 export function listModelOptions(authFile: string): ModelOption[] {
   return configuredProviders(authFile).flatMap((provider) => catalogueFor(provider, authFile));
@@ -369,7 +350,7 @@ function modelsOf(provider: ModelProviderId, authFile: string): Model<Api>[] {
   return [...LIBRARY_MODELS[provider].values()];
 }
 
-function pricesOf({ input, output, cacheRead, cacheWrite }: ModelCost): TokenPrices {
+function pricesOf({ input, output, cacheRead, cacheWrite }: CostEntry["cost"]): ModelCost {
   return { input, output, cacheRead, cacheWrite };
 }
 
