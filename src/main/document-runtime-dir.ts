@@ -1,0 +1,37 @@
+import { existsSync } from "node:fs";
+import { extname, join } from "node:path";
+import {
+  DOCUMENT_RUNTIME_MARKER,
+  LIVE_DOC_RUNTIME_ENV,
+} from "@kyr/runtime-contract/harness-paths.ts";
+
+export interface DocumentRuntimePlaces {
+  env: Readonly<Record<string, string | undefined>>;
+  isPackaged: boolean;
+  resourcesPath: string | undefined;
+  execPath: string;
+  /** The harness bundle, beside which an unpackaged app keeps its runtime. */
+  harnessBinPath: string;
+}
+
+/** The folder of packages and skills that ships with the app; null when there is none. */
+export function resolveDocumentRuntimeDir(places: DocumentRuntimePlaces): string | null {
+  const named = places.env[LIVE_DOC_RUNTIME_ENV];
+  if (named) return named;
+  const candidates = candidateFolders(places);
+  return candidates.find((folder) => existsSync(join(folder, DOCUMENT_RUNTIME_MARKER))) ?? null;
+}
+
+function candidateFolders(places: DocumentRuntimePlaces): string[] {
+  const { isPackaged, resourcesPath, execPath, harnessBinPath } = places;
+  if (!isPackaged) {
+    const withoutExtension = harnessBinPath.slice(0, -extname(harnessBinPath).length || undefined);
+    return [runtimeBeside(withoutExtension)];
+  }
+  const shipped = resourcesPath === undefined ? [] : [join(resourcesPath, "runtime")];
+  return [...shipped, runtimeBeside(execPath)];
+}
+
+function runtimeBeside(program: string): string {
+  return join(`${program}-config`, "runtime");
+}
