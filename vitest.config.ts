@@ -1,7 +1,15 @@
+import { rmSync } from "node:fs";
 import { playwright } from "@vitest/browser-playwright";
 import { defineConfig } from "vitest/config";
 import { findChromium } from "./platform/shell/src/find-chromium.mjs";
 import { pagePlugins } from "./scripts/page-plugins.ts";
+
+/**
+ * Each run prepares the pages' libraries for itself: a run that met new ones would otherwise take
+ * them out from under the tests of another.
+ */
+const PAGE_CACHE = `node_modules/.vite/tests-${process.pid}`;
+process.once("exit", () => rmSync(PAGE_CACHE, { recursive: true, force: true }));
 
 const IGNORED = ["**/node_modules/**", "out/**", "dist/**"];
 
@@ -35,6 +43,7 @@ export default defineConfig({
       },
       {
         plugins: pagePlugins(),
+        cacheDir: PAGE_CACHE,
         test: {
           name: "browser",
           include: ["**/*.browser.test.{ts,tsx}"],

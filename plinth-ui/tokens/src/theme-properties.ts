@@ -1,0 +1,20 @@
+import type { TokenSet } from "./theme-schema.ts";
+import { propertyOf, themeTokenVars } from "./token-contract.ts";
+
+/**
+ * What an element has to carry so that everything in it follows the theme: each token's custom
+ * property with the theme's value, unchanged.
+ */
+export function themeProperties(theme: TokenSet): Record<string, string> {
+  return Object.fromEntries(pairs(themeTokenVars, theme));
+}
+
+type Tree = { readonly [key: string]: string | Tree };
+
+function pairs(references: Tree, values: Tree): [string, string][] {
+  return Object.entries(references).flatMap(([key, reference]) => {
+    const value = values[key];
+    if (typeof reference === "string") return [[propertyOf(reference), value as string]];
+    return pairs(reference, value as Tree);
+  });
+}
