@@ -177,6 +177,7 @@ export class DocBundle {
         if (!bytes) return this.publishAuthoritative(fresh, state, onDisk, diskHash);
         // A writer died after it had replaced the file and before it told the manifest.
         await atomicWrite(path, bytes);
+        return this.publishAuthoritative(fresh, state, bytes, state.hash);
       }
       this.view = fresh;
       return state;

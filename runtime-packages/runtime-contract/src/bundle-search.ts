@@ -1,0 +1,90 @@
+import type { Dirent } from "node:fs";
+import { readdir, readFile } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { canonicalStoreRootDir } from "@kyr/agent-protocol/bundle-paths.ts";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+import type { DocBundle } from "@kyr/docbundle/doc-bundle.ts";
+import { isMissing } from "@kyr/docbundle/files.ts";
+import {
+  authoritativeStateOf,
+  type BundleManifest,
+  MANIFEST_FILENAME,
+} from "@kyr/docbundle/manifest.ts";
+
+/** Holds a folder for each canonical bundle, whose lock is taken while that bundle is first made. */
+export const INITIALIZERS_DIRNAME = ".initializers";
+/** Inside a bundle: a folder for each rendition, whose lock is taken while it is rendered. */
+export const DERIVATION_LOCKS_DIRNAME = ".derivation-locks";
+/** Stands in the name of a folder into which a legacy bundle is being copied. */
+export const IMPORT_INFIX = ".import-";
+
+const NEVER_SEARCHED = ["content", DERIVATION_LOCKS_DIRNAME, INITIALIZERS_DIRNAME];
+
+/** The manifests below a folder, depth first. Links are not followed. */
+export async function* findManifests(dir: string, except?: string): AsyncGenerator<string> {
+  for (const entry of await listFolder(dir)) {
+    if (entry.isFile() && entry.name === MANIFEST_FILENAME) yield join(dir, entry.name);
+    if (!entry.isDirectory() || NEVER_SEARCHED.includes(entry.name) || entry.name === except) {
+      continue;
+    }
+    yield* findManifests(join(dir, entry.name));
+  }
+}
+
+async function listFolder(dir: string): Promise<Dirent[]> {
+  try {
+    return await readdir(dir, { withFileTypes: true });
+  } catch (error) {
+    if (isMissing(error)) return [];
+    throw error;
+  }
+}
+
+/** The hash of the document that a manifest describes, whatever else it holds. */
+export function documentHashIn(manifestText: string): string | undefined {
+  const manifest: BundleManifest | null = JSON.parse(manifestText);
+  return manifest ? authoritativeStateOf(manifest)?.hash : undefined;
+}
+
+/** Finds canonical bundles by the hash of their document. It only grows. */
+export class BundleHashIndex {
+  private readonly storeDir: string;
+  private readonly folders = new Map<string, string>();
+  private isBuilt = false;
+
+  constructor(docbundlesRoot: string) {
+    this.storeDir = canonicalStoreRootDir(docbundlesRoot);
+  }
+
+  add(bundle: DocBundle): void {
+    this.folders.set(bundle.getAuthoritativeState().hash, bundle.dir);
+  }
+
+  /** The folder of a bundle, which another process may have made since the last search. */
+  async find(hash: string): Promise<string | undefined> {
+    if (!this.isBuilt) await this.rescan();
+    if (!this.folders.has(hash)) await this.rescan();
+    return this.folders.get(hash);
+  }
+
+  private async rescan(): Promise<void> {
+    for await (const path of findManifests(this.storeDir)) {
+      const dir = dirname(path);
+      // What a process that died left of a copy is no bundle.
+      if (basename(dir).includes(IMPORT_INFIX)) continue;
+      const hash = hashInBundleAt(path, await readFile(path, "utf8"));
+      if (hash) this.folders.set(hash, dir);
+    }
+    this.isBuilt = true;
+  }
+}
+
+function hashInBundleAt(path: string, manifestText: string): string | undefined {
+  try {
+    return documentHashIn(manifestText);
+  } catch (error) {
+    throw new Error(
+      `bundle-service: corrupt manifest during hash-index scan at ${path}: ${describeError(error)}`,
+    );
+  }
+}

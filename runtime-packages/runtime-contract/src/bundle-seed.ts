@@ -1,0 +1,72 @@
+import { randomUUID } from "node:crypto";
+import { cp, rename, rm, writeFile } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { CANONICAL_DIRECTORY } from "@kyr/agent-protocol/bundle-paths.ts";
+import { LOCK_DIRNAME } from "@kyr/docbundle/bundle-lock.ts";
+import { DocBundle, type OpenOptions } from "@kyr/docbundle/doc-bundle.ts";
+import { readIfPresent } from "@kyr/docbundle/files.ts";
+import { loadManifest, MANIFEST_FILENAME } from "@kyr/docbundle/manifest.ts";
+import { sha256Hex } from "@kyr/docbundle/renditions.ts";
+import { documentHashIn, findManifests, IMPORT_INFIX } from "./bundle-search.ts";
+
+export interface Seed extends OpenOptions {
+  docbundlesRoot: string;
+  /** Where the bundle goes. Nobody else may be making it. */
+  bundleDir: string;
+  /** The document's own legacy bundle would lie here. */
+  legacyDir?: string;
+}
+
+/**
+ * Makes the canonical bundle of a document: a copy of a legacy bundle with the same content, so that
+ * what was rendered from it is kept, or else a new one.
+ */
+export async function seedGlobalBundle(bytes: Uint8Array, seed: Seed): Promise<DocBundle> {
+  const { bundleDir, legacyDir } = seed;
+  const match = await legacyBundleFor(bytes, seed);
+  if (!match) return DocBundle.create(bundleDir, bytes, seed);
+  const copy = `${bundleDir}${IMPORT_INFIX}${randomUUID()}`;
+  try {
+    await cp(match, copy, {
+      recursive: true,
+      preserveTimestamps: true,
+      filter: (path) => !basename(path).startsWith(LOCK_DIRNAME),
+    });
+    if (match !== legacyDir) await giveNewIdentity(copy);
+    // Without a manifest, whatever stands there is the rest of an attempt that was cut short.
+    await rm(bundleDir, { recursive: true, force: true });
+    await rename(copy, bundleDir);
+  } finally {
+    await rm(copy, { recursive: true, force: true });
+  }
+  return DocBundle.open(bundleDir, seed);
+}
+
+/** The folder of a legacy bundle of the same content, the document's own one first. */
+async function legacyBundleFor(
+  bytes: Uint8Array,
+  { docbundlesRoot, legacyDir }: Seed,
+): Promise<string | null> {
+  let hash: string | undefined;
+  for await (const path of legacyManifests(docbundlesRoot, legacyDir)) {
+    const manifest = await readIfPresent(path);
+    if (!manifest) continue;
+    hash ??= sha256Hex(bytes);
+    if (documentHashIn(manifest.toString("utf8")) === hash) return dirname(path);
+  }
+  return null;
+}
+
+async function* legacyManifests(docbundlesRoot: string, legacyDir?: string) {
+  const preferred = legacyDir && join(legacyDir, MANIFEST_FILENAME);
+  if (preferred) yield preferred;
+  for await (const path of findManifests(docbundlesRoot, CANONICAL_DIRECTORY)) {
+    if (path !== preferred) yield path;
+  }
+}
+
+/** A copy made for another document is another document's bundle. */
+async function giveNewIdentity(dir: string): Promise<void> {
+  const manifest = { ...(await loadManifest(dir)), documentId: randomUUID() };
+  await writeFile(join(dir, MANIFEST_FILENAME), JSON.stringify(manifest));
+}
