@@ -1,3 +1,4 @@
+import { rmSync } from "node:fs";
 import type { Api, Model, ModelThinkingLevel } from "@earendil-works/pi-ai";
 import { describeMismatch } from "@kyr/agent-protocol/errors.ts";
 import { SERVICE_ADDRESSES } from "@kyr/agent-protocol/service-addresses.ts";
@@ -242,6 +243,11 @@ export function activeAiGateway(authFile?: string): AiGatewayConfig | undefined 
 export function aiGatewayUnsyncedReason(modelId: string, authFile?: string): string | undefined {
   if (!activeAiGateway(authFile)?.unsyncedChatModels.includes(modelId)) return undefined;
   return `the AI Gateway reports no context window for "${modelId}", so it is not offered — sync the model in the gateway and reconnect, or choose another gateway model`;
+}
+
+/** Forgets the saved connection, and its key with it. */
+export function deleteAiGateway(authFile?: string): void {
+  rmSync(gatewayFile(authFile), { force: true });
 }
 
 /** The active gateway's chat models, ready to run. */

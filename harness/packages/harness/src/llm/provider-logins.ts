@@ -1,6 +1,11 @@
-import type { AuthInteraction } from "@earendil-works/pi-ai";
+import type { AuthEvent, AuthInteraction, AuthPrompt } from "@earendil-works/pi-ai";
 import { ModelsError } from "@earendil-works/pi-ai/models";
 import { modelProviders } from "./model-providers.ts";
+
+/** How a sign-in asks the person and tells what it does. */
+export type LoginInteraction = AuthInteraction;
+export type LoginPrompt = AuthPrompt;
+export type LoginNotice = AuthEvent;
 
 /** The key is blank, so nothing was stored. */
 export class EmptyAnthropicKeyError extends Error {
@@ -13,7 +18,7 @@ export class EmptyAnthropicKeyError extends Error {
 /** Signs in to ChatGPT and stores the tokens in the auth file. */
 export async function loginOpenAiCodex(options: {
   authFile: string;
-  interaction: AuthInteraction;
+  interaction: LoginInteraction;
 }): Promise<void> {
   const providers = modelProviders(options.authFile);
   await providers.login("openai-codex", "oauth", options.interaction).catch(throwStoreError);
