@@ -1,0 +1,22 @@
+/** The handlers of one event, in the order in which they were added. */
+export class HandlerSet<Arguments extends unknown[]> {
+  readonly #handlers = new Set<{ handle: (...args: Arguments) => void }>();
+
+  /** Returns the function that takes the handler away again. */
+  add(handle: (...args: Arguments) => void): () => void {
+    const entry = { handle };
+    this.#handlers.add(entry);
+    return () => {
+      this.#handlers.delete(entry);
+    };
+  }
+
+  call(...args: Arguments): void {
+    for (const handle of this) handle(...args);
+  }
+
+  /** The handlers as they are now, whatever the handlers themselves add or take away. */
+  *[Symbol.iterator](): Generator<(...args: Arguments) => void> {
+    for (const { handle } of [...this.#handlers]) yield handle;
+  }
+}
