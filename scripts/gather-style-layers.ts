@@ -5,13 +5,14 @@ const ROOT_LAYER = "plu";
 const SUB_LAYERS = ["plu-reset", "plu-base", "plu-variants", "plu-compound-variants"];
 
 /**
- * Gives a built page one block for each cascade layer of the design system. While developing, each
+ * Gives a built page one stylesheet, with one block for each cascade layer of the design system. While developing, each
  * component brings a sheet of its own, which comes to the same on the screen.
  */
 export function gatherStyleLayersPlugin(): Plugin {
   return {
     name: "gather-style-layers",
     enforce: "post",
+    config: () => ({ build: { cssCodeSplit: false } }),
     generateBundle(_options, bundle) {
       for (const file of Object.values(bundle)) {
         if (file.type !== "asset" || !file.fileName.endsWith(".css")) continue;
