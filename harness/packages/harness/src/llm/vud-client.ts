@@ -1,9 +1,23 @@
 import { SERVICE_ADDRESSES } from "@kyr/agent-protocol/service-addresses.ts";
-import { JudgeClient, type JudgeClientOptions } from "@kyr/judge-client/judge-client.ts";
+import {
+  JudgeClient,
+  type JudgeClientOptions,
+  type JudgeQuestion,
+  JudgeRateLimitError,
+} from "@kyr/judge-client/judge-client.ts";
 import { activeAiGateway, aiGatewayVudClientOptions } from "./ai-gateway.ts";
 
 /** Holds the person's key for the citation judge. */
 export const ZADUVODO_API_KEY_ENV = "ZADUVODO_API_KEY";
+
+/** What judgements are asked of. */
+export type VudClient = Pick<JudgeClient, "systemOne">;
+export type VudQuestion = JudgeQuestion;
+
+/** Whether the judge has had too many requests; `retryAfterMs` then says when to come back. */
+export function isVudRateLimit(error: unknown): error is JudgeRateLimitError {
+  return error instanceof JudgeRateLimitError;
+}
 
 /** What the judge client is made from; read anew for every judgement. */
 export interface VudEnvironment {
@@ -21,10 +35,7 @@ export function hasVudKey(environment: VudEnvironment = process.env): boolean {
  * else with the person's key. Undefined when there is neither. It fails when the saved gateway
  * can't be used.
  */
-export function vudFor(
-  environment: VudEnvironment,
-  authFile: string,
-): () => JudgeClient | undefined {
+export function vudFor(environment: VudEnvironment, authFile: string): () => VudClient | undefined {
   const clients = new Map<string, JudgeClient>();
   return () => {
     const options = clientOptions(environment, authFile);
