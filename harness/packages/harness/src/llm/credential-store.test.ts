@@ -1,3 +1,4 @@
+import { execFile } from "node:child_process";
 import {
   existsSync,
   readdirSync,
@@ -9,6 +10,7 @@ import {
 import { mkdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { promisify } from "node:util";
 import type { Credential } from "@earendil-works/pi-ai";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test, vi } from "vitest";
@@ -70,15 +72,26 @@ test("keeps the fields and entries that it does not know, and rewrites nothing w
   });
 });
 
-test("changes of one file follow each other, whoever makes them", async () => {
+test("changes of one file follow each other, in this process and across processes", async () => {
   const authFile = newAuthFile();
+  const stores = [fileCredentialStore(authFile), fileCredentialStore(authFile)];
   const append = (text: string) => async (current: Credential | undefined) => {
     await sleep(20);
     return key((current?.type === "api_key" ? (current.key ?? "") : "") + text);
   };
-  const stores = [fileCredentialStore(authFile), fileCredentialStore(authFile)];
   await Promise.all(["a", "b", "c", "d"].map((t, i) => stores[i % 2]?.modify("openai", append(t))));
   expect(await stores[0]?.read("openai")).toEqual(key("abcd"));
+
+  const module = new URL("./credential-store.ts", import.meta.url).href;
+  const script = `
+    const { fileCredentialStore } = await import(${JSON.stringify(module)});
+    const store = fileCredentialStore(${JSON.stringify(authFile)});
+    const addOne = async ({ key }) => ({ type: "api_key", key: key + "x" });
+    for (let i = 0; i < 20; i++) await store.modify("openai", addOne);`;
+  const run = promisify(execFile);
+  const writer = () => run(process.execPath, ["--input-type=module", "--eval", script]);
+  await Promise.all([writer(), writer(), writer()]);
+  expect(await stores[0]?.read("openai")).toEqual(key(`abcd${"x".repeat(60)}`));
 });
 
 test("waits for a lock in use and takes over one that is abandoned", async () => {

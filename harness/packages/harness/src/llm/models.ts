@@ -315,33 +315,35 @@ export function listModelOptions(authFile: string): ModelOption[] {
 export function catalogueFor(provider: ModelProviderId, authFile: string): ModelOption[] {
   const models = modelsOf(provider, authFile);
   const defaultModel = defaultModelOf(provider, authFile);
-  const thinkingStyles = new Map(
-    provider === "ollama"
-      ? readOllamaConfig(authFile)?.models.map((model) => [model.id, model.thinking])
-      : [],
-  );
+  const ollamaModels = provider === "ollama" ? readOllamaConfig(authFile)?.models : undefined;
+  const thinkingStyles = new Map(ollamaModels?.map((model) => [model.id, model.thinking]));
   return models
     .filter((model) => !models.some((other) => isDatedAliasOf(model.id, other.id)))
     .map((model) => {
-      const catalog = catalogProviderOf(provider);
-      const entry = catalog
-        ? lookupModelCostForProvider(model.id, catalog)
-        : costOfConnected(model);
-      const name = model.name.replace(/\s*\(latest\)$/, "");
       const style = thinkingStyles.get(model.id);
+      const isAdjustable = style !== "toggle" && style !== "default";
       return {
-        id: model.id,
-        provider,
-        name,
-        shortName: name.replace(/^Claude\s+/, ""),
-        contextWindow: model.contextWindow,
-        cost: pricesOf(entry.cost),
-        rateSource: entry.rateSource,
-        thinkingLevels: getSupportedThinkingLevels(model).filter((level) => level !== "off"),
-        ...((style === "toggle" || style === "default") && { thinkingControl: style }),
+        ...optionOf(model, provider),
+        ...(!isAdjustable && { thinkingControl: style }),
         isProviderDefault: model.id === defaultModel,
       };
     });
+}
+
+function optionOf(model: Model<Api>, provider: ModelProviderId) {
+  const catalog = catalogProviderOf(provider);
+  const entry = catalog ? lookupModelCostForProvider(model.id, catalog) : costOfConnected(model);
+  const name = model.name.replace(/\s*\(latest\)$/, "");
+  return {
+    id: model.id,
+    provider,
+    name,
+    shortName: name.replace(/^Claude\s+/, ""),
+    contextWindow: model.contextWindow,
+    cost: pricesOf(entry.cost),
+    rateSource: entry.rateSource,
+    thinkingLevels: getSupportedThinkingLevels(model).filter((level) => level !== "off"),
+  };
 }
 
 function modelsOf(provider: ModelProviderId, authFile: string): Model<Api>[] {
