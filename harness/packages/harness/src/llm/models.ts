@@ -315,8 +315,8 @@ export function listModelOptions(authFile: string): ModelOption[] {
 export function catalogueFor(provider: ModelProviderId, authFile: string): ModelOption[] {
   const models = modelsOf(provider, authFile);
   const defaultModel = defaultModelOf(provider, authFile);
-  const ollamaModels = provider === "ollama" ? readOllamaConfig(authFile)?.models : undefined;
-  const thinkingStyles = new Map(ollamaModels?.map((model) => [model.id, model.thinking]));
+  const saved = provider === "ollama" ? readOllamaConfig(authFile) : undefined;
+  const thinkingStyles = new Map(saved?.models.map((model) => [model.id, model.thinking]));
   return models
     .filter((model) => !models.some((other) => isDatedAliasOf(model.id, other.id)))
     .map((model) => {
