@@ -1,0 +1,47 @@
+import type { ExternalSessionSource } from "@kyr/desktop-protocol/records.ts";
+import type { ExternalSessionCatalog } from "@kyr/desktop-protocol/results.ts";
+
+/** A saved task. */
+export interface SessionSummary {
+  agentId: string;
+  /** The store's own name for it. */
+  sessionPath: string;
+  workspaceRoot: string;
+  title: string;
+  /** Milliseconds since the Unix epoch. */
+  lastActivityAt: number;
+  /** The id of the model to go on with, when it is not the store's to know. */
+  model?: string;
+}
+
+/** How the conversation of another assistant is taken over: retold, or word for word. */
+export type ImportProjection = "narrated" | "verbatim";
+
+/** Where the agent program keeps tasks between runs. */
+export interface SessionStore {
+  listAll(): Promise<SessionSummary[]>;
+  /** Adds a notice of the application to a task whose process is not running. */
+  appendNote(sessionPath: string, text: string, tag?: string): Promise<void>;
+  delete(sessionPath: string): Promise<void>;
+  listExternalSessions(source: ExternalSessionSource): Promise<ExternalSessionCatalog>;
+  importExternalSession(
+    source: ExternalSessionSource,
+    file: string,
+    workdir: string,
+    projection: ImportProjection,
+    allowDuplicate: boolean,
+  ): Promise<SessionSummary>;
+}
+
+/** The store of an app that keeps no tasks. */
+export const NO_SESSION_STORE: SessionStore = {
+  listAll: async () => [],
+  listExternalSessions: async () => ({ sessions: [], hiddenMissingWorkspace: 0, unreadable: [] }),
+  appendNote: async (sessionPath) => refuse(`append a note to ${sessionPath}`),
+  delete: async (sessionPath) => refuse(`delete ${sessionPath}`),
+  importExternalSession: async (_source, file) => refuse(`import ${file}`),
+};
+
+function refuse(what: string): never {
+  throw new Error(`no SessionStore configured (cannot ${what})`);
+}
