@@ -1,0 +1,130 @@
+import { randomUUID } from "node:crypto";
+import { z } from "zod";
+import { PRODUCT_SCOPES } from "../account/account-routes.ts";
+import type { Caller, Tokens } from "../account/tokens.ts";
+import { balanceOf, charge, formatMicros } from "../billing/ledger.ts";
+import type { Store } from "../data/state.ts";
+import { judge } from "../judge/judge.ts";
+import { quotingModel } from "../quoting/quoting-model.ts";
+import { type Call, json, Refusal, type Reply, type Route, readJson } from "../server/route.ts";
+import { CHAT_COMPLETIONS } from "./chat-completions.ts";
+import type { Answer, Conversation, Model, WireForm } from "./conversation.ts";
+import { RESPONSES } from "./responses.ts";
+
+const MODELS: ReadonlyMap<string, Model> = new Map([["veltrane-m", quotingModel]]);
+
+/** In millionths of a dollar for each token, which is the same as dollars for a million tokens. */
+const PRICE = { input: 0.05, output: 0.2 };
+
+const MODEL_LIST = {
+  data: [...MODELS.keys()].map((id) => ({
+    id,
+    object: "model",
+    owned_by: "local",
+    veltrane: {
+      api: "responses",
+      reasoning_efforts: null,
+      input_modalities: ["text"],
+      max_output_tokens: 16_000,
+      context_window: 200_000,
+      usd_per_million_tokens: {
+        input: String(PRICE.input),
+        cached_input: String(PRICE.input),
+        output: String(PRICE.output),
+      },
+    },
+  })),
+  models: [{ name: "veltrane-systemone" }],
+};
+
+const JudgeRequest = z.object({
+  state: z.record(z.string(), z.string()),
+  questions: z.record(z.string(), z.object({ type: z.literal("noul"), instructions: z.string() })),
+});
+
+/** The AI gateway: its model list, its chat models in two wire forms, and the judge. */
+export function gatewayRoutes(store: Store, tokens: Tokens): Route[] {
+  const authorize = (call: Call) => tokens.authorize(call, PRODUCT_SCOPES.ai_gateway);
+
+  /** Books the price of a use and gives the headers that report it. */
+  async function pay({ account }: Caller, inputTokens: number, outputTokens: number) {
+    const price = Math.ceil(inputTokens * PRICE.input + outputTokens * PRICE.output);
+    charge(account, "ai_gateway", price);
+    await store.save();
+    return {
+      "x-veltrane-request-cost-usd": formatMicros(price),
+      "x-veltrane-balance-usd": balanceOf(account),
+    };
+  }
+
+  const completion = <Schema extends z.ZodType<{ model: string; stream?: boolean | null }>>(
+    form: WireForm<Schema>,
+  ): Route["handle"] =>
+    inModelForm(async (call) => {
+      const caller = authorize(call);
+      const request = await readJson(call, form.schema);
+      const answer = answerOf(request.model, form.conversationOf(request));
+      const headers = await pay(caller, answer.inputTokens, answer.outputTokens);
+      if (!request.stream) return json(form.whole(answer), 200, headers);
+      return {
+        status: 200,
+        headers: { "content-type": "text/event-stream", "cache-control": "no-store", ...headers },
+        body: form.events(answer, request),
+      };
+    });
+
+  const systemOne = inModelForm(async (call) => {
+    const caller = authorize(call);
+    const { state, questions } = await readJson(call, JudgeRequest);
+    const headers = await pay(caller, countTokens(JSON.stringify(state)), 0);
+    return json({ answers: judge(state, questions) }, 200, headers);
+  });
+
+  return [
+    {
+      method: "GET",
+      path: "/ai/v1/models",
+      handle: inModelForm((call) => {
+        authorize(call);
+        return json(MODEL_LIST);
+      }),
+    },
+    { method: "POST", path: "/ai/v1/responses", handle: completion(RESPONSES) },
+    { method: "POST", path: "/ai/v1/chat/completions", handle: completion(CHAT_COMPLETIONS) },
+    { method: "POST", path: "/ai/v1/systemone", handle: systemOne },
+    // The judge is also a service of its own, reached without the gateway.
+    { method: "POST", path: "/v1/systemone", handle: systemOne },
+  ];
+}
+
+function answerOf(modelName: string, conversation: Conversation): Answer {
+  const model = MODELS.get(modelName);
+  if (!model) throw new Refusal(404, "model_not_found", `There is no model "${modelName}".`);
+  const parts = model(conversation).map((part) => ({ ...part, id: randomUUID() }));
+  return {
+    id: randomUUID(),
+    model: modelName,
+    parts,
+    inputTokens: countTokens(JSON.stringify(conversation)),
+    outputTokens: countTokens(JSON.stringify(parts)),
+  };
+}
+
+/** About four characters make a token. */
+function countTokens(text: string): number {
+  return Math.ceil(text.length / 4);
+}
+
+/** Gives refusals the form in which model clients read errors. */
+function inModelForm(handle: Route["handle"]): Route["handle"] {
+  return async (call): Promise<Reply> => {
+    try {
+      return await handle(call);
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      const { status, code, message, headers } = error;
+      const type = status === 429 ? "rate_limit_error" : "invalid_request_error";
+      return json({ error: { message, type, code }, code }, status, headers);
+    }
+  };
+}

@@ -1,0 +1,46 @@
+import { relevance, support } from "./grading.ts";
+
+interface Question {
+  instructions: string;
+}
+
+export interface Verdict {
+  type: "noul";
+  /** The probability, from 0 to 1, that the question's statement is true. */
+  noul: number;
+}
+
+/** The heading of one of several passages in a text, such as "[2] lease.pdf, page 3:". */
+const HEADING = /^\[(\d+)\] .*:$/gm;
+const ONE_PASSAGE = /\bpassage \[(\d+)\]/i;
+
+/**
+ * Answers questions about a claim and the passages that are to support it: whether they do, or, when
+ * a question names one of the passages, whether that one has anything that the claim relies on.
+ */
+export function judge(
+  { claim = "", passage = "" }: Readonly<Record<string, string>>,
+  questions: Readonly<Record<string, Question>>,
+): Record<string, Verdict> {
+  const passages = passagesIn(passage);
+  const answers = Object.entries(questions).map(([name, { instructions }]) => {
+    const [, number] = ONE_PASSAGE.exec(instructions) ?? [];
+    const noul = number
+      ? relevance(claim, passages.get(number) ?? "")
+      : support(claim, [...passages.values()].join("\n"));
+    return [name, { type: "noul", noul: Math.round(noul * 1000) / 1000 }] as const;
+  });
+  return Object.fromEntries(answers);
+}
+
+/** The passages by number; a text without headings is a single one. */
+function passagesIn(text: string): Map<string, string> {
+  const headings = [...text.matchAll(HEADING)];
+  if (headings.length === 0) return new Map([["1", text]]);
+  return new Map(
+    headings.map((heading, index) => {
+      const start = heading.index + heading[0].length;
+      return [heading[1] ?? "", text.slice(start, headings[index + 1]?.index)];
+    }),
+  );
+}

@@ -1,0 +1,63 @@
+import { stemOf, wordsOf } from "../text/words.ts";
+
+/** Words that make a statement another one when one side takes the other's place. */
+const OPPOSITES = `
+  allow permit / forbid prohibit ban
+  allowed permitted / forbidden prohibited banned
+  before / after
+  increase raise rise / decrease reduce reduction lower
+  minimum least / maximum most
+  more / less fewer
+  include / exclude
+  accept approve / reject refuse deny
+  landlord lessor / tenant lessee
+  buyer purchaser / seller vendor
+  employer / employee
+  lender / borrower
+  licensor / licensee
+  start begin commence / end terminate expire
+  daily / weekly / monthly / quarterly / annually yearly
+  win won / lose lost`
+  .trim()
+  .split("\n")
+  .map((line) => line.split("/").map((side) => side.trim().split(" ")));
+
+/** These look like a negation and are none: "not later than" sets a limit, as "by" does. */
+const SEEMING_NEGATIONS =
+  /\b(?:not? (?:later|more|less|fewer|earlier) than|not exceed\w*|not only|whether or not|without prejudice|nicht nur)\b/gi;
+const NEGATIONS =
+  /\b(?:not|no|never|none|neither|nothing|nobody|without|cannot|nicht|kein\w*|niemals|ohne)\b|n['’]t\b/gi;
+const CLAUSES = /[;:,]\s|\s(?:and|but|und|aber)\s/;
+
+/** Whether a sentence that has a claim's words says the opposite of it. */
+export function areOpposed(claim: string, sentence: string): boolean {
+  const clause = closestClause(claim, sentence);
+  const [ours, theirs] = [countNegations(claim), countNegations(clause)];
+  // Two negations may cancel each other or not: only the clear cases count.
+  return ours + theirs === 1 || OPPOSITES.some((sides) => takeSides(sides, claim, sentence));
+}
+
+function countNegations(text: string): number {
+  return text.replace(SEEMING_NEGATIONS, "").match(NEGATIONS)?.length ?? 0;
+}
+
+/** The clause that shares most words with the claim, so that a "not" elsewhere does not count. */
+function closestClause(claim: string, sentence: string): string {
+  const words = new Set(wordsOf(claim).map(stemOf));
+  const shared = (clause: string) =>
+    wordsOf(clause).filter((word) => words.has(stemOf(word))).length;
+  return sentence
+    .split(CLAUSES)
+    .reduce((best, clause) => (shared(clause) > shared(best) ? clause : best), "");
+}
+
+/** Whether both texts take a side, and not the same one. */
+function takeSides(sides: readonly (readonly string[])[], one: string, other: string): boolean {
+  const sideOf = (text: string) => {
+    const words = new Set(wordsOf(text).flatMap((word) => [word, word.replace(/(?:e?s|d)$/, "")]));
+    const taken = sides.filter((side) => side.some((word) => words.has(word)));
+    return taken.length === 1 ? taken[0] : undefined;
+  };
+  const [ours, theirs] = [sideOf(one), sideOf(other)];
+  return ours !== undefined && theirs !== undefined && ours !== theirs;
+}

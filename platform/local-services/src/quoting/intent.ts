@@ -1,0 +1,68 @@
+import { keywordsOf } from "../text/words.ts";
+
+/** What a person wants, as far as their first words tell. */
+export type Intent =
+  | "greeting"
+  | "thanks"
+  | "help"
+  | "connect"
+  | "edit"
+  | "documents"
+  | "overview"
+  | "more"
+  | "question";
+
+const POLITE =
+  /^(?:(?:please|now|then|and|also|ok(?:ay)?|so|hi|hello|hey|can you|could you|would you|will you|i(?: woul|')d like you to|i want you to|i need you to|help me(?: to)?|let's|go ahead and)[\s,]+)*/i;
+
+const EDITS =
+  /^(?:write|draft|compose|rewrite|rephrase|reword|edit|change|replace|add|append|delete|remove|insert|fix|correct|translate|create|generate|make|convert|rename|format|fill|sign|redact|merge|split|update|shorten|expand|proofread|save|move|copy|annotate|comment|underline|accept|reject)\b/i;
+
+/** In order: the first that fits decides. The texts have no polite opening any more. */
+const PATTERNS: readonly (readonly [Intent, RegExp])[] = [
+  [
+    "connect",
+    /\b(?:connect|use|add|choose|need|want|get) (?:a|an|another|my)(?: \w+){0,2} model\b/i,
+  ],
+  [
+    "help",
+    /^(?:help|who are you|what are you|what can you do|how (?:do(?:es)?|can) (?:you|this|i use) ?\w*|are you (?:an? )?(?:ai|bot|real|human)\b.*)[\s?.!]*$/i,
+  ],
+  [
+    "more",
+    /^(?:(?:show me |give me |any(?:thing)? |something |what |is there |are there )*(?:more|else|others?)(?: passages| quotes| places)?|go on|continue|next|keep going)[\s?.!]*$/i,
+  ],
+  [
+    "documents",
+    /\b(?:which|what|list|show)\b[^?]*\b(?:documents?|files?|papers?)\b(?: (?:do|can) (?:i|you|we) (?:have|see|read|find|access)| are| there| here| (?:in|of) (?:this|the|my) (?:folder|workspace|task))*[\s?.!]*$/i,
+  ],
+  [
+    "overview",
+    /\b(?:summar(?:y|ies|i[sz]e)|overview|tl;?dr|main points|key (?:points|facts)|outline|gist)\b|\bwhat(?:'s| is| are) (?:this|these|it|\S+\.\w{2,4}|(?:this|the|these|my)(?: \w+)? (?:documents?|files?|pdfs?|contract|agreement|report|letter|paper)) about\b/i,
+  ],
+  ["edit", EDITS],
+];
+
+const GREETING =
+  /^(?:hi|hello|hey|hiya|good (?:morning|afternoon|evening|day)|greetings|hallo|guten (?:tag|morgen|abend)|moin|servus|bonjour|hola)\b/i;
+const THANKS =
+  /^(?:thanks?|thank you|thx|cheers|great|perfect|nice|good|cool|ok(?:ay)?|danke|merci|bye|goodbye)\b/i;
+
+export function intentOf(text: string): Intent {
+  const wish = text.replace(POLITE, "");
+  const found = PATTERNS.find(([, pattern]) => pattern.test(wish));
+  if (found) return found[0];
+  const isSmallTalk = keywordsOf(text).length <= 3 && !text.includes("?");
+  if (isSmallTalk && GREETING.test(text)) return "greeting";
+  if (isSmallTalk && THANKS.test(text)) return "thanks";
+  return "question";
+}
+
+const OPENING_ON = /^(?:and|but|what about|how about|or|then|also|why|where exactly|since when)\b/i;
+const POINTING_BACK =
+  /\b(?:it|its|they|them|their|he|she|his|her)\b|\b(?:that|this|these|those)\b(?=\s*(?:$|[?.!,]| (?:is|are|was|were|means?|appl(?:y|ies))\b))/i;
+
+/** Whether a question only makes sense after the one before it: "And when does it end?" */
+export function isFollowUp(text: string): boolean {
+  return OPENING_ON.test(text) || POINTING_BACK.test(text);
+}

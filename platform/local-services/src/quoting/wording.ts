@@ -1,0 +1,88 @@
+import type { Passage } from "./passages.ts";
+import type { Subject } from "./subject.ts";
+
+export const GREETING =
+  "Hello! Ask me something about the documents of this task, and I'll quote the passages that answer it.";
+
+export const THANKS = "You're welcome. Ask away if there's more that you'd like to find.";
+
+/** The way to a model that can do more than quote. */
+const STEPS = `1. Open Settings, choose About and click the version line five times. "Advanced" then appears in the list.
+2. Under Advanced, choose Model providers. Connect Ollama, which runs on this computer, or save an Anthropic key, or sign in with ChatGPT.
+3. Pick the new model in the model list below the message field.`;
+
+export const HELP = `I look through the documents of this task and quote the passages that answer your question, each with a link to its place. I only quote: I don't explain, summarise or write.
+
+For answers in full sentences, or to have documents edited, connect a model of your own:
+
+${STEPS}`;
+
+export const CONNECT = `To connect a model that answers in its own words and edits documents:
+
+${STEPS}`;
+
+export const CANNOT_EDIT = `I can only quote from your documents. I can't write, change or translate anything, and I have left your files as they are.
+
+For that, connect a model of your own:
+
+${STEPS}`;
+
+export const NO_TOOLS =
+  "I answer by quoting from documents, but in this conversation I have no way to search or read any. Start a task in a folder that holds documents, and ask me there.";
+
+export const NO_DOCUMENTS = "I found no documents in this task's folder.";
+
+export const FOUND = "This is what I found:";
+
+export const CLOSEST = "I found no passage that clearly answers this. These come closest:";
+
+export const NO_SUMMARY =
+  "I can't summarise, but these sentences say the most about what the document is about:";
+
+export const NOTHING_TO_QUOTE =
+  "I found no sentences in that document that I could quote. Ask me about something that it should say.";
+
+const ONLY_QUOTES = "I only quote what your documents say; I don't interpret it.";
+
+const HOW_TO_GO_ON = "If you'd like answers in full sentences, ask me “How do I connect a model?”";
+
+/** Quotes as an answer: each in a paragraph of its own, followed by its citation. */
+export function quotesAnswer(
+  opening: string,
+  quotes: readonly Passage[],
+  isFirst: boolean,
+): string {
+  const paragraphs = quotes.map(
+    ({ text, target }, index) => `${quoted(text)} [${index + 1}](${target})`,
+  );
+  const closing = isFirst ? `${ONLY_QUOTES} ${HOW_TO_GO_ON}` : ONLY_QUOTES;
+  return [opening, ...paragraphs, closing].join("\n\n");
+}
+
+/** A quote as it stands in an answer. */
+export function quoted(text: string): string {
+  return `“${asPlainText(text)}”`;
+}
+
+export function nothingFound({ keywords, isMore }: Subject): string {
+  if (isMore) return "I found nothing further about that in the documents of this task.";
+  const words = keywords.map((word) => `“${word}”`).join(", ");
+  return `I found no passage about ${words || "that"} in the documents of this task. Try the words that the document itself would use: I find passages by their words, and only quote them.`;
+}
+
+export function documentList(paths: readonly string[]): string {
+  const names = paths.map((path) => `- ${asPlainText(path)}`).join("\n");
+  return `This task's folder holds:\n\n${names}\n\nAsk me about any of them, and I'll quote what it says.`;
+}
+
+export function whichDocument(paths: readonly string[]): string {
+  const names = paths.map((path) => `- ${asPlainText(path)}`).join("\n");
+  return `Which document do you mean?\n\n${names}`;
+}
+
+/** Keeps a document's own characters from acting as Markdown. */
+function asPlainText(text: string): string {
+  return text
+    .replace(/\s+/g, " ")
+    .replace(/[\\`*[\]<]|(?<![\p{L}\d])_|_(?![\p{L}\d])/gu, (character) => `\\${character}`);
+}

@@ -1,0 +1,93 @@
+import { once } from "node:events";
+import { accountRoutes } from "./account/account-routes.ts";
+import { createAccounts } from "./account/accounts.ts";
+import { oauthRoutes } from "./account/oauth-routes.ts";
+import { ACCESS_TOKEN_SECONDS, createTokens } from "./account/tokens.ts";
+import { billingRoutes } from "./billing/billing-routes.ts";
+import { FREE_PLAN_ID } from "./billing/plans.ts";
+import { INSTANCE_PATH, listenAtOwnAddress, originOf } from "./data/address.ts";
+import { openStore, type Store } from "./data/state.ts";
+import { gatewayRoutes } from "./gateway/gateway-routes.ts";
+import { createPeople } from "./pages/person-form.ts";
+import { type Endpoint, Faults } from "./server/faults.ts";
+import { createListener, type Service } from "./server/listener.ts";
+import type { Route } from "./server/route.ts";
+
+export interface LocalServicesOptions {
+  /** Holds the accounts, their use and the server's address; private to the person. */
+  dataFolder: string;
+  /** Takes the place of the port that the data folder keeps. */
+  port?: number;
+  /** How long an access token works, for tests that need one to expire. Default: an hour. */
+  accessTokenSeconds?: number;
+}
+
+export interface LocalServices {
+  /** Where every service answers, without a slash at the end. */
+  readonly origin: string;
+  /** What tests have planned to go wrong. */
+  readonly faults: Faults;
+  /** How many requests an endpoint has had since the start, those under a fault included. */
+  requestCount(endpoint: Endpoint): number;
+  /** Stops at once: open connections are cut, what has been saved stays. */
+  close(): Promise<void>;
+}
+
+/**
+ * Starts the cloud services on this machine: sign-in, account, plans, the AI gateway with the judge,
+ * and the hosted viewer's handshake. Fails with `AlreadyRunningError` while another server, in any
+ * process, serves the same folder.
+ */
+export async function startLocalServices(options: LocalServicesOptions): Promise<LocalServices> {
+  const { dataFolder, port } = options;
+  const service = Promise.withResolvers<Service>();
+  const server = createListener(service.promise);
+  const address = await listenAtOwnAddress(server, dataFolder, port);
+  const origin = originOf(address.port);
+
+  const stopListening = async () => {
+    const closed = once(server, "close");
+    server.close();
+    server.closeAllConnections();
+    await closed;
+  };
+  const store = await openStore(dataFolder).catch(async (error: unknown) => {
+    service.reject(error);
+    await stopListening();
+    throw error;
+  });
+
+  const routes = routesOf(store, origin, address.instance, options);
+  const faults = new Faults(routes.map(({ method, path }) => `${method} ${path}`));
+  const counts = new Map<Endpoint, number>();
+  const onRequest = (endpoint: Endpoint) => counts.set(endpoint, (counts.get(endpoint) ?? 0) + 1);
+  service.resolve({ routes, faults, onRequest });
+
+  return {
+    origin,
+    faults,
+    requestCount: (endpoint) => counts.get(endpoint) ?? 0,
+    async close() {
+      await store.close();
+      await stopListening();
+    },
+  };
+}
+
+/** Every service of this machine's cloud; a further one adds its routes here. */
+function routesOf(
+  store: Store,
+  origin: string,
+  instance: string,
+  { accessTokenSeconds = ACCESS_TOKEN_SECONDS }: LocalServicesOptions,
+): Route[] {
+  const people = createPeople(createAccounts(store, FREE_PLAN_ID));
+  const tokens = createTokens({ store, origin, accessTokenSeconds });
+  return [
+    { method: "GET", path: INSTANCE_PATH, handle: () => ({ status: 200, body: instance }) },
+    ...oauthRoutes(tokens, people, origin),
+    ...accountRoutes(store, tokens),
+    ...billingRoutes(store, tokens, people, origin),
+    ...gatewayRoutes(store, tokens),
+  ];
+}

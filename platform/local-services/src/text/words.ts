@@ -1,0 +1,107 @@
+import { foldNumberWords, plainNumbers } from "./numbers.ts";
+
+/**
+ * Words reduced to what they are about: lower case, without endings, numbers as digits. Two forms of
+ * one word, "terminates" and "termination", become the same stem.
+ */
+
+const WORD = /\p{L}[\p{L}\p{M}]*(?:['’]\p{L}+)?|\d+(?:\.\d+)?/gu;
+
+/** Longest first; an ending is only taken off a word that keeps at least three letters. */
+const ENDINGS =
+  "ations ation ators ator ating ments ment iness ities ated ates ings ions ance ence able ible ness ally ity ate ing ion ies ers ern ely al ed en er es ly e s y".split(
+    " ",
+  );
+
+/** Forms that endings don't explain. */
+const IRREGULAR = new Map(
+  Object.entries({
+    paid: "pay",
+    began: "begin",
+    begun: "begin",
+    ran: "run",
+    gave: "give",
+    given: "give",
+    sent: "send",
+    held: "hold",
+    left: "leave",
+    made: "make",
+    sold: "sell",
+    bought: "buy",
+    kept: "keep",
+    wrote: "write",
+    written: "write",
+    took: "take",
+    taken: "take",
+    lent: "lend",
+    used: "use",
+    uses: "use",
+    using: "use",
+    children: "child",
+    people: "person",
+    men: "man",
+  }),
+);
+
+/** Words that say nothing about a subject. */
+const STOP_WORDS = new Set(
+  `a about above after again all also am an and any are as at be because been before being below
+  between both but by can could did do does doing down during each either else ever every for from
+  further get gets got had has have having he her here hers him his how i if in into is it its itself
+  just later earlier let like may me might more most much must my no nor not now of off on once one only or other
+  our out over own per please same shall she should so some such than that the their them then there
+  these they this those through to too under until up upon us very was we were what when where
+  whether which while who whom whose why will with within without would yes yet you your
+  aber als am an auch auf aus bei bin bis da das dass dem den der des die dies diese dieser dieses
+  doch du durch ein eine einem einen einer eines er es für hat haben ich ihr im in ist ja kann können
+  man mit muss nach nicht noch nur ob oder sich sie sind so um und uns von vor wann warum was wenn
+  wer werden wie wir wird wo zu zum zur über`.split(/\s+/),
+);
+
+export function stemOf(word: string): string {
+  const plain = word.toLowerCase().replace(/['’].*$/, "");
+  let stem = IRREGULAR.get(plain) ?? plain;
+  for (;;) {
+    const ending = ENDINGS.find((one) => stem.endsWith(one) && stem.length - one.length >= 3);
+    if (!ending) return stem;
+    stem = stem.slice(0, -ending.length);
+  }
+}
+
+/** All words of a text in order, stop words included, as they are written but in lower case. */
+export function wordsOf(text: string): string[] {
+  const words = plainNumbers(text).match(WORD) ?? [];
+  return foldNumberWords(words.map((word) => word.toLowerCase()));
+}
+
+/** The stems of the words that say what a text is about, in order and as often as they come. */
+export function subjectsOf(text: string): string[] {
+  return wordsOf(text).filter(isSubject).map(stemOf);
+}
+
+/** The same words as they are written, each once: what to look for in a document. */
+export function keywordsOf(text: string): string[] {
+  const words = (text.match(WORD) ?? []).map((word) => word.toLowerCase());
+  return [...new Set(words.filter(isSubject))];
+}
+
+function isSubject(word: string): boolean {
+  return !STOP_WORDS.has(word.replace(/['’].*$/, ""));
+}
+
+const SENTENCES = new Intl.Segmenter("en", { granularity: "sentence" });
+
+/** After these the segmenter sees a sentence's end where there is none. */
+const ABBREVIATION_END =
+  /(?:^|[\s(])(?:no|nos|art|sec|cl|para|p|pp|vs|e\.g|i\.e|approx|inc|ltd|co|mr|mrs|ms|dr|st|z\.b|nr|abs|\p{L})\.\s*$|^\s*\d{1,3}\.\s*$/iu;
+
+export function sentencesOf(text: string): string[] {
+  const sentences: string[] = [];
+  for (const { segment } of SENTENCES.segment(text)) {
+    const previous = sentences.at(-1);
+    if (previous !== undefined && ABBREVIATION_END.test(previous)) {
+      sentences[sentences.length - 1] = previous + segment;
+    } else sentences.push(segment);
+  }
+  return sentences.map((sentence) => sentence.trim()).filter(Boolean);
+}
