@@ -7,8 +7,11 @@ import {
   type HTMLAttributes,
   type ReactNode,
   type Ref,
+  useCallback,
   useEffect,
+  useLayoutEffect,
   useMemo,
+  useRef,
 } from "react";
 import { useLocale } from "react-aria/I18nProvider";
 import { mergeProps } from "react-aria/mergeProps";
@@ -66,25 +69,16 @@ export function ThemeProvider({
   const { direction } = useLocale();
   const theme = resolveTheme(choice, preferences);
   const tokens = useMemo(() => themeProperties(theme), [theme]);
+  const askForTheme = useThemeRequest(setTheme, onThemeChange);
   const context = useMemo(
     () => ({
       theme,
-      setTheme: (next: ThemeChoice) => {
-        setTheme?.(next);
-        onThemeChange?.(next);
-      },
+      setTheme: askForTheme,
       shouldHandleVirtualKeyboard,
       reducedMotion,
       minTouchTargetSize,
     }),
-    [
-      theme,
-      setTheme,
-      onThemeChange,
-      shouldHandleVirtualKeyboard,
-      reducedMotion,
-      minTouchTargetSize,
-    ],
+    [theme, askForTheme, shouldHandleVirtualKeyboard, reducedMotion, minTouchTargetSize],
   );
   useDeprecationWarning(setTheme !== undefined);
 
@@ -125,6 +119,17 @@ function resolveTheme(choice: ThemeChoice, preferences: SystemPreferences): Them
 
 function isMotionReduced(setting: ReducedMotion, preferences: SystemPreferences): boolean {
   return setting === "user" ? preferences.reducedMotion : setting === "always";
+}
+
+/** One function for the provider's life, so that new callbacks don't render everything below again. */
+function useThemeRequest(...callbacks: (((theme: ThemeChoice) => void) | undefined)[]) {
+  const latest = useRef(callbacks);
+  useLayoutEffect(() => {
+    latest.current = callbacks;
+  });
+  return useCallback((theme: ThemeChoice) => {
+    for (const callback of latest.current) callback?.(theme);
+  }, []);
 }
 
 function useDeprecationWarning(isDeprecatedPropGiven: boolean): void {
