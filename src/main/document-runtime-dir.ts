@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { extname, join } from "node:path";
+import { basename, dirname, extname, join } from "node:path";
 import {
   DOCUMENT_RUNTIME_MARKER,
   LIVE_DOC_RUNTIME_ENV,
@@ -25,8 +25,8 @@ export function resolveDocumentRuntimeDir(places: DocumentRuntimePlaces): string
 function candidateFolders(places: DocumentRuntimePlaces): string[] {
   const { isPackaged, resourcesPath, execPath, harnessBinPath } = places;
   if (!isPackaged) {
-    const withoutExtension = harnessBinPath.slice(0, -extname(harnessBinPath).length || undefined);
-    return [runtimeBeside(withoutExtension)];
+    const name = basename(harnessBinPath, extname(harnessBinPath));
+    return [runtimeBeside(join(dirname(harnessBinPath), name))];
   }
   const shipped = resourcesPath === undefined ? [] : [join(resourcesPath, "runtime")];
   return [...shipped, runtimeBeside(execPath)];

@@ -34,3 +34,10 @@ test("any other failure shows its own text", () => {
   expect(presentIpcError(new Error("No."))).toEqual({ headline: "No." });
   expect(presentIpcError("no")).toEqual({ headline: "no" });
 });
+
+test("a failure is recognised after it was copied into the page", () => {
+  const copy = Object.assign(new Error("No."), { name: "IpcError", code: "not-found" });
+  expect(copy).toBeInstanceOf(IpcError);
+  expect(presentIpcError(copy).headline).toBe("That file is not in this workspace.");
+  expect(new Error("No.")).not.toBeInstanceOf(IpcError);
+});

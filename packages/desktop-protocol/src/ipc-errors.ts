@@ -60,4 +60,9 @@ export class IpcError extends Error {
     if (path !== undefined) this.path = path;
     if (method !== undefined) this.method = method;
   }
+
+  /** The bridge hands the page a copy of the error, which counts as one too. */
+  static override [Symbol.hasInstance](value: unknown): value is IpcError {
+    return value instanceof Error && value.name === "IpcError";
+  }
 }

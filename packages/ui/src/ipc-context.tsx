@@ -1,0 +1,15 @@
+import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
+import { createContext, type ReactNode, useContext } from "react";
+
+/** The page's way to the main process; null outside any provider. */
+export const IpcContext = createContext<DesktopClient | null>(null);
+
+export function IpcProvider({ client, children }: { client: DesktopClient; children: ReactNode }) {
+  return <IpcContext value={client}>{children}</IpcContext>;
+}
+
+export function useIpc(): DesktopClient {
+  const client = useContext(IpcContext);
+  if (!client) throw new Error("useIpc() must be called within an <IpcProvider>");
+  return client;
+}

@@ -1,0 +1,114 @@
+// Builds what has changed: the main process, the bridge scripts and the page, into out/.
+import { existsSync, globSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { join, relative } from "node:path";
+import { ROOT } from "./files.mjs";
+
+/**
+ * One thing to build. `build` gives the files that it was made of.
+ * @typedef {{ name: string, build: () => Promise<string[]> }} Target
+ */
+
+/** @type {Target[]} */
+const TARGETS = [
+  { name: "main", build: () => bundle("src/main/index.ts", "out/main/index.mjs", "node") },
+  { name: "preload", build: () => bundle("src/preload/index.ts", "out/preload/index.js", "page") },
+  { name: "viewer", build: () => bundle("src/preload/viewer.ts", "out/preload/viewer.js", "page") },
+  { name: "renderer", build: buildPage },
+];
+
+/** A change in one of these may change everything. */
+const SHARED_INPUTS = ["package-lock.json", "scripts/build.mjs"];
+
+const changed = TARGETS.filter((target) => !isFresh(target));
+await Promise.all(changed.map(buildTarget));
+
+/** @param {Target} target */
+async function buildTarget(target) {
+  const start = performance.now();
+  const inputs = await target.build();
+  const files = [...SHARED_INPUTS, ...inputs.map((file) => relative(ROOT, file)).filter(isSource)];
+  mkdirSync(join(ROOT, "out/.inputs"), { recursive: true });
+  writeFileSync(recordOf(target), JSON.stringify(files.map((file) => [file, stampOf(file)])));
+  console.log(`Built ${target.name} in ${Math.round(performance.now() - start)} ms`);
+}
+
+/**
+ * Whether nothing that the target was made of has changed since.
+ * @param {Target} target
+ */
+function isFresh(target) {
+  const record = recordOf(target);
+  if (!existsSync(record)) return false;
+  /** @type {[string, string][]} */
+  const inputs = JSON.parse(readFileSync(record, "utf8"));
+  return inputs.every(([file, stamp]) => stampOf(file) === stamp);
+}
+
+/** @param {Target} target */
+function recordOf({ name }) {
+  return join(ROOT, "out/.inputs", `${name}.json`);
+}
+
+/** @param {string} file */
+function stampOf(file) {
+  const stats = statSync(join(ROOT, file), { throwIfNoEntry: false });
+  return stats ? `${stats.mtimeMs} ${stats.size}` : "";
+}
+
+/**
+ * Packages only change with the lock file.
+ * @param {string} file
+ */
+function isSource(file) {
+  return !/^\.\.|node_modules/.test(file) && existsSync(join(ROOT, file));
+}
+
+/**
+ * @param {string} input
+ * @param {string} output
+ * @param {"node" | "page"} home where the script runs
+ */
+async function bundle(input, output, home) {
+  const { build } = await import("rolldown");
+  const modules = moduleCollector();
+  await build({
+    input: join(ROOT, input),
+    platform: home === "node" ? "node" : "browser",
+    output: {
+      file: join(ROOT, output),
+      format: home === "node" ? "esm" : "iife",
+      sourcemap: true,
+      codeSplitting: false,
+    },
+    plugins: [modules.plugin],
+  });
+  return modules.files;
+}
+
+async function buildPage() {
+  const { build } = await import("vite");
+  const modules = moduleCollector();
+  await build({
+    configFile: join(ROOT, "vite.config.ts"),
+    logLevel: "warn",
+    plugins: [modules.plugin],
+  });
+  const settings = ["vite.config.ts", ...globSync("scripts/*.ts", { cwd: ROOT })];
+  // A sheet that another one imports is no module of its own.
+  const sheets = globSync("{src/renderer,packages/ui/src,plinth-ui/*/src}/**/*.css", { cwd: ROOT });
+  return [...modules.files, ...[...settings, ...sheets].map((file) => join(ROOT, file))];
+}
+
+/** Notes the files that a bundle is made of. */
+function moduleCollector() {
+  /** @type {string[]} */
+  const files = [];
+  /** @type {import("rolldown").Plugin} */
+  const plugin = {
+    name: "module-collector",
+    buildEnd() {
+      for (const id of this.getModuleIds()) files.push(id.replace(/\?.*/, ""));
+    },
+  };
+  return { files, plugin };
+}

@@ -1,0 +1,24 @@
+import { join, resolve } from "node:path";
+
+/** The built files that the main process hands to the shell. */
+export interface AppFiles {
+  /** The folder that holds the app's package.json. */
+  appFolder: string;
+  icon: string;
+  mainBridge: string;
+  viewerBridge: string;
+  /** The files of the app's page. */
+  pageFolder: string;
+}
+
+/** Where they lie, seen from the folder of the main bundle. */
+export function appFilesAround(mainFolder: string): AppFiles {
+  const appFolder = resolve(mainFolder, "../..");
+  return {
+    appFolder,
+    icon: join(appFolder, "build", "icon.png"),
+    mainBridge: resolve(mainFolder, "../preload/index.js"),
+    viewerBridge: resolve(mainFolder, "../preload/viewer.js"),
+    pageFolder: resolve(mainFolder, "../renderer"),
+  };
+}

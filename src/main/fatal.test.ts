@@ -1,0 +1,55 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { afterEach, expect, test, vi } from "vitest";
+import { createFatalPath, FatalStageError } from "./fatal.ts";
+
+const stderr = vi.spyOn(console, "error").mockImplementation(() => {});
+afterEach(() => stderr.mockClear());
+
+function appIn(userDataFolder: string, env = {}) {
+  const exited = Promise.withResolvers<number>();
+  const showErrorBox = vi.fn(async () => {
+    throw new Error("There is no screen.");
+  });
+  const fatal = createFatalPath({
+    app: { userDataFolder, exit: exited.resolve },
+    dialogs: { showErrorBox },
+    env,
+  });
+  return { fatal, exitCode: exited.promise, showErrorBox };
+}
+
+test("the first failure is written down, shown and ends the app; a second is only mentioned", async () => {
+  const folder = temporaryFolder();
+  const { fatal, exitCode, showErrorBox } = appIn(folder);
+  void fatal("startup", "no page");
+  void fatal("unhandledRejection", "later");
+  expect(await exitCode).toBe(1);
+  expect(readFileSync(join(folder, "startup-error.log"), "utf8")).toMatch(
+    /^\d{4}-\d\d-\d\dT[\d:.]+Z \[main\] fatal during startup: no page\n$/,
+  );
+  expect(showErrorBox).toHaveBeenCalledExactlyOnceWith("Tessary cannot start", "no page");
+  expect(stderr).toHaveBeenLastCalledWith(
+    "[main] fatal during unhandledRejection arrived while already handling one; dropping it: later",
+  );
+});
+
+test("an automated run ends without a dialog, also when there is no data folder", async () => {
+  const { fatal, exitCode, showErrorBox } = appIn("/nowhere", { KYR_AUTOMATED_RUN: "1" });
+  void fatal("startup", Object.create(null));
+  expect(await exitCode).toBe(1);
+  expect(showErrorBox).not.toHaveBeenCalled();
+  expect(stderr).toHaveBeenCalledWith(
+    "[main] fatal during startup: [error could not be converted to a string]",
+  );
+});
+
+test("a stage error speaks with its cause's words", () => {
+  const cause = new Error("No shell.");
+  expect(new FatalStageError("user PATH resolution", cause)).toMatchObject({
+    message: "No shell.",
+    stage: "user PATH resolution",
+    cause,
+  });
+});

@@ -1,0 +1,125 @@
+import { CANVAS_SCHEME } from "@kyr/desktop-protocol/canvas-messages.ts";
+import type { ShellPage } from "@kyr/shell/page.ts";
+import type { ShellSession } from "@kyr/shell/session.ts";
+import { PAGE_HOSTS } from "./page-hosts.ts";
+
+/**
+ * The floor under every page, those that an agent wrote above all: nothing gets out but to the hosts
+ * that the viewers need, and no page leaves its place. All other traffic goes to a proxy that does
+ * not exist.
+ */
+
+/** Nothing listens there. */
+export const DEAD_PROXY_RULES = "socks5://127.0.0.1:1";
+/** How the session names that proxy. */
+export const DEAD_PROXY_RESOLVED = "SOCKS5 127.0.0.1:1";
+
+export const PAGE_NETWORK_ALLOWLIST: readonly string[] = Object.values(PAGE_HOSTS);
+
+/** Names the page of a development server, which the windows then load. */
+export const DEVELOPMENT_RENDERER_VARIABLE = "KYR_RENDERER_URL";
+
+/** Addresses that must not be reachable: an outside host, and this machine by all its names. */
+const PROBES = [
+  "https://outside.example/",
+  "http://127.0.0.1:9/",
+  "http://localhost:9/",
+  "http://[::1]:9/",
+];
+
+export interface EgressServers {
+  session: Pick<ShellSession, "setProxy" | "closeAllConnections" | "resolveProxy">;
+  /** Only of an unpackaged build. */
+  developmentRendererUrl?: string;
+  /** The cloud server that is in use. */
+  cloudServerUrl?: string;
+}
+
+/** What goes past the dead proxy. The first entry takes this machine's own addresses to it. */
+export function proxyBypassRules(extraEntries: readonly string[]): string {
+  return ["<-loopback>", ...PAGE_NETWORK_ALLOWLIST, ...extraEntries].join(";");
+}
+
+export function devRendererBypass(url: string): string {
+  const { port, host } = new URL(url);
+  if (port) return host;
+  throw new Error(`page egress: ${DEVELOPMENT_RENDERER_VARIABLE} must name a port, got ${url}`);
+}
+
+export function tavriBackendBypass(url: string): string {
+  const { protocol, hostname, port } = new URL(url);
+  return `${hostname}:${port || (protocol === "https:" ? 443 : 80)}`;
+}
+
+/** Lets pages reach this cloud server, in place of the one before, and proves the rules. */
+export async function updatePageEgressServer(servers: EgressServers): Promise<void> {
+  const { session, developmentRendererUrl, cloudServerUrl } = servers;
+  const extraEntries = [
+    ...(developmentRendererUrl ? [devRendererBypass(developmentRendererUrl)] : []),
+    ...(cloudServerUrl ? [tavriBackendBypass(cloudServerUrl)] : []),
+  ];
+  await session.setProxy({ proxy: DEAD_PROXY_RULES, bypass: proxyBypassRules(extraEntries) });
+  await session.closeAllConnections();
+  await assertProbesBlocked(session, cloudServerUrl);
+}
+
+async function assertProbesBlocked(
+  session: EgressServers["session"],
+  cloudServerUrl: string | undefined,
+): Promise<void> {
+  const cloudHost = cloudServerUrl && new URL(cloudServerUrl).host;
+  for (const probe of PROBES) {
+    if (new URL(probe).host === cloudHost) continue;
+    const route = await session.resolveProxy(probe);
+    if (route === DEAD_PROXY_RESOLVED) continue;
+    throw new Error(
+      `page egress: ${probe} resolves to "${route}", not the dead proxy — pages would be on an open network`,
+    );
+  }
+}
+
+/** Keeps a new page where it belongs. Every page of the app must be handed to it when it is made. */
+export type PageGuard = (page: ShellPage) => void;
+
+/** Whether the address is that of the app's own interface; viewer pages are not part of it. */
+export function isAppUiPage(url: string, appRendererUrl: string): boolean {
+  const page = URL.parse(url);
+  const app = new URL(appRendererUrl);
+  return (
+    page !== null &&
+    page.protocol === app.protocol &&
+    page.host === app.host &&
+    page.pathname === app.pathname &&
+    !page.searchParams.has("viewer")
+  );
+}
+
+/** Puts the floor in place, and gives the guard for the pages that stand on it. */
+export async function installPageEgressFloor(
+  options: EgressServers & { session: ShellSession; appRendererUrl: string },
+): Promise<PageGuard> {
+  await updatePageEgressServer(options);
+  const { session, appRendererUrl } = options;
+  const firstUrls = new WeakMap<ShellPage, string>();
+  const isAppUi = (page: ShellPage) => isAppUiPage(firstUrls.get(page) ?? page.url, appRendererUrl);
+
+  session.setPermissionHandler(
+    ({ page, permission, isMainFrame }) =>
+      permission === "clipboard-sanitized-write" && isMainFrame && isAppUi(page),
+  );
+
+  return (page) => {
+    const forgetListener = page.on("navigated", ({ url }) => {
+      firstUrls.set(page, url);
+      forgetListener();
+    });
+    page.on("will-navigate", (request) => {
+      if (request.url !== appRendererUrl || !isAppUi(page)) request.preventDefault();
+    });
+    page.on("will-frame-navigate", (request) => {
+      const isAllowed =
+        request.url === appRendererUrl || request.url.startsWith(`${CANVAS_SCHEME}://`);
+      if (!isAllowed) request.preventDefault();
+    });
+  };
+}

@@ -1,0 +1,19 @@
+/**
+ * Some page loads are started and not awaited: when one fails, the rejection that nobody handles ends
+ * the app. The mark tells the crash report which load it was, without changing the error.
+ */
+const origins = new WeakMap<object, string>();
+
+export type PageLoadOrigin = "main-window.loadURL" | "chat-overlay.loadURL" | "viewer.loadURL";
+
+/** The same promise, whose rejection reason remembers where it comes from. */
+export function withRejectionOrigin<T>(promise: Promise<T>, origin: PageLoadOrigin): Promise<T> {
+  return promise.catch((reason: unknown) => {
+    if (typeof reason === "object" && reason !== null) origins.set(reason, origin);
+    throw reason;
+  });
+}
+
+export function rejectionOriginOf(reason: unknown): string | undefined {
+  return typeof reason === "object" && reason !== null ? origins.get(reason) : undefined;
+}

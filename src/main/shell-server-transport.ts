@@ -1,0 +1,181 @@
+import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
+import {
+  CanvasHostReplySchema,
+  type CanvasHostRequest,
+  CanvasHostRequestSchema,
+  IPC,
+  type IpcResult,
+  type TavriLiveDocumentRequest,
+} from "@kyr/desktop-protocol/ipc.ts";
+import { serializeIpcError } from "@kyr/desktop-protocol/ipc-errors.ts";
+import type { DesktopServerTransport, InvokeHandler } from "@kyr/desktop-protocol/server.ts";
+import { type ViewerEvent, ViewerEventSchema } from "@kyr/desktop-protocol/viewer-attention.ts";
+import type { ShellPage } from "@kyr/shell/page.ts";
+import type { PageMessages } from "@kyr/shell/page-messages.ts";
+import { PendingReplies } from "./pending-replies.ts";
+
+/** How long the page may take to show a canvas page, in milliseconds. */
+export const CANVAS_REQUEST_TIMEOUT_MS = 10_000;
+/** The same for canvas work that may wait for the person's answer. */
+export const CANVAS_PERSON_TIMEOUT_MS = 600_000;
+
+/** Names a page; two ids with the same key are the same page. */
+export interface PeerId {
+  readonly key: string;
+}
+
+export interface Peer {
+  readonly id: PeerId;
+  /** Called once, when the page is gone. */
+  onClose(listener: () => void): void;
+}
+
+export function peerIdOf(page: Pick<ShellPage, "id">): PeerId {
+  return { key: String(page.id) };
+}
+
+/** The main process's end of the channels to its pages. */
+export interface ShellServerTransport extends DesktopServerTransport {
+  /** Has the page get events from now on. */
+  bindPeer(page: ShellPage): void;
+  onPeer(listener: (peer: Peer) => void): void;
+  /** Tells every bound page. */
+  publish(event: DesktopEvent): void;
+  /**
+   * Asks a page for work on the document that it holds. There is no time limit, but the request fails
+   * when the page closes or loads another document.
+   */
+  requestDocument(peerId: PeerId, request: TavriLiveDocumentRequest): Promise<unknown>;
+  /** Asks the main window's page for work on a canvas. */
+  requestCanvas(request: CanvasHostRequest): Promise<unknown>;
+  onViewerEvent(listener: (peerId: PeerId, event: ViewerEvent) => void): void;
+}
+
+export interface ShellServerTransportOptions {
+  messages: PageMessages;
+  /** The page that serves canvas requests, while there is one. */
+  canvasSender?: () => ShellPage | undefined;
+  canvasRequestTimeoutMs?: number;
+}
+
+interface BoundPeer extends Peer {
+  readonly page: ShellPage;
+}
+
+export function createShellServerTransport({
+  messages,
+  canvasSender = () => undefined,
+  canvasRequestTimeoutMs = CANVAS_REQUEST_TIMEOUT_MS,
+}: ShellServerTransportOptions): ShellServerTransport {
+  const peers = new Map<string, BoundPeer>();
+  const peerListeners: ((peer: Peer) => void)[] = [];
+  const viewerListeners: ((peerId: PeerId, event: ViewerEvent) => void)[] = [];
+  const documentReplies = new PendingReplies();
+  const canvasReplies = new PendingReplies();
+  let invoke: InvokeHandler = () => {
+    throw new Error("invoke: no server handler installed — createDesktopServer was never called");
+  };
+
+  function bindPeer(page: ShellPage): void {
+    const id = peerIdOf(page);
+    if (peers.has(id.key) || page.isDestroyed()) return;
+    const closeListeners: (() => void)[] = [];
+    const peer = { id, page, onClose: (listener: () => void) => closeListeners.push(listener) };
+    peers.set(id.key, peer);
+    const dropDocumentRequests = () =>
+      documentReplies.failAll(
+        page.id,
+        "the page holding this document went away before the operation finished",
+      );
+    page.on("navigated", dropDocumentRequests);
+    page.on("destroyed", () => {
+      peers.delete(id.key);
+      dropDocumentRequests();
+      canvasReplies.failAll(
+        page.id,
+        "the desktop window closed before the canvas operation finished",
+      );
+      for (const listener of closeListeners) listener();
+    });
+    for (const listener of peerListeners) listener(peer);
+  }
+
+  messages.handle(IPC.invoke, async (sender, method, ...args): Promise<IpcResult> => {
+    bindPeer(sender);
+    const name = String(method);
+    try {
+      return { ok: true, value: await invoke(peerIdOf(sender), name, args) };
+    } catch (error) {
+      return { ok: false, error: serializeIpcError(error, name) };
+    }
+  });
+
+  function settleWith(replies: PendingReplies) {
+    return (sender: ShellPage, value: unknown) => {
+      const reply = CanvasHostReplySchema.safeParse(value);
+      if (reply.success) replies.settle(sender.id, reply.data);
+    };
+  }
+  messages.on(IPC.documentReply, settleWith(documentReplies));
+  messages.on(IPC.canvasReply, settleWith(canvasReplies));
+
+  messages.on(IPC.viewerEvent, (sender, value) => {
+    const event = ViewerEventSchema.safeParse(value);
+    if (!event.success) return;
+    for (const listener of viewerListeners) listener(peerIdOf(sender), event.data);
+  });
+
+  return {
+    bindPeer,
+    onPeer: (listener) => void peerListeners.push(listener),
+    onInvoke: (handler) => {
+      invoke = handler;
+    },
+    onViewerEvent: (listener) => void viewerListeners.push(listener),
+
+    publish(event) {
+      for (const { page } of peers.values()) {
+        if (!page.isDestroyed()) page.send(IPC.event, event);
+      }
+    },
+
+    async requestDocument({ key }, request) {
+      const page = peers.get(key)?.page;
+      if (!page || page.isDestroyed()) {
+        throw new Error(`requestDocument: peer ${key} is not connected`);
+      }
+      requireId("requestDocument", request);
+      const reply = documentReplies.wait(page.id, request.id);
+      page.send(IPC.documentRequest, request);
+      return reply;
+    },
+
+    async requestCanvas(request) {
+      const page = canvasSender();
+      if (!page || page.isDestroyed()) {
+        throw new Error("the desktop window is gone, so the canvas is not reachable");
+      }
+      bindPeer(page);
+      requireId("requestCanvas", request);
+      const limit = waitsForPerson(request) ? CANVAS_PERSON_TIMEOUT_MS : canvasRequestTimeoutMs;
+      const reply = canvasReplies.wait(page.id, request.id);
+      const timer = setTimeout(() => {
+        const message = `the canvas page did not answer within ${limit}ms`;
+        canvasReplies.fail(page.id, request.id, message);
+      }, limit);
+      page.send(IPC.canvasRequest, request);
+      return reply.finally(() => clearTimeout(timer));
+    },
+  };
+}
+
+function requireId(operation: string, request: { id: unknown }): void {
+  if (typeof request.id === "string" && request.id !== "") return;
+  throw new Error(
+    `${operation}: the request carries no string id, so its reply could never be correlated`,
+  );
+}
+
+function waitsForPerson(request: CanvasHostRequest): boolean {
+  return CanvasHostRequestSchema.safeParse(request).success && request.op !== "render";
+}

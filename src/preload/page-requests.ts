@@ -1,0 +1,15 @@
+import type { PageReply } from "@kyr/desktop-protocol/ipc.ts";
+
+/** Runs the page's handler and sends what comes of it under the request's id. */
+export async function correlateRequest<Request extends { id: string }>(
+  request: Request,
+  handler: (request: Request) => unknown,
+  send: (reply: PageReply) => void,
+): Promise<void> {
+  const { id } = request;
+  try {
+    send({ id, ok: true, result: await handler(request) });
+  } catch (failure) {
+    send({ id, ok: false, error: failure instanceof Error ? failure.message : String(failure) });
+  }
+}

@@ -1,0 +1,17 @@
+import { resolve } from "node:path";
+import { defineConfig } from "vite";
+import { pagePlugins } from "./scripts/page-plugins.ts";
+
+/** The app's page: its interface, the chat overlay and the viewer views are all made of it. */
+export default defineConfig({
+  root: resolve(import.meta.dirname, "src/renderer"),
+  base: "./",
+  plugins: pagePlugins(),
+  build: {
+    outDir: resolve(import.meta.dirname, "out/renderer"),
+    emptyOutDir: true,
+    target: "esnext",
+    sourcemap: true,
+    chunkSizeWarningLimit: Number.POSITIVE_INFINITY,
+  },
+});
