@@ -35,11 +35,15 @@ export interface Summary {
   text: string;
   /** The first entry that the model still reads word for word. */
   keptFrom: number;
+  madeAt: number;
 }
 
 type SessionRecord =
   | TaskRecord
   | { type: "entry"; kind: EntryKind; message: Message }
+  /** A message that came while a reply was being written; it joins the transcript later. */
+  | { type: "held"; key: number; kind: EntryKind; message: Message }
+  | { type: "released"; key: number }
   | { type: "model"; model: ModelChoice }
   | { type: "thinking"; level: string }
   /** The transcript goes on in a new conversation that ends before this entry. */
@@ -66,6 +70,8 @@ export class SavedSession {
     [1, { entries: [], summary: undefined }],
   ]);
   #lastEntryId = 0;
+  readonly #held = new Map<number, Pick<Entry, "kind" | "message">>();
+  #lastHeldKey = 0;
   readonly #file: number;
   /** Where the last whole record ends. */
   #length: number;
@@ -92,6 +98,7 @@ export class SavedSession {
       if (line) session.#read(line, `${path}:${index + 1}`);
     }
     if (!session.task) throw new Error(`${path} is not a saved task`);
+    for (const key of session.#held.keys()) session.release(key);
     return session;
   }
 
@@ -109,6 +116,18 @@ export class SavedSession {
 
   append(kind: EntryKind, message: Message): Entry {
     this.#record({ type: "entry", kind, message });
+    return this.entries.at(-1)!;
+  }
+
+  /** Keeps a message safe until its place in the transcript has come; gives the key to release it. */
+  hold(kind: EntryKind, message: Message): number {
+    this.#record({ type: "held", key: this.#lastHeldKey + 1, kind, message });
+    return this.#lastHeldKey;
+  }
+
+  /** Puts a held message at the end of the transcript. */
+  release(key: number): Entry {
+    this.#record({ type: "released", key });
     return this.entries.at(-1)!;
   }
 
@@ -176,11 +195,17 @@ export class SavedSession {
       case "task":
         this.task = taskRecordSchema.parse(record);
         return;
-      case "entry": {
-        const entry = { id: ++this.#lastEntryId, kind: record.kind, message: record.message };
-        this.#current.entries.push(entry);
+      case "entry":
+        this.#add(record);
         return;
-      }
+      case "held":
+        this.#held.set(record.key, record);
+        this.#lastHeldKey = record.key;
+        return;
+      case "released":
+        this.#add(this.#held.get(record.key)!);
+        this.#held.delete(record.key);
+        return;
       case "model":
         this.model = record.model;
         return;
@@ -200,6 +225,10 @@ export class SavedSession {
       case "answered":
         this.answered.set(record.promptId, record.prompt);
     }
+  }
+
+  #add({ kind, message }: Pick<Entry, "kind" | "message">): void {
+    this.#current.entries.push({ id: ++this.#lastEntryId, kind, message });
   }
 
   #requireConversation(id: number): void {

@@ -1,0 +1,26 @@
+import { parseWorkspaceCitation } from "@kyr/agent-protocol/citation-link.ts";
+import { expect, test } from "vitest";
+import { blockTarget, linesTarget, shortIds } from "./citation-target.ts";
+
+test.each([
+  "contracts/lease.pdf",
+  "Q3 (final) 100%.pdf",
+  "a#b&c=d:e.pdf",
+  "[draft] <x> | `y` \\ \u00a0.pdf",
+  "Übersicht – 契約.pdf",
+  "#1.pdf",
+])("a citation of %s is read back as it was meant", (name) => {
+  const target = blockTarget(name, 2, "1a2b3c4d");
+  expect(target).not.toMatch(/[\s()<>|]/);
+  expect(parseWorkspaceCitation(target)).toMatchObject({
+    document: { documentId: name },
+    page: 3,
+    block: "1a2b3c4d",
+  });
+  expect(parseWorkspaceCitation(linesTarget(name, 4, 9)).lines).toEqual({ start: 4, end: 9 });
+});
+
+test("ids that begin alike stay whole", () => {
+  const [a, b, c] = ["0123456789abcdef", "01234567ffffffff", "fedcba9876543210"];
+  expect(shortIds([a!, b!, c!])).toEqual([a, b, "fedcba98"]);
+});

@@ -1,0 +1,36 @@
+import { isAbsolute } from "node:path";
+
+/**
+ * The places that an answer can cite, each written as the destination of a Markdown link. `name` is
+ * the document's path relative to the task's folder, or its absolute path when it lies elsewhere.
+ */
+
+export function pageTarget(name: string, pageIndex: number): string {
+  return `${destinationOf(name)}#page=${pageIndex + 1}`;
+}
+
+export function blockTarget(name: string, pageIndex: number, blockId: string): string {
+  return `${pageTarget(name, pageIndex)}&block=${blockId}`;
+}
+
+/** The lines of a text document count from 1, both ends included; such a document has one page. */
+export function linesTarget(name: string, start: number, end: number): string {
+  return `${pageTarget(name, 0)}&lines=${start}-${end}`;
+}
+
+/** What would end the link, change its meaning or be read as an escape. */
+const UNSAFE = /[\s\p{C}%#&:()<>[\]"\\|`]/gu;
+
+function destinationOf(name: string): string {
+  const path = name.replace(UNSAFE, (character) =>
+    Buffer.from(character).toString("hex").replace(/../g, "%$&").toUpperCase(),
+  );
+  return isAbsolute(name) ? `document://${path}` : path;
+}
+
+/** The shortest beginnings, of at least 8 digits, by which the blocks of one document are told apart. */
+export function shortIds(ids: readonly string[]): string[] {
+  const starts = new Map<string, number>();
+  for (const id of ids) starts.set(id.slice(0, 8), (starts.get(id.slice(0, 8)) ?? 0) + 1);
+  return ids.map((id) => (starts.get(id.slice(0, 8)) === 1 ? id.slice(0, 8) : id));
+}

@@ -1,0 +1,127 @@
+import { readFile, stat } from "node:fs/promises";
+import { classifyDocument, extensionOf, resolveViewerKind } from "@kyr/agent-protocol/documents.ts";
+import type { RenditionProvider } from "@kyr/docbundle/renditions.ts";
+import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
+import type { FoundFile } from "../task-files.ts";
+import { type BlockIndex, indexPdf } from "./block-index.ts";
+import { blockTarget, linesTarget, shortIds } from "./citation-target.ts";
+import { indexWords, type WordIndex } from "./passage-search.ts";
+
+/** A piece of a document that can be cited. */
+export interface Passage {
+  text: string;
+  /** From 0; text documents have one page. */
+  pageIndex: number;
+  /** The destination of a link to it, given what the document is called. */
+  target: (name: string) => string;
+}
+
+export interface ReadDocument {
+  pageCount: number;
+  passages: readonly Passage[];
+  /** Made when the document is first searched. */
+  words: WordIndex;
+}
+
+/** How documents of a kind are read. "none" is no document; "unsupported" can't be read yet. */
+export type Reading = "pdf" | "text" | "image" | "unsupported" | "none";
+
+const IMAGES = new Set(["png", "jpg", "jpeg", "gif", "webp"]);
+const OFFICE = new Set(["doc", "xls", "xlsx", "ppt", "pptx"]);
+
+export function readingOf(name: string): Reading {
+  const kind = classifyDocument(name);
+  if (kind === "pdf") return "pdf";
+  const viewer = resolveViewerKind(name, kind);
+  if (viewer === "markdown" || viewer === "text") return "text";
+  const extension = extensionOf(name);
+  if (IMAGES.has(extension)) return "image";
+  return viewer === "inkwright" || OFFICE.has(extension) ? "unsupported" : "none";
+}
+
+/** Larger text files are data, not something to read. */
+const MAX_TEXT_BYTES = 5_000_000;
+
+/**
+ * The text of documents by passage. A PDF is read once for all tasks: its blocks are stored in the
+ * document's bundle, where the app looks up what an answer cites.
+ */
+export class DocumentLibrary {
+  readonly #bundles: BundleService;
+  readonly #documents = new Map<string, { version: string; document: Promise<ReadDocument> }>();
+
+  constructor(options: { workdir: string; docbundlesRoot: string }) {
+    this.#bundles = createBundleService({ ...options, providers: [BLOCK_READER] });
+  }
+
+  /** Fails with a sentence's end that says why the document can't be read. */
+  async read({ path }: Pick<FoundFile, "path">): Promise<ReadDocument> {
+    const { mtimeMs, size } = await stat(path);
+    const version = `${mtimeMs}:${size}`;
+    const known = this.#documents.get(path);
+    if (known?.version === version) return known.document;
+    const document = readingOf(path) === "pdf" ? this.#readPdf(path) : readText(path, size);
+    this.#documents.set(path, { version, document });
+    document.catch(() => this.#documents.delete(path));
+    return document;
+  }
+
+  async #readPdf(path: string): Promise<ReadDocument> {
+    const rendition = await this.#bundles.readAs(path, ["irlite"], { mayRender: true });
+    if (!rendition) throw new Error("it is no PDF file, whatever its name says");
+    const { pageCount, elements }: BlockIndex = JSON.parse(
+      Buffer.from(rendition.bytes).toString("utf8"),
+    );
+    const ids = shortIds(elements.map((element) => element.id));
+    const passages = elements.map(({ text, page: { pageIndex } }, index) => ({
+      text,
+      pageIndex,
+      target: (name: string) => blockTarget(name, pageIndex, ids[index]!),
+    }));
+    return readDocument(pageCount, passages);
+  }
+}
+
+const BLOCK_READER: RenditionProvider = {
+  id: "local",
+  version: "1",
+  supports: (from, to) => from === "pdf" && to === "irlite",
+  async convert(bytes) {
+    const index = await indexPdf(bytes);
+    return { bytes: Buffer.from(JSON.stringify(index)), converter: "local:pdf-blocks" };
+  },
+};
+
+async function readText(path: string, size: number): Promise<ReadDocument> {
+  if (size > MAX_TEXT_BYTES) throw new Error("it is too large to be read as text");
+  return readDocument(1, paragraphsOf(await readFile(path, "utf8")));
+}
+
+/** Lines that follow each other without an empty one between them, a dozen at most. */
+export function paragraphsOf(text: string): Passage[] {
+  const passages: Passage[] = [];
+  let lines: string[] = [];
+  for (const [index, line] of [...text.split(/\r?\n/), ""].entries()) {
+    if (line.trim()) lines.push(line.trim());
+    if (lines.length > 0 && (!line.trim() || lines.length === 12)) {
+      const end = line.trim() ? index + 1 : index;
+      const start = end - lines.length + 1;
+      const target = (name: string) => linesTarget(name, start, end);
+      passages.push({ text: lines.join(" "), pageIndex: 0, target });
+      lines = [];
+    }
+  }
+  return passages;
+}
+
+function readDocument(pageCount: number, passages: readonly Passage[]): ReadDocument {
+  let words: WordIndex | undefined;
+  return {
+    pageCount,
+    passages,
+    get words() {
+      words ??= indexWords(passages.map((passage) => passage.text));
+      return words;
+    },
+  };
+}

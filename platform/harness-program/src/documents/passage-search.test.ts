@@ -1,0 +1,34 @@
+import { expect, test } from "vitest";
+import { indexWords, searchPassages, wordsOf } from "./passage-search.ts";
+
+const LEASE = [
+  "The tenant shall pay the rent on the first day of each month.",
+  "Either party may terminate this lease with ninety days' notice.",
+  "The tenant keeps the premises in good repair and the tenant pays for the tenant's damage.",
+  "Der Mieter trägt die Kosten der Kündigung.",
+  "賃貸借契約の解除には書面による通知が必要です。",
+];
+const NOTES = ["Ask about termination: how much notice?", "Buy milk."];
+
+test.each([
+  ["what is the notice for termination", [0, 1]],
+  ["TERMINATED", [0, 1]],
+  ["kundigung", [0, 3]],
+  ["契約の解除", [0, 4]],
+  ["milk?", [1, 1]],
+  ["when is rent due each month", [0, 0]],
+])("%s", (query, [document, passage]) => {
+  const matches = searchPassages([LEASE, NOTES].map(indexWords), query);
+  expect(matches.slice(0, 2)).toContainEqual(expect.objectContaining({ document, passage }));
+});
+
+test("passages without any word of the question are no matches", () => {
+  expect(searchPassages([LEASE, NOTES].map(indexWords), "helicopter …")).toEqual([]);
+  expect(searchPassages([], "rent")).toEqual([]);
+});
+
+test("a word parted at a line's end is found whole", () => {
+  expect(wordsOf("inter- national well-known 3- 5")).toEqual([
+    ...["international", "well", "known", "3", "5"],
+  ]);
+});

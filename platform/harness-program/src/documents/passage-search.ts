@@ -1,0 +1,127 @@
+/**
+ * Finds passages by the words of a question, in any language: rare words count more than common
+ * ones, long passages no more than short ones, and related forms of a word ("terminate",
+ * "termination") count half.
+ */
+
+/** The words of one document's passages. */
+export interface WordIndex {
+  /** For each word, the passages that hold it, once for each time. */
+  passagesByWord: Map<string, number[]>;
+  /** The words by their first letters, to find related forms. */
+  wordsByStart: Map<string, string[]>;
+  /** How many words each passage has. */
+  lengths: number[];
+}
+
+export interface Match {
+  /** The place of the index among those searched. */
+  document: number;
+  passage: number;
+  score: number;
+}
+
+/** A run of letters and digits; scripts without spaces between words are cut into pairs of letters. */
+const WORD = /[\p{L}\p{N}]+/gu;
+const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}]/u;
+
+const START_LENGTH = 4;
+const RELATED_WEIGHT = 0.5;
+/** How soon further occurrences of a word stop counting, and how much a passage's length does. */
+const SATURATION = 1.2;
+const LENGTH_INFLUENCE = 0.5;
+
+export function indexWords(texts: readonly string[]): WordIndex {
+  const index: WordIndex = { passagesByWord: new Map(), wordsByStart: new Map(), lengths: [] };
+  for (const [passage, text] of texts.entries()) {
+    const words = wordsOf(text);
+    index.lengths.push(words.length);
+    for (const word of words) addWord(index, word, passage);
+  }
+  return index;
+}
+
+function addWord(index: WordIndex, word: string, passage: number): void {
+  const passages = index.passagesByWord.get(word);
+  if (passages) {
+    passages.push(passage);
+    return;
+  }
+  index.passagesByWord.set(word, [passage]);
+  const start = word.slice(0, START_LENGTH);
+  const words = index.wordsByStart.get(start);
+  if (words) words.push(word);
+  else index.wordsByStart.set(start, [word]);
+}
+
+export function wordsOf(text: string): string[] {
+  const plain = text
+    // A word that was parted at the end of a line.
+    .replace(/(\p{L})-\s+(?=\p{Ll})/gu, "$1")
+    .normalize("NFKD")
+    .replace(/\p{M}/gu, "")
+    .normalize("NFC")
+    .toLowerCase();
+  return (plain.match(WORD) ?? []).flatMap((word) => (UNSPACED.test(word) ? pairsOf(word) : word));
+}
+
+function pairsOf(word: string): string[] {
+  const letters = [...word];
+  if (letters.length < 2) return letters;
+  return letters.slice(1).map((letter, index) => `${letters[index]}${letter}`);
+}
+
+/** The matching passages, best first. */
+export function searchPassages(indexes: readonly WordIndex[], query: string): Match[] {
+  const total = indexes.reduce((sum, index) => sum + index.lengths.length, 0);
+  const words = indexes.reduce((sum, index) => sum + sumOf(index.lengths), 0);
+  const scores = indexes.map(() => new Map<number, number>());
+  for (const word of new Set(wordsOf(query))) {
+    const counts = indexes.map((index) => countIn(index, word));
+    const holding = counts.reduce((sum, count) => sum + count.size, 0);
+    const value = weightOf(word) * Math.log(1 + (total - holding + 0.5) / (holding + 0.5));
+    for (const [document, count] of counts.entries()) {
+      for (const [passage, times] of count) {
+        const length = indexes[document]!.lengths[passage]! / (words / total);
+        const damping = SATURATION * (1 - LENGTH_INFLUENCE + LENGTH_INFLUENCE * length);
+        const score = (value * times * (SATURATION + 1)) / (times + damping);
+        scores[document]!.set(passage, (scores[document]!.get(passage) ?? 0) + score);
+      }
+    }
+  }
+  return scores
+    .flatMap((byPassage, document) =>
+      Array.from(byPassage, ([passage, score]) => ({ document, passage, score })),
+    )
+    .sort((a, b) => b.score - a.score || a.document - b.document || a.passage - b.passage);
+}
+
+/** Short words are mostly there for the grammar, which shows too late in a few pages of text. */
+function weightOf(word: string): number {
+  return /\d/.test(word) || UNSPACED.test(word) ? 1 : Math.min(1, word.length / 6) ** 2;
+}
+
+/** How often each passage holds the word, related forms counted in part. */
+function countIn(index: WordIndex, word: string): Map<number, number> {
+  const counts = new Map<number, number>();
+  for (const other of index.wordsByStart.get(word.slice(0, START_LENGTH)) ?? []) {
+    const weight = other === word ? 1 : areRelated(other, word) ? RELATED_WEIGHT : 0;
+    if (weight === 0) continue;
+    for (const passage of index.passagesByWord.get(other)!) {
+      counts.set(passage, (counts.get(passage) ?? 0) + weight);
+    }
+  }
+  return counts;
+}
+
+function areRelated(a: string, b: string): boolean {
+  let shared = 0;
+  while (shared < a.length && a[shared] === b[shared]) shared++;
+  return (
+    shared >= START_LENGTH && shared >= 0.7 * Math.max(a.length, b.length) && !/\d/.test(a + b)
+  );
+}
+
+function sumOf(values: readonly number[]): number {
+  return values.reduce((sum, value) => sum + value, 0);
+}

@@ -1,0 +1,161 @@
+import type { PDFPageProxy } from "pdfjs-dist";
+import type { TextItem, TextStyle } from "pdfjs-dist/types/src/display/api.js";
+
+/** An area of a page in points, from its top left corner as the page is shown. */
+export interface Bounds {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+/** A paragraph, heading, table cell or other piece of text that belongs together. */
+export interface TextBlock {
+  text: string;
+  bounds: Bounds;
+}
+
+/** A line of text as it stands on the page, or a part of one. */
+export interface Line {
+  text: string;
+  bounds: Bounds;
+  /** The size of its letters in points. */
+  size: number;
+}
+
+/** The blocks of a page, in the order in which the document gives its text. */
+export async function pageBlocks(page: PDFPageProxy): Promise<TextBlock[]> {
+  const { items, styles } = await page.getTextContent();
+  const viewport = page.getViewport({ scale: 1 });
+  const place = (item: TextItem) => boundsOf(item, styles[item.fontName], viewport.transform);
+  const texts = items.filter((item) => "str" in item) as TextItem[];
+  return joinLines(readLines(texts, place));
+}
+
+/** Joins the runs of text between two line ends; runs that stand far apart stay separate. */
+function readLines(items: TextItem[], place: (item: TextItem) => Bounds): Line[] {
+  const lines: Line[] = [];
+  let line: Line | undefined;
+  for (const item of items) {
+    if (item.str.trim()) {
+      const part = { text: item.str, bounds: place(item), size: item.height };
+      if (line && continuesLine(line, part)) {
+        line.text += part.text;
+        line.bounds = around(line.bounds, part.bounds);
+        line.size = Math.max(line.size, part.size);
+      } else {
+        line = part;
+        lines.push(line);
+      }
+    } else if (line) {
+      line.text += item.str;
+    }
+    if (item.hasEOL) line = undefined;
+  }
+  return lines;
+}
+
+/** A gap of more than two letters is one between columns or cells, not one between words. */
+function continuesLine(line: Line, part: Line): boolean {
+  const gap = part.bounds.x - (line.bounds.x + line.bounds.width);
+  return Math.abs(gap) < 2 * Math.max(line.size, part.size) && overlap(line, part, "y") > 0;
+}
+
+/** Joins the lines of each paragraph. */
+export function joinLines(lines: readonly Line[]): TextBlock[] {
+  const blocks: Line[][] = [];
+  for (const line of lines) {
+    const block = blocks.at(-1);
+    if (block && continuesBlock(block, line)) block.push(line);
+    else blocks.push([line]);
+  }
+  return blocks
+    .map((block) => ({
+      text: block
+        .map((line) => line.text)
+        .join(" ")
+        .replace(/\s+/gu, " ")
+        .trim(),
+      bounds: rounded(block.map((line) => line.bounds).reduce(around)),
+    }))
+    .filter((block) => block.text);
+}
+
+const LIST_ITEM = /^\s*(?:[•◦▪‣·–—-]|\(?(?:\d{1,3}|\p{L}|[ivxlc]+)[.)])\s/iu;
+
+function continuesBlock(block: readonly Line[], line: Line): boolean {
+  const last = block.at(-1)!;
+  const size = Math.max(last.size, line.size);
+  const step = line.bounds.y - last.bounds.y;
+  const isNextLine = step > 0.5 * size && step < 1.75 * size && overlap(last, line, "x") > 0;
+  if (!isNextLine || Math.abs(last.size - line.size) > 0.15 * size) return false;
+  return !LIST_ITEM.test(line.text) && !endsParagraph(block, line);
+}
+
+/** A paragraph ends where a line stops short after a full stop, or where the next one is indented. */
+function endsParagraph(block: readonly Line[], next: Line): boolean {
+  const last = block.at(-1)!;
+  const right = Math.max(...[...block, next].map((line) => line.bounds.x + line.bounds.width));
+  const stopsShort = last.bounds.x + last.bounds.width < right - 4 * last.size;
+  const isIndented = block.length > 1 && next.bounds.x > last.bounds.x + next.size;
+  return isIndented || (stopsShort && /[.!?:;。][”"')\]]*\s*$/u.test(last.text));
+}
+
+/** How much of two areas lies side by side ("y") or one above the other ("x"). */
+function overlap(a: Line, b: Line, axis: "x" | "y"): number {
+  const side = axis === "x" ? "width" : "height";
+  const start = Math.max(a.bounds[axis], b.bounds[axis]);
+  return Math.min(a.bounds[axis] + a.bounds[side], b.bounds[axis] + b.bounds[side]) - start;
+}
+
+/** The area of a run of text, whichever way it or the page is turned. */
+function boundsOf(item: TextItem, style: TextStyle | undefined, page: number[]): Bounds {
+  const [a, b, c, d, x, y] = item.transform as Matrix;
+  const along = unit(a, b);
+  const up = unit(c, d);
+  const ascent = item.height * (style?.ascent || 0.8);
+  const descent = item.height * (style?.descent || -0.2);
+  const corners = [
+    [0, descent],
+    [0, ascent],
+    [item.width, descent],
+    [item.width, ascent],
+  ].map(([right = 0, above = 0]) =>
+    onPage(x + along[0] * right + up[0] * above, y + along[1] * right + up[1] * above, page),
+  );
+  const xs = corners.map((corner) => corner[0]);
+  const ys = corners.map((corner) => corner[1]);
+  const left = Math.min(...xs);
+  const top = Math.min(...ys);
+  return { x: left, y: top, width: Math.max(...xs) - left, height: Math.max(...ys) - top };
+}
+
+type Matrix = [number, number, number, number, number, number];
+type Point = [x: number, y: number];
+
+function unit(x: number, y: number): Point {
+  const length = Math.hypot(x, y) || 1;
+  return [x / length, y / length];
+}
+
+function onPage(x: number, y: number, page: number[]): Point {
+  const [a, b, c, d, e, f] = page as Matrix;
+  return [a * x + c * y + e, b * x + d * y + f];
+}
+
+function around(a: Bounds, b: Bounds): Bounds {
+  const x = Math.min(a.x, b.x);
+  const y = Math.min(a.y, b.y);
+  return {
+    x,
+    y,
+    width: Math.max(a.x + a.width, b.x + b.width) - x,
+    height: Math.max(a.y + a.height, b.y + b.height) - y,
+  };
+}
+
+function rounded(bounds: Bounds): Bounds {
+  const round = (value: number) => Math.round(value * 100) / 100;
+  const { x, y, width, height } = bounds;
+  return { x: round(x), y: round(y), width: round(width), height: round(height) };
+}

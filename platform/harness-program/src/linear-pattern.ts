@@ -1,0 +1,25 @@
+import { setFlagsFromString } from "node:v8";
+
+/**
+ * Patterns written by a model run over every document of a folder, and must never hold up the
+ * process: the engine changes to its linear method when it has gone back too often. That method
+ * knows no flags, so that letter case is taken out of the pattern and the text instead.
+ */
+setFlagsFromString("--enable-experimental-regexp-engine");
+setFlagsFromString("--enable-experimental-regexp-engine-on-excessive-backtracks");
+
+/** A test for texts that hold the pattern. Throws when it is none, or can't run in linear time. */
+export function linearPattern(source: string, ignoreCase: boolean): (text: string) => boolean {
+  const pattern = ignoreCase ? inLowerCase(source) : source;
+  // The flag "l" refuses what the linear method can't do.
+  new RegExp(pattern, "l");
+  const expression = new RegExp(pattern);
+  return (text) => expression.test(ignoreCase ? text.toLowerCase() : text);
+}
+
+/** Escapes stay as they are: \S is not \s. */
+function inLowerCase(source: string): string {
+  return source.replace(/\\.|[^\\]+/gs, (part) =>
+    part.startsWith("\\") ? part : part.toLowerCase(),
+  );
+}

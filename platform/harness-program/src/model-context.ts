@@ -1,0 +1,52 @@
+import type { AssistantMessage, Message } from "@earendil-works/pi-ai";
+import type { Entry, Summary } from "./saved-session.ts";
+
+/** The transcript as the model reads it: its older part summed up, failed replies left out. */
+export function modelMessages(entries: readonly Entry[], summary?: Summary): Message[] {
+  const recent = summary ? entries.filter((entry) => entry.id >= summary.keptFrom) : entries;
+  const messages = inToolOrder(recent.map((entry) => entry.message).filter(isUsable));
+  return summary ? [summaryMessage(summary), ...messages] : messages;
+}
+
+function isUsable(message: Message): boolean {
+  return (
+    message.role !== "assistant" ||
+    (message.stopReason !== "error" && message.stopReason !== "aborted")
+  );
+}
+
+/**
+ * Providers want the results of tool calls right behind the reply that made them. What the person
+ * said while the tools were at work comes after them.
+ */
+function inToolOrder(messages: readonly Message[]): Message[] {
+  const ordered: Message[] = [];
+  let waiting: Message[] = [];
+  let open = new Set<string>();
+  for (const message of messages) {
+    if (message.role === "toolResult") open.delete(message.toolCallId);
+    else if (open.size > 0 && message.role === "user") {
+      waiting.push(message);
+      continue;
+    }
+    if (message.role === "assistant") {
+      ordered.push(...waiting);
+      waiting = [];
+      open = new Set(toolCallIds(message));
+    }
+    ordered.push(message);
+    if (open.size > 0) continue;
+    ordered.push(...waiting);
+    waiting = [];
+  }
+  return [...ordered, ...waiting];
+}
+
+function toolCallIds({ content }: AssistantMessage): string[] {
+  return content.flatMap((block) => (block.type === "toolCall" ? block.id : []));
+}
+
+function summaryMessage({ text, madeAt }: Summary): Message {
+  const content = `<summary>\nThe conversation so far, summed up to save space:\n${text}\n</summary>`;
+  return { role: "user", content, timestamp: madeAt };
+}

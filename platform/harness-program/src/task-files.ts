@@ -1,0 +1,164 @@
+import { lstat, readdir, readlink, realpath, stat } from "node:fs/promises";
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+
+export interface TaskFilesOptions {
+  /** The task's folder. */
+  root: string;
+  /** Where a task without a folder of the person's own puts new files. */
+  scratch?: string;
+  /** The folder holds nothing but links to documents that were picked by hand. */
+  hasLinksOnly: boolean;
+  /** Full access: the agent may change files anywhere. */
+  isUnconfined: boolean;
+  /** Whether a real path is closed to a confined agent. */
+  isDenied: (realPath: string) => boolean;
+}
+
+/** A file or folder, where it is and what the agent and its citations call it. */
+export interface FoundFile {
+  /** Every link resolved. */
+  path: string;
+  /** Relative to the task's folder, or absolute when it lies elsewhere. */
+  name: string;
+}
+
+/**
+ * Turns the paths that a model names into files. A confined agent changes files in its task's folder
+ * alone, and reads no place that holds secrets. Paths are relative to the task's folder.
+ */
+export class TaskFiles {
+  readonly root: string;
+  readonly scratch: string | undefined;
+  readonly #options: TaskFilesOptions;
+
+  constructor(options: TaskFilesOptions) {
+    this.root = resolve(options.root);
+    this.scratch = options.scratch && resolve(options.scratch);
+    this.#options = options;
+  }
+
+  /** An existing file or folder. */
+  async toRead(name: string): Promise<FoundFile> {
+    const path = await realpath(this.#lexical(name)).catch((error) => {
+      throw isMissing(error) ? new Error(`There is no "${name}" here.`) : error;
+    });
+    this.#refuseDenied(name, path);
+    return { path, name: await this.nameOf(path, this.#lexical(name)) };
+  }
+
+  /** The real path at which to write a file, which may not exist yet. */
+  async toWrite(name: string): Promise<FoundFile> {
+    const path = await realpathOfNew(this.#lexical(name));
+    const { isUnconfined, hasLinksOnly } = this.#options;
+    if (!isUnconfined) {
+      this.#refuseDenied(name, path);
+      const isOpen = hasLinksOnly ? await this.#isLinked(path) : await isInside(path, this.root);
+      if (!isOpen && !(this.scratch && (await isInside(path, this.scratch)))) {
+        throw new Error(`"${name}" can't be changed: ${this.#whereToWrite()}`);
+      }
+    }
+    return { path, name: await this.nameOf(path, this.#lexical(name)) };
+  }
+
+  /** Every file below a folder, in the order of their names; hidden ones are left out. */
+  async *walk(folder: FoundFile): AsyncGenerator<FoundFile> {
+    const entries = await readdir(folder.path, { withFileTypes: true });
+    entries.sort((a, b) => a.name.localeCompare(b.name));
+    for (const entry of entries) {
+      if (entry.name.startsWith(".") || entry.name === "node_modules") continue;
+      const name = join(folder.name, entry.name);
+      const path = join(folder.path, entry.name);
+      if (entry.isDirectory()) {
+        if (!this.#isDenied(path)) yield* this.walk({ path, name });
+      } else {
+        const real = entry.isSymbolicLink() ? await realpathOfFile(path) : path;
+        if (real && !this.#isDenied(real)) yield { path: real, name };
+      }
+    }
+  }
+
+  /** What to call a file: by the way that it was reached, when that lies in the task's folder. */
+  async nameOf(path: string, reachedBy = path): Promise<string> {
+    for (const candidate of [reachedBy, path]) {
+      for (const root of [this.root, await realpath(this.root)]) {
+        if (isWithin(candidate, root)) return relative(root, candidate) || ".";
+      }
+    }
+    const link = this.#options.hasLinksOnly && (await this.#linkTo(path));
+    return link || path;
+  }
+
+  #lexical(name: string): string {
+    return resolve(this.root, name);
+  }
+
+  #isDenied(path: string): boolean {
+    return !this.#options.isUnconfined && this.#options.isDenied(path);
+  }
+
+  #refuseDenied(name: string, path: string): void {
+    if (this.#isDenied(path)) {
+      throw new Error(`"${name}" is closed to this task, because that place may hold secrets.`);
+    }
+  }
+
+  #whereToWrite(): string {
+    const scratch = this.scratch && `new files go in ${this.scratch}`;
+    if (this.#options.hasLinksOnly) {
+      return `only the documents of this task can be changed${scratch ? `, and ${scratch}` : ""}.`;
+    }
+    return `this task only changes files in its own folder${scratch ? `, and ${scratch}` : ""}.`;
+  }
+
+  async #isLinked(path: string): Promise<boolean> {
+    return (await this.#linkTo(path)) !== undefined;
+  }
+
+  async #linkTo(path: string): Promise<string | undefined> {
+    for (const entry of await readdir(this.root, { withFileTypes: true })) {
+      if (!entry.isSymbolicLink() || entry.name.startsWith(".")) continue;
+      if ((await realpathOfFile(join(this.root, entry.name))) === path) return entry.name;
+    }
+    return undefined;
+  }
+}
+
+function isWithin(path: string, folder: string): boolean {
+  const way = relative(folder, path);
+  return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+}
+
+async function isInside(realPath: string, folder: string): Promise<boolean> {
+  const realFolder = await realpath(folder).catch(() => undefined);
+  return realFolder !== undefined && isWithin(realPath, realFolder);
+}
+
+/** The real path of a regular file; undefined for a folder and for a link that leads nowhere. */
+async function realpathOfFile(path: string): Promise<string | undefined> {
+  try {
+    const found = await realpath(path);
+    return (await stat(found)).isFile() ? found : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** The real path that a file has or will have: links are followed as far as there is something. */
+async function realpathOfNew(path: string): Promise<string> {
+  try {
+    return await realpath(path);
+  } catch (error) {
+    if (!isMissing(error) || path === dirname(path)) throw error;
+  }
+  const isDangling = await lstat(path).then(
+    () => true,
+    () => false,
+  );
+  if (isDangling) throw new Error(`"${path}" is a link to ${await readlink(path)}, which is gone.`);
+  return join(await realpathOfNew(dirname(path)), basename(path));
+}
+
+function isMissing(error: unknown): boolean {
+  const { code } = error as NodeJS.ErrnoException;
+  return code === "ENOENT" || code === "ENOTDIR";
+}

@@ -1,0 +1,170 @@
+import { obj, str } from "@earendil-works/pi-schema";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { expect, test } from "vitest";
+import { SessionStore } from "./session-store.ts";
+import type { Equipment } from "./task-agent.ts";
+import { TaskProcess } from "./task-process.ts";
+import { AppSide } from "./testing/app-side.ts";
+import { scriptedModels } from "./testing/scripted-model.ts";
+import { askTool } from "./tools/ask-tool.ts";
+import { defineTool } from "./tools/tool.ts";
+
+const TASK = { jobId: "job-1", workdir: "/w", title: "Read", createdAt: 1 };
+
+const echo = defineTool({
+  name: "echo",
+  description: "",
+  parameters: obj({ text: str() }),
+  run: async ({ text }) => text,
+});
+
+async function start(store = new SessionStore(temporaryFolder()), tokensPerSecond?: number) {
+  const session = store.list().length > 0 ? store.open("job-1") : store.create(TASK);
+  const task: TaskProcess = new TaskProcess({
+    session,
+    models: scriptedModels(tokensPerSecond ? { tokensPerSecond } : {}),
+    send: (frame) => app.receiveLine(JSON.stringify(frame)),
+    equipper: async (questions) => async (): Promise<Equipment> => ({
+      systemPrompt: "You help.",
+      tools: [echo, askTool(questions)],
+    }),
+  });
+  const app = new AppSide((line) => void task.receive(line));
+  await task.announce();
+  return { app, task, store };
+}
+
+test("a prompt is answered with thoughts, tool calls and text, and survives a restart", async () => {
+  const { app, store } = await start();
+  expect(app.frames.map((frame) => frame.type)).toEqual(["hello", "doc", "view", "doc", "agent"]);
+  const said = await app.ask('think Hm.\ncall echo {"text":"a\\tb"}\nsay Done.');
+  expect(said).toEqual([
+    'user: think Hm.\ncall echo {"text":"a\\tb"}\nsay Done.',
+    "assistant: Hm.",
+    "echo: ok a\tb",
+    "assistant: Done.",
+  ]);
+  expect(app.chat.state).toBe("idle");
+  expect((await start(store)).app.transcript).toEqual(said);
+});
+
+test("while a reply streams in, only its new text is sent", async () => {
+  const { app } = await start(undefined, 2000);
+  const long = "word ".repeat(400).trim();
+  await app.ask(`say ${long}`);
+  expect(app.transcript.at(-1)).toBe(`assistant: ${long}`);
+  const streamed = app.frames.filter((frame) => frame.type === "ops");
+  expect(streamed.length).toBeGreaterThan(10);
+  expect(JSON.stringify(streamed).length).toBeLessThan(5 * long.length);
+});
+
+test("a question waits for the person, or goes when the person writes something else", async () => {
+  const { app } = await start();
+  const script = 'call ask {"question":"Which one?","options":["A","B"]}\nsay Thanks.';
+  await app.request({ type: "prompt", text: script });
+  const { id, options } = await app.until(() => app.chat.pendingRequest);
+  expect(options).toEqual(["A", "B"]);
+  await app.request({ type: "answer", promptId: id, answer: { value: "B" } });
+  await app.until(() => app.chat.state === "idle");
+  expect(app.transcript.slice(1)).toEqual([
+    "ask: ok The person answered: B",
+    "asks: Which one?",
+    "assistant: Thanks.",
+  ]);
+  await expect(
+    app.request({ type: "answer", promptId: id, answer: { value: "A" } }),
+  ).rejects.toThrow("no question");
+
+  await app.request({ type: "prompt", text: script });
+  await app.until(() => app.chat.pendingRequest);
+  await app.request({ type: "prompt", text: "say Neither, then." });
+  await app.until(() => app.chat.state === "idle");
+  expect(app.transcript.at(-1)).toBe("assistant: Neither, then.");
+});
+
+test("what is said during a reply comes after it; a follow-up waits for the whole turn", async () => {
+  const { app } = await start(undefined, 500);
+  const slow = "one two three four five six seven eight nine ten ".repeat(4).trim();
+  await app.request({ type: "prompt", text: `say ${slow}` });
+  await app.until(() => app.transcript.length > 1);
+  await app.request({ type: "prompt", text: "say third", whenBusy: "followUp" });
+  await app.request({ type: "prompt", text: "say second" });
+  await app.until(() => app.chat.state === "idle");
+  expect(app.transcript).toEqual([
+    `user: say ${slow}`,
+    `assistant: ${slow}`,
+    "user: say second",
+    "assistant: second",
+    "user: say third",
+    "assistant: third",
+  ]);
+});
+
+test("a stopped turn keeps what was there, and what was said meanwhile", async () => {
+  const { app, store } = await start(undefined, 200);
+  await app.request({ type: "prompt", text: `say ${"word ".repeat(500)}` });
+  await app.until(() => app.transcript.length > 1);
+  await app.request({ type: "prompt", text: "say later" });
+  await app.request({ type: "abort" });
+  await app.until(() => app.chat.state === "idle");
+  expect(app.transcript.slice(2)).toEqual(["stopped", "user: say later"]);
+  expect((await start(store)).app.transcript).toEqual(app.transcript);
+});
+
+test("goes back to before a message of the person, and on from there", async () => {
+  const { app, store } = await start();
+  await app.ask("say one");
+  await app.ask("say two");
+  const second = app.chat.messages[2] as { entryId?: number };
+  const data = await app.request({ type: "rewind", entryId: second.entryId! });
+  expect(data).toEqual({ conversationId: 2 });
+  expect(app.transcript).toEqual(["user: say one", "assistant: one"]);
+  await app.ask("say three");
+  expect((await start(store)).app.transcript.slice(2)).toEqual([
+    "user: say three",
+    "assistant: three",
+  ]);
+  await app.request({ type: "attach", conversationId: 1 });
+  expect(app.transcript.slice(2)).toEqual(["user: say two", "assistant: two"]);
+});
+
+test("notes are shown as the application's words", async () => {
+  const { app } = await start();
+  await app.request({ type: "note", text: "It was restored.", tag: "document-restored" });
+  await app.request({ type: "note", text: "lease.pdf", tag: "canvas-opened" });
+  expect(app.chat.messages).toMatchObject([
+    { role: "system", parts: [{ text: "It was restored." }] },
+  ]);
+});
+
+test("a failed reply shows why, and the next prompt starts anew", async () => {
+  const { app } = await start();
+  await app.ask("fail The key is not valid.");
+  expect(app.chat).toMatchObject({ state: "error", error: "The key is not valid." });
+  await app.ask("say Better.");
+  expect(app.chat.state).toBe("idle");
+});
+
+test("the model and its thinking can be changed, to what there is", async () => {
+  const { app, store } = await start();
+  await app.request({ type: "set_model", provider: "scripted", modelId: "scripted-2" });
+  await app.request({ type: "set_thinking_level", level: "high" });
+  const agent = { type: "agent", model: { provider: "scripted", modelId: "scripted-2" } };
+  expect(app.frames).toContainEqual({ ...agent, thinkingLevel: "high" });
+  await expect(
+    app.request({ type: "set_model", provider: "scripted", modelId: "x" }),
+  ).rejects.toThrow("no model scripted/x");
+  await expect(app.request({ type: "set_thinking_level", level: "huge" })).rejects.toThrow("huge");
+  expect((await start(store)).app.frames.at(-1)).toEqual({ ...agent, thinkingLevel: "high" });
+});
+
+test.each([
+  ["not JSON", { type: "fault" }],
+  ["[1]", { type: "fault" }],
+  ['{"id":"a","type":"dance"}', { type: "response", id: "a", ok: false }],
+  ['{"id":"b","type":"rewind","entryId":99}', { type: "response", id: "b", ok: false }],
+])("answers a bad request: %s", async (line, answer) => {
+  const { app, task } = await start();
+  await task.receive(line);
+  expect(app.frames.at(-1)).toMatchObject(answer);
+});

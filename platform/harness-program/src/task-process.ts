@@ -1,0 +1,185 @@
+import { describeError, describeMismatch } from "@kyr/agent-protocol/errors.ts";
+import { frameNotice } from "@kyr/agent-protocol/notice-frame.ts";
+import {
+  type Frame,
+  JOB_DOC_KIND,
+  type ModelChoice,
+  PROMPTS_DOC_KIND,
+  PROTOCOL_VERSION,
+  requestSchema,
+  type WireRequest,
+} from "@kyr/agent-protocol/wire.ts";
+import type { ModelSource } from "./models.ts";
+import { Questions } from "./questions.ts";
+import type { SavedSession } from "./saved-session.ts";
+import type { Equipment, TaskAgent } from "./task-agent.ts";
+import { TaskView } from "./task-view.ts";
+
+export interface TaskProcessOptions {
+  session: SavedSession;
+  models: ModelSource;
+  send: (frame: Frame) => void;
+  /** Makes the agent's tools, once it is first needed. */
+  equipper: (questions: Questions) => Promise<(signal: AbortSignal) => Promise<Equipment>>;
+}
+
+const THINKING_LEVELS = ["off", "minimal", "low", "medium", "high", "xhigh", "max"];
+
+/** One task as the app sees it: frames go out, requests come in, each is answered once. */
+export class TaskProcess {
+  readonly #options: TaskProcessOptions;
+  readonly #view: TaskView;
+  readonly #questions: Questions;
+  #agent: Promise<TaskAgent> | undefined;
+
+  constructor(options: TaskProcessOptions) {
+    const { session, send } = options;
+    this.#options = options;
+    this.#view = new TaskView(send);
+    this.#questions = new Questions({
+      publish: (value) => send({ type: "doc", kind: PROMPTS_DOC_KIND, value }),
+      answered: session.answered,
+      recordAnswered: (id, question) => session.recordAnswered(id, question),
+    });
+  }
+
+  /** Says who this is and shows the conversation; then the task is ready. */
+  async announce(): Promise<void> {
+    const { session, send } = this.#options;
+    const { conversationId, task } = session;
+    send({ type: "hello", protocol: PROTOCOL_VERSION, jobId: task.jobId, conversationId });
+    this.#questions.publish();
+    this.#showConversation();
+    // Without a provider, the first prompt says what is missing.
+    if (!session.model) await this.#chooseModel().catch(() => {});
+    this.#showModel();
+  }
+
+  /** Takes one line of the app's; resolves with true when it asks the process to end. */
+  async receive(line: string): Promise<boolean> {
+    const request = this.#parse(line);
+    if (!request) return false;
+    const { id } = request;
+    try {
+      const data = await this.#serve(request);
+      this.#options.send({ type: "response", id, ok: true, ...(data && { data }) });
+    } catch (error) {
+      this.#options.send({ type: "response", id, ok: false, error: describeError(error) });
+    }
+    return request.type === "shutdown";
+  }
+
+  /** Stops what is going on. All that was finished is saved already. */
+  async stop(): Promise<void> {
+    await (await this.#agent)?.abort();
+  }
+
+  #parse(line: string): WireRequest | undefined {
+    const { send } = this.#options;
+    let raw: unknown;
+    try {
+      raw = JSON.parse(line);
+    } catch (error) {
+      send({ type: "fault", message: `a request is no JSON: ${describeError(error)}` });
+      return undefined;
+    }
+    const parsed = requestSchema.safeParse(raw);
+    if (parsed.success) return parsed.data;
+    const problem = `malformed request: ${describeMismatch(parsed.error)}`;
+    const id = (raw as { id?: unknown } | null)?.id;
+    if (typeof id === "string") send({ type: "response", id, ok: false, error: problem });
+    else send({ type: "fault", message: problem });
+    return undefined;
+  }
+
+  async #serve(request: WireRequest): Promise<object | undefined> {
+    const { session } = this.#options;
+    switch (request.type) {
+      case "prompt":
+        return this.#prompt(request.text, request.whenBusy);
+      case "abort":
+      case "shutdown":
+        await this.stop();
+        return;
+      case "set_model":
+        await this.#chooseModel({ provider: request.provider, modelId: request.modelId });
+        return this.#showModel();
+      case "set_thinking_level":
+        requireThinkingLevel(request.level);
+        session.setThinkingLevel(request.level);
+        return this.#showModel();
+      case "refresh_models":
+        return this.#showModel();
+      case "rewind":
+        await this.stop();
+        session.rewind(request.entryId);
+        this.#showConversation();
+        return { conversationId: session.conversationId };
+      case "attach":
+        await this.stop();
+        session.attach(request.conversationId);
+        this.#showConversation();
+        return;
+      case "compact":
+        await (await this.#getAgent()).compact(request.instructions);
+        return;
+      case "note":
+        (await this.#getAgent()).note(frameNotice(request.tag, request.text));
+        return;
+      case "answer":
+        this.#questions.answer(request.promptId, request.answer);
+    }
+  }
+
+  #showConversation(): void {
+    const { session, send } = this.#options;
+    this.#view.open(session.conversationId, session.entries);
+    const value = { activeConversationId: session.conversationId };
+    send({ type: "doc", kind: JOB_DOC_KIND, value });
+  }
+
+  async #prompt(text: string, whenBusy?: "steer" | "followUp"): Promise<undefined> {
+    if (!this.#options.session.model) {
+      await this.#chooseModel();
+      this.#showModel();
+    }
+    const agent = await this.#getAgent();
+    await agent.prompt(text, whenBusy);
+    // Who writes in the chat while a question waits has said all there is to say to it.
+    if (whenBusy !== "followUp") this.#questions.dismiss();
+  }
+
+  /** From now on the task runs on this model, or on the default as it is now. */
+  async #chooseModel(wanted: Partial<ModelChoice> = {}): Promise<void> {
+    const { choice } = await this.#options.models.resolve(wanted);
+    this.#options.session.setModel(choice);
+  }
+
+  #showModel(): undefined {
+    const { session, send } = this.#options;
+    const { model = null, thinkingLevel = null } = session;
+    send({ type: "agent", model, thinkingLevel });
+  }
+
+  /** The agent comes with the model library, which a task that is only looked at does without. */
+  #getAgent(): Promise<TaskAgent> {
+    this.#agent ??= this.#createAgent().catch((error) => {
+      this.#agent = undefined;
+      throw error;
+    });
+    return this.#agent;
+  }
+
+  async #createAgent(): Promise<TaskAgent> {
+    const { session, models, equipper } = this.#options;
+    const [{ TaskAgent }, equip] = await Promise.all([
+      import("./task-agent.ts"),
+      equipper(this.#questions),
+    ]);
+    return new TaskAgent({ session, view: this.#view, models, equip });
+  }
+}
+
+export function requireThinkingLevel(level: string): void {
+  if (!THINKING_LEVELS.includes(level)) throw new Error(`"${level}" is no thinking level`);
+}

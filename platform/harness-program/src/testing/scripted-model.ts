@@ -1,0 +1,92 @@
+import {
+  createModels,
+  type FauxResponseFactory,
+  fauxAssistantMessage,
+  fauxProvider,
+  fauxText,
+  fauxThinking,
+  fauxToolCall,
+  type Message,
+  type TranscriptContext,
+} from "@earendil-works/pi-ai";
+import type { ModelSource } from "../models.ts";
+
+/**
+ * A model that does what the prompt says, a line a step, so that a test drives the whole program with
+ * prompts alone:
+ *
+ * - `think <text>`, `say <text>`: a piece of the reply;
+ * - `call <tool> <JSON>`: a tool call; the next lines are the reply to its result;
+ * - `cite <word>`: the first passage of the last result that holds the word, quoted with its citation;
+ * - `fail <message>`: the reply fails.
+ *
+ * Any other line is repeated.
+ */
+export function scriptedModels(options: { tokensPerSecond?: number } = {}): ModelSource {
+  const faux = fauxProvider({
+    provider: "scripted",
+    models: [{ id: "scripted-1", reasoning: true }, { id: "scripted-2" }],
+    ...options,
+  });
+  const models = createModels();
+  models.setProvider(faux.provider);
+  return {
+    async resolve({ provider = "scripted", modelId = "scripted-1" }) {
+      const model = provider === "scripted" && faux.getModel(modelId);
+      if (!model) throw new Error(`there is no model ${provider}/${modelId}`);
+      return {
+        choice: { provider, modelId },
+        model,
+        stream(...request) {
+          faux.appendResponses([followScript]);
+          return models.streamSimple(...request);
+        },
+      };
+    },
+  };
+}
+
+const followScript: FauxResponseFactory = ({ messages }: TranscriptContext) => {
+  const lines = remainingLines(messages);
+  const blocks = [];
+  for (const line of lines) {
+    const [, verb = "", rest = ""] = /^(\w+) ?(.*)$/s.exec(line) ?? [];
+    if (verb === "fail") {
+      return fauxAssistantMessage(blocks, { stopReason: "error", errorMessage: rest });
+    }
+    if (verb === "call") {
+      const [, tool = "", args = ""] = /^(\S+) ?(.*)$/.exec(rest) ?? [];
+      blocks.push(fauxToolCall(tool, JSON.parse(args || "{}")));
+      return fauxAssistantMessage(blocks, { stopReason: "toolUse" });
+    }
+    if (verb === "think") blocks.push(fauxThinking(rest));
+    else if (verb === "say") blocks.push(fauxText(rest));
+    else if (verb === "cite") blocks.push(fauxText(citationOf(messages, rest)));
+    else blocks.push(fauxText(line));
+  }
+  return fauxAssistantMessage(blocks);
+};
+
+/** The lines of the last prompt that no reply has followed yet: each reply ends with one call. */
+function remainingLines(messages: readonly Message[]): string[] {
+  const last = messages.findLastIndex((message) => message.role === "user");
+  const calls = messages.slice(last).filter((message) => message.role === "assistant").length;
+  const lines = textOf(messages[last]).split("\n");
+  for (let call = 0; call < calls; call++) {
+    lines.splice(0, lines.findIndex((line) => line.startsWith("call ")) + 1);
+  }
+  return lines;
+}
+
+function citationOf(messages: readonly Message[], word: string): string {
+  const result = textOf(messages.findLast((message) => message.role === "toolResult"));
+  const passage = result.split("\n").find((line) => line.includes("\t") && line.includes(word));
+  const [target, text] = passage?.split("\t") ?? [];
+  return target ? `“${text}” [1](${target})` : `Nothing says “${word}”.`;
+}
+
+function textOf(message: Message | undefined): string {
+  if (!message) return "";
+  if (typeof message.content === "string") return message.content;
+  return message.content.map((block) => ("text" in block ? block.text : "")).join("");
+}

@@ -1,0 +1,31 @@
+import type { AgentTool } from "@earendil-works/pi-agent-core";
+import { arr, obj, opt, str } from "@earendil-works/pi-schema";
+import type { Questions } from "../questions.ts";
+import { defineTool } from "./tool.ts";
+
+export function askTool(questions: Questions): AgentTool {
+  return defineTool({
+    name: "ask",
+    description:
+      "Asks the person a question and waits for the answer. Use it when you can't go on without a decision that is theirs, not to be polite.",
+    parameters: obj({
+      question: str({ minLength: 1 }),
+      options: opt(arr(str({ minLength: 1 }), { description: "Answers to choose from." })),
+    }),
+    async run({ question, options = [] }, { id, signal }) {
+      const choice = options.length > 0;
+      const answer = await questions.ask(
+        {
+          method: choice ? "select" : "input",
+          title: question,
+          toolCallId: id,
+          ...(choice && { options }),
+        },
+        signal,
+      );
+      return "value" in answer
+        ? `The person answered: ${answer.value}`
+        : "The person gave no answer.";
+    },
+  });
+}

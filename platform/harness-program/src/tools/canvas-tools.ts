@@ -1,0 +1,121 @@
+import { readFile } from "node:fs/promises";
+import type { AgentTool } from "@earendil-works/pi-agent-core";
+import { int, obj, opt, str, unknown } from "@earendil-works/pi-schema";
+import type { LiveDocumentRecord } from "@kyr/agent-protocol/live-document.ts";
+import {
+  DEFAULT_EVALUATE_TIMEOUT_MS,
+  MAX_EVALUATE_TIMEOUT_MS,
+} from "@kyr/agent-protocol/live-document.ts";
+import type { JsonValue } from "@kyr/agent-protocol/wire.ts";
+import type { LiveHost } from "../live-host.ts";
+import type { OpenDocuments } from "../open-documents.ts";
+import type { TaskFiles } from "../task-files.ts";
+import { defineTool } from "./tool.ts";
+
+/** What needs the app's window: the canvas beside the chat, and the documents open in it. */
+export function canvasTools(
+  files: TaskFiles,
+  host: LiveHost,
+  openDocuments: OpenDocuments,
+  author: string | undefined,
+): AgentTool[] {
+  async function openDocument(path: string): Promise<LiveDocumentRecord> {
+    const file = await files.toRead(path);
+    const open = await openDocuments.find(file.path);
+    if (!open) throw new Error(`${file.name} is not open. Open it with open_document first.`);
+    return open;
+  }
+
+  const showPage = defineTool({
+    name: "show_page",
+    description:
+      "Shows an HTML file of the task as a page on the canvas, beside the chat. Write the file first; it must hold all its styles and scripts, since pages load nothing from elsewhere. Call it again after a change.",
+    changes: true,
+    parameters: obj({ file: str({ minLength: 1 }), title: opt(str({ maxLength: 200 })) }),
+    async run({ file, title }) {
+      const { path, name } = await files.toRead(file);
+      const html = await readFile(path, "utf8");
+      const page = { file: name, html, ...(title && { title }) };
+      return shown(name, await host.callAsTask("canvasRender", page));
+    },
+  });
+
+  const openOnCanvas = defineTool({
+    name: "open_document",
+    description: "Opens a document on the canvas, for the person to see and for you to work in it.",
+    changes: true,
+    parameters: obj({ path: str({ minLength: 1 }) }),
+    async run({ path }) {
+      const file = await files.toRead(path);
+      const opened = await host.callAsTask("canvasOpenDocument", { path: file.path });
+      return shown(file.name, opened) + (opened.readOnly ? " It can't be changed there." : "");
+    },
+  });
+
+  const closeTab = defineTool({
+    name: "close_tab",
+    description: "Closes a tab of the canvas: the one with this id, or the active one.",
+    changes: true,
+    parameters: obj({ tabId: opt(str()) }),
+    async run({ tabId }) {
+      const { closed } = await host.callAsTask("canvasCloseTab", tabId ? { tabId } : {});
+      return closed ? "The tab is closed." : "The person kept the tab, because of unsaved edits.";
+    },
+  });
+
+  const runInDocument = defineTool({
+    name: "run_in_document",
+    description:
+      "Runs a script against a document that is open on the canvas, to annotate a PDF, fill in its forms or edit a text document in place. The script is a JavaScript function (context, arg), which may be asynchronous and gives plain data. For a PDF the context is {instance, VeltraneViewer}, for other documents {editor, document}. Edits show at once; save them with save_document.",
+    changes: true,
+    parameters: obj({
+      path: str({ minLength: 1 }),
+      script: str({ minLength: 1 }),
+      arg: opt(unknown()),
+      timeoutMs: opt(
+        int({
+          minimum: 1,
+          maximum: MAX_EVALUATE_TIMEOUT_MS,
+          description: `${DEFAULT_EVALUATE_TIMEOUT_MS} when left out.`,
+        }),
+      ),
+    }),
+    async run({ path, script, arg, timeoutMs }) {
+      const { sessionId } = await openDocument(path);
+      const value = await host.call("evaluate", {
+        sessionId,
+        source: script,
+        ...(arg !== undefined && { arg: arg as JsonValue }),
+        ...(timeoutMs && { timeoutMs }),
+        ...(author && { author }),
+      });
+      return value === undefined ? "The script has run." : JSON.stringify(value, null, 2);
+    },
+  });
+
+  const saveDocument = defineTool({
+    name: "save_document",
+    description: "Saves a document that is open on the canvas, with all edits made there.",
+    changes: true,
+    parameters: obj({ path: str({ minLength: 1 }) }),
+    async run({ path }) {
+      const { sessionId } = await openDocument(path);
+      const { version, markSavedError } = await host.call("save", { sessionId });
+      const saved = version
+        ? `The document is saved as version ${version}.`
+        : "The document is saved.";
+      return markSavedError
+        ? `${saved} The viewer still shows it as changed: ${markSavedError}`
+        : saved;
+    },
+  });
+
+  return [showPage, openOnCanvas, closeTab, runInDocument, saveDocument];
+}
+
+function shown(name: string, result: { visible: boolean; unmountedDocument?: string }): string {
+  const place = result.visible
+    ? `${name} is on the canvas.`
+    : `${name} is on the canvas; the person is looking at another task.`;
+  return result.unmountedDocument ? `${place} It covers ${result.unmountedDocument}.` : place;
+}

@@ -1,0 +1,106 @@
+import { readFile } from "node:fs/promises";
+import type { AgentTool } from "@earendil-works/pi-agent-core";
+import { int, obj, opt, str } from "@earendil-works/pi-schema";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+import { linesTarget } from "../documents/citation-target.ts";
+import { type DocumentLibrary, readingOf } from "../documents/library.ts";
+import type { OpenDocuments } from "../open-documents.ts";
+import type { FoundFile, TaskFiles } from "../task-files.ts";
+import { defineTool, fittingLines } from "./tool.ts";
+
+/** Why a document of a kind that is known can't be read, to end a sentence with. */
+export const UNSUPPORTED = "documents of this kind can't be read yet";
+
+/** Providers refuse larger images. */
+const MAX_IMAGE_BYTES = 4_000_000;
+
+const PARAMETERS = obj({
+  path: str({ description: "The file, relative to the task's folder." }),
+  from: opt(int({ minimum: 1, description: "The first page of a PDF, or line of a text file." })),
+  to: opt(int({ minimum: 1, description: "The last page or line." })),
+});
+
+interface Range {
+  from?: number;
+  to?: number;
+}
+
+export function readTool(
+  files: TaskFiles,
+  library: DocumentLibrary,
+  openDocuments: OpenDocuments,
+): AgentTool {
+  return defineTool({
+    name: "read",
+    description:
+      "Reads a document. A PDF comes as one passage a line: the link target to cite it with, a tab, and its text. A text file comes as its lines, each with its number and a tab before it.",
+    parameters: PARAMETERS,
+    async run({ path, ...range }) {
+      const file = await files.toRead(path);
+      switch (readingOf(file.path)) {
+        case "pdf":
+          return readPdf(file, range, library);
+        case "image":
+          return readImage(file);
+        case "unsupported":
+          throw new Error(`${file.name} can't be read: ${UNSUPPORTED}.`);
+        default:
+          return readLines(file, await openDocuments.readText(file.path), range);
+      }
+    },
+  });
+}
+
+async function readPdf(file: FoundFile, range: Range, library: DocumentLibrary): Promise<string> {
+  const { pageCount, passages } = await library.read(file).catch((error) => {
+    throw new Error(`${file.name} can't be read: ${describeError(error)}.`, { cause: error });
+  });
+  const [from, to] = within(range, pageCount, "pages", file.name);
+  const wanted = passages.filter(({ pageIndex }) => pageIndex >= from - 1 && pageIndex < to);
+  const lines = fittingLines(wanted.map(({ target, text }) => `${target(file.name)}\t${text}`));
+  const next = wanted[lines.length]?.pageIndex;
+  // A page that didn't fit is read again from its start, unless it is the only one.
+  const last = next === undefined ? to : Math.max(next, from);
+  const shown = lines.filter((_, index) => wanted[index]!.pageIndex < last);
+  const rest = last < to ? ` Read on from page ${last + 1}.` : "";
+  return [`${file.name}, ${spanOf("page", from, last)} of ${pageCount}.${rest}`, ...shown].join(
+    "\n",
+  );
+}
+
+function readLines(file: FoundFile, bytes: Buffer, range: Range): string {
+  if (bytes.includes(0)) throw new Error(`${file.name} is no text file.`);
+  const text = bytes.toString("utf8");
+  const all = text.replace(/\r?\n$/, "").split(/\r?\n/);
+  const [from, to] = within(range, all.length, "lines", file.name);
+  const numbered = all.slice(from - 1, to).map((line, index) => `${from + index}\t${line}`);
+  const lines = fittingLines(numbered);
+  const last = from + lines.length - 1;
+  const rest = last < to ? ` Read on from line ${last + 1}.` : "";
+  const cite = `Cite lines like this: ${linesTarget(file.name, from, last)}`;
+  return [
+    `${file.name}, ${spanOf("line", from, last)} of ${all.length}.${rest} ${cite}`,
+    ...lines,
+  ].join("\n");
+}
+
+function within({ from = 1, to }: Range, count: number, unit: string, name: string) {
+  if (from > count || (to !== undefined && to < from)) {
+    throw new Error(`${name} has ${count} ${unit}; there are none from ${from} to ${to ?? count}.`);
+  }
+  return [from, Math.min(to ?? count, count)] as const;
+}
+
+function spanOf(unit: string, from: number, to: number): string {
+  return from === to ? `${unit} ${from}` : `${unit}s ${from} to ${to}`;
+}
+
+async function readImage({ path, name }: FoundFile) {
+  const bytes = await readFile(path);
+  if (bytes.length > MAX_IMAGE_BYTES) throw new Error(`${name} is too large to be looked at.`);
+  const mimeType = `image/${path.toLowerCase().split(".").at(-1)!.replace("jpg", "jpeg")}`;
+  return [
+    { type: "text" as const, text: name },
+    { type: "image" as const, data: bytes.toString("base64"), mimeType },
+  ];
+}

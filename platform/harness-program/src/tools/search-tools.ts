@@ -1,0 +1,140 @@
+import { readdir } from "node:fs/promises";
+import { matchesGlob } from "node:path";
+import type { AgentTool } from "@earendil-works/pi-agent-core";
+import { bool, obj, opt, str } from "@earendil-works/pi-schema";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+import { type DocumentLibrary, type ReadDocument, readingOf } from "../documents/library.ts";
+import { searchPassages } from "../documents/passage-search.ts";
+import { linearPattern } from "../linear-pattern.ts";
+import type { FoundFile, TaskFiles } from "../task-files.ts";
+import { UNSUPPORTED } from "./read-tool.ts";
+import { defineTool, fittingLines } from "./tool.ts";
+
+/** How many passages a search gives at most, and how long each may be. */
+const MAX_PASSAGES = 20;
+const MAX_PASSAGE_LENGTH = 1500;
+
+const FOLDER = opt(str({ description: "The folder to look in; the task's folder when left out." }));
+
+interface Shelf {
+  documents: { file: FoundFile; document: ReadDocument }[];
+  /** What is wrong with each document that could not be read. */
+  unread: string[];
+}
+
+export function searchTools(files: TaskFiles, library: DocumentLibrary): AgentTool[] {
+  /** Reads every document of a folder that has text. */
+  async function open(folder: string | undefined, signal: AbortSignal): Promise<Shelf> {
+    const shelf: Shelf = { documents: [], unread: [] };
+    for await (const file of within(folder)) {
+      signal.throwIfAborted();
+      const reading = readingOf(file.path);
+      if (reading === "unsupported") shelf.unread.push(`${file.name} (${UNSUPPORTED})`);
+      if (reading !== "pdf" && reading !== "text") continue;
+      try {
+        shelf.documents.push({ file, document: await library.read(file) });
+      } catch (error) {
+        shelf.unread.push(`${file.name} (${describeError(error)})`);
+      }
+    }
+    return shelf;
+  }
+
+  async function* within(folder = "."): AsyncGenerator<FoundFile> {
+    yield* files.walk(await files.toRead(folder));
+  }
+
+  const searchDocuments = defineTool({
+    name: "search_documents",
+    description:
+      "Searches the text of all documents of the task for the words of a question, in any order and form. Gives the best passages, one a line: the link target to cite it with, a tab, and its text. Start here when you don't know where something stands.",
+    parameters: obj({ query: str({ minLength: 1 }), folder: FOLDER }),
+    async run({ query, folder }, { signal }) {
+      const { documents, unread } = await open(folder, signal);
+      const matches = searchPassages(
+        documents.map(({ document }) => document.words),
+        query,
+      );
+      const lines = matches.slice(0, MAX_PASSAGES).map(({ document: place, passage }) => {
+        const { file, document } = documents[place]!;
+        const { target, text } = document.passages[passage]!;
+        return `${target(file.name)}\t${shortened(text)}`;
+      });
+      return withHeading(lines, matches.length, documents.length, unread);
+    },
+  });
+
+  const grep = defineTool({
+    name: "grep",
+    description:
+      "Finds every passage of the documents that matches a regular expression, in the same form as search_documents. Use it for exact words, numbers and names.",
+    parameters: obj({
+      pattern: str({ minLength: 1 }),
+      folder: FOLDER,
+      matchCase: opt(bool({ description: "Whether capital letters must match." })),
+    }),
+    async run({ pattern, folder, matchCase = false }, { signal }) {
+      const matches = linearPattern(pattern, !matchCase);
+      const { documents, unread } = await open(folder, signal);
+      const lines = documents.flatMap(({ file, document }) =>
+        document.passages
+          .filter(({ text }) => matches(text))
+          .map(({ target, text }) => `${target(file.name)}\t${shortened(text)}`),
+      );
+      return withHeading(lines, lines.length, documents.length, unread);
+    },
+  });
+
+  const find = defineTool({
+    name: "find",
+    description:
+      'Lists the files whose path matches a pattern such as "**/*.pdf" or "contracts/*2024*".',
+    parameters: obj({ pattern: str({ minLength: 1 }), folder: FOLDER }),
+    async run({ pattern, folder }) {
+      const found: string[] = [];
+      for await (const { name } of within(folder)) {
+        if (matchesGlob(name, pattern) || matchesGlob(name, `**/${pattern}`)) found.push(name);
+      }
+      return found.length > 0 ? listed(found) : "No file matches.";
+    },
+  });
+
+  const ls = defineTool({
+    name: "ls",
+    description: "Lists what a folder holds. The names of folders end in a slash.",
+    parameters: obj({ path: FOLDER }),
+    async run({ path = "." }) {
+      const folder = await files.toRead(path);
+      const entries = await readdir(folder.path, { withFileTypes: true });
+      const names = entries
+        .filter((entry) => !entry.name.startsWith("."))
+        .map((entry) => (entry.isDirectory() ? `${entry.name}/` : entry.name))
+        .sort((a, b) => a.localeCompare(b));
+      return names.length > 0 ? listed(names) : "The folder is empty.";
+    },
+  });
+
+  return [searchDocuments, grep, find, ls];
+}
+
+/** Puts before the passages how many there are, and what could not be searched. */
+function withHeading(lines: string[], found: number, searched: number, unread: string[]): string {
+  const shown = fittingLines(lines);
+  const documents = searched === 1 ? "1 document" : `${searched} documents`;
+  const counted =
+    found > shown.length
+      ? `The first ${shown.length} of ${found} passages found in ${documents}.`
+      : `${found === 1 ? "1 passage" : `${found || "No"} passages`} found in ${documents}.`;
+  const left = unread.length > 0 ? ` Not searched: ${unread.join(", ")}.` : "";
+  return [counted + left, ...shown].join("\n");
+}
+
+function listed(names: string[]): string {
+  const shown = fittingLines(names);
+  const left = names.length - shown.length;
+  return [...shown, ...(left > 0 ? [`… and ${left} more`] : [])].join("\n");
+}
+
+function shortened(text: string): string {
+  return text.length > MAX_PASSAGE_LENGTH ? `${text.slice(0, MAX_PASSAGE_LENGTH)}…` : text;
+}

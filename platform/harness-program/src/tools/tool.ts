@@ -1,0 +1,61 @@
+import type { AgentTool } from "@earendil-works/pi-agent-core";
+import type { ImageContent, TextContent } from "@earendil-works/pi-ai";
+import type { Static } from "@earendil-works/pi-schema";
+
+/** What a tool may need beside its arguments. */
+export interface Call {
+  /** The id under which the chat shows the call. */
+  id: string;
+  signal: AbortSignal;
+  /** Shows what the tool has put out so far. */
+  show: (output: string) => void;
+}
+
+export interface ToolDefinition<Parameters extends object> {
+  name: string;
+  /** Tells the model what the tool does and when to use it. */
+  description: string;
+  parameters: Parameters;
+  /** It changes something: calls of one reply run one after the other, in their order. */
+  changes?: boolean;
+  /** Gives the result for the model. What it throws goes to the model, too, as a failure. */
+  run: (args: Static<Parameters>, call: Call) => Promise<string | (TextContent | ImageContent)[]>;
+}
+
+export function defineTool<Parameters extends object>(
+  definition: ToolDefinition<Parameters>,
+): AgentTool<Parameters> {
+  const { name, description, parameters, changes, run } = definition;
+  return {
+    name,
+    label: name,
+    description,
+    parameters,
+    ...(changes && { executionMode: "sequential" }),
+    async execute(id, args, signal = new AbortController().signal, onUpdate) {
+      const show = (output: string) => onUpdate?.({ content: textContent(output), details: {} });
+      const result = await run(args as Static<Parameters>, { id, signal, show });
+      signal.throwIfAborted();
+      return { content: typeof result === "string" ? textContent(result) : result, details: {} };
+    },
+  };
+}
+
+function textContent(text: string): TextContent[] {
+  return [{ type: "text", text }];
+}
+
+/** How much text a result holds at most, in characters. */
+export const MAX_RESULT_LENGTH = 40_000;
+
+/** As many of the lines as fit into a result, at least one; a line that is too long for it is cut. */
+export function fittingLines(lines: Iterable<string>, room = MAX_RESULT_LENGTH): string[] {
+  const fitting: string[] = [];
+  let left = room;
+  for (const line of lines) {
+    left -= line.length + 1;
+    if (left < 0 && fitting.length > 0) break;
+    fitting.push(line.length > room ? `${line.slice(0, room)}…` : line);
+  }
+  return fitting;
+}

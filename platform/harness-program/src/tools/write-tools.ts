@@ -1,0 +1,83 @@
+import { mkdir, readFile } from "node:fs/promises";
+import { dirname } from "node:path";
+import type { AgentTool } from "@earendil-works/pi-agent-core";
+import { bool, obj, opt, str } from "@earendil-works/pi-schema";
+import { atomicWrite } from "@kyr/docbundle/atomic-write.ts";
+import { readingOf } from "../documents/library.ts";
+import type { OpenDocuments } from "../open-documents.ts";
+import type { FoundFile, TaskFiles } from "../task-files.ts";
+import { defineTool } from "./tool.ts";
+
+export function writeTools(files: TaskFiles, openDocuments: OpenDocuments): AgentTool[] {
+  /** The file to change, with the person's own edits in it. */
+  async function toChange(path: string): Promise<FoundFile> {
+    const file = await files.toWrite(path);
+    const reading = readingOf(file.path);
+    if (reading !== "text" && reading !== "none") {
+      throw new Error(`${file.name} is no text file, so writing text would destroy it.`);
+    }
+    await openDocuments.save(file.path);
+    return file;
+  }
+
+  const write = defineTool({
+    name: "write",
+    description: "Writes a whole text file. Use edit to change a part of one.",
+    changes: true,
+    parameters: obj({ path: str({ minLength: 1 }), content: str() }),
+    async run({ path, content }) {
+      const file = await toChange(path);
+      await mkdir(dirname(file.path), { recursive: true });
+      await atomicWrite(file.path, content);
+      return `${file.name} is written.`;
+    },
+  });
+
+  const edit = defineTool({
+    name: "edit",
+    description:
+      "Replaces a piece of a text file. The old text must stand in the file exactly so, and only once, unless all its occurrences are to be replaced.",
+    changes: true,
+    parameters: obj({
+      path: str({ minLength: 1 }),
+      oldText: str({ minLength: 1 }),
+      newText: str(),
+      replaceAll: opt(bool()),
+    }),
+    async run({ path, oldText, newText, replaceAll = false }) {
+      const file = await toChange(path);
+      const text = textOf(await readFile(file.path), file.name);
+      const { old, replacement } = withLineEndsOf(text, oldText, newText);
+      const pieces = text.split(old);
+      const count = pieces.length - 1;
+      if (count === 0) {
+        throw new Error(`The old text doesn't stand in ${file.name}. Read it again to copy it.`);
+      }
+      if (count > 1 && !replaceAll) {
+        throw new Error(
+          `The old text stands in ${file.name} ${count} times. Give more of the text around it.`,
+        );
+      }
+      await atomicWrite(file.path, pieces.join(replacement));
+      return `${file.name} is changed${count > 1 ? ` in ${count} places` : ""}.`;
+    },
+  });
+
+  return [write, edit];
+}
+
+/** Text in another encoding would be damaged by writing it back. */
+function textOf(bytes: Uint8Array, name: string): string {
+  try {
+    return new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes);
+  } catch (error) {
+    throw new Error(`${name} is not in UTF-8, so it can't be edited.`, { cause: error });
+  }
+}
+
+/** Models write plain line feeds, also for files that end their lines otherwise. */
+function withLineEndsOf(text: string, old: string, replacement: string) {
+  if (text.includes(old) || !text.includes("\r\n")) return { old, replacement };
+  const convert = (part: string) => part.replace(/\r?\n/g, "\r\n");
+  return { old: convert(old), replacement: convert(replacement) };
+}
