@@ -1,0 +1,35 @@
+import type { SVGProps } from "react";
+
+export interface IconProps extends SVGProps<SVGSVGElement> {
+  /** Width and height, in px or as a CSS length; by default that of the text around the icon. */
+  readonly size?: number | string;
+  /** What the icon says to those who can't see it, where no text beside it does. */
+  readonly title?: string;
+  /** The id of that title, by which the drawing is labelled. */
+  readonly titleId?: string;
+}
+
+interface DrawingProps extends IconProps {
+  /** The side in px of the square that the path is drawn on. */
+  readonly grid: number;
+  readonly path: string;
+}
+
+/** One filled shape in the colour of the text around it. */
+export function Drawing({ grid, path, size = "1em", title, titleId, ...attributes }: DrawingProps) {
+  return (
+    // biome-ignore lint/a11y/noSvgWithoutTitle: beside its text an icon needs no name of its own
+    <svg
+      xmlns="http://www.w3.org/2000/svg"
+      width={size}
+      height={size}
+      fill="currentColor"
+      viewBox={`0 0 ${grid} ${grid}`}
+      aria-labelledby={titleId}
+      {...attributes}
+    >
+      {title ? <title id={titleId}>{title}</title> : null}
+      <path fillRule="evenodd" clipRule="evenodd" d={path} />
+    </svg>
+  );
+}
