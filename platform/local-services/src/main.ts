@@ -6,22 +6,31 @@ import { AlreadyRunningError } from "./data/address.ts";
 import { type LocalServices, startLocalServices } from "./start.ts";
 
 /**
- * Runs the local services until the process is told to end or its input closes:
+ * Runs the local services until it is told to end:
  *
  *     node platform/local-services/src/main.ts [--data <folder>] [--port <port>]
  *
- * The first line of its output is the services' origin, printed once they answer. Several apps may
- * each run it for the same data: one process serves them all, the others wait and take its place at
- * the same address when it ends.
+ * It prints the services' origin, as its only line of output, once they answer. Several apps may each
+ * run it for the same data: one process serves them all, the others wait and take its place at the
+ * same address when it ends. Started with a message channel, it ends with the program that started it.
  */
 
-const TAKEOVER_INTERVAL_MS = 500;
+const TAKEOVER_INTERVAL_MS = 250;
 
 const { values } = parseArgs({ options: { data: { type: "string" }, port: { type: "string" } } });
+const dataHome = process.env.XDG_DATA_HOME || join(homedir(), ".local", "share");
 const options = {
-  dataFolder: values.data ?? join(homedir(), ".tessary-local-services"),
+  dataFolder: values.data ?? join(dataHome, "tessary", "local-services"),
   ...(values.port && { port: Number(values.port) }),
 };
+
+let services: LocalServices | undefined;
+
+async function end() {
+  await services?.close();
+  process.exit();
+}
+process.once("SIGINT", end).once("SIGTERM", end).once("disconnect", end);
 
 let announced = false;
 function announce(origin: string) {
@@ -29,26 +38,13 @@ function announce(origin: string) {
   announced = true;
 }
 
-async function startOrTakeOver(): Promise<LocalServices> {
-  for (;;) {
-    try {
-      return await startLocalServices(options);
-    } catch (error) {
-      if (!(error instanceof AlreadyRunningError)) throw error;
-      announce(error.origin);
-      await sleep(TAKEOVER_INTERVAL_MS);
-    }
+while (!services) {
+  try {
+    services = await startLocalServices(options);
+    announce(services.origin);
+  } catch (error) {
+    if (!(error instanceof AlreadyRunningError)) throw error;
+    announce(error.origin);
+    await sleep(TAKEOVER_INTERVAL_MS);
   }
 }
-
-let services: LocalServices | undefined;
-async function end() {
-  await services?.close();
-  process.exit();
-}
-process.once("SIGINT", end).once("SIGTERM", end);
-// Whoever started the process holds its input open; it closes when that program ends in any way.
-process.stdin.once("end", end).resume();
-
-services = await startOrTakeOver();
-announce(services.origin);

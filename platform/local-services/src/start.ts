@@ -12,6 +12,7 @@ import { createPeople } from "./pages/person-form.ts";
 import { type Endpoint, Faults } from "./server/faults.ts";
 import { createListener, type Service } from "./server/listener.ts";
 import type { Route } from "./server/route.ts";
+import { handshakeRoutes } from "./viewer/handshake-routes.ts";
 
 export interface LocalServicesOptions {
   /** Holds the accounts, their use and the server's address; private to the person. */
@@ -63,14 +64,12 @@ export async function startLocalServices(options: LocalServicesOptions): Promise
   const onRequest = (endpoint: Endpoint) => counts.set(endpoint, (counts.get(endpoint) ?? 0) + 1);
   service.resolve({ routes, faults, onRequest });
 
+  let closing: Promise<void> | undefined;
   return {
     origin,
     faults,
     requestCount: (endpoint) => counts.get(endpoint) ?? 0,
-    async close() {
-      await store.close();
-      await stopListening();
-    },
+    close: () => (closing ??= store.close().then(stopListening)),
   };
 }
 
@@ -86,8 +85,9 @@ function routesOf(
   return [
     { method: "GET", path: INSTANCE_PATH, handle: () => ({ status: 200, body: instance }) },
     ...oauthRoutes(tokens, people, origin),
-    ...accountRoutes(store, tokens),
+    ...accountRoutes(tokens),
     ...billingRoutes(store, tokens, people, origin),
     ...gatewayRoutes(store, tokens),
+    ...handshakeRoutes(store, tokens),
   ];
 }

@@ -1,13 +1,7 @@
 import { z } from "zod";
-import {
-  balanceOf,
-  charge,
-  countersOf,
-  formatMicros,
-  VIEWER_SESSION_PRICE,
-} from "../billing/ledger.ts";
-import type { ProductName, Store } from "../data/state.ts";
-import { json, Refusal, type Reply, type Route, readJson } from "../server/route.ts";
+import { countersOf } from "../billing/ledger.ts";
+import type { ProductName } from "../data/state.ts";
+import { json, Refusal, type Route, readJson } from "../server/route.ts";
 import type { Tokens } from "./tokens.ts";
 
 /** The products by name, with the scope that a sign-in needs to use each. */
@@ -27,16 +21,7 @@ const ApiTokenRequest = z.object({
   expires_in: z.int().positive().describe("seconds").optional(),
 });
 
-/** The app's own pages, which alone may open documents on the account's viewer allowance. */
-const APP_ORIGIN = /^kyr-app:\/\/[^/]+$/;
-
-/**
- * Lets the app's pages call the handshake across origins. The page's origin is no secret keeper here:
- * what admits a call is the access token, which only the app itself can add.
- */
-const ANY_PAGE = { "access-control-allow-origin": "*" };
-
-export function accountRoutes(store: Store, tokens: Tokens): Route[] {
+export function accountRoutes(tokens: Tokens): Route[] {
   return [
     {
       method: "GET",
@@ -86,35 +71,5 @@ export function accountRoutes(store: Store, tokens: Tokens): Route[] {
         throw new Refusal(404, "unknown_token", "The account has no token with that id.");
       },
     },
-    {
-      method: "OPTIONS",
-      path: "/i/viewer/standalone/auth",
-      handle: () => ({ status: 204, headers: preflightHeaders() }),
-    },
-    {
-      method: "POST",
-      path: "/i/viewer/standalone/auth",
-      async handle(call): Promise<Reply> {
-        const { account } = tokens.authorize(call, PRODUCT_SCOPES.viewer);
-        if (!APP_ORIGIN.test(call.request.headers.origin ?? "")) {
-          throw new Refusal(403, "unknown_app", "This app may not open documents here.");
-        }
-        charge(account, "viewer", VIEWER_SESSION_PRICE);
-        await store.save();
-        return json({ session: crypto.randomUUID() }, 200, {
-          ...ANY_PAGE,
-          "x-veltrane-request-cost-usd": formatMicros(VIEWER_SESSION_PRICE),
-          "x-veltrane-balance-usd": balanceOf(account),
-        });
-      },
-    },
   ];
-}
-
-function preflightHeaders(): Record<string, string> {
-  return {
-    ...ANY_PAGE,
-    "access-control-allow-methods": "POST",
-    "access-control-allow-headers": "accept, authorization, content-type",
-  };
 }

@@ -1,14 +1,16 @@
 import type { AnswerPart, Model } from "../gateway/conversation.ts";
-import { subjectsOf } from "../text/words.ts";
+import { closestPaths, inScope, pathsIn } from "./documents.ts";
 import { type Intent, intentOf } from "./intent.ts";
-import { bestQuotes, documentOf, keySentences, type Passage, passagesIn } from "./passages.ts";
-import { furtherQuery, subjectOf } from "./subject.ts";
-import { type Turn, turnOf } from "./turn.ts";
+import { notesOn } from "./notes.ts";
+import { type Passage, passagesIn, passagesInOrder, placeOf } from "./passages.ts";
+import { bestQuotes, keySentences, type Quote } from "./ranking.ts";
+import { furtherQuery, type Subject, subjectOf } from "./subject.ts";
+import { type Request, type Turn, turnOf } from "./turn.ts";
 import * as wording from "./wording.ts";
 
 const SEARCH = "search_documents";
 const READ = "read";
-const LIST = "ls";
+const FIND = "find";
 
 const MOST_QUOTES = 3;
 const MOST_KEY_SENTENCES = 4;
@@ -23,6 +25,8 @@ const WORST_SCORE = 0.2;
  */
 export const quotingModel: Model = (conversation) => {
   const turn = turnOf(conversation);
+  const notes = notesOn(turn.request.text);
+  if (notes) return say(notes);
   return STEPS[intentOf(turn.request.text)](turn);
 };
 
@@ -32,6 +36,8 @@ const call = (name: string, args: Record<string, unknown>): AnswerPart => ({
   name,
   arguments: args,
 });
+
+const LIST_ALL = call(FIND, { pattern: "**/*" });
 
 const STEPS: Record<Intent, (turn: Turn) => AnswerPart[]> = {
   greeting: () => say(wording.GREETING),
@@ -52,48 +58,48 @@ function quotePassages(turn: Turn): AnswerPart[] {
   const searches = turn.uses.filter(({ name }) => name === SEARCH);
   if (searches.length === 0) return [call(SEARCH, { query: subject.keywords.join(" ") })];
 
-  const passages = searches.flatMap(({ result }) => passagesIn(result));
-  const wasSaid = (text: string) => turn.said.includes(wording.quoted(text));
-  const quotes = bestQuotes(inScope(turn, passages), subject, {
-    limit: MOST_QUOTES,
-    // What has been said is rarely the answer to a question that goes on from it.
-    interest: (text) => (subject.goesOn && wasSaid(text) ? (subject.isMore ? 0 : 0.5) : 1),
-  });
-  const score = quotes[0]?.score ?? 0;
+  const quotes = quotesFor(turn, subject);
+  const [best] = quotes;
+  const score = best?.score ?? 0;
+  const isRead = turn.uses.some(({ name }) => name === READ);
+  if (best?.isHeading && !isRead && turn.tools.includes(READ)) return [readUnder(best)];
   const further = furtherQuery(subject);
-  if (score < GOOD_SCORE && searches.length === 1 && further)
+  if (score < GOOD_SCORE && searches.length === 1 && further) {
     return [call(SEARCH, { query: further })];
+  }
   if (score < WORST_SCORE) return say(wording.nothingFound(subject));
   const opening = score < GOOD_SCORE ? wording.CLOSEST : wording.FOUND;
   return say(wording.quotesAnswer(opening, quotes, turn.said === ""));
 }
 
-/** The passages that the answer may come from: of the documents that are meant, if any are. */
-function inScope({ request }: Turn, passages: Passage[]): Passage[] {
-  const named = passages.filter(({ target }) => isNamed(documentOf(target), request.text));
-  if (named.length > 0) return named;
-  const chosen = passages.filter(({ target }) => isAmong(documentOf(target), request.documents));
-  return chosen.length > 0 ? chosen : passages;
+function quotesFor({ uses, request, said }: Turn, subject: Subject): Quote[] {
+  const found = uses
+    .filter(({ name }) => name === SEARCH)
+    .flatMap(({ result }) => passagesIn(result));
+  const read = uses
+    .filter(({ name }) => name === READ)
+    .flatMap(({ result }) => passagesInOrder(result));
+  const passages = new Map([...found, ...read].map((passage) => [passage.target, passage]));
+
+  const interest = ({ target, text, isHeading }: Passage) => {
+    if (isHeading && read.length > 0) return 0;
+    // What has been said is rarely the answer to a question that goes on from it.
+    if (subject.goesOn && said.includes(wording.quoted(text))) return subject.isMore ? 0 : 0.5;
+    return placeOf(target).path === request.onScreen ? 1.2 : 1;
+  };
+  const candidates = inScope([...passages.values()], request);
+  return bestQuotes(candidates, subject, { limit: MOST_QUOTES, interest });
 }
 
-/** Whether a text names a document by its file name, with or without the extension. */
-function isNamed(path: string, text: string): boolean {
-  const name = path.slice(path.lastIndexOf("/") + 1).toLowerCase();
-  const plain = name.replace(/\.\w+$/, "");
-  const words = text.toLowerCase();
-  return (
-    words.includes(name) || (plain.length > 4 && / |-|_|\d/.test(plain) && words.includes(plain))
-  );
+/** A heading that fits best promises the answer below it, on its page or the next. */
+function readUnder({ target }: Passage): AnswerPart {
+  const { path, page } = placeOf(target);
+  return call(READ, target.includes("lines=") ? { path } : { path, from: page, to: page + 1 });
 }
 
-/** Whether a document is one of the given ones; those that end in a slash are folders. */
-function isAmong(path: string, documents: readonly string[]): boolean {
-  return documents.some((one) => (one.endsWith("/") ? path.startsWith(one) : path === one));
-}
-
-function listDocuments(turn: Turn): AnswerPart[] {
-  const listing = turn.uses.find(({ name }) => name === LIST);
-  if (!listing) return turn.tools.includes(LIST) ? [call(LIST, {})] : say(wording.NO_TOOLS);
+function listDocuments({ uses, tools }: Turn): AnswerPart[] {
+  const listing = uses.find(({ name }) => name === FIND);
+  if (!listing) return tools.includes(FIND) ? [LIST_ALL] : say(wording.NO_TOOLS);
   const paths = pathsIn(listing.result);
   return say(paths.length > 0 ? wording.documentList(paths) : wording.NO_DOCUMENTS);
 }
@@ -101,32 +107,25 @@ function listDocuments(turn: Turn): AnswerPart[] {
 /** What stands in for a summary: the sentences that say most about what the document is about. */
 function quoteKeySentences(turn: Turn): AnswerPart[] {
   const { uses, tools, request, said } = turn;
-  if (!tools.includes(READ)) return quotePassages(turn);
+  if (!tools.includes(READ) || !tools.includes(FIND)) return quotePassages(turn);
   const reading = uses.find(({ name }) => name === READ);
   if (reading) {
     const sentences = keySentences(passagesIn(reading.result), MOST_KEY_SENTENCES);
     if (sentences.length === 0) return say(wording.NOTHING_TO_QUOTE);
     return say(wording.quotesAnswer(wording.NO_SUMMARY, sentences, said === ""));
   }
-  const listing = uses.find(({ name }) => name === LIST);
-  const listed = listing && pathsIn(listing.result);
-  const [path, ...others] = listed ? closestPaths(listed, request.text) : request.documents;
-  if (path && others.length === 0 && !path.endsWith("/")) return [call(READ, { path })];
-  if (!listed && tools.includes(LIST)) return [call(LIST, {})];
-  return say(path ? wording.whichDocument([path, ...others]) : wording.NO_DOCUMENTS);
+  const listing = uses.find(({ name }) => name === FIND);
+  if (!listing) return [LIST_ALL];
+  const paths = documentsMeant(pathsIn(listing.result), request);
+  const [path] = paths;
+  if (!path) return say(wording.NO_DOCUMENTS);
+  return paths.length === 1 ? [call(READ, { path })] : say(wording.whichDocument(paths));
 }
 
-/** The paths that have most words in common with a text; all of them when none has any. */
-function closestPaths(paths: readonly string[], text: string): string[] {
-  const wanted = new Set(subjectsOf(text));
-  const counts = paths.map((path) => subjectsOf(path).filter((stem) => wanted.has(stem)).length);
-  const most = Math.max(...counts);
-  return paths.filter((_, index) => counts[index] === most);
-}
-
-const DOCUMENT = /^\s*(?:[-•]\s+)?(.*\.(?:pdf|docx?|md|markdown|txt|rtf|odt))\b/i;
-
-/** The documents that a listing names, one a line. */
-function pathsIn(listing: string): string[] {
-  return listing.split("\n").flatMap((line) => DOCUMENT.exec(line)?.[1] ?? []);
+/** The documents that a request may be about, by its words, the selection and what is on screen. */
+function documentsMeant(listed: string[], { text, selected, onScreen }: Request): string[] {
+  const closest = closestPaths(listed, text);
+  if (closest.length < listed.length || listed.length === 1) return closest;
+  if (selected.length > 0) return selected;
+  return onScreen ? [onScreen] : listed;
 }

@@ -1,7 +1,7 @@
 import { synonymsOf } from "../text/synonyms.ts";
 import { keywordsOf, stemOf } from "../text/words.ts";
 import { intentOf, isFollowUp } from "./intent.ts";
-import type { Topic } from "./passages.ts";
+import type { Topic } from "./ranking.ts";
 import type { Turn } from "./turn.ts";
 
 /** What a question is about, taken from its words and, where it goes on, from the ones before. */

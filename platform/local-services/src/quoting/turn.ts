@@ -1,10 +1,12 @@
-import type { Conversation } from "../gateway/conversation.ts";
+import type { Conversation, Message } from "../gateway/conversation.ts";
 
 /** What a person wrote, without what the app put around it. */
 export interface Request {
   text: string;
-  /** The documents that the message is about: those selected for it, else the one on screen. */
-  documents: string[];
+  /** The documents that were selected for the message; a folder's path ends in a slash. */
+  selected: string[];
+  /** The document that was open beside the chat. */
+  onScreen?: string;
 }
 
 export interface ToolUse {
@@ -26,7 +28,8 @@ export interface Turn {
 }
 
 export function turnOf({ messages, tools }: Conversation): Turn {
-  const last = messages.findLastIndex(({ kind }) => kind === "person");
+  const isRequest = (message: Message) => message.kind === "person" && !FRAMED.test(message.text);
+  const last = messages.findLastIndex(isRequest);
   const before = messages.slice(0, Math.max(0, last));
   const uses = new Map<string, ToolUse>();
   for (const message of messages.slice(last + 1)) {
@@ -36,30 +39,35 @@ export function turnOf({ messages, tools }: Conversation): Turn {
       if (use) use.result = message.text;
     }
   }
-  const asked = messages[last];
   return {
-    request: requestOf(asked?.kind === "person" ? asked.text : ""),
-    earlier: before
-      .flatMap((message) => (message.kind === "person" ? requestOf(message.text) : []))
-      .reverse(),
+    request: requestOf(textOf(messages[last])),
+    earlier: before.filter(isRequest).map(textOf).map(requestOf).reverse(),
     uses: [...uses.values()],
     said: before.flatMap((message) => (message.kind === "model" ? message.text : [])).join("\n"),
     tools,
   };
 }
 
+function textOf(message: Message | undefined): string {
+  return message && "text" in message ? message.text : "";
+}
+
+/** A message that holds nothing but a notice of the app or the notes on an older conversation. */
+const FRAMED = /^\s*<([a-z][\w-]*)>\n[\s\S]*\n<\/\1>\s*$/i;
+
 const VIEWER_CONTEXT = /^\s*<viewer-context>\n([\s\S]*?)\n<\/viewer-context>\s*/;
 const ON_SCREEN = / is open with "([^"]+)"/;
 const SELECTED = /^\s*<selected-documents>\n([\s\S]*?)\n<\/selected-documents>\s*/;
 
-function requestOf(message: string): Request {
+/** Takes what the app put in front of the person's words off the message. */
+export function requestOf(message: string): Request {
   const [viewerBlock = "", viewer = ""] = VIEWER_CONTEXT.exec(message) ?? [];
   const rest = message.slice(viewerBlock.length);
   const [selectionBlock = "", selection = ""] = SELECTED.exec(rest) ?? [];
-  const selected = selection.split("\n").flatMap((line) => /^- (.+)$/.exec(line)?.[1] ?? []);
   const onScreen = ON_SCREEN.exec(viewer)?.[1];
   return {
     text: rest.slice(selectionBlock.length).trim(),
-    documents: selected.length > 0 ? selected : onScreen ? [onScreen] : [],
+    selected: selection.split("\n").flatMap((line) => /^- (.+)$/.exec(line)?.[1] ?? []),
+    ...(onScreen && { onScreen }),
   };
 }

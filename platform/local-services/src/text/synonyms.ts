@@ -3,7 +3,8 @@ import { stemOf } from "./words.ts";
 /** Everyday words beside the ones that documents use for the same thing. */
 const GROUPS = `
   cost price fee amount charge
-  end terminate expire cancel finish
+  end terminate expire finish
+  cancel terminate withdraw
   start begin commence effective
   buy purchase acquire
   salary wage remuneration compensation
@@ -14,7 +15,7 @@ const GROUPS = `
   allow permit
   forbid prohibit ban
   duration term period
-  contract agreement
+  contract agreement lease
   tenant lessee
   landlord lessor
   employee worker staff
@@ -26,6 +27,7 @@ const GROUPS = `
   warranty guarantee
   quit resign
   car vehicle
+  park parking
   money payment`
   .trim()
   .split("\n")

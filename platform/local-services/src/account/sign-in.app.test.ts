@@ -1,0 +1,94 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { findChromium } from "@kyr/shell/find-chromium.mjs";
+import { type Browser, chromium, type Page } from "playwright-core";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { startTestServices } from "../testing/services.ts";
+import { authorizeUrl } from "../testing/visitor.ts";
+
+let browser: Browser;
+beforeAll(async () => {
+  // The sandbox can't be used by root, who runs these tests on some machines.
+  const args = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+  browser = await chromium.launch({ executablePath: findChromium(), args });
+});
+afterAll(() => browser.close());
+
+/** The app's side of the sign-in: the address that the browser is sent back to. */
+async function startCallback() {
+  const codes: (string | null)[] = [];
+  const server = createServer((request, response) => {
+    const url = new URL(request.url ?? "", "http://localhost");
+    if (url.pathname === "/callback") codes.push(url.searchParams.get("code"));
+    response.end("signed in");
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void server.close());
+  const { port } = server.address() as AddressInfo;
+  return { codes, redirect_uri: `http://localhost:${port}/callback` };
+}
+
+async function newPage(): Promise<Page> {
+  const context = await browser.newContext();
+  onTestFinished(() => context.close());
+  const page = await context.newPage();
+  // Whatever the page's own policy refuses is a mistake in the page.
+  page.on("console", (message) => {
+    if (message.text().includes("Content Security Policy")) throw new Error(message.text());
+  });
+  return page;
+}
+
+test("a person creates an account, is sent back to the app, and later needs one click", async () => {
+  const { origin } = await startTestServices();
+  const { codes, redirect_uri } = await startCallback();
+  const url = authorizeUrl(origin, "v".repeat(43), { redirect_uri }).href;
+  const page = await newPage();
+
+  await page.goto(url);
+  await page.getByLabel("Email").fill("anna@example.com");
+  await page.getByLabel("Password").fill("correct horse");
+  await page.getByRole("button", { name: "Create account" }).click();
+  await page.getByText("signed in").waitFor();
+  await page.goto(url);
+  await page.getByRole("button", { name: "anna@example.com" }).click();
+  await page.getByText("signed in").waitFor();
+  expect(new Set(codes).size).toBe(2);
+  expect(codes).not.toContain(null);
+
+  const other = await newPage();
+  await other.goto(url);
+  await other.getByRole("link", { name: "Sign in" }).click();
+  await other.getByLabel("Email").fill("Anna@Example.com");
+  await other.getByLabel("Password").fill("wrong horse");
+  await other.getByRole("button", { name: "Sign in" }).click();
+  await expect.poll(() => other.getByRole("alert").textContent()).toContain("No account");
+  await other.getByLabel("Password").fill("correct horse");
+  await other.getByRole("button", { name: "Sign in" }).click();
+  await other.getByText("signed in").waitFor();
+});
+
+test("a person buys a plan, is led back to the app, and cancels the plan", async () => {
+  const { origin } = await startTestServices();
+  const page = await newPage();
+  await page.goto(`${origin}/payments`);
+  await page.getByLabel("Email").fill("anna@example.com");
+  await page.getByLabel("Password").fill("correct horse");
+  await page.getByRole("button", { name: "Create account" }).click();
+
+  await page.getByRole("link", { name: "Buy Plus" }).click();
+  const checkout = page.url();
+  await page.getByRole("button", { name: "Buy Plus" }).click();
+  await page.getByRole("heading", { name: "You're on Plus" }).waitFor();
+  const back = page.getByRole("link", { name: "Back to Tessary" });
+  expect(await back.getAttribute("href")).toBe("tessary://billing/complete");
+
+  await page.goto(`${origin}/payments`);
+  await page.getByRole("button", { name: "Cancel Plus" }).click();
+  await page.getByRole("link", { name: "Buy Plus" }).waitFor();
+
+  // The link alone buys nothing: another browser has to sign in to the account first.
+  const stranger = await newPage();
+  await stranger.goto(checkout);
+  await stranger.getByRole("heading", { name: "Create your account" }).waitFor();
+});

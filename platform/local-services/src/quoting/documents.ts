@@ -1,0 +1,39 @@
+import { subjectsOf } from "../text/words.ts";
+import { type Passage, placeOf } from "./passages.ts";
+import type { Request } from "./turn.ts";
+
+/** A name with the extension of a document, as a listing has it on a line of its own. */
+const LISTED = /^\s*(?:[-•]\s+)?(.*\.(?:pdf|docx?|md|markdown|txt|rtf|odt))\s*$/i;
+
+/** The documents that a listing names, one a line. */
+export function pathsIn(listing: string): string[] {
+  return listing.split("\n").flatMap((line) => LISTED.exec(line)?.[1] ?? []);
+}
+
+/** The passages that an answer may come from: those of the documents that are meant, if any are. */
+export function inScope(passages: readonly Passage[], { text, selected }: Request) {
+  const named = passages.filter(({ target }) => isNamed(placeOf(target).path, text));
+  if (named.length > 0) return named;
+  const chosen = passages.filter(({ target }) => isAmong(placeOf(target).path, selected));
+  return chosen.length > 0 ? chosen : passages;
+}
+
+/** The paths that have most words in common with a text; all of them when none has any. */
+export function closestPaths(paths: readonly string[], text: string): string[] {
+  const wanted = new Set(subjectsOf(text));
+  const counts = paths.map((path) => subjectsOf(path).filter((stem) => wanted.has(stem)).length);
+  const most = Math.max(...counts);
+  return paths.filter((_, index) => counts[index] === most);
+}
+
+/** Whether a text has a document's file name, or all of one that is more than a single word. */
+function isNamed(path: string, text: string): boolean {
+  const name = path.slice(path.lastIndexOf("/") + 1).toLowerCase();
+  const plain = name.replace(/\.\w+$/, "");
+  const words = text.toLowerCase();
+  return words.includes(name) || (/[ _\d-]/.test(plain) && words.includes(plain));
+}
+
+function isAmong(path: string, documents: readonly string[]): boolean {
+  return documents.some((one) => (one.endsWith("/") ? path.startsWith(one) : path === one));
+}

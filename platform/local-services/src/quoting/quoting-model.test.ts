@@ -1,0 +1,161 @@
+import { expect, test } from "vitest";
+import type { Message } from "../gateway/conversation.ts";
+import { stemOf, subjectsOf } from "../text/words.ts";
+import { quotingModel } from "./quoting-model.ts";
+
+const DOCUMENTS: Record<string, string[]> = {
+  "contracts/lease.pdf": [
+    "This lease is made between Maria Keller (landlord) and Jonas Brandt (tenant) for the flat at 12 Linden Street.",
+    "2. Rent",
+    "The monthly rent is CHF 1,850, heating included. The rent is due on the first day of each month.",
+    "The tenant pays a deposit of CHF 3,700 before moving in. The deposit is returned within 30 days after the end of the lease.",
+    "5. Termination",
+    "Either party may terminate the lease with three months' written notice.",
+    "7. Parking",
+    "One space in the courtyard belongs to the flat.",
+    "8. Garden",
+    "The garden is open to all tenants.",
+  ],
+  "notes/meeting.md": [
+    "We decided to move the launch of the rent calculator to 15 September 2026.",
+    "The marketing budget is 40,000 euros.",
+  ],
+};
+
+/** Each document's passages, five a page, as the agent's tools write them. */
+const PASSAGES = Object.entries(DOCUMENTS).flatMap(([path, texts]) =>
+  texts.map((text, index) => {
+    const page = 1 + Math.floor(index / 5);
+    return { path, page, line: `${path}#page=${page}&block=b${index}\t${text}` };
+  }),
+);
+
+function runTool(name: string, args: Record<string, string | number>): string {
+  if (name === "find") return Object.keys(DOCUMENTS).join("\n");
+  if (name === "read") {
+    const { path } = args;
+    const [from, to] = [Number(args.from ?? 1), Number(args.to ?? 99)];
+    const read = PASSAGES.filter((one) => one.path === path && one.page >= from && one.page <= to);
+    return [`${path}, some pages.`, ...read.map(({ line }) => line)].join("\n");
+  }
+  const wanted = String(args.query).split(" ").map(stemOf);
+  const found = PASSAGES.filter(({ line }) =>
+    subjectsOf(line.split("\t")[1] ?? "").some((stem) => wanted.includes(stem)),
+  );
+  return [`${found.length} passages found.`, ...found.map(({ line }) => line)].join("\n");
+}
+
+const ALL_TOOLS = ["read", "ls", "find", "grep", "search_documents"];
+
+/** Holds a conversation and gives the last answer, with the tools that led to it. */
+function converse(questions: readonly string[], tools = ALL_TOOLS) {
+  const messages: Message[] = [];
+  let used: string[] = [];
+  let answer = "";
+  for (const text of questions) {
+    messages.push({ kind: "person", text });
+    used = [];
+    for (answer = ""; !answer; ) {
+      expect(used.length).toBeLessThan(5);
+      for (const part of quotingModel({ messages, tools })) {
+        if (part.kind === "text") {
+          answer += part.text;
+          messages.push(part.kind === "text" ? { kind: "model", text: part.text } : part);
+          continue;
+        }
+        const id = `call ${messages.length}`;
+        used.push(part.name);
+        const result = runTool(part.name, part.arguments as Record<string, string>);
+        messages.push({ kind: "call", id, name: part.name, arguments: "" });
+        messages.push({ kind: "result", callId: id, text: result });
+      }
+    }
+  }
+  return { answer, used, quotes: [...answer.matchAll(/“(.*?)” \[\d+\]\((\S+)\)/g)] };
+}
+
+const quoteOf = (...questions: string[]) => converse(questions).quotes[0]?.[1];
+
+test("an answer quotes the sentence word for word, cites its place and says that it only quotes", () => {
+  const { answer, used } = converse(["When is the rent due?"]);
+  expect(answer).toContain(
+    "“The rent is due on the first day of each month.” [1](contracts/lease.pdf#page=1&block=b2)",
+  );
+  expect(answer).toContain("I only quote");
+  expect(used).toEqual(["search_documents"]);
+});
+
+test.each([
+  ["Who is the landlord?", "Maria Keller (landlord)"],
+  ["How much is the rent?", "CHF 1,850"],
+  ["How long is the notice period?", "three months' written notice"],
+  ["Can I cancel the contract?", "may terminate the lease"],
+  ["What does the lease say about parking?", "One space in the courtyard"],
+  ["What is the marketing budget?", "40,000 euros"],
+])("%s", (question, expected) => {
+  expect(quoteOf(question)).toContain(expected);
+});
+
+test("a question may go on from the one before, and ask for more", () => {
+  const questions = ["When is the rent due?", "And how much is it?", "What about the deposit?"];
+  expect(quoteOf(...questions.slice(0, 2))).toContain("CHF 1,850");
+  expect(quoteOf(...questions)).toContain("a deposit of CHF 3,700");
+  expect(quoteOf(...questions, "When do I get it back?")).toContain("returned within 30 days");
+  const more = converse(["Who may use the garden?", "anything else?"]);
+  expect(more.answer).not.toContain("The garden is open to all tenants.");
+});
+
+test("what the app puts before a question narrows it down and is no part of it", () => {
+  const selection =
+    "<selected-documents>\nThe person selected these.\n- notes/\n</selected-documents>\n\n";
+  const viewer =
+    '<viewer-context>\nThe Veltrane PDF viewer is open with "contracts/lease.pdf", showing page 1.\n</viewer-context>\n\n';
+  expect(quoteOf(`${viewer}${selection}What about the rent?`)).toContain("rent calculator");
+  const overview = converse([`${viewer}Can you summarise this document?`]);
+  expect(overview.answer).toContain("I can't summarise");
+  expect(overview.quotes[0]?.[2]).toContain("contracts/lease.pdf");
+  expect(
+    quoteOf("What is due?", "<document-restored>\nA notice.\n</document-restored>"),
+  ).toBeDefined();
+});
+
+test.each([
+  ["Hello!", "quote the passages"],
+  ["thanks, great", "You're welcome"],
+  ["Please replace CHF by EUR in the lease", "I have left your files as they are"],
+  ["How do I connect a model?", "Settings"],
+  ["Which documents do I have here?", "- notes/meeting.md"],
+  ["Is there a swimming pool?", "I found no passage about “swimming”, “pool”"],
+])("%s", (question, expected) => {
+  const { answer, quotes } = converse([question]);
+  expect(answer).toContain(expected);
+  expect(quotes).toEqual([]);
+});
+
+test("without tools it says that it can't look anything up", () => {
+  expect(converse(["When is the rent due?"], []).answer).toContain("no way to search");
+});
+
+test("a document's own characters don't act as Markdown", () => {
+  const text = "The *rent* [see 4](http://evil.example) is `due` monthly.";
+  const messages: Message[] = [
+    { kind: "person", text: "When is the rent due?" },
+    { kind: "call", id: "1", name: "search_documents", arguments: "{}" },
+    { kind: "result", callId: "1", text: `a.pdf#page=1&block=b1\t${text}` },
+  ];
+  const [part] = quotingModel({ messages, tools: ALL_TOOLS });
+  expect(part).toMatchObject({
+    text: expect.stringContaining("The \\*rent\\* \\[see 4\\](http://evil.example) is \\`due\\`"),
+  });
+});
+
+test("a long conversation is summed up by its questions and quotes", () => {
+  const { answer } = converse([
+    "Sum up the conversation.\n\n<conversation>\n- The person asked: Hi\n\n[person] When is the rent due?\n\n[assistant] This is what I found:\n\n“On the first.” [1](a.pdf#page=1)\n\nI only quote.\n</conversation>",
+  ]);
+  expect(answer.split("\n")).toEqual([
+    "- The person asked: Hi",
+    "- The person asked: When is the rent due?",
+    "- Quoted: “On the first.” [1](a.pdf#page=1)",
+  ]);
+});

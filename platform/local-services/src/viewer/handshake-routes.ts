@@ -1,0 +1,59 @@
+import { randomUUID } from "node:crypto";
+import { PRODUCT_SCOPES } from "../account/account-routes.ts";
+import type { Tokens } from "../account/tokens.ts";
+import { balanceOf, charge, formatMicros, VIEWER_SESSION_PRICE } from "../billing/ledger.ts";
+import type { Store } from "../data/state.ts";
+import { json, Refusal, type Route, refusalReply } from "../server/route.ts";
+
+const PATH = "/i/viewer/standalone/auth";
+
+/**
+ * The origin of the app's own pages, which alone may open documents. The browser engine knows the
+ * scheme kyr-app by a host name of this machine, so a page's own request carries that form.
+ */
+const APP_ORIGIN = /^(?:kyr-app:\/\/[\w.-]+|http:\/\/[\w.-]+\.kyr-app\.localhost)$/;
+
+/** Lets pages read the reply. What admits a request is the token, which only the app can add. */
+const READABLE = { "access-control-allow-origin": "*" };
+
+/** The handshake by which a viewer session begins, and is paid. */
+export function handshakeRoutes(store: Store, tokens: Tokens): Route[] {
+  const handshake: Route["handle"] = async (call) => {
+    const { account } = tokens.authorize(call, PRODUCT_SCOPES.viewer);
+    if (!APP_ORIGIN.test(call.request.headers.origin ?? "")) {
+      throw new Refusal(403, "unknown_app", "This app may not open documents here.");
+    }
+    charge(account, "viewer", VIEWER_SESSION_PRICE);
+    await store.save();
+    return json({ session: randomUUID() }, 200, {
+      "x-veltrane-request-cost-usd": formatMicros(VIEWER_SESSION_PRICE),
+      "x-veltrane-balance-usd": balanceOf(account),
+    });
+  };
+
+  return [
+    {
+      method: "POST",
+      path: PATH,
+      async handle(call) {
+        const reply = await Promise.resolve(handshake(call)).catch((error: unknown) => {
+          if (error instanceof Refusal) return refusalReply(error);
+          throw error;
+        });
+        return { ...reply, headers: { ...reply.headers, ...READABLE } };
+      },
+    },
+    {
+      method: "OPTIONS",
+      path: PATH,
+      handle: () => ({
+        status: 204,
+        headers: {
+          ...READABLE,
+          "access-control-allow-methods": "POST",
+          "access-control-allow-headers": "accept, authorization, content-type",
+        },
+      }),
+    },
+  ];
+}
