@@ -11,49 +11,50 @@ const LOCALES: Record<string, string> = { ltr: "en-US", rtl: "ar-EG" };
 
 type Example = readonly [name: string, Component: ComponentType];
 
+interface StageProps {
+  readonly settings: Settings;
+  readonly examples: readonly Example[];
+}
+
 /** The examples of one page, in every chosen theme, and nothing else. */
-function Stage({ settings, examples }: { settings: Settings; examples: readonly Example[] }) {
+function Stage({ settings, examples }: StageProps) {
   return (
     <I18nProvider locale={LOCALES[settings.dir] ?? "en-US"}>
-      {chosenThemes(settings.theme).map((theme) => (
-        <ThemeProvider
-          key={theme.name}
-          theme={theme}
-          reducedMotion={settings.motion as ReducedMotion}
-        >
-          <Box
-            elementType="section"
-            aria-label={theme.name}
-            className="stage"
-            backgroundColor="background.primary.subtle"
-            color="text.primary"
-            typography="body.md.regular"
+      <main>
+        {chosenThemes(settings.theme).map((theme) => (
+          <ThemeProvider
+            key={theme.name}
+            theme={theme}
+            reducedMotion={settings.motion as ReducedMotion}
           >
-            {examples.map(([name, Component]) => (
-              <Box key={name} elementType="section" aria-labelledby={`${theme.name}-${name}`}>
-                <Box
-                  elementType="h2"
-                  id={`${theme.name}-${name}`}
-                  marginY="md"
-                  color="text.helper"
-                  typography="label.sm.medium"
-                >
-                  {spaced(name)}
-                </Box>
-                <Component />
+            <Box
+              className="stage"
+              backgroundColor="background.primary.subtle"
+              color="text.primary"
+              typography="body.md.regular"
+            >
+              <Box elementType="h1" margin="none" color="text.helper" typography="label.sm.medium">
+                {settings.page}, {theme.name}
               </Box>
-            ))}
-          </Box>
-        </ThemeProvider>
-      ))}
+              {examples.map(([name, Component]) => (
+                <section key={name} data-example={name}>
+                  <Box elementType="h2" marginY="md" typography="heading.h6.medium">
+                    {asWords(name)}
+                  </Box>
+                  <Component />
+                </section>
+              ))}
+            </Box>
+          </ThemeProvider>
+        ))}
+      </main>
     </I18nProvider>
   );
 }
 
 /** `LongLabels` as people write it: "Long labels". */
-function spaced(name: string): string {
-  const words = name.replace(/(?<=[a-z\d])[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
-  return words;
+function asWords(name: string): string {
+  return name.replace(/(?<=[a-z\d])[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
 }
 
 const settings = readSettings(location.search);

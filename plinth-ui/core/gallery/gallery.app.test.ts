@@ -1,0 +1,69 @@
+import { globSync, readFileSync } from "node:fs";
+import { createRequire } from "node:module";
+import { basename, join } from "node:path";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import type { AxeResults } from "axe-core";
+import { type Browser, chromium } from "playwright-core";
+import { build, type PreviewServer, preview } from "vite";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { findChromium } from "../../../platform/shell/src/find-chromium.mjs";
+
+const PAGES = globSync(join(import.meta.dirname, "../../*/src/**/*.gallery.tsx")).map((file) =>
+  basename(file, ".gallery.tsx"),
+);
+const AXE = createRequire(import.meta.url).resolve("axe-core/axe.min.js");
+
+let folder: string;
+let server: PreviewServer;
+let browser: Browser;
+
+beforeAll(async () => {
+  folder = temporaryFolder();
+  const options = {
+    configFile: join(import.meta.dirname, "vite.config.ts"),
+    logLevel: "error",
+    build: { outDir: folder },
+  } as const;
+  await build(options);
+  server = await preview({ ...options, preview: { port: 0 } });
+  browser = await chromium.launch({ executablePath: findChromium() });
+});
+
+afterAll(async () => {
+  await browser?.close();
+  await server?.close();
+});
+
+test("the built page has one stylesheet with one block for each layer, atomic rules first", () => {
+  const [sheet, ...others] = globSync(join(folder, "assets/*.css"));
+  expect(others).toEqual([]);
+  const layers = readFileSync(sheet ?? "", "utf8").matchAll(/@layer ([\w-]+)\s*\{(?=\s*(.{0,7}))/g);
+  expect(Array.from(layers, ([, name, start]) => [name, start])).toEqual([
+    ["plu", "@layer "],
+    ["plu-reset", expect.any(String)],
+    ["plu-base", ".plu-b0"],
+    ["plu-variants", ".plu-v0"],
+    ["plu-compound-variants", ".plu-c0"],
+  ]);
+});
+
+describe.each(PAGES)("the gallery's %s", (name) => {
+  test.each(["ltr", "rtl"])("renders without complaint and for everyone, %s", async (dir) => {
+    const page = await browser.newPage();
+    const complaints: string[] = [];
+    page.on("console", (message) => {
+      if (["error", "warning"].includes(message.type())) complaints.push(message.text());
+    });
+    page.on("pageerror", (error) => complaints.push(error.message));
+    await page.goto(`${server.resolvedUrls?.local[0]}stage.html?page=${name}&dir=${dir}`);
+    await page.locator("[data-example]").first().waitFor();
+    await page.addScriptTag({ path: AXE });
+    // Which colours lie on which is the themes' affair, not the components'.
+    const { violations }: AxeResults = await page.evaluate(
+      `axe.run({ rules: { "color-contrast": { enabled: false } } })`,
+    );
+    const found = violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`));
+    expect([...complaints, ...found]).toEqual([]);
+    await page.close();
+  });
+});
