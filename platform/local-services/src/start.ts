@@ -1,8 +1,10 @@
 import { once } from "node:events";
 import { accountRoutes } from "./account/account-routes.ts";
 import { createAccounts } from "./account/accounts.ts";
+import { createApiTokens } from "./account/api-tokens.ts";
+import { createAuthorize } from "./account/authorize.ts";
+import { ACCESS_TOKEN_SECONDS, createGrants } from "./account/grants.ts";
 import { oauthRoutes } from "./account/oauth-routes.ts";
-import { ACCESS_TOKEN_SECONDS, createTokens } from "./account/tokens.ts";
 import { billingRoutes } from "./billing/billing-routes.ts";
 import { FREE_PLAN_ID } from "./billing/plans.ts";
 import { INSTANCE_PATH, listenAtOwnAddress, originOf } from "./data/address.ts";
@@ -80,14 +82,17 @@ function routesOf(
   instance: string,
   { accessTokenSeconds = ACCESS_TOKEN_SECONDS }: LocalServicesOptions,
 ): Route[] {
-  const people = createPeople(createAccounts(store, FREE_PLAN_ID));
-  const tokens = createTokens({ store, origin, accessTokenSeconds });
+  const accounts = createAccounts(store, FREE_PLAN_ID);
+  const people = createPeople(accounts);
+  const grants = createGrants({ store, origin, accessTokenSeconds });
+  const apiTokens = createApiTokens(store);
+  const authorize = createAuthorize(accounts, grants, apiTokens);
   return [
     { method: "GET", path: INSTANCE_PATH, handle: () => ({ status: 200, body: instance }) },
-    ...oauthRoutes(tokens, people, origin),
-    ...accountRoutes(tokens),
-    ...billingRoutes(store, tokens, people, origin),
-    ...gatewayRoutes(store, tokens),
-    ...handshakeRoutes(store, tokens),
+    ...oauthRoutes(grants, people, origin),
+    ...accountRoutes(authorize, apiTokens),
+    ...billingRoutes(store, authorize, people, origin),
+    ...gatewayRoutes(store, authorize),
+    ...handshakeRoutes(store, authorize),
   ];
 }

@@ -2,10 +2,8 @@ import { html } from "../pages/html.ts";
 import { page } from "../pages/page.ts";
 import type { People } from "../pages/person-form.ts";
 import { type Call, json, Refusal, type Reply, type Route, readForm } from "../server/route.ts";
-import { PRODUCT_SCOPES } from "./account-routes.ts";
-import type { Tokens } from "./tokens.ts";
-
-const SCOPES = [...Object.values(PRODUCT_SCOPES), "offline_access", "email", "billing:read"];
+import type { Grants } from "./grants.ts";
+import { PRODUCT_SCOPES, SCOPES } from "./scopes.ts";
 
 /** The apps that may ask people to sign in. They are native apps, which can't keep a secret. */
 const CLIENTS: ReadonlyMap<string, { name: string; callbackPath: string }> = new Map([
@@ -24,7 +22,7 @@ interface SignInRequest {
 }
 
 /** Sign-in by the authorization-code flow with PKCE, and the tokens that follow from it. */
-export function oauthRoutes(tokens: Tokens, people: People, origin: string): Route[] {
+export function oauthRoutes(grants: Grants, people: People, origin: string): Route[] {
   const personPage = ({ appName, redirectUri }: SignInRequest) => ({
     purpose: `continue to ${appName}`,
     formTargets: [redirectUri.origin],
@@ -60,7 +58,7 @@ export function oauthRoutes(tokens: Tokens, people: People, origin: string): Rou
           const person = await people.readWho(call, personPage(asked));
           if ("status" in person) return person;
           const { clientId, challenge, scopes, redirectUri, state } = asked;
-          const code = tokens.issueCode({
+          const code = grants.issueCode({
             ...{ accountId: person.account.id, clientId, challenge, scopes },
             redirectUri: redirectUri.href,
           });
@@ -80,7 +78,7 @@ export function oauthRoutes(tokens: Tokens, people: People, origin: string): Rou
         switch (form.get("grant_type")) {
           case "authorization_code":
             return json(
-              await tokens.redeemCode({
+              await grants.redeemCode({
                 code: field("code"),
                 clientId,
                 redirectUri: URL.parse(field("redirect_uri"))?.href ?? "",
@@ -88,7 +86,7 @@ export function oauthRoutes(tokens: Tokens, people: People, origin: string): Rou
               }),
             );
           case "refresh_token":
-            return json(await tokens.refresh({ refreshToken: field("refresh_token"), clientId }));
+            return json(await grants.refresh({ refreshToken: field("refresh_token"), clientId }));
           default:
             throw new Refusal(400, "unsupported_grant_type", "This grant type is not offered.");
         }

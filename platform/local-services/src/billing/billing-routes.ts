@@ -1,4 +1,4 @@
-import type { Tokens } from "../account/tokens.ts";
+import type { Authorize } from "../account/authorize.ts";
 import type { Account, Store } from "../data/state.ts";
 import { assertOwnPage, type People } from "../pages/person-form.ts";
 import { type Call, json, Refusal, type Reply, type Route } from "../server/route.ts";
@@ -24,7 +24,7 @@ import {
 /** The price list, the pages on which a plan is bought or cancelled, and the plans as data. */
 export function billingRoutes(
   store: Store,
-  tokens: Tokens,
+  authorize: Authorize,
   people: People,
   origin: string,
 ): Route[] {
@@ -68,7 +68,7 @@ export function billingRoutes(
       method: "GET",
       path: "/account/billing/plans",
       handle(call) {
-        const { account } = tokens.authorize(call, "billing:read");
+        const { account } = authorize(call, "billing:read");
         return json(planList(account, periodOf(call), origin));
       },
     },

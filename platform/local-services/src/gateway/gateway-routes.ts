@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { z } from "zod";
-import { PRODUCT_SCOPES } from "../account/account-routes.ts";
-import type { Caller, Tokens } from "../account/tokens.ts";
+import type { Authorize, Caller } from "../account/authorize.ts";
+import { PRODUCT_SCOPES } from "../account/scopes.ts";
 import { balanceOf, charge, formatMicros } from "../billing/ledger.ts";
 import type { Store } from "../data/state.ts";
 import { judge } from "../judge/judge.ts";
@@ -43,8 +43,8 @@ const JudgeRequest = z.object({
 });
 
 /** The AI gateway: its model list, its chat models in two wire forms, and the judge. */
-export function gatewayRoutes(store: Store, tokens: Tokens): Route[] {
-  const authorize = (call: Call) => tokens.authorize(call, PRODUCT_SCOPES.ai_gateway);
+export function gatewayRoutes(store: Store, authorize: Authorize): Route[] {
+  const callerOf = (call: Call) => authorize(call, PRODUCT_SCOPES.ai_gateway);
 
   /** Books the price of a use and gives the headers that report it. */
   async function pay({ account }: Caller, inputTokens: number, outputTokens: number) {
@@ -61,7 +61,7 @@ export function gatewayRoutes(store: Store, tokens: Tokens): Route[] {
     form: WireForm<Schema>,
   ): Route["handle"] =>
     inModelForm(async (call) => {
-      const caller = authorize(call);
+      const caller = callerOf(call);
       const request = await readJson(call, form.schema);
       const answer = answerOf(request.model, form.conversationOf(request));
       const headers = await pay(caller, answer.inputTokens, answer.outputTokens);
@@ -74,7 +74,7 @@ export function gatewayRoutes(store: Store, tokens: Tokens): Route[] {
     });
 
   const systemOne = inModelForm(async (call) => {
-    const caller = authorize(call);
+    const caller = callerOf(call);
     const { state, questions } = await readJson(call, JudgeRequest);
     const headers = await pay(caller, countTokens(JSON.stringify(state)), 0);
     return json({ answers: judge(state, questions) }, 200, headers);
@@ -85,7 +85,7 @@ export function gatewayRoutes(store: Store, tokens: Tokens): Route[] {
       method: "GET",
       path: "/ai/v1/models",
       handle: inModelForm((call) => {
-        authorize(call);
+        callerOf(call);
         return json(MODEL_LIST);
       }),
     },

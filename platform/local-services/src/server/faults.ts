@@ -77,7 +77,8 @@ export async function replyUnder(
       };
     case "delay":
       await sleep(fault.ms);
-      return work();
+      // A caller that did not wait must not find its request carried out.
+      return response.destroyed ? undefined : work();
     case "drop": {
       if (fault.afterBytes > 0) return cutAfter(await work(), fault.afterBytes, response);
       response.destroy();

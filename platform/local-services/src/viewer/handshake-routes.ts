@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { PRODUCT_SCOPES } from "../account/account-routes.ts";
-import type { Tokens } from "../account/tokens.ts";
+import type { Authorize } from "../account/authorize.ts";
+import { PRODUCT_SCOPES } from "../account/scopes.ts";
 import { balanceOf, charge, formatMicros, VIEWER_SESSION_PRICE } from "../billing/ledger.ts";
 import type { Store } from "../data/state.ts";
 import { json, Refusal, type Route, refusalReply } from "../server/route.ts";
@@ -17,9 +17,9 @@ const APP_ORIGIN = /^(?:kyr-app:\/\/[\w.-]+|http:\/\/[\w.-]+\.kyr-app\.localhost
 const READABLE = { "access-control-allow-origin": "*" };
 
 /** The handshake by which a viewer session begins, and is paid. */
-export function handshakeRoutes(store: Store, tokens: Tokens): Route[] {
+export function handshakeRoutes(store: Store, authorize: Authorize): Route[] {
   const handshake: Route["handle"] = async (call) => {
-    const { account } = tokens.authorize(call, PRODUCT_SCOPES.viewer);
+    const { account } = authorize(call, PRODUCT_SCOPES.viewer);
     if (!APP_ORIGIN.test(call.request.headers.origin ?? "")) {
       throw new Refusal(403, "unknown_app", "This app may not open documents here.");
     }

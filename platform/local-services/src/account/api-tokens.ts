@@ -1,0 +1,55 @@
+import { randomUUID } from "node:crypto";
+import { hashSecret, newSecret } from "../data/secrets.ts";
+import type { Account, State, Store } from "../data/state.ts";
+
+type ApiToken = State["apiTokens"][number];
+
+/** Tokens that people make for programs, which use them in place of a sign-in. */
+export interface ApiTokens {
+  /** Gives the token itself this once; only its hash is kept. */
+  create(account: Account, options: ApiTokenOptions): Promise<ApiToken & { token: string }>;
+  /** False when the account has no such token. */
+  delete(account: Account, id: string): Promise<boolean>;
+  byToken(token: string): ApiToken | undefined;
+}
+
+interface ApiTokenOptions {
+  name: string;
+  scopes: string[];
+  expiresInSeconds?: number | undefined;
+}
+
+export function createApiTokens({ state, save }: Store): ApiTokens {
+  return {
+    async create(account, { name, scopes, expiresInSeconds }) {
+      const token = `tvr_${newSecret()}`;
+      const createdAt = Date.now();
+      const made = {
+        id: randomUUID(),
+        accountId: account.id,
+        name,
+        hash: hashSecret(token),
+        scopes,
+        createdAt,
+        ...(expiresInSeconds && { expiresAt: createdAt + expiresInSeconds * 1000 }),
+      };
+      state.apiTokens.push(made);
+      await save();
+      return { ...made, token };
+    },
+
+    async delete(account, id) {
+      const left = state.apiTokens.filter((one) => one.id !== id || one.accountId !== account.id);
+      if (left.length === state.apiTokens.length) return false;
+      state.apiTokens = left;
+      await save();
+      return true;
+    },
+
+    byToken(token) {
+      const hash = hashSecret(token);
+      const found = state.apiTokens.find((one) => one.hash === hash);
+      return found?.expiresAt && found.expiresAt <= Date.now() ? undefined : found;
+    },
+  };
+}
