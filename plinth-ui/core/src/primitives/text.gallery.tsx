@@ -9,7 +9,7 @@ export function TypesAndSizes() {
     <Box key={type} display="flex" gap="xl" alignItems="center">
       {SIZES.map((size) => (
         <Text key={size} type={type} size={size}>
-          The {type} of a {size} thing
+          A {type}, {size}
         </Text>
       ))}
     </Box>
