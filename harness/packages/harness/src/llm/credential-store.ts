@@ -1,10 +1,10 @@
 import { randomUUID } from "node:crypto";
-import { link, mkdir, open, readFile, rename, rm, stat } from "node:fs/promises";
+import { mkdir, stat } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
 import type { Credential, CredentialStore } from "@earendil-works/pi-ai";
 import { describeMismatch } from "@kyr/agent-protocol/errors.ts";
 import { z } from "zod";
+import { ifCode, takeFileLock } from "./file-lock.ts";
 import { readSecretJson, writeSecretJson } from "./secret-file.ts";
 
 /** Longest wait for the lock of an auth file. */
@@ -128,63 +128,19 @@ async function whileLocked<T>(
 async function takeLock(authFile: string, signal?: AbortSignal): Promise<() => Promise<void>> {
   const lockFile = `${authFile}.lock`;
   await mkdir(dirname(authFile), { recursive: true, mode: 0o700 });
-  const deadline = Date.now() + LOCK_WAIT_MS;
-  for (;;) {
-    signal?.throwIfAborted();
-    const token = randomUUID();
-    if (await createLock(lockFile, token)) return () => releaseLock(lockFile, token);
-    if (await isStale(lockFile)) {
-      await breakLock(lockFile);
-      continue;
-    }
-    if (Date.now() > deadline) {
-      const seconds = LOCK_WAIT_MS / 1000;
-      throw new Error(`${authFile}: another process has held ${lockFile} for over ${seconds}s`);
-    }
-    await sleep(LOCK_POLL_MS);
-  }
+  const release = await takeFileLock(lockFile, {
+    owner: randomUUID,
+    isAbandoned,
+    waitMs: LOCK_WAIT_MS,
+    pollMs: LOCK_POLL_MS,
+    signal,
+  });
+  if (release) return release;
+  const seconds = LOCK_WAIT_MS / 1000;
+  throw new Error(`${authFile}: another process has held ${lockFile} for over ${seconds}s`);
 }
 
-async function createLock(lockFile: string, token: string): Promise<boolean> {
-  const handle = await open(lockFile, "wx", 0o600).catch(ifCode("EEXIST"));
-  if (!handle) return false;
-  try {
-    await handle.writeFile(token);
-  } catch (error) {
-    await rm(lockFile, { force: true });
-    throw error;
-  } finally {
-    await handle.close();
-  }
-  return true;
-}
-
-async function isStale(lockFile: string): Promise<boolean> {
-  const found = await stat(lockFile).catch(ifCode("ENOENT"));
+async function isAbandoned(lockFile: string): Promise<boolean> {
+  const found = await stat(lockFile).catch(ifCode("ENOENT", undefined));
   return found !== undefined && Date.now() - found.mtimeMs > LOCK_STALE_MS;
-}
-
-/** Removes an abandoned lock. Claiming it first keeps two processes from each breaking one. */
-async function breakLock(lockFile: string): Promise<void> {
-  const claimed = `${lockFile}.${randomUUID()}.stale`;
-  const found = await rename(lockFile, claimed).then(() => true, ifCode("ENOENT"));
-  if (!found) return;
-  try {
-    // Between the look at its age and the claim, another process may have taken the lock anew.
-    if (!(await isStale(claimed))) await link(claimed, lockFile).catch(ifCode("EEXIST"));
-  } finally {
-    await rm(claimed, { force: true });
-  }
-}
-
-async function releaseLock(lockFile: string, token: string): Promise<void> {
-  const holder = await readFile(lockFile, "utf8").catch(ifCode("ENOENT"));
-  if (holder === token) await rm(lockFile, { force: true });
-}
-
-/** Turns the file-system error that is expected into undefined, and passes on every other. */
-function ifCode(code: string): (error: NodeJS.ErrnoException) => undefined {
-  return (error) => {
-    if (error.code !== code) throw error;
-  };
 }

@@ -14,10 +14,15 @@ export function readSecretJson(file: string): unknown {
     if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
     throw error;
   }
+  return parseSecretJson(text, file);
+}
+
+/** Parses JSON that may hold secrets. `source` says in a syntax error where the text is from. */
+export function parseSecretJson(text: string, source: string): unknown {
   try {
     return JSON.parse(text);
   } catch (error) {
-    throw new SyntaxError(`${file}: ${withoutExcerpt((error as Error).message)}`);
+    throw new SyntaxError(`${source}: ${withoutExcerpt((error as Error).message)}`);
   }
 }
 
@@ -26,19 +31,24 @@ function withoutExcerpt(message: string): string {
   return message.replace(/,? ?(?:\.{3})?".*"(?:\.{3})? is not valid JSON$/s, " in JSON");
 }
 
+/** Writes an indented JSON file for secrets (see `replacePrivateFile`), and its folder if need be. */
+export function writeSecretJson(file: string, value: unknown, writer?: string | number): void {
+  mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
+  replacePrivateFile(file, `${JSON.stringify(value, null, 2)}\n`, writer);
+}
+
 /**
  * Replaces a file that only its owner may read, in one step: a reader sees the old or the new
  * content, and a failure leaves the old. `writer` tells the temporary file from those of others.
  */
-export function writeSecretJson(
+export function replacePrivateFile(
   file: string,
-  value: unknown,
+  text: string,
   writer: string | number = randomUUID(),
 ): void {
-  mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
   const temporary = `${file}.${writer}.tmp`;
   try {
-    writeFileSync(temporary, `${JSON.stringify(value, null, 2)}\n`, { mode: 0o600, flush: true });
+    writeFileSync(temporary, text, { mode: 0o600, flush: true });
     renameSync(temporary, file);
   } catch (error) {
     rmSync(temporary, { force: true });
