@@ -1,0 +1,27 @@
+import type { TavriSessionIdentity } from "@kyr/desktop-protocol/records.ts";
+
+/**
+ * Whom an access token speaks for; undefined when it does not say. The signature is not checked: this
+ * is for display and labels, never for a decision about access.
+ */
+export function decodeSessionIdentity(accessToken: string): TavriSessionIdentity | undefined {
+  const claims = decodeJwtPayload(accessToken) ?? {};
+  const identity: TavriSessionIdentity = {
+    ...(typeof claims.organization_id === "string" && { organizationId: claims.organization_id }),
+    ...(typeof claims.sub === "string" && { subject: claims.sub }),
+    ...(typeof claims.email === "string" && { email: claims.email }),
+  };
+  return Object.keys(identity).length > 0 ? identity : undefined;
+}
+
+/** The claims of a JSON web token; undefined when it is none. */
+export function decodeJwtPayload(token: string): Record<string, unknown> | undefined {
+  const parts = token.split(".");
+  if (parts.length !== 3 || !parts[1]) return undefined;
+  try {
+    const claims = JSON.parse(Buffer.from(parts[1], "base64url").toString("utf8"));
+    return typeof claims === "object" && !Array.isArray(claims) ? (claims ?? undefined) : undefined;
+  } catch {
+    return undefined;
+  }
+}

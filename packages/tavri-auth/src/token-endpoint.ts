@@ -1,0 +1,134 @@
+import { parseSecretJson } from "@kyr/harness/llm/secret-file.ts";
+import { z } from "zod";
+import type { CachedCredentials } from "./credentials.ts";
+import { redact } from "./logging.ts";
+import type { OAuthFlowConfig } from "./oauth-config.ts";
+
+/** The two requests of the OAuth token endpoint: tokens for a code, and for a refresh token. */
+
+/** Time limit of each request. */
+export const FETCH_TIMEOUT_MS = 15_000;
+/** How long a refreshed token works when the server does not say. */
+export const DEFAULT_TOKEN_TTL_MS = 60 * 60 * 1000;
+
+export const TokenResponseSchema = z.object({
+  access_token: z.string(),
+  refresh_token: z.string().optional(),
+  /** In seconds. */
+  expires_in: z.number().optional(),
+});
+
+/** The reply to a refresh that will not work any more, however often it is tried. */
+const refusedGrantSchema = z.object({ error: z.literal("invalid_grant") });
+
+/** Redeems the code that the browser brought. */
+export async function exchangeCodeForToken(
+  config: OAuthFlowConfig,
+  clientId: string,
+  code: string,
+  verifier: string,
+  redirectUri: string,
+): Promise<CachedCredentials> {
+  const response = await post(
+    config,
+    {
+      grant_type: "authorization_code",
+      client_id: clientId,
+      code,
+      redirect_uri: redirectUri,
+      code_verifier: verifier,
+    },
+    config.signal,
+  );
+  if (!response.ok) {
+    config.logger.error("Token exchange failed", { status: response.status });
+    throw new Error(`Token exchange failed (${response.status})`);
+  }
+  const body = parseSecretJson(await response.text(), "Token exchange response");
+  const { success, data: tokens } = TokenResponseSchema.safeParse(body);
+  if (!success) throw new Error("Token exchange response malformed");
+  return {
+    accessToken: tokens.access_token,
+    ...(tokens.refresh_token !== undefined && { refreshToken: tokens.refresh_token }),
+    ...(tokens.expires_in && { expiresAt: Date.now() + tokens.expires_in * 1000 }),
+    clientId,
+    scopes: [...config.scopes],
+  };
+}
+
+export type RefreshedTokens = Required<
+  Pick<CachedCredentials, "accessToken" | "refreshToken" | "expiresAt">
+>;
+
+/** Spends a refresh token; undefined when the server no longer takes it. */
+export async function refreshAccessToken(
+  config: OAuthFlowConfig,
+  clientId: string,
+  refreshToken: string,
+): Promise<RefreshedTokens | undefined> {
+  try {
+    const fields = {
+      grant_type: "refresh_token",
+      client_id: clientId,
+      refresh_token: refreshToken,
+    };
+    return await readRefreshed(config, refreshToken, await post(config, fields));
+  } catch (error) {
+    config.logger.warn("Token refresh failed", { cause: redact(error) });
+    throw error;
+  }
+}
+
+async function readRefreshed(
+  { logger }: OAuthFlowConfig,
+  refreshToken: string,
+  response: Response,
+): Promise<RefreshedTokens | undefined> {
+  const { ok, status, statusText } = response;
+  const text = await response.text();
+  const failure = new Error(`Token refresh failed (${status})`);
+  const mayBeRefusal = status === 400 || status === 401;
+  if (!ok && !mayBeRefusal) throw failure;
+
+  const body = jsonOf(text);
+  if (mayBeRefusal) {
+    if (!refusedGrantSchema.safeParse(body).success) throw failure;
+    const cause = redact({ status, statusText, body });
+    logger.warn("Token refresh failed, falling back", { cause });
+    return undefined;
+  }
+  const { success, data: tokens } = TokenResponseSchema.safeParse(body);
+  if (!success) throw malformedRefresh();
+  const lifetime = tokens.expires_in ? tokens.expires_in * 1000 : DEFAULT_TOKEN_TTL_MS;
+  return {
+    accessToken: tokens.access_token,
+    refreshToken: tokens.refresh_token ?? refreshToken,
+    expiresAt: Date.now() + lifetime,
+  };
+}
+
+function jsonOf(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    throw malformedRefresh();
+  }
+}
+
+function malformedRefresh(): Error {
+  return new Error("Token refresh response malformed");
+}
+
+function post(
+  { tokenUrl }: OAuthFlowConfig,
+  fields: Record<string, string>,
+  signal?: AbortSignal,
+): Promise<Response> {
+  const timeout = AbortSignal.timeout(FETCH_TIMEOUT_MS);
+  return fetch(tokenUrl, {
+    method: "POST",
+    headers: { "Content-Type": "application/x-www-form-urlencoded" },
+    body: new URLSearchParams(fields).toString(),
+    signal: signal ? AbortSignal.any([timeout, signal]) : timeout,
+  });
+}
