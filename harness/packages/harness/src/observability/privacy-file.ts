@@ -1,0 +1,13 @@
+import type { PrivacyPreferences } from "@kyr/desktop-protocol/results.ts";
+import { z } from "zod";
+
+/** Names the file of the person's privacy choices to agent processes, which read it themselves. */
+export const PRIVACY_FILE_ENV = "TESSARY_PRIVACY_FILE";
+
+/** What that file holds. */
+export const privacyFileSchema = z.object({
+  /** Traces of the app's and the agent's work. */
+  shareChats: z.boolean(),
+  sendErrorReports: z.boolean(),
+  noticeSeen: z.boolean(),
+}) satisfies z.ZodType<PrivacyPreferences>;
