@@ -74,6 +74,7 @@ export function billingRoutes(
     },
     { method: "GET", path: "/billing/checkout", handle: purchase },
     { method: "POST", path: "/billing/checkout", handle: purchase },
+    { method: "GET", path: "/", handle: ({ url }) => seeOther(new URL("/payments", url)) },
     { method: "GET", path: "/payments", handle: payments },
     { method: "POST", path: "/payments", handle: payments },
     {

@@ -66,7 +66,10 @@ function isHeading(text: string): boolean {
 /** The document that a citation's destination leads to, and the page in it. */
 export function placeOf(target: string): { path: string; page: number } {
   const [path = "", fragment = ""] = target.split("#");
-  return { path: decoded(path), page: Number(/\bpage=(\d+)/.exec(fragment)?.[1] ?? 1) };
+  return {
+    path: decoded(path.replace(/^document:\/\//, "")),
+    page: Number(/\bpage=(\d+)/.exec(fragment)?.[1] ?? 1),
+  };
 }
 
 function decoded(path: string): string {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { Message } from "../gateway/conversation.ts";
-import { stemOf, subjectsOf } from "../text/words.ts";
+import { wordsOf } from "../text/words.ts";
 import { quotingModel } from "./quoting-model.ts";
 
 const DOCUMENTS: Record<string, string[]> = {
@@ -13,10 +13,13 @@ const DOCUMENTS: Record<string, string[]> = {
     "Either party may terminate the lease with three months' written notice.",
     "7. Parking",
     "One space in the courtyard belongs to the flat.",
+    "Subletting needs the landlord's consent.",
     "8. Garden",
     "The garden is open to all tenants.",
   ],
   "notes/meeting.md": [
+    "# Launch",
+    "",
     "We decided to move the launch of the rent calculator to 15 September 2026.",
     "The marketing budget is 40,000 euros.",
   ],
@@ -32,17 +35,28 @@ const PASSAGES = Object.entries(DOCUMENTS).flatMap(([path, texts]) =>
 
 function runTool(name: string, args: Record<string, string | number>): string {
   if (name === "find") return Object.keys(DOCUMENTS).join("\n");
-  if (name === "read") {
-    const { path } = args;
-    const [from, to] = [Number(args.from ?? 1), Number(args.to ?? 99)];
-    const read = PASSAGES.filter((one) => one.path === path && one.page >= from && one.page <= to);
-    return [`${path}, some pages.`, ...read.map(({ line }) => line)].join("\n");
+  if (name === "read")
+    return read(String(args.path), Number(args.from ?? 1), Number(args.to ?? 99));
+  if (name === "grep") {
+    const pattern = new RegExp(String(args.pattern), "i");
+    return PASSAGES.filter(({ line }) => pattern.test(line.split("\t")[1] ?? ""))
+      .map(({ line }) => line)
+      .join("\n");
   }
-  const wanted = String(args.query).split(" ").map(stemOf);
+  const wanted = String(args.query).split(" ");
   const found = PASSAGES.filter(({ line }) =>
-    subjectsOf(line.split("\t")[1] ?? "").some((stem) => wanted.includes(stem)),
+    wordsOf(line.split("\t")[1] ?? "").some((word) => wanted.includes(word)),
   );
   return [`${found.length} passages found.`, ...found.map(({ line }) => line)].join("\n");
+}
+
+function read(path: string, from: number, to: number): string {
+  if (path.endsWith(".md")) {
+    const lines = DOCUMENTS[path]!.map((text, index) => `${index + 1}\t${text}`);
+    return [`${path}. Cite lines like this: ${path}#page=1&lines=1-9`, ...lines].join("\n");
+  }
+  const lines = PASSAGES.filter((one) => one.path === path && one.page >= from && one.page <= to);
+  return [`${path}, some pages.`, ...lines.map(({ line }) => line)].join("\n");
 }
 
 const ALL_TOOLS = ["read", "ls", "find", "grep", "search_documents"];
@@ -92,6 +106,7 @@ test.each([
   ["Can I cancel the contract?", "may terminate the lease"],
   ["What does the lease say about parking?", "One space in the courtyard"],
   ["What is the marketing budget?", "40,000 euros"],
+  ["Can I sublet the flat?", "Subletting needs"],
 ])("%s", (question, expected) => {
   expect(quoteOf(question)).toContain(expected);
 });
@@ -111,6 +126,9 @@ test("what the app puts before a question narrows it down and is no part of it",
   const viewer =
     '<viewer-context>\nThe Veltrane PDF viewer is open with "contracts/lease.pdf", showing page 1.\n</viewer-context>\n\n';
   expect(quoteOf(`${viewer}${selection}What about the rent?`)).toContain("rent calculator");
+  expect(converse(["What are the meeting notes about?"]).answer).toContain(
+    "“We decided to move the launch of the rent calculator to 15 September 2026.” [1](notes/meeting.md#page=1&lines=3-4)",
+  );
   const overview = converse([`${viewer}Can you summarise this document?`]);
   expect(overview.answer).toContain("I can't summarise");
   expect(overview.quotes[0]?.[2]).toContain("contracts/lease.pdf");

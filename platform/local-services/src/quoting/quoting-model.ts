@@ -4,12 +4,13 @@ import { type Intent, intentOf } from "./intent.ts";
 import { notesOn } from "./notes.ts";
 import { type Passage, passagesIn, passagesInOrder, placeOf } from "./passages.ts";
 import { bestQuotes, keySentences, type Quote } from "./ranking.ts";
-import { furtherQuery, type Subject, subjectOf } from "./subject.ts";
-import { type Request, type Turn, turnOf } from "./turn.ts";
+import { missingStems, otherWords, type Subject, subjectOf } from "./subject.ts";
+import { type Request, type ToolUse, type Turn, turnOf } from "./turn.ts";
 import * as wording from "./wording.ts";
 
 const SEARCH = "search_documents";
 const READ = "read";
+const GREP = "grep";
 const FIND = "find";
 
 const MOST_QUOTES = 3;
@@ -55,36 +56,54 @@ function quotePassages(turn: Turn): AnswerPart[] {
   if (!turn.tools.includes(SEARCH)) return say(wording.NO_TOOLS);
   const subject = subjectOf(turn);
   if (subject.keywords.length === 0) return say(wording.HELP);
-  const searches = turn.uses.filter(({ name }) => name === SEARCH);
-  if (searches.length === 0) return [call(SEARCH, { query: subject.keywords.join(" ") })];
+  const results = turn.uses.filter(isSearch).map(({ result }) => result);
+  if (results.length === 0) return [call(SEARCH, { query: subject.keywords.join(" ") })];
 
-  const quotes = quotesFor(turn, subject);
-  const [best] = quotes;
-  const score = best?.score ?? 0;
+  const [promising] = quotesFor(turn, subject, { headings: true });
   const isRead = turn.uses.some(({ name }) => name === READ);
-  if (best?.isHeading && !isRead && turn.tools.includes(READ)) return [readUnder(best)];
-  const further = furtherQuery(subject);
-  if (score < GOOD_SCORE && searches.length === 1 && further) {
-    return [call(SEARCH, { query: further })];
+  if (
+    promising?.isHeading &&
+    promising.score >= GOOD_SCORE &&
+    !isRead &&
+    turn.tools.includes(READ)
+  ) {
+    return [readUnder(promising)];
   }
-  if (score < WORST_SCORE) return say(wording.nothingFound(subject));
+  const quotes = quotesFor(turn, subject, { headings: false });
+  const score = quotes[0]?.score ?? 0;
+  if (score < GOOD_SCORE && results.length === 1) {
+    const further = furtherSearches(turn, subject, results.flatMap(passagesIn));
+    if (further.length > 0) return further;
+  }
+  if (score < WORST_SCORE) return say(wording.nothingFound(subject, results));
   const opening = score < GOOD_SCORE ? wording.CLOSEST : wording.FOUND;
   return say(wording.quotesAnswer(opening, quotes, turn.said === ""));
 }
 
-function quotesFor({ uses, request, said }: Turn, subject: Subject): Quote[] {
-  const found = uses
-    .filter(({ name }) => name === SEARCH)
-    .flatMap(({ result }) => passagesIn(result));
+const isSearch = ({ name }: ToolUse) => name === SEARCH || name === GREP;
+
+/** Looks for other words for the same thing, and for other forms of the words that weren't found. */
+function furtherSearches({ tools }: Turn, subject: Subject, found: Passage[]): AnswerPart[] {
+  const words = otherWords(subject);
+  const stems = missingStems(subject, found);
+  return [
+    ...(words.length > 0 ? [call(SEARCH, { query: words.join(" ") })] : []),
+    ...(stems.length > 0 && tools.includes(GREP)
+      ? [call(GREP, { pattern: `\\b(?:${stems.join("|")})` })]
+      : []),
+  ];
+}
+
+function quotesFor({ uses, request, said }: Turn, subject: Subject, { headings = false }): Quote[] {
+  const found = uses.filter(isSearch).flatMap(({ result }) => passagesIn(result));
   const read = uses
     .filter(({ name }) => name === READ)
     .flatMap(({ result }) => passagesInOrder(result));
   const passages = new Map([...found, ...read].map((passage) => [passage.target, passage]));
 
   const interest = ({ target, text, isHeading }: Passage) => {
-    if (isHeading && read.length > 0) return 0;
-    // What has been said is rarely the answer to a question that goes on from it.
-    if (subject.goesOn && said.includes(wording.quoted(text))) return subject.isMore ? 0 : 0.5;
+    if (isHeading && !headings) return 0;
+    if (said.includes(wording.quoted(text))) return subject.repeatWorth;
     return placeOf(target).path === request.onScreen ? 1.2 : 1;
   };
   const candidates = inScope([...passages.values()], request);

@@ -92,9 +92,10 @@ function chooseBest(quotes: (Quote & { hasFact: boolean })[], limit: number): Qu
   return [...chosen.values()].slice(0, limit);
 }
 
-/** Headings and questions name a subject without saying anything about it. */
+/** How likely a sentence is to say something. A heading promises that what follows does. */
 function plausibility({ text, isHeading }: Passage): number {
-  if (isHeading || text.endsWith("?")) return 0.6;
+  if (isHeading) return 1.01;
+  if (text.endsWith("?")) return 0.6;
   return /[.!;:)]["”’]?$/.test(text) ? 1 : 0.85;
 }
 
@@ -112,7 +113,7 @@ export function keySentences(passages: readonly Passage[], limit: number): Passa
   const sentences = passages.flatMap((passage, order) => {
     const [text = ""] = sentencesOf(passage.text);
     const stems = [...new Set(subjectsOf(text))];
-    if (stems.length < 4 || plausibility({ ...passage, text }) < 1) return [];
+    if (stems.length < 4 || passage.isHeading || plausibility({ ...passage, text }) < 1) return [];
     const weight = sum(stems.map((stem) => Math.log(counts.get(stem) ?? 1)));
     // Documents say early what they are about.
     const score = (weight / Math.sqrt(stems.length)) * (1 + 1 / (1 + order / 4));

@@ -1,6 +1,7 @@
 import { synonymsOf } from "../text/synonyms.ts";
-import { keywordsOf, stemOf } from "../text/words.ts";
+import { keywordsOf, stemOf, subjectsOf } from "../text/words.ts";
 import { intentOf, isFollowUp } from "./intent.ts";
+import type { Passage } from "./passages.ts";
 import type { Topic } from "./ranking.ts";
 import type { Turn } from "./turn.ts";
 
@@ -10,8 +11,8 @@ export interface Subject extends Topic {
   keywords: string[];
   /** The person wants further passages about what was asked before. */
   isMore: boolean;
-  /** The question follows from the one before, so what was quoted then is no answer to it. */
-  goesOn: boolean;
+  /** How much a quote is still worth, from 0 to 1, that the person has read before. */
+  repeatWorth: number;
 }
 
 /** Words by which people ask, and not what they ask about. */
@@ -39,7 +40,10 @@ const FACTS: readonly (readonly [RegExp, RegExp])[] = [
   [/\b(?:tele)?phone\b|\bcall\b/i, /\d{2,}[\d /-]{5,}\d/],
   [/\be-?mail\b/i, /@/],
   [/\bhow many\b/i, /\d|\b(?:one|two|three|four|five|six|seven|eight|nine|ten)\b/i],
-  [/\bwho(?:m|se)?\b/i, /\p{Lu}\p{Ll}+ (?:\p{Lu}\. ?)?\p{Lu}\p{Ll}+/u],
+  [
+    /\bwho(?:m|se)?\b/i,
+    /\b(?!(?:The|This|That|Each|Either|Any|All|No)\b)\p{Lu}\p{Ll}+ (?:\p{Lu}\. ?)?\p{Lu}\p{Ll}+/u,
+  ],
 ];
 
 export function subjectOf({ request, earlier }: Turn): Subject {
@@ -51,7 +55,7 @@ export function subjectOf({ request, earlier }: Turn): Subject {
     keywords: [...weights.keys()],
     weights: new Map([...weights].map(([word, weight]) => [stemOf(word), weight])),
     isMore,
-    goesOn: isMore || isFollowUp(request.text),
+    repeatWorth: isMore ? 0 : repeatWorth(request.text),
     ...(fact && { fact }),
   };
 }
@@ -76,11 +80,23 @@ function wordWeights([text, ...earlier]: readonly string[]): Map<string, number>
   ]);
 }
 
+/** "And how much is it?" asks for something new about the same thing. */
+function repeatWorth(text: string): number {
+  if (!isFollowUp(text)) return 1;
+  return topicWords(text).length > 0 ? 0.9 : 0.5;
+}
+
 function topicWords(text: string): string[] {
   return keywordsOf(text).filter((word) => !ASKING.has(word));
 }
 
-/** Other words to search for when the question's own have not led to an answer. */
-export function furtherQuery({ keywords }: Subject): string {
-  return keywords.flatMap((word) => synonymsOf(stemOf(word))).join(" ");
+/** Other words for what the question is about. */
+export function otherWords({ keywords }: Subject): string[] {
+  return [...new Set(keywords.flatMap((word) => synonymsOf(stemOf(word))))];
+}
+
+/** The stems of the question's words that none of the passages has. */
+export function missingStems({ keywords }: Subject, passages: readonly Passage[]): string[] {
+  const found = new Set(passages.flatMap(({ text }) => subjectsOf(text)));
+  return keywords.map(stemOf).filter((stem) => !found.has(stem));
 }

@@ -64,10 +64,16 @@ export function quoted(text: string): string {
   return `“${asPlainText(text)}”`;
 }
 
-export function nothingFound({ keywords, isMore }: Subject): string {
-  if (isMore) return "I found nothing further about that in the documents of this task.";
+/** What a search adds about documents that it could not read. */
+const NOT_SEARCHED = /^[^\t]*(\bNot searched: .*)$/m;
+
+export function nothingFound({ keywords, isMore }: Subject, results: readonly string[]): string {
+  const [, left = ""] = NOT_SEARCHED.exec(results.join("\n")) ?? [];
   const words = keywords.map((word) => `“${word}”`).join(", ");
-  return `I found no passage about ${words || "that"} in the documents of this task. Try the words that the document itself would use: I find passages by their words, and only quote them.`;
+  const found = isMore
+    ? "I found nothing further about that in the documents of this task."
+    : `I found no passage about ${words} in the documents of this task. Try the words that the document itself would use: I find passages by their words, and only quote them.`;
+  return left ? `${found}\n\n${asPlainText(left)}` : found;
 }
 
 export function documentList(paths: readonly string[]): string {

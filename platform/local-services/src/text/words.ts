@@ -13,6 +13,9 @@ const ENDINGS =
     " ",
   );
 
+/** In front of these a short word's last letter is doubled: "sublet", "subletting". */
+const DOUBLING = new Set(["ing", "ed", "er"]);
+
 /** Forms that endings don't explain. */
 const IRREGULAR = new Map(
   Object.entries({
@@ -65,6 +68,7 @@ export function stemOf(word: string): string {
     const ending = ENDINGS.find((one) => stem.endsWith(one) && stem.length - one.length >= 3);
     if (!ending) return stem;
     stem = stem.slice(0, -ending.length);
+    if (DOUBLING.has(ending)) stem = stem.replace(/([bdgmnprt])\1$/, "$1");
   }
 }
 
@@ -95,7 +99,14 @@ const SENTENCES = new Intl.Segmenter("en", { granularity: "sentence" });
 const ABBREVIATION_END =
   /(?:^|[\s(])(?:no|nos|art|sec|cl|para|p|pp|vs|e\.g|i\.e|approx|inc|ltd|co|mr|mrs|ms|dr|st|z\.b|nr|abs|\p{L})\.\s*$|^\s*\d{1,3}\.\s*$/iu;
 
+/** Where a list's items were joined to one line. */
+const ITEM_START = /\s[-•*]\s+(?=[\p{Lu}\d])/u;
+
 export function sentencesOf(text: string): string[] {
+  return text.split(ITEM_START).flatMap(sentencesOfItem);
+}
+
+function sentencesOfItem(text: string): string[] {
   const sentences: string[] = [];
   for (const { segment } of SENTENCES.segment(text)) {
     const previous = sentences.at(-1);
