@@ -1,3 +1,5 @@
+import { once } from "node:events";
+import { get } from "node:http";
 import { startTestServices } from "@kyr/local-services/testing/services.ts";
 import { approveSignIn } from "@kyr/local-services/testing/visitor.ts";
 import { expect, test, vi } from "vitest";
@@ -26,7 +28,10 @@ test("asks for the scopes and the API, and brings back credentials that work", a
   );
   expect(authorizeUrl.searchParams.get("resource")).toBe(services.origin);
 
-  expect((await fetch(new URL("/favicon.ico", redirectUri))).status).toBe(404);
+  for (const path of ["/favicon.ico", "//"]) {
+    const [reply] = await once(get({ port: redirectUri.port, path }), "response");
+    expect(reply.resume().statusCode).toBe(404);
+  }
   const page = await fetch(await approveSignIn(authorizeUrl));
   expect(page.status).toBe(200);
   expect(await page.text()).toContain("<h1>You're signed in</h1>");

@@ -45,10 +45,12 @@ export async function performBrowserOAuthFlow(
 
   let exchange: Promise<CachedCredentials> | undefined;
   listener.on("request", async ({ url = "" }, response) => {
-    const { pathname, searchParams } = new URL(url, redirectUri);
-    if (pathname !== "/callback") return answer(response, 404, "Not found", "text/plain");
+    const callback = URL.parse(url, redirectUri);
+    if (callback?.pathname !== "/callback") {
+      return answer(response, 404, "Not found", "text/plain");
+    }
     try {
-      const code = readCallback(searchParams, state);
+      const code = readCallback(callback.searchParams, state);
       // A code works once, and the browser may send the same redirect again.
       exchange ??= exchangeCodeForToken(config, clientId, code, verifier, redirectUri);
       const credentials = await exchange;

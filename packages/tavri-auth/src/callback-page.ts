@@ -64,7 +64,7 @@ main {
   overflow-wrap: anywhere;
 }
 h1 { margin: 16px 0 8px; font-size: 22px; line-height: 1.3; }
-p { margin: 8px 0 0; color: var(--quiet); }
+p { margin: 8px 0 0; color: var(--quiet); text-wrap: balance; }
 .wordmark { margin: 0 0 24px; color: var(--text); font-weight: 600; }
 .badge { width: 56px; height: 56px; border-radius: 50%; }
 .badge path { fill: none; stroke: #fff; stroke-width: 2; stroke-linecap: round; stroke-linejoin: round; }
