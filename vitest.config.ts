@@ -37,6 +37,7 @@ export default defineConfig({
           include: ["**/*.app.test.ts"],
           exclude: IGNORED,
           maxWorkers: 2,
+          sequence: { groupOrder: 1 },
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },

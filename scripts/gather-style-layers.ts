@@ -5,21 +5,42 @@ const ROOT_LAYER = "plu";
 const SUB_LAYERS = ["plu-reset", "plu-base", "plu-variants", "plu-compound-variants"];
 
 /**
- * Gives a built page one stylesheet, with one block for each cascade layer of the design system. While developing, each
- * component brings a sheet of its own, which comes to the same on the screen.
+ * Gives a built page one stylesheet, with one block for each cascade layer of the design system. While
+ * developing, each component brings a sheet of its own, which comes to the same on the screen.
+ *
+ * The page's own stylesheet says where the design system stands among its layers, in a statement such
+ * as `@layer base, plu, utilities;`. That is put first, for the bundler doesn't keep the order in which
+ * modules of different chunks import their styles.
  */
 export function gatherStyleLayersPlugin(): Plugin {
+  let order = "";
   return {
     name: "gather-style-layers",
     enforce: "post",
     config: () => ({ build: { cssCodeSplit: false } }),
+    transform: {
+      order: "pre",
+      filter: { id: /\.css$/ },
+      handler(code) {
+        order = layerOrderIn(code) ?? order;
+      },
+    },
     generateBundle(_options, bundle) {
       for (const file of Object.values(bundle)) {
         if (file.type !== "asset" || !file.fileName.endsWith(".css")) continue;
-        file.source = gatherStyleLayers(file.source.toString());
+        file.source = order + gatherStyleLayers(file.source.toString());
       }
     },
   };
+}
+
+/** The statement that orders our layers among others, if a sheet has one. */
+function layerOrderIn(css: string): string | undefined {
+  const statements = Array.from(css.matchAll(/@layer([^;{]+);/g));
+  return statements.find(([, names = ""]) => {
+    const list = names.split(",").map((name) => name.trim());
+    return list.length > 1 && list.includes(ROOT_LAYER);
+  })?.[0];
 }
 
 /**

@@ -37,8 +37,11 @@ afterAll(async () => {
 test("the built page has one stylesheet with one block for each layer, atomic rules first", () => {
   const [sheet, ...others] = globSync(join(folder, "assets/*.css"));
   expect(others).toEqual([]);
-  const layers = readFileSync(sheet ?? "", "utf8").matchAll(/@layer ([\w-]+)\s*\{(?=\s*(.{0,7}))/g);
+  const css = readFileSync(sheet ?? "", "utf8");
+  expect(css).toMatch(/^@layer gallery, plu;/);
+  const layers = css.matchAll(/@layer ([\w-]+)\s*\{(?=\s*(.{0,7}))/g);
   expect(Array.from(layers, ([, name, start]) => [name, start])).toEqual([
+    ["gallery", expect.any(String)],
     ["plu", "@layer "],
     ["plu-reset", expect.any(String)],
     ["plu-base", ".plu-b0"],

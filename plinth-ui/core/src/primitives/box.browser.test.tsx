@@ -14,6 +14,8 @@ test("a box turns its looks into classes and hands everything else to its elemen
   expect(link?.className).toBe(`${atomicClasses(looks)} PlinthUI-Box own`);
   expect(link?.getAttributeNames().sort()).toEqual(["class", "href", "id"]);
   expect(link?.textContent).toBe("Go");
+  link?.style.setProperty("--plu-spacing-lg", "7px");
+  expect(getComputedStyle(link as Element).padding).toBe("7px");
 });
 
 test("a plain box is an empty div", async () => {

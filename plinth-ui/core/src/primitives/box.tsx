@@ -1,5 +1,6 @@
 import type { ComponentPropsWithRef, ElementType, ReactNode } from "react";
 import { type AtomicStyleProps, atomicClasses } from "../styles/atomic-classes.ts";
+import "../styles/atomic-styles.css.ts";
 import { joinClassNames } from "../styles/join-class-names.ts";
 
 export type BoxProps<Element extends ElementType = "div"> = AtomicStyleProps & {
