@@ -52,7 +52,7 @@ export function gatherStyleLayers(css: string): string {
   const sheet = postcss.parse(css);
   const gathered = new Map<string, ChildNode[]>(SUB_LAYERS.map((name) => [name, []]));
   const unlayered: ChildNode[] = [];
-  const blocks = sheet.nodes.filter((node) => isLayer(node) && isOurs(node));
+  const blocks = sheet.nodes.filter((node) => isLayer(node)).filter(isOurs);
   const [first] = blocks;
   if (!first) return css;
 
@@ -63,7 +63,7 @@ export function gatherStyleLayers(css: string): string {
       else rules.push(node);
     }
   };
-  for (const block of blocks) place(block as AtRule, layerPath(block as AtRule));
+  for (const block of blocks) place(block, layerPath(block));
 
   const root = postcss.atRule({ name: "layer", params: ROOT_LAYER, nodes: [] });
   for (const [params, nodes] of gathered)

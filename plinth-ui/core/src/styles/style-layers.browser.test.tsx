@@ -125,6 +125,9 @@ test("a text field keeps its shape through its states", () => {
   expect(frame({ isMultiLine: true }).resize).toBe("both");
   expect(frame({ isMultiLine: true, isReadOnly: true }).resize).toBe("none");
   expect(frame({ isReadOnly: true }).borderStartStartRadius).toBe("0px");
+  expect(frame({ isReadOnly: true, variant: "primary" }).borderBottomColor).toBe(
+    rgb(color.border.medium),
+  );
   expect(frame({ isReadOnly: true, isFocused: true }).borderStartStartRadius).toBe("2px");
   const icon = styleOf(textFieldIconVariants({ validationState: "error", isReadOnly: true }));
   expect(icon.color).toBe(rgb(color.icon.primary));
