@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { chmod, rename, stat, writeFile } from "node:fs/promises";
-import { isMissing } from "./files.ts";
+import { unlessMissing } from "./files.ts";
 
 /**
  * Replaces the file at `path` whole: a reader sees the old content or the new, never a part. The
@@ -9,18 +9,10 @@ import { isMissing } from "./files.ts";
  */
 export async function atomicWrite(path: string, data: Uint8Array | string): Promise<void> {
   const temporary = `${path}.${randomUUID()}.tmp`;
-  const mode = await permissionsOf(path);
+  const replaced = await unlessMissing(stat(path));
+  const mode = replaced ? replaced.mode & 0o777 : undefined;
   await writeFile(temporary, data, { mode });
   // The process's umask may have taken some of them away.
   if (mode !== undefined) await chmod(temporary, mode);
   await rename(temporary, path);
-}
-
-async function permissionsOf(path: string): Promise<number | undefined> {
-  try {
-    return (await stat(path)).mode & 0o777;
-  } catch (error) {
-    if (isMissing(error)) return undefined;
-    throw error;
-  }
 }

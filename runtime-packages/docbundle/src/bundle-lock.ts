@@ -4,7 +4,7 @@ import { mkdir, rename, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { BundleBusyError, BundleLockReentryError } from "./errors.ts";
-import { hasCode, isMissing, readIfPresent } from "./files.ts";
+import { hasCode, isMissing, readIfPresent, unlessMissing } from "./files.ts";
 
 // The lock is a folder inside the folder that it guards. Agent processes take it too, so its names
 // and times are a contract: the folder's modification time is the holder's heartbeat, and the owner
@@ -131,12 +131,8 @@ async function ownerOf(lockPath: string): Promise<string | null> {
 }
 
 async function isStale(folder: string): Promise<boolean> {
-  try {
-    return Date.now() - (await stat(folder)).mtimeMs > STALE_LOCK_MS;
-  } catch (error) {
-    if (isMissing(error)) return false;
-    throw error;
-  }
+  const found = await unlessMissing(stat(folder));
+  return found !== null && Date.now() - found.mtimeMs > STALE_LOCK_MS;
 }
 
 /** Makes one folder and answers true, or false when something stands there already. */

@@ -1,24 +1,23 @@
 import { readFile, stat } from "node:fs/promises";
 
-/** The file's bytes, or null when there is no such file. */
-export async function readIfPresent(path: string): Promise<Buffer | null> {
+/** What a file operation answers, or null when it finds nothing at its path. */
+export async function unlessMissing<T>(operation: Promise<T>): Promise<T | null> {
   try {
-    return await readFile(path);
+    return await operation;
   } catch (error) {
     if (isMissing(error)) return null;
     throw error;
   }
 }
 
+/** The file's bytes, or null when there is no such file. */
+export function readIfPresent(path: string): Promise<Buffer | null> {
+  return unlessMissing(readFile(path));
+}
+
 /** Whether something (a link's target, for a link) stands at the path. */
 export async function exists(path: string): Promise<boolean> {
-  try {
-    await stat(path);
-    return true;
-  } catch (error) {
-    if (isMissing(error)) return false;
-    throw error;
-  }
+  return (await unlessMissing(stat(path))) !== null;
 }
 
 /** Whether a file operation failed because there is nothing at its path. */

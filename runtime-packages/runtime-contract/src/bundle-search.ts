@@ -1,10 +1,9 @@
-import type { Dirent } from "node:fs";
 import { readdir, readFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { canonicalStoreRootDir } from "@kyr/agent-protocol/bundle-paths.ts";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { DocBundle } from "@kyr/docbundle/doc-bundle.ts";
-import { isMissing } from "@kyr/docbundle/files.ts";
+import { unlessMissing } from "@kyr/docbundle/files.ts";
 import {
   authoritativeStateOf,
   type BundleManifest,
@@ -22,21 +21,12 @@ const NEVER_SEARCHED = ["content", DERIVATION_LOCKS_DIRNAME, INITIALIZERS_DIRNAM
 
 /** The manifests below a folder, depth first. Links are not followed. */
 export async function* findManifests(dir: string, except?: string): AsyncGenerator<string> {
-  for (const entry of await listFolder(dir)) {
+  for (const entry of (await unlessMissing(readdir(dir, { withFileTypes: true }))) ?? []) {
     if (entry.isFile() && entry.name === MANIFEST_FILENAME) yield join(dir, entry.name);
     if (!entry.isDirectory() || NEVER_SEARCHED.includes(entry.name) || entry.name === except) {
       continue;
     }
     yield* findManifests(join(dir, entry.name));
-  }
-}
-
-async function listFolder(dir: string): Promise<Dirent[]> {
-  try {
-    return await readdir(dir, { withFileTypes: true });
-  } catch (error) {
-    if (isMissing(error)) return [];
-    throw error;
   }
 }
 

@@ -7,12 +7,11 @@ import {
 } from "@kyr/agent-protocol/bundle-paths.ts";
 import { withBundleLock } from "@kyr/docbundle/bundle-lock.ts";
 import { DocBundle } from "@kyr/docbundle/doc-bundle.ts";
-import { exists, isMissing, readIfPresent } from "@kyr/docbundle/files.ts";
-import { authoritativeStateOf, MANIFEST_FILENAME } from "@kyr/docbundle/manifest.ts";
+import { exists, readIfPresent, unlessMissing } from "@kyr/docbundle/files.ts";
+import { authoritativeStateOf, loadManifest, MANIFEST_FILENAME } from "@kyr/docbundle/manifest.ts";
 import {
   type RenditionFormat,
   type RenditionProvider,
-  type RenditionState,
   sha256Hex,
   sniffFormat,
 } from "@kyr/docbundle/renditions.ts";
@@ -104,10 +103,7 @@ export function createBundleService({
     workdirReal ??= source.realpath(workdir);
     const root = await workdirReal;
     const writable = await resolveForWrite(path);
-    const checkoutPath = await source.realpath(writable).catch((error) => {
-      if (isMissing(error)) return writable;
-      throw error;
-    });
+    const checkoutPath = (await unlessMissing(source.realpath(writable))) ?? writable;
     if (!isDocumentPath(checkoutPath)) return null;
     const legacy = locateLegacyBundle(docbundlesRoot, root, checkoutPath);
     return {
@@ -143,8 +139,9 @@ export function createBundleService({
   async function openReconciled(bundleDir: string, checkoutPath: string) {
     const bundle = await DocBundle.open(bundleDir, { providers });
     const bytes = await source.readIfPresent(checkoutPath);
-    if (bytes) await reconcileIfDiverged(bundle, bytes);
-    return bytes && bundle;
+    if (!bytes) return null;
+    await reconcileIfDiverged(bundle, bytes);
+    return bundle;
   }
 
   /** The first bundle of a file. Of several processes that meet the file at once, one makes it. */
@@ -193,24 +190,24 @@ function isBundle(dir: string): Promise<boolean> {
 async function reconcileIfDiverged(bundle: DocBundle, bytes: Uint8Array): Promise<void> {
   const state = authoritativeStateOf(bundle.getManifest());
   if (!state) throw new Error(`bundle at ${bundle.dir} has no authoritative rendition state`);
-  if (sha256Hex(bytes) !== state.hash || (await looksHalfWritten(bundle.dir, state))) {
+  if (sha256Hex(bytes) !== state.hash || (await isHalfWritten(bundle.dir))) {
     await bundle.reconcile(state.id, { bytes });
   }
 }
 
 /**
- * Whether a writer may have died after it had replaced the bundle's own file and before it told the
- * manifest, which is always written last. Reconciling looks at the bytes and mends it.
+ * Whether a writer has died after it had replaced the bundle's own file and before it told the
+ * manifest. The lock is asked for only when it looks so, to tell the dead from one still at work.
  */
-async function looksHalfWritten(dir: string, { path, size }: RenditionState): Promise<boolean> {
-  try {
-    const [file, manifest] = await Promise.all([
-      stat(join(dir, path)),
-      stat(join(dir, MANIFEST_FILENAME)),
-    ]);
-    return file.size !== size || file.mtimeMs > manifest.mtimeMs;
-  } catch (error) {
-    if (isMissing(error)) return false;
-    throw error;
-  }
+async function isHalfWritten(dir: string): Promise<boolean> {
+  return (await looksHalfWritten(dir)) && withBundleLock(dir, () => looksHalfWritten(dir));
+}
+
+async function looksHalfWritten(dir: string): Promise<boolean> {
+  const state = authoritativeStateOf(await loadManifest(dir));
+  const file = state && (await unlessMissing(stat(join(dir, state.path))));
+  if (!file) return false;
+  // The manifest is always written last.
+  const manifest = await stat(join(dir, MANIFEST_FILENAME));
+  return file.size !== state.size || file.mtimeMs > manifest.mtimeMs;
 }

@@ -2,7 +2,7 @@ import { realpathSync } from "node:fs";
 import { realpath as realpathOnDisk } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
-import { isMissing } from "@kyr/docbundle/files.ts";
+import { unlessMissing } from "@kyr/docbundle/files.ts";
 
 export type Realpath = (path: string) => Promise<string>;
 
@@ -36,7 +36,7 @@ export function createWorkdir(
       let below = basename(candidate);
       let folder = dirname(candidate);
       while (true) {
-        const real = await realpath(folder).catch(nullIfMissing);
+        const real = await unlessMissing(realpath(folder));
         if (real !== null) return join(real, below);
         if (folder === dirname(folder)) break;
         below = join(basename(folder), below);
@@ -57,9 +57,4 @@ export function realpathDeepest2(target: string): string {
     const parent = dirname(target);
     return parent === target ? target : join(realpathDeepest2(parent), basename(target));
   }
-}
-
-function nullIfMissing(error: unknown): null {
-  if (isMissing(error)) return null;
-  throw error;
 }
