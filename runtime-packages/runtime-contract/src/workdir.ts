@@ -52,7 +52,7 @@ export function createWorkdir(
 /** The real path of whatever part of the path exists, with the rest of it below. */
 export function realpathDeepest2(target: string): string {
   try {
-    return realpathSync(target);
+    return realpathSync.native(target);
   } catch {
     const parent = dirname(target);
     return parent === target ? target : join(realpathDeepest2(parent), basename(target));
