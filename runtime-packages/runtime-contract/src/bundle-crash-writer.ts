@@ -6,11 +6,12 @@ import { createBundleService } from "./bundle-service.ts";
 
 // A process for the crash test to kill. It saves documents, refreshes their bundles and stores
 // extracts as fast as it can. Every version of a document is one letter repeated, so that a mixture
-// of two versions shows. It ends by itself only when something is wrong.
+// of two versions shows. It ends by itself only when something is wrong, or with the test.
 
 const [workdir = "", docbundlesRoot = "", ...documents] = process.argv.slice(2);
 const service = createBundleService({ workdir, docbundlesRoot, providers: [] });
 const key = `by-${process.pid}`;
+process.once("disconnect", () => process.exit());
 process.send?.("ready");
 
 while (true) {

@@ -6,7 +6,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { LOCK_DIRNAME, OWNER_FILENAME } from "@kyr/docbundle/bundle-lock.ts";
 import { sha256Hex } from "@kyr/docbundle/renditions.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { createBundleService } from "./bundle-service.ts";
 
 const DOCUMENTS = ["a.pdf", "b.pdf", "c.pdf", "d.pdf"];
@@ -18,6 +18,7 @@ test("processes killed while they write and lock leave every document and manife
   const docbundlesRoot = join(temporaryFolder(), "docbundles");
   const writers = new Set<ChildProcess>();
   const failures: string[] = [];
+  onTestFinished(() => writers.forEach((writer) => void writer.kill("SIGKILL")));
   const letDeadLocksAge = lockUndertaker(docbundlesRoot, writers);
 
   async function startWriter(): Promise<void> {
