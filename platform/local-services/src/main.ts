@@ -43,7 +43,10 @@ while (!services) {
     services = await startLocalServices(options);
     announce(services.origin);
   } catch (error) {
-    if (!(error instanceof AlreadyRunningError)) throw error;
+    if (!(error instanceof AlreadyRunningError)) {
+      console.error(`[local-services] ${error instanceof Error ? error.message : error}`);
+      process.exit(1);
+    }
     announce(error.origin);
     await sleep(TAKEOVER_INTERVAL_MS);
   }

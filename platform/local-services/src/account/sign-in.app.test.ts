@@ -83,12 +83,17 @@ test("a person buys a plan, is led back to the app, and cancels the plan", async
   const back = page.getByRole("link", { name: "Back to Tessary" });
   expect(await back.getAttribute("href")).toBe("tessary://billing/complete");
 
-  await page.goto(`${origin}/payments`);
-  await page.getByRole("button", { name: "Cancel Plus" }).click();
-  await page.getByRole("link", { name: "Buy Plus" }).waitFor();
+  // The browser may still be asking in the first tab whether it may open the app.
+  const tab = await page.context().newPage();
+  await tab.goto(`${origin}/payments`);
+  await tab.getByRole("button", { name: "Cancel Plus" }).click();
+  await tab.getByRole("link", { name: "Buy Plus" }).waitFor();
 
   // The link alone buys nothing: another browser has to sign in to the account first.
   const stranger = await newPage();
   await stranger.goto(checkout);
-  await stranger.getByRole("heading", { name: "Create your account" }).waitFor();
+  await stranger.getByText("buy a plan for anna@example.com").waitFor();
+  await stranger.getByLabel("Password").fill("correct horse");
+  await stranger.getByRole("button", { name: "Sign in" }).click();
+  await stranger.getByRole("heading", { name: "Buy Plus" }).waitFor();
 });

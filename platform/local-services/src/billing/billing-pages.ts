@@ -24,7 +24,8 @@ export interface Purchase {
 
 /** Where an account buys a plan; for the free plan, where it sets up the pay-as-you-go wallet. */
 export function checkoutPath(account: Account, plan: string, period: Period): string {
-  return `/billing/checkout?${new URLSearchParams({ plan, period, account: account.organizationId })}`;
+  const query = { plan, billing_period: period, account: account.organizationId };
+  return `/billing/checkout?${new URLSearchParams(query)}`;
 }
 
 const dollars = new Intl.NumberFormat("en-US", {

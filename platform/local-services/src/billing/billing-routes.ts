@@ -1,6 +1,6 @@
 import type { Authorize } from "../account/authorize.ts";
 import type { Account, Store } from "../data/state.ts";
-import { assertOwnPage, type People } from "../pages/person-form.ts";
+import { assertOwnPage, type People, type PersonPage } from "../pages/person-form.ts";
 import { type Call, json, Refusal, type Reply, type Route } from "../server/route.ts";
 import {
   checkoutPage,
@@ -32,16 +32,18 @@ export function billingRoutes(
   async function withPurchase(call: Call, goOn: (purchase: Purchase) => Promise<Reply>) {
     const query = call.url.searchParams;
     const plan = planById(query.get("plan") ?? "");
-    if (!plan) throw new Refusal(404, "unknown_plan", "There is no such plan.");
-    const period = periodOf(call);
-    const account = people.ofCall(call).find((one) => one.organizationId === query.get("account"));
-    return account ? goOn({ plan, period, account }) : signInFirst(call, "buy a plan");
+    const account = store.state.accounts.find((one) => one.organizationId === query.get("account"));
+    if (!plan || !account) throw new Refusal(404, "unknown_plan", "This link leads to no plan.");
+    if (people.ofCall(call).includes(account))
+      return goOn({ plan, period: periodOf(call), account });
+    const { email } = account;
+    return signInFirst(call, { purpose: `buy a plan for ${email}`, email });
   }
 
   /** Shows the page for signing in, or takes its form and then shows what was asked for. */
-  async function signInFirst(call: Call, purpose: string): Promise<Reply> {
-    if (call.request.method === "GET") return people.askWho(call, { purpose });
-    const person = await people.readWho(call, { purpose });
+  async function signInFirst(call: Call, options: PersonPage): Promise<Reply> {
+    if (call.request.method === "GET") return people.askWho(call, options);
+    const person = await people.readWho(call, options);
     return "status" in person ? person : seeOther(call.url, { "set-cookie": person.cookie });
   }
 
@@ -60,7 +62,7 @@ export function billingRoutes(
     const isAsked = call.url.searchParams.has("view");
     return account && !isAsked
       ? paymentsPage(account)
-      : signInFirst(call, "see its plan and payments");
+      : signInFirst(call, { purpose: "see its plan and payments" });
   };
 
   return [
@@ -95,8 +97,7 @@ export function billingRoutes(
 }
 
 function periodOf({ url }: Call): Period {
-  const period =
-    url.searchParams.get("billing_period") ?? url.searchParams.get("period") ?? "monthly";
+  const period = url.searchParams.get("billing_period") ?? "monthly";
   if (period === "monthly" || period === "annual") return period;
   throw new Refusal(400, "invalid_request", 'The billing period is "monthly" or "annual".');
 }

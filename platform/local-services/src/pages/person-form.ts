@@ -12,6 +12,8 @@ type View = (typeof VIEWS)[number];
 export interface PersonPage {
   /** What the account is wanted for, as the end of "… to <purpose>": "continue to Tessary". */
   purpose: string;
+  /** Whose account it has to be, when only one will do. */
+  email?: string;
   formTargets?: Page["formTargets"];
 }
 
@@ -39,7 +41,8 @@ export function createPeople(accounts: Accounts): People {
   function askWho(call: Call, options: PersonPage, failure?: FormFailure): Reply {
     const known = ofCall(call);
     const asked = VIEWS.find((view) => view === call.url.searchParams.get("view"));
-    const view = asked ?? (known.length > 0 ? "choose" : "create");
+    const usual = options.email ? "sign-in" : known.length > 0 ? "choose" : "create";
+    const view = asked ?? usual;
     return page({
       title: TITLES[view],
       status: failure ? 400 : 200,
@@ -47,7 +50,7 @@ export function createPeople(accounts: Accounts): People {
       content: html`<h1>${TITLES[view]}</h1>
 <p>${INTRODUCTIONS[view]} to ${options.purpose}.</p>
 ${failure && html`<div class="error" role="alert">${failure.message}</div>`}
-<form method="post">${view === "choose" ? choices(known) : fields(view, failure?.email)}</form>
+<form method="post">${view === "choose" ? choices(known) : fields(view, failure?.email ?? options.email)}</form>
 ${otherWays(call, view)}`,
     });
   }

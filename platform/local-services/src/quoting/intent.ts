@@ -16,7 +16,7 @@ const POLITE =
   /^(?:(?:please|now|then|and|also|ok(?:ay)?|so|hi|hello|hey|can you|could you|would you|will you|i(?: woul|')d like you to|i want you to|i need you to|help me(?: to)?|let's|go ahead and)[\s,]+)*/i;
 
 const EDITS =
-  /^(?:write|draft|compose|rewrite|rephrase|reword|edit|change|replace|add|append|delete|remove|insert|fix|correct|translate|create|generate|make|convert|rename|format|fill|sign|redact|merge|split|update|shorten|expand|proofread|save|move|copy|annotate|comment|underline|accept|reject)\b/i;
+  /^(?:write|draft|compose|rewrite|rephrase|reword|edit|change|replace|add|append|delete|remove|insert|fix|correct|translate|create|generate|make|convert|rename|format|fill|sign|redact|merge|split|update|shorten|expand|proofread|save|move|copy|annotate|comment|underline|accept|reject)\b(?! of\b)/i;
 
 /** In order: the first that fits decides. The texts have no polite opening any more. */
 const PATTERNS: readonly (readonly [Intent, RegExp])[] = [
@@ -26,7 +26,7 @@ const PATTERNS: readonly (readonly [Intent, RegExp])[] = [
   ],
   [
     "help",
-    /^(?:help|who are you|what are you|what can you do|how (?:do(?:es)?|can) (?:you|this|i use) ?\w*|are you (?:an? )?(?:ai|bot|real|human)\b.*)[\s?.!]*$/i,
+    /^(?:help|who are you|what are you|what can you do|how do(?:es)? (?:you|this|it) work|how can you help(?: me)?|how can i use (?:you|this)|are you (?:an? )?(?:ai|bot|real|human)\b.*)[\s?.!]*$/i,
   ],
   [
     "more",
@@ -34,7 +34,7 @@ const PATTERNS: readonly (readonly [Intent, RegExp])[] = [
   ],
   [
     "documents",
-    /\b(?:which|what|list|show)\b[^?]*\b(?:documents?|files?|papers?)\b(?: (?:do|can) (?:i|you|we) (?:have|see|read|find|access)| are| there| here| (?:in|of) (?:this|the|my) (?:folder|workspace|task))*[\s?.!]*$/i,
+    /^(?:which|what|list|show)(?: (?:me|all|of|the|my|other|kinds?))* (?:documents?|files?|papers?)(?: (?:do|can) (?:i|you|we) (?:have|see|read|find|access)| are| there| here| (?:in|of) (?:this|the|my) (?:folder|workspace|task))*[\s?.!]*$/i,
   ],
   [
     "overview",
@@ -48,14 +48,22 @@ const GREETING =
 const THANKS =
   /^(?:thanks?|thank you|thx|cheers|great|perfect|nice|good|cool|ok(?:ay)?|danke|merci|bye|goodbye)\b/i;
 
-export function intentOf(text: string): Intent {
+/** What comes later, such as a pasted text, says little about what is wanted. */
+const LONGEST_OPENING = 500;
+
+export function intentOf(message: string): Intent {
+  const text = message.slice(0, LONGEST_OPENING);
   const wish = text.replace(POLITE, "");
   const found = PATTERNS.find(([, pattern]) => pattern.test(wish));
   if (found) return found[0];
-  const isSmallTalk = keywordsOf(text).length <= 3 && !text.includes("?");
-  if (isSmallTalk && GREETING.test(text)) return "greeting";
-  if (isSmallTalk && THANKS.test(text)) return "thanks";
-  return "question";
+  if (isOnly(GREETING, text)) return "greeting";
+  return isOnly(THANKS, text) ? "thanks" : "question";
+}
+
+/** Whether hardly anything, such as a name, follows the opening words. */
+function isOnly(opening: RegExp, text: string): boolean {
+  const rest = text.replace(opening, "");
+  return rest.length < text.length && !rest.includes("?") && keywordsOf(rest).length <= 1;
 }
 
 const OPENING_ON = /^(?:and|but|what about|how about|or|then|also|why|where exactly|since when)\b/i;

@@ -107,6 +107,8 @@ test.each([
   ["What does the lease say about parking?", "One space in the courtyard"],
   ["What is the marketing budget?", "40,000 euros"],
   ["Can I sublet the flat?", "Subletting needs"],
+  ["Hi, when is the rent due", "The rent is due"],
+  ["How do you terminate the lease?", "Either party may terminate"],
 ])("%s", (question, expected) => {
   expect(quoteOf(question)).toContain(expected);
 });

@@ -15,6 +15,9 @@ export interface Subject extends Topic {
   repeatWorth: number;
 }
 
+/** More than a question has; a pasted text would make the search useless. */
+const MOST_WORDS = 12;
+
 /** Words by which people ask, and not what they ask about. */
 const ASKING = new Set(
   `say says said tell tells show find look search give explain describe mention mentions mentioned
@@ -87,7 +90,9 @@ function repeatWorth(text: string): number {
 }
 
 function topicWords(text: string): string[] {
-  return keywordsOf(text).filter((word) => !ASKING.has(word));
+  return keywordsOf(text)
+    .filter((word) => !ASKING.has(word))
+    .slice(0, MOST_WORDS);
 }
 
 /** Other words for what the question is about. */
