@@ -1,0 +1,317 @@
+import type { Protocol } from "devtools-protocol/types/protocol.js";
+import { EventHub } from "../event-hub.ts";
+import {
+  type ConsoleMessage,
+  type NavigationRequest,
+  type PageEvents,
+  type PageFrame,
+  PageLoadError,
+  type ShellPage,
+} from "../page.ts";
+import type { PageSettings } from "../window.ts";
+import { siteOfPage } from "./addresses.ts";
+import { consoleMessageOf, exceptionMessageOf, logMessageOf } from "./console-messages.ts";
+import { type DevToolsSession, SessionClosedError } from "./devtools.ts";
+import { BRIDGE_WORLD, FrameRegistry, type KnownFrame } from "./frame-registry.ts";
+import { type FailureName, NO_DOCUMENT } from "./load-failures.ts";
+import { PageChannel } from "./page-channel.ts";
+import { type PageServices, scriptsOf } from "./page-services.ts";
+import type { FrameRequests } from "./request-rules.ts";
+import { runScript } from "./script-runner.ts";
+
+/** What a page asks of the window that holds it. */
+export interface PageHolder {
+  /** The conversation with one of the targets of the window's browser. */
+  target(sessionId: string): DevToolsSession;
+  /** The conversation with the window's document, once it is there. */
+  frameSession(): Promise<DevToolsSession>;
+  /** Removes the page's place from the window. */
+  remove(page: BrowserPage): void;
+  zoom(page: BrowserPage, factor: number): void;
+  /** The person pressed a key combination of the application menu. */
+  chooseAccelerator(keys: string): void;
+}
+
+/** A load that the app has asked for. */
+interface RequestedLoad {
+  url: string;
+  hasCommitted: boolean;
+  finished: PromiseWithResolvers<void>;
+}
+
+/** A page, over the browser targets that its frames belong to. */
+export class BrowserPage implements ShellPage, FrameRequests {
+  readonly id: number;
+  readonly settings: PageSettings;
+  readonly #services: PageServices;
+  readonly #holder: PageHolder;
+  readonly #events = new EventHub<PageEvents>();
+  readonly #frames = new FrameRegistry();
+  readonly #sessions = new Set<DevToolsSession>();
+  readonly #failures = new Map<string, FailureName>();
+  readonly #channel: PageChannel;
+  readonly #placed = Promise.withResolvers<string>();
+  #frameId = "";
+  #load: RequestedLoad | undefined;
+  #zoomFactor = 1;
+  #isDestroyed = false;
+
+  constructor(id: number, settings: PageSettings, services: PageServices, holder: PageHolder) {
+    this.id = id;
+    this.settings = settings;
+    this.#services = services;
+    this.#holder = holder;
+    this.#channel = new PageChannel(
+      this,
+      () => this.#mainFrame,
+      services.messages,
+      services.transfers,
+    );
+  }
+
+  get session() {
+    return this.#services.session;
+  }
+
+  get url(): string {
+    return this.#services.addresses.toApp(this.#mainFrame?.url ?? "");
+  }
+
+  get zoomFactor(): number {
+    return this.#zoomFactor;
+  }
+
+  set zoomFactor(factor: number) {
+    this.#zoomFactor = factor;
+    this.#holder.zoom(this, factor);
+  }
+
+  isDestroyed(): boolean {
+    return this.#isDestroyed;
+  }
+
+  on<Event extends keyof PageEvents>(event: Event, listener: (detail: PageEvents[Event]) => void) {
+    return this.#events.on(event, listener);
+  }
+
+  send(channel: string, value: unknown): void {
+    if (!this.#isDestroyed) this.#channel.send({ kind: "event", channel, value });
+  }
+
+  async loadUrl(url: string): Promise<void> {
+    const site = this.settings.ownProcess ? siteOfPage(this.id) : undefined;
+    const load = {
+      url: this.#services.addresses.toBrowser(url, site),
+      hasCommitted: false,
+      finished: Promise.withResolvers<void>(),
+    };
+    this.#load?.finished.resolve();
+    this.#load = load;
+    try {
+      const frameId = await this.#placed.promise;
+      const session = this.#mainFrame?.session ?? (await this.#holder.frameSession());
+      if (this.#load !== load) return;
+      const { errorText } = await session.send("Page.navigate", { url: load.url, frameId });
+      if (errorText && errorText !== "net::ERR_ABORTED") {
+        throw new PageLoadError(errorText.replace("net::", ""), url);
+      }
+      if (errorText) return;
+      await load.finished.promise;
+    } catch (error) {
+      if (this.#isDestroyed || this.#load !== load || error instanceof SessionClosedError) return;
+      throw error;
+    }
+  }
+
+  reload(): void {
+    const { url = "", session } = this.#mainFrame ?? {};
+    if (!session) return;
+    this.#load = { url, hasCommitted: false, finished: Promise.withResolvers() };
+    session.post("Runtime.evaluate", { expression: "location.reload()" });
+  }
+
+  async runScript(source: string): Promise<unknown> {
+    return await this.#run(this.#frameId, source);
+  }
+
+  frames(): PageFrame[] {
+    return this.#frames.inOrder().map(({ id, url }) => ({
+      url: this.#services.addresses.toApp(url),
+      isMainFrame: id === this.#frameId,
+      runScript: (source) => this.#run(id, source),
+    }));
+  }
+
+  close(): void {
+    if (this.#isDestroyed) return;
+    this.#holder.remove(this);
+    this.markDestroyed();
+  }
+
+  /** The page's place in the window is gone. */
+  markDestroyed(): void {
+    if (this.#isDestroyed) return;
+    this.#isDestroyed = true;
+    this.#load?.finished.resolve();
+    this.#placed.resolve("");
+    this.#channel.close();
+    for (const session of this.#sessions) this.#services.requests.forget(session);
+    this.#events.emit("destroyed", undefined);
+  }
+
+  /** The window has made a place for the page: this frame of its document. */
+  place(frameId: string): void {
+    this.#frameId = frameId;
+    this.#placed.resolve(frameId);
+  }
+
+  owns(frameId: string): boolean {
+    return this.#frames.get(frameId) !== undefined || frameId === this.#frameId;
+  }
+
+  /** Takes over a target that shows one of the page's frames. It waits until this is done with it. */
+  adopt(session: DevToolsSession, frameId: string): void {
+    const isMainFrame = frameId === this.#frameId;
+    this.#sessions.add(session);
+    this.#frames.attach(
+      frameId,
+      isMainFrame ? undefined : this.#frames.get(frameId)?.parentId,
+      session,
+    );
+    this.#frames.follow(session);
+    this.#follow(session);
+    session.post("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+    });
+    session.post("Page.enable");
+    session.post("Runtime.enable");
+    session.post("Log.enable");
+    session.post("Emulation.setEmulatedMedia", this.#services.emulatedMedia());
+    session.post("Runtime.addBinding", { name: "kyrPost", executionContextName: BRIDGE_WORLD });
+    for (const { source, isBridge } of scriptsOf(this.settings, isMainFrame, this.#services)) {
+      const worldName = isBridge ? BRIDGE_WORLD : undefined;
+      session.post("Page.addScriptToEvaluateOnNewDocument", { source, worldName });
+    }
+    this.#services.requests.apply(session, this);
+    session.post("Runtime.runIfWaitingForDebugger");
+  }
+
+  /** Runs an expression of the shell in every frame's bridge context. */
+  tellFrames(expression: string): void {
+    for (const { session, bridgeContext } of this.#frames.inOrder()) {
+      if (bridgeContext)
+        session.post("Runtime.evaluate", { expression, uniqueContextId: bridgeContext });
+    }
+  }
+
+  applyMedia(): void {
+    for (const session of this.#sessions) {
+      session.post("Emulation.setEmulatedMedia", this.#services.emulatedMedia());
+    }
+  }
+
+  mayLoad({
+    frameId,
+    url,
+    isRedirect,
+  }: {
+    frameId: string;
+    url: string;
+    isRedirect: boolean;
+  }): boolean {
+    const isMainFrame = frameId === this.#frameId;
+    const askedByApp =
+      this.#load &&
+      !this.#load.hasCommitted &&
+      (isRedirect || url === this.#load.url.split("#")[0]);
+    if (isMainFrame && askedByApp) return true;
+    let prevented = false;
+    const request: NavigationRequest = {
+      url: this.#services.addresses.toApp(url),
+      isMainFrame,
+      preventDefault: () => {
+        prevented = true;
+      },
+    };
+    if (isMainFrame) this.#events.emit("will-navigate", request);
+    this.#events.emit("will-frame-navigate", request);
+    return !prevented;
+  }
+
+  loadFailed(frameId: string, failure: FailureName): void {
+    this.#failures.set(frameId, failure);
+  }
+
+  originOf(frameId: string): string {
+    const url = this.#frames.get(frameId)?.url;
+    return url ? this.#services.addresses.toApp(new URL(url).origin) : "null";
+  }
+
+  get #mainFrame(): KnownFrame | undefined {
+    return this.#frames.get(this.#frameId);
+  }
+
+  async #run(frameId: string, source: string): Promise<unknown> {
+    const frame = this.#frames.get(frameId);
+    if (this.#isDestroyed || !frame) throw new Error("The page has gone.");
+    return await runScript(frame.session, frame.pageContext, source, this.#services.transfers);
+  }
+
+  #follow(session: DevToolsSession): void {
+    session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
+      const child = this.#holder.target(sessionId);
+      if (targetInfo.type === "iframe") this.adopt(child, targetInfo.targetId);
+      else child.post("Runtime.runIfWaitingForDebugger");
+    });
+    session.on("Runtime.bindingCalled", ({ payload }) => {
+      if (payload.startsWith("!")) this.#holder.chooseAccelerator(payload.slice(1));
+      else this.#channel.accept(payload);
+    });
+    session.on("Page.frameStartedNavigating", (start) => this.#noteStart(start));
+    session.on("Page.frameNavigated", ({ frame }) => this.#noteNavigation(frame));
+    session.on("Page.loadEventFired", () => {
+      if (session === this.#mainFrame?.session) this.#noteLoaded();
+    });
+    session.on("Runtime.consoleAPICalled", (call) => this.#noteMessage(consoleMessageOf(call)));
+    session.on("Runtime.exceptionThrown", ({ exceptionDetails }) =>
+      this.#noteMessage(exceptionMessageOf(exceptionDetails)),
+    );
+    session.on("Log.entryAdded", ({ entry }) => this.#noteMessage(logMessageOf(entry)));
+    session.on("Inspector.targetCrashed", () => this.#services.pageCrashed());
+  }
+
+  #noteMessage(message: ConsoleMessage): void {
+    const { source } = message;
+    const named = source ? { ...message, source: this.#services.addresses.toApp(source) } : message;
+    this.#events.emit("console-message", named);
+  }
+
+  #noteStart({ frameId, url, navigationType }: Protocol.Page.FrameStartedNavigatingEvent): void {
+    this.#events.emit("navigation-started", {
+      url: this.#services.addresses.toApp(url),
+      isMainFrame: frameId === this.#frameId,
+      isSameDocument: /sameDocument/i.test(navigationType),
+    });
+  }
+
+  #noteNavigation(frame: Protocol.Page.Frame): void {
+    const isMainFrame = frame.id === this.#frameId;
+    const url = this.#services.addresses.toApp(frame.unreachableUrl ?? frame.url);
+    if (isMainFrame && this.#load) this.#load.hasCommitted = true;
+    if (frame.unreachableUrl) {
+      const failure = this.#failures.get(frame.id) ?? NO_DOCUMENT;
+      this.#events.emit("load-failed", { ...failure, isMainFrame, url });
+    } else if (isMainFrame) {
+      this.#services.grantPermissions(this);
+      this.#events.emit("navigated", { url });
+    }
+    this.#failures.delete(frame.id);
+  }
+
+  #noteLoaded(): void {
+    if (!this.#load || this.#load.hasCommitted) this.#load?.finished.resolve();
+    this.#events.emit("loaded", undefined);
+  }
+}

@@ -1,0 +1,170 @@
+import { type ChildProcess, execFileSync, spawn } from "node:child_process";
+import { existsSync, mkdirSync, readlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Readable, Writable } from "node:stream";
+import type { ProcessGone } from "../app.ts";
+import { BROWSER_SETTING, findChromium } from "../find-chromium.mjs";
+import { DevToolsConnection } from "./devtools.ts";
+
+export interface BrowserOptions {
+  /** The document that the window shows. */
+  url: string;
+  /** What the system calls the window's program. */
+  name: string;
+  /** The folder that keeps what pages have stored. */
+  dataFolder: string;
+  proxyPort: number;
+  userAgent: string | undefined;
+  width: number;
+  height: number;
+  headless: boolean;
+  devToolsPort: number | undefined;
+}
+
+export interface BrowserProcess {
+  readonly connection: DevToolsConnection;
+  /** Settles when the process has ended; undefined when it ended as it should. */
+  readonly exited: Promise<Omit<ProcessGone, "kind"> | undefined>;
+  /** Ends the process at once, with everything that it started. */
+  kill(): void;
+}
+
+/** Whether the person can see a window on this machine. */
+export function hasDisplay(env = process.env, platform = process.platform): boolean {
+  return platform !== "linux" || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY);
+}
+
+export function browserPath(): string {
+  const path = findChromium();
+  if (path) return path;
+  throw new Error(`No Chromium was found. Install one, or name one in ${BROWSER_SETTING}.`);
+}
+
+/** Such as "156.0.8078.159". */
+export function browserVersion(): string {
+  const answer = execFileSync(browserPath(), ["--version"], {
+    encoding: "utf8",
+    stdio: ["ignore", "pipe", "ignore"],
+  });
+  return /\d+(\.\d+)+/.exec(answer)?.[0] ?? "";
+}
+
+/** Starts the browser with its window. It ends by itself when this process does. */
+export function startBrowser(options: BrowserOptions): BrowserProcess {
+  const child = spawn(browserPath(), browserArguments(options), {
+    stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+    // A group of its own, so that all its processes can be ended together.
+    detached: true,
+  });
+  const connection = new DevToolsConnection(child.stdio[3] as Writable, child.stdio[4] as Readable);
+  const kill = () => killGroup(child);
+  process.on("exit", kill);
+  const exited = new Promise<Omit<ProcessGone, "kind"> | undefined>((resolve) => {
+    child.on("error", () => resolve({ reason: "launch-failed", exitCode: -1 }));
+    child.on("exit", (code, signal) => resolve(unexpectedExit(code, signal)));
+  });
+  exited.then(() => {
+    process.off("exit", kill);
+    connection.close();
+  });
+  return { connection, exited, kill };
+}
+
+function killGroup(child: ChildProcess): void {
+  if (!child.pid) return;
+  try {
+    process.kill(-child.pid, "SIGKILL");
+  } catch {
+    // It has ended already.
+  }
+}
+
+function unexpectedExit(
+  code: number | null,
+  signal: string | null,
+): Omit<ProcessGone, "kind"> | undefined {
+  if (code === 0) return undefined;
+  if (signal === "SIGKILL" || signal === "SIGTERM") return { reason: "killed", exitCode: -1 };
+  return signal
+    ? { reason: "crashed", exitCode: -1 }
+    : { reason: "abnormal-exit", exitCode: code ?? -1 };
+}
+
+function browserArguments(options: BrowserOptions): string[] {
+  const asSuperuser = process.getuid?.() === 0;
+  return [
+    `--app=${options.url}`,
+    `--user-data-dir=${freeProfile(options.dataFolder)}`,
+    `--window-size=${options.width},${options.height}`,
+    `--class=${options.name}`,
+    "--remote-debugging-pipe",
+    // All traffic passes the app's proxy, also that to this machine.
+    `--proxy-server=http://127.0.0.1:${options.proxyPort}`,
+    "--proxy-bypass-list=<-loopback>",
+    "--webrtc-ip-handling-policy=disable_non_proxied_udp",
+    "--disable-quic",
+    ...QUIET_BROWSER,
+    ...(options.userAgent === undefined ? [] : [`--user-agent=${options.userAgent}`]),
+    ...(options.devToolsPort === undefined
+      ? []
+      : [`--remote-debugging-port=${options.devToolsPort}`]),
+    ...(options.headless ? ["--headless"] : []),
+    // Chromium refuses to run for the superuser with its sandbox, and says so in the window.
+    ...(asSuperuser ? ["--no-sandbox", "--test-type"] : []),
+  ];
+}
+
+/** Turns off what belongs to a browser and not to an app's window. */
+const QUIET_BROWSER = [
+  "--no-first-run",
+  "--no-default-browser-check",
+  "--no-service-autorun",
+  "--noerrdialogs",
+  "--hide-crash-restore-bubble",
+  "--disable-background-networking",
+  "--disable-breakpad",
+  "--disable-component-update",
+  "--disable-default-apps",
+  "--disable-domain-reliability",
+  "--disable-extensions",
+  "--disable-search-engine-choice-screen",
+  "--disable-sync",
+  "--disable-features=Translate,MediaRouter,OptimizationHints,LocalNetworkAccessChecks",
+  // Agents work in pages while the person looks at other windows.
+  "--disable-backgrounding-occluded-windows",
+  "--disable-renderer-backgrounding",
+  // Nothing is kept that a key ring would have to be unlocked for.
+  "--password-store=basic",
+  "--use-mock-keychain",
+];
+
+const PREFERENCES = {
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  credentials_enable_service: false,
+  profile: { password_manager_enabled: false },
+};
+
+/** The first folder that no running browser holds: each instance of the app has a browser of its own. */
+function freeProfile(dataFolder: string): string {
+  for (let number = 1; ; number++) {
+    const folder = number === 1 ? dataFolder : `${dataFolder}-${number}`;
+    if (isHeld(folder)) continue;
+    const preferences = join(folder, "Default", "Preferences");
+    if (!existsSync(preferences)) {
+      mkdirSync(join(folder, "Default"), { recursive: true });
+      writeFileSync(preferences, JSON.stringify(PREFERENCES));
+    }
+    return folder;
+  }
+}
+
+/** The browser marks its folder with a link that names its machine and its process. */
+function isHeld(folder: string): boolean {
+  try {
+    const pid = Number(/-(\d+)$/.exec(readlinkSync(join(folder, "SingletonLock")))?.[1]);
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === "EPERM";
+  }
+}

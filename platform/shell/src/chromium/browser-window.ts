@@ -1,0 +1,389 @@
+import type { Protocol } from "devtools-protocol/types/protocol.js";
+import type { DrawnMenu, EditCommand } from "../application-menu.ts";
+import { EventHub } from "../event-hub.ts";
+import type { WindowButton } from "../frame-page/window-buttons.ts";
+import {
+  type WindowDocument,
+  type WindowMessage,
+  windowDocument,
+} from "../frame-page/window-document.ts";
+import type { ShellImage } from "../image.ts";
+import { startFrameGuard } from "../page-scripts/frame-guard.ts";
+import { callText } from "../page-scripts/script-text.ts";
+import type { EmbeddedView, PageSettings, ShellWindow, WindowOptions } from "../window.ts";
+import { BrowserPage, type PageHolder } from "./browser-page.ts";
+import type { BrowserProcess } from "./browser-process.ts";
+import type { DevToolsSession } from "./devtools.ts";
+import { BRIDGE_WORLD } from "./frame-registry.ts";
+import type { PageServices } from "./page-services.ts";
+import { runScript } from "./script-runner.ts";
+import { WindowDialogs } from "./window-dialogs.ts";
+
+/** What a window asks of the shell that opened it. */
+export interface WindowOwner {
+  readonly services: PageServices;
+  newPageId(): number;
+  chooseMenuItem(id: number): void;
+  chooseAccelerator(keys: string): void;
+  /** The window's document is there, before its first page. */
+  windowShown(window: BrowserWindow, session: DevToolsSession): void;
+  windowClosed(window: BrowserWindow): void;
+}
+
+/** How long the browser may take to end by itself. */
+const CLOSING_TIME_MS = 3_000;
+
+const EDIT_KEYS: Record<EditCommand, { key: string; code: string; shift?: true }> = {
+  undo: { key: "z", code: "KeyZ" },
+  redo: { key: "z", code: "KeyZ", shift: true },
+  cut: { key: "x", code: "KeyX" },
+  copy: { key: "c", code: "KeyC" },
+  paste: { key: "v", code: "KeyV" },
+  selectAll: { key: "a", code: "KeyA" },
+};
+
+/** The window: a browser's app window, whose document holds the app's pages. */
+export class BrowserWindow implements ShellWindow, PageHolder {
+  readonly page: BrowserPage;
+  /** The parts of the window's document. Their calls happen there, in order, and give nothing back. */
+  readonly parts: WindowDocument;
+  readonly dialogs: WindowDialogs;
+  readonly #owner: WindowOwner;
+  readonly #options: WindowOptions;
+  readonly #events = new EventHub<{ closed: undefined }>();
+  readonly #pages = new Set<BrowserPage>();
+  readonly #adopted = Promise.withResolvers<void>();
+  readonly #document = Promise.withResolvers<DevToolsSession>();
+  #browser: BrowserProcess | undefined;
+  #isDestroyed = false;
+  #isHidden = false;
+
+  constructor(owner: WindowOwner, options: WindowOptions) {
+    this.#owner = owner;
+    this.#options = options;
+    // A window may be closed before anything waits for its document.
+    this.#document.promise.catch(() => {});
+    this.parts = remoteParts((expression) =>
+      this.#withDocument((session) => session.post("Runtime.evaluate", { expression })),
+    );
+    this.dialogs = new WindowDialogs(this.parts);
+    this.page = this.#addPage(options.page, "on-top");
+    this.page.on("loaded", () => void this.#takeTitle());
+  }
+
+  isDestroyed(): boolean {
+    return this.#isDestroyed;
+  }
+
+  isMinimized(): boolean {
+    return this.#isHidden;
+  }
+
+  show(): void {
+    this.focus();
+  }
+
+  restore(): void {
+    this.setState("normal");
+  }
+
+  focus(): void {
+    this.#withDocument((session) => session.post("Page.bringToFront"));
+  }
+
+  close(): void {
+    this.#end();
+  }
+
+  on(event: "closed", listener: () => void): () => void {
+    return this.#events.on(event, listener);
+  }
+
+  async capture(): Promise<ShellImage> {
+    const session = await this.#document.promise;
+    const { data } = await session.send("Page.captureScreenshot", { format: "png" });
+    return imageOf(Buffer.from(data, "base64"));
+  }
+
+  /** Scales a picture of any kind that the browser knows, so that its longer side has this length. */
+  async resize(picture: Uint8Array, longerSide: number): Promise<ShellImage> {
+    const session = await this.#document.promise;
+    const base64 = Buffer.from(picture).toString("base64");
+    const source = callText(resizePicture, { base64, longerSide });
+    const { transfers } = this.#owner.services;
+    return imageOf((await runScript(session, undefined, source, transfers)) as Uint8Array);
+  }
+
+  addView(settings: PageSettings, placement: "on-top" | "underneath"): EmbeddedView {
+    const page = this.#addPage(settings, placement);
+    const { id } = page;
+    const { views } = this.parts;
+    return {
+      page,
+      setBounds: ({ x, y, width, height }) => views.place(id, { x, y, width, height }),
+      setVisible: (visible) => views.show(id, visible),
+      setBackgroundColor: (color) => views.color(id, color),
+      moveToTop: () => views.raise(id),
+    };
+  }
+
+  showMenus(menus: DrawnMenu[]): void {
+    this.parts.menu.show(menus);
+  }
+
+  /** Acts on the selection of the page that has the keyboard, as its keys would. */
+  edit(command: EditCommand): void {
+    const { key, code, shift } = EDIT_KEYS[command];
+    const modifiers = (process.platform === "darwin" ? 4 : 2) + (shift ? 8 : 0);
+    this.#withDocument((session) => {
+      const event = {
+        key,
+        code,
+        modifiers,
+        windowsVirtualKeyCode: key.toUpperCase().charCodeAt(0),
+      };
+      session.post("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command], ...event });
+      session.post("Input.dispatchKeyEvent", { type: "keyUp", ...event });
+    });
+  }
+
+  setState(windowState: Protocol.Browser.WindowState): void {
+    this.#changeBounds(() => ({ windowState }));
+  }
+
+  toggleState(windowState: Protocol.Browser.WindowState): void {
+    this.#changeBounds((bounds) => ({
+      windowState: bounds.windowState === windowState ? "normal" : windowState,
+    }));
+  }
+
+  target(sessionId: string): DevToolsSession {
+    return this.#browser!.connection.session(sessionId);
+  }
+
+  frameSession(): Promise<DevToolsSession> {
+    return this.#document.promise;
+  }
+
+  remove(page: BrowserPage): void {
+    this.#pages.delete(page);
+    this.parts.views.remove(page.id);
+    if (page === this.page) this.close();
+  }
+
+  zoom(page: BrowserPage, factor: number): void {
+    this.parts.views.zoom(page.id, factor);
+  }
+
+  chooseAccelerator(keys: string): void {
+    this.#owner.chooseAccelerator(keys);
+  }
+
+  /**
+   * The window's document. It is held back until the conversation with it is prepared, so that
+   * nothing that it says is lost.
+   */
+  async html(options: { icon: string | undefined; drawsButtons: boolean }): Promise<string> {
+    await this.#adopted.promise;
+    return windowDocument({ title: this.#options.title, ...options });
+  }
+
+  /** Shows the window in a browser that has just been started for it. */
+  open(browser: BrowserProcess): void {
+    this.#browser = browser;
+    const root = browser.connection.browser;
+    let documentId: string | undefined;
+    root.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
+      if (targetInfo.type !== "page")
+        this.target(sessionId).post("Runtime.runIfWaitingForDebugger");
+      // Whatever window the browser opens by itself, the app has none of it.
+      else if (documentId) root.post("Target.closeTarget", { targetId: targetInfo.targetId });
+      else {
+        documentId = sessionId;
+        this.#adopt(this.target(sessionId));
+      }
+    });
+    root.on("Target.detachedFromTarget", ({ sessionId }) => {
+      if (sessionId === documentId) this.#end();
+    });
+    root.post("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+    });
+    root.post("Browser.setDownloadBehavior", { behavior: "deny" });
+    void browser.exited.then(() => this.#end());
+  }
+
+  /** Runs an expression of the shell in every frame of the window. */
+  tellFrames(expression: string): void {
+    for (const page of this.#pages) page.tellFrames(expression);
+  }
+
+  applyMedia(): void {
+    for (const page of this.#pages) page.applyMedia();
+    const media = this.#owner.services.emulatedMedia();
+    this.#withDocument((session) => session.post("Emulation.setEmulatedMedia", media));
+  }
+
+  #addPage(settings: PageSettings, placement: "on-top" | "underneath"): BrowserPage {
+    const page = new BrowserPage(this.#owner.newPageId(), settings, this.#owner.services, this);
+    this.#pages.add(page);
+    this.#withDocument(async (session) => {
+      const { result } = await session.send("Runtime.evaluate", {
+        expression: callOf("views", "add", [page.id, placement]),
+      });
+      const { node } = await session.send("DOM.describeNode", { objectId: result.objectId });
+      session.post("Runtime.releaseObject", { objectId: result.objectId! });
+      page.place(node.frameId!);
+    });
+    return page;
+  }
+
+  /** Prepares the conversation with the window's document, then lets it load. */
+  #adopt(session: DevToolsSession): void {
+    const { services } = this.#owner;
+    session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
+      const page = [...this.#pages].find((candidate) => candidate.owns(targetInfo.targetId));
+      if (page) page.adopt(this.target(sessionId), targetInfo.targetId);
+      else this.target(sessionId).post("Runtime.runIfWaitingForDebugger");
+    });
+    session.on("Runtime.bindingCalled", ({ payload }) => {
+      if (payload.startsWith("!")) this.chooseAccelerator(payload.slice(1));
+      else this.#receive(session, JSON.parse(payload));
+    });
+    session.post("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+    });
+    session.post("Page.enable");
+    session.post("Runtime.enable");
+    session.post("Runtime.addBinding", { name: "kyrPost" });
+    session.post("Emulation.setEmulatedMedia", services.emulatedMedia());
+    session.post("Page.addScriptToEvaluateOnNewDocument", {
+      source: callText(startFrameGuard, {
+        accelerators: services.accelerators(),
+        devTools: this.#options.page.devTools,
+      }),
+      worldName: BRIDGE_WORLD,
+    });
+    session.post("Runtime.runIfWaitingForDebugger");
+    this.#adopted.resolve();
+  }
+
+  #receive(session: DevToolsSession, message: WindowMessage): void {
+    switch (message.kind) {
+      case "ready":
+        this.#owner.windowShown(this, session);
+        this.#document.resolve(session);
+        break;
+      case "visibility":
+        this.#isHidden = message.hidden;
+        break;
+      case "menu-item":
+        this.#owner.chooseMenuItem(message.id);
+        break;
+      case "message-answer":
+        this.dialogs.takeAnswer(message.id, message.button);
+        break;
+      case "picker":
+        this.dialogs.takeRequest(message.id, message.request);
+        break;
+      case "button":
+        this.#pressButton(message.button);
+        break;
+      default:
+        this.#drag(message);
+    }
+  }
+
+  #pressButton(button: WindowButton): void {
+    if (button === "closeWindow") this.close();
+    else if (button === "minimise") this.setState("minimized");
+    else this.toggleState("maximized");
+  }
+
+  #drag({ kind, x, y }: { kind: "move" | "grow"; x: number; y: number }): void {
+    this.#changeBounds(({ left = 0, top = 0, width = 0, height = 0 }) =>
+      kind === "move" ? { left: left + x, top: top + y } : { width: width + x, height: height + y },
+    );
+  }
+
+  #changeBounds(change: (bounds: Protocol.Browser.Bounds) => Protocol.Browser.Bounds): void {
+    this.#withDocument(async (session) => {
+      const { windowId, bounds } = await session.send("Browser.getWindowForTarget");
+      await session.send("Browser.setWindowBounds", { windowId, bounds: change(bounds) });
+    });
+  }
+
+  /** The window is called what its page calls itself. */
+  async #takeTitle(): Promise<void> {
+    const title = await this.page.runScript("document.title").catch(() => "");
+    if (title) this.parts.title.set(String(title));
+  }
+
+  #withDocument(use: (session: DevToolsSession) => unknown): void {
+    void this.#document.promise.then(use).catch(() => {
+      // The window has closed, and what was to happen in it is void.
+    });
+  }
+
+  #end(): void {
+    if (this.#isDestroyed) return;
+    this.#isDestroyed = true;
+    this.#document.reject(new Error("The window has closed."));
+    this.dialogs.dismissAll();
+    for (const page of this.#pages) page.markDestroyed();
+    this.#pages.clear();
+    this.#endBrowser();
+    this.#events.emit("closed", undefined);
+    this.#owner.windowClosed(this);
+  }
+
+  #endBrowser(): void {
+    if (!this.#browser) return;
+    const { connection, kill, exited } = this.#browser;
+    connection.browser.post("Browser.close");
+    const timer = setTimeout(kill, CLOSING_TIME_MS);
+    void exited.then(() => clearTimeout(timer));
+  }
+}
+
+function imageOf(png: Uint8Array): ShellImage {
+  const header = new DataView(png.buffer, png.byteOffset);
+  return { png, width: header.getUint32(16), height: header.getUint32(20) };
+}
+
+/** Runs in the window's document. */
+async function resizePicture(options: { base64: string; longerSide: number }): Promise<Uint8Array> {
+  const picture = await createImageBitmap(new Blob([Uint8Array.fromBase64(options.base64)]));
+  const scale = options.longerSide / Math.max(picture.width, picture.height);
+  const width = Math.max(1, Math.round(picture.width * scale));
+  const height = Math.max(1, Math.round(picture.height * scale));
+  const canvas = new OffscreenCanvas(width, height);
+  const context = canvas.getContext("2d")!;
+  context.imageSmoothingQuality = "high";
+  context.drawImage(picture, 0, 0, width, height);
+  const png = await canvas.convertToBlob({ type: "image/png" });
+  return new Uint8Array(await png.arrayBuffer());
+}
+
+function remoteParts(run: (expression: string) => void): WindowDocument {
+  const part = (name: string) =>
+    new Proxy(
+      {},
+      {
+        get:
+          (_, operation) =>
+          (...values: unknown[]) =>
+            run(callOf(name, String(operation), values)),
+      },
+    );
+  return new Proxy({}, { get: (_, name) => part(String(name)) }) as WindowDocument;
+}
+
+/** An expression that calls an operation of the window's document. */
+function callOf(part: string, operation: string, values: unknown[]): string {
+  return `kyrWindow.${part}.${operation}(${values.map((value) => JSON.stringify(value)).join(", ")})`;
+}

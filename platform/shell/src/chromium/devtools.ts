@@ -1,0 +1,153 @@
+import type { Readable, Writable } from "node:stream";
+import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
+
+type Commands = ProtocolMapping.Commands;
+type Events = ProtocolMapping.Events;
+type ParamsOf<Method extends keyof Commands> = Commands[Method]["paramsType"];
+type ResultOf<Method extends keyof Commands> = Promise<Commands[Method]["returnType"]>;
+
+/** The browser has gone, or the target of a session has. */
+export class SessionClosedError extends Error {
+  override readonly name = "SessionClosedError";
+}
+
+/** One conversation with the browser, or with one of its targets. */
+export interface DevToolsSession {
+  readonly id: string | undefined;
+  send<Method extends keyof Commands>(
+    method: Method,
+    ...params: ParamsOf<Method>
+  ): ResultOf<Method>;
+  /** Sends without an interest in the answer. */
+  post<Method extends keyof Commands>(method: Method, ...params: ParamsOf<Method>): void;
+  on<Event extends keyof Events>(event: Event, listener: (event: Events[Event][0]) => void): void;
+}
+
+/** The DevTools protocol over the two pipes of a browser: JSON messages that end with a zero byte. */
+export class DevToolsConnection {
+  /** The conversation with the browser itself. */
+  readonly browser: DevToolsSession;
+  readonly #output: Writable;
+  readonly #pending = new Map<number, PendingCommand>();
+  readonly #sessions = new Map<string | undefined, Session>();
+  #chunks: Buffer[] = [];
+  #nextId = 1;
+  #closed = false;
+
+  constructor(output: Writable, input: Readable) {
+    this.#output = output;
+    this.browser = this.session(undefined);
+    input.on("data", (chunk: Buffer) => this.#receive(chunk));
+    input.on("close", () => this.close());
+    input.on("error", () => this.close());
+    output.on("error", () => this.close());
+  }
+
+  /** The conversation that the browser gave this id when a target was attached. */
+  session(id: string | undefined): DevToolsSession {
+    const known = this.#sessions.get(id);
+    if (known) return known;
+    const session = new Session(this, id);
+    this.#sessions.set(id, session);
+    return session;
+  }
+
+  /** Fails everything that still waits for an answer. */
+  close(): void {
+    this.#closed = true;
+    const waiting = [...this.#pending.values()];
+    this.#pending.clear();
+    for (const command of waiting) command.reject(new SessionClosedError("the browser has gone"));
+  }
+
+  send(sessionId: string | undefined, method: string, params: object | undefined): Promise<never> {
+    if (this.#closed) return Promise.reject(new SessionClosedError("the browser has gone"));
+    const id = this.#nextId++;
+    return new Promise((resolve, reject) => {
+      this.#pending.set(id, { sessionId, method, resolve, reject });
+      this.#output.write(`${JSON.stringify({ id, sessionId, method, params })}\0`);
+    });
+  }
+
+  #receive(chunk: Buffer): void {
+    let start = 0;
+    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
+      this.#chunks.push(chunk.subarray(start, end));
+      const message = JSON.parse(Buffer.concat(this.#chunks).toString("utf8"));
+      this.#chunks = [];
+      start = end + 1;
+      this.#dispatch(message);
+    }
+    if (start < chunk.length) this.#chunks.push(chunk.subarray(start));
+  }
+
+  #dispatch(message: Message): void {
+    if (message.id === undefined) {
+      this.#sessions.get(message.sessionId)?.emit(message.method, message.params);
+      if (message.method === "Target.detachedFromTarget") this.#forget(message.params.sessionId);
+      return;
+    }
+    const command = this.#pending.get(message.id);
+    this.#pending.delete(message.id);
+    if (message.error) command?.reject(new Error(`${command.method}: ${message.error.message}`));
+    else command?.resolve(message.result as never);
+  }
+
+  #forget(sessionId: string): void {
+    this.#sessions.delete(sessionId);
+    for (const [id, command] of this.#pending) {
+      if (command.sessionId !== sessionId) continue;
+      this.#pending.delete(id);
+      command.reject(new SessionClosedError("the page has gone"));
+    }
+  }
+}
+
+interface PendingCommand {
+  sessionId: string | undefined;
+  method: string;
+  resolve: (result: never) => void;
+  reject: (error: Error) => void;
+}
+
+interface Message {
+  id?: number;
+  sessionId?: string;
+  method: string;
+  // biome-ignore lint/suspicious/noExplicitAny: the listeners' types say what each event holds.
+  params: any;
+  result?: unknown;
+  error?: { message: string };
+}
+
+class Session implements DevToolsSession {
+  readonly id: string | undefined;
+  readonly #connection: DevToolsConnection;
+  readonly #listeners = new Map<string, ((event: never) => void)[]>();
+
+  constructor(connection: DevToolsConnection, id: string | undefined) {
+    this.#connection = connection;
+    this.id = id;
+  }
+
+  send<Method extends keyof Commands>(
+    method: Method,
+    ...params: ParamsOf<Method>
+  ): ResultOf<Method> {
+    return this.#connection.send(this.id, method, params[0]);
+  }
+
+  post<Method extends keyof Commands>(method: Method, ...params: ParamsOf<Method>): void {
+    this.send(method, ...params).catch(() => {});
+  }
+
+  on<Event extends keyof Events>(event: Event, listener: (event: Events[Event][0]) => void): void {
+    const listeners = this.#listeners.get(event);
+    if (listeners) listeners.push(listener);
+    else this.#listeners.set(event, [listener]);
+  }
+
+  emit(event: string, params: unknown): void {
+    for (const listener of this.#listeners.get(event) ?? []) listener(params as never);
+  }
+}

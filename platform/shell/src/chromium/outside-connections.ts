@@ -1,0 +1,45 @@
+import { once } from "node:events";
+import { connect, type Socket } from "node:net";
+import type { Route } from "./proxy-rules.ts";
+import { readBytes } from "./socket-reader.ts";
+
+/** The connections that pages have to the world outside of the app. */
+export class OutsideConnections {
+  readonly #open = new Set<Socket>();
+
+  /** A connection to a host, on the way that its route says. */
+  async open(route: Route, host: string, port: number): Promise<Socket> {
+    const socket = connect(
+      route.kind === "direct" ? { host, port } : { host: route.host, port: route.port },
+    );
+    this.#open.add(socket);
+    socket.on("close", () => this.#open.delete(socket));
+    socket.on("error", () => socket.destroy());
+    await once(socket, "connect");
+    if (route.kind === "socks5") await askSocksProxy(socket, host, port);
+    return socket;
+  }
+
+  closeAll(): void {
+    for (const socket of this.#open) socket.destroy();
+  }
+}
+
+/** Has a SOCKS5 proxy connect to the host, by name and without a login. */
+async function askSocksProxy(socket: Socket, host: string, port: number): Promise<void> {
+  socket.write(Uint8Array.of(5, 1, 0));
+  const [version, method] = await readBytes(socket, 2);
+  if (version !== 5 || method !== 0) throw new Error("The proxy wants a login.");
+  const name = Buffer.from(host);
+  socket.write(
+    Buffer.concat([
+      Uint8Array.of(5, 1, 0, 3, name.length),
+      name,
+      Uint8Array.of(port >> 8, port & 255),
+    ]),
+  );
+  const answer = await readBytes(socket, 5);
+  if (answer[1] !== 0) throw new Error(`The proxy can't reach ${host}.`);
+  const restOfAddress = { 1: 3, 3: answer[4]!, 4: 15 }[answer[3]!] ?? 0;
+  await readBytes(socket, restOfAddress + 2);
+}

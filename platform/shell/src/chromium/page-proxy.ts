@@ -1,0 +1,209 @@
+import {
+  createServer,
+  type IncomingMessage,
+  request as requestOutside,
+  type ServerResponse,
+} from "node:http";
+import type { AddressInfo, Socket } from "node:net";
+import type { HandlerResponse, ProxyRules, RequestHandler } from "../session.ts";
+import { type AddressMap, FRAME_ORIGIN } from "./addresses.ts";
+import { OutsideConnections } from "./outside-connections.ts";
+import { describeRoute, parseProxy, routeOf } from "./proxy-rules.ts";
+import { Transfers } from "./transfers.ts";
+
+/**
+ * The proxy that every request of the browser passes. It answers the app's own addresses itself and
+ * sends the others on their way, or nowhere, as the session's rules say at that moment.
+ */
+export class PageProxy {
+  readonly transfers = new Transfers();
+  readonly #addresses: AddressMap;
+  readonly #schemes = new Map<string, RequestHandler>();
+  readonly #origins = new Map<string, RequestHandler>();
+  readonly #outside = new OutsideConnections();
+  readonly #server = createServer((request, response) => this.#answer(request, response));
+  readonly #documents = new Map<string, () => Promise<string>>();
+  #rules: ProxyRules = { proxy: "direct://", bypass: "" };
+
+  constructor(addresses: AddressMap) {
+    this.#addresses = addresses;
+    this.#server.on("connect", (request: IncomingMessage, socket: Socket) =>
+      this.#tunnel(request, socket),
+    );
+    this.#server.on("clientError", (_error, socket) => socket.destroy());
+    this.#server.keepAliveTimeout = 0;
+  }
+
+  /** Listens on a free port of this machine alone, and gives that port. */
+  async listen(): Promise<number> {
+    await new Promise<void>((resolve, reject) => {
+      this.#server.on("error", reject);
+      this.#server.listen(0, "127.0.0.1", resolve);
+    });
+    this.#server.unref();
+    return (this.#server.address() as AddressInfo).port;
+  }
+
+  close(): void {
+    this.#outside.closeAll();
+    this.#server.close();
+    this.#server.closeAllConnections();
+  }
+
+  /** Serves the document of a window, and gives its address. */
+  serveWindowDocument(html: () => Promise<string>): string {
+    const url = `${FRAME_ORIGIN}/${this.#documents.size + 1}`;
+    this.#documents.set(url, html);
+    return url;
+  }
+
+  handleScheme(scheme: string, handler: RequestHandler): void {
+    this.#schemes.set(scheme, handler);
+  }
+
+  handleOrigin(origin: string, handler: RequestHandler | undefined): void {
+    if (handler) this.#origins.set(origin, handler);
+    else this.#origins.delete(origin);
+  }
+
+  /** The outside origins that the app answers itself. */
+  get handledOrigins(): string[] {
+    return [...this.#origins.keys()];
+  }
+
+  /** Where a request to a handled origin is sent instead, since the proxy can't read an https one. */
+  addressOfHandled(url: string): string | undefined {
+    const { origin } = new URL(url);
+    return this.#origins.has(origin) ? `${FRAME_ORIGIN}/outside/${url}` : undefined;
+  }
+
+  setRules(rules: ProxyRules): void {
+    parseProxy(rules.proxy);
+    this.#rules = rules;
+  }
+
+  closeOutsideConnections(): void {
+    this.#outside.closeAll();
+  }
+
+  describeRoute(url: string): string {
+    const { hostname, port, protocol } = new URL(url);
+    return describeRoute(routeOf(this.#rules, hostname, portOf(port, protocol)));
+  }
+
+  async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    try {
+      const url = request.url ?? "";
+      const transfer = /^http:\/\/[^/]+\/\.kyr-shell\/([\w-]+)$/.exec(url);
+      if (transfer) return await this.transfers.serve(transfer[1]!, request, response);
+      if (url.startsWith(`${FRAME_ORIGIN}/`)) return await this.#answerFrame(url, response);
+      const appUrl = this.#addresses.toApp(url);
+      if (appUrl !== url) return await this.#answerScheme(appUrl, response);
+      await this.#forward(request, response);
+    } catch {
+      response.destroy();
+    }
+  }
+
+  async #answerFrame(url: string, response: ServerResponse): Promise<void> {
+    const outside = /^\/outside\/(.+)$/s.exec(url.slice(FRAME_ORIGIN.length))?.[1];
+    if (!outside) return sendWindowDocument(response, await this.#documents.get(url)?.());
+    const handler = this.#origins.get(new URL(outside).origin);
+    if (!handler) return void response.destroy();
+    const answer = await handler({ url: outside });
+    send(response, {
+      ...answer,
+      headers: { "Access-Control-Allow-Origin": "*", ...answer.headers },
+    });
+  }
+
+  async #answerScheme(url: string, response: ServerResponse): Promise<void> {
+    const handler = this.#schemes.get(url.slice(0, url.indexOf(":")));
+    if (!handler) return void response.destroy();
+    const answer = await handler({ url });
+    send(response, withBrowserPolicies(answer, this.#addresses));
+  }
+
+  async #forward(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { hostname, port, protocol, pathname, search } = new URL(request.url ?? "");
+    const route = routeOf(this.#rules, hostname, portOf(port, protocol));
+    const socket = await this.#outside.open(route, unbracketed(hostname), portOf(port, protocol));
+    const headers = { ...request.headers };
+    delete headers["proxy-connection"];
+    const forwarded = requestOutside({
+      method: request.method,
+      path: pathname + search,
+      headers,
+      createConnection: () => socket,
+    });
+    forwarded.on("error", () => response.destroy());
+    forwarded.on("response", (answer) => {
+      response.writeHead(answer.statusCode ?? 502, answer.headers);
+      answer.pipe(response);
+    });
+    response.on("close", () => socket.destroy());
+    request.pipe(forwarded);
+  }
+
+  async #tunnel(request: IncomingMessage, socket: Socket): Promise<void> {
+    socket.on("error", () => socket.destroy());
+    try {
+      const { hostname, port } = new URL(`https://${request.url}`);
+      const route = routeOf(this.#rules, hostname, Number(port || 443));
+      const outside = await this.#outside.open(route, unbracketed(hostname), Number(port || 443));
+      socket.on("close", () => outside.destroy());
+      outside.on("close", () => socket.destroy());
+      socket.write("HTTP/1.1 200 OK\r\n\r\n");
+      outside.pipe(socket);
+      socket.pipe(outside);
+    } catch {
+      socket.end("HTTP/1.1 502 Bad Gateway\r\n\r\n");
+    }
+  }
+}
+
+function sendWindowDocument(response: ServerResponse, html: string | undefined): void {
+  response.writeHead(html ? 200 : 404, {
+    "content-type": "text/html; charset=utf-8",
+    "cache-control": "no-store",
+    "x-frame-options": "DENY",
+  });
+  response.end(html);
+}
+
+function send(response: ServerResponse, { status, headers, body }: HandlerResponse): void {
+  response.writeHead(status, { "cache-control": "no-store", ...headers });
+  response.end(body);
+}
+
+const POLICY_HEADER = "content-security-policy";
+
+/** Policies name the app's schemes; the browser has to find its own addresses there. */
+function withBrowserPolicies(answer: HandlerResponse, addresses: AddressMap): HandlerResponse {
+  const headers = Object.fromEntries(
+    Object.entries(answer.headers ?? {}).map(([name, value]) =>
+      name.toLowerCase() === POLICY_HEADER
+        ? [name, addresses.policyToBrowser(value)]
+        : [name, value],
+    ),
+  );
+  const type = Object.entries(headers).find(([name]) => name.toLowerCase() === "content-type")?.[1];
+  if (!answer.body || !type?.startsWith("text/html")) return { ...answer, headers };
+  const html =
+    typeof answer.body === "string" ? answer.body : Buffer.from(answer.body).toString("utf8");
+  const body = html.replace(/<meta\b[^>]*content-security-policy[^>]*>/gi, (element) =>
+    element.replace(
+      /(content\s*=\s*)(["'])(.*?)\2/is,
+      (_, start, quote, policy) => `${start}${quote}${addresses.policyToBrowser(policy)}${quote}`,
+    ),
+  );
+  return { ...answer, headers, body };
+}
+
+function portOf(port: string, protocol: string): number {
+  return Number(port) || (protocol === "https:" || protocol === "wss:" ? 443 : 80);
+}
+
+function unbracketed(hostname: string): string {
+  return hostname.replace(/^\[|\]$/g, "");
+}

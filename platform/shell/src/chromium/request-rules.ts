@@ -1,0 +1,139 @@
+import type { Protocol } from "devtools-protocol/types/protocol.js";
+import type { BeforeSendHeaders, RequestHeaders } from "../session.ts";
+import type { DevToolsSession } from "./devtools.ts";
+import { type FailureName, failureOf } from "./load-failures.ts";
+
+type PausedRequest = Protocol.Fetch.RequestPausedEvent;
+
+/** What a page says to the requests of its frames. */
+export interface FrameRequests {
+  /** Whether a frame may load this document. */
+  mayLoad(request: { frameId: string; url: string; isRedirect: boolean }): boolean;
+  loadFailed(frameId: string, failure: FailureName): void;
+  /** The origin of a frame, as the app names it. */
+  originOf(frameId: string): string;
+}
+
+/**
+ * Has a say in the requests of all pages while the browser holds them back: every document, and the
+ * addresses that the app has rules for.
+ */
+export class RequestRules {
+  readonly #pages = new Map<DevToolsSession, FrameRequests>();
+  readonly #handledOrigins: () => string[];
+  readonly #addressOfHandled: (url: string) => string | undefined;
+  #beforeSend: { url: string; handler: BeforeSendHeaders } | undefined;
+  #completed: { url: string; listener: (response: { statusCode: number }) => void } | undefined;
+
+  constructor(
+    handledOrigins: () => string[],
+    addressOfHandled: (url: string) => string | undefined,
+  ) {
+    this.#handledOrigins = handledOrigins;
+    this.#addressOfHandled = addressOfHandled;
+  }
+
+  /** Holds the requests of one target against the rules, from now on. */
+  apply(session: DevToolsSession, frames: FrameRequests): void {
+    this.#pages.set(session, frames);
+    session.on("Fetch.requestPaused", (request) => this.#decide(session, frames, request));
+    session.post("Fetch.enable", { patterns: this.#patterns() });
+  }
+
+  forget(session: DevToolsSession): void {
+    this.#pages.delete(session);
+  }
+
+  setBeforeSend(url: string, handler: BeforeSendHeaders): void {
+    this.#beforeSend = { url, handler };
+    this.refresh();
+  }
+
+  setCompleted(url: string, listener: (response: { statusCode: number }) => void): void {
+    this.#completed = { url, listener };
+    this.refresh();
+  }
+
+  /** Tells all targets which requests to hold back now. */
+  refresh(): void {
+    for (const session of this.#pages.keys())
+      session.post("Fetch.enable", { patterns: this.#patterns() });
+  }
+
+  #patterns(): Protocol.Fetch.RequestPattern[] {
+    const patterns: Protocol.Fetch.RequestPattern[] = [
+      { resourceType: "Document", requestStage: "Request" },
+      { resourceType: "Document", requestStage: "Response" },
+    ];
+    for (const origin of this.#handledOrigins())
+      patterns.push({ urlPattern: `${literal(origin)}/*` });
+    if (this.#beforeSend) patterns.push({ urlPattern: literal(this.#beforeSend.url) });
+    if (this.#completed) {
+      patterns.push({ urlPattern: literal(this.#completed.url), requestStage: "Response" });
+    }
+    return patterns;
+  }
+
+  #decide(session: DevToolsSession, frames: FrameRequests, paused: PausedRequest): void {
+    const { requestId, request } = paused;
+    if (paused.responseErrorReason || paused.responseStatusCode !== undefined) {
+      this.#noteAnswer(frames, paused);
+      session.post("Fetch.continueRequest", { requestId });
+    } else if (paused.resourceType === "Document" && !mayLoad(frames, paused)) {
+      session.post("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+    } else if (request.url === this.#beforeSend?.url) {
+      void this.#askBeforeSend(session, frames, paused);
+    } else {
+      session.post("Fetch.continueRequest", {
+        requestId,
+        url: this.#addressOfHandled(request.url),
+      });
+    }
+  }
+
+  #noteAnswer(frames: FrameRequests, paused: PausedRequest): void {
+    const {
+      frameId,
+      request,
+      responseErrorReason: reason,
+      responseStatusCode: statusCode,
+    } = paused;
+    if (reason && paused.resourceType === "Document") frames.loadFailed(frameId, failureOf(reason));
+    if (
+      statusCode !== undefined &&
+      request.method !== "OPTIONS" &&
+      request.url === this.#completed?.url
+    ) {
+      this.#completed.listener({ statusCode });
+    }
+  }
+
+  async #askBeforeSend(session: DevToolsSession, frames: FrameRequests, paused: PausedRequest) {
+    const { requestId, request } = paused;
+    const headers: RequestHeaders = { Origin: frames.originOf(paused.frameId), ...request.headers };
+    const decision = await this.#beforeSend!.handler({
+      url: request.url,
+      method: request.method,
+      headers,
+    }).catch(() => ({ cancel: true as const }));
+    if ("cancel" in decision) {
+      session.post("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
+      return;
+    }
+    const changed = Object.entries(decision.headers).map(([name, value]) => ({ name, value }));
+    session.post("Fetch.continueRequest", { requestId, headers: changed });
+  }
+}
+
+function mayLoad(frames: FrameRequests, paused: PausedRequest): boolean {
+  return frames.mayLoad({
+    frameId: paused.frameId,
+    url: paused.request.url,
+    isRedirect: paused.redirectedRequestId !== undefined,
+  });
+}
+
+/** An address as a pattern that matches it alone. */
+function literal(url: string): string {
+  return url.replace(/[\\*?]/g, "\\$&");
+}

@@ -1,0 +1,121 @@
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import type {
+  BeforeSendHeaders,
+  PermissionRequest,
+  ProxyRules,
+  RequestHandler,
+  ShellSession,
+} from "../session.ts";
+import type { AddressMap } from "./addresses.ts";
+import type { DevToolsSession } from "./devtools.ts";
+import type { PageProxy } from "./page-proxy.ts";
+import type { RequestRules } from "./request-rules.ts";
+
+/** The rules for all pages, over the proxy that they pass and the browser that shows them. */
+export class BrowserSession implements ShellSession {
+  readonly #proxy: PageProxy;
+  readonly #rules: RequestRules;
+  readonly #addresses: AddressMap;
+  /** Where the origins stand whose data is to be removed when a browser runs again. */
+  readonly #clearingList: () => string;
+  readonly #clearing = new Set<Promise<void>>();
+  #browser: DevToolsSession | undefined;
+  #mayDo: (request: PermissionRequest) => boolean = () => false;
+
+  constructor(
+    proxy: PageProxy,
+    rules: RequestRules,
+    addresses: AddressMap,
+    clearingList: () => string,
+  ) {
+    this.#proxy = proxy;
+    this.#rules = rules;
+    this.#addresses = addresses;
+    this.#clearingList = clearingList;
+  }
+
+  async setProxy(rules: ProxyRules): Promise<void> {
+    this.#proxy.setRules(rules);
+  }
+
+  async closeAllConnections(): Promise<void> {
+    this.#proxy.closeOutsideConnections();
+  }
+
+  async resolveProxy(url: string): Promise<string> {
+    return this.#proxy.describeRoute(url);
+  }
+
+  setPermissionHandler(handler: (request: PermissionRequest) => boolean): void {
+    this.#mayDo = handler;
+  }
+
+  /** What the app answers to a page's wish. */
+  mayDo(request: PermissionRequest): boolean {
+    return this.#mayDo(request);
+  }
+
+  onBeforeSendHeaders(url: string, handler: BeforeSendHeaders): void {
+    this.#rules.setBeforeSend(url, handler);
+  }
+
+  onCompleted(url: string, listener: (response: { statusCode: number }) => void): void {
+    this.#rules.setCompleted(url, listener);
+  }
+
+  handleScheme(scheme: string, handler: RequestHandler): void {
+    this.#proxy.handleScheme(scheme, handler);
+  }
+
+  handleOrigin(origin: string, handler: RequestHandler | undefined): void {
+    this.#proxy.handleOrigin(origin, handler);
+    this.#rules.refresh();
+  }
+
+  clearStoredData(origin: string): Promise<void> {
+    const cleared = this.#clear(origin);
+    this.#clearing.add(cleared);
+    const done = () => void this.#clearing.delete(cleared);
+    cleared.then(done, done);
+    return cleared;
+  }
+
+  /** Resolves when no removal of stored data is under way. */
+  async settled(): Promise<void> {
+    await Promise.allSettled(this.#clearing);
+  }
+
+  /** Takes the conversation with a window's document, over which stored data can be reached. */
+  async connect(browser: DevToolsSession): Promise<void> {
+    this.#browser = browser;
+    for (const origin of this.#readClearingList()) await this.#clear(origin);
+    rmSync(this.#clearingList(), { force: true });
+  }
+
+  disconnect(): void {
+    this.#browser = undefined;
+  }
+
+  async #clear(origin: string): Promise<void> {
+    if (!this.#browser) return this.#clearLater(origin);
+    const address = new URL(this.#addresses.toBrowser(origin)).origin;
+    await this.#browser.send("Storage.clearDataForOrigin", {
+      origin: address,
+      storageTypes: "all",
+    });
+  }
+
+  /** Without a browser nothing reaches what it has stored, so it is removed before the next page. */
+  #clearLater(origin: string): void {
+    const origins = new Set([...this.#readClearingList(), origin]);
+    writeFileSync(this.#clearingList(), JSON.stringify([...origins]));
+  }
+
+  #readClearingList(): string[] {
+    try {
+      return JSON.parse(readFileSync(this.#clearingList(), "utf8"));
+    } catch {
+      return [];
+    }
+  }
+}

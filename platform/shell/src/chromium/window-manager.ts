@@ -1,0 +1,98 @@
+import { readFileSync } from "node:fs";
+import { connect, type Socket } from "node:net";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { readBytes } from "./socket-reader.ts";
+
+/** The property by which a window manager makes itself known, and the type of its value. */
+const MANAGER_PROPERTY = "_NET_SUPPORTING_WM_CHECK";
+const WINDOW_TYPE = 33;
+
+const COOKIE = "MIT-MAGIC-COOKIE-1";
+
+/**
+ * Whether windows get a title and buttons from the system. Only an X display may have nobody for
+ * that; when it can't be asked, it is taken to have.
+ */
+export async function hasWindowManager(env = process.env): Promise<boolean> {
+  const display = /^(?:unix)?:(\d+)/.exec(env.DISPLAY ?? "")?.[1];
+  if (process.platform !== "linux" || env.WAYLAND_DISPLAY || !display) return true;
+  const socket = connect(`/tmp/.X11-unix/X${display}`);
+  socket.setTimeout(1_000, () => socket.destroy());
+  socket.on("error", () => {});
+  try {
+    const root = await openDisplay(socket, cookieOf(display, env));
+    const atom = await internAtom(socket, MANAGER_PROPERTY);
+    return atom !== 0 && (await hasProperty(socket, root, atom));
+  } catch {
+    return true;
+  } finally {
+    socket.destroy();
+  }
+}
+
+/** Introduces this process to the display, and gives its root window. */
+async function openDisplay(socket: Socket, cookie: Buffer): Promise<number> {
+  const name = cookie.length > 0 ? Buffer.from(COOKIE) : Buffer.alloc(0);
+  const request = Buffer.alloc(12);
+  request.write("l");
+  request.writeUInt16LE(11, 2);
+  request.writeUInt16LE(name.length, 6);
+  request.writeUInt16LE(cookie.length, 8);
+  socket.write(Buffer.concat([request, padded(name), padded(cookie)]));
+  const head = await readBytes(socket, 8);
+  if (head[0] !== 1) throw new Error("The display refuses this process.");
+  const setup = await readBytes(socket, 4 * head.readUInt16LE(6));
+  const vendorLength = setup.readUInt16LE(16);
+  const formatCount = setup[21]!;
+  return setup.readUInt32LE(32 + 4 * Math.ceil(vendorLength / 4) + 8 * formatCount);
+}
+
+/** The number of a name, or 0 when nobody has used it yet. */
+async function internAtom(socket: Socket, name: string): Promise<number> {
+  const request = Buffer.alloc(8);
+  request[0] = 16;
+  request[1] = 1;
+  request.writeUInt16LE(2 + Math.ceil(name.length / 4), 2);
+  request.writeUInt16LE(name.length, 4);
+  socket.write(Buffer.concat([request, padded(Buffer.from(name))]));
+  return (await readBytes(socket, 32)).readUInt32LE(8);
+}
+
+async function hasProperty(socket: Socket, window: number, atom: number): Promise<boolean> {
+  const request = Buffer.alloc(24);
+  request[0] = 20;
+  request.writeUInt16LE(6, 2);
+  request.writeUInt32LE(window, 4);
+  request.writeUInt32LE(atom, 8);
+  request.writeUInt32LE(WINDOW_TYPE, 12);
+  request.writeUInt32LE(1, 20);
+  socket.write(request);
+  return (await readBytes(socket, 32)).readUInt32LE(8) === WINDOW_TYPE;
+}
+
+function padded(bytes: Buffer): Buffer {
+  return Buffer.concat([bytes, Buffer.alloc(-bytes.length & 3)]);
+}
+
+/** The cookie that lets this user's programs draw on a display; empty when none is kept for it. */
+function cookieOf(display: string, env: NodeJS.ProcessEnv): Buffer {
+  let file: Buffer;
+  try {
+    file = readFileSync(env.XAUTHORITY ?? join(homedir(), ".Xauthority"));
+  } catch {
+    return Buffer.alloc(0);
+  }
+  let offset = 0;
+  const field = () => {
+    const start = offset + 2;
+    offset = start + file.readUInt16BE(offset);
+    return file.subarray(start, offset);
+  };
+  while (offset < file.length) {
+    offset += 2;
+    const [, number, name, data] = [field(), field(), field(), field()];
+    if (String(name) === COOKIE && ["", display].includes(String(number))) return data!;
+  }
+  return Buffer.alloc(0);
+}

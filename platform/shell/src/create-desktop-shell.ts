@@ -1,0 +1,256 @@
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Protocol } from "devtools-protocol/types/protocol.js";
+import {
+  type ApplicationMenu,
+  createApplicationMenu,
+  type MenuCommands,
+} from "./application-menu.ts";
+import { createAddressMap } from "./chromium/addresses.ts";
+import { type BrowserProcess, hasDisplay, startBrowser } from "./chromium/browser-process.ts";
+import { BrowserWindow, type WindowOwner } from "./chromium/browser-window.ts";
+import type { DevToolsSession } from "./chromium/devtools.ts";
+import { MessageRouter } from "./chromium/page-messages.ts";
+import { PageProxy } from "./chromium/page-proxy.ts";
+import type { PageServices } from "./chromium/page-services.ts";
+import { RequestRules } from "./chromium/request-rules.ts";
+import { BrowserSession } from "./chromium/shell-session.ts";
+import { hasWindowManager } from "./chromium/window-manager.ts";
+import { AppProcess } from "./desktop-app.ts";
+import { DesktopDialogs } from "./desktop-dialogs.ts";
+import type { DesktopShell, ShellOptions } from "./desktop-shell.ts";
+import { DesktopSystem } from "./desktop-system.ts";
+import type { ShellImage } from "./image.ts";
+import type { MenuTemplate } from "./menu.ts";
+import type { SchemePrivileges } from "./session.ts";
+import { drawWithSystem } from "./thumbnails.ts";
+import type { ShellWindow, WindowOptions } from "./window.ts";
+
+/** Sizes of a page, as the View menu steps through them. */
+const ZOOM_FACTORS = [0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3];
+
+/** How long the end of the app waits for stored data to be removed. */
+const CLEARING_TIME_MS = 1_000;
+
+/** Starts the shell on this machine's Chromium. A process has one. */
+export function createDesktopShell(options: ShellOptions): DesktopShell {
+  return new ChromiumShell(options);
+}
+
+class ChromiumShell implements DesktopShell, WindowOwner {
+  readonly app: AppProcess;
+  readonly session: BrowserSession;
+  readonly messages = new MessageRouter();
+  readonly dialogs: DesktopDialogs;
+  readonly system: DesktopSystem;
+  readonly services: PageServices;
+  readonly #options: ShellOptions;
+  readonly #proxy: PageProxy;
+  readonly #browsers = new Set<BrowserProcess>();
+  #proxyPort = 0;
+  #schemes: SchemePrivileges[] = [];
+  #window: BrowserWindow | undefined;
+  #menu: ApplicationMenu;
+  #lastPageId = 0;
+  #theme: "system" | "light" | "dark" = "system";
+
+  constructor(options: ShellOptions) {
+    this.#options = options;
+    this.app = new AppProcess(options, {
+      close: () => this.#close(),
+      windowCount: () => (this.#window ? 1 : 0),
+    });
+    const schemes = () => this.#schemes.map(({ scheme }) => scheme);
+    const addresses = createAddressMap(schemes);
+    const proxy = new PageProxy(addresses);
+    this.#proxy = proxy;
+    const requests = new RequestRules(
+      () => proxy.handledOrigins,
+      (url) => proxy.addressOfHandled(url),
+    );
+    this.session = new BrowserSession(proxy, requests, addresses, () =>
+      join(this.app.userDataFolder, "pages-to-clear.json"),
+    );
+    this.services = {
+      addresses,
+      requests,
+      schemes,
+      transfers: proxy.transfers,
+      messages: this.messages,
+      session: this.session,
+      accelerators: () => this.#menu.accelerators,
+      emulatedMedia: () => this.#emulatedMedia(),
+      grantPermissions: () => {},
+      pageCrashed: () =>
+        this.app.emit("process-gone", { kind: "page", reason: "crashed", exitCode: -1 }),
+    };
+    this.#menu = createApplicationMenu([], options.name, this.#menuCommands());
+    this.dialogs = new DesktopDialogs(
+      {
+        windowOf: (window) => window as BrowserWindow,
+        openSmallWindow: (title) => this.#openSmallWindow(title),
+      },
+      options.name,
+      options.automation,
+    );
+    this.system = new DesktopSystem(options.automation, (path, longerSide) =>
+      this.#drawThumbnail(path, longerSide),
+    );
+    void this.#start();
+  }
+
+  registerSchemes(schemes: SchemePrivileges[]): void {
+    this.#schemes = schemes;
+  }
+
+  createWindow(options: WindowOptions): ShellWindow {
+    if (this.#window) throw new Error("The app shows one window at a time, and it is open.");
+    if (!this.#proxyPort) throw new Error("A window can be created once the app is ready.");
+    const window = new BrowserWindow(this, options);
+    this.#window = window;
+    window.showMenus(this.#menu.menus);
+    void this.#open(window, options);
+    return window;
+  }
+
+  setApplicationMenu(template: MenuTemplate): void {
+    this.#menu = createApplicationMenu(template, this.app.name, this.#menuCommands());
+    this.#window?.showMenus(this.#menu.menus);
+    this.#window?.tellFrames(`kyrSetAccelerators(${JSON.stringify(this.#menu.accelerators)})`);
+  }
+
+  setThemeSource(source: "system" | "light" | "dark"): void {
+    this.#theme = source;
+    this.#window?.applyMedia();
+  }
+
+  newPageId(): number {
+    return ++this.#lastPageId;
+  }
+
+  chooseMenuItem(id: number): void {
+    this.#menu.choose(id);
+  }
+
+  chooseAccelerator(keys: string): void {
+    this.#menu.press(keys);
+  }
+
+  windowShown(_window: BrowserWindow, session: DevToolsSession): void {
+    void this.session.connect(session);
+  }
+
+  windowClosed(): void {
+    this.#window = undefined;
+    this.session.disconnect();
+    this.app.emit("window-all-closed", undefined);
+  }
+
+  async #start(): Promise<void> {
+    try {
+      this.#proxyPort = await this.#proxy.listen();
+      this.app.becomeReady();
+    } catch (error) {
+      this.app.failToStart(error);
+    }
+  }
+
+  /** Starts a browser for a window. Each has its own, so that it ends with its window. */
+  async #open(window: BrowserWindow, options: WindowOptions): Promise<void> {
+    const headless = !hasDisplay();
+    const drawsButtons = !headless && !(await hasWindowManager());
+    await Promise.all([...this.#browsers].map((browser) => browser.exited));
+    if (window.isDestroyed()) return;
+    const url = this.#proxy.serveWindowDocument(() =>
+      window.html({ icon: iconAddress(options.iconPath), drawsButtons }),
+    );
+    const browser = startBrowser({
+      url,
+      headless,
+      name: this.app.name,
+      dataFolder: join(this.app.userDataFolder, "pages"),
+      proxyPort: this.#proxyPort,
+      userAgent: this.app.changedUserAgent,
+      width: options.width,
+      height: options.height,
+      devToolsPort: this.#options.automation?.devToolsPort,
+    });
+    this.#browsers.add(browser);
+    window.open(browser);
+    const gone = await browser.exited;
+    this.#browsers.delete(browser);
+    if (gone) this.app.emit("process-gone", { kind: "browser", ...gone });
+  }
+
+  async #openSmallWindow(title: string): Promise<BrowserWindow | undefined> {
+    if (!hasDisplay()) return undefined;
+    await this.app.whenReady();
+    const options: WindowOptions = { width: 560, height: 300, title, page: { devTools: false } };
+    const owner: WindowOwner = {
+      services: this.services,
+      newPageId: () => this.newPageId(),
+      chooseMenuItem: () => {},
+      chooseAccelerator: () => {},
+      windowShown: () => {},
+      windowClosed: () => {},
+    };
+    const window = new BrowserWindow(owner, options);
+    void this.#open(window, options);
+    return window;
+  }
+
+  async #close(): Promise<void> {
+    const time = new Promise((resolve) => setTimeout(resolve, CLEARING_TIME_MS));
+    await Promise.race([this.session.settled(), time]);
+    this.#window?.close();
+    await Promise.all([...this.#browsers].map((browser) => browser.exited));
+    this.#proxy.close();
+  }
+
+  async #drawThumbnail(path: string, longerSide: number): Promise<ShellImage> {
+    const png = await drawWithSystem(path, longerSide);
+    if (!this.#window) throw new Error("There is no window to draw a thumbnail in.");
+    return await this.#window.resize(png, longerSide);
+  }
+
+  #menuCommands(): MenuCommands {
+    return {
+      about: () => void this.#showAbout(),
+      quit: () => this.app.quit(),
+      closeWindow: () => this.#window?.close(),
+      minimise: () => this.#window?.setState("minimized"),
+      toggleMaximised: () => this.#window?.toggleState("maximized"),
+      toggleFullScreen: () => this.#window?.toggleState("fullscreen"),
+      reload: () => this.#window?.page.reload(),
+      zoom: (step) => this.#zoom(step),
+      edit: (command) => this.#window?.edit(command),
+    };
+  }
+
+  async #showAbout(): Promise<void> {
+    const { name, version } = this.app;
+    const options = { type: "info", buttons: ["OK"], defaultButton: 0, cancelButton: 0 } as const;
+    const message = { ...options, buttons: ["OK"], message: name, detail: `Version ${version}` };
+    await this.dialogs.showMessageBox(message, this.#window);
+  }
+
+  #zoom(step: -1 | 0 | 1): void {
+    const page = this.#window?.page;
+    if (!page) return;
+    const larger = ZOOM_FACTORS.find((factor) => factor > page.zoomFactor);
+    const smaller = ZOOM_FACTORS.findLast((factor) => factor < page.zoomFactor);
+    page.zoomFactor = (step > 0 ? larger : step < 0 ? smaller : 1) ?? page.zoomFactor;
+  }
+
+  #emulatedMedia(): Protocol.Emulation.SetEmulatedMediaRequest {
+    return {
+      features:
+        this.#theme === "system" ? [] : [{ name: "prefers-color-scheme", value: this.#theme }],
+    };
+  }
+}
+
+function iconAddress(path: string | undefined): string | undefined {
+  if (!path || !existsSync(path)) return undefined;
+  return `data:image/png;base64,${readFileSync(path, "base64")}`;
+}

@@ -1,0 +1,130 @@
+import { spawn } from "node:child_process";
+import { homedir, release } from "node:os";
+import { join } from "node:path";
+import packageFile from "../package.json" with { type: "json" };
+import type { AppEvents, DesktopApp, ShellVersions } from "./app.ts";
+import { browserVersion } from "./chromium/browser-process.ts";
+import type { ShellOptions } from "./desktop-shell.ts";
+import { EventHub } from "./event-hub.ts";
+
+/** What the app's end does to the rest of the shell. */
+export interface AppEnding {
+  /** Closes the window and the browser, within a few seconds at most. */
+  close(): Promise<void>;
+  windowCount(): number;
+}
+
+/** The app as this process. */
+export class AppProcess implements DesktopApp {
+  readonly name: string;
+  readonly version: string;
+  readonly appFolder: string;
+  readonly resourcesFolder: string | undefined;
+  readonly executablePath = process.execPath;
+  readonly applicationDataFolder = applicationDataFolder();
+  userDataFolder: string;
+  readonly #events = new EventHub<AppEvents>();
+  readonly #ready = Promise.withResolvers<void>();
+  readonly #ending: AppEnding;
+  #versions: ShellVersions | undefined;
+  #userAgent: string | undefined;
+  #isQuitting = false;
+
+  constructor({ name, version, appFolder, resourcesFolder }: ShellOptions, ending: AppEnding) {
+    this.name = name;
+    this.version = version;
+    this.appFolder = appFolder;
+    this.resourcesFolder = resourcesFolder;
+    this.userDataFolder = join(this.applicationDataFolder, name);
+    this.#ending = ending;
+    for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const)
+      process.on(signal, () => this.quit());
+  }
+
+  get isPackaged(): boolean {
+    return this.resourcesFolder !== undefined;
+  }
+
+  get versions(): ShellVersions {
+    this.#versions ??= {
+      shell: packageFile.version,
+      browser: browserVersion(),
+      runtime: process.versions.node,
+      system: release(),
+    };
+    return this.#versions;
+  }
+
+  get userAgent(): string {
+    return this.#userAgent ?? this.#browserUserAgent();
+  }
+
+  set userAgent(userAgent: string) {
+    this.#userAgent = userAgent === this.#browserUserAgent() ? undefined : userAgent;
+  }
+
+  /** What the browser has to be told to call itself, if anything. */
+  get changedUserAgent(): string | undefined {
+    return this.#userAgent;
+  }
+
+  whenReady(): Promise<void> {
+    return this.#ready.promise;
+  }
+
+  windowCount(): number {
+    return this.#ending.windowCount();
+  }
+
+  quit(): void {
+    if (this.#isQuitting) return;
+    this.#isQuitting = true;
+    this.#events.emit("before-quit", undefined);
+    void this.#ending.close().finally(() => process.exit(0));
+  }
+
+  exit(code: number): void {
+    process.exit(code);
+  }
+
+  relaunch(): void {
+    process.on("exit", () => {
+      const line = [...process.execArgv, ...process.argv.slice(1)];
+      spawn(process.execPath, line, { detached: true, stdio: "inherit" }).unref();
+    });
+  }
+
+  on<Event extends keyof AppEvents>(event: Event, listener: (detail: AppEvents[Event]) => void) {
+    return this.#events.on(event, listener);
+  }
+
+  emit<Event extends keyof AppEvents>(event: Event, detail: AppEvents[Event]): void {
+    this.#events.emit(event, detail);
+  }
+
+  /** The shell can open windows from now on. */
+  becomeReady(): void {
+    this.#ready.resolve();
+  }
+
+  failToStart(error: unknown): void {
+    this.#ready.reject(error);
+  }
+
+  #browserUserAgent(): string {
+    const major = this.versions.browser.split(".")[0];
+    const system = {
+      darwin: "Macintosh; Intel Mac OS X 10_15_7",
+      win32: "Windows NT 10.0; Win64; x64",
+    };
+    const platform = system[process.platform as keyof typeof system] ?? "X11; Linux x86_64";
+    return `Mozilla/5.0 (${platform}) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/${major}.0.0.0 Safari/537.36`;
+  }
+}
+
+function applicationDataFolder(): string {
+  if (process.platform === "darwin") return join(homedir(), "Library", "Application Support");
+  if (process.platform === "win32")
+    return process.env.APPDATA ?? join(homedir(), "AppData", "Roaming");
+  return process.env.XDG_CONFIG_HOME || join(homedir(), ".config");
+}

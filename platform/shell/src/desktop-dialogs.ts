@@ -1,0 +1,80 @@
+import { homedir } from "node:os";
+import { dirname } from "node:path";
+import type { Automation, DialogAnswer, DialogQuestion } from "./automation.ts";
+import type { BrowserWindow } from "./chromium/browser-window.ts";
+import type { Dialogs, MessageBoxOptions, OpenDialogAnswer, OpenDialogOptions } from "./dialogs.ts";
+import type { ShellWindow } from "./window.ts";
+
+/** Where dialogs can be shown. */
+export interface DialogPlaces {
+  /** A window of this shell, as the shell knows it. */
+  windowOf(window: ShellWindow): BrowserWindow;
+  /** Opens a small window for one dialog; undefined where nobody could see it. */
+  openSmallWindow(title: string): Promise<BrowserWindow | undefined>;
+}
+
+/** Dialogs, over the windows that draw them and the test driver that may answer in their place. */
+export class DesktopDialogs implements Dialogs {
+  readonly #places: DialogPlaces;
+  readonly #appName: string;
+  readonly #automation: Automation | undefined;
+  /** Pickers open where the last one found something. */
+  #lastFolder = homedir();
+
+  constructor(places: DialogPlaces, appName: string, automation: Automation | undefined) {
+    this.#places = places;
+    this.#appName = appName;
+    this.#automation = automation;
+  }
+
+  async showMessageBox(options: MessageBoxOptions, window?: ShellWindow): Promise<number> {
+    const { message, buttons, cancelButton } = options;
+    const answer = this.#ask({ kind: "message", text: message, buttons });
+    if (answer) return "button" in answer ? buttons.indexOf(answer.button) : cancelButton;
+    return await this.#in(window, cancelButton, ({ dialogs }) => dialogs.askMessage(options));
+  }
+
+  async showOpenDialog(
+    options: OpenDialogOptions,
+    window?: ShellWindow,
+  ): Promise<OpenDialogAnswer> {
+    const answer = this.#ask({ kind: options.pick, text: options.title, buttons: [] });
+    const path = answer
+      ? "path" in answer && answer.path
+      : await this.#in(window, null, ({ dialogs }) => dialogs.pick(options, this.#lastFolder));
+    if (!path) return { cancelled: true, paths: [] };
+    this.#lastFolder = options.pick === "folder" ? path : dirname(path);
+    return { cancelled: false, paths: [path] };
+  }
+
+  async showErrorBox(title: string, text: string): Promise<void> {
+    if (this.#ask({ kind: "error", text: title, buttons: ["OK"] })) return;
+    const options = { type: "error", buttons: ["OK"], defaultButton: 0, cancelButton: 0 } as const;
+    await this.#in(undefined, 0, ({ dialogs }) =>
+      dialogs.askMessage({ ...options, buttons: ["OK"], message: title, detail: text }),
+    );
+  }
+
+  #ask(
+    question: DialogQuestion,
+  ): Exclude<DialogAnswer, "dismiss"> | { dismissed: true } | undefined {
+    const answer = this.#automation?.answerDialog?.(question);
+    return answer === "dismiss" ? { dismissed: true } : answer;
+  }
+
+  /** Asks in the given window, or else in a small one that closes with the answer. */
+  async #in<Answer>(
+    owner: ShellWindow | undefined,
+    dismissed: Answer,
+    ask: (window: BrowserWindow) => Promise<Answer>,
+  ): Promise<Answer> {
+    if (owner && !owner.isDestroyed()) return await ask(this.#places.windowOf(owner));
+    const window = await this.#places.openSmallWindow(this.#appName);
+    if (!window) return dismissed;
+    try {
+      return await ask(window);
+    } finally {
+      window.close();
+    }
+  }
+}

@@ -1,0 +1,210 @@
+import type { OpenDialogOptions } from "../dialogs.ts";
+import type { element as makeElement } from "./element.ts";
+
+/** A folder as the picker shows it. */
+export interface ListedFolder {
+  path: string;
+  /** The folder above; absent at the root. */
+  parent?: string;
+  entries: ListedEntry[];
+  /** The path of the entry to select at first. */
+  selected?: string;
+  /** Why nothing can be listed. */
+  failure?: string;
+}
+
+export interface ListedEntry {
+  name: string;
+  path: string;
+  isFolder: boolean;
+}
+
+/** What the picker asks of the main process, which alone reads the disk. */
+export type PickerRequest =
+  | { kind: "list"; path: string }
+  | { kind: "create"; parent: string; name: string }
+  | { kind: "answer"; path: string | null };
+
+export interface FilePickers {
+  /** Shows a picker that stands in a folder, with the places that the person may want to jump to. */
+  pick(id: number, options: OpenDialogOptions, places: ListedEntry[], folder: ListedFolder): void;
+  /** Brings the answer to a "list" or a "create". */
+  showFolder(id: number, folder: ListedFolder): void;
+}
+
+export interface FilePickersOptions {
+  element: typeof makeElement;
+  request(id: number, request: PickerRequest): void;
+}
+
+/**
+ * A picker for one file or one folder: a click selects, a double click or Enter opens, and a path
+ * can be typed.
+ *
+ * The window's document gets the source text of this function, so it may use nothing from outside of
+ * itself.
+ */
+export function createFilePickers({ element, request }: FilePickersOptions): FilePickers {
+  const pickers = new Map<number, (folder: ListedFolder) => void>();
+
+  function pick(
+    id: number,
+    { title, pick: kind }: OpenDialogOptions,
+    places: ListedEntry[],
+    first: ListedFolder,
+  ) {
+    let folder = first;
+    let selected: ListedEntry | undefined;
+    const focusBefore = document.activeElement;
+    const go = (path: string) => request(id, { kind: "list", path });
+
+    const up = element(
+      "button",
+      { type: "button", title: "Folder above", "aria-label": "Folder above" },
+      "↑",
+    );
+    up.onclick = () => folder.parent && go(folder.parent);
+    const path = element("input", { type: "text", spellcheck: false, "aria-label": "Path" });
+    const list = element("div", {
+      className: "entries",
+      role: "listbox",
+      "aria-label": "Files and folders",
+    });
+    const failure = element("p", { className: "failure", role: "status" });
+    const cancel = element("button", { type: "button" }, "Cancel");
+    const accept = element(
+      "button",
+      { type: "submit", className: "default" },
+      kind === "folder" ? "Choose" : "Open",
+    );
+    const create = element("button", { type: "button", className: "create" }, "New Folder");
+    create.hidden = kind === "file";
+    const sidebar = element(
+      "nav",
+      { "aria-label": "Places" },
+      ...places.map((place) =>
+        element("button", { type: "button", onclick: () => go(place.path) }, place.name),
+      ),
+    );
+    const form = element(
+      "form",
+      { method: "dialog" },
+      element("h1", {}, title),
+      element("div", { className: "path" }, up, path),
+      element("div", { className: "browse" }, sidebar, list),
+      failure,
+      element("footer", {}, create, cancel, accept),
+    );
+    const dialog = element("dialog", { className: "picker", "aria-label": title }, form);
+
+    function show(next: ListedFolder): void {
+      failure.textContent = next.failure ?? "";
+      if (next.failure) return;
+      folder = next;
+      path.value = next.path;
+      up.disabled = !next.parent;
+      const shown = next.entries.filter((entry) => kind === "file" || entry.isFolder);
+      const drawn = shown.map(drawEntry);
+      list.replaceChildren(...drawn);
+      if (shown.length === 0)
+        list.append(element("p", { className: "empty" }, "Nothing to choose here"));
+      select(undefined);
+      drawn[shown.findIndex((entry) => entry.path === next.selected)]?.focus();
+    }
+
+    function drawEntry(entry: ListedEntry): HTMLElement {
+      const drawn: HTMLElement = element(
+        "button",
+        {
+          type: "button",
+          role: "option",
+          className: entry.isFolder ? "folder" : "file",
+          "aria-selected": "false",
+          onclick: () => select(drawn, entry),
+          onfocus: () => select(drawn, entry),
+          ondblclick: () => open(entry),
+        },
+        entry.name,
+      );
+      return drawn;
+    }
+
+    function select(drawn: HTMLElement | undefined, entry?: ListedEntry): void {
+      selected = entry;
+      for (const option of list.children)
+        option.setAttribute("aria-selected", String(option === drawn));
+      accept.disabled = kind === "file" && !entry;
+    }
+
+    function open(entry: ListedEntry): void {
+      if (entry.isFolder) go(entry.path);
+      else finish(entry.path);
+    }
+
+    function finish(answer: string | null): void {
+      pickers.delete(id);
+      dialog.close();
+      dialog.remove();
+      if (focusBefore instanceof HTMLElement) focusBefore.focus();
+      request(id, { kind: "answer", path: answer });
+    }
+
+    list.addEventListener("keydown", (event) => {
+      const options = [...list.querySelectorAll<HTMLElement>("[role=option]")];
+      const index = options.indexOf(document.activeElement as HTMLElement);
+      const targets: Record<string, number> = {
+        ArrowDown: index + 1,
+        ArrowUp: index - 1,
+        Home: 0,
+        End: -1,
+      };
+      const target = targets[event.key];
+      if (target !== undefined) options.at(target % options.length)?.focus();
+      else if (event.key === "Enter" && selected) open(selected);
+      else if (event.key === "Backspace" && folder.parent) go(folder.parent);
+      else return;
+      event.preventDefault();
+    });
+    path.addEventListener("keydown", (event) => {
+      if (event.key !== "Enter") return;
+      event.preventDefault();
+      go(path.value);
+    });
+    create.onclick = () => {
+      const name = element("input", {
+        type: "text",
+        value: "New Folder",
+        "aria-label": "Name of the new folder",
+      });
+      name.onkeydown = (event) => {
+        if (event.key === "Escape") name.remove();
+        else if (event.key === "Enter")
+          request(id, { kind: "create", parent: folder.path, name: name.value });
+        else return;
+        event.preventDefault();
+        event.stopPropagation();
+      };
+      list.prepend(name);
+      name.select();
+    };
+    cancel.onclick = () => finish(null);
+    dialog.oncancel = (event) => {
+      event.preventDefault();
+      finish(null);
+    };
+    form.onsubmit = (event) => {
+      event.preventDefault();
+      if (kind === "folder") finish(selected?.path ?? folder.path);
+      else if (selected) open(selected);
+    };
+
+    pickers.set(id, show);
+    show(first);
+    document.body.append(dialog);
+    window.focus();
+    dialog.showModal();
+    (list.querySelector<HTMLElement>("[role=option]") ?? path).focus();
+  }
+
+  return { pick, showFolder: (id, folder) => pickers.get(id)?.(folder) };
+}

@@ -1,0 +1,100 @@
+import type { Rectangle } from "../window.ts";
+
+/** The pages in the window, as the window's document places them. */
+export interface Views {
+  /** Adds a page, the window's own when it is the first, else a view over it. Gives its frame. */
+  add(id: number, placement: "on-top" | "underneath"): HTMLIFrameElement;
+  remove(id: number): void;
+  place(id: number, bounds: Rectangle): void;
+  show(id: number, visible: boolean): void;
+  color(id: number, background: string): void;
+  raise(id: number): void;
+  zoom(id: number, factor: number): void;
+  focus(id: number): void;
+}
+
+/**
+ * Places pages by their style alone: a frame that is moved in the document would load anew.
+ *
+ * The window's document gets the source text of this function, so it may use nothing from outside of
+ * itself.
+ */
+export function createViews(content: HTMLElement): Views {
+  /** What a page in the window may do at all; pages are asked no questions and open no windows. */
+  const SANDBOX = "allow-scripts allow-same-origin allow-forms";
+  const frames = new Map<number, HTMLIFrameElement>();
+  const zooms = new Map<number, number>();
+  /** From the lowest to the highest. */
+  let order: number[] = [];
+
+  const elementOf = (id: number): HTMLIFrameElement => {
+    const frame = frames.get(id);
+    if (!frame) throw new Error(`There is no page ${id} in this window.`);
+    return frame;
+  };
+
+  function stack(): void {
+    for (const [index, id] of order.entries()) elementOf(id).style.zIndex = String(index);
+  }
+
+  function size(
+    frame: HTMLIFrameElement,
+    factor: number,
+    { width, height }: { width: string; height: string },
+  ) {
+    frame.style.width = `calc(${width} / ${factor})`;
+    frame.style.height = `calc(${height} / ${factor})`;
+    frame.style.transform = factor === 1 ? "" : `scale(${factor})`;
+  }
+
+  return {
+    add(id, placement) {
+      const frame = document.createElement("iframe");
+      frame.setAttribute("sandbox", SANDBOX);
+      frame.allow = "clipboard-write";
+      frame.dataset.width = order.length === 0 ? "100%" : "0px";
+      frame.dataset.height = frame.dataset.width;
+      frames.set(id, frame);
+      // The window's own page stays below all views.
+      const [page, ...views] = order;
+      if (page === undefined) order = [id];
+      else order = placement === "on-top" ? [page, ...views, id] : [page, id, ...views];
+      size(frame, 1, { width: frame.dataset.width, height: frame.dataset.height });
+      stack();
+      content.append(frame);
+      return frame;
+    },
+    remove(id) {
+      elementOf(id).remove();
+      frames.delete(id);
+      zooms.delete(id);
+      order = order.filter((other) => other !== id);
+    },
+    place(id, { x, y, width, height }) {
+      const frame = elementOf(id);
+      frame.style.left = `${x}px`;
+      frame.style.top = `${y}px`;
+      frame.dataset.width = `${width}px`;
+      frame.dataset.height = `${height}px`;
+      size(frame, zooms.get(id) ?? 1, { width: frame.dataset.width, height: frame.dataset.height });
+    },
+    show(id, visible) {
+      elementOf(id).style.visibility = visible ? "" : "hidden";
+    },
+    color(id, background) {
+      elementOf(id).style.background = background;
+    },
+    raise(id) {
+      order = [...order.filter((other) => other !== id), id];
+      stack();
+    },
+    zoom(id, factor) {
+      const frame = elementOf(id);
+      zooms.set(id, factor);
+      size(frame, factor, { width: frame.dataset.width!, height: frame.dataset.height! });
+    },
+    focus(id) {
+      elementOf(id).focus();
+    },
+  };
+}

@@ -1,0 +1,122 @@
+import { callText } from "../page-scripts/script-text.ts";
+import { element } from "./element.ts";
+import { createFilePickers, type FilePickers, type PickerRequest } from "./file-picker.ts";
+import { createMenuBar, type MenuBar } from "./menu-bar.ts";
+import { createMessageBoxes, type MessageBoxes } from "./message-box.ts";
+import { createViews, type Views } from "./views.ts";
+import { drawWindowButtons, type WindowButton } from "./window-buttons.ts";
+import { WINDOW_STYLE } from "./window-style.ts";
+
+/** What the main process can ask of the window's document, by the name of its part. */
+export interface WindowDocument {
+  views: Views;
+  menu: MenuBar;
+  messages: MessageBoxes;
+  pickers: FilePickers;
+  title: { set(title: string): void };
+}
+
+/** What the window's document tells the main process. */
+export type WindowMessage =
+  | { kind: "ready" }
+  | { kind: "visibility"; hidden: boolean }
+  | { kind: "menu-item"; id: number }
+  | { kind: "message-answer"; id: number; button: number }
+  | { kind: "picker"; id: number; request: PickerRequest }
+  | { kind: "button"; button: WindowButton }
+  | { kind: "move" | "grow"; x: number; y: number };
+
+declare global {
+  var kyrWindow: WindowDocument;
+}
+
+export interface WindowDocumentOptions {
+  title: string;
+  /** The address of the window's icon. */
+  icon: string | undefined;
+  /** Whether the document draws the title and the buttons that a window manager would. */
+  drawsButtons: boolean;
+}
+
+/** The window's own document: it holds the app's pages and draws what the system would. */
+export function windowDocument({ title, icon, drawsButtons }: WindowDocumentOptions): string {
+  const start = callText(startWindowDocument, {
+    drawsButtons,
+    element,
+    createViews,
+    createMenuBar,
+    createMessageBoxes,
+    createFilePickers,
+    drawWindowButtons,
+  });
+  return `<!doctype html>
+<html lang="en">
+<meta charset="utf-8">
+<title>${title.replaceAll("&", "&amp;").replaceAll("<", "&lt;")}</title>
+<link rel="icon" href="${icon ?? "data:,"}">
+<style>${WINDOW_STYLE}</style>
+<body>
+<header id="strip" hidden><ul id="menus" role="menubar" aria-label="Application menu"></ul></header>
+<main id="content"></main>
+<script>${start.replaceAll("</", "<\\/")}</script>
+</body>
+</html>`;
+}
+
+interface DocumentParts {
+  drawsButtons: boolean;
+  element: typeof element;
+  createViews: typeof createViews;
+  createMenuBar: typeof createMenuBar;
+  createMessageBoxes: typeof createMessageBoxes;
+  createFilePickers: typeof createFilePickers;
+  drawWindowButtons: typeof drawWindowButtons;
+}
+
+/** Runs in the window's document, which gets the source text of this function. */
+function startWindowDocument(parts: DocumentParts): void {
+  const { element } = parts;
+  const tell = (message: WindowMessage) => kyrPost(JSON.stringify(message));
+  const strip = document.getElementById("strip")!;
+  const menu = parts.createMenuBar({
+    bar: document.getElementById("menus")!,
+    element,
+    choose: (id) => tell({ kind: "menu-item", id }),
+  });
+  globalThis.kyrWindow = {
+    views: parts.createViews(document.getElementById("content")!),
+    menu: {
+      focus: menu.focus,
+      show(menus) {
+        menu.show(menus);
+        strip.hidden = !parts.drawsButtons && menus.length === 0;
+      },
+    },
+    messages: parts.createMessageBoxes({
+      element,
+      answer: (id, button) => tell({ kind: "message-answer", id, button }),
+    }),
+    pickers: parts.createFilePickers({
+      element,
+      request: (id, request) => tell({ kind: "picker", id, request }),
+    }),
+    title: {
+      set(title) {
+        document.title = title;
+      },
+    },
+  };
+  if (parts.drawsButtons) {
+    parts.drawWindowButtons({
+      strip,
+      element,
+      press: (button) => tell({ kind: "button", button }),
+      move: (x, y) => tell({ kind: "move", x, y }),
+      grow: (x, y) => tell({ kind: "grow", x, y }),
+    });
+  }
+  document.addEventListener("visibilitychange", () =>
+    tell({ kind: "visibility", hidden: document.hidden }),
+  );
+  tell({ kind: "ready" });
+}

@@ -1,0 +1,73 @@
+export interface FrameGuardOptions {
+  /** The key combinations of the application menu, as `keysOf` in this function writes them. */
+  accelerators: string[];
+  devTools: boolean;
+}
+
+declare global {
+  /** Replaces the key combinations of the application menu. */
+  var kyrSetAccelerators: (accelerators: string[]) => void;
+}
+
+/**
+ * Keeps a frame of the app from behaving like one of a browser: the application menu's keys reach
+ * the app, and the browser's own keys, its context menu, its handling of dropped files and
+ * addresses that hold a document themselves do nothing. Whatever the page handles itself is left to
+ * it.
+ *
+ * Pages get the source text of this function, so it may use nothing from outside of itself.
+ */
+export function startFrameGuard({ accelerators, devTools }: FrameGuardOptions): void {
+  const EDITING =
+    /^(Control|Meta)(\+Shift)?\+([acvxyzbiu]|Arrow.*|Home|End|Backspace|Delete|Enter|Insert)$/;
+  const DEV_TOOLS = /^(F12|(Control|Meta)\+(Shift|Alt)\+[ijc])$/;
+  const BROWSER_KEYS =
+    /^(F1|F3|F5|F6|F7|F11|F12|Browser.*|Alt\+(Arrow.*|Home|[a-z])|(Control|Meta)\+.*)$/;
+  let current = new Set(accelerators);
+  globalThis.kyrSetAccelerators = (changed) => {
+    current = new Set(changed);
+  };
+
+  function keysOf(event: KeyboardEvent): string {
+    const key = event.key.length === 1 ? event.key.toLowerCase() : event.key;
+    const held = [
+      event.ctrlKey && "Control",
+      event.metaKey && "Meta",
+      event.altKey && "Alt",
+      event.shiftKey && "Shift",
+    ];
+    return [...held.filter(Boolean), key].join("+");
+  }
+
+  window.addEventListener("keydown", (event) => {
+    if (event.defaultPrevented || event.isComposing) return;
+    const keys = keysOf(event);
+    if (current.has(keys)) {
+      event.preventDefault();
+      kyrPost(`!${keys}`);
+    } else if (
+      BROWSER_KEYS.test(keys) &&
+      !EDITING.test(keys) &&
+      !(devTools && DEV_TOOLS.test(keys))
+    ) {
+      event.preventDefault();
+    }
+  });
+
+  window.addEventListener("contextmenu", (event) => event.preventDefault());
+
+  for (const type of ["dragover", "drop"] as const) {
+    window.addEventListener(type, (event) => {
+      if (event.defaultPrevented || !event.dataTransfer?.types.includes("Files")) return;
+      event.preventDefault();
+      event.dataTransfer.dropEffect = "none";
+    });
+  }
+
+  window.navigation?.addEventListener("navigate", (event) => {
+    const isDocumentItself = /^(data|blob|javascript|filesystem|about):/i.test(
+      event.destination.url,
+    );
+    if (isDocumentItself && !event.hashChange && event.cancelable) event.preventDefault();
+  });
+}

@@ -1,0 +1,51 @@
+import type { createWorldLink } from "./world-link.ts";
+
+export interface PageWorldOptions {
+  secret: string;
+  /** The app's own URL schemes. */
+  schemes: string[];
+  worldLink: typeof createWorldLink;
+}
+
+/**
+ * Sets up a page's own context, before its scripts: its end of the link to the bridge context, and
+ * inline frames that take the app's own addresses.
+ *
+ * Pages get the source text of this function, so it may use nothing from outside of itself.
+ */
+export function startPageWorld({ secret, schemes, worldLink }: PageWorldOptions): void {
+  if (window.parent !== window.top) return;
+  worldLink({ side: "page", secret });
+
+  const setAttribute = Element.prototype.setAttribute;
+  const source = Object.getOwnPropertyDescriptor(HTMLIFrameElement.prototype, "src")!;
+
+  /** The browser's address for one of the app's, as the address map of the shell writes it. */
+  function toBrowser(url: string): string {
+    const match = /^([a-z0-9+.-]+):\/\/([^/?#]+)(.*)$/is.exec(url);
+    return match && schemes.includes(match[1]!.toLowerCase())
+      ? `http://${match[2]}.${match[1]!.toLowerCase()}.localhost${match[3]}`
+      : url;
+  }
+
+  const given = new WeakMap<HTMLIFrameElement, string>();
+  Object.defineProperty(HTMLIFrameElement.prototype, "src", {
+    ...source,
+    get(this: HTMLIFrameElement) {
+      return given.get(this) ?? source.get!.call(this);
+    },
+    set(this: HTMLIFrameElement, url: unknown) {
+      this.setAttribute("src", String(url));
+    },
+  });
+  Element.prototype.setAttribute = function (name, value) {
+    if (!(this instanceof HTMLIFrameElement) || name.toLowerCase() !== "src") {
+      setAttribute.call(this, name, value);
+      return;
+    }
+    const address = toBrowser(String(value));
+    if (address === value) given.delete(this);
+    else given.set(this, value);
+    setAttribute.call(this, name, address);
+  };
+}

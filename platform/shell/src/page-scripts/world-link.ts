@@ -1,0 +1,153 @@
+/** What one context of a page can give to the other. */
+export interface WorldLink {
+  /** Gives the other context a global that can't be replaced. */
+  expose(name: string, value: object): void;
+}
+
+export interface WorldLinkOptions {
+  side: "bridge" | "page";
+  /** A text that both sides know and no script of the page. */
+  secret: string;
+}
+
+/**
+ * Connects the bridge context of a page with the page's own: two sets of globals over one document.
+ * Everything that crosses is copied by the event that carries it; functions, promises and errors are
+ * replaced by marks and made anew on the other side.
+ *
+ * Pages get the source text of this function, so it may use nothing from outside of itself. It runs
+ * before the page's scripts and keeps what it needs of the document, so they can't change it.
+ */
+export function createWorldLink({ side, secret }: WorldLinkOptions): WorldLink {
+  type Callable = (...args: unknown[]) => unknown;
+  type Message =
+    | { kind: "expose"; name: string; value: unknown }
+    | { kind: "call"; id: number; args: unknown[] }
+    | { kind: "answer" | "failure"; value: unknown }
+    | { kind: "settle"; id: number; failed: boolean; value: unknown }
+    | { kind: "release"; id: number };
+
+  const page = document;
+  const dispatch = page.dispatchEvent.bind(page);
+  const CarryingEvent = CustomEvent;
+  const functions = new Map<number, Callable>();
+  const promises = new Map<number, PromiseWithResolvers<unknown>>();
+  const released = new FinalizationRegistry<number>((id) => send({ kind: "release", id }));
+  let lastId = 0;
+  let answer: Message | undefined;
+
+  function send(message: Message): void {
+    dispatch(new CarryingEvent(`${secret}-${side}`, { detail: message }));
+  }
+
+  page.addEventListener(`${secret}-${side === "bridge" ? "page" : "bridge"}`, (event) => {
+    const message = (event as CustomEvent<Message | null>).detail;
+    if (message) receive(message);
+  });
+
+  function receive(message: Message): void {
+    switch (message.kind) {
+      case "expose":
+        Object.defineProperty(globalThis, message.name, {
+          value: unpack(message.value),
+          enumerable: true,
+        });
+        break;
+      case "call":
+        send(run(functions.get(message.id)!, message.args));
+        break;
+      case "settle": {
+        const promise = promises.get(message.id);
+        promises.delete(message.id);
+        if (message.failed) promise?.reject(unpack(message.value));
+        else promise?.resolve(unpack(message.value));
+        break;
+      }
+      case "release":
+        functions.delete(message.id);
+        break;
+      default:
+        answer = message;
+    }
+  }
+
+  function run(target: Callable, args: unknown[]): Message {
+    try {
+      return { kind: "answer", value: pack(target(...args.map(unpack))) };
+    } catch (failure) {
+      return { kind: "failure", value: pack(failure) };
+    }
+  }
+
+  function call(id: number, args: unknown[]): unknown {
+    answer = undefined;
+    send({ kind: "call", id, args: args.map(pack) });
+    const received = answer as Message | undefined;
+    if (received?.kind === "answer") return unpack(received.value);
+    if (received?.kind === "failure") throw unpack(received.value);
+    throw new TypeError("An argument or the answer can't be copied.");
+  }
+
+  function pack(value: unknown): unknown {
+    if (typeof value === "function") {
+      functions.set(++lastId, value as Callable);
+      return { [secret]: "function", id: lastId };
+    }
+    if (value instanceof Promise) return packPromise(value);
+    if (value instanceof Error) return packError(value);
+    if (Array.isArray(value)) return value.map(pack);
+    return isRecord(value) ? packRecord(value) : value;
+  }
+
+  function packPromise(promise: Promise<unknown>): object {
+    const id = ++lastId;
+    const settle = (failed: boolean) => (value: unknown) =>
+      send({ kind: "settle", id, failed, value: pack(value) });
+    promise.then(settle(false), settle(true));
+    return { [secret]: "promise", id };
+  }
+
+  function packError(error: Error): object {
+    const { name, message, stack } = error;
+    return { [secret]: "error", name, message, stack, fields: packRecord({ ...error }) };
+  }
+
+  function packRecord(record: Record<string, unknown>): Record<string, unknown> {
+    return Object.fromEntries(Object.entries(record).map(([key, item]) => [key, pack(item)]));
+  }
+
+  function unpack(value: unknown): unknown {
+    if (Array.isArray(value)) return value.map(unpack);
+    if (!isRecord(value)) return value;
+    if (!Object.hasOwn(value, secret)) return unpackRecord(value);
+    const id = value.id as number;
+    if (value[secret] === "function") {
+      const remote = (...args: unknown[]) => call(id, args);
+      released.register(remote, id);
+      return remote;
+    }
+    if (value[secret] === "promise") {
+      const promise = Promise.withResolvers();
+      promises.set(id, promise);
+      return promise.promise;
+    }
+    const error = new Error(value.message as string);
+    Object.defineProperty(error, "name", { value: value.name, configurable: true, writable: true });
+    error.stack = value.stack as string;
+    return Object.assign(error, unpackRecord(value.fields as Record<string, unknown>));
+  }
+
+  function unpackRecord(record: Record<string, unknown>): Record<string, unknown> {
+    return Object.fromEntries(Object.entries(record).map(([key, item]) => [key, unpack(item)]));
+  }
+
+  function isRecord(value: unknown): value is Record<string, unknown> {
+    if (typeof value !== "object" || value === null) return false;
+    const prototype = Object.getPrototypeOf(value);
+    return prototype === null || prototype === Object.prototype;
+  }
+
+  return {
+    expose: (name, value) => send({ kind: "expose", name, value: pack(value) }),
+  };
+}

@@ -1,0 +1,72 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import type { Automation } from "../automation.ts";
+import { createDesktopShell } from "../create-desktop-shell.ts";
+import type { DesktopShell } from "../desktop-shell.ts";
+import type { ShellWindow } from "../window.ts";
+
+/** A bridge script that gives the page one global, `desk`, over everything that the endpoint offers. */
+const BRIDGE = `
+const { endpoint, exposeGlobal, pathForFile, platform } = globalThis.kyrBridgeContext;
+exposeGlobal("desk", {
+  platform,
+  pathForFile,
+  call: (...values) => endpoint.invoke("call", ...values),
+  tell: (value) => endpoint.send("tell", value),
+  hear(listener) {
+    const hear = (value) => listener(value);
+    endpoint.addListener("hear", hear);
+    return () => endpoint.removeListener("hear", hear);
+  },
+});`;
+
+export const DESK_URL = "kyr-app://desk/index.html";
+
+export interface TestShell {
+  shell: DesktopShell;
+  /** The file of a bridge script that exposes `desk`. */
+  bridgeScript: string;
+  openWindow(): ShellWindow;
+}
+
+/** A shell whose "kyr-app" and "kyr-canvas" pages are given by their path, or by their address. */
+export async function startTestShell(
+  pages: Record<string, string> = {},
+  automation?: Automation,
+): Promise<TestShell> {
+  const folder = temporaryFolder();
+  const bridgeScript = join(folder, "bridge.js");
+  writeFileSync(bridgeScript, BRIDGE);
+  const shell = createDesktopShell({
+    name: "Desk",
+    version: "1.2.3",
+    appFolder: folder,
+    automation,
+  });
+  shell.app.userDataFolder = join(folder, "data");
+  const standard = { standard: true, secure: true };
+  shell.registerSchemes([
+    { scheme: "kyr-canvas", ...standard },
+    { scheme: "kyr-app", ...standard, supportFetch: true, stream: true },
+  ]);
+  for (const scheme of ["kyr-app", "kyr-canvas"]) {
+    shell.session.handleScheme(scheme, async ({ url }) => {
+      const body = pages[url] ?? pages[new URL(url).pathname];
+      if (body === undefined) return { status: 404 };
+      return { status: 200, headers: { "Content-Type": "text/html; charset=utf-8" }, body };
+    });
+  }
+  await shell.app.whenReady();
+  return {
+    shell,
+    bridgeScript,
+    openWindow: () =>
+      shell.createWindow({
+        width: 1000,
+        height: 700,
+        title: "Desk",
+        page: { bridgeScript, devTools: false },
+      }),
+  };
+}

@@ -1,0 +1,68 @@
+import { execFile } from "node:child_process";
+import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { basename, extname, join } from "node:path";
+import { promisify } from "node:util";
+
+const run = promisify(execFile);
+
+/** A program that draws a file that takes longer than this is given up. */
+const DRAWING_TIME_MS = 20_000;
+
+const THUMBNAILER_FOLDERS = ["/usr/local/share/thumbnailers", "/usr/share/thumbnailers"];
+
+const TYPES: Record<string, string> = {
+  ".pdf": "application/pdf",
+  ".docx": "application/vnd.openxmlformats-officedocument.wordprocessingml.document",
+  ".doc": "application/msword",
+  ".odt": "application/vnd.oasis.opendocument.text",
+  ".md": "text/markdown",
+  ".txt": "text/plain",
+  ".png": "image/png",
+  ".jpg": "image/jpeg",
+  ".jpeg": "image/jpeg",
+  ".gif": "image/gif",
+  ".webp": "image/webp",
+  ".svg": "image/svg+xml",
+};
+
+/** A thumbnail of a file as the system draws it, in whatever size it does, as a PNG file. */
+export async function drawWithSystem(path: string, longerSide: number): Promise<Uint8Array> {
+  const folder = await mkdtemp(join(tmpdir(), "thumbnail-"));
+  try {
+    const isMac = process.platform === "darwin";
+    const output = join(folder, isMac ? `${basename(path)}.png` : "thumbnail.png");
+    const [program, ...options] = isMac
+      ? ["qlmanage", "-t", "-s", String(longerSide), "-o", folder, path]
+      : await thumbnailerCommand(path, output, longerSide);
+    await run(program!, options, { timeout: DRAWING_TIME_MS });
+    return await readFile(output);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+/** The command line of the desktop's thumbnailer for this type of file. */
+async function thumbnailerCommand(
+  path: string,
+  output: string,
+  longerSide: number,
+): Promise<string[]> {
+  const type = TYPES[extname(path).toLowerCase()];
+  for (const folder of THUMBNAILER_FOLDERS) {
+    for (const name of await readdir(folder).catch(() => [])) {
+      const entry = await readFile(join(folder, name), "utf8");
+      const line = /^Exec=(.+)$/m.exec(entry)?.[1];
+      const types = /^MimeType=(.+)$/m.exec(entry)?.[1]?.split(";") ?? [];
+      if (!line || !type || !types.includes(type)) continue;
+      const values: Record<string, string> = {
+        "%i": path,
+        "%u": `file://${encodeURI(path)}`,
+        "%o": output,
+        "%s": String(longerSide),
+      };
+      return line.split(/\s+/).map((word) => values[word] ?? word);
+    }
+  }
+  throw new Error(`This system draws no thumbnail of ${basename(path)}.`);
+}
