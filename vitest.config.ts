@@ -21,6 +21,7 @@ const IGNORED = ["**/node_modules/**", "out/**", "dist/**"];
  */
 export default defineConfig({
   test: {
+    globalSetup: "./platform/test-kit/src/remove-folders.ts",
     projects: [
       {
         test: {

@@ -2,16 +2,27 @@ import { mkdtempSync, realpathSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 
-let root: string | undefined;
+/** Names the folder of the whole test run, where there is one. */
+export const FOLDERS_VARIABLE = "TESSARY_TEST_FOLDERS";
 
-/** A new empty folder, by its real path. It is removed when the process ends. */
+let root = process.env[FOLDERS_VARIABLE];
+
+/** A new empty folder, by its real path. It is removed when the test run or the process ends. */
 export function temporaryFolder(): string {
-  root ??= createRoot();
+  root ??= createOwnRoot();
   return mkdtempSync(join(root, "folder-"));
 }
 
-function createRoot(): string {
-  const created = realpathSync(mkdtempSync(join(tmpdir(), "tessary-test-")));
-  process.on("exit", () => rmSync(created, { recursive: true, force: true, maxRetries: 3 }));
+export function createFoldersRoot(): string {
+  return realpathSync(mkdtempSync(join(tmpdir(), "tessary-test-")));
+}
+
+export function removeFolders(path: string): void {
+  rmSync(path, { recursive: true, force: true, maxRetries: 3 });
+}
+
+function createOwnRoot(): string {
+  const created = createFoldersRoot();
+  process.on("exit", () => removeFolders(created));
   return created;
 }
