@@ -73,7 +73,8 @@ function pageSettings({ shell }: PageParts, bridgeScript: string): PageSettings 
 function relayTrouble(page: ShellPage): void {
   page.on("console-message", ({ level, text, source, line }) => {
     if (level < 2) return;
-    console.error(`[renderer] ${text}${source === undefined ? "" : ` (${source}:${line})`}`);
+    const place = [source, line].filter((part) => part !== undefined).join(":");
+    console.error(`[renderer] ${text}${place && ` (${place})`}`);
   });
   page.on("load-failed", ({ isMainFrame, code, description, url }) => {
     console.error(

@@ -1,0 +1,94 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { text } from "node:stream/consumers";
+import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { launchApp, type RunningApp, serveText, startApp } from "./testing/running-app.ts";
+
+declare const kyrIpc: DesktopClient;
+
+const cloud = await serveText("cloud");
+const other = await serveText("other");
+let app: RunningApp;
+
+beforeAll(async () => {
+  app = await startApp({ TESSARY_CLOUD_API_URL: cloud.url });
+});
+
+afterAll(async () => {
+  await app?.close();
+  cloud.server.close();
+  other.server.close();
+});
+
+test("the window shows what the app is made of", async () => {
+  await app.page.getByRole("heading", { name: "Tessary" }).waitFor();
+  const { version } = JSON.parse(readFileSync("package.json", "utf8"));
+  expect(await app.page.evaluate(() => kyrIpc.getAppInfo())).toMatchObject({
+    name: "Tessary",
+    version,
+    packaged: false,
+    harnessHome: join(app.userData, "harness"),
+  });
+});
+
+test.each([
+  ["getChat", ["a"], /^method getChat is declared but not implemented on this DesktopApi$/],
+  ["sendPrompt", ["a", "b", "c"], /^invalid arguments for sendPrompt: ./],
+])(
+  "the call %s(...%j) fails with a typed error, and the next one works",
+  async (method, args, message) => {
+    const failure = await app.page.evaluate(
+      async ([name, given]) => {
+        const call = kyrIpc[name as "getChat"] as (...args: string[]) => Promise<unknown>;
+        const error: Error = await call(...given).then(
+          () => new Error("It did not fail."),
+          (thrown) => thrown,
+        );
+        return { ...error, name: error.name, message: error.message };
+      },
+      [method, args] as const,
+    );
+    const expected = { name: "IpcError", code: "unknown", method };
+    expect(failure).toEqual({ ...expected, message: expect.stringMatching(message) });
+    expect(await app.page.evaluate(() => kyrIpc.getAppInfo())).toHaveProperty("name", "Tessary");
+  },
+);
+
+test("a key of the menu reaches the page as an event", async () => {
+  await app.page.evaluate(() => {
+    const seen = Promise.withResolvers<string>();
+    kyrIpc.on((event) => seen.resolve(event.type));
+    Object.assign(globalThis, { seen: seen.promise });
+  });
+  await app.page.locator("body").press("Control+s");
+  expect(await app.page.evaluate("seen")).toBe("save-requested");
+});
+
+test("the page reaches the configured cloud server, and no other one of this machine", async () => {
+  const read = (url: string) =>
+    app.page.evaluate(
+      (url) =>
+        fetch(url).then(
+          (answer) => answer.text(),
+          () => "blocked",
+        ),
+      url,
+    );
+  expect(await read(cloud.url)).toBe("cloud");
+  expect(await read(other.url)).toBe("blocked");
+});
+
+test("a failure at the start is written down and ends the app", async () => {
+  const userData = temporaryFolder();
+  const failing = launchApp(userData, { KYR_RENDERER_URL: "http://localhost/" });
+  const [stderr, code] = await Promise.all([
+    text(failing.stderr!),
+    new Promise((done) => failing.on("exit", done)),
+  ]);
+  const message = "page egress: KYR_RENDERER_URL must name a port, got http://localhost/";
+  expect(code).toBe(1);
+  expect(stderr).toContain(`[main] fatal during startup: Error: ${message}`);
+  expect(readFileSync(join(userData, "startup-error.log"), "utf8")).toContain(message);
+});

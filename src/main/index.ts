@@ -1,0 +1,74 @@
+import { createDesktopShell } from "@kyr/shell/create-desktop-shell.ts";
+import type { ShellWindow } from "@kyr/shell/window.ts";
+import packageFile from "../../package.json" with { type: "json" };
+import { appFilesAround } from "./app-files.ts";
+import { appMenuTemplate } from "./app-menu.ts";
+import { APP_SCHEME_PRIVILEGE, installAppProtocol } from "./app-protocol.ts";
+import { automationOf } from "./automation.ts";
+import { composeServices } from "./composition.ts";
+import { isHeadlessHost, userDataOverride } from "./environment.ts";
+import { createFatalPath, endOnUnhandledFailures } from "./fatal.ts";
+import { createWindow } from "./main-window.ts";
+import { installPageEgressFloor } from "./page-egress.ts";
+
+/** The entry of the main process: everything starts here, in this order. */
+
+const { env } = process;
+const files = appFilesAround(import.meta.dirname);
+const shell = createDesktopShell({
+  name: "Tessary",
+  version: packageFile.version,
+  appFolder: files.appFolder,
+  automation: automationOf(env),
+});
+const { app, session } = shell;
+
+const fatal = createFatalPath({ app, dialogs: shell.dialogs, env });
+endOnUnhandledFailures(fatal);
+
+app.userDataFolder = userDataOverride(env) ?? app.userDataFolder;
+shell.registerSchemes([APP_SCHEME_PRIVILEGE]);
+
+let mainWindow: ShellWindow | undefined;
+const services = composeServices({ shell, env, mainWindow: () => mainWindow });
+const { transport, broadcast, rendererUrl, cloudServerUrl } = services;
+
+async function start(): Promise<void> {
+  shell.setThemeSource("system");
+  const guardPage = await installPageEgressFloor({
+    session,
+    appRendererUrl: rendererUrl,
+    developmentRendererUrl: services.developmentRendererUrl,
+    cloudServerUrl: cloudServerUrl(),
+  });
+  shell.setApplicationMenu(
+    appMenuTemplate({
+      platform: process.platform,
+      onSave: () => broadcast({ type: "save-requested" }),
+      onOpenSettings: () => broadcast({ type: "settings-requested" }),
+      onNewTask: () => broadcast({ type: "new-task-requested" }),
+    }),
+  );
+  installAppProtocol({ session, folder: files.pageFolder, cloudServerUrl });
+  if (isHeadlessHost(env)) return;
+
+  const openMainWindow = () => {
+    mainWindow = createWindow({ shell, files, transport, guardPage, rendererUrl, env, fatal });
+    mainWindow.on("closed", () => {
+      mainWindow = undefined;
+    });
+  };
+  openMainWindow();
+  app.on("activate", () => {
+    if (app.windowCount() === 0) openMainWindow();
+  });
+}
+
+app
+  .whenReady()
+  .then(start)
+  .catch((error) => fatal("startup", error));
+
+app.on("window-all-closed", () => {
+  if (!isHeadlessHost(env) && process.platform !== "darwin") app.quit();
+});

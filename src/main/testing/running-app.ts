@@ -1,0 +1,97 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { join, resolve } from "node:path";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { type Browser, chromium, type Frame, type Page } from "playwright-core";
+import { vi } from "vitest";
+
+/** The built app as a process of its own, with a window that a test can use like a person does. */
+export interface RunningApp extends WindowDriver {
+  process: ChildProcess;
+  userData: string;
+}
+
+export interface WindowDriver {
+  /** The window's top document: menus and dialogs stand in it, around the app's page. */
+  window: Page;
+  /** The app's own page. */
+  page: Frame;
+  close(): Promise<void>;
+}
+
+export type AppEnvironment = Readonly<Record<string, string>>;
+
+/** Starts the built app with data folders of its own. */
+export function launchApp(userData: string, env: AppEnvironment = {}): ChildProcess {
+  return spawn(process.execPath, [resolve("out/main/index.mjs")], {
+    stdio: ["ignore", "inherit", "pipe"],
+    env: {
+      ...process.env,
+      KYR_AUTOMATED_RUN: "1",
+      KYR_USER_DATA: userData,
+      VELTRANE_HARNESS_HOME: join(userData, "harness"),
+      ...env,
+    },
+  });
+}
+
+/** Starts the app and waits until its window shows the page. */
+export async function startApp(env: AppEnvironment = {}): Promise<RunningApp> {
+  const userData = temporaryFolder();
+  const port = await freePort();
+  const app = launchApp(userData, { KYR_DEVTOOLS_PORT: String(port), ...env });
+  app.stderr?.pipe(process.stderr);
+  const driver = await driveWindow(port);
+  return {
+    ...driver,
+    process: app,
+    userData,
+    async close() {
+      await driver.close();
+      if (app.exitCode === null && app.kill()) await once(app, "exit");
+    },
+  };
+}
+
+/** A server of this machine that answers every request with the same text. */
+export async function serveText(text: string): Promise<{ url: string; server: Server }> {
+  const server = createServer((_, response) => {
+    response.writeHead(200, { "access-control-allow-origin": "*" }).end(text);
+  });
+  return { url: `http://127.0.0.1:${await listen(server)}`, server };
+}
+
+async function listen(server: Server): Promise<number> {
+  await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
+  return (server.address() as AddressInfo).port;
+}
+
+export async function freePort(): Promise<number> {
+  const server = createServer();
+  const port = await listen(server);
+  await new Promise((done) => server.close(done));
+  return port;
+}
+
+const PATIENCE = { timeout: 20_000, interval: 50 };
+
+/** Takes hold of the window whose browser answers at this port. */
+export async function driveWindow(port: number): Promise<WindowDriver> {
+  const address = `http://127.0.0.1:${port}`;
+  await vi.waitFor(() => fetch(`${address}/json/version`), PATIENCE);
+  const browser = await chromium.connectOverCDP(address);
+  const found = await vi.waitUntil(() => findPage(browser), PATIENCE);
+  return { ...found, close: () => browser.close() };
+}
+
+function findPage(browser: Browser): Pick<WindowDriver, "window" | "page"> | undefined {
+  for (const window of browser.contexts().flatMap((context) => context.pages())) {
+    const page = window
+      .frames()
+      .find((frame) => URL.parse(frame.url())?.pathname === "/index.html");
+    if (page) return { window, page };
+  }
+  return undefined;
+}
