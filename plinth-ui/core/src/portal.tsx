@@ -1,0 +1,75 @@
+import { type CSSProperties, type ReactNode, type Ref, useContext, useMemo, useState } from "react";
+import { Overlay } from "react-aria/Overlay";
+import { useUNSAFE_PortalContext } from "react-aria/PortalProvider";
+import { useIsHidden } from "react-aria/private/collections/Hidden";
+import { overlayFocusContext } from "./overlay-contexts.ts";
+import { joinClassNames } from "./styles/join-class-names.ts";
+import { ThemeContext } from "./theme-context.ts";
+import { ThemeProvider } from "./theme-provider.tsx";
+
+export interface OverlayPortalProps {
+  /** Where the content is rendered; the document's body by default. */
+  readonly portalContainer?: Element;
+  /** Lets focus leave while the content is on its way out. */
+  readonly isExiting?: boolean;
+  /** Neither keeps focus inside nor gives it back afterwards. */
+  readonly disableFocusManagement?: boolean;
+  /** Keeps Tab inside, as does any descendant that asks for it. */
+  readonly shouldContainFocus?: boolean;
+  readonly children?: ReactNode;
+}
+
+/** Renders an overlay's content elsewhere in the document, with a focus of its own. */
+export function OverlayPortal({ shouldContainFocus = false, ...props }: OverlayPortalProps) {
+  const [contain, setContain] = useState(false);
+  const focus = useMemo(() => ({ contain, setContain }), [contain]);
+  // A collection first renders its items out of sight to count them. Overlays have no place there.
+  if (useIsHidden()) return null;
+  return (
+    <Overlay {...props} shouldContainFocus={shouldContainFocus || contain}>
+      <overlayFocusContext.Provider value={focus}>{props.children}</overlayFocusContext.Provider>
+    </Overlay>
+  );
+}
+
+/** Where a component renders its overlay: into its own `portalContainer`, or the application's. */
+export function usePortalContainer(portalContainer?: Element): Element | undefined {
+  const { getContainer } = useUNSAFE_PortalContext();
+  return portalContainer ?? getContainer?.() ?? undefined;
+}
+
+export interface PortalProps extends OverlayPortalProps {
+  readonly className?: string;
+  readonly style?: CSSProperties;
+  readonly "data-block-id"?: string;
+  readonly "data-block-class"?: string;
+  readonly ref?: Ref<HTMLDivElement>;
+}
+
+/** An `OverlayPortal` whose content looks as it would where the component stands. */
+export function Portal({
+  children,
+  className,
+  style,
+  ref,
+  "data-block-id": blockId,
+  "data-block-class": blockClass,
+  ...overlayProps
+}: PortalProps) {
+  const { setTheme, ...themeProps } = useContext(ThemeContext);
+  const portalContainer = usePortalContainer(overlayProps.portalContainer);
+  return (
+    <OverlayPortal {...overlayProps} portalContainer={portalContainer}>
+      <ThemeProvider
+        {...themeProps}
+        ref={ref}
+        className={joinClassNames("PlinthUI-Portal", className)}
+        style={style}
+        data-block-id={blockId}
+        data-block-class={blockClass}
+      >
+        {children}
+      </ThemeProvider>
+    </OverlayPortal>
+  );
+}

@@ -1,0 +1,132 @@
+import {
+  type CSSProperties,
+  type RefObject,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
+import { useLocale } from "react-aria/I18nProvider";
+import type { Placement } from "react-aria/useOverlayPosition";
+import {
+  calculateOverlayPosition,
+  type OverlayBoundary,
+  type OverlayPosition,
+  type TargetRect,
+} from "./overlay-position.ts";
+import type { PhysicalPlacement, Side } from "./placement-solver.ts";
+
+/** What callers of overlay components may choose about its place. */
+export interface OverlayPlacementProps extends OverlayBoundary {
+  /** Side and alignment, such as "bottom start"; "bottom" by default. */
+  readonly placement?: Placement;
+  /** Distance from the trigger, in px. */
+  readonly offset?: number;
+  /** Shift along the trigger, in px. */
+  readonly crossOffset?: number;
+  /** Whether the other side is taken where there is more room; true by default. */
+  readonly shouldFlip?: boolean;
+  /** Distance to keep from the boundary, in px; 12 by default. */
+  readonly containerPadding?: number;
+  readonly maxHeight?: number;
+}
+
+interface OverlayPositionHookOptions extends OverlayPlacementProps {
+  readonly targetRef: RefObject<Element | null>;
+  readonly overlayRef: RefObject<HTMLElement | null>;
+  readonly isOpen: boolean;
+  /** A place that stands in for the target's own rectangle, such as the pointer's. */
+  readonly getTargetRect?: (target: Element) => TargetRect | null | undefined;
+  readonly arrowSize?: number;
+  readonly arrowBoundaryOffset?: number;
+}
+
+export interface PositionedOverlay {
+  readonly overlayProps: { readonly style: CSSProperties };
+  readonly arrowProps: {
+    readonly "aria-hidden": true;
+    readonly role: "presentation";
+    readonly style: CSSProperties;
+  };
+  /** The side that the overlay is on; nothing before it is measured. */
+  readonly placement: Side | null;
+  readonly triggerAnchorPoint: OverlayPosition["triggerAnchorPoint"] | null;
+  readonly updatePosition: () => void;
+}
+
+/** All overlays share one level, so that the one opened last lies on top, whatever its kind. */
+export const OVERLAY_LEVEL = 1000;
+
+// Out of the flow and in sight, so that focusing what is inside never scrolls the page.
+const UNPLACED: CSSProperties = { position: "fixed", top: 0, left: 0 };
+
+/** Keeps an open overlay beside its target while either of them or the window changes. */
+export function useOverlayPosition(options: OverlayPositionHookOptions): PositionedOverlay {
+  const { direction } = useLocale();
+  const [position, setPosition] = useState<OverlayPosition | null>(null);
+  const latest = useRef({ ...options, direction });
+  const updatePosition = useCallback(() => {
+    const { targetRef, overlayRef, isOpen, direction, ...given } = latest.current;
+    const [targetNode, overlayNode] = [targetRef.current, overlayRef.current];
+    if (!isOpen || !targetNode || !overlayNode) return;
+    const next = calculateOverlayPosition({
+      ...given,
+      targetNode,
+      overlayNode,
+      targetRect: given.getTargetRect?.(targetNode),
+      placement: inDirection(given.placement ?? "bottom", direction),
+      padding: given.containerPadding ?? 12,
+      shouldFlip: given.shouldFlip ?? true,
+      offset: given.offset ?? 0,
+      crossOffset: given.crossOffset ?? 0,
+    });
+    setPosition((last) => (JSON.stringify(last) === JSON.stringify(next) ? last : next));
+  }, []);
+
+  // After every render, since any option may have changed. The same place renders nothing again.
+  useLayoutEffect(() => {
+    latest.current = { ...options, direction };
+    updatePosition();
+  });
+  useChangesAround(options, updatePosition);
+
+  return {
+    overlayProps: {
+      style: {
+        ...(position ? { position: "absolute", ...position.style } : UNPLACED),
+        zIndex: OVERLAY_LEVEL,
+      },
+    },
+    arrowProps: { "aria-hidden": true, role: "presentation", style: position?.arrowOffset ?? {} },
+    placement: position?.placement ?? null,
+    triggerAnchorPoint: position?.triggerAnchorPoint ?? null,
+    updatePosition,
+  };
+}
+
+function useChangesAround(
+  { isOpen, targetRef, overlayRef }: OverlayPositionHookOptions,
+  onChange: () => void,
+): void {
+  useEffect(() => {
+    if (!isOpen) return;
+    const observer = new ResizeObserver(onChange);
+    for (const { current } of [targetRef, overlayRef]) if (current) observer.observe(current);
+    const view = targetRef.current?.ownerDocument.defaultView;
+    const viewport = view?.visualViewport;
+    view?.addEventListener("resize", onChange);
+    viewport?.addEventListener("resize", onChange);
+    return () => {
+      observer.disconnect();
+      view?.removeEventListener("resize", onChange);
+      viewport?.removeEventListener("resize", onChange);
+    };
+  }, [isOpen, targetRef, overlayRef, onChange]);
+}
+
+/** "start" and "end" as the sides that they are in the text's direction. */
+function inDirection(placement: Placement, direction: "ltr" | "rtl"): PhysicalPlacement {
+  const [start, end] = direction === "rtl" ? ["right", "left"] : ["left", "right"];
+  return placement.replace("start", start).replace("end", end) as PhysicalPlacement;
+}
