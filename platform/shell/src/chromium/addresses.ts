@@ -19,7 +19,9 @@ export interface AddressMap {
 }
 
 /** The host of the shell's own documents; no scheme of the app maps below it. */
-export const FRAME_ORIGIN = "http://window.kyr-shell.localhost";
+export const WINDOW_ORIGIN = "http://window.kyr-shell.localhost";
+/** What the browser takes for the owner of that host. */
+export const WINDOW_SITE = "http://kyr-shell.localhost";
 
 /** The path, on any host of the app, below which pages fetch and send large values. */
 export const TRANSFER_PATH = "/.kyr-shell/";

@@ -10,10 +10,10 @@ import {
 } from "../page.ts";
 import type { PageSettings } from "../window.ts";
 import { siteOfPage } from "./addresses.ts";
-import { consoleMessageOf, exceptionMessageOf, logMessageOf } from "./console-messages.ts";
+import { followConsole } from "./console-messages.ts";
 import { type DevToolsSession, SessionClosedError } from "./devtools.ts";
 import { BRIDGE_WORLD, FrameRegistry, type KnownFrame } from "./frame-registry.ts";
-import { type FailureName, NO_DOCUMENT } from "./load-failures.ts";
+import type { FailureName } from "./load-failures.ts";
 import { PageChannel } from "./page-channel.ts";
 import { type PageServices, scriptsOf } from "./page-services.ts";
 import type { FrameRequests } from "./request-rules.ts";
@@ -36,6 +36,7 @@ export interface PageHolder {
 interface RequestedLoad {
   url: string;
   hasCommitted: boolean;
+  failure?: FailureName;
   finished: PromiseWithResolvers<void>;
 }
 
@@ -48,7 +49,6 @@ export class BrowserPage implements ShellPage, FrameRequests {
   readonly #events = new EventHub<PageEvents>();
   readonly #frames = new FrameRegistry();
   readonly #sessions = new Set<DevToolsSession>();
-  readonly #failures = new Map<string, FailureName>();
   readonly #channel: PageChannel;
   readonly #placed = Promise.withResolvers<string>();
   #frameId = "";
@@ -100,7 +100,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
 
   async loadUrl(url: string): Promise<void> {
     const site = this.settings.ownProcess ? siteOfPage(this.id) : undefined;
-    const load = {
+    const load: RequestedLoad = {
       url: this.#services.addresses.toBrowser(url, site),
       hasCommitted: false,
       finished: Promise.withResolvers<void>(),
@@ -113,7 +113,8 @@ export class BrowserPage implements ShellPage, FrameRequests {
       if (this.#load !== load) return;
       const { errorText } = await session.send("Page.navigate", { url: load.url, frameId });
       if (errorText && errorText !== "net::ERR_ABORTED") {
-        throw new PageLoadError(errorText.replace("net::", ""), url);
+        const code = load.failure?.description ?? errorText.replace("net::", "");
+        throw new PageLoadError(code, url);
       }
       if (errorText) return;
       await load.finished.promise;
@@ -240,8 +241,15 @@ export class BrowserPage implements ShellPage, FrameRequests {
     return !prevented;
   }
 
-  loadFailed(frameId: string, failure: FailureName): void {
-    this.#failures.set(frameId, failure);
+  loadFailed(frameId: string, url: string, failure: FailureName): void {
+    const isMainFrame = frameId === this.#frameId;
+    if (isMainFrame && this.#load) this.#load.failure = failure;
+    if (failure.description === "ERR_ABORTED") return;
+    this.#events.emit("load-failed", {
+      ...failure,
+      isMainFrame,
+      url: this.#services.addresses.toApp(url),
+    });
   }
 
   originOf(frameId: string): string {
@@ -269,16 +277,17 @@ export class BrowserPage implements ShellPage, FrameRequests {
       if (payload.startsWith("!")) this.#holder.chooseAccelerator(payload.slice(1));
       else this.#channel.accept(payload);
     });
-    session.on("Page.frameStartedNavigating", (start) => this.#noteStart(start));
+    session.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {
+      if (!/sameDocument/i.test(navigationType)) this.#noteStart(frameId, url, false);
+    });
+    session.on("Page.navigatedWithinDocument", ({ frameId, url }) =>
+      this.#noteStart(frameId, url, true),
+    );
     session.on("Page.frameNavigated", ({ frame }) => this.#noteNavigation(frame));
     session.on("Page.loadEventFired", () => {
       if (session === this.#mainFrame?.session) this.#noteLoaded();
     });
-    session.on("Runtime.consoleAPICalled", (call) => this.#noteMessage(consoleMessageOf(call)));
-    session.on("Runtime.exceptionThrown", ({ exceptionDetails }) =>
-      this.#noteMessage(exceptionMessageOf(exceptionDetails)),
-    );
-    session.on("Log.entryAdded", ({ entry }) => this.#noteMessage(logMessageOf(entry)));
+    followConsole(session, (message) => this.#noteMessage(message));
     session.on("Inspector.targetCrashed", () => this.#services.pageCrashed());
   }
 
@@ -288,26 +297,20 @@ export class BrowserPage implements ShellPage, FrameRequests {
     this.#events.emit("console-message", named);
   }
 
-  #noteStart({ frameId, url, navigationType }: Protocol.Page.FrameStartedNavigatingEvent): void {
+  #noteStart(frameId: string, url: string, isSameDocument: boolean): void {
     this.#events.emit("navigation-started", {
       url: this.#services.addresses.toApp(url),
       isMainFrame: frameId === this.#frameId,
-      isSameDocument: /sameDocument/i.test(navigationType),
+      isSameDocument,
     });
   }
 
   #noteNavigation(frame: Protocol.Page.Frame): void {
-    const isMainFrame = frame.id === this.#frameId;
-    const url = this.#services.addresses.toApp(frame.unreachableUrl ?? frame.url);
-    if (isMainFrame && this.#load) this.#load.hasCommitted = true;
-    if (frame.unreachableUrl) {
-      const failure = this.#failures.get(frame.id) ?? NO_DOCUMENT;
-      this.#events.emit("load-failed", { ...failure, isMainFrame, url });
-    } else if (isMainFrame) {
-      this.#services.grantPermissions(this);
-      this.#events.emit("navigated", { url });
-    }
-    this.#failures.delete(frame.id);
+    if (frame.id !== this.#frameId) return;
+    if (this.#load) this.#load.hasCommitted = true;
+    if (frame.unreachableUrl) return;
+    this.#services.grantPermissions(this);
+    this.#events.emit("navigated", { url: this.#services.addresses.toApp(frame.url) });
   }
 
   #noteLoaded(): void {

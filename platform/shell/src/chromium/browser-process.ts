@@ -114,6 +114,13 @@ function browserArguments(options: BrowserOptions): string[] {
   ];
 }
 
+const UNWANTED_FEATURES = [
+  "LocalNetworkAccessChecks",
+  "MediaRouter",
+  "OptimizationHints",
+  "Translate",
+];
+
 /** Turns off what belongs to a browser and not to an app's window. */
 const QUIET_BROWSER = [
   "--no-first-run",
@@ -129,7 +136,7 @@ const QUIET_BROWSER = [
   "--disable-extensions",
   "--disable-search-engine-choice-screen",
   "--disable-sync",
-  "--disable-features=Translate,MediaRouter,OptimizationHints,LocalNetworkAccessChecks",
+  `--disable-features=${UNWANTED_FEATURES.join(",")}`,
   // Agents work in pages while the person looks at other windows.
   "--disable-backgrounding-occluded-windows",
   "--disable-renderer-backgrounding",

@@ -244,7 +244,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   #adopt(session: DevToolsSession): void {
     const { services } = this.#owner;
     session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
-      const page = [...this.#pages].find((candidate) => candidate.owns(targetInfo.targetId));
+      const page = this.#pageOf(targetInfo.targetId);
       if (page) page.adopt(this.target(sessionId), targetInfo.targetId);
       else this.target(sessionId).post("Runtime.runIfWaitingForDebugger");
     });
@@ -268,8 +268,19 @@ export class BrowserWindow implements ShellWindow, PageHolder {
       }),
       worldName: BRIDGE_WORLD,
     });
+    // A page's first document is asked for before the page has a target of its own.
+    services.requests.apply(session, {
+      mayLoad: (request) => this.#pageOf(request.frameId)?.mayLoad(request) ?? true,
+      loadFailed: (frameId, url, failure) =>
+        this.#pageOf(frameId)?.loadFailed(frameId, url, failure),
+      originOf: (frameId) => this.#pageOf(frameId)?.originOf(frameId) ?? "null",
+    });
     session.post("Runtime.runIfWaitingForDebugger");
     this.#adopted.resolve();
+  }
+
+  #pageOf(frameId: string): BrowserPage | undefined {
+    return [...this.#pages].find((page) => page.owns(frameId));
   }
 
   #receive(session: DevToolsSession, message: WindowMessage): void {

@@ -1,5 +1,6 @@
 import type { Protocol } from "devtools-protocol/types/protocol.js";
 import type { ConsoleMessage } from "../page.ts";
+import type { DevToolsSession } from "./devtools.ts";
 
 type Level = ConsoleMessage["level"];
 
@@ -11,21 +12,40 @@ const LOG_LEVELS: Record<Protocol.Log.LogEntry["level"], Level> = {
   error: 3,
 };
 
+/** Tells what a target writes to the console, each message once. */
+export function followConsole(
+  session: DevToolsSession,
+  tell: (message: ConsoleMessage) => void,
+): void {
+  // After a reload the browser tells everything again.
+  let last = 0;
+  const tellOnce = (time: number, message: ConsoleMessage) => {
+    if (time <= last) return;
+    last = time;
+    tell(message);
+  };
+  session.on("Runtime.consoleAPICalled", (call) => tellOnce(call.timestamp, messageOfCall(call)));
+  session.on("Runtime.exceptionThrown", ({ timestamp, exceptionDetails }) =>
+    tellOnce(timestamp, messageOfException(exceptionDetails)),
+  );
+  session.on("Log.entryAdded", ({ entry }) => tellOnce(entry.timestamp, messageOfEntry(entry)));
+}
+
 /** What a script wrote to the console. */
-export function consoleMessageOf(call: Protocol.Runtime.ConsoleAPICalledEvent): ConsoleMessage {
+function messageOfCall(call: Protocol.Runtime.ConsoleAPICalledEvent): ConsoleMessage {
   const text = call.args.map(textOf).join(" ");
   const place = call.stackTrace?.callFrames[0];
   return { level: CALL_LEVELS[call.type] ?? 1, text, ...placeOf(place?.url, place?.lineNumber) };
 }
 
 /** An error that no script caught. */
-export function exceptionMessageOf(details: Protocol.Runtime.ExceptionDetails): ConsoleMessage {
+function messageOfException(details: Protocol.Runtime.ExceptionDetails): ConsoleMessage {
   const text = `${details.text} ${details.exception ? textOf(details.exception) : ""}`.trim();
   return { level: 3, text, ...placeOf(details.url, details.lineNumber) };
 }
 
 /** What the browser itself has to say about a page, such as a refused request. */
-export function logMessageOf(entry: Protocol.Log.LogEntry): ConsoleMessage {
+function messageOfEntry(entry: Protocol.Log.LogEntry): ConsoleMessage {
   return {
     level: LOG_LEVELS[entry.level],
     text: entry.text,

@@ -6,7 +6,7 @@ import {
 } from "node:http";
 import type { AddressInfo, Socket } from "node:net";
 import type { HandlerResponse, ProxyRules, RequestHandler } from "../session.ts";
-import { type AddressMap, FRAME_ORIGIN } from "./addresses.ts";
+import { type AddressMap, WINDOW_ORIGIN } from "./addresses.ts";
 import { OutsideConnections } from "./outside-connections.ts";
 import { describeRoute, parseProxy, routeOf } from "./proxy-rules.ts";
 import { Transfers } from "./transfers.ts";
@@ -52,7 +52,7 @@ export class PageProxy {
 
   /** Serves the document of a window, and gives its address. */
   serveWindowDocument(html: () => Promise<string>): string {
-    const url = `${FRAME_ORIGIN}/${this.#documents.size + 1}`;
+    const url = `${WINDOW_ORIGIN}/${this.#documents.size + 1}`;
     this.#documents.set(url, html);
     return url;
   }
@@ -74,7 +74,7 @@ export class PageProxy {
   /** Where a request to a handled origin is sent instead, since the proxy can't read an https one. */
   addressOfHandled(url: string): string | undefined {
     const { origin } = new URL(url);
-    return this.#origins.has(origin) ? `${FRAME_ORIGIN}/outside/${url}` : undefined;
+    return this.#origins.has(origin) ? `${WINDOW_ORIGIN}/outside/${url}` : undefined;
   }
 
   setRules(rules: ProxyRules): void {
@@ -96,7 +96,7 @@ export class PageProxy {
       const url = request.url ?? "";
       const transfer = /^http:\/\/[^/]+\/\.kyr-shell\/([\w-]+)$/.exec(url);
       if (transfer) return await this.transfers.serve(transfer[1]!, request, response);
-      if (url.startsWith(`${FRAME_ORIGIN}/`)) return await this.#answerFrame(url, response);
+      if (url.startsWith(`${WINDOW_ORIGIN}/`)) return await this.#answerFrame(url, response);
       const appUrl = this.#addresses.toApp(url);
       if (appUrl !== url) return await this.#answerScheme(appUrl, response);
       await this.#forward(request, response);
@@ -106,7 +106,7 @@ export class PageProxy {
   }
 
   async #answerFrame(url: string, response: ServerResponse): Promise<void> {
-    const outside = /^\/outside\/(.+)$/s.exec(url.slice(FRAME_ORIGIN.length))?.[1];
+    const outside = /^\/outside\/(.+)$/s.exec(url.slice(WINDOW_ORIGIN.length))?.[1];
     if (!outside) return sendWindowDocument(response, await this.#documents.get(url)?.());
     const handler = this.#origins.get(new URL(outside).origin);
     if (!handler) return void response.destroy();
@@ -172,8 +172,10 @@ function sendWindowDocument(response: ServerResponse, html: string | undefined):
 }
 
 function send(response: ServerResponse, { status, headers, body }: HandlerResponse): void {
-  response.writeHead(status, { "cache-control": "no-store", ...headers });
-  response.end(body);
+  const content = Buffer.from(body ?? "");
+  const length = { "content-length": content.length };
+  response.writeHead(status, { "cache-control": "no-store", ...headers, ...length });
+  response.end(content);
 }
 
 const POLICY_HEADER = "content-security-policy";

@@ -1,7 +1,7 @@
 import type { Protocol } from "devtools-protocol/types/protocol.js";
 import type { BeforeSendHeaders, RequestHeaders } from "../session.ts";
 import type { DevToolsSession } from "./devtools.ts";
-import { type FailureName, failureOf } from "./load-failures.ts";
+import { type FailureName, failureOf, NO_DOCUMENT } from "./load-failures.ts";
 
 type PausedRequest = Protocol.Fetch.RequestPausedEvent;
 
@@ -9,7 +9,7 @@ type PausedRequest = Protocol.Fetch.RequestPausedEvent;
 export interface FrameRequests {
   /** Whether a frame may load this document. */
   mayLoad(request: { frameId: string; url: string; isRedirect: boolean }): boolean;
-  loadFailed(frameId: string, failure: FailureName): void;
+  loadFailed(frameId: string, url: string, failure: FailureName): void;
   /** The origin of a frame, as the app names it. */
   originOf(frameId: string): string;
 }
@@ -78,7 +78,9 @@ export class RequestRules {
     const { requestId, request } = paused;
     if (paused.responseErrorReason || paused.responseStatusCode !== undefined) {
       this.#noteAnswer(frames, paused);
-      session.post("Fetch.continueRequest", { requestId });
+      if (isEmptyRefusal(paused))
+        session.post("Fetch.failRequest", { requestId, errorReason: "Failed" });
+      else session.post("Fetch.continueRequest", { requestId });
     } else if (paused.resourceType === "Document" && !mayLoad(frames, paused)) {
       session.post("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     } else if (request.url === this.#beforeSend?.url) {
@@ -98,7 +100,9 @@ export class RequestRules {
       responseErrorReason: reason,
       responseStatusCode: statusCode,
     } = paused;
-    if (reason && paused.resourceType === "Document") frames.loadFailed(frameId, failureOf(reason));
+    const failure = isEmptyRefusal(paused) ? NO_DOCUMENT : reason && failureOf(reason);
+    if (failure && paused.resourceType === "Document")
+      frames.loadFailed(frameId, request.url, failure);
     if (
       statusCode !== undefined &&
       request.method !== "OPTIONS" &&
@@ -110,7 +114,8 @@ export class RequestRules {
 
   async #askBeforeSend(session: DevToolsSession, frames: FrameRequests, paused: PausedRequest) {
     const { requestId, request } = paused;
-    const headers: RequestHeaders = { Origin: frames.originOf(paused.frameId), ...request.headers };
+    const sentOrigin = request.headers.Origin;
+    const headers: RequestHeaders = { ...request.headers, Origin: frames.originOf(paused.frameId) };
     const decision = await this.#beforeSend!.handler({
       url: request.url,
       method: request.method,
@@ -120,9 +125,24 @@ export class RequestRules {
       session.post("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
       return;
     }
-    const changed = Object.entries(decision.headers).map(([name, value]) => ({ name, value }));
-    session.post("Fetch.continueRequest", { requestId, headers: changed });
+    // The browser compares the server's answer with the origin that it knows itself.
+    const { Origin: _, ...others } = decision.headers;
+    const sent = Object.entries(sentOrigin ? { ...others, Origin: sentOrigin } : others);
+    session.post("Fetch.continueRequest", {
+      requestId,
+      headers: sent.map(([name, value]) => ({ name, value })),
+    });
   }
+}
+
+/** Whether a server answers a frame with an error and no document for it; a frame would stay blank. */
+function isEmptyRefusal({
+  resourceType,
+  responseStatusCode = 0,
+  responseHeaders = [],
+}: PausedRequest): boolean {
+  const length = responseHeaders.find(({ name }) => name.toLowerCase() === "content-length")?.value;
+  return resourceType === "Document" && responseStatusCode >= 400 && length === "0";
 }
 
 function mayLoad(frames: FrameRequests, paused: PausedRequest): boolean {

@@ -6,7 +6,7 @@ import type {
   RequestHandler,
   ShellSession,
 } from "../session.ts";
-import type { AddressMap } from "./addresses.ts";
+import { type AddressMap, WINDOW_SITE } from "./addresses.ts";
 import type { DevToolsSession } from "./devtools.ts";
 import type { PageProxy } from "./page-proxy.ts";
 import type { RequestRules } from "./request-rules.ts";
@@ -99,10 +99,13 @@ export class BrowserSession implements ShellSession {
   async #clear(origin: string): Promise<void> {
     if (!this.#browser) return this.#clearLater(origin);
     const address = new URL(this.#addresses.toBrowser(origin)).origin;
-    await this.#browser.send("Storage.clearDataForOrigin", {
-      origin: address,
-      storageTypes: "all",
-    });
+    const storageTypes = "all";
+    // Pages live in the window's document, and the browser keeps what they store apart by that.
+    const storageKey = `${address}/^0${WINDOW_SITE}`;
+    await Promise.all([
+      this.#browser.send("Storage.clearDataForOrigin", { origin: address, storageTypes }),
+      this.#browser.send("Storage.clearDataForStorageKey", { storageKey, storageTypes }),
+    ]);
   }
 
   /** Without a browser nothing reaches what it has stored, so it is removed before the next page. */

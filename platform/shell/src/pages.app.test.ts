@@ -1,0 +1,324 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { ConsoleMessage, LoadFailure, ShellPage } from "./page.ts";
+import { DESK_URL, startTestShell, type TestShell } from "./testing/test-shell.ts";
+import type { ShellWindow } from "./window.ts";
+
+const OTHER_URL = "kyr-app://desk/other.html";
+const CANVAS_URL = "kyr-canvas://0a1b2c/";
+
+const PAGES = {
+  "/index.html": `<!doctype html>
+    <meta http-equiv="Content-Security-Policy" content="default-src 'self' 'unsafe-inline' 'unsafe-eval'; frame-src kyr-canvas:">
+    <title>Desk</title><body style="background: rgb(0, 0, 255)"><p>A page</p>`,
+  "/other.html": "<!doctype html><title>Other</title><p>Another page</p>",
+  "/clear.html": `<!doctype html><body style="margin: 0; background: transparent">
+    <div style="width: 20px; height: 20px; background: rgb(255, 0, 0)"></div>`,
+  [CANVAS_URL]: `<!doctype html><title>Canvas</title>
+    <meta http-equiv="Content-Security-Policy" content="default-src 'none'; script-src 'unsafe-inline'">
+    <p>A canvas page</p>`,
+};
+
+let host: TestShell;
+let window: ShellWindow;
+
+beforeAll(async () => {
+  host = await startTestShell(PAGES);
+  window = host.openWindow();
+  await window.page.loadUrl(DESK_URL);
+});
+
+afterAll(() => window.close());
+
+const run = (source: string, page: ShellPage = window.page) => page.runScript(source);
+
+test("a script's value comes back whole, and its failure with name and message", async () => {
+  const value =
+    "({ bytes: new Uint8Array([1, 255]), list: [undefined, null], buffer: new ArrayBuffer(2) })";
+  expect(await run(`Promise.resolve(${value})`)).toStrictEqual({
+    bytes: Uint8Array.of(1, 255),
+    list: [undefined, null],
+    buffer: new ArrayBuffer(2),
+  });
+  expect(await run("undefined")).toBeUndefined();
+  expect(await run("let a = 2; a * 3")).toBe(6);
+  await expect(run("throw new RangeError('Too far')")).rejects.toMatchObject({
+    name: "RangeError",
+    message: "Too far",
+  });
+  await expect(run("Promise.reject('plain')")).rejects.toThrow("plain");
+  await expect(run("(() => {")).rejects.toMatchObject({ name: "SyntaxError" });
+});
+
+test("a message each way carries 10 MB", async () => {
+  host.shell.messages.handle("call", (sender, bytes) => {
+    expect(sender).toBe(window.page);
+    return (bytes as Uint8Array).map((byte) => byte + 1);
+  });
+  const answer = await run("desk.call(new Uint8Array(10_000_000).fill(6))");
+  expect(Buffer.compare(answer as Uint8Array, Buffer.alloc(10_000_000, 7))).toBe(0);
+});
+
+test("messages keep their order, whatever their size, in both directions", async () => {
+  const told: unknown[] = [];
+  const stop = host.shell.messages.on("tell", (_, value) =>
+    told.push((value as { length: number }).length),
+  );
+  await run("desk.tell([1]); desk.tell(new Uint8Array(3_000_000)); desk.tell([1, 2]); 0");
+  await expect.poll(() => told).toEqual([1, 3_000_000, 2]);
+  stop();
+  await run(
+    "window.heard = []; window.stopHearing = desk.hear((value) => heard.push(value.length)); 0",
+  );
+  window.page.send("hear", [1]);
+  window.page.send("hear", "x".repeat(3_000_000));
+  window.page.send("hear", [1, 2]);
+  await expect.poll(() => run("heard")).toEqual([1, 3_000_000, 2]);
+  await run("stopHearing()");
+  window.page.send("hear", [1]);
+  expect(await run("heard.length")).toBe(3);
+});
+
+test("a refused call keeps its message, and what can't be copied is refused", async () => {
+  host.shell.messages.handle("call", () => {
+    throw new Error("Not today.");
+  });
+  await expect(run("desk.call(1)")).rejects.toThrow("Not today.");
+  await expect(run("desk.call(document.body)")).rejects.toThrow("can't be copied");
+});
+
+test("the page has the bridge's globals and nothing of the bridge itself", async () => {
+  expect(
+    await run("Object.getOwnPropertyNames(globalThis).filter((name) => /^(kyr|desk)/.test(name))"),
+  ).toEqual(["desk"]);
+  expect(await run("delete globalThis.desk; globalThis.desk = 1; typeof desk.call")).toBe(
+    "function",
+  );
+  expect(await run("isSecureContext")).toBe(true);
+});
+
+test("canvas pages are frames with origins of their own, reached by their address", async () => {
+  await run(`{
+    const frame = document.createElement("iframe");
+    frame.id = "canvas";
+    frame.setAttribute("sandbox", "allow-scripts allow-same-origin");
+    frame.src = ${JSON.stringify(CANVAS_URL)};
+    document.body.append(frame);
+    new Promise((resolve) => { frame.onload = resolve; }).then(() => 0);
+  }`);
+  expect(window.page.frames().map(({ url, isMainFrame }) => [url, isMainFrame])).toEqual([
+    [DESK_URL, true],
+    [CANVAS_URL, false],
+  ]);
+  const canvas = window.page.frames()[1]!;
+  expect(await canvas.runScript("document.title")).toBe("Canvas");
+  // Its policy lets it connect to nothing, and yet its bytes come out.
+  expect(await canvas.runScript("new Uint8Array(2_000_000)")).toHaveLength(2_000_000);
+  expect(await run("document.getElementById('canvas').contentDocument")).toBeNull();
+  expect(await run("document.getElementById('canvas').src")).toBe(CANVAS_URL);
+  await run("document.getElementById('canvas').remove()");
+  await expect.poll(() => window.page.frames().length).toBe(1);
+  await expect(canvas.runScript("1")).rejects.toThrow();
+});
+
+test("a page reaches the network only as the rules say", async () => {
+  const server = createServer((_, response) => {
+    response.writeHead(200, { "access-control-allow-origin": "*" }).end("outside");
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const { port } = server.address() as AddressInfo;
+  const { session } = host.shell;
+  const view = window.addView({ devTools: false }, "underneath");
+  await view.page.loadUrl(OTHER_URL);
+  const reach = (host: string) =>
+    view.page.runScript(
+      `fetch("http://${host}:${port}/").then((answer) => answer.text(), () => "refused")`,
+    );
+  expect(await reach("127.0.0.1")).toBe("outside");
+
+  const proxy = "socks5://127.0.0.1:1";
+  await session.setProxy({ proxy, bypass: "<-loopback>" });
+  expect(await session.resolveProxy(`http://127.0.0.1:${port}/`)).toBe("SOCKS5 127.0.0.1:1");
+  for (const host of ["127.0.0.1", "localhost", "[::1]"]) expect(await reach(host)).toBe("refused");
+  await session.setProxy({ proxy, bypass: `<-loopback>;127.0.0.1:${port}` });
+  expect(await reach("127.0.0.1")).toBe("outside");
+  expect(await reach("localhost")).toBe("refused");
+  view.page.close();
+  await session.setProxy({ proxy: "direct://", bypass: "" });
+  server.close();
+});
+
+test("a page can't open a window, leave its place in the window or be granted anything", async () => {
+  const { page } = window;
+  const asked: string[] = [];
+  const stop = page.on("will-navigate", (request) => {
+    asked.push(request.url);
+    request.preventDefault();
+  });
+  expect(await run("window.open('kyr-app://desk/other.html')")).toBeNull();
+  await run(
+    "document.body.insertAdjacentHTML('beforeend', '<a id=out href=\"/other.html\">Out</a>'); out.click()",
+  );
+  await expect.poll(() => asked).toEqual([OTHER_URL]);
+  await run("location.href = 'data:text/html,gone'; 0");
+  await run("try { top.location.href = 'http://outside.example/' } catch {} 0");
+  const states =
+    await run(`Promise.all(["geolocation", "notifications", "camera", "microphone", "clipboard-read"]
+    .map((name) => navigator.permissions.query({ name }).then(({ state }) => state)))`);
+  expect(new Set(states as string[])).toEqual(new Set(["denied"]));
+  expect(await run("document.title")).toBe("Desk");
+  expect(page.url).toBe(DESK_URL);
+  stop();
+});
+
+test("a rule for an address adds headers, cancels, and hears of the answer", async () => {
+  const seen: (string | undefined)[] = [];
+  const server = createServer((request, response) => {
+    const cors = {
+      "access-control-allow-origin": "*",
+      "access-control-allow-headers": "authorization",
+    };
+    if (request.method !== "OPTIONS") seen.push(request.headers.authorization);
+    response.writeHead(request.method === "OPTIONS" ? 204 : 402, cors).end();
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/sign?in=1`;
+  const { session } = host.shell;
+  const origins: (string | undefined)[] = [];
+  const statuses: number[] = [];
+  session.onBeforeSendHeaders(url, async ({ headers }) => {
+    origins.push(headers.Origin);
+    return { headers: { ...headers, Authorization: "Bearer token" } };
+  });
+  session.onCompleted(url, ({ statusCode }) => statuses.push(statusCode));
+  const view = window.addView({ devTools: false }, "underneath");
+  await view.page.loadUrl(OTHER_URL);
+  const post = `fetch(${JSON.stringify(url)}, { method: "POST", body: "{}" }).then(({ status }) => status, () => "cancelled")`;
+  expect(await view.page.runScript(post)).toBe(402);
+  const worker = `new Promise((resolve) => {
+    const code = new Blob([${JSON.stringify(`${post}.then(postMessage)`)}]);
+    new Worker(URL.createObjectURL(code)).onmessage = ({ data }) => resolve(data);
+  })`;
+  expect(await view.page.runScript(worker)).toBe(402);
+  expect(seen).toEqual(["Bearer token", "Bearer token"]);
+  expect(origins).toEqual(["kyr-app://desk", "kyr-app://desk"]);
+  expect(statuses).toEqual([402, 402]);
+  session.onBeforeSendHeaders(url, async () => ({ cancel: true }));
+  expect(await view.page.runScript(post)).toBe("cancelled");
+  view.page.close();
+  server.close();
+});
+
+test("the app answers an outside origin itself", async () => {
+  host.shell.session.handleOrigin("https://sdk.example", async ({ url }) => ({
+    status: 200,
+    headers: { "Content-Type": "text/javascript" },
+    body: `globalThis.sdk = ${JSON.stringify(url)}`,
+  }));
+  const view = window.addView({ devTools: false }, "underneath");
+  await view.page.loadUrl(OTHER_URL);
+  await view.page.runScript("import('https://sdk.example/2026/1/sdk.js?v=2').then(() => 0)");
+  expect(await view.page.runScript("sdk")).toBe("https://sdk.example/2026/1/sdk.js?v=2");
+  view.page.close();
+});
+
+test("stored data of one origin is removed", async () => {
+  const show = async () => {
+    const loaded = `new Promise((resolve) => { document.querySelector("iframe").onload = () => resolve(0); })`;
+    await run(`document.querySelector("iframe")?.remove();
+      document.body.insertAdjacentHTML("beforeend", "<iframe sandbox='allow-scripts allow-same-origin'></iframe>");
+      document.querySelector("iframe").src = ${JSON.stringify(CANVAS_URL)}; ${loaded}`);
+    return window.page.frames()[1]!;
+  };
+  await (await show()).runScript("localStorage.secret = 'kept'; 0");
+  expect(await (await show()).runScript("localStorage.secret")).toBe("kept");
+  await run("localStorage.own = 'stays'; 0");
+  await host.shell.session.clearStoredData("kyr-canvas://0a1b2c");
+  expect(await (await show()).runScript("localStorage.secret")).toBeUndefined();
+  expect(await run("localStorage.own")).toBe("stays");
+  await run("document.querySelector('iframe').remove()");
+});
+
+test("views lie over the page, and a transparent one lets it show through", async () => {
+  const solid = window.addView({ devTools: false, ownProcess: true }, "on-top");
+  const clear = window.addView({ devTools: false }, "on-top");
+  solid.setBounds({ x: 100, y: 100, width: 100, height: 100 });
+  clear.setBounds({ x: 150, y: 150, width: 100, height: 100 });
+  clear.setBackgroundColor("#00000000");
+  await Promise.all([
+    solid.page.loadUrl(OTHER_URL),
+    clear.page.loadUrl("kyr-app://desk/clear.html"),
+  ]);
+  expect(solid.page.url).toBe(OTHER_URL);
+
+  const red = [255, 0, 0];
+  const white = [255, 255, 255];
+  const blue = [0, 0, 255];
+  const points = [
+    [180, 110],
+    [155, 155],
+    [190, 190],
+    [240, 240],
+    [90, 90],
+  ] as const;
+  await expect.poll(() => colorsAt(points)).toEqual([white, red, white, blue, blue]);
+  clear.setVisible(false);
+  await expect.poll(() => colorsAt(points)).toEqual([white, white, white, blue, blue]);
+  clear.setVisible(true);
+  solid.moveToTop();
+  await expect.poll(() => colorsAt(points)).toEqual([white, white, white, blue, blue]);
+  solid.page.close();
+  await expect.poll(() => colorsAt(points)).toEqual([blue, red, blue, blue, blue]);
+  expect(solid.page.isDestroyed()).toBe(true);
+  clear.page.close();
+});
+
+async function colorsAt(points: readonly (readonly [number, number])[]): Promise<number[][]> {
+  const { png } = await window.capture();
+  const picture = JSON.stringify(Buffer.from(png).toString("base64"));
+  return (await run(`(async () => {
+    const picture = await createImageBitmap(new Blob([Uint8Array.fromBase64(${picture})]));
+    const context = new OffscreenCanvas(picture.width, picture.height).getContext("2d");
+    context.drawImage(picture, 0, 0);
+    return ${JSON.stringify(points)}.map(([x, y]) => [...context.getImageData(x, y, 1, 1).data.slice(0, 3)]);
+  })()`)) as number[][];
+}
+
+test("a failed load says why, and one that its page's closing cuts off says nothing", async () => {
+  const view = window.addView({ devTools: false }, "underneath");
+  const failures: LoadFailure[] = [];
+  view.page.on("load-failed", (failure) => failures.push(failure));
+  const missing = "kyr-app://desk/missing.html";
+  await expect(view.page.loadUrl(missing)).rejects.toMatchObject({
+    code: "ERR_HTTP_RESPONSE_CODE_FAILURE",
+    url: missing,
+  });
+  expect(failures).toEqual([
+    { isMainFrame: true, code: -379, description: "ERR_HTTP_RESPONSE_CODE_FAILURE", url: missing },
+  ]);
+  const cutOff = view.page.loadUrl(OTHER_URL);
+  view.page.close();
+  await expect(cutOff).resolves.toBeUndefined();
+  await expect(view.page.runScript("1")).rejects.toThrow("The page has gone.");
+});
+
+test("a reload runs the bridge again, and tells what the page does", async () => {
+  const { page } = window;
+  const told: string[] = [];
+  const messages: ConsoleMessage[] = [];
+  page.on("navigation-started", ({ isSameDocument }) =>
+    told.push(isSameDocument ? "same" : "other"),
+  );
+  page.on("navigated", () => told.push("navigated"));
+  page.on("loaded", () => told.push("loaded"));
+  page.on("console-message", (message) => messages.push(message));
+  await run("location.hash = 'part'; console.warn('Careful', 1); 0");
+  await expect.poll(() => messages).toHaveLength(1);
+  expect(messages[0]).toMatchObject({ level: 2, text: "Careful 1" });
+  page.reload();
+  await expect.poll(() => told).toEqual(["same", "other", "navigated", "loaded"]);
+  expect(await run("typeof desk.call")).toBe("function");
+  expect(page.url).toBe(`${DESK_URL}#part`);
+  expect(messages).toHaveLength(1);
+});
