@@ -1,5 +1,6 @@
 import { lstat, readdir, readlink, realpath, stat } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+import { isDeniedRead } from "@kyr/harness/sandbox/manifest.ts";
 
 export interface TaskFilesOptions {
   /** The task's folder. */
@@ -10,8 +11,10 @@ export interface TaskFilesOptions {
   hasLinksOnly: boolean;
   /** Full access: the agent may change files anywhere. */
   isUnconfined: boolean;
-  /** Whether a real path is closed to a confined agent. */
-  isDenied: (realPath: string) => boolean;
+  /** Places that a confined agent may not read; each may hold "*" for any name. */
+  deniedReads: readonly string[];
+  /** Files that it may read, but not write. */
+  deniedWrites: readonly string[];
 }
 
 /** A file or folder, where it is and what the agent and its citations call it. */
@@ -29,11 +32,13 @@ export interface FoundFile {
 export class TaskFiles {
   readonly root: string;
   readonly scratch: string | undefined;
+  readonly hasLinksOnly: boolean;
   readonly #options: TaskFilesOptions;
 
   constructor(options: TaskFilesOptions) {
     this.root = resolve(options.root);
     this.scratch = options.scratch && resolve(options.scratch);
+    this.hasLinksOnly = options.hasLinksOnly;
     this.#options = options;
   }
 
@@ -49,9 +54,10 @@ export class TaskFiles {
   /** The real path at which to write a file, which may not exist yet. */
   async toWrite(name: string): Promise<FoundFile> {
     const path = await realpathOfNew(this.#lexical(name));
-    const { isUnconfined, hasLinksOnly } = this.#options;
+    const { isUnconfined, hasLinksOnly, deniedWrites } = this.#options;
     if (!isUnconfined) {
       this.#refuseDenied(name, path);
+      if (deniedWrites.includes(path)) throw new Error(`"${name}" can't be changed by a task.`);
       const isOpen = hasLinksOnly ? await this.#isLinked(path) : await isInside(path, this.root);
       if (!isOpen && !(this.scratch && (await isInside(path, this.scratch)))) {
         throw new Error(`"${name}" can't be changed: ${this.#whereToWrite()}`);
@@ -61,19 +67,25 @@ export class TaskFiles {
   }
 
   /** Every file below a folder, in the order of their names; hidden ones are left out. */
-  async *walk(folder: FoundFile): AsyncGenerator<FoundFile> {
+  walk(folder: FoundFile): AsyncGenerator<FoundFile> {
+    // The test looks at every place each time; most folders hold none of them.
+    const isGuarded = this.#options.deniedReads.some((place) =>
+      isWithin(place.replace(/\*.*$/s, ""), folder.path),
+    );
+    return this.#walk(folder, isGuarded);
+  }
+
+  async *#walk(folder: FoundFile, isGuarded: boolean): AsyncGenerator<FoundFile> {
     const entries = await readdir(folder.path, { withFileTypes: true });
     entries.sort((a, b) => a.name.localeCompare(b.name));
     for (const entry of entries) {
       if (entry.name.startsWith(".") || entry.name === "node_modules") continue;
       const name = join(folder.name, entry.name);
       const path = join(folder.path, entry.name);
-      if (entry.isDirectory()) {
-        if (!this.#isDenied(path)) yield* this.walk({ path, name });
-      } else {
-        const real = entry.isSymbolicLink() ? await realpathOfFile(path) : path;
-        if (real && !this.#isDenied(real)) yield { path: real, name };
-      }
+      const real = entry.isSymbolicLink() ? await realpathOfFile(path) : path;
+      if (!real || ((isGuarded || real !== path) && this.#isDenied(real))) continue;
+      if (entry.isDirectory()) yield* this.#walk({ path, name }, isGuarded);
+      else yield { path: real, name };
     }
   }
 
@@ -93,7 +105,8 @@ export class TaskFiles {
   }
 
   #isDenied(path: string): boolean {
-    return !this.#options.isUnconfined && this.#options.isDenied(path);
+    const { isUnconfined, deniedReads } = this.#options;
+    return !isUnconfined && isDeniedRead(path, [...deniedReads]);
   }
 
   #refuseDenied(name: string, path: string): void {

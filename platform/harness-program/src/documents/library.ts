@@ -1,11 +1,14 @@
 import { readFile, stat } from "node:fs/promises";
 import { classifyDocument, extensionOf, resolveViewerKind } from "@kyr/agent-protocol/documents.ts";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+import type { DocumentIndexReport } from "@kyr/agent-protocol/live-document.ts";
 import type { RenditionProvider } from "@kyr/docbundle/renditions.ts";
 import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
 import type { FoundFile } from "../task-files.ts";
 import { type BlockIndex, indexPdf } from "./block-index.ts";
 import { blockTarget, linesTarget, shortIds } from "./citation-target.ts";
 import { indexWords, type WordIndex } from "./passage-search.ts";
+import { Preparation } from "./preparation.ts";
 
 /** A piece of a document that can be cited. */
 export interface Passage {
@@ -21,6 +24,13 @@ export interface ReadDocument {
   passages: readonly Passage[];
   /** Made when the document is first searched. */
   words: WordIndex;
+}
+
+/** The documents of a folder that have text. */
+export interface Shelf {
+  documents: { file: FoundFile; document: ReadDocument }[];
+  /** The others, each with the reason why it could not be read. */
+  unread: { name: string; reason: string }[];
 }
 
 /** How documents of a kind are read. "none" is no document; "unsupported" can't be read yet. */
@@ -39,6 +49,9 @@ export function readingOf(name: string): Reading {
   return viewer === "inkwright" || OFFICE.has(extension) ? "unsupported" : "none";
 }
 
+/** Why a document of a kind that is known can't be read, to end a sentence with. */
+export const UNSUPPORTED = "documents of this kind can't be read yet";
+
 /** Larger text files are data, not something to read. */
 const MAX_TEXT_BYTES = 5_000_000;
 
@@ -48,10 +61,46 @@ const MAX_TEXT_BYTES = 5_000_000;
  */
 export class DocumentLibrary {
   readonly #bundles: BundleService;
+  readonly #reportProgress: (report: DocumentIndexReport) => void;
   readonly #documents = new Map<string, { version: string; document: Promise<ReadDocument> }>();
 
-  constructor(options: { workdir: string; docbundlesRoot: string }) {
-    this.#bundles = createBundleService({ ...options, providers: [BLOCK_READER] });
+  constructor(options: {
+    workdir: string;
+    docbundlesRoot: string;
+    /** Told how far the reading of a folder has come, when it takes a while. */
+    reportProgress?: (report: DocumentIndexReport) => void;
+  }) {
+    const { workdir, docbundlesRoot, reportProgress = () => {} } = options;
+    this.#bundles = createBundleService({ workdir, docbundlesRoot, providers: [BLOCK_READER] });
+    this.#reportProgress = reportProgress;
+  }
+
+  /** Reads every document that has text. */
+  async readAll(files: AsyncIterable<FoundFile>, signal: AbortSignal): Promise<Shelf> {
+    const found = (await Array.fromAsync(files)).map((file) => ({
+      file,
+      reading: readingOf(file.path),
+    }));
+    const shelf: Shelf = { documents: [], unread: [] };
+    const preparation = new Preparation(this.#reportProgress);
+    const pdfs = found.filter(({ reading }) => reading === "pdf");
+    for (const { file } of pdfs) preparation.set(file.name, "queued");
+    for (const { file, reading } of found) {
+      signal.throwIfAborted();
+      if (reading === "unsupported") shelf.unread.push({ name: file.name, reason: UNSUPPORTED });
+      if (reading !== "pdf" && reading !== "text") continue;
+      if (reading === "pdf") preparation.set(file.name, "preparing");
+      try {
+        shelf.documents.push({ file, document: await this.read(file) });
+        if (reading === "pdf") preparation.set(file.name, "ready");
+      } catch (error) {
+        const reason = describeError(error);
+        shelf.unread.push({ name: file.name, reason });
+        if (reading === "pdf") preparation.fail(file.name, reason);
+      }
+    }
+    preparation.end();
+    return shelf;
   }
 
   /** Fails with a sentence's end that says why the document can't be read. */

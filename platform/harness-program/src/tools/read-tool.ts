@@ -3,13 +3,10 @@ import type { AgentTool } from "@earendil-works/pi-agent-core";
 import { int, obj, opt, str } from "@earendil-works/pi-schema";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { linesTarget } from "../documents/citation-target.ts";
-import { type DocumentLibrary, readingOf } from "../documents/library.ts";
+import { type DocumentLibrary, readingOf, UNSUPPORTED } from "../documents/library.ts";
 import type { OpenDocuments } from "../open-documents.ts";
 import type { FoundFile, TaskFiles } from "../task-files.ts";
 import { defineTool, fittingLines } from "./tool.ts";
-
-/** Why a document of a kind that is known can't be read, to end a sentence with. */
-export const UNSUPPORTED = "documents of this kind can't be read yet";
 
 /** Providers refuse larger images. */
 const MAX_IMAGE_BYTES = 4_000_000;

@@ -2,12 +2,10 @@ import { readdir } from "node:fs/promises";
 import { matchesGlob } from "node:path";
 import type { AgentTool } from "@earendil-works/pi-agent-core";
 import { bool, obj, opt, str } from "@earendil-works/pi-schema";
-import { describeError } from "@kyr/agent-protocol/errors.ts";
-import { type DocumentLibrary, type ReadDocument, readingOf } from "../documents/library.ts";
+import type { DocumentLibrary, Shelf } from "../documents/library.ts";
 import { searchPassages } from "../documents/passage-search.ts";
 import { linearPattern } from "../linear-pattern.ts";
 import type { FoundFile, TaskFiles } from "../task-files.ts";
-import { UNSUPPORTED } from "./read-tool.ts";
 import { defineTool, fittingLines } from "./tool.ts";
 
 /** How many passages a search gives at most, and how long each may be. */
@@ -16,30 +14,7 @@ const MAX_PASSAGE_LENGTH = 1500;
 
 const FOLDER = opt(str({ description: "The folder to look in; the task's folder when left out." }));
 
-interface Shelf {
-  documents: { file: FoundFile; document: ReadDocument }[];
-  /** What is wrong with each document that could not be read. */
-  unread: string[];
-}
-
 export function searchTools(files: TaskFiles, library: DocumentLibrary): AgentTool[] {
-  /** Reads every document of a folder that has text. */
-  async function open(folder: string | undefined, signal: AbortSignal): Promise<Shelf> {
-    const shelf: Shelf = { documents: [], unread: [] };
-    for await (const file of within(folder)) {
-      signal.throwIfAborted();
-      const reading = readingOf(file.path);
-      if (reading === "unsupported") shelf.unread.push(`${file.name} (${UNSUPPORTED})`);
-      if (reading !== "pdf" && reading !== "text") continue;
-      try {
-        shelf.documents.push({ file, document: await library.read(file) });
-      } catch (error) {
-        shelf.unread.push(`${file.name} (${describeError(error)})`);
-      }
-    }
-    return shelf;
-  }
-
   async function* within(folder = "."): AsyncGenerator<FoundFile> {
     yield* files.walk(await files.toRead(folder));
   }
@@ -50,7 +25,8 @@ export function searchTools(files: TaskFiles, library: DocumentLibrary): AgentTo
       "Searches the text of all documents of the task for the words of a question, in any order and form. Gives the best passages, one a line: the link target to cite it with, a tab, and its text. Start here when you don't know where something stands.",
     parameters: obj({ query: str({ minLength: 1 }), folder: FOLDER }),
     async run({ query, folder }, { signal }) {
-      const { documents, unread } = await open(folder, signal);
+      const shelf = await library.readAll(within(folder), signal);
+      const { documents } = shelf;
       const matches = searchPassages(
         documents.map(({ document }) => document.words),
         query,
@@ -60,7 +36,7 @@ export function searchTools(files: TaskFiles, library: DocumentLibrary): AgentTo
         const { target, text } = document.passages[passage]!;
         return `${target(file.name)}\t${shortened(text)}`;
       });
-      return withHeading(lines, matches.length, documents.length, unread);
+      return withHeading(lines, matches.length, shelf);
     },
   });
 
@@ -75,13 +51,13 @@ export function searchTools(files: TaskFiles, library: DocumentLibrary): AgentTo
     }),
     async run({ pattern, folder, matchCase = false }, { signal }) {
       const matches = linearPattern(pattern, !matchCase);
-      const { documents, unread } = await open(folder, signal);
-      const lines = documents.flatMap(({ file, document }) =>
+      const shelf = await library.readAll(within(folder), signal);
+      const lines = shelf.documents.flatMap(({ file, document }) =>
         document.passages
           .filter(({ text }) => matches(text))
           .map(({ target, text }) => `${target(file.name)}\t${shortened(text)}`),
       );
-      return withHeading(lines, lines.length, documents.length, unread);
+      return withHeading(lines, lines.length, shelf);
     },
   });
 
@@ -118,14 +94,15 @@ export function searchTools(files: TaskFiles, library: DocumentLibrary): AgentTo
 }
 
 /** Puts before the passages how many there are, and what could not be searched. */
-function withHeading(lines: string[], found: number, searched: number, unread: string[]): string {
+function withHeading(lines: string[], found: number, { documents, unread }: Shelf): string {
   const shown = fittingLines(lines);
-  const documents = searched === 1 ? "1 document" : `${searched} documents`;
+  const searched = documents.length === 1 ? "1 document" : `${documents.length} documents`;
   const counted =
     found > shown.length
-      ? `The first ${shown.length} of ${found} passages found in ${documents}.`
-      : `${found === 1 ? "1 passage" : `${found || "No"} passages`} found in ${documents}.`;
-  const left = unread.length > 0 ? ` Not searched: ${unread.join(", ")}.` : "";
+      ? `The first ${shown.length} of ${found} passages found in ${searched}.`
+      : `${found === 1 ? "1 passage" : `${found || "No"} passages`} found in ${searched}.`;
+  const others = unread.map(({ name, reason }) => `${name} (${reason})`).join(", ");
+  const left = others && ` Not searched: ${others}.`;
   return [counted + left, ...shown].join("\n");
 }
 

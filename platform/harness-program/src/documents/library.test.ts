@@ -1,0 +1,120 @@
+import { readFile, rename, utimes, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { canonicalBundleDir } from "@kyr/agent-protocol/bundle-paths.ts";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { expect, test } from "vitest";
+import { paragraph, samplePdf } from "../testing/sample-pdf.ts";
+import { blockId } from "./block-index.ts";
+import { DocumentLibrary, paragraphsOf, readingOf } from "./library.ts";
+
+const NOTICE = "Either party may end this lease with ninety days' notice in writing.";
+
+async function folderWith(name: string, content: Uint8Array | string) {
+  const folder = temporaryFolder();
+  const docbundlesRoot = temporaryFolder();
+  const path = join(folder, name);
+  await writeFile(path, content);
+  const open = () => new DocumentLibrary({ workdir: folder, docbundlesRoot });
+  const indexFile = join(canonicalBundleDir(docbundlesRoot, path), "content/irlite@a5c681e6.json");
+  return { path, open, indexFile };
+}
+
+test("a PDF is read into blocks that the app finds by their ids, on their page, at their place", async () => {
+  const bytes = await samplePdf([
+    [{ text: "Lease", x: 72, y: 72, size: 20 }, ...paragraph(100, "Of a house.")],
+    [
+      ...paragraph(120, NOTICE.slice(0, 36), NOTICE.slice(37)),
+      ...paragraph(200, "Of a house."),
+      { text: "Rent", x: 72, y: 300 },
+      { text: "900 a month", x: 300, y: 300 },
+    ],
+  ]);
+  const { path, open, indexFile } = await folderWith("lease.pdf", bytes);
+  const { pageCount, passages } = await open().read({ path });
+
+  expect(pageCount).toBe(2);
+  expect(passages.map(({ pageIndex, text }) => [pageIndex, text])).toEqual([
+    [0, "Lease"],
+    [0, "Of a house."],
+    [1, NOTICE],
+    [1, "Of a house."],
+    [1, "Rent"],
+    [1, "900 a month"],
+  ]);
+  expect(passages[2]!.target("lease.pdf")).toBe(
+    `lease.pdf#page=2&block=${blockId(NOTICE, 0).slice(0, 8)}`,
+  );
+
+  const { elements } = JSON.parse(await readFile(indexFile, "utf8"));
+  expect(elements[2]).toMatchObject({ id: blockId(NOTICE, 0), page: { pageIndex: 1 } });
+  expect(elements[3].id).toBe(blockId("Of a house.", 1));
+  const { x, y, width, height } = elements[2].bounds;
+  expect(x).toBeCloseTo(72, 0);
+  // Two lines whose letters stand on 120 and 134 points from the top.
+  expect(y).toBeGreaterThan(108);
+  expect(y + height).toBeCloseTo(136.4, 1);
+  expect(width).toBeGreaterThan(150);
+});
+
+test("places are those of the page as it is shown, also when it is turned", async () => {
+  const bytes = await samplePdf([paragraph(100, "Turned")], { turnedBy: 90 });
+  const { path, open, indexFile } = await folderWith("scan.pdf", bytes);
+  await open().read({ path });
+  const { elements } = JSON.parse(await readFile(indexFile, "utf8"));
+  const { x, y, width, height } = elements[0].bounds;
+  // The top edge is now the right one: the text runs down, 100 points from it.
+  expect(x).toBeCloseTo(842 - 100 - 2.4, 0);
+  expect(y).toBeCloseTo(72, 0);
+  expect(height).toBeGreaterThan(width);
+});
+
+test("a document is read once, and again when it has changed", async () => {
+  const { path, open, indexFile } = await folderWith(
+    "a.pdf",
+    await samplePdf([paragraph(100, "First")]),
+  );
+  const library = open();
+  const first = await library.read({ path });
+  expect(await library.read({ path })).toBe(first);
+
+  // Another task reads what is stored, not the PDF.
+  const stored = await readFile(indexFile, "utf8");
+  await writeFile(indexFile, stored.replace("First", "Saved"));
+  expect((await open().read({ path })).passages[0]!.text).toBe("Saved");
+
+  await writeFile(`${path}.new`, await samplePdf([paragraph(100, "Second")]));
+  await rename(`${path}.new`, path);
+  await utimes(path, new Date(), new Date(Date.now() + 5000));
+  expect((await library.read({ path })).passages[0]!.text).toBe("Second");
+});
+
+test.each([
+  ["no PDF", "hello", "it is no PDF file"],
+  ["a broken one", "%PDF-1.7\nhello", "it is no readable PDF"],
+  ["one without text", await samplePdf([[]]), "no text layer"],
+])("says why a document can't be read: %s", async (_, content, reason) => {
+  const { path, open } = await folderWith("x.pdf", content);
+  await expect(open().read({ path })).rejects.toThrow(reason);
+});
+
+test("text is cited by the lines of its paragraphs", () => {
+  const passages = paragraphsOf(`# Title\r\n\r\none\n two\n\n\n${"line\n".repeat(13)}`);
+  expect(passages.map(({ text, target }) => `${target("n.md")} ${text.slice(0, 7)}`)).toEqual([
+    "n.md#page=1&lines=1-1 # Title",
+    "n.md#page=1&lines=3-4 one two",
+    "n.md#page=1&lines=7-18 line li",
+    "n.md#page=1&lines=19-19 line",
+  ]);
+});
+
+test.each([
+  ["a.PDF", "pdf"],
+  ["notes.md", "text"],
+  ["data.csv", "text"],
+  ["plan.docx", "unsupported"],
+  ["table.xlsx", "unsupported"],
+  ["scan.jpg", "image"],
+  ["archive.zip", "none"],
+])("%s is read as %s", (name, reading) => {
+  expect(readingOf(name)).toBe(reading);
+});

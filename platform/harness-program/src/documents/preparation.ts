@@ -1,0 +1,54 @@
+import type { DocumentIndexEntry, DocumentIndexReport } from "@kyr/agent-protocol/live-document.ts";
+
+/** Work that is done sooner is not worth a word. */
+const PATIENCE_MS = 300;
+
+/** Tells the person how far the reading of many documents has come, when it takes a while. */
+export class Preparation {
+  readonly #report: (report: DocumentIndexReport) => void;
+  readonly #entries = new Map<string, DocumentIndexEntry>();
+  #timer: NodeJS.Timeout | undefined;
+  #hasReported = false;
+
+  constructor(report: (report: DocumentIndexReport) => void) {
+    this.#report = report;
+  }
+
+  set(path: string, status: "queued" | "preparing" | "ready"): void {
+    this.#change({ path, status, error: null });
+  }
+
+  fail(path: string, error: string): void {
+    this.#change({ path, status: "failed", error });
+  }
+
+  /** Says how it ended, unless nobody has heard of it and all went well. */
+  end(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    if (this.#hasReported || this.#count("failed") > 0) this.#send();
+  }
+
+  #change(entry: DocumentIndexEntry): void {
+    this.#entries.set(entry.path, entry);
+    this.#timer ??= setTimeout(() => {
+      this.#timer = undefined;
+      this.#send();
+    }, PATIENCE_MS);
+  }
+
+  #send(): void {
+    this.#hasReported = true;
+    this.#report({
+      entries: [...this.#entries.values()],
+      queued: this.#count("queued"),
+      preparing: this.#count("preparing"),
+      ready: this.#count("ready"),
+      failed: this.#count("failed"),
+    });
+  }
+
+  #count(status: DocumentIndexEntry["status"]): number {
+    return [...this.#entries.values()].filter((entry) => entry.status === status).length;
+  }
+}

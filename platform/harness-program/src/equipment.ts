@@ -1,0 +1,83 @@
+import { existsSync, realpathSync } from "node:fs";
+import { homedir } from "node:os";
+import { dirname, join, resolve } from "node:path";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+import { isFilesModeWorkdir } from "@kyr/harness/added-files.ts";
+import { deniedReadPaths } from "@kyr/harness/sandbox/manifest.ts";
+import type { HarnessPaths, HomeEnvironment } from "@kyr/runtime-contract/harness-paths.ts";
+import { DocumentLibrary } from "./documents/library.ts";
+import { LiveHost } from "./live-host.ts";
+import { OpenDocuments } from "./open-documents.ts";
+import type { Questions } from "./questions.ts";
+import { systemPrompt } from "./system-prompt.ts";
+import type { Equipment } from "./task-agent.ts";
+import { TaskFiles } from "./task-files.ts";
+import { askTool } from "./tools/ask-tool.ts";
+import { canvasTools } from "./tools/canvas-tools.ts";
+import { commandTool } from "./tools/command-tool.ts";
+import { readTool } from "./tools/read-tool.ts";
+import { searchTools } from "./tools/search-tools.ts";
+import { writeTools } from "./tools/write-tools.ts";
+
+export interface Workplace {
+  jobId: string;
+  /** The task's folder. */
+  folder: string;
+  paths: HarnessPaths;
+  environment: HomeEnvironment;
+}
+
+/** Gives the agent its tools and instructions, as the app's environment allows them. */
+export function createEquipper(workplace: Workplace, questions: Questions) {
+  const { folder, paths, environment } = workplace;
+  const isUnconfined = environment.VELTRANE_UNSAFE_MODE === "1";
+  const files = taskFiles(workplace, isUnconfined);
+  const host = LiveHost.from(environment);
+  const library = new DocumentLibrary({
+    workdir: folder,
+    docbundlesRoot: paths.state.docbundlesDir,
+    reportProgress: (report) =>
+      host?.callAsTask("documentIndexReport", { report }).catch(logFailure),
+  });
+  const openDocuments = new OpenDocuments(host);
+  const tools = [
+    readTool(files, library, openDocuments),
+    ...searchTools(files, library),
+    ...writeTools(files, openDocuments),
+    askTool(questions),
+    ...(host ? canvasTools(files, host, openDocuments, environment.VELTRANE_DOC_AUTHOR) : []),
+    ...(isUnconfined ? [commandTool(folder, { ...environment })] : []),
+  ];
+  return async (): Promise<Equipment> => ({
+    tools,
+    systemPrompt: systemPrompt({
+      folder: files.root,
+      scratch: files.scratch,
+      hasLinksOnly: files.hasLinksOnly,
+      hasCanvas: host !== undefined,
+      hasCommands: isUnconfined,
+      skills: [],
+      systemPromptFile: paths.config.systemPromptFile,
+      instructionsFile: paths.config.agentsFile,
+    }),
+  });
+}
+
+/** The agent's work doesn't depend on what the app does with a report. */
+function logFailure(error: unknown): void {
+  console.error(`The app did not take a report: ${describeError(error)}`);
+}
+
+function taskFiles({ jobId, folder, paths, environment }: Workplace, isUnconfined: boolean) {
+  const hasLinksOnly = isFilesModeWorkdir(folder, paths.state.addedFilesDir);
+  const isManaged = dirname(resolve(folder)) === resolve(paths.state.jobWorkspacesDir);
+  const sandboxFile = environment.VELTRANE_ALSO_DENY_WRITE;
+  return new TaskFiles({
+    root: folder,
+    ...((hasLinksOnly || isManaged) && { scratch: join(paths.state.scratchDir, jobId) }),
+    hasLinksOnly,
+    isUnconfined,
+    deniedReads: deniedReadPaths({ home: homedir(), secretsDir: paths.config.secretsDir }),
+    deniedWrites: sandboxFile && existsSync(sandboxFile) ? [realpathSync(sandboxFile)] : [],
+  });
+}

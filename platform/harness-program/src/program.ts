@@ -1,0 +1,121 @@
+import { Console } from "node:console";
+import { createInterface } from "node:readline";
+import { text } from "node:stream/consumers";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+import { frameNotice } from "@kyr/agent-protocol/notice-frame.ts";
+import type { Frame } from "@kyr/agent-protocol/wire.ts";
+import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
+import { type Command, parseCommandLine } from "./command-line.ts";
+import { crashDiagnostic, reportDiagnostic } from "./diagnostics.ts";
+import type { ModelSource } from "./models.ts";
+import type { SavedSession } from "./saved-session.ts";
+import { SessionStore } from "./session-store.ts";
+import { requireThinkingLevel, TaskProcess } from "./task-process.ts";
+
+/** What tests put in the place of the outside world. */
+export interface ProgramOptions {
+  models: ModelSource;
+}
+
+type RunCommand = Extract<Command, { kind: "run" }>;
+type SessionsCommand = Extract<Command, { kind: "sessions" }>;
+
+/** The tag of a note that says no other. */
+const DEFAULT_NOTE_TAG = "document-restored";
+
+/** Does what the command line asks and ends the process. */
+export async function startProgram(options: ProgramOptions): Promise<void> {
+  // Standard output belongs to the frames; libraries write their remarks to the console.
+  globalThis.console = new Console(process.stderr, process.stderr);
+  process.on("uncaughtException", fail);
+  process.on("unhandledRejection", fail);
+  try {
+    const command = parseCommandLine(process.argv.slice(2));
+    const store = new SessionStore(resolveHarnessPaths(process.env).state.sessionsDir);
+    if (command.kind === "sessions") await runSessionsCommand(command, store);
+    else await runTask(command, store, options);
+    // What was written to a pipe has to leave before the process does.
+    process.stdout.write("", () => process.exit(0));
+  } catch (error) {
+    fail(error);
+  }
+}
+
+function fail(error: unknown): never {
+  console.error(describeError(error));
+  reportDiagnostic(crashDiagnostic(error));
+  process.exit(1);
+}
+
+/** Serves one task until the app asks for its end, or is gone itself. */
+async function runTask(
+  command: RunCommand,
+  store: SessionStore,
+  { models }: ProgramOptions,
+): Promise<void> {
+  const { jobId, workdir: folder } = command;
+  const session = await openSession(command, store, models);
+  const task = new TaskProcess({
+    session,
+    models,
+    send: (frame: Frame) => process.stdout.write(`${JSON.stringify(frame)}\n`),
+    async equipper(questions) {
+      const { createEquipper } = await import("./equipment.ts");
+      const environment = process.env;
+      const paths = resolveHarnessPaths(environment);
+      return createEquipper({ jobId, folder, paths, environment }, questions);
+    },
+  });
+  await task.announce();
+  const { promise: end, resolve } = Promise.withResolvers<void>();
+  createInterface({ input: process.stdin })
+    .on("line", async (line) => {
+      if (line && (await task.receive(line))) resolve();
+    })
+    .on("close", resolve);
+  await end;
+  await task.stop();
+}
+
+async function openSession(
+  { jobId, workdir, title, model, provider, thinkingLevel }: RunCommand,
+  store: SessionStore,
+  models: ModelSource,
+): Promise<SavedSession> {
+  if (thinkingLevel) requireThinkingLevel(thinkingLevel);
+  const wanted = model ? await models.resolve({ modelId: model, provider }) : undefined;
+  const session =
+    title === undefined
+      ? store.open(jobId)
+      : store.create({ jobId, workdir, title, createdAt: Date.now() });
+  if (wanted) session.setModel(wanted.choice);
+  if (thinkingLevel) session.setThinkingLevel(thinkingLevel);
+  return session;
+}
+
+/** The saved tasks, for the app while no process runs them. */
+async function runSessionsCommand(
+  { action, args }: SessionsCommand,
+  store: SessionStore,
+): Promise<void> {
+  const [path = "", tag = DEFAULT_NOTE_TAG] = args;
+  switch (action) {
+    case "list":
+      process.stdout.write(JSON.stringify(store.list()));
+      return;
+    case "note": {
+      const content = frameNotice(tag, await text(process.stdin));
+      const session = store.openAt(path);
+      session.append("tessary.notice", { role: "user", content, timestamp: Date.now() });
+      return;
+    }
+    case "delete":
+      store.delete(path);
+      return;
+    case "external-list":
+    case "external-import":
+      throw new Error("Sessions of other assistants can't be read yet.");
+    default:
+      throw new Error(`There is no command "sessions ${action}".`);
+  }
+}

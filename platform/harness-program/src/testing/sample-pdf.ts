@@ -1,0 +1,56 @@
+import { degrees, PDFDocument, StandardFonts } from "@cantoo/pdf-lib";
+
+export interface SampleLine {
+  text: string;
+  /** From the left and the top edge of the page, in points. */
+  x: number;
+  y: number;
+  size?: number;
+}
+
+export const PAGE_SIZE: [width: number, height: number] = [595, 842];
+
+/** A PDF with these lines on its pages. A page can be turned, as scanners do. */
+export async function samplePdf(
+  pages: readonly (readonly SampleLine[])[],
+  { turnedBy = 0 } = {},
+): Promise<Uint8Array> {
+  const pdf = await PDFDocument.create();
+  const font = await pdf.embedFont(StandardFonts.TimesRoman);
+  for (const lines of pages) {
+    const page = pdf.addPage(PAGE_SIZE);
+    if (turnedBy) page.setRotation(degrees(turnedBy));
+    for (const { text, x, y, size = 11 } of lines) {
+      page.drawText(text, { x, y: PAGE_SIZE[1] - y, size, font });
+    }
+  }
+  return pdf.save();
+}
+
+/** Lines of text under each other, as a paragraph has them. */
+export function paragraph(y: number, ...lines: string[]): SampleLine[] {
+  return lines.map((text, index) => ({ text, x: 72, y: y + 14 * index }));
+}
+
+const WORDS =
+  "the tenant shall pay rent on first day of each month and landlord agrees to keep premises in good repair subject to reasonable wear notice termination party agreement written consent".split(
+    " ",
+  );
+
+/** A contract of many pages that looks like one: headings, paragraphs, page numbers. */
+export function longPdf(pageCount: number): Promise<Uint8Array> {
+  let seed = 1;
+  const word = () => {
+    seed = (seed * 48_271) % 2_147_483_647;
+    return WORDS[seed % WORDS.length]!;
+  };
+  const line = () => Array.from({ length: 15 }, word).join(" ");
+  const page = (_: unknown, index: number) => [
+    { text: `${index + 1}. Section ${index + 1}`, x: 72, y: 80, size: 14 },
+    ...[110, 200, 290, 380, 470, 560, 650].flatMap((y) =>
+      paragraph(y, line(), line(), line(), line(), line()),
+    ),
+    { text: String(index + 1), x: 290, y: 800, size: 9 },
+  ];
+  return samplePdf(Array.from({ length: pageCount }, page));
+}
