@@ -1,0 +1,85 @@
+import { type FocusEvent, type RefObject, useEffect, useRef } from "react";
+import { isElementInChildOfActiveScope } from "react-aria/private/focus/FocusScope";
+import { useFocusWithin } from "react-aria/useFocusWithin";
+import { useKeyboard } from "react-aria/useKeyboard";
+import { useOutsideInteraction } from "./outside-interaction.ts";
+
+type OverlayRef = RefObject<HTMLElement | null>;
+
+/** The elements of the open overlays, in the order in which they opened. */
+export const overlayStack: OverlayRef[] = [];
+
+export interface OverlayDismissalOptions {
+  readonly isOpen: boolean;
+  readonly onClose?: () => void;
+  /** A press outside closes the overlay. */
+  readonly isDismissable?: boolean;
+  /** Escape does not close it. */
+  readonly isKeyboardDismissDisabled?: boolean;
+  /** Focus that moves elsewhere closes it. */
+  readonly shouldCloseOnBlur?: boolean;
+  /** Whether pressing or focusing an element outside may close it; any may by default. */
+  readonly shouldCloseOnInteractOutside?: (element: Element) => boolean;
+}
+
+/**
+ * Closes an overlay on Escape, on a press outside, or when focus leaves. Of several open ones the
+ * first two only ever close the topmost, and its press reaches nothing underneath.
+ */
+export function useOverlayDismissal(options: OverlayDismissalOptions, ref: OverlayRef) {
+  const { isOpen, onClose, isDismissable, shouldCloseOnBlur = false } = options;
+  const topAtPressStart = useRef<OverlayRef | undefined>(undefined);
+  useOverlayStack(isOpen, ref);
+
+  const closeIfTopmost = () => {
+    if (overlayStack.at(-1) === ref) onClose?.();
+  };
+  const mayClose = (target: EventTarget | null) =>
+    options.shouldCloseOnInteractOutside?.(target as Element) ?? true;
+
+  useOutsideInteraction({
+    ref,
+    onInteractOutsideStart: (event) => {
+      topAtPressStart.current = overlayStack.at(-1);
+      if (mayClose(event.target) && overlayStack.at(-1) === ref) event.stopPropagation();
+    },
+    onInteractOutside:
+      isDismissable && isOpen
+        ? (event) => {
+            const wasTopmost = topAtPressStart.current === ref;
+            topAtPressStart.current = undefined;
+            if (!mayClose(event.target)) return;
+            if (overlayStack.at(-1) === ref) event.stopPropagation();
+            if (wasTopmost) closeIfTopmost();
+          }
+        : undefined,
+  });
+  const { keyboardProps } = useKeyboard({
+    shortcuts: {
+      Escape: () => {
+        // Left to whoever else listens.
+        if (options.isKeyboardDismissDisabled) return false;
+        closeIfTopmost();
+      },
+    },
+  });
+  const { focusWithinProps } = useFocusWithin({
+    isDisabled: !shouldCloseOnBlur,
+    onBlurWithin: ({ relatedTarget }: FocusEvent) => {
+      // Focus that goes nowhere comes back, and what opened from here belongs here.
+      if (!relatedTarget || isElementInChildOfActiveScope(relatedTarget as Element)) return;
+      if (mayClose(relatedTarget)) onClose?.();
+    },
+  });
+  return { overlayProps: { ...keyboardProps, ...focusWithinProps }, underlayProps: {} };
+}
+
+function useOverlayStack(isOpen: boolean, ref: OverlayRef): void {
+  useEffect(() => {
+    if (!isOpen) return;
+    overlayStack.push(ref);
+    return () => {
+      overlayStack.splice(overlayStack.indexOf(ref), 1);
+    };
+  }, [isOpen, ref]);
+}
