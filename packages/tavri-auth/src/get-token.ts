@@ -7,7 +7,6 @@ import {
   writeCachedCredentials,
 } from "./credentials.ts";
 import type { OAuthFlowConfig } from "./oauth-config.ts";
-import { openInDefaultBrowser } from "./open-browser.ts";
 import { acquireRotationLock, rotationLockTimeout, whileRotating } from "./rotation-lock.ts";
 import { refreshAccessToken } from "./token-endpoint.ts";
 
@@ -30,12 +29,13 @@ export class HeadlessAuthError extends Error {
 const pendingTokenRequests = new Map<string, Promise<string>>();
 
 /**
- * An access token that works now: the cached one, a refreshed one, or, unless the config is headless,
- * that of a new sign-in in the browser. Requests for the same file join the one that is running.
+ * An access token that works now: the cached one, a refreshed one, or that of a new sign-in in the
+ * browser, unless the config is headless or there is no way to open one. Requests for the same file
+ * join the one that is running.
  */
 export async function getToken(
   config: OAuthFlowConfig,
-  openBrowser: BrowserOpener = openInDefaultBrowser,
+  openBrowser?: BrowserOpener,
 ): Promise<string> {
   config.signal?.throwIfAborted();
   const key = JSON.stringify([config.credentialsPath, config.headless]);
@@ -52,14 +52,14 @@ export async function getToken(
 
 export async function getTokenUncached(
   config: OAuthFlowConfig,
-  openBrowser: BrowserOpener,
+  openBrowser?: BrowserOpener,
 ): Promise<string> {
   const cached = usableCredentials(config);
   if (cached && !isTokenExpired(cached)) return cached.accessToken;
   const refreshed = cached && (await refreshCached(config, cached));
   if (refreshed) return refreshed;
 
-  if (config.headless) throw new HeadlessAuthError();
+  if (config.headless || !openBrowser) throw new HeadlessAuthError();
   return signInWithBrowser(config, openBrowser);
 }
 
