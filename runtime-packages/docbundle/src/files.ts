@@ -1,13 +1,35 @@
+import { realpathSync } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
+import { sep } from "node:path";
 
 /** What a file operation answers, or null when it finds nothing at its path. */
-export async function unlessMissing<T>(operation: Promise<T>): Promise<T | null> {
+export function unlessMissing<T>(operation: Promise<T>): Promise<T | null> {
+  return unlessCode(operation, "ENOENT", "ENOTDIR");
+}
+
+/** What a file operation answers, or null when it fails with one of these system errors. */
+export async function unlessCode<T>(operation: Promise<T>, ...codes: string[]): Promise<T | null> {
   try {
     return await operation;
   } catch (error) {
-    if (isMissing(error)) return null;
+    if (codes.some((code) => hasCode(error, code))) return null;
     throw error;
   }
+}
+
+/** The path with every link resolved and as the disk spells it; undefined when nothing is there. */
+export function realpathIfPresent(path: string): string | undefined {
+  try {
+    return realpathSync.native(path);
+  } catch (error) {
+    if (hasCode(error, "ENOENT")) return undefined;
+    throw error;
+  }
+}
+
+/** Whether an absolute path is the folder itself or lies below it, by the letters of both. */
+export function isInside(path: string, folder: string): boolean {
+  return path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
 }
 
 /** The file's bytes, or null when there is no such file. */

@@ -1,0 +1,145 @@
+import { existsSync, realpathSync, statSync } from "node:fs";
+import { basename, dirname, join, resolve, sep } from "node:path";
+import { hasCode, isInside } from "@kyr/docbundle/files.ts";
+
+/** Where credentials, mail, browser profiles and shell histories lie; "*" is any part of a name. */
+export const SECRET_PATHS_UNDER_HOME = [
+  ".ssh",
+  ".gnupg",
+  ".aws",
+  ".config/gcloud",
+  ".azure",
+  ".kube",
+  ".docker",
+  ".config/gh",
+  ".cargo/credentials.toml",
+  ".vault-token",
+  ".netrc",
+  ".npmrc",
+  ".git-credentials",
+  ".config/op",
+  "Library/Application Support/1Password",
+  "Library/Group Containers/*.com.1password",
+  "Library/Keychains",
+  "Library/Messages",
+  "Library/Mail",
+  "Library/Cookies",
+  "Library/Safari",
+  "Library/Application Support/Google/Chrome",
+  "Library/Application Support/Chromium",
+  "Library/Application Support/Firefox",
+  "Library/Application Support/Microsoft Edge",
+  "Library/Application Support/Arc",
+  "Library/Application Support/BraveSoftware",
+  "Library/Application Support/Vivaldi",
+  "Library/Application Support/com.operasoftware.Opera",
+  ".codex/auth.json",
+  ".claude/.credentials.json",
+  ".gemini/oauth_creds.json",
+  ".config/anthropic",
+  ".bash_history",
+  ".zsh_history",
+  ".history",
+  ".python_history",
+] as const;
+
+/** The secret places of a home folder, those that exist by their real paths. */
+export function secretPaths(home: string): string[] {
+  const realHome = realpathIfThere(home);
+  return SECRET_PATHS_UNDER_HOME.map((entry) => {
+    const path = join(realHome, entry);
+    try {
+      return realpathIfThere(path);
+    } catch (error) {
+      // The system keeps some of these places even from apps of the person.
+      if (hasCode(error, "EPERM")) return path;
+      throw error;
+    }
+  });
+}
+
+function realpathIfThere(path: string): string {
+  return existsSync(path) ? realpathSync.native(path) : path;
+}
+
+/** Every place that documents and confined agents are kept out of, with all that lies below it. */
+export function deniedReadPaths({
+  home,
+  secretsDir,
+  alsoDenyReadOutside = [],
+}: {
+  home: string;
+  /** The harness home's own secrets. */
+  secretsDir: string;
+  alsoDenyReadOutside?: readonly string[];
+}): string[] {
+  return [
+    ...secretPaths(resolve(home)),
+    realpathIfThere(secretsDir),
+    ...alsoDenyReadOutside.map((path) => resolve(path)),
+  ];
+}
+
+/**
+ * Whether a path lies in one of the denied places, by its name or by being the same file under
+ * another one: spelled in other letters, say, or mounted twice. `path` must be a real path, or for
+ * something that doesn't exist yet, one below the real path of a folder.
+ */
+export function isDeniedRead(path: string, denied: readonly string[]): boolean {
+  if (denied.some((place) => isNamedBy(path, place))) return true;
+  const way = wayUp(path);
+  return denied.some((place) => isSameFileAs(way, place));
+}
+
+function isNamedBy(path: string, place: string): boolean {
+  if (!place.includes("*")) return isInside(path, place);
+  return new RegExp(`^${patternOf(place)}(?:/|$)`).test(path);
+}
+
+/** The source of a regular expression in which "*" stands for any part of one name. */
+function patternOf(text: string): string {
+  return text.split("*").map(RegExp.escape).join("[^/]*");
+}
+
+interface Step {
+  name: string;
+  identity: string | undefined;
+}
+
+/** The path and all folders above it, up to the root. */
+function wayUp(path: string): Step[] {
+  const step = { name: basename(path), identity: fileIdentity(path) };
+  const parent = dirname(path);
+  return parent === path ? [step] : [step, ...wayUp(parent)];
+}
+
+function isSameFileAs(way: readonly Step[], place: string): boolean {
+  const names = place.split(sep);
+  const firstPattern = names.findIndex((name) => name.includes("*"));
+  const fixedPart = firstPattern < 0 ? place : names.slice(0, firstPattern).join(sep) || sep;
+  const identity = fileIdentity(fixedPart);
+  if (identity === undefined) return false;
+  const patterns = firstPattern < 0 ? [] : names.slice(firstPattern).map(nameTest);
+  return way.some((_, index) => {
+    const above = index + patterns.length;
+    const isBelow = (test: RegExp, depth: number) => test.test(way[above - 1 - depth]!.name);
+    return way[above]?.identity === identity && patterns.every(isBelow);
+  });
+}
+
+function nameTest(pattern: string): RegExp {
+  return new RegExp(`^${patternOf(pattern)}$`);
+}
+
+/** Tells files apart whatever they are called; undefined when nothing can be seen at the path. */
+export function fileIdentity(path: string): string | undefined {
+  try {
+    const { dev, ino } = statSync(path, { bigint: true });
+    return `${dev}:${ino}`;
+  } catch (error) {
+    if (UNSEEN.some((code) => hasCode(error, code))) return undefined;
+    throw error;
+  }
+}
+
+const UNSEEN = ["ENOENT", "ENOTDIR", "EACCES", "EPERM", "ELOOP"];
