@@ -1,0 +1,126 @@
+import {
+  appendFileSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  watch,
+  writeFileSync,
+} from "node:fs";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { describe, expect, type TestContext, test, vi } from "vitest";
+import {
+  WATCH_DEBOUNCE_MS,
+  type WatchDirectory,
+  type WatchEvent,
+  watchFolder,
+} from "./fs-watch.ts";
+
+/** Longer than it takes until a change is told. */
+const SETTLED_MS = 3 * WATCH_DEBOUNCE_MS;
+
+function watched(
+  { onTestFinished }: TestContext,
+  { isWhole = false, watchImpl = watch as WatchDirectory } = {},
+) {
+  const root = temporaryFolder();
+  mkdirSync(join(root, "a/b"), { recursive: true });
+  const events: WatchEvent[] = [];
+  const stop = watchFolder(root, (event) => events.push(event), {
+    watchImpl,
+    nativeRecursiveWatch: isWhole,
+  });
+  onTestFinished(stop);
+  /** The events that follow on a change. */
+  const after = async (change: () => unknown) => {
+    await sleep(SETTLED_MS);
+    events.length = 0;
+    await change();
+    await sleep(SETTLED_MS);
+    return [...events];
+  };
+  return { root, at: (path: string) => join(root, path), after, stop };
+}
+
+describe.concurrent.each([true, false])("with one watcher for the tree: %s", (isWhole) => {
+  test("tells a burst of changes once, and nothing after the stop", async (context) => {
+    const { root, at, after, stop } = watched(context, { isWhole });
+    const burst = async () => {
+      for (let change = 0; change < 10; change++) {
+        appendFileSync(at("a/b/notes.md"), "more");
+        await sleep(10);
+      }
+    };
+    expect(await after(burst)).toEqual([{ type: "changed", root }]);
+    const stopInTime = async () => {
+      await burst();
+      stop();
+    };
+    expect(await after(stopInTime)).toEqual([]);
+  });
+
+  test("sees into a directory that came later", async (context) => {
+    const { root, at, after } = watched(context, { isWhole });
+    await after(() => mkdirSync(at("new/deep"), { recursive: true }));
+    const seen = [{ type: "changed", root }];
+    expect(await after(() => writeFileSync(at("new/deep/x.md"), ""))).toEqual(seen);
+  });
+});
+
+describe.concurrent("with a watcher for each directory", () => {
+  test("sees into a directory that has taken the place of another", async (context) => {
+    const { root, at, after } = watched(context);
+    const seen = [{ type: "changed", root }];
+    const replace = () => {
+      rmSync(at("a"), { recursive: true });
+      mkdirSync(at("a/b"), { recursive: true });
+    };
+    expect(await after(replace)).toEqual(seen);
+    expect(await after(() => writeFileSync(at("a/b/x.md"), ""))).toEqual(seen);
+  });
+
+  test("lets go of what was moved out, and follows no links", async (context) => {
+    const { at, after } = watched(context);
+    const elsewhere = temporaryFolder();
+    mkdirSync(join(elsewhere, "linked"));
+    await after(() => {
+      renameSync(at("a"), join(elsewhere, "moved"));
+      symlinkSync(join(elsewhere, "linked"), at("link"));
+    });
+    const changeElsewhere = () => {
+      for (const folder of readdirSync(elsewhere)) writeFileSync(join(elsewhere, folder, "x"), "");
+    };
+    expect(await after(changeElsewhere)).toEqual([]);
+  });
+
+  test("tells once of a directory that can't be watched, and goes on with the others", async (context) => {
+    const full = Object.assign(new Error("too many watchers"), { code: "ENOSPC" });
+    const watchImpl = vi.fn<WatchDirectory>((directory, options, listener) => {
+      if (directory.endsWith("closed")) throw full;
+      return watch(directory, options, listener);
+    });
+    const { root, at, after } = watched(context, { watchImpl });
+    const events = await after(async () => {
+      mkdirSync(at("closed"));
+      await sleep(SETTLED_MS);
+      rmSync(at("closed"), { recursive: true });
+      mkdirSync(at("closed"));
+    });
+    expect(events.filter(({ type }) => type === "error")).toEqual([
+      { type: "error", root, error: full },
+    ]);
+    expect(await after(() => writeFileSync(at("a/x.md"), ""))).toEqual([{ type: "changed", root }]);
+  });
+});
+
+test.each([true, false])("fails when the folder itself can't be watched (%s)", (isWhole) => {
+  const watchImpl = () => {
+    throw new Error("no watchers left");
+  };
+  const start = () =>
+    watchFolder(temporaryFolder(), () => {}, { watchImpl, nativeRecursiveWatch: isWhole });
+  expect(start).toThrow("no watchers left");
+});
