@@ -1,0 +1,19 @@
+import type { ClientProduct } from "@kyr/tavri-client/http.ts";
+
+/** Keys of the cloud service that a process is started with, in place of a sign-in. */
+
+type Environment = Readonly<Record<string, string | undefined>>;
+
+export const TAVRI_KEY_ENV_VARS: Readonly<Record<ClientProduct, string>> = {
+  processor: "VELTRANE_TAVRI_PROCESSOR_API_KEY",
+  extraction: "VELTRANE_TAVRI_EXTRACTION_API_KEY",
+};
+
+export function staticKey(env: Environment, product: ClientProduct): string | undefined {
+  return env[TAVRI_KEY_ENV_VARS[product]] || undefined;
+}
+
+/** Whether there is a key for any product. */
+export function hasStaticTavriKey(env: Environment = process.env): boolean {
+  return staticKey(env, "processor") !== undefined || staticKey(env, "extraction") !== undefined;
+}
