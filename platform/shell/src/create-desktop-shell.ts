@@ -29,6 +29,9 @@ import type { ShellWindow, WindowOptions } from "./window.ts";
 /** Sizes of a page, as the View menu steps through them. */
 const ZOOM_FACTORS = [0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3];
 
+/** Gives the keyboard to the application menu. */
+const MENU_KEY = "F10";
+
 /** How long the end of the app waits for stored data to be removed. */
 const CLEARING_TIME_MS = 1_000;
 
@@ -78,9 +81,8 @@ class ChromiumShell implements DesktopShell, WindowOwner {
       transfers: proxy.transfers,
       messages: this.messages,
       session: this.session,
-      accelerators: () => this.#menu.accelerators,
+      accelerators: () => this.#accelerators(),
       emulatedMedia: () => this.#emulatedMedia(),
-      grantPermissions: () => {},
       pageCrashed: () =>
         this.app.emit("process-gone", { kind: "page", reason: "crashed", exitCode: -1 }),
     };
@@ -116,7 +118,7 @@ class ChromiumShell implements DesktopShell, WindowOwner {
   setApplicationMenu(template: MenuTemplate): void {
     this.#menu = createApplicationMenu(template, this.app.name, this.#menuCommands());
     this.#window?.showMenus(this.#menu.menus);
-    this.#window?.tellFrames(`kyrSetAccelerators(${JSON.stringify(this.#menu.accelerators)})`);
+    this.#window?.tellFrames(`kyrSetAccelerators(${JSON.stringify(this.#accelerators())})`);
   }
 
   setThemeSource(source: "system" | "light" | "dark"): void {
@@ -133,7 +135,8 @@ class ChromiumShell implements DesktopShell, WindowOwner {
   }
 
   chooseAccelerator(keys: string): void {
-    this.#menu.press(keys);
+    if (keys === MENU_KEY) this.#window?.parts.menu.focus();
+    else this.#menu.press(keys);
   }
 
   windowShown(_window: BrowserWindow, session: DevToolsSession): void {
@@ -240,6 +243,10 @@ class ChromiumShell implements DesktopShell, WindowOwner {
     const larger = ZOOM_FACTORS.find((factor) => factor > page.zoomFactor);
     const smaller = ZOOM_FACTORS.findLast((factor) => factor < page.zoomFactor);
     page.zoomFactor = (step > 0 ? larger : step < 0 ? smaller : 1) ?? page.zoomFactor;
+  }
+
+  #accelerators(): string[] {
+    return [MENU_KEY, ...this.#menu.accelerators];
   }
 
   #emulatedMedia(): Protocol.Emulation.SetEmulatedMediaRequest {

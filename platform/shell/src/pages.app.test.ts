@@ -241,7 +241,7 @@ test("stored data of one origin is removed", async () => {
 });
 
 test("views lie over the page, and a transparent one lets it show through", async () => {
-  const solid = window.addView({ devTools: false, ownProcess: true }, "on-top");
+  const solid = window.addView({ devTools: false }, "on-top");
   const clear = window.addView({ devTools: false }, "on-top");
   solid.setBounds({ x: 100, y: 100, width: 100, height: 100 });
   clear.setBounds({ x: 150, y: 150, width: 100, height: 100 });

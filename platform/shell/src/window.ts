@@ -19,11 +19,6 @@ export interface PageSettings {
   bridgeScript?: string;
   /** Whether the person may open the browser's developer tools. */
   devTools: boolean;
-  /**
-   * Gives the page a process and stored data of its own, so that a script that hangs in it holds up
-   * no other page. Otherwise it shares both with the other pages of its address.
-   */
-  ownProcess?: boolean;
 }
 
 /** The place of a view in the window's content, in window pixels from its top left corner. */
@@ -51,7 +46,8 @@ export interface ShellWindow {
 
   /**
    * Lays a view over the window's page: above all views that are there, or below them. Every view
-   * lies over the window's own page. It starts visible, without a size, on a white background.
+   * lies over the window's own page. It starts visible, without a size, on a white background. Its
+   * page has a process and stored data of its own, so a script that hangs in it holds up no other.
    */
   addView(settings: PageSettings, placement: "on-top" | "underneath"): EmbeddedView;
 

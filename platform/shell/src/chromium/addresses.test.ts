@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { createAddressMap, siteOfPage } from "./addresses.ts";
+import { createAddressMap, siteOf } from "./addresses.ts";
 
 const map = createAddressMap(() => ["kyr-app", "kyr-canvas"]);
 
@@ -25,7 +25,7 @@ test("an origin gets the slash that makes it an address, and loses none on the w
 });
 
 test("a page with its own process has an address apart, and the app doesn't see it", () => {
-  const url = map.toBrowser("kyr-app://desk/a", siteOfPage(7));
+  const url = map.toBrowser("kyr-app://desk/a", siteOf(7));
   expect(url).toBe("http://desk.kyr-app.site7.localhost/a");
   expect(map.toApp(url)).toBe("kyr-app://desk/a");
 });

@@ -70,7 +70,10 @@ function admitTransfers(policy: string): string {
   ].join("; ");
 }
 
-/** The label that gives a page its own process. */
-export function siteOfPage(pageId: number): string {
-  return `site${pageId}`;
+/**
+ * The label that gives a page its own process. Its number is to be used again when the page is gone,
+ * so that the browser finds what it has compiled before.
+ */
+export function siteOf(number: number): string {
+  return `site${number}`;
 }

@@ -9,7 +9,7 @@ import {
   type ShellPage,
 } from "../page.ts";
 import type { PageSettings } from "../window.ts";
-import { siteOfPage } from "./addresses.ts";
+import { siteOf } from "./addresses.ts";
 import { followConsole } from "./console-messages.ts";
 import { type DevToolsSession, SessionClosedError } from "./devtools.ts";
 import { BRIDGE_WORLD, FrameRegistry, type KnownFrame } from "./frame-registry.ts";
@@ -28,9 +28,13 @@ export interface PageHolder {
   /** Removes the page's place from the window. */
   remove(page: BrowserPage): void;
   zoom(page: BrowserPage, factor: number): void;
+  /** Gives a page what the app lets it do, now that it shows a document of this origin. */
+  grantPermissions(page: BrowserPage, origin: string): void;
   /** The person pressed a key combination of the application menu. */
   chooseAccelerator(keys: string): void;
 }
+
+export type PageIdentity = Pick<BrowserPage, "id" | "site" | "settings">;
 
 /** A load that the app has asked for. */
 interface RequestedLoad {
@@ -44,6 +48,8 @@ interface RequestedLoad {
 export class BrowserPage implements ShellPage, FrameRequests {
   readonly id: number;
   readonly settings: PageSettings;
+  /** Tells apart the pages of one window that don't share a process; 0 for the window's own page. */
+  readonly site: number;
   readonly #services: PageServices;
   readonly #holder: PageHolder;
   readonly #events = new EventHub<PageEvents>();
@@ -56,8 +62,9 @@ export class BrowserPage implements ShellPage, FrameRequests {
   #zoomFactor = 1;
   #isDestroyed = false;
 
-  constructor(id: number, settings: PageSettings, services: PageServices, holder: PageHolder) {
+  constructor({ id, site, settings }: PageIdentity, services: PageServices, holder: PageHolder) {
     this.id = id;
+    this.site = site;
     this.settings = settings;
     this.#services = services;
     this.#holder = holder;
@@ -99,7 +106,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
   }
 
   async loadUrl(url: string): Promise<void> {
-    const site = this.settings.ownProcess ? siteOfPage(this.id) : undefined;
+    const site = this.site === 0 ? undefined : siteOf(this.site);
     const load: RequestedLoad = {
       url: this.#services.addresses.toBrowser(url, site),
       hasCommitted: false,
@@ -207,6 +214,18 @@ export class BrowserPage implements ShellPage, FrameRequests {
     }
   }
 
+  /** Gives the keyboard back to the element that had it before the window's document took it. */
+  async restoreFocus(): Promise<void> {
+    for (const { session, bridgeContext } of this.#frames.inOrder()) {
+      const { result } = await session.send("Runtime.evaluate", {
+        expression: "kyrRestoreFocus()",
+        uniqueContextId: bridgeContext,
+        awaitPromise: true,
+      });
+      if (result.value !== true) return;
+    }
+  }
+
   applyMedia(): void {
     for (const session of this.#sessions) {
       session.post("Emulation.setEmulatedMedia", this.#services.emulatedMedia());
@@ -309,8 +328,8 @@ export class BrowserPage implements ShellPage, FrameRequests {
     if (frame.id !== this.#frameId) return;
     if (this.#load) this.#load.hasCommitted = true;
     if (frame.unreachableUrl) return;
-    this.#services.grantPermissions(this);
     this.#events.emit("navigated", { url: this.#services.addresses.toApp(frame.url) });
+    this.#holder.grantPermissions(this, frame.securityOrigin);
   }
 
   #noteLoaded(): void {

@@ -11,6 +11,7 @@ import type { ShellImage } from "../image.ts";
 import { startFrameGuard } from "../page-scripts/frame-guard.ts";
 import { callText } from "../page-scripts/script-text.ts";
 import type { EmbeddedView, PageSettings, ShellWindow, WindowOptions } from "../window.ts";
+import { WINDOW_ORIGIN } from "./addresses.ts";
 import { BrowserPage, type PageHolder } from "./browser-page.ts";
 import type { BrowserProcess } from "./browser-process.ts";
 import type { DevToolsSession } from "./devtools.ts";
@@ -57,6 +58,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   #browser: BrowserProcess | undefined;
   #isDestroyed = false;
   #isHidden = false;
+  #focusRestored: Promise<void> | undefined;
 
   constructor(owner: WindowOwner, options: WindowOptions) {
     this.#owner = owner;
@@ -135,7 +137,8 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   edit(command: EditCommand): void {
     const { key, code, shift } = EDIT_KEYS[command];
     const modifiers = (process.platform === "darwin" ? 4 : 2) + (shift ? 8 : 0);
-    this.#withDocument((session) => {
+    this.#withDocument(async (session) => {
+      await this.#focusRestored;
       const event = {
         key,
         code,
@@ -173,6 +176,17 @@ export class BrowserWindow implements ShellWindow, PageHolder {
 
   zoom(page: BrowserPage, factor: number): void {
     this.parts.views.zoom(page.id, factor);
+  }
+
+  grantPermissions(page: BrowserPage, origin: string): void {
+    const permission = "clipboard-sanitized-write";
+    const isGranted = this.#owner.services.session.mayDo({ page, permission, isMainFrame: true });
+    this.#browser?.connection.browser.post("Browser.setPermission", {
+      permission: { name: "clipboard-write" },
+      setting: isGranted ? "granted" : "denied",
+      origin: WINDOW_ORIGIN,
+      embeddedOrigin: origin,
+    });
   }
 
   chooseAccelerator(keys: string): void {
@@ -227,7 +241,8 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   }
 
   #addPage(settings: PageSettings, placement: "on-top" | "underneath"): BrowserPage {
-    const page = new BrowserPage(this.#owner.newPageId(), settings, this.#owner.services, this);
+    const identity = { id: this.#owner.newPageId(), site: this.#freeSite(), settings };
+    const page = new BrowserPage(identity, this.#owner.services, this);
     this.#pages.add(page);
     this.#withDocument(async (session) => {
       const { result } = await session.send("Runtime.evaluate", {
@@ -238,6 +253,12 @@ export class BrowserWindow implements ShellWindow, PageHolder {
       page.place(node.frameId!);
     });
     return page;
+  }
+
+  /** The lowest number that no page has: 0 for the first, which is the window's own. */
+  #freeSite(): number {
+    const taken = new Set([...this.#pages].map(({ site }) => site));
+    for (let site = 0; ; site++) if (!taken.has(site)) return site;
   }
 
   /** Prepares the conversation with the window's document, then lets it load. */
@@ -291,6 +312,12 @@ export class BrowserWindow implements ShellWindow, PageHolder {
         break;
       case "visibility":
         this.#isHidden = message.hidden;
+        break;
+      case "page-focused":
+        this.#focusRestored = [...this.#pages]
+          .find((page) => page.id === message.id)
+          ?.restoreFocus()
+          .catch(() => {});
         break;
       case "menu-item":
         this.#owner.chooseMenuItem(message.id);

@@ -1,6 +1,5 @@
 import { readFileSync } from "node:fs";
 import type { Protocol } from "devtools-protocol/types/protocol.js";
-import type { ShellPage } from "../page.ts";
 import { startBridgeContext } from "../page-scripts/bridge-context.ts";
 import { startFrameGuard } from "../page-scripts/frame-guard.ts";
 import { createMessageOrder } from "../page-scripts/message-order.ts";
@@ -26,8 +25,6 @@ export interface PageServices {
   /** The key combinations of the application menu. */
   accelerators(): string[];
   emulatedMedia(): Protocol.Emulation.SetEmulatedMediaRequest;
-  /** Gives a page what the app lets it do, now that it shows another document. */
-  grantPermissions(page: ShellPage): void;
   pageCrashed(): void;
 }
 

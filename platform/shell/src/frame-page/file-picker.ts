@@ -1,5 +1,6 @@
 import type { OpenDialogOptions } from "../dialogs.ts";
 import type { element as makeElement } from "./element.ts";
+import type { KeepFocus } from "./focus-keeper.ts";
 
 /** A folder as the picker shows it. */
 export interface ListedFolder {
@@ -34,6 +35,7 @@ export interface FilePickers {
 
 export interface FilePickersOptions {
   element: typeof makeElement;
+  keepFocus: KeepFocus;
   request(id: number, request: PickerRequest): void;
 }
 
@@ -44,7 +46,11 @@ export interface FilePickersOptions {
  * The window's document gets the source text of this function, so it may use nothing from outside of
  * itself.
  */
-export function createFilePickers({ element, request }: FilePickersOptions): FilePickers {
+export function createFilePickers({
+  element,
+  keepFocus,
+  request,
+}: FilePickersOptions): FilePickers {
   const pickers = new Map<number, (folder: ListedFolder) => void>();
 
   function pick(
@@ -55,7 +61,7 @@ export function createFilePickers({ element, request }: FilePickersOptions): Fil
   ) {
     let folder = first;
     let selected: ListedEntry | undefined;
-    const focusBefore = document.activeElement;
+    const giveFocusBack = keepFocus();
     const go = (path: string) => request(id, { kind: "list", path });
 
     const up = element(
@@ -145,7 +151,7 @@ export function createFilePickers({ element, request }: FilePickersOptions): Fil
       pickers.delete(id);
       dialog.close();
       dialog.remove();
-      if (focusBefore instanceof HTMLElement) focusBefore.focus();
+      giveFocusBack();
       request(id, { kind: "answer", path: answer });
     }
 

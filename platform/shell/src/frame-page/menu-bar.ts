@@ -1,5 +1,6 @@
 import type { DrawnItem, DrawnMenu } from "../application-menu.ts";
 import type { element as makeElement } from "./element.ts";
+import type { KeepFocus } from "./focus-keeper.ts";
 
 /** The application menu at the top of the window. */
 export interface MenuBar {
@@ -11,6 +12,7 @@ export interface MenuBar {
 export interface MenuBarOptions {
   bar: HTMLElement;
   element: typeof makeElement;
+  keepFocus: KeepFocus;
   choose(id: number): void;
 }
 
@@ -21,10 +23,10 @@ export interface MenuBarOptions {
  * The window's document gets the source text of this function, so it may use nothing from outside of
  * itself.
  */
-export function createMenuBar({ bar, element, choose }: MenuBarOptions): MenuBar {
+export function createMenuBar({ bar, element, keepFocus, choose }: MenuBarOptions): MenuBar {
   let buttons: HTMLButtonElement[] = [];
   let open: { button: HTMLButtonElement; list: HTMLElement } | undefined;
-  let focusBefore: Element | null = null;
+  let giveFocusBack: (() => void) | undefined;
 
   function itemsOf(list: HTMLElement): HTMLButtonElement[] {
     return [...list.querySelectorAll("button")];
@@ -40,13 +42,12 @@ export function createMenuBar({ bar, element, choose }: MenuBarOptions): MenuBar
 
   function leave(): void {
     close();
-    if (focusBefore instanceof HTMLElement) focusBefore.focus();
-    else if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-    focusBefore = null;
+    giveFocusBack?.();
+    giveFocusBack = undefined;
   }
 
   function rememberFocus(): void {
-    if (!bar.contains(document.activeElement)) focusBefore = document.activeElement;
+    if (!bar.contains(document.activeElement)) giveFocusBack = keepFocus();
   }
 
   function openMenu(button: HTMLButtonElement): void {

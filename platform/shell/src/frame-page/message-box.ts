@@ -1,5 +1,6 @@
 import type { MessageBoxOptions } from "../dialogs.ts";
 import type { element as makeElement } from "./element.ts";
+import type { KeepFocus } from "./focus-keeper.ts";
 
 /** Questions with a few buttons, shown over the window's pages. */
 export interface MessageBoxes {
@@ -8,6 +9,7 @@ export interface MessageBoxes {
 
 export interface MessageBoxesOptions {
   element: typeof makeElement;
+  keepFocus: KeepFocus;
   answer(id: number, button: number): void;
 }
 
@@ -15,7 +17,11 @@ export interface MessageBoxesOptions {
  * The window's document gets the source text of this function, so it may use nothing from outside of
  * itself.
  */
-export function createMessageBoxes({ element, answer }: MessageBoxesOptions): MessageBoxes {
+export function createMessageBoxes({
+  element,
+  keepFocus,
+  answer,
+}: MessageBoxesOptions): MessageBoxes {
   const SIGNS = { warning: "!", info: "i", error: "×" };
 
   return {
@@ -52,12 +58,12 @@ export function createMessageBoxes({ element, answer }: MessageBoxesOptions): Me
         ),
         element("footer", {}, ...drawn),
       );
-      const focusBefore = document.activeElement;
+      const giveFocusBack = keepFocus();
 
       function finish(button: number): void {
         dialog.close();
         dialog.remove();
-        if (focusBefore instanceof HTMLElement) focusBefore.focus();
+        giveFocusBack();
         answer(id, button);
       }
 

@@ -10,7 +10,7 @@ export interface Views {
   color(id: number, background: string): void;
   raise(id: number): void;
   zoom(id: number, factor: number): void;
-  focus(id: number): void;
+  idOf(frame: HTMLIFrameElement): number;
 }
 
 /**
@@ -51,7 +51,8 @@ export function createViews(content: HTMLElement): Views {
     add(id, placement) {
       const frame = document.createElement("iframe");
       frame.setAttribute("sandbox", SANDBOX);
-      frame.allow = "clipboard-write";
+      frame.allow = "clipboard-write *";
+      frame.dataset.id = String(id);
       frame.dataset.width = order.length === 0 ? "100%" : "0px";
       frame.dataset.height = frame.dataset.width;
       frames.set(id, frame);
@@ -93,8 +94,6 @@ export function createViews(content: HTMLElement): Views {
       zooms.set(id, factor);
       size(frame, factor, { width: frame.dataset.width!, height: frame.dataset.height! });
     },
-    focus(id) {
-      elementOf(id).focus();
-    },
+    idOf: (frame) => Number(frame.dataset.id),
   };
 }

@@ -1,6 +1,7 @@
 import { callText } from "../page-scripts/script-text.ts";
 import { element } from "./element.ts";
 import { createFilePickers, type FilePickers, type PickerRequest } from "./file-picker.ts";
+import { createFocusKeeper } from "./focus-keeper.ts";
 import { createMenuBar, type MenuBar } from "./menu-bar.ts";
 import { createMessageBoxes, type MessageBoxes } from "./message-box.ts";
 import { createViews, type Views } from "./views.ts";
@@ -20,6 +21,7 @@ export interface WindowDocument {
 export type WindowMessage =
   | { kind: "ready" }
   | { kind: "visibility"; hidden: boolean }
+  | { kind: "page-focused"; id: number }
   | { kind: "menu-item"; id: number }
   | { kind: "message-answer"; id: number; button: number }
   | { kind: "picker"; id: number; request: PickerRequest }
@@ -43,6 +45,7 @@ export function windowDocument({ title, icon, drawsButtons }: WindowDocumentOpti
   const start = callText(startWindowDocument, {
     drawsButtons,
     element,
+    createFocusKeeper,
     createViews,
     createMenuBar,
     createMessageBoxes,
@@ -66,6 +69,7 @@ export function windowDocument({ title, icon, drawsButtons }: WindowDocumentOpti
 interface DocumentParts {
   drawsButtons: boolean;
   element: typeof element;
+  createFocusKeeper: typeof createFocusKeeper;
   createViews: typeof createViews;
   createMenuBar: typeof createMenuBar;
   createMessageBoxes: typeof createMessageBoxes;
@@ -78,13 +82,18 @@ function startWindowDocument(parts: DocumentParts): void {
   const { element } = parts;
   const tell = (message: WindowMessage) => kyrPost(JSON.stringify(message));
   const strip = document.getElementById("strip")!;
+  const views = parts.createViews(document.getElementById("content")!);
+  const keepFocus = parts.createFocusKeeper({
+    pageFocused: (frame) => tell({ kind: "page-focused", id: views.idOf(frame) }),
+  });
   const menu = parts.createMenuBar({
     bar: document.getElementById("menus")!,
     element,
+    keepFocus,
     choose: (id) => tell({ kind: "menu-item", id }),
   });
   globalThis.kyrWindow = {
-    views: parts.createViews(document.getElementById("content")!),
+    views,
     menu: {
       focus: menu.focus,
       show(menus) {
@@ -94,10 +103,12 @@ function startWindowDocument(parts: DocumentParts): void {
     },
     messages: parts.createMessageBoxes({
       element,
+      keepFocus,
       answer: (id, button) => tell({ kind: "message-answer", id, button }),
     }),
     pickers: parts.createFilePickers({
       element,
+      keepFocus,
       request: (id, request) => tell({ kind: "picker", id, request }),
     }),
     title: {

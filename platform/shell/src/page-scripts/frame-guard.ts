@@ -7,6 +7,11 @@ export interface FrameGuardOptions {
 declare global {
   /** Replaces the key combinations of the application menu. */
   var kyrSetAccelerators: (accelerators: string[]) => void;
+  /**
+   * Gives the focus back to the element that had it when the frame lost it, as soon as the frame has
+   * it again. Resolves to true when that element is a frame itself.
+   */
+  var kyrRestoreFocus: () => Promise<boolean>;
 }
 
 /**
@@ -28,13 +33,32 @@ export function startFrameGuard({ accelerators, devTools }: FrameGuardOptions): 
     current = new Set(changed);
   };
 
+  let lostFocus: Element | null = null;
+  document.addEventListener("focusin", () => {
+    lostFocus = null;
+  });
+  document.addEventListener("focusout", (event) => {
+    lostFocus = event.target as Element;
+  });
+  globalThis.kyrRestoreFocus = async () => {
+    const element = lostFocus;
+    if (!(element instanceof HTMLElement)) return false;
+    for (let tries = 0; !document.hasFocus() && tries < 20; tries++) {
+      await new Promise((resolve) => setTimeout(resolve, 5));
+    }
+    if (document.hasFocus()) element.focus({ preventScroll: true });
+    return element instanceof HTMLIFrameElement;
+  };
+
   function keysOf(event: KeyboardEvent): string {
     const key = event.key.length === 1 ? event.key.toLowerCase() : event.key;
+    // The sign on a key says already whether Shift was needed for it.
+    const isSign = key.length === 1 && key.toUpperCase() === key;
     const held = [
       event.ctrlKey && "Control",
       event.metaKey && "Meta",
       event.altKey && "Alt",
-      event.shiftKey && "Shift",
+      event.shiftKey && !isSign && "Shift",
     ];
     return [...held.filter(Boolean), key].join("+");
   }

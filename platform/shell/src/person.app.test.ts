@@ -1,0 +1,197 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { OpenedTarget } from "./automation.ts";
+import type { MessageBoxOptions } from "./dialogs.ts";
+import { connectDriver, type Driver, freePort } from "./testing/driver.ts";
+import { DESK_URL, startTestShell, type TestShell } from "./testing/test-shell.ts";
+import type { ShellWindow } from "./window.ts";
+
+const PAGES = {
+  "/index.html": `<!doctype html><title>Desk</title><textarea id="text">some words</textarea>
+    <div id="target" style="width: 200px; height: 200px"></div>
+    <script>
+      target.ondragover = (event) => event.preventDefault();
+      target.ondrop = async (event) => {
+        event.preventDefault();
+        window.dropped = await Promise.all([...event.dataTransfer.files].map(desk.pathForFile));
+      };
+    </script>`,
+  "/view.html": "<!doctype html><title>View</title><input id='field'>",
+};
+
+const chosen: string[] = [];
+const opened: OpenedTarget[] = [];
+let host: TestShell;
+let window: ShellWindow;
+let driver: Driver;
+
+beforeAll(async () => {
+  const devToolsPort = await freePort();
+  host = await startTestShell(PAGES, { devToolsPort, onOpen: (target) => opened.push(target) });
+  const item = (label: string, accelerator: string) => ({
+    label,
+    accelerator,
+    action: () => void chosen.push(label),
+  });
+  host.shell.setApplicationMenu([
+    { label: "File", items: [item("New Task", "CmdOrCtrl+N"), item("Save", "CmdOrCtrl+S")] },
+    { role: "edit" },
+    { role: "view" },
+  ]);
+  window = host.openWindow();
+  await window.page.loadUrl(DESK_URL);
+  driver = await connectDriver(devToolsPort);
+});
+
+afterAll(async () => {
+  await driver.disconnect();
+  window.close();
+});
+
+const WARNING: MessageBoxOptions = {
+  type: "warning",
+  buttons: ["Save", "Discard", "Cancel"],
+  defaultButton: 0,
+  cancelButton: 2,
+  message: "Save changes to Contract.docx?",
+  detail: "Closing this document discards any edits that are not on disk.",
+};
+
+test("a message box is answered by mouse and by keys", async () => {
+  const { page } = driver;
+  const ask = async () => {
+    const answer = host.shell.dialogs.showMessageBox(WARNING, window);
+    await page.getByRole("alertdialog", { name: WARNING.message }).waitFor();
+    return answer;
+  };
+  const click = ask();
+  await page.getByRole("button", { name: "Discard" }).click();
+  expect(await click).toBe(1);
+  const enter = ask();
+  await page.getByRole("button", { name: "Save" }).waitFor();
+  await page.keyboard.press("Enter");
+  expect(await enter).toBe(0);
+  const dismissal = ask();
+  await page.getByRole("button", { name: "Save" }).waitFor();
+  await page.keyboard.press("Escape");
+  expect(await dismissal).toBe(2);
+});
+
+test("a picker finds a file, and creates and chooses a folder", async () => {
+  const folder = temporaryFolder();
+  mkdirSync(join(folder, "Reports"));
+  writeFileSync(join(folder, "Reports", "March.pdf"), "");
+  const { page } = driver;
+  const file = host.shell.dialogs.showOpenDialog(
+    { title: "Choose a document", pick: "file" },
+    window,
+  );
+  await page.getByRole("textbox", { name: "Path" }).fill(folder);
+  await page.keyboard.press("Enter");
+  await page.getByRole("option", { name: "Reports" }).dblclick();
+  await page.getByRole("option", { name: "March.pdf" }).click();
+  await page.getByRole("button", { name: "Open" }).click();
+  expect(await file).toEqual({ cancelled: false, paths: [join(folder, "Reports", "March.pdf")] });
+
+  const created = host.shell.dialogs.showOpenDialog(
+    { title: "Choose a folder", pick: "folder" },
+    window,
+  );
+  await page.getByRole("button", { name: "Folder above" }).click();
+  await page.getByRole("button", { name: "New Folder" }).click();
+  await page.getByRole("textbox", { name: "Name of the new folder" }).fill("Letters");
+  await page.keyboard.press("Enter");
+  await page.getByRole("option", { name: "Letters", selected: true }).waitFor();
+  await page.getByRole("button", { name: "Choose" }).click();
+  expect(await created).toEqual({ cancelled: false, paths: [join(folder, "Letters")] });
+});
+
+test("the menu is used with the keys alone, and gives the page its keyboard back", async () => {
+  const { page } = driver;
+  const text = page.frameLocator("iframe").first().locator("#text");
+  await text.click();
+  await text.selectText();
+  chosen.length = 0;
+  await page.keyboard.press("F10");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => chosen).toEqual(["Save"]);
+  await page.getByRole("menuitem", { name: "Edit" }).click();
+  await page.getByRole("menuitem", { name: "Cut" }).click();
+  await expect.poll(() => text.inputValue()).toBe("");
+  await page.getByRole("menuitem", { name: "Edit" }).click();
+  await page.getByRole("menuitem", { name: "Undo" }).click();
+  await expect.poll(() => text.inputValue()).toBe("some words");
+});
+
+test("the menu's keys work in every view, and the browser's own do nothing", async () => {
+  const view = window.addView({ devTools: false }, "on-top");
+  view.setBounds({ x: 300, y: 0, width: 300, height: 200 });
+  await view.page.loadUrl("kyr-app://desk/view.html");
+  const { page } = driver;
+  for (const frame of [0, 1]) {
+    chosen.length = 0;
+    await page.frameLocator("iframe").nth(frame).locator("textarea, input").click();
+    await page.keyboard.press("Control+s");
+    await page.keyboard.press("Control+t");
+    await page.keyboard.press("Control+n");
+    await expect.poll(() => chosen).toEqual(["Save", "New Task"]);
+  }
+  expect(page.context().pages()).toHaveLength(1);
+  view.page.close();
+});
+
+test("the View menu changes the size of the page, whose views keep window pixels", async () => {
+  const { page } = driver;
+  await page.frameLocator("iframe").first().locator("#text").click();
+  const width = () => window.page.runScript("innerWidth") as Promise<number>;
+  const before = await width();
+  await page.keyboard.press("Control+=");
+  await expect.poll(() => window.page.zoomFactor).toBe(1.1);
+  await expect.poll(width).toBeCloseTo(before / 1.1, -1);
+  await page.keyboard.press("Control+0");
+  await expect.poll(width).toBe(before);
+});
+
+test("a dropped file has its path", async () => {
+  const path = join(temporaryFolder(), "Täglich #1.txt");
+  writeFileSync(path, "text");
+  const box = (await driver.page.frameLocator("iframe").first().locator("#target").boundingBox())!;
+  const place = { x: box.x + 50, y: box.y + 50 };
+  const data = { items: [], files: [path], dragOperationsMask: 1 };
+  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+    await driver.devTools.send("Input.dispatchDragEvent", { type, ...place, data });
+  }
+  await expect.poll(() => window.page.runScript("window.dropped")).toEqual([path]);
+  expect(await window.page.runScript("desk.pathForFile(new File(['x'], 'made.txt'))")).toBe("");
+  await expect(window.page.runScript("desk.pathForFile('made.txt')")).rejects.toThrow(
+    "file object",
+  );
+});
+
+test("text is copied where the app allows it", async () => {
+  const copy =
+    "navigator.clipboard.writeText('copied').then(() => 'copied', (error) => error.name)";
+  const { page } = driver;
+  await page.frameLocator("iframe").first().locator("#text").click();
+  expect(await window.page.runScript(copy)).toBe("NotAllowedError");
+  host.shell.session.setPermissionHandler(
+    ({ page: asking, permission, isMainFrame }) =>
+      asking === window.page && isMainFrame && permission === "clipboard-sanitized-write",
+  );
+  await window.page.loadUrl(DESK_URL);
+  await page.frameLocator("iframe").first().locator("#text").click();
+  expect(await window.page.runScript(copy)).toBe("copied");
+});
+
+test("what other programs would open goes to the driver", async () => {
+  const file = join(temporaryFolder(), "a.txt");
+  writeFileSync(file, "");
+  await host.shell.system.openExternal("https://outside.example/terms");
+  expect(await host.shell.system.openPath(file)).toBe("");
+  expect(await host.shell.system.openPath(`${file}.missing`)).toMatch(/no such file/);
+  expect(opened).toEqual([{ url: "https://outside.example/terms" }, { path: file }]);
+});

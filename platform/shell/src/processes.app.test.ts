@@ -1,0 +1,55 @@
+import { type ChildProcess, execFileSync, spawn } from "node:child_process";
+import { once } from "node:events";
+import { fileURLToPath } from "node:url";
+import { expect, test } from "vitest";
+
+interface SmallApp {
+  child: ChildProcess;
+  lines: string[];
+  /** The processes of the app's browser that are still there. */
+  browserProcesses(): number[];
+}
+
+async function startSmallApp(): Promise<SmallApp> {
+  const script = fileURLToPath(new URL("./testing/small-app.ts", import.meta.url));
+  const child = spawn(process.execPath, [script], { stdio: ["ignore", "pipe", "inherit"] });
+  const lines: string[] = [];
+  child.stdout!.setEncoding("utf8").on("data", (text: string) => {
+    lines.push(...text.split("\n").filter(Boolean));
+  });
+  await expect.poll(() => lines.at(-1), { timeout: 20_000 }).toMatch(/^data: /);
+  const folder = lines.at(-1)!.slice("data: ".length);
+  return {
+    child,
+    lines,
+    browserProcesses() {
+      const all = execFileSync("ps", ["-eo", "pid=,args="], { encoding: "utf8" }).split("\n");
+      const own = all.filter((line) => line.includes(`--user-data-dir=${folder}`));
+      return own.map((line) => Number.parseInt(line, 10)).sort((a, b) => a - b);
+    },
+  };
+}
+
+test("an app that is told to end closes its browser and ends with code 0", async () => {
+  const app = await startSmallApp();
+  expect(app.browserProcesses().length).toBeGreaterThan(1);
+  app.child.kill("SIGTERM");
+  expect(await once(app.child, "exit")).toEqual([0, null]);
+  expect(app.lines.slice(1)).toEqual(["before quit", "all closed"]);
+  expect(app.browserProcesses()).toEqual([]);
+});
+
+test("a browser that is ended from outside closes the window, and nothing fails", async () => {
+  const app = await startSmallApp();
+  process.kill(app.browserProcesses()[0]!, "SIGKILL");
+  expect(await once(app.child, "exit")).toEqual([0, null]);
+  expect(app.lines.slice(1).sort()).toEqual(["all closed", "before quit", "gone: browser killed"]);
+  await expect.poll(() => app.browserProcesses()).toEqual([]);
+});
+
+test("an app that dies leaves no browser behind", async () => {
+  const app = await startSmallApp();
+  app.child.kill("SIGKILL");
+  await once(app.child, "exit");
+  await expect.poll(() => app.browserProcesses(), { timeout: 10_000 }).toEqual([]);
+});

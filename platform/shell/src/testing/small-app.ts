@@ -1,0 +1,14 @@
+/** A whole app of one page, for tests that end processes. It prints what happens to it, line by line. */
+import { startTestShell } from "./test-shell.ts";
+
+const { shell, openWindow } = await startTestShell({ "/index.html": "<title>Small</title>" });
+const tell = (text: string) => console.log(text);
+shell.app.on("process-gone", ({ kind, reason }) => tell(`gone: ${kind} ${reason}`));
+shell.app.on("before-quit", () => tell("before quit"));
+shell.app.on("window-all-closed", () => {
+  tell("all closed");
+  shell.app.quit();
+});
+const window = openWindow();
+await window.page.loadUrl("kyr-app://desk/index.html");
+tell(`data: ${shell.app.userDataFolder}`);
