@@ -1,0 +1,167 @@
+import { statSync } from "node:fs";
+import { resolve } from "node:path";
+import {
+  isWorkspaceCitationHref,
+  parseDocumentLink,
+  parseWorkspaceCitation,
+  workspaceCitationPage,
+} from "@kyr/agent-protocol/citation-link.ts";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+import { isInside } from "@kyr/docbundle/files.ts";
+
+/** A text of the agent in which every link to a document can be followed. */
+export interface ValidatedText {
+  /** The text that was given, when nothing had to be changed. */
+  text: string;
+  /** Links to documents that can't be found. Their labels stay as plain text. */
+  stripped: { label: string; href: string; reason: string }[];
+  /** Citations that name no place on their page, and the links to the page that they became. */
+  degraded: { label: string; href: string; to: string }[];
+}
+
+/** A part of a text, from the first character to the one after the last. */
+export interface TextRange {
+  start: number;
+  end: number;
+}
+
+/** A Markdown link as it stands in a text. */
+export interface LinkSpan extends TextRange {
+  label: string;
+  href: string;
+}
+
+/** Mends the links in a Markdown text of the agent, which stand outside code. */
+export function validateDocumentLinks(text: string, workspaceRoot: string): ValidatedText {
+  const result: ValidatedText = { text, stripped: [], degraded: [] };
+  if (!text.includes("](")) return result;
+  let mended = "";
+  let copied = 0;
+  for (const { label, href: destination, start, end } of linksOutsideCode(text)) {
+    // Brackets let a destination hold blanks; they are no part of it.
+    const href = /^<(.*)>$/.exec(destination)?.[1] ?? destination;
+    let replacement: string;
+    if (href.startsWith("document://")) {
+      const reason = unresolvableReason(href, workspaceRoot);
+      if (reason === undefined) continue;
+      console.warn(
+        `[citation-link-validator] stripped unresolvable document link (${reason}): ${href}`,
+      );
+      result.stripped.push({ label, href, reason });
+      replacement = label;
+    } else {
+      const to = degradedHref(href);
+      if (to === undefined) continue;
+      console.warn(`[citation-link-validator] degraded incomplete citation: ${href} -> ${to}`);
+      result.degraded.push({ label, href, to });
+      replacement = `[${label}](${destination.replace(href, () => to)})`;
+    }
+    mended += text.slice(copied, start) + replacement;
+    copied = end;
+  }
+  return { ...result, text: copied === 0 ? text : mended + text.slice(copied) };
+}
+
+/** What opens within code is no link; nor is anything within a link. */
+function* linksOutsideCode(text: string): Generator<LinkSpan> {
+  const code = findCodeRanges(text);
+  let start = text.indexOf("[");
+  while (start >= 0) {
+    const isInCode = code.some((range) => range.start <= start && start < range.end);
+    const link = isInCode ? undefined : extractLinkSpan(text, start);
+    if (link) yield link;
+    start = text.indexOf("[", link?.end ?? start + 1);
+  }
+}
+
+const OPENING_FENCE = /^([ \t]*)(`{3,}|~{3,}).*$/gm;
+const INLINE_CODE = /(`+)[^`]+\1/g;
+
+/** The code blocks and pieces of inline code of a Markdown text, in order. */
+export function findCodeRanges(text: string): TextRange[] {
+  const blocks = fencedBlocks(text);
+  let rest = "";
+  for (const { start, end } of blocks) {
+    rest += text.slice(rest.length, start) + " ".repeat(end - start);
+  }
+  rest += text.slice(rest.length);
+  const pieces = [...rest.matchAll(INLINE_CODE)].map((match) => ({
+    start: match.index,
+    end: match.index + match[0].length,
+  }));
+  return [...blocks, ...pieces].sort((a, b) => a.start - b.start);
+}
+
+function fencedBlocks(text: string): TextRange[] {
+  const blocks: TextRange[] = [];
+  let searchedTo = 0;
+  for (const { index: start, 0: line, 1: indent, 2: fence } of text.matchAll(OPENING_FENCE)) {
+    if (start < searchedTo) continue;
+    const closing = new RegExp(`^${indent}${fence}[ \\t]*$`, "gm");
+    closing.lastIndex = start + line.length + 1;
+    if (!closing.test(text)) continue;
+    searchedTo = closing.lastIndex;
+    blocks.push({ start, end: searchedTo });
+  }
+  return blocks;
+}
+
+/** The link that opens at a "[", if one does. */
+export function extractLinkSpan(text: string, start: number): LinkSpan | undefined {
+  const labelEnd = text.indexOf("]", start);
+  if (labelEnd < 0 || text[labelEnd + 1] !== "(") return undefined;
+  const hrefStart = labelEnd + 2;
+  let depth = 1;
+  for (let at = hrefStart; at < text.length; at++) {
+    if (text[at] === "(") depth++;
+    if (text[at] === ")") depth--;
+    if (depth === 0) {
+      const label = text.slice(start + 1, labelEnd);
+      return { label, href: text.slice(hrefStart, at), start, end: at + 1 };
+    }
+  }
+  return undefined;
+}
+
+/** Why a `document://` link leads to no document of the workspace; undefined when it does. */
+export function unresolvableReason(href: string, workspaceRoot: string): string | undefined {
+  let documentId: string | undefined;
+  try {
+    documentId = parseDocumentLink(href)[0]?.document.documentId;
+  } catch (error) {
+    return `failed to parse: ${describeError(error)}`;
+  }
+  if (documentId === undefined) return "link payload named no document";
+  const root = resolve(workspaceRoot);
+  const path = resolve(root, documentId);
+  if (!isInside(path, root)) return `resolved path escapes workspace root: ${documentId}`;
+  return isFile(path) ? undefined : `no document at ${path}`;
+}
+
+function isFile(path: string): boolean {
+  try {
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
+}
+
+/** The link to the page, or to the document, that an incomplete citation is good for. */
+export function degradedHref(href: string): string | undefined {
+  const hash = href.indexOf("#");
+  if (!isWorkspaceCitationHref(href) || hash < 0 || isCompleteCitation(href)) return undefined;
+  const path = href.slice(0, hash);
+  const page = workspaceCitationPage(href);
+  const target = page === undefined ? path : `${path}#page=${page}`;
+  return target === href ? undefined : target;
+}
+
+/** A link that can't be read is left alone, like one that names its place. */
+function isCompleteCitation(href: string): boolean {
+  try {
+    const { block, lines } = parseWorkspaceCitation(href);
+    return block !== undefined || lines !== undefined;
+  } catch {
+    return true;
+  }
+}
