@@ -30,6 +30,10 @@ export interface OverlayPlacementProps extends OverlayBoundary {
   /** Distance to keep from the boundary, in px; 12 by default. */
   readonly containerPadding?: number;
   readonly maxHeight?: number;
+  /** The width of the arrow at the overlay's edge, in px. */
+  readonly arrowSize?: number;
+  /** The least distance between the arrow and the overlay's corners, in px. */
+  readonly arrowBoundaryOffset?: number;
 }
 
 interface OverlayPositionHookOptions extends OverlayPlacementProps {
@@ -38,8 +42,6 @@ interface OverlayPositionHookOptions extends OverlayPlacementProps {
   readonly isOpen: boolean;
   /** A place that stands in for the target's own rectangle, such as the pointer's. */
   readonly getTargetRect?: (target: Element) => TargetRect | null | undefined;
-  readonly arrowSize?: number;
-  readonly arrowBoundaryOffset?: number;
 }
 
 export interface PositionedOverlay {
