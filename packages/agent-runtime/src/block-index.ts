@@ -1,0 +1,78 @@
+import { readFile } from "node:fs/promises";
+import { sha256Hex } from "@kyr/docbundle/renditions.ts";
+import { z } from "zod";
+
+/** The shortest id, or beginning of one, that a block is looked up by. */
+export const MIN_BLOCK_ID_PREFIX = 8;
+
+/** An element of a document as it was indexed. Its members are checked once it is looked up. */
+export interface IndexedElement {
+  id: string;
+  /** The page of a table's cell is the table's, unless it has its own. */
+  page: unknown;
+  element: object;
+}
+
+/** The elements of a document, found by the beginnings of their ids. */
+export class BlockIndex {
+  /** Whether any element had an id at all. */
+  readonly hasIds: boolean;
+  readonly #byPrefix: ReadonlyMap<string, IndexedElement[]>;
+
+  constructor(elements: readonly unknown[]) {
+    const byId = new Map<string, IndexedElement | null>();
+    for (const indexed of withIds(elements)) {
+      // An id that stands for two elements stands for none.
+      byId.set(indexed.id, byId.has(indexed.id) ? null : indexed);
+    }
+    this.hasIds = byId.size > 0;
+    this.#byPrefix = Map.groupBy(
+      byId.values().filter((indexed) => indexed !== null),
+      ({ id }) => prefixOf(id),
+    );
+  }
+
+  /** The elements whose ids begin with this text of at least `MIN_BLOCK_ID_PREFIX` characters. */
+  startingWith(id: string): IndexedElement[] {
+    return (this.#byPrefix.get(prefixOf(id)) ?? []).filter((indexed) => indexed.id.startsWith(id));
+  }
+}
+
+function prefixOf(id: string): string {
+  return id.slice(0, MIN_BLOCK_ID_PREFIX);
+}
+
+function* withIds(elements: readonly unknown[], pageAround?: unknown): Generator<IndexedElement> {
+  for (const element of elements) {
+    if (typeof element !== "object" || element === null) continue;
+    const {
+      id,
+      page = pageAround,
+      cells,
+    }: { id?: unknown; page?: unknown; cells?: unknown } = element;
+    if (typeof id === "string" && id !== "") yield { id, page, element };
+    if (Array.isArray(cells)) yield* withIds(cells, page);
+  }
+}
+
+const IndexFileSchema = z.object({ elements: z.array(z.unknown()) });
+
+const indexes = new Map<string, Promise<BlockIndex>>();
+
+/** The index with this content hash, which is read once for the life of the process. */
+export function loadIndex(file: string, hash: string): Promise<BlockIndex> {
+  const known = indexes.get(hash);
+  if (known) return known;
+  const index = readIndex(file, hash);
+  indexes.set(hash, index);
+  index.catch(() => indexes.delete(hash));
+  return index;
+}
+
+async function readIndex(file: string, hash: string): Promise<BlockIndex> {
+  const bytes = await readFile(file);
+  // The file has been replaced since its hash was read: good for this look-up, but not to be kept.
+  if (sha256Hex(bytes) !== hash) indexes.delete(hash);
+  const { elements } = IndexFileSchema.parse(JSON.parse(bytes.toString("utf8")));
+  return new BlockIndex(elements);
+}

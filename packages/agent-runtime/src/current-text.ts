@@ -1,0 +1,47 @@
+import { normaliseForQuote } from "@kyr/agent-protocol/quote-match.ts";
+
+/** A shorter text, in the form in which it is looked for, may stand anywhere by chance. */
+export const MIN_RECOVERY_CHARS = 24;
+
+/**
+ * Finds the one page on which a text stands, in a document that has changed since the text was read.
+ * `pages` are the document's present texts, each as `normaliseForQuote` gives it. Undefined when the
+ * text is gone or stands in more than one place.
+ */
+export function resolveCurrentText(text: string, pages: readonly string[]): number | undefined {
+  const needle = normaliseForQuote(text);
+  if (needle.length < MIN_RECOVERY_CHARS) return undefined;
+  let found: number | undefined;
+  for (const [pageIndex, page] of pages.entries()) {
+    const count = countWhole(page, needle);
+    if (count === 0) continue;
+    if (count > 1 || found !== undefined) return undefined;
+    found = pageIndex;
+  }
+  return found;
+}
+
+/** How often a text stands in another without being a part of a longer word or number. */
+export function countWhole(hay: string, needle: string): number {
+  let count = 0;
+  for (let at = hay.indexOf(needle); at >= 0; at = hay.indexOf(needle, at + 1)) {
+    if (!runsOn(hay, needle, at)) count++;
+  }
+  return count;
+}
+
+/** The longest thing that a text is looked at for at its edges: a digit of two units and a point. */
+const EDGE = 3;
+
+/** Whether a word or number at an edge of the text found at `at` goes on beyond it. */
+export function runsOn(hay: string, needle: string, at: number): boolean {
+  const end = at + needle.length;
+  const before = hay.slice(Math.max(0, at - EDGE), at);
+  const after = hay.slice(end, end + EDGE);
+  return (
+    (/^[\p{L}\p{N}]/u.test(needle) && /[\p{L}\p{N}]$/u.test(before)) ||
+    (/^\p{N}/u.test(needle) && /\p{N}[.,]$/u.test(before)) ||
+    (/[\p{L}\p{N}]$/u.test(needle) && /^[\p{L}\p{N}]/u.test(after)) ||
+    (/\p{N}$/u.test(needle) && /^[.,]\p{N}/u.test(after))
+  );
+}
