@@ -81,6 +81,10 @@ async function bundle(input, output, home) {
       codeSplitting: false,
     },
     plugins: [modules.plugin],
+    onLog(level, log, handle) {
+      // Left alone it would only fail when the app starts.
+      handle(log.code === "UNRESOLVED_IMPORT" ? "error" : level, log);
+    },
   });
   return modules.files;
 }

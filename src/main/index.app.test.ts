@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
@@ -78,6 +79,13 @@ test("the page reaches the configured cloud server, and no other one of this mac
     );
   expect(await read(cloud.url)).toBe("cloud");
   expect(await read(other.url)).toBe("blocked");
+});
+
+test("the app ends with its window", async () => {
+  const closing = await startApp();
+  const ended = once(closing.process, "exit");
+  await closing.window.close();
+  expect(await ended).toEqual([0, null]);
 });
 
 test("a failure at the start is written down and ends the app", async () => {

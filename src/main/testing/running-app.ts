@@ -25,7 +25,7 @@ export type AppEnvironment = Readonly<Record<string, string>>;
 
 /** Starts the built app with data folders of its own. */
 export function launchApp(userData: string, env: AppEnvironment = {}): ChildProcess {
-  return spawn(process.execPath, [resolve("out/main/index.mjs")], {
+  const app = spawn(process.execPath, [resolve("out/main/index.mjs")], {
     stdio: ["ignore", "inherit", "pipe"],
     env: {
       ...process.env,
@@ -35,6 +35,9 @@ export function launchApp(userData: string, env: AppEnvironment = {}): ChildProc
       ...env,
     },
   });
+  // A test that fails half-way leaves nothing behind.
+  process.once("exit", () => app.kill());
+  return app;
 }
 
 /** Starts the app and waits until its window shows the page. */
