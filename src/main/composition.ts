@@ -25,7 +25,8 @@ export function composeServices({ shell, env, mainWindow }: CompositionParts) {
   const { app, messages } = shell;
   const harnessPaths = resolveHarnessPaths(env);
   const appInfo = describeApp(app, harnessPaths.root);
-  const developmentRendererUrl = app.isPackaged ? undefined : env[DEVELOPMENT_RENDERER_VARIABLE];
+  const developmentRendererUrl =
+    (!app.isPackaged && env[DEVELOPMENT_RENDERER_VARIABLE]) || undefined;
 
   const transport = createShellServerTransport({
     messages,
