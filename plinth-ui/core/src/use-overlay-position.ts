@@ -9,6 +9,7 @@ import {
 } from "react";
 import { useLocale } from "react-aria/I18nProvider";
 import type { Placement } from "react-aria/useOverlayPosition";
+import { OVERLAY_LEVEL } from "./overlay-level.ts";
 import {
   calculateOverlayPosition,
   type OverlayBoundary,
@@ -30,6 +31,8 @@ export interface OverlayPlacementProps extends OverlayBoundary {
   /** Distance to keep from the boundary, in px; 12 by default. */
   readonly containerPadding?: number;
   readonly maxHeight?: number;
+  /** Holds the overlay where it is when false; true by default. */
+  readonly shouldUpdatePosition?: boolean;
   /** The width of the arrow at the overlay's edge, in px. */
   readonly arrowSize?: number;
   /** The least distance between the arrow and the overlay's corners, in px. */
@@ -57,9 +60,6 @@ export interface PositionedOverlay {
   readonly updatePosition: () => void;
 }
 
-/** All overlays share one level, so that the one opened last lies on top, whatever its kind. */
-export const OVERLAY_LEVEL = 1000;
-
 // Out of the flow and in sight, so that focusing what is inside never scrolls the page.
 const UNPLACED: CSSProperties = { position: "fixed", top: 0, left: 0 };
 
@@ -71,7 +71,7 @@ export function useOverlayPosition(options: OverlayPositionHookOptions): Positio
   const updatePosition = useCallback(() => {
     const { targetRef, overlayRef, isOpen, direction, ...given } = latest.current;
     const [targetNode, overlayNode] = [targetRef.current, overlayRef.current];
-    if (!isOpen || !targetNode || !overlayNode) return;
+    if (!isOpen || !targetNode || !overlayNode || given.shouldUpdatePosition === false) return;
     const next = calculateOverlayPosition({
       ...given,
       targetNode,

@@ -1,0 +1,347 @@
+import { propertyOf } from "@kyr/tokens/token-contract.ts";
+import {
+  type CSSProperties,
+  isValidElement,
+  type ReactNode,
+  type Ref,
+  type RefObject,
+  useContext,
+  useEffect,
+  useImperativeHandle,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
+import { DismissButton } from "react-aria/Overlay";
+import { type OverlayTriggerAria, useOverlayTrigger } from "react-aria/useOverlayTrigger";
+import {
+  type OverlayTriggerProps,
+  useOverlayTriggerState,
+} from "react-stately/useOverlayTriggerState";
+import { enterAnimation } from "./overlay-animation.css.ts";
+import { overlayContainerContext } from "./overlay-contexts.ts";
+import type { TargetRect } from "./overlay-position.ts";
+import { PopoverArrow } from "./popover-arrow.tsx";
+import { PopoverClickPreventionLayer } from "./popover-click-prevention-layer.tsx";
+import { popoverContext, popoverTriggerContext } from "./popover-contexts.ts";
+import {
+  anchorClass,
+  containerVariants,
+  contentClass,
+  triggerWidthVar,
+  underlayClass,
+} from "./popover-styles.css.ts";
+import { Portal, usePortalContainer } from "./portal.tsx";
+import { joinClassNames } from "./styles/join-class-names.ts";
+import { useElementSize } from "./use-element-size.ts";
+import {
+  type PopoverBehaviorProps,
+  type PopoverState,
+  usePopoverOverlay,
+  useRepositionOnScroll,
+} from "./use-popover-overlay.ts";
+
+export interface PopoverProps extends OverlayTriggerProps {
+  /** What opens, as screen readers are to announce it at the trigger. */
+  readonly type: Parameters<typeof useOverlayTrigger>[0]["type"];
+  readonly children?: ReactNode;
+}
+
+/** Holds whether a popover is open, for the trigger and the content within. */
+export function Popover({ type, children, ...stateProps }: PopoverProps) {
+  const state = useOverlayTriggerState(stateProps);
+  const triggerRef = useRef<HTMLElement>(null);
+  const overlayTriggerAria = useOverlayTrigger({ type }, state);
+  return (
+    <popoverContext.Provider value={{ state, overlayTriggerAria, triggerRef }}>
+      {children}
+    </popoverContext.Provider>
+  );
+}
+
+interface PopoverTriggerRenderProps {
+  readonly isOpen: boolean;
+  readonly triggerProps: OverlayTriggerAria["triggerProps"] | undefined;
+  readonly triggerRef: RefObject<HTMLElement | null> | undefined;
+}
+
+export interface PopoverTriggerProps {
+  /** The button that opens the popover, or a function that gives it the trigger's props itself. */
+  readonly children?: ReactNode | ((trigger: PopoverTriggerRenderProps) => ReactNode);
+  /** A place that the popover belongs to, where there is no button. */
+  readonly anchorRect?: TargetRect;
+}
+
+export function PopoverTrigger({ children, anchorRect }: PopoverTriggerProps) {
+  const { state, overlayTriggerAria, triggerRef } = useContext(popoverContext);
+  if (!state) throw new Error("PopoverTrigger must be used within a Popover");
+  if (Boolean(children) === (anchorRect !== undefined)) {
+    throw new Error("Either one of anchorRect or children has to be provided.");
+  }
+  if (anchorRect !== undefined) {
+    return <Anchor key={JSON.stringify(anchorRect)} rect={anchorRect} triggerRef={triggerRef} />;
+  }
+  const { isOpen } = state;
+  const triggerProps = overlayTriggerAria?.triggerProps;
+  if (typeof children === "function") return children({ isOpen, triggerProps, triggerRef });
+  if (!isValidElement(children)) return null;
+  return (
+    <popoverTriggerContext.Provider
+      value={{ ...triggerProps, isSelected: isOpen, ref: triggerRef }}
+    >
+      {children}
+    </popoverTriggerContext.Provider>
+  );
+}
+
+interface AnchorProps {
+  readonly rect: TargetRect;
+  readonly triggerRef: RefObject<HTMLElement | null> | undefined;
+}
+
+function Anchor({ rect, triggerRef }: AnchorProps) {
+  if (!isAnchorRect(rect)) {
+    throw new Error(
+      "If provided, the anchorRect prop must be an object with left and top number values, and optionally width and height.",
+    );
+  }
+  const { left, top, width, height } = rect;
+  return (
+    <div
+      ref={triggerRef as RefObject<HTMLDivElement | null>}
+      className={joinClassNames(anchorClass, "PlinthUI-PopoverTrigger-Hidden")}
+      style={{ left, top, width, height }}
+      tabIndex={-1}
+    />
+  );
+}
+
+export function isAnchorRect(value: unknown): value is TargetRect {
+  if (typeof value !== "object" || value === null) return false;
+  const { left, top, width = 0, height = 0 } = value as Record<string, unknown>;
+  return [left, top, width, height].every((length) => typeof length === "number");
+}
+
+interface RenderState {
+  readonly isOpen: boolean;
+}
+
+type ByRenderState<Value> = Value | ((state: RenderState) => Value);
+
+/** A value, or what a function makes of the popover's state. */
+export function renderStateValue<Value extends string | CSSProperties | undefined>(
+  value: ByRenderState<Value>,
+  state: RenderState,
+): Value {
+  return typeof value === "function" ? value(state) : value;
+}
+
+interface PopoverSurfaceProps extends PopoverBehaviorProps {
+  readonly includeArrow?: boolean;
+  /** Keeps the popover at a trigger that is scrolled, in place of closing it. */
+  readonly shouldRepositionOnScroll?: boolean;
+  readonly shouldContainFocus?: boolean;
+  readonly disableFocusManagement?: boolean;
+  readonly disableAnimation?: boolean;
+  readonly className?: ByRenderState<string | undefined>;
+  readonly style?: ByRenderState<CSSProperties | undefined>;
+  readonly contentContainerClassName?: ByRenderState<string | undefined>;
+  readonly contentContainerStyle?: ByRenderState<CSSProperties | undefined>;
+  readonly underlayClassName?: ByRenderState<string | undefined>;
+  readonly arrowClassName?: ByRenderState<string | undefined>;
+  readonly arrowStyle?: ByRenderState<CSSProperties | undefined>;
+  readonly portalClassName?: string;
+  readonly portalStyle?: CSSProperties;
+  readonly "data-block-id"?: string;
+  readonly "data-block-class"?: string;
+  /** Receives what the owner of the popover may do to it. */
+  readonly elementHandle?: Ref<{ readonly updatePosition: () => void }>;
+  readonly ref?: Ref<HTMLDivElement>;
+}
+
+export interface PopoverContentProps<State extends PopoverState = PopoverState>
+  extends PopoverSurfaceProps {
+  /** Replaces the state of the `Popover` around. */
+  readonly state?: State;
+  readonly overlayProps?: OverlayTriggerAria["overlayProps"];
+  /** The element to lie beside, where it isn't the trigger. */
+  readonly triggerRef?: RefObject<HTMLElement | null>;
+  readonly portalContainer?: Element;
+  readonly children?: ReactNode | ((state: State) => ReactNode);
+}
+
+/** The floating surface of a popover, there while the popover is open. */
+export function PopoverContent<State extends PopoverState = PopoverState>(
+  props: PopoverContentProps<State>,
+) {
+  const context = useContext(popoverContext);
+  const state = props.state ?? (context.state as unknown as State | null);
+  const triggerRef = props.triggerRef ?? context.triggerRef;
+  if (!triggerRef) throw new Error("Invariant failed");
+  const portalContainer = usePortalContainer(props.portalContainer);
+  const [popoverStyle, setPopoverStyle] = useState<CSSProperties>({});
+  const popoverContainerRef = useRef<HTMLDivElement>(null);
+  return (
+    <PopoverClickPreventionLayer
+      isOpen={state?.isOpen ?? false}
+      popoverContent={popoverContainerRef}
+      portalContainer={portalContainer}
+      style={popoverStyle}
+    >
+      {state?.isOpen && (
+        <PopoverContentCore
+          {...props}
+          state={state}
+          triggerRef={triggerRef}
+          overlayProps={props.overlayProps ?? context.overlayTriggerAria?.overlayProps}
+          portalContainer={portalContainer}
+          setPopoverStyle={setPopoverStyle}
+          popoverContainerRef={popoverContainerRef}
+        />
+      )}
+    </PopoverClickPreventionLayer>
+  );
+}
+
+interface PopoverContentCoreProps<State extends PopoverState> extends PopoverContentProps<State> {
+  readonly state: State;
+  readonly triggerRef: RefObject<HTMLElement | null>;
+  /** Told where the surface lies. */
+  readonly setPopoverStyle: (style: CSSProperties) => void;
+  readonly popoverContainerRef: RefObject<HTMLDivElement | null>;
+}
+
+export function PopoverContentCore<State extends PopoverState>({
+  state,
+  triggerRef,
+  overlayProps,
+  portalContainer,
+  setPopoverStyle,
+  popoverContainerRef,
+  children,
+  ref,
+  ...props
+}: PopoverContentCoreProps<State>) {
+  const { includeArrow = false, isNonModal = false } = props;
+  const { popoverProps, underlayProps, arrowProps, placement } = usePlacedSurface(
+    props,
+    state,
+    triggerRef,
+    popoverContainerRef,
+  );
+  const { isOpen } = state;
+  const { width } = useElementSize(triggerRef, isOpen);
+  const side = placement ?? "bottom";
+  const style: CSSProperties = {
+    ...popoverProps.style,
+    [propertyOf(triggerWidthVar)]: `${width}px`,
+    ...renderStateValue(props.style, { isOpen }),
+  };
+  useReport(style, setPopoverStyle);
+  return (
+    <Portal
+      ref={ref}
+      portalContainer={portalContainer}
+      className={props.portalClassName}
+      style={props.portalStyle}
+      data-block-id={props["data-block-id"]}
+      data-block-class={props["data-block-class"]}
+      shouldContainFocus={props.shouldContainFocus}
+      disableFocusManagement={props.disableFocusManagement}
+    >
+      {!isNonModal && (
+        <div
+          {...underlayProps}
+          className={joinClassNames(
+            underlayClass,
+            "PlinthUI-Popover-Underlay",
+            renderStateValue(props.underlayClassName, { isOpen }),
+          )}
+        />
+      )}
+      <div
+        {...popoverProps}
+        ref={popoverContainerRef}
+        className={joinClassNames(
+          containerVariants({ placement: side }),
+          !props.disableAnimation && enterAnimation({ placement: side }),
+          "PlinthUI-Popover-ContentContainer",
+          renderStateValue(props.className, { isOpen }),
+        )}
+        style={style}
+        data-placement={placement ?? ""}
+      >
+        {includeArrow && (
+          <PopoverArrow
+            arrowProps={arrowProps}
+            placement={side}
+            className={renderStateValue(props.arrowClassName, { isOpen })}
+            style={renderStateValue(props.arrowStyle, { isOpen })}
+          />
+        )}
+        <DismissButton onDismiss={state.close} />
+        <div
+          {...overlayProps}
+          className={joinClassNames(
+            contentClass,
+            "PlinthUI-Popover-Content",
+            renderStateValue(props.contentContainerClassName, { isOpen }),
+          )}
+          style={renderStateValue(props.contentContainerStyle, { isOpen })}
+        >
+          {typeof children === "function" ? children(state) : children}
+        </div>
+        <DismissButton onDismiss={state.close} />
+      </div>
+    </Portal>
+  );
+}
+
+/** How far the arrow stands out of the popover, in px. */
+const ARROW_HEIGHT = 8;
+
+function usePlacedSurface(
+  props: PopoverSurfaceProps,
+  state: PopoverState,
+  triggerRef: RefObject<HTMLElement | null>,
+  popoverRef: RefObject<HTMLDivElement | null>,
+) {
+  const { includeArrow = false, shouldRepositionOnScroll = false, offset = 2 } = props;
+  const { container, shouldUseContainerAsBoundary } = useContext(overlayContainerContext);
+  const boundaryElement =
+    props.boundaryElement === undefined && shouldUseContainerAsBoundary
+      ? container
+      : props.boundaryElement;
+  const surface = usePopoverOverlay(
+    {
+      containerPadding: 0,
+      ...(includeArrow && { arrowSize: 15, arrowBoundaryOffset: 4 }),
+      ...props,
+      boundaryElement,
+      offset: includeArrow ? offset + ARROW_HEIGHT : offset,
+      triggerRef,
+      popoverRef,
+      shouldCloseOnScroll: !shouldRepositionOnScroll,
+    },
+    state,
+  );
+  const { updatePosition } = surface;
+  useRepositionOnScroll({
+    triggerRef,
+    updatePosition,
+    isOpen: state.isOpen,
+    boundaryElement,
+    isDisabled: !shouldRepositionOnScroll,
+  });
+  useImperativeHandle(props.elementHandle, () => ({ updatePosition }), [updatePosition]);
+  return surface;
+}
+
+function useReport(style: CSSProperties, report: (style: CSSProperties) => void): void {
+  const { left, right, top, bottom, zIndex } = style;
+  const place = useMemo(
+    () => ({ left, right, top, bottom, zIndex }),
+    [left, right, top, bottom, zIndex],
+  );
+  useEffect(() => report(place), [place, report]);
+}
