@@ -1,6 +1,9 @@
 import { mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { parseWorkspaceCitation } from "@kyr/agent-protocol/citation-link.ts";
 import { MANIFEST_FILENAME } from "@kyr/docbundle/manifest.ts";
+import { DocumentLibrary } from "@kyr/harness-program/documents/library.ts";
+import { paragraph, samplePdf } from "@kyr/harness-program/testing/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { describe, expect, test, vi } from "vitest";
 import { lookupBlocks, resolveBundlePath } from "./block-lookup.ts";
@@ -83,6 +86,30 @@ test("finds each block of one request by its id or the beginning of it", async (
   };
   const results = await lookupBlocks({ ...found, blocks: asBlocks(Object.keys(expected)) });
   expect(results).toStrictEqual(Object.values(expected));
+});
+
+test("finds what the agent program cites, also when its page has moved", async () => {
+  const [workdir, docbundlesRoot] = [temporaryFolder(), temporaryFolder()];
+  const document = join(workdir, "lease.pdf");
+  const sentence = "Either party may end this lease in writing.";
+  writeFileSync(document, await samplePdf([paragraph(100, "Lease"), paragraph(120, sentence)]));
+  const library = new DocumentLibrary({ workdir, docbundlesRoot });
+  const { passages } = await library.read({ path: document });
+
+  const { block = "" } = parseWorkspaceCitation(passages[1]!.target("lease.pdf"));
+  const place = resolveBundlePath(docbundlesRoot, workdir, "lease.pdf");
+  if (!place.ok) throw new Error(place.refusal);
+  const request = { ...place.value, blocks: [{ blockId: block }] };
+  const value = { pageIndex: 1, text: sentence, wholeText: sentence };
+  expect(await lookupBlocks(request)).toMatchObject([
+    { ok: true, value: { ...value, bounds: { x: expect.closeTo(72, 0) } } },
+  ]);
+
+  writeFileSync(document, await samplePdf([paragraph(120, sentence)]));
+  const currentPageTexts = async () => [`1\n${sentence}`];
+  expect(await lookupBlocks({ ...request, currentPageTexts })).toStrictEqual([
+    { ok: true, value: { ...value, pageIndex: 0 } },
+  ]);
 });
 
 describe("when the document has changed since", () => {
