@@ -3,5 +3,8 @@ import { runPinned, runScript, setUp } from "./setup.mjs";
 
 runScript(() => {
   setUp();
-  return runPinned("node", ["platform/shell/src/demo/main.ts", ...process.argv.slice(2)]);
+  return (
+    runPinned("node", ["scripts/build.mjs"]) ||
+    runPinned("node", ["scripts/open-app.mjs", ...process.argv.slice(2)])
+  );
 });
