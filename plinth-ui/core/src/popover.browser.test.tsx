@@ -162,6 +162,9 @@ test("a non-modal one leaves the page in use, and closes or follows when its tri
   expect(trigger.element().closest("[aria-hidden]")).toBeNull();
   getByTestId("scroller").element().scrollTop = 30;
   await expect.poll(gap).toBeCloseTo(2);
+  await trigger.click();
+  await expect.element(inside()).not.toBeInTheDocument();
+  await trigger.click();
   await rerender(content(false));
   getByTestId("scroller").element().scrollTop = 10;
   await expect.element(inside()).not.toBeInTheDocument();

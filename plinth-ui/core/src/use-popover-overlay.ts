@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect } from "react";
 import { mergeProps } from "react-aria/mergeProps";
+import { getInteractionModality } from "react-aria/private/interactions/useFocusVisible";
 import { type FocusWithinProps, useFocusWithin } from "react-aria/useFocusWithin";
 import type { OverlayTriggerState } from "react-stately/useOverlayTriggerState";
 import { hideOutside, keepExposed } from "./assistive-exposure.ts";
@@ -51,7 +52,9 @@ export function usePopoverOverlay(options: PopoverOverlayOptions, state: Popover
       shouldCloseOnBlur: true,
       isDismissable: !isNonModal || isSubmenu,
       isKeyboardDismissDisabled: options.isKeyboardDismissDisabled,
-      shouldCloseOnInteractOutside: options.shouldCloseOnInteractOutside,
+      shouldCloseOnInteractOutside: (element) =>
+        !isPressOnTrigger(element, triggerRef) &&
+        (options.shouldCloseOnInteractOutside?.(element) ?? true),
     },
     groupRef ?? popoverRef,
   );
@@ -74,6 +77,12 @@ export function usePopoverOverlay(options: PopoverOverlayOptions, state: Popover
     underlayProps,
     ...position,
   };
+}
+
+/** The trigger closes its popover itself. Closed already by the press, it would open again. */
+function isPressOnTrigger(element: Element, triggerRef: ElementRef): boolean {
+  const isTrigger = triggerRef.current?.contains(element) ?? false;
+  return isTrigger && getInteractionModality() === "pointer";
 }
 
 interface RepositionOnScrollOptions {
