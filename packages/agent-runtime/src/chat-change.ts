@@ -10,10 +10,22 @@ export function chatChange(
   before: readonly ProjectedMessage[],
   after: readonly ProjectedMessage[],
 ): ChatChange {
-  if (before.some(({ id }, place) => id !== after[place]?.id)) return { kind: "rewound" };
-  const updated = before.flatMap((old, place) => {
-    const message = after[place]!;
-    return message === old || isDeepStrictEqual(message.parts, old.parts) ? [] : [message];
-  });
-  return { kind: "continued", updated, appended: after.slice(before.length) };
+  const start = sharedLength(before, after);
+  const old = before.slice(start);
+  const current = after.slice(start);
+  if (old.some(({ id }, place) => id !== current[place]?.id)) return { kind: "rewound" };
+  const updated = current
+    .slice(0, old.length)
+    .filter(({ parts }, place) => !isDeepStrictEqual(parts, old[place]!.parts));
+  return { kind: "continued", updated, appended: current.slice(old.length) };
+}
+
+/** How many messages at the beginning of both chats are the same objects. */
+export function sharedLength(
+  before: readonly ProjectedMessage[],
+  after: readonly ProjectedMessage[],
+): number {
+  let length = 0;
+  while (length < before.length && before[length] === after[length]) length++;
+  return length;
 }

@@ -1,6 +1,7 @@
 import type { AgentDescriptor, ChatPart, PendingUiRequest } from "@kyr/agent-protocol/domain.ts";
 import { createProjector, type ProjectedMessage } from "@kyr/agent-protocol/projection.ts";
 import type { WireView } from "@kyr/agent-protocol/wire.ts";
+import { sharedLength } from "./chat-change.ts";
 import { validateDocumentLinks } from "./citation-link-validator.ts";
 import type { JobSnapshot, Replica } from "./replica.ts";
 
@@ -53,11 +54,9 @@ export class TaskChat {
       history,
       prompts: snapshot.prompts,
     });
-    const shown = messages.map((message, place) =>
-      message === this.#projected[place]
-        ? this.#shown[place]!
-        : this.#finished(message, end !== undefined),
-    );
+    const known = sharedLength(this.#projected, messages);
+    const news = messages.slice(known).map((message) => this.#finished(message, end !== undefined));
+    const shown = [...this.#shown.slice(0, known), ...news];
     this.#conversationId = conversationId;
     this.#projected = messages;
     this.#shown = shown;

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { DocumentKind } from "./documents.ts";
 import type { CanvasTabSummary } from "./domain.ts";
 import type { JsonValue } from "./wire.ts";
 
@@ -113,7 +114,7 @@ export interface LiveDocumentRecord {
   sessionId: string;
   /** The canonical path. */
   docPath: string;
-  kind: "pdf" | "inkwright" | "unrecognized";
+  kind: DocumentKind;
   onScreen: boolean;
   /** Whether there are unsaved edits; null when the page didn't answer in time. */
   dirty: boolean | null;
