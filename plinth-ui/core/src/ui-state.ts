@@ -1,4 +1,5 @@
 import type { CSSProperties } from "react";
+import { compactAttributes } from "./primitives/attributes.ts";
 
 /** What a control is going through. Its `className` and `style` may be functions of it. */
 export interface UiState {
@@ -21,4 +22,16 @@ export interface UiStateStyling {
 
 export function resolveByUiState<Value>(value: ByUiState<Value>, state: UiState): Value {
   return typeof value === "function" ? (value as (state: UiState) => Value)(state) : value;
+}
+
+/** The attributes that tell pages and tests of each state while it holds. */
+export function stateAttributes(state: Partial<UiState>) {
+  return compactAttributes({
+    "data-hovered": state.isHovered,
+    "data-pressed": state.isPressed,
+    "data-focused": state.isFocused,
+    "data-focus-visible": state.isFocusVisible,
+    "data-disabled": state.isDisabled,
+    "data-selected": state.isSelected,
+  });
 }

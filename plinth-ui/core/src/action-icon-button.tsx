@@ -1,0 +1,152 @@
+import { ChevronDownIcon } from "@kyr/icons/icons-8.tsx";
+import {
+  type DragEventHandler,
+  type ElementType,
+  type HTMLAttributes,
+  memo,
+  type RefObject,
+  useEffect,
+  useState,
+} from "react";
+import { mergeProps } from "react-aria/mergeProps";
+import { useObjectRef } from "react-aria/useObjectRef";
+import { useContextProps } from "react-aria-components/slots";
+import { ActionButtonContext, type CommonButtonProps } from "./action-button-context.ts";
+import { chevronVariants } from "./action-button-styles.css.ts";
+import {
+  type ActionIconButtonVariant,
+  actionIconButtonVariants,
+} from "./action-icon-button-styles.css.ts";
+import type { ButtonIcon } from "./button-icon.ts";
+import { type ButtonTooltip, buttonTooltipProps } from "./button-tooltip-props.ts";
+import { getElementByIdInRoot } from "./element-by-id.ts";
+import { joinClassNames } from "./styles/join-class-names.ts";
+import { Tooltip } from "./tooltip.tsx";
+import { resolveByUiState, stateAttributes } from "./ui-state.ts";
+import { useActionButton } from "./use-action-button.ts";
+import { warnOnce } from "./warn-once.ts";
+
+export interface ActionIconButtonCoreProps extends CommonButtonProps {
+  readonly icon: ButtonIcon;
+  /** "md" by default. */
+  readonly size?: "xxs" | "xs" | "sm" | "md" | "lg";
+  /** "primary" by default. */
+  readonly variant?: ActionIconButtonVariant;
+  /** Takes the button out of the tab order and of what the arrow keys reach in a toolbar. */
+  readonly isExcludedFromRovingFocus?: boolean;
+  /** Only looks like a button: for use inside another one, which tells all that there is to tell. */
+  readonly UNSAFE_isVisuallyInteractiveOnly?: boolean;
+  readonly dragProps?: HTMLAttributes<HTMLElement>;
+  readonly draggable?: boolean;
+  readonly onDragStart?: DragEventHandler<HTMLElement>;
+  readonly onDrag?: DragEventHandler<HTMLElement>;
+  readonly onDragEnd?: DragEventHandler<HTMLElement>;
+}
+
+export interface ActionIconButtonProps extends ActionIconButtonCoreProps {
+  /** `true` shows the button's name, an object says what is different. */
+  readonly tooltip?: ButtonTooltip;
+}
+
+/** A command with an icon alone, named by `aria-label` or `aria-labelledby`. */
+export const ActionIconButton = memo(function ActionIconButton({
+  tooltip,
+  ref,
+  ...props
+}: ActionIconButtonProps) {
+  const buttonRef = useObjectRef(ref);
+  const label = useLabelText(buttonRef, props["aria-label"], props["aria-labelledby"]);
+  const { tooltipProps } = buttonTooltipProps({ label, tooltip });
+  const button = <ActionIconButtonCore {...props} ref={buttonRef} />;
+  return tooltipProps ? <Tooltip {...tooltipProps}>{button}</Tooltip> : button;
+});
+
+const ICON_SIZES = { xxs: 8, xs: 12, sm: 16, md: 20, lg: 24 } as const;
+
+const SEMANTIC_ATTRIBUTES = {
+  tabIndex: undefined,
+  role: undefined,
+  "aria-label": undefined,
+  "aria-labelledby": undefined,
+  "aria-disabled": undefined,
+};
+
+/** The button without a tooltip. */
+export function ActionIconButtonCore({ ref, ...ownProps }: ActionIconButtonCoreProps) {
+  const [merged, mergedRef] = useContextProps(ownProps, ref, ActionButtonContext);
+  const {
+    icon: Icon,
+    size = "md",
+    variant = "primary",
+    isExcludedFromRovingFocus = false,
+    UNSAFE_isVisuallyInteractiveOnly: isVisualOnly = false,
+    dragProps,
+    draggable,
+    onDragStart,
+    onDrag,
+    onDragEnd,
+    className,
+    style,
+    slot: _,
+    elementType = isVisualOnly ? "div" : "button",
+    ...behavior
+  } = merged;
+  if (!isVisualOnly && !behavior["aria-label"] && !behavior["aria-labelledby"]) {
+    warnOnce(
+      "ActionIconButton:missingLabel",
+      "An `ActionIconButton` requires an aria-label or aria-labelledby prop.",
+    );
+  }
+  const { buttonProps, isExpanded, ...button } = useActionButton({
+    ...behavior,
+    elementType,
+    excludeFromTabOrder: behavior.excludeFromTabOrder ?? isExcludedFromRovingFocus,
+    ref: mergedRef,
+  });
+  const { isHovered, isFocusVisible, isDisabled } = button.uiStateOptions;
+  const Root: ElementType = elementType;
+  return (
+    <Root
+      {...mergeProps(buttonProps, dragProps, { draggable, onDragStart, onDrag, onDragEnd })}
+      {...stateAttributes(button.uiStateOptions)}
+      data-plu-avoid-focus={isExcludedFromRovingFocus || undefined}
+      ref={button.ref}
+      className={joinClassNames(
+        actionIconButtonVariants({
+          variant,
+          size,
+          isHovered,
+          isFocusVisible,
+          isDisabled,
+          isActive: button.isPressed || isExpanded,
+        }),
+        "PlinthUI-ActionIconButton",
+        resolveByUiState(className, button.uiStateOptions),
+      )}
+      style={resolveByUiState(style, button.uiStateOptions)}
+      {...(isVisualOnly && SEMANTIC_ATTRIBUTES)}
+    >
+      <Icon size={ICON_SIZES[size]} role="presentation" />
+      {variant === "popover" && (
+        <ChevronDownIcon size={8} className={chevronVariants({ isExpanded })} />
+      )}
+    </Root>
+  );
+}
+
+/** What the button is called, by the elements that name it or else by its own label. */
+function useLabelText(
+  buttonRef: RefObject<HTMLElement | null>,
+  label = "",
+  labelledBy = "",
+): string {
+  const [text, setText] = useState(label);
+  useEffect(() => {
+    const button = buttonRef.current;
+    const texts = labelledBy
+      .split(/\s+/)
+      .map((id) => (button && id ? getElementByIdInRoot(button, id)?.textContent : ""));
+    setText(texts.filter(Boolean).join(" ") || label);
+  }, [buttonRef, label, labelledBy]);
+  return text;
+}
