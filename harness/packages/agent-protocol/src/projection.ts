@@ -90,9 +90,10 @@ class SettledChat {
   readonly pendingRequests: PendingUiRequest[] = [];
   /** The cards that no message of this chat has a place for. */
   readonly unplacedCards: Card[] = [];
-  /** The messages that showed a tool call first and last: ids may come again. */
+  /** The message that showed a tool call last. */
+  readonly #holders = new Map<string, number>();
+  /** The message that showed it first, for the ids that have come again. */
   readonly #firstHolders = new Map<string, number>();
-  readonly #lastHolders = new Map<string, number>();
   replies = 0;
   /** The last reply, unless the person has written since. */
   #lastReply: WireMessage | undefined;
@@ -129,7 +130,7 @@ class SettledChat {
 
   /** The place of the message that showed this tool call last. */
   holderOf(toolCallId: string): number | undefined {
-    return this.#lastHolders.get(toolCallId);
+    return this.#holders.get(toolCallId);
   }
 
   #add(entry: WireEntry) {
@@ -151,8 +152,11 @@ class SettledChat {
     const reply = replyMessage(message, this.replies++, false);
     for (const part of reply.parts) {
       if (part.kind !== "tool-call") continue;
-      if (!this.#firstHolders.has(part.toolCallId)) this.#firstHolders.set(part.toolCallId, place);
-      this.#lastHolders.set(part.toolCallId, place);
+      const earlier = this.#holders.get(part.toolCallId);
+      if (earlier !== undefined && !this.#firstHolders.has(part.toolCallId)) {
+        this.#firstHolders.set(part.toolCallId, earlier);
+      }
+      this.#holders.set(part.toolCallId, place);
     }
     const { stopReason } = message;
     if (stopReason === "error") reply.parts.push({ kind: "error", message: errorOf(message) });
@@ -173,14 +177,19 @@ class SettledChat {
   }
 
   #callPart(toolCallId: string): ToolCallPart | undefined {
-    const holder = this.#lastHolders.get(toolCallId);
+    const holder = this.#holders.get(toolCallId);
     return holder === undefined
       ? undefined
       : this.messages[holder]?.parts.findLast((part) => isCall(part, toolCallId));
   }
 
+  #firstHolderOf(toolCallId: string | undefined): number | undefined {
+    if (toolCallId === undefined) return undefined;
+    return this.#firstHolders.get(toolCallId) ?? this.#holders.get(toolCallId);
+  }
+
   #failUnfinishedCalls() {
-    for (const toolCallId of this.#lastHolders.keys()) {
+    for (const toolCallId of this.#holders.keys()) {
       const part = this.#callPart(toolCallId);
       if (part?.status === "running") Object.assign(part, UNFINISHED_CALL);
     }
@@ -191,8 +200,7 @@ class SettledChat {
     const cards = [...cardsOf(resolved, true), ...cardsOf(pending, false)];
     for (const card of cards) {
       if (!card.part.resolved) this.pendingRequests.push(card.part.request);
-      const holder =
-        card.toolCallId === undefined ? undefined : this.#firstHolders.get(card.toolCallId);
+      const holder = this.#firstHolderOf(card.toolCallId);
       if (holder === undefined) this.unplacedCards.push(card);
       else placeBehindCall(this.messages[holder]!.parts, card);
     }
@@ -251,25 +259,29 @@ function replyMessage(message: WireMessage, ordinal: number, streaming: boolean)
 }
 
 function assistantParts({ content }: WireMessage, streaming: boolean): ChatPart[] {
-  if (!Array.isArray(content)) return [];
-  return content.flatMap((block, index) =>
-    isObject(block) ? partsOfBlock(block, streaming && index === content.length - 1) : [],
-  );
+  const parts: ChatPart[] = [];
+  if (!Array.isArray(content)) return parts;
+  for (const block of content) {
+    const isGrowing = streaming && block === content.at(-1);
+    const part = isObject(block) && partOfBlock(block, isGrowing);
+    if (part) parts.push(part);
+  }
+  return parts;
 }
 
-function partsOfBlock(block: JsonObject, growing: boolean): ChatPart[] {
+function partOfBlock(block: JsonObject, isGrowing: boolean): ChatPart | undefined {
   const { type, text, thinking, id, name, arguments: args } = block;
   if (type === "text" && typeof text === "string") {
-    return [{ kind: "text", text, ...(growing && { streaming: true }) }];
+    return isGrowing ? { kind: "text", text, streaming: true } : { kind: "text", text };
   }
   if (type === "thinking" && typeof thinking === "string") {
-    return [{ kind: "thinking", text: thinking }];
+    return { kind: "thinking", text: thinking };
   }
   if (type === "toolCall" && typeof id === "string" && typeof name === "string") {
     const call = { kind: "tool-call", toolCallId: id, toolName: name, status: "running" } as const;
-    return [args === undefined ? call : { ...call, args }];
+    return args === undefined ? call : { ...call, args };
   }
-  return [];
+  return undefined;
 }
 
 function timeOf({ timestamp }: WireMessage): number {
@@ -282,20 +294,26 @@ function errorOf({ errorMessage }: WireMessage): string {
 
 /** The text of a message's content, without its other blocks. */
 function textOfContent(content: unknown): string {
-  if (typeof content === "string") return content;
-  return blocksOf(content)
-    .map(({ type, text }) => (type === "text" && typeof text === "string" ? text : ""))
-    .join("");
+  return joinedText(content, () => "");
 }
 
 /** The text of a tool's result, with a word for each image; nothing for an empty one. */
 function resultText(content: unknown): string | undefined {
-  if (typeof content === "string") return content || undefined;
-  const texts = blocksOf(content).map(({ type, text, mimeType }) => {
-    if (type === "image") return typeof mimeType === "string" ? `[image: ${mimeType}]` : "[image]";
-    return type === "text" && typeof text === "string" ? text : "";
+  const text = joinedText(content, ({ type, mimeType }) => {
+    if (type !== "image") return "";
+    return typeof mimeType === "string" ? `[image: ${mimeType}]` : "[image]";
   });
-  return texts.join("") || undefined;
+  return text || undefined;
+}
+
+function joinedText(content: unknown, textOfOther: (block: JsonObject) => string): string {
+  if (typeof content === "string") return content;
+  let joined = "";
+  for (const block of blocksOf(content)) {
+    const { type, text } = block;
+    joined += type === "text" && typeof text === "string" ? text : textOfOther(block);
+  }
+  return joined;
 }
 
 function blocksOf(content: unknown): JsonObject[] {
