@@ -14,6 +14,11 @@ await compare({
   name: "reading 10,000 streamed frames against JSON.parse",
   limit: 2,
   rounds: 21,
-  subject: () => lines.map((line) => parseFrame(line)),
-  baseline: () => lines.map((line) => JSON.parse(line)),
+  // As in a stream, no frame outlives the next one.
+  subject() {
+    for (const line of lines) parseFrame(line);
+  },
+  baseline() {
+    for (const line of lines) JSON.parse(line);
+  },
 });
