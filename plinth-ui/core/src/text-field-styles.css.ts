@@ -40,6 +40,10 @@ export const textFieldLabelRowVariants = variantStyles({
   ],
 });
 
+export const textFieldLabelClass = fixedStyle("base", {
+  atomic: { color: "text.secondary", typography: "label.md.medium" },
+});
+
 /** The border around the input, its state icon and its resize grip. */
 export const textFieldFrameVariants = variantStyles({
   base: {
@@ -52,7 +56,7 @@ export const textFieldFrameVariants = variantStyles({
       borderColor: "border.medium",
       alignItems: "center",
     },
-    own: { height: 32, overflow: "hidden" },
+    own: { boxSizing: "border-box", height: 32, overflow: "hidden" },
   },
   variants: {
     validationState: {
@@ -153,7 +157,8 @@ export const textFieldInputVariants = variantStyles({
       typography: "label.md.medium",
     },
     own: {
-      height: "inherit",
+      boxSizing: "border-box",
+      height: "100%",
       textAlign: "inherit",
       backgroundColor: "transparent",
       "::placeholder": { color: color.text.placeholder },
@@ -172,13 +177,7 @@ export const textFieldInputVariants = variantStyles({
     labelPosition: { top: { own: {} }, start: { own: { textAlign: "end" } } },
     isMultiLine: {
       true: {
-        own: {
-          boxSizing: "border-box",
-          resize: "none",
-          height: "auto",
-          minHeight: 58,
-          overflow: "scroll",
-        },
+        own: { resize: "none", height: "auto", minHeight: 58, overflow: "auto" },
       },
     },
   },
