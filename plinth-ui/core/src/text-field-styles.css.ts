@@ -158,7 +158,7 @@ export const textFieldInputVariants = variantStyles({
     },
     own: {
       boxSizing: "border-box",
-      height: "100%",
+      height: "inherit",
       textAlign: "inherit",
       backgroundColor: "transparent",
       "::placeholder": { color: color.text.placeholder },
