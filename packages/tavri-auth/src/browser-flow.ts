@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from "node:crypto";
-import { once } from "node:events";
-import { createServer, type Server, type ServerResponse } from "node:http";
+import type { Server, ServerResponse } from "node:http";
+import { startLoopbackServer } from "@kyr/harness/loopback-server.ts";
 import { callbackPage, escapeHtml } from "./callback-page.ts";
 import type { CachedCredentials } from "./credentials.ts";
 import type { OAuthFlowConfig } from "./oauth-config.ts";
@@ -91,14 +91,9 @@ export async function performBrowserOAuthFlow(
   }
 }
 
-/** Listens on a free port of this machine alone. */
-export async function startCallbackServer(): Promise<{ listener: Server; port: number }> {
-  const listener = createServer().listen(0, "127.0.0.1");
-  await once(listener, "listening");
-  const address = listener.address();
-  if (address && typeof address === "object") return { listener, port: address.port };
-  listener.close();
-  throw new Error("Failed to get callback server address");
+/** Listens for the browser's redirect. */
+export function startCallbackServer(): Promise<{ listener: Server; port: number }> {
+  return startLoopbackServer("Failed to get callback server address");
 }
 
 export function buildAuthorizeUrl(

@@ -1,0 +1,53 @@
+import { Agent as PlainAgent, request as plainRequest } from "node:http";
+import { Agent as SecureAgent, request as secureRequest } from "node:https";
+import { isIP, type LookupFunction } from "node:net";
+import { Readable } from "node:stream";
+import { CheckedUrl } from "./url-guard.ts";
+
+/** Responses of these statuses have no body. */
+const BODILESS_STATUSES = [204, 205, 304];
+const IDLE_CONNECTION_MS = 5000;
+
+const secureAgent = new SecureAgent({ keepAlive: true, timeout: IDLE_CONNECTION_MS });
+const plainAgent = new PlainAgent({ keepAlive: true, timeout: IDLE_CONNECTION_MS });
+
+/**
+ * Sends a request as `fetch` does, but connects to the very addresses that were checked: a second
+ * look-up of the host name could give others. Redirects are left to the caller.
+ */
+export async function fetchChecked(url: URL, init: RequestInit = {}): Promise<Response> {
+  const request = new Request(url, init);
+  const body = Buffer.from(await request.arrayBuffer());
+  const { promise, resolve, reject } = Promise.withResolvers<Response>();
+  const isSecure = url.protocol === "https:";
+  const message = (isSecure ? secureRequest : plainRequest)(url, {
+    agent: isSecure ? secureAgent : plainAgent,
+    method: request.method,
+    headers: { "accept-encoding": "identity", ...Object.fromEntries(request.headers) },
+    signal: request.signal,
+    ...(url instanceof CheckedUrl && { lookup: lookupAmong(url.addresses) }),
+  });
+  // The listener stays: a request that is aborted later reports it here as well.
+  message.on("error", (error) => reject(request.signal.aborted ? request.signal.reason : error));
+  message.on("response", (incoming) => {
+    const { statusCode: status = 0, statusMessage, headersDistinct } = incoming;
+    const headers = new Headers();
+    for (const [name, values = []] of Object.entries(headersDistinct)) {
+      for (const value of values) headers.append(name, value);
+    }
+    const isBodiless = BODILESS_STATUSES.includes(status);
+    if (isBodiless) incoming.resume();
+    const content = isBodiless ? null : (Readable.toWeb(incoming) as ReadableStream<Uint8Array>);
+    resolve(new Response(content, { status, statusText: statusMessage ?? "", headers }));
+  });
+  message.end(body);
+  return promise;
+}
+
+function lookupAmong(addresses: readonly string[]): LookupFunction {
+  const found = addresses.map((address) => ({ address, family: isIP(address) }));
+  return (_hostname, { all }, callback) => {
+    if (all) callback(null, found);
+    else callback(null, found[0]!.address, found[0]!.family);
+  };
+}

@@ -1,0 +1,119 @@
+import { rmSync } from "node:fs";
+import { join } from "node:path";
+import { exists } from "@kyr/docbundle/files.ts";
+import {
+  OAuthClientInformationFullSchema,
+  OAuthClientInformationSchema,
+  OAuthMetadataSchema,
+  OAuthProtectedResourceMetadataSchema,
+  OAuthTokensSchema,
+  OpenIdProviderDiscoveryMetadataSchema,
+} from "@modelcontextprotocol/sdk/shared/auth.js";
+import { lock } from "proper-lockfile";
+import { z } from "zod";
+import { readSecretJson, writeSecretJson } from "../llm/secret-file.ts";
+import { isMcpServerName } from "./config.ts";
+
+/**
+ * The sign-ins to MCP servers, one file each. The app writes a record when a person signs in; the
+ * agent processes use its tokens and renew them. Whoever replaces a record does so under its lock.
+ */
+
+const RecordSchema = z.object({
+  /** The server for which the sign-in was made. */
+  serverUrl: z.string(),
+  /** New for each sign-in, so that one is told from the next. */
+  signInId: z.string(),
+  client: z.union([OAuthClientInformationFullSchema, OAuthClientInformationSchema]).optional(),
+  tokens: OAuthTokensSchema.optional(),
+  /** Where the tokens come from and are renewed. */
+  discovery: z
+    .object({
+      authorizationServerUrl: z.string(),
+      resourceMetadataUrl: z.string().optional(),
+      resourceMetadata: OAuthProtectedResourceMetadataSchema.optional(),
+      authorizationServerMetadata: z
+        .union([OAuthMetadataSchema, OpenIdProviderDiscoveryMetadataSchema])
+        .optional(),
+    })
+    .optional(),
+});
+
+export type McpOAuthRecord = z.infer<typeof RecordSchema>;
+
+/** Longest time for renewing tokens, which is done under the lock, in milliseconds. */
+export const REFRESH_TIMEOUT_MS = 15_000;
+
+const LOCK_OPTIONS = {
+  stale: 2 * REFRESH_TIMEOUT_MS,
+  retries: { retries: 40, minTimeout: 100, maxTimeout: 1000 },
+  // The record may go while its lock is taken.
+  realpath: false,
+};
+
+/** The folder of the records. */
+export function mcpOAuthDir(secretsDir: string): string {
+  return join(secretsDir, "mcp-oauth");
+}
+
+/** The record file of a server. */
+export function mcpOAuthFile(dir: string, serverName: string): string {
+  if (isMcpServerName(serverName)) return join(dir, `${serverName}.json`);
+  throw new Error(`${JSON.stringify(serverName)} is not an MCP server name`);
+}
+
+/** The sign-in to a server; undefined when there is none. Throws when the record is malformed. */
+export function readMcpOAuthRecord(dir: string, serverName: string): McpOAuthRecord | undefined {
+  const value = readSecretJson(mcpOAuthFile(dir, serverName));
+  return value === undefined ? undefined : RecordSchema.parse(value);
+}
+
+/** The sign-in to a server; undefined when there is none that can be used. */
+export function usableMcpOAuthRecord(dir: string, serverName: string): McpOAuthRecord | undefined {
+  try {
+    return readMcpOAuthRecord(dir, serverName);
+  } catch (error) {
+    if (error instanceof SyntaxError || error instanceof z.ZodError) return undefined;
+    throw error;
+  }
+}
+
+export function writeMcpOAuthRecord(dir: string, serverName: string, record: McpOAuthRecord): void {
+  writeSecretJson(mcpOAuthFile(dir, serverName), RecordSchema.parse(record), process.pid);
+}
+
+/**
+ * Takes the lock of a record and gives the function that gives it back. `onLost` is told when
+ * another process has taken the lock for abandoned; then there is nothing to give back.
+ */
+export function lockMcpOAuthRecord(
+  dir: string,
+  serverName: string,
+  onLost: (error: Error) => void,
+): Promise<() => Promise<void>> {
+  return lock(mcpOAuthFile(dir, serverName), { ...LOCK_OPTIONS, onCompromised: onLost });
+}
+
+/** Runs a synchronous change of a record when no other process is renewing its tokens. */
+export async function replaceRecord(
+  dir: string,
+  serverName: string,
+  replace: () => void,
+): Promise<void> {
+  if (!(await exists(mcpOAuthFile(dir, serverName)))) return replace();
+  let isLost = false;
+  const release = await lockMcpOAuthRecord(dir, serverName, () => {
+    isLost = true;
+  });
+  try {
+    replace();
+  } finally {
+    if (!isLost) await release();
+  }
+}
+
+/** Forgets the sign-in to a server. */
+export function signOutOfMcpServer(dir: string, serverName: string): Promise<void> {
+  const file = mcpOAuthFile(dir, serverName);
+  return replaceRecord(dir, serverName, () => rmSync(file, { force: true }));
+}

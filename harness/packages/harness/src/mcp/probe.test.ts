@@ -1,0 +1,36 @@
+import { expect, test } from "vitest";
+import { probeMcpServer } from "./probe.ts";
+import { admitTestServers, startMcpServer } from "./testing/mcp-server.ts";
+import { startRoutes, type TestReply } from "./testing/test-routes.ts";
+
+test("tells whether a server asks for a sign-in", async () => {
+  const { url, settings } = await startMcpServer();
+  expect(await probeMcpServer(url, admitTestServers)).toBe("public");
+  settings.needsSignIn = true;
+  expect(await probeMcpServer(url, admitTestServers)).toBe("sign-in");
+});
+
+const eventStream = { headers: { "content-type": "Text/Event-Stream; charset=utf-8" } };
+
+test.each<[string, TestReply, string]>([
+  ["an event stream", { ...eventStream, text: "" }, "public"],
+  ["a refusal", { status: 403 }, "sign-in"],
+  ["other JSON", { json: { jsonrpc: "2.0", id: 1, result: {} } }, "answered HTTP 200 to an MCP"],
+  [
+    "broken JSON",
+    { headers: { "content-type": "application/json" }, text: "{" },
+    "answered HTTP 200 to an MCP request, so it is not an MCP server",
+  ],
+  ["a web page", { text: "<html>" }, "answered HTTP 200 to an MCP"],
+  ["an event stream of a failure", { ...eventStream, status: 500 }, "answered HTTP 500"],
+])("judges a server that answers with %s", async (_name, reply, verdict) => {
+  const { origin } = await startRoutes(() => ({ "POST /": () => reply }));
+  const outcome = probeMcpServer(`${origin}/`, admitTestServers).catch((error) => error.message);
+  expect(await outcome).toContain(verdict);
+});
+
+test("keeps away from this machine unless it is told otherwise", async () => {
+  const { url, requests } = await startMcpServer();
+  await expect(probeMcpServer(url)).rejects.toThrow("must use https:");
+  expect(requests).toEqual([]);
+});

@@ -1,0 +1,59 @@
+import { z } from "zod";
+import { followRedirectsGuarded } from "./guarded-redirects.ts";
+import { assertRemoteMcpUrlAllowed, type UrlGuard } from "./url-guard.ts";
+
+const PROBE_PROTOCOL_VERSION = "2025-06-18";
+
+const INITIALIZE = JSON.stringify({
+  jsonrpc: "2.0",
+  id: 1,
+  method: "initialize",
+  params: {
+    protocolVersion: PROBE_PROTOCOL_VERSION,
+    capabilities: {},
+    clientInfo: { name: "Tessary", version: "0" },
+  },
+});
+
+const InitializeResultSchema = z.object({
+  jsonrpc: z.literal("2.0"),
+  id: z.literal(1),
+  result: z.object({ protocolVersion: z.string() }),
+});
+
+/** Finds out whether an MCP server asks for a sign-in. Throws when there is no such server. */
+export async function probeMcpServer(
+  serverUrl: string,
+  validate: UrlGuard = assertRemoteMcpUrlAllowed,
+  signal?: AbortSignal,
+): Promise<"sign-in" | "public"> {
+  const request = {
+    method: "POST",
+    headers: {
+      "content-type": "application/json",
+      accept: "application/json, text/event-stream",
+    },
+    body: INITIALIZE,
+    signal: signal ?? null,
+  };
+  const response = await followRedirectsGuarded(serverUrl, request, { validate });
+  const type = response.headers.get("content-type")?.toLowerCase() ?? "";
+  if (response.ok && type.startsWith("application/json")) {
+    if (isInitializeResult(await response.text())) return "public";
+  } else {
+    await response.body?.cancel();
+    if (response.status === 401 || response.status === 403) return "sign-in";
+    if (response.ok && type.startsWith("text/event-stream")) return "public";
+  }
+  throw new Error(
+    `${new URL(serverUrl).host} answered HTTP ${response.status} to an MCP request, so it is not an MCP server Tessary can connect to.`,
+  );
+}
+
+function isInitializeResult(text: string): boolean {
+  try {
+    return InitializeResultSchema.safeParse(JSON.parse(text)).success;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,49 @@
+import { createServer, type IncomingHttpHeaders } from "node:http";
+import type { AddressInfo } from "node:net";
+import { text } from "node:stream/consumers";
+import { onTestFinished } from "vitest";
+
+export interface TestRequest {
+  headers: IncomingHttpHeaders;
+  query: URLSearchParams;
+  body: string;
+}
+
+export interface TestReply {
+  status?: number;
+  headers?: Record<string, string>;
+  json?: unknown;
+  text?: string;
+}
+
+/** Answers by method and path: "POST /token". An answer of undefined leaves the request waiting. */
+export type TestRoutes = Record<string, (request: TestRequest) => TestReply | undefined>;
+
+/**
+ * Starts an HTTP server that lives as long as the test. `requests` lists what it was asked, by method
+ * and path.
+ */
+export async function startRoutes(routesAt: (origin: string) => TestRoutes) {
+  const requests: string[] = [];
+  let routes: TestRoutes = {};
+  const server = createServer(async (incoming, response) => {
+    const { method, url = "/", headers } = incoming;
+    const { pathname, searchParams: query } = new URL(url, origin);
+    const line = `${method} ${pathname}`;
+    requests.push(line);
+    const request = { headers, query, body: await text(incoming) };
+    const reply: TestReply | undefined = routes[line] ? routes[line](request) : { status: 404 };
+    if (!reply) return;
+    const type = reply.json === undefined ? "text/plain" : "application/json";
+    response.writeHead(reply.status ?? 200, { "content-type": type, ...reply.headers });
+    response.end(reply.json === undefined ? reply.text : JSON.stringify(reply.json));
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  routes = routesAt(origin);
+  return { origin, requests };
+}
