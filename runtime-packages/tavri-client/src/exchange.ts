@@ -1,17 +1,20 @@
 import { once } from "node:events";
-import http, { type ClientRequest, type IncomingHttpHeaders } from "node:http";
+import http, {
+  type ClientRequest,
+  type IncomingHttpHeaders,
+  type IncomingMessage,
+} from "node:http";
 import https from "node:https";
 import type { Readable } from "node:stream";
-import { buffer } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { VeltraneError } from "./errors.ts";
 
 export interface RequestBody {
   contentType: string;
-  /** Read once, while it is sent. */
-  content: Uint8Array | AsyncIterable<Uint8Array>;
-  /** Without it the content is sent in chunks that tell their own length. */
+  /** Sent one after the other. A stream is read while it is sent, and closed in any case. */
+  pieces: readonly (Uint8Array | Readable)[];
+  /** Without it the service learns the length only at the end. */
   byteLength: number | undefined;
 }
 
@@ -56,23 +59,29 @@ export class NoReplyError extends Error {
  */
 export async function exchange(call: Exchange): Promise<RawReply> {
   const request = begin(call);
+  const pieces = call.body?.pieces ?? [];
   let failure: unknown;
-  request.on("error", (error) => {
+  const noteFailure = (error: unknown) => {
     failure ??= error;
-  });
+  };
+  request.on("error", noteFailure);
   request.on("timeout", () => {
     const error = new Error(`no progress for ${call.timeoutMs}ms`);
     request.destroy(Object.assign(error, { code: "ETIMEDOUT" }));
   });
   const reply = readReply(request);
-  send(request, call.body);
+  if (pieces.length === 0) request.end();
+  // What goes wrong here also ends the request, and with it the wait for the reply.
+  else pipeline(contentOf(pieces, noteFailure), request).catch(() => {});
   try {
     return await reply;
   } catch (error) {
+    // The first failure is the cause of all others.
     const cause = failure ?? error;
     throw cause instanceof VeltraneError ? cause : new NoReplyError(cause, call.timeoutMs);
   } finally {
     if (!request.writableFinished) request.destroy();
+    for (const piece of pieces) if (!(piece instanceof Uint8Array)) piece.destroy();
   }
 }
 
@@ -94,17 +103,24 @@ function begin({ url, method, headers, body, timeoutMs }: Exchange): ClientReque
   }
 }
 
-function send(request: ClientRequest, body: RequestBody | undefined): void {
-  if (!body || body.content instanceof Uint8Array) {
-    request.end(body?.content);
-    return;
+async function* contentOf(
+  pieces: RequestBody["pieces"],
+  onFailure: (error: unknown) => void,
+): AsyncGenerator<Uint8Array> {
+  try {
+    for (const piece of pieces) {
+      if (piece instanceof Uint8Array) yield piece;
+      else yield* piece;
+    }
+  } catch (error) {
+    onFailure(error);
+    throw error;
   }
-  // A failure destroys the request with it, and so reaches the one who waits for the reply.
-  pipeline(body.content, request).catch(() => {});
 }
 
 async function readReply(request: ClientRequest): Promise<RawReply> {
-  const [response] = await once(request, "response");
-  const { statusCode: status, statusMessage: statusText, headers } = response;
-  return { status, statusText, headers, body: await buffer(response as Readable) };
+  const [response] = (await once(request, "response")) as [IncomingMessage];
+  const body = Buffer.concat(await response.toArray());
+  const { statusCode: status = 0, statusMessage: statusText = "", headers } = response;
+  return { status, statusText, headers, body };
 }

@@ -1,11 +1,6 @@
 import { randomUUID } from "node:crypto";
+import type { Readable } from "node:stream";
 import type { RequestBody } from "./exchange.ts";
-
-interface Part {
-  head: string;
-  content: Uint8Array | AsyncIterable<Uint8Array>;
-  byteLength: number | undefined;
-}
 
 interface PartOptions {
   filename?: string;
@@ -16,57 +11,37 @@ interface PartOptions {
 
 const LINE_END = "\r\n";
 
-/** A form with texts and files, whose streams are read only while it is sent. */
+/** A form with texts and files, as one body to send. */
 export class MultipartForm {
   readonly #boundary = `form-${randomUUID()}`;
-  readonly #parts: Part[] = [];
+  readonly #pieces: (Uint8Array | Readable)[] = [];
+  /** Not a number once the form holds a stream of unknown length. */
+  #byteLength = 0;
 
-  append(name: string, content: string | Part["content"], options: PartOptions = {}): void {
+  append(name: string, content: string | Uint8Array | Readable, options: PartOptions = {}): void {
     const { filename, contentType, byteLength } = options;
-    const bytes = typeof content === "string" ? Buffer.from(content) : content;
     const file = filename === undefined ? "" : `; filename="${quoted(filename)}"`;
-    const head = [
-      `--${this.#boundary}`,
-      `Content-Disposition: form-data; name="${quoted(name)}"${file}`,
-      ...(contentType === undefined ? [] : [`Content-Type: ${contentType}`]),
-      LINE_END,
-    ].join(LINE_END);
-    this.#parts.push({
-      head,
-      content: bytes,
-      byteLength: bytes instanceof Uint8Array ? bytes.length : byteLength,
-    });
+    const type = contentType === undefined ? "" : `${LINE_END}Content-Type: ${contentType}`;
+    const disposition = `Content-Disposition: form-data; name="${quoted(name)}"${file}`;
+    this.#add(`--${this.#boundary}${LINE_END}${disposition}${type}${LINE_END}${LINE_END}`);
+    this.#add(content, byteLength);
+    this.#add(LINE_END);
   }
 
+  #add(content: string | Uint8Array | Readable, streamLength = Number.NaN): void {
+    const piece = typeof content === "string" ? Buffer.from(content) : content;
+    this.#pieces.push(piece);
+    this.#byteLength += piece instanceof Uint8Array ? piece.length : streamLength;
+  }
+
+  /** Ends the form. */
   toBody(): RequestBody {
+    this.#add(`--${this.#boundary}--${LINE_END}`);
     return {
       contentType: `multipart/form-data; boundary=${this.#boundary}`,
-      content: this.#pieces(),
-      byteLength: this.#byteLength(),
+      pieces: this.#pieces,
+      byteLength: Number.isNaN(this.#byteLength) ? undefined : this.#byteLength,
     };
-  }
-
-  get #end(): string {
-    return `--${this.#boundary}--${LINE_END}`;
-  }
-
-  #byteLength(): number | undefined {
-    let total = this.#end.length;
-    for (const { head, byteLength } of this.#parts) {
-      if (byteLength === undefined) return undefined;
-      total += Buffer.byteLength(head) + byteLength + LINE_END.length;
-    }
-    return total;
-  }
-
-  async *#pieces(): AsyncGenerator<Uint8Array> {
-    for (const { head, content } of this.#parts) {
-      yield Buffer.from(head);
-      if (content instanceof Uint8Array) yield content;
-      else yield* content;
-      yield Buffer.from(LINE_END);
-    }
-    yield Buffer.from(this.#end);
   }
 }
 

@@ -41,16 +41,16 @@ function buildBody({ files, instructions }: UploadData): RequestBody | undefined
   if (!files?.size) return jsonBody(instructions);
   const form = new MultipartForm();
   for (const [name, file] of files) appendFileToFormData(form, name, file);
-  form.append("instructions", JSON.stringify(instructions));
+  appendJson(form, "instructions", instructions);
   return form.toBody();
 }
 
-function signBody({ file, image, graphicImage, data = {} }: UploadData): RequestBody {
+function signBody({ file, image, graphicImage, data }: UploadData): RequestBody {
   const form = new MultipartForm();
   appendFileToFormData(form, "file", file);
   if (image) appendFileToFormData(form, "image", image);
   if (graphicImage) appendFileToFormData(form, "graphicImage", graphicImage);
-  form.append("data", JSON.stringify(data));
+  appendJson(form, "data", data);
   return form.toBody();
 }
 
@@ -58,27 +58,30 @@ function redactBody({ file, fileKey, data }: UploadData): RequestBody | undefine
   if (!file || !fileKey) return jsonBody(data);
   const form = new MultipartForm();
   appendFileToFormData(form, fileKey, file);
-  form.append("data", JSON.stringify(data));
+  appendJson(form, "data", data);
   return form.toBody();
 }
 
 function parseBody({ file, instructions = {} }: UploadData): RequestBody | undefined {
   if (!file) return jsonBody(instructions);
-  const hasInstructions = Object.keys(instructions).length > 0;
-  return extractionForm(file, hasInstructions ? instructions : undefined);
+  const form = new MultipartForm();
+  appendFileToFormData(form, "file", file);
+  if (Object.keys(instructions).length > 0) {
+    appendJson(form, "instructions", instructions, "application/json");
+  }
+  return form.toBody();
 }
 
 function extractBody({ file, instructions = {} }: UploadData): RequestBody | undefined {
-  return file ? extractionForm(file, instructions) : jsonBody(instructions);
-}
-
-function extractionForm(file: NormalizedFile, instructions: object | undefined): RequestBody {
+  if (!file) return jsonBody(instructions);
   const form = new MultipartForm();
   appendFileToFormData(form, "file", file);
-  if (instructions) {
-    form.append("instructions", JSON.stringify(instructions), { contentType: "application/json" });
-  }
+  appendJson(form, "instructions", instructions, "application/json");
   return form.toBody();
+}
+
+function appendJson(form: MultipartForm, name: string, value: unknown = {}, contentType?: string) {
+  form.append(name, JSON.stringify(value), { contentType });
 }
 
 /** Adds a file to an upload. Its stream is read when the form is sent. */
@@ -99,5 +102,5 @@ export function appendFileToFormData(
 function jsonBody(value: unknown): RequestBody | undefined {
   if (value === undefined) return undefined;
   const content = Buffer.from(JSON.stringify(value));
-  return { contentType: "application/json", content, byteLength: content.length };
+  return { contentType: "application/json", pieces: [content], byteLength: content.length };
 }
