@@ -1,21 +1,4 @@
-import { createContext, useContext, useLayoutEffect } from "react";
-
-interface OverlayFocus {
-  /** Whether Tab stays inside the overlay. */
-  readonly contain: boolean;
-  readonly setContain: (contain: boolean) => void;
-}
-
-/** The focus of the overlay around a component; nothing outside of overlays. */
-export const overlayFocusContext = createContext<OverlayFocus | null>(null);
-
-/** Keeps Tab inside the enclosing overlay from now on. */
-export function useOverlayFocusContainment(): void {
-  const setContain = useContext(overlayFocusContext)?.setContain;
-  useLayoutEffect(() => {
-    setContain?.(true);
-  }, [setContain]);
-}
+import { createContext } from "react";
 
 /** An element that overlays keep to instead of the whole window. */
 export interface OverlayContainer {

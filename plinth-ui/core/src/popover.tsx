@@ -18,6 +18,7 @@ import {
   type OverlayTriggerProps,
   useOverlayTriggerState,
 } from "react-stately/useOverlayTriggerState";
+import { modalDialogContext, OUTSIDE_MODAL } from "./modal-contexts.ts";
 import { enterAnimation } from "./overlay-animation.css.ts";
 import { overlayContainerContext } from "./overlay-contexts.ts";
 import type { TargetRect } from "./overlay-position.ts";
@@ -289,7 +290,10 @@ export function PopoverContentCore<State extends PopoverState>({
           )}
           style={renderStateValue(props.contentContainerStyle, { isOpen })}
         >
-          {typeof children === "function" ? children(state) : children}
+          {/* A popover in a modal has a dialog of its own, which is no affair of the modal's. */}
+          <modalDialogContext.Provider value={OUTSIDE_MODAL}>
+            {typeof children === "function" ? children(state) : children}
+          </modalDialogContext.Provider>
         </div>
         <DismissButton onDismiss={state.close} />
       </div>

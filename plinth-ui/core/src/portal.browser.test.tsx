@@ -1,15 +1,15 @@
 import { themes } from "@kyr/tokens/themes.ts";
 import { useState } from "react";
 import { UNSAFE_PortalProvider } from "react-aria/PortalProvider";
+import { useOverlayFocusContain } from "react-aria/private/overlays/Overlay";
 import { expect, test } from "vitest";
 import { userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
-import { useOverlayFocusContainment } from "./overlay-contexts.ts";
 import { Portal } from "./portal.tsx";
 import { ThemeProvider } from "./theme-provider.tsx";
 
 function Contained() {
-  useOverlayFocusContainment();
+  useOverlayFocusContain();
   return <button type="button">Second</button>;
 }
 

@@ -1,8 +1,7 @@
-import { type CSSProperties, type ReactNode, type Ref, useContext, useMemo, useState } from "react";
+import { type CSSProperties, type ReactNode, type Ref, useContext } from "react";
 import { Overlay } from "react-aria/Overlay";
 import { useUNSAFE_PortalContext } from "react-aria/PortalProvider";
 import { useIsHidden } from "react-aria/private/collections/Hidden";
-import { overlayFocusContext } from "./overlay-contexts.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
 import { ThemeContext } from "./theme-context.ts";
 import { ThemeProvider } from "./theme-provider.tsx";
@@ -14,22 +13,15 @@ export interface OverlayPortalProps {
   readonly isExiting?: boolean;
   /** Neither keeps focus inside nor gives it back afterwards. */
   readonly disableFocusManagement?: boolean;
-  /** Keeps Tab inside, as does any descendant that asks for it. */
+  /** Keeps Tab inside, as any dialog in it does by itself. */
   readonly shouldContainFocus?: boolean;
   readonly children?: ReactNode;
 }
 
 /** Renders an overlay's content elsewhere in the document, with a focus of its own. */
-export function OverlayPortal({ shouldContainFocus = false, ...props }: OverlayPortalProps) {
-  const [contain, setContain] = useState(false);
-  const focus = useMemo(() => ({ contain, setContain }), [contain]);
+export function OverlayPortal(props: OverlayPortalProps) {
   // A collection first renders its items out of sight to count them. Overlays have no place there.
-  if (useIsHidden()) return null;
-  return (
-    <Overlay {...props} shouldContainFocus={shouldContainFocus || contain}>
-      <overlayFocusContext.Provider value={focus}>{props.children}</overlayFocusContext.Provider>
-    </Overlay>
-  );
+  return useIsHidden() ? null : <Overlay {...props}>{props.children}</Overlay>;
 }
 
 /** Where a component renders its overlay: into its own `portalContainer`, or the application's. */

@@ -1,0 +1,32 @@
+import { type CSSProperties, createContext } from "react";
+import type { OverlayTriggerAria } from "react-aria/useOverlayTrigger";
+import type { OverlayTriggerState } from "react-stately/useOverlayTriggerState";
+
+interface ModalContextValue extends Partial<OverlayTriggerAria> {
+  /** Nothing outside of a `Modal`. */
+  readonly state: OverlayTriggerState | null;
+}
+
+export const modalContext = createContext<ModalContextValue>({ state: null });
+
+/** What a dialog learns from the modal around it. */
+interface ModalDialogContextValue {
+  /** Whether the modal slides in from the bottom. */
+  readonly isDrawer: boolean;
+  readonly closeDrawer: () => void;
+  /** Fits the dialog to the part of the window that can be seen. */
+  readonly dialogStyle: CSSProperties;
+  /** The dialog gives its element here, to be measured. */
+  readonly setDialogElement: (element: HTMLElement | null) => void;
+  readonly isWithinModal: boolean;
+}
+
+export const OUTSIDE_MODAL: ModalDialogContextValue = {
+  isDrawer: false,
+  closeDrawer: () => {},
+  dialogStyle: {},
+  setDialogElement: () => {},
+  isWithinModal: false,
+};
+
+export const modalDialogContext = createContext(OUTSIDE_MODAL);

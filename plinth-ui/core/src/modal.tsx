@@ -1,0 +1,211 @@
+import { AnimatePresence, type HTMLMotionProps, motion, useIsPresent } from "motion/react";
+import {
+  type CSSProperties,
+  type ReactNode,
+  type Ref,
+  useCallback,
+  useContext,
+  useMemo,
+  useState,
+} from "react";
+import { useOverlayTrigger } from "react-aria/useOverlayTrigger";
+import {
+  type OverlayTriggerProps,
+  type OverlayTriggerState,
+  useOverlayTriggerState,
+} from "react-stately/useOverlayTriggerState";
+import { modalContext, modalDialogContext } from "./modal-contexts.ts";
+import { areaVariants, contentVariants, underlayVariants } from "./modal-styles.css.ts";
+import { type OverlayContainer, overlayContainerContext } from "./overlay-contexts.ts";
+import { popoverSafetyContext } from "./popover-contexts.ts";
+import { Portal, usePortalContainer } from "./portal.tsx";
+import { joinClassNames } from "./styles/join-class-names.ts";
+import { ThemeContext } from "./theme-context.ts";
+import { useDevice } from "./use-device.ts";
+import { useDialogViewportSize } from "./use-dialog-viewport-size.ts";
+import { useModalBehavior, usePortalBoundRef } from "./use-modal-behavior.ts";
+
+export interface ModalProps extends OverlayTriggerProps {
+  readonly children?: ReactNode;
+}
+
+/** Holds whether a modal is open, for the content within. */
+export function Modal({ children, ...stateProps }: ModalProps) {
+  const state = useOverlayTriggerState(stateProps);
+  const aria = useOverlayTrigger({ type: "dialog" }, state);
+  return <modalContext.Provider value={{ state, ...aria }}>{children}</modalContext.Provider>;
+}
+
+type ByDrawerMode = boolean | ((isDrawer: boolean) => boolean);
+
+interface ModalContentCoreProps {
+  /** The content, normally a `Dialog`. */
+  readonly children?: ReactNode | ((state: OverlayTriggerState) => ReactNode);
+  /** Whether a press outside closes the modal; true by default. */
+  readonly isDismissable?: ByDrawerMode;
+  readonly isKeyboardDismissDisabled?: ByDrawerMode;
+  /** Slides the content in from the bottom: always, or with "auto" on mobile devices. */
+  readonly enableDrawer?: boolean | "auto";
+  /** Whether pressing an element outside may close the modal; any may by default. */
+  readonly shouldCloseOnInteractOutside?: (element: Element) => boolean;
+  /** Takes the page behind out of reach by the inert attribute too. */
+  readonly UNSAFE_enableInert?: ByDrawerMode;
+  readonly disableAnimation?: boolean;
+  readonly disableFocusManagement?: boolean;
+  readonly portalContainer?: HTMLElement;
+  readonly className?: string;
+  readonly style?: CSSProperties;
+  readonly "data-block-id"?: string;
+  readonly "data-block-class"?: string;
+  readonly ref?: Ref<HTMLDivElement>;
+}
+
+export interface ModalContentProps extends ModalContentCoreProps {
+  /** Whether a modal that is open from the start comes in as one that opens; true by default. */
+  readonly shouldAnimateOnMount?: boolean;
+}
+
+/** A surface above everything else, there while the `Modal` around is open. */
+export function ModalContent({ shouldAnimateOnMount = true, ...props }: ModalContentProps) {
+  const { state } = useContext(modalContext);
+  return (
+    <AnimatePresence initial={shouldAnimateOnMount && !props.disableAnimation}>
+      {state?.isOpen !== false && <ModalContentCore key="content" {...props} />}
+    </AnimatePresence>
+  );
+}
+
+export function ModalContentCore(props: ModalContentCoreProps) {
+  const { state } = useContext(modalContext);
+  if (!state) throw new Error("ModalContent must be a child of Modal");
+  const { children, enableDrawer = false, disableAnimation = false } = props;
+  const isPresent = useIsPresent();
+  const device = useDevice();
+  const isDrawer = enableDrawer === "auto" ? device === "mobile" : enableDrawer;
+  const overlayContainer = useContext(overlayContainerContext);
+  const isContained = overlayContainer.shouldContainOverlays ?? false;
+  const portalContainer = usePortalContainer(props.portalContainer);
+  const modalRef = usePortalBoundRef<HTMLDivElement>(portalContainer);
+  const [popoverSafety, areAllPopoversClosed] = usePopoverSafety();
+  const { modalProps, underlayProps } = useModalBehavior(
+    {
+      isDismissable: areAllPopoversClosed && inMode(props.isDismissable ?? true, isDrawer),
+      isKeyboardDismissDisabled: inMode(props.isKeyboardDismissDisabled ?? false, isDrawer),
+      shouldCloseOnInteractOutside: (element) =>
+        isWithinReach(element, overlayContainer, portalContainer) &&
+        (props.shouldCloseOnInteractOutside?.(element) ?? true),
+      root: coveredRoot(overlayContainer, portalContainer),
+      shouldUseInert: inMode(props.UNSAFE_enableInert ?? false, isDrawer),
+    },
+    state,
+    modalRef,
+  );
+  const { dialogContext, containerStyle } = useDialogContext(isDrawer, state.close);
+  const motionOf = disableAnimation ? STILL : isDrawer ? DRAWER_MOTION : DIALOG_MOTION;
+  return (
+    <modalDialogContext.Provider value={dialogContext}>
+      <popoverSafetyContext.Provider value={popoverSafety}>
+        <Portal
+          ref={props.ref}
+          portalContainer={portalContainer}
+          isExiting={!isPresent}
+          disableFocusManagement={props.disableFocusManagement}
+          className={joinClassNames(areaVariants({ isContained, isDrawer }), props.className)}
+          style={{ ...props.style, ...containerStyle }}
+          data-block-id={props["data-block-id"]}
+          data-block-class={props["data-block-class"]}
+        >
+          <motion.div
+            {...underlayProps}
+            {...(disableAnimation ? STILL : UNDERLAY_MOTION)}
+            className={joinClassNames(underlayVariants({ isContained }), "PlinthUI-Modal-Underlay")}
+            data-testid="underlay"
+          />
+          <motion.div
+            {...(modalProps as object)}
+            {...motionOf}
+            ref={modalRef}
+            className={joinClassNames(contentVariants({ isDrawer }), "PlinthUI-Modal-Content")}
+            data-drawer={isDrawer || undefined}
+          >
+            {typeof children === "function" ? children(state) : children}
+          </motion.div>
+        </Portal>
+      </popoverSafetyContext.Provider>
+    </modalDialogContext.Provider>
+  );
+}
+
+type Motion = Pick<HTMLMotionProps<"div">, "initial" | "animate" | "exit" | "transition">;
+
+const TWEEN = { type: "tween", duration: 0.3, ease: "easeOut" } as const;
+const STILL: Motion = { initial: false };
+const UNDERLAY_MOTION = inAndOut({ opacity: 0 }, { opacity: 1 }, TWEEN);
+const DRAWER_MOTION = inAndOut({ y: "100%" }, { y: 0 }, TWEEN);
+const DIALOG_MOTION = inAndOut(
+  { opacity: 0, scale: 0.95 },
+  { opacity: 1, scale: 1 },
+  { type: "spring", duration: 0.3 },
+);
+
+function inAndOut(
+  closed: Extract<Motion["exit"], object>,
+  open: Extract<Motion["animate"], object>,
+  transition: Motion["transition"],
+): Motion {
+  return { initial: closed, animate: open, exit: closed, transition } as Motion;
+}
+
+function inMode(value: ByDrawerMode, isDrawer: boolean): boolean {
+  return typeof value === "function" ? value(isDrawer) : value;
+}
+
+/** What may not scroll or be read behind the modal. */
+function coveredRoot(
+  { container, shouldContainOverlays }: OverlayContainer,
+  portalContainer: Element | undefined,
+): HTMLElement {
+  if (shouldContainOverlays && container) return container;
+  return (portalContainer ?? container)?.ownerDocument.body ?? document.body;
+}
+
+/** A modal over a part of the page alone leaves presses elsewhere to the rest of the page. */
+function isWithinReach(
+  element: Element,
+  { container, shouldContainOverlays }: OverlayContainer,
+  portalContainer: Element | undefined,
+): boolean {
+  if (!shouldContainOverlays) return true;
+  return [container, portalContainer].some((each) => each?.contains(element));
+}
+
+/**
+ * Counts the popovers inside that are open, or were a moment ago. While there are any, a press outside
+ * is meant for them.
+ */
+function usePopoverSafety() {
+  const [openPopovers, setOpenPopovers] = useState(0);
+  const setIsPopoverSafelyClosed = useCallback((isClosed: boolean) => {
+    setOpenPopovers((count) => count + (isClosed ? -1 : 1));
+  }, []);
+  const safety = useMemo(() => ({ setIsPopoverSafelyClosed }), [setIsPopoverSafelyClosed]);
+  return [safety, openPopovers === 0] as const;
+}
+
+function useDialogContext(isDrawer: boolean, closeDrawer: () => void) {
+  const [dialog, setDialogElement] = useState<HTMLElement | null>(null);
+  const { shouldHandleVirtualKeyboard } = useContext(ThemeContext);
+  const { dialogStyle, containerStyle } = useDialogViewportSize(
+    dialog,
+    isDrawer,
+    shouldHandleVirtualKeyboard,
+  );
+  const dialogContext = {
+    isDrawer,
+    closeDrawer,
+    dialogStyle,
+    setDialogElement,
+    isWithinModal: true,
+  };
+  return { dialogContext, containerStyle };
+}
