@@ -139,7 +139,6 @@ function keptHeaders({ headers }: ClientResponse): Record<string, string> | unde
   return kept.length > 0 ? Object.fromEntries(kept) : undefined;
 }
 
-/** Hooks are called by programs too, so that anything may have been thrown. */
 function describeFailure(error: unknown): RequestLogRecord["error"] {
   if (!(error instanceof Error)) {
     return { name: "unknown", message: truncate(describeError(error), MAX_THROWN_VALUE_CHARS) };
@@ -149,7 +148,7 @@ function describeFailure(error: unknown): RequestLogRecord["error"] {
     name,
     message: truncate(message, MAX_VALUE_CHARS),
     ...(typeof code === "string" && { code }),
-    ...(details !== undefined && { details: serialize(details) ?? "" }),
+    ...(details !== undefined && { details: serialize(details) }),
   };
 }
 
@@ -163,12 +162,13 @@ function serialize(value: unknown): string | undefined {
   }
 }
 
-function substituteFor(value: unknown, member?: string): string | undefined {
-  if (value === null || typeof value === "number" || typeof value === "boolean") return undefined;
-  if (member !== undefined && SECRET_MEMBER.test(member)) return "[REDACTED]";
+function substituteFor(value: unknown, member = ""): string | undefined {
+  if (value === null) return undefined;
+  if (SECRET_MEMBER.test(member)) return "[REDACTED]";
   if (value instanceof Uint8Array) return `<${value.length} bytes>`;
   if (isStream(value)) return "<stream>";
-  return typeof value === "string" || typeof value === "object" ? undefined : String(value);
+  const isPlain = ["string", "number", "boolean", "object"].includes(typeof value);
+  return isPlain ? undefined : String(value);
 }
 
 function truncate(text: string, limit: number): string {

@@ -44,7 +44,12 @@ test.each([
   ["answers too late", { kind: "delay", ms: 5000 }, NetworkError, /timed out after 1000ms/],
   ["hangs up", { kind: "drop", afterBytes: 0 }, NetworkError, /^Network request failed$/],
   ["breaks off", { kind: "drop", afterBytes: 10 }, NetworkError, /^Network request failed$/],
-  ["sends a web page", { kind: "nonsense" }, APIError, /^HTTP 200: the reply is not JSON$/],
+  [
+    "sends a web page",
+    { kind: "nonsense" },
+    APIError,
+    /^HTTP 200: the reply is not what was asked for$/,
+  ],
   ["points elsewhere", { kind: "refuse", status: 302 }, APIError, /^HTTP 302: Found$/],
   ["is overloaded", { kind: "refuse", status: 503 }, APIError, /^HTTP 503: Service Unavailable$/],
 ] as const)(

@@ -100,6 +100,13 @@ test("a reply comes in the form asked for", async () => {
   expect(await sendRequest(usage, options, "json")).toHaveProperty("data", undefined);
 });
 
+test("a web page is no document", async () => {
+  const headers = { "content-type": "text/html; charset=utf-8" };
+  const cloud = await startCloud({ headers, body: "<p>Please log in." });
+  const request = sendRequest(usage, { apiKey: "key", baseUrl: cloud.baseUrl }, "bytes");
+  expect(await failureOf(request)).toBeInstanceOf(APIError);
+});
+
 test("a refused token is refreshed once", async () => {
   const cloud = await startCloud({ status: 401 }, {});
   const { events, attempts, options } = observedOptions();

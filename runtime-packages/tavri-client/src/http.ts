@@ -212,18 +212,24 @@ async function callForKey(apiKey: () => Promise<unknown>): Promise<unknown> {
 }
 
 function getUserAgent(): string {
-  const version = process.env.NODE_ENV === "development" ? "0.0.0-dev" : LIBRARY_VERSION;
-  return `tavri-client/${version}`;
+  return `tavri-client/${getLibraryVersion()}`;
+}
+
+function getLibraryVersion(): string {
+  return process.env.NODE_ENV === "development" ? "0.0.0-dev" : LIBRARY_VERSION;
 }
 
 interface Reply {
   response: ClientResponse;
-  /** JSON was wanted and something else came, such as the sign-in page of a guest network. */
+  /** Something else came than was wanted, such as the sign-in page of a guest network. */
   isMalformed: boolean;
 }
 
 function readReply({ body, ...rest }: RawReply, responseType: ResponseType): Reply {
-  if (responseType === "bytes") return { response: { ...rest, data: body }, isMalformed: false };
+  if (responseType === "bytes") {
+    const isPage = /^text\/html\b/i.test(rest.headers["content-type"] ?? "");
+    return { response: { ...rest, data: body }, isMalformed: isPage };
+  }
   const text = new TextDecoder().decode(body);
   if (responseType === "text") return { response: { ...rest, data: text }, isMalformed: false };
   try {
@@ -239,7 +245,8 @@ function handleResponse({ response, isMalformed }: Reply): ClientResponse {
   // A redirect is not followed, because the token would go with it, and it answers nothing itself.
   if (status >= 300) throw createHttpError(status, statusText, data);
   if (isMalformed) {
-    throw new APIError(`HTTP ${status}: the reply is not JSON`, status, { response: data });
+    const message = `HTTP ${status}: the reply is not what was asked for`;
+    throw new APIError(message, status, { response: data });
   }
   return response;
 }
