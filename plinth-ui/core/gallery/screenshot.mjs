@@ -50,7 +50,12 @@ try {
   if (values.focus) await page.locator(values.focus).first().focus();
   if (values.hover) await page.locator(values.hover).first().hover();
   if (values.click) await page.locator(values.click).first().click();
-  await page.evaluate(() => Promise.all(document.getAnimations().map((each) => each.finished)));
+  await page.evaluate(() => {
+    const ending = document
+      .getAnimations()
+      .filter((each) => each.effect?.getComputedTiming().endTime !== Number.POSITIVE_INFINITY);
+    return Promise.all(ending.map((each) => each.finished));
+  });
   await page.screenshot({ path: file, fullPage: true });
 } finally {
   await browser.close();
