@@ -3,6 +3,11 @@ export class StatusEmitter<Status> {
   readonly #listeners = new Set<(status: Status) => void>();
   #last: string | undefined;
 
+  /** `initial` is what the listeners know without being told. */
+  constructor(initial?: Status) {
+    this.#last = JSON.stringify(initial);
+  }
+
   /** Adds a listener, and returns the function that removes it. */
   subscribe(listener: (status: Status) => void): () => void {
     this.#listeners.add(listener);
