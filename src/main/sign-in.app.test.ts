@@ -1,0 +1,128 @@
+import { execFile } from "node:child_process";
+import { join } from "node:path";
+import { promisify } from "node:util";
+import { planAction } from "@kyr/desktop-protocol/billing-rules.ts";
+import { modelProviders } from "@kyr/harness/llm/model-providers.ts";
+import { resolveModel } from "@kyr/harness/llm/models.ts";
+import { startTestServices } from "@kyr/local-services/testing/services.ts";
+import { findChromium } from "@kyr/shell/find-chromium.mjs";
+import { peekCachedCredentials, writeCachedCredentials } from "@kyr/tavri-auth/credentials.ts";
+import { quietLogger } from "@kyr/tavri-auth/logging.ts";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { type BrowserContext, chromium } from "playwright-core";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { handleTessaryLink } from "./deep-links.ts";
+import { createDeveloperSettings } from "./developer-settings.ts";
+import { ModelAuthService, routeSignInThroughAiGateway } from "./model-auth-service.ts";
+import { TavriAuthService } from "./tavri-auth-service.ts";
+
+async function openPersonsBrowser(): Promise<BrowserContext> {
+  // The sandbox can't be used by root, who runs these tests on some machines.
+  const args = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+  const browser = await chromium.launch({ executablePath: findChromium(), args });
+  onTestFinished(() => browser.close());
+  return browser.newContext();
+}
+
+/** What two agent processes of the same sign-in get when both ask for a token at once. */
+async function tokensOfTwoProcesses(env: NodeJS.ProcessEnv): Promise<string[]> {
+  const script = `
+    const { getToken } = await import("@kyr/tavri-auth/get-token.ts");
+    const { buildOAuthConfig, hostsFromEnv } = await import("@kyr/tavri-auth/oauth-config.ts");
+    const hosts = hostsFromEnv({ credentialsPath: "unused", headless: true }, process.env);
+    console.log(await getToken(buildOAuthConfig(hosts)));`;
+  const run = () =>
+    promisify(execFile)(process.execPath, ["--input-type=module", "--eval", script], { env });
+  const outputs = await Promise.all([run(), run()]);
+  return outputs.map(({ stdout }) => stdout.trim());
+}
+
+test("a person signs in, buys a plan and works with the model of the account", async () => {
+  const services = await startTestServices();
+  const browser = await openPersonsBrowser();
+  const home = temporaryFolder();
+  vi.stubEnv("VELTRANE_HARNESS_HOME", home);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const env: NodeJS.ProcessEnv = {
+    ...process.env,
+    TAVRI_API_BASE_URL: services.origin,
+    VELTRANE_TAVRI_CREDENTIALS_PATH: "",
+  };
+  const settings = createDeveloperSettings(home, env, join(home, "cloud", "credentials.json"));
+
+  // The sign-in, in the browser that the app opens.
+  const account = new TavriAuthService({
+    credentialsPath: settings.credentialsPath,
+    env,
+    async openBrowser(url) {
+      const page = await browser.newPage();
+      await page.goto(url);
+      await page.getByLabel("Email").fill("anna@example.com");
+      await page.getByLabel("Password").fill("correct horse");
+      await page.getByRole("button", { name: "Create account" }).click();
+      await page.getByRole("heading", { name: "You're signed in" }).waitFor();
+    },
+  });
+  const models = new ModelAuthService({ openBrowser: () => {}, emit: () => {}, environment: env });
+  routeSignInThroughAiGateway(account, models);
+  const status = await account.signIn();
+  expect(status.identity?.email).toBe("anna@example.com");
+  expect(status.account?.shared?.allowance?.used).toBe(0);
+
+  // A plan, bought on the page that the catalogue names.
+  const free = await account.billingCatalog("monthly");
+  if (free.kind !== "catalog") throw new Error(free.reason);
+  const plan = free.catalog.plans.find(({ recommended }) => recommended);
+  const choice = planAction(free.catalog, plan?.id ?? "");
+  if (!plan || choice.kind !== "choose")
+    throw new Error(`The plan can't be bought: ${choice.kind}`);
+  const checkout = await browser.newPage();
+  await checkout.goto(choice.checkoutUrl);
+  await checkout.getByRole("button", { name: `Buy ${plan.name}` }).click();
+  const back = await checkout.getByRole("link", { name: "Back to Tessary" }).getAttribute("href");
+  const refreshed = Promise.withResolvers<void>();
+  handleTessaryLink(back ?? "", {
+    showWindow: () => {},
+    broadcast: () => {},
+    refreshAccount: () => account.getStatus().finally(refreshed.resolve),
+    warn: refreshed.reject,
+  });
+  await refreshed.promise;
+  const allowance = account.currentStatus().account?.shared?.allowance;
+  expect(allowance?.total).toBe(Number(plan.monthlyIncludedUsd));
+
+  // The model of a new task, which asks for a tool.
+  expect((await models.getStatus()).model).toBe("veltrane-m");
+  const authFile = models.authFile();
+  const { model } = resolveModel({ environment: env, authFile, caller: "test" });
+  const stream = modelProviders(authFile).streamSimple(model, {
+    messages: [{ role: "user", content: "When is the rent due?", timestamp: 0 }],
+    tools: [
+      {
+        name: "search_documents",
+        description: "Searches the documents.",
+        parameters: { type: "object", properties: { query: { type: "string" } } },
+      },
+    ],
+  });
+  const events: string[] = [];
+  for await (const { type } of stream) events.push(type);
+  expect(events).toContain("toolcall_delta");
+  const { content, stopReason } = await stream.result();
+  expect(stopReason).toBe("toolUse");
+  expect(content).toContainEqual(
+    expect.objectContaining({ type: "toolCall", name: "search_documents" }),
+  );
+  expect((await account.getStatus()).account?.shared?.allowance?.used).toBeGreaterThan(0);
+
+  // Two agent processes that find the token expired.
+  const credentials = peekCachedCredentials(settings.credentialsPath, quietLogger);
+  if (!credentials) throw new Error("The sign-in was not stored.");
+  writeCachedCredentials(settings.credentialsPath, { ...credentials, expiresAt: 0 });
+  const before = services.requestCount("POST /oauth/token");
+  const [first, second] = await tokensOfTwoProcesses(env);
+  expect(second).toBe(first);
+  expect(first).not.toBe(credentials.accessToken);
+  expect(services.requestCount("POST /oauth/token") - before).toBe(1);
+  expect(await account.viewerToken()).toBe(first);
+});
