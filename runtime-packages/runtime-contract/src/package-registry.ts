@@ -228,15 +228,25 @@ export async function readHarnessSkills(dir: string): Promise<SkillRecord[]> {
 
 /** The name that a skill file gives its skill in its front matter. */
 export async function readSkillFrontmatter(skillFile: string): Promise<{ name: string }> {
-  const frontmatter = FRONTMATTER_REGEX.exec(await readFile(skillFile, "utf8"));
-  if (!frontmatter) {
+  const frontmatter = frontmatterOf(await readFile(skillFile, "utf8"));
+  if (frontmatter === undefined) {
     throw new Error(
       `${skillFile} has no YAML frontmatter block ("---" ... "---") to read a skill name from`,
     );
   }
-  const name = /^name:(.*)$/m.exec(frontmatter[1] ?? "")?.[1]?.trim();
+  const name = skillNameIn(frontmatter);
   if (name === undefined) throw new Error(`${skillFile}'s frontmatter has no "name:" field`);
   return { name };
+}
+
+/** The front matter of a skill file's text; undefined when it has none. */
+export function frontmatterOf(skillText: string): string | undefined {
+  const found = FRONTMATTER_REGEX.exec(skillText);
+  return found ? (found[1] ?? "") : undefined;
+}
+
+export function skillNameIn(frontmatter: string): string | undefined {
+  return /^name:(.*)$/m.exec(frontmatter)?.[1]?.trim();
 }
 
 /** The runtime can't serve a skill that its profile promises. */
