@@ -8,16 +8,14 @@ import {
 } from "./errors.ts";
 import { InvalidRequestError, NoReplyError } from "./exchange.ts";
 import type { RequestConfig } from "./http.ts";
-import { hashRequestBody } from "./request-data.ts";
+import { hashRequestBody, isRecord } from "./request-data.ts";
 
 /** How everything that can go wrong with a request becomes a typed error. */
-
-type Body = Readonly<Record<string, unknown>>;
 
 /** The error of a reply that is none of the wanted ones. */
 export function createHttpError(status: number, statusText: string, body: unknown): VeltraneError {
   const message = extractErrorMessage(body) ?? `HTTP ${status}: ${statusText}`;
-  const details = isStructured(body) ? body : { response: body };
+  const details = isRecord(body) ? body : { response: body };
   if (status === 401 || status === 403) return new AuthenticationError(message, details, status);
   if (status >= 400 && status < 500) return new ValidationError(message, details, status);
   return new APIError(message, status, details);
@@ -25,9 +23,9 @@ export function createHttpError(status: number, statusText: string, body: unknow
 
 /** The service's own words, of which its parts have different habits. */
 function extractErrorMessage(body: unknown): string | undefined {
-  if (!isStructured(body)) return undefined;
+  if (!isRecord(body)) return undefined;
   const { error, errors } = body;
-  const nested: Body = isStructured(error) ? error : {};
+  const nested = isRecord(error) ? error : {};
   const first: unknown = Array.isArray(errors) ? errors[0] : undefined;
   const candidates = [
     body.error_description,
@@ -39,7 +37,7 @@ function extractErrorMessage(body: unknown): string | undefined {
     body.details,
     nested.message,
     nested.description,
-    isStructured(first) ? first.message : first,
+    isRecord(first) ? first.message : first,
   ];
   return candidates.find((text) => typeof text === "string" && text !== "") as string | undefined;
 }
@@ -49,9 +47,9 @@ const REASON_CODE = /^[a-z][a-z0-9_]{0,99}$/;
 /** The code by which a 402 reply says what must be paid, if it does. */
 export function paymentReason(data: unknown): string | undefined {
   const body = typeof data === "string" || data instanceof Uint8Array ? parsed(data) : data;
-  if (!isStructured(body)) return undefined;
+  if (!isRecord(body)) return undefined;
   const { code, error } = body;
-  const candidates = [code, isStructured(error) ? error.code : undefined, error];
+  const candidates = [code, isRecord(error) ? error.code : undefined, error];
   return candidates.find((text) => typeof text === "string" && REASON_CODE.test(text)) as
     | string
     | undefined;
@@ -103,8 +101,4 @@ function networkError(
 function withoutCredentials(headers: Readonly<Record<string, string>>): Record<string, string> {
   const kept = Object.entries(headers).filter(([name]) => name.toLowerCase() !== "authorization");
   return Object.fromEntries(kept);
-}
-
-function isStructured(value: unknown): value is Body {
-  return typeof value === "object" && value !== null;
 }

@@ -33,7 +33,7 @@ export function requestBodyHasConsumedStream(data: unknown): boolean {
 function membersOf(data: unknown): unknown[] {
   if (!isRecord(data) || data instanceof Uint8Array || isStream(data)) return [];
   return Object.values(data).flatMap((value) =>
-    value instanceof Map ? [...value.values()] : value,
+    value instanceof Map ? [...value.values()] : [value],
   );
 }
 
@@ -74,6 +74,6 @@ export function toPlainData(
   );
 }
 
-function isRecord(value: unknown): value is Record<string, unknown> {
+export function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {
   return typeof value === "object" && value !== null;
 }
