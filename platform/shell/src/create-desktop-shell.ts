@@ -161,7 +161,7 @@ class ChromiumShell implements DesktopShell, WindowOwner {
   /** Starts a browser for a window. Each has its own, so that it ends with its window. */
   async #open(window: BrowserWindow, options: WindowOptions): Promise<void> {
     const headless = !hasDisplay();
-    const drawsButtons = !headless && !(await hasWindowManager());
+    const drawsButtons = headless || !(await hasWindowManager());
     await Promise.all([...this.#browsers].map((browser) => browser.exited));
     if (window.isDestroyed()) return;
     const url = this.#proxy.serveWindowDocument(() =>
@@ -221,9 +221,9 @@ class ChromiumShell implements DesktopShell, WindowOwner {
       about: () => void this.#showAbout(),
       quit: () => this.app.quit(),
       closeWindow: () => this.#window?.close(),
-      minimise: () => this.#window?.setState("minimized"),
-      toggleMaximised: () => this.#window?.toggleState("maximized"),
-      toggleFullScreen: () => this.#window?.toggleState("fullscreen"),
+      minimise: () => this.#window?.bounds.setState("minimized"),
+      toggleMaximised: () => this.#window?.bounds.toggle("maximized"),
+      toggleFullScreen: () => this.#window?.bounds.toggle("fullscreen"),
       reload: () => this.#window?.page.reload(),
       zoom: (step) => this.#zoom(step),
       edit: (command) => this.#window?.edit(command),

@@ -276,12 +276,14 @@ test("views lie over the page, and a transparent one lets it show through", asyn
 
 async function colorsAt(points: readonly (readonly [number, number])[]): Promise<number[][]> {
   const { png } = await window.capture();
+  // The window's own strip lies above the views.
+  const top = 32;
   const picture = JSON.stringify(Buffer.from(png).toString("base64"));
   return (await run(`(async () => {
     const picture = await createImageBitmap(new Blob([Uint8Array.fromBase64(${picture})]));
     const context = new OffscreenCanvas(picture.width, picture.height).getContext("2d");
     context.drawImage(picture, 0, 0);
-    return ${JSON.stringify(points)}.map(([x, y]) => [...context.getImageData(x, y, 1, 1).data.slice(0, 3)]);
+    return ${JSON.stringify(points)}.map(([x, y]) => [...context.getImageData(x, y + ${top}, 1, 1).data.slice(0, 3)]);
   })()`)) as number[][];
 }
 

@@ -1,4 +1,3 @@
-import type { Protocol } from "devtools-protocol/types/protocol.js";
 import type { DrawnMenu, EditCommand } from "../application-menu.ts";
 import { EventHub } from "../event-hub.ts";
 import type { WindowButton } from "../frame-page/window-buttons.ts";
@@ -18,6 +17,7 @@ import type { DevToolsSession } from "./devtools.ts";
 import { BRIDGE_WORLD } from "./frame-registry.ts";
 import type { PageServices } from "./page-services.ts";
 import { runScript } from "./script-runner.ts";
+import { WindowBounds } from "./window-bounds.ts";
 import { WindowDialogs } from "./window-dialogs.ts";
 
 /** What a window asks of the shell that opened it. */
@@ -49,6 +49,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   /** The parts of the window's document. Their calls happen there, in order, and give nothing back. */
   readonly parts: WindowDocument;
   readonly dialogs: WindowDialogs;
+  readonly bounds = new WindowBounds((use) => this.#withDocument(use));
   readonly #owner: WindowOwner;
   readonly #options: WindowOptions;
   readonly #events = new EventHub<{ closed: undefined }>();
@@ -86,7 +87,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   }
 
   restore(): void {
-    this.setState("normal");
+    this.bounds.setState("normal");
   }
 
   focus(): void {
@@ -150,16 +151,6 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     });
   }
 
-  setState(windowState: Protocol.Browser.WindowState): void {
-    this.#changeBounds(() => ({ windowState }));
-  }
-
-  toggleState(windowState: Protocol.Browser.WindowState): void {
-    this.#changeBounds((bounds) => ({
-      windowState: bounds.windowState === windowState ? "normal" : windowState,
-    }));
-  }
-
   target(sessionId: string): DevToolsSession {
     return this.#browser!.connection.session(sessionId);
   }
@@ -198,6 +189,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
    * nothing that it says is lost.
    */
   async html(options: { icon: string | undefined; drawsButtons: boolean }): Promise<string> {
+    this.bounds.hasManager = !options.drawsButtons;
     await this.#adopted.promise;
     return windowDocument({ title: this.#options.title, ...options });
   }
@@ -332,27 +324,13 @@ export class BrowserWindow implements ShellWindow, PageHolder {
         this.#pressButton(message.button);
         break;
       default:
-        this.#drag(message);
+        this.bounds[message.kind](message.x, message.y);
     }
   }
 
   #pressButton(button: WindowButton): void {
     if (button === "closeWindow") this.close();
-    else if (button === "minimise") this.setState("minimized");
-    else this.toggleState("maximized");
-  }
-
-  #drag({ kind, x, y }: { kind: "move" | "grow"; x: number; y: number }): void {
-    this.#changeBounds(({ left = 0, top = 0, width = 0, height = 0 }) =>
-      kind === "move" ? { left: left + x, top: top + y } : { width: width + x, height: height + y },
-    );
-  }
-
-  #changeBounds(change: (bounds: Protocol.Browser.Bounds) => Protocol.Browser.Bounds): void {
-    this.#withDocument(async (session) => {
-      const { windowId, bounds } = await session.send("Browser.getWindowForTarget");
-      await session.send("Browser.setWindowBounds", { windowId, bounds: change(bounds) });
-    });
+    else this.bounds.toggle("maximized");
   }
 
   /** The window is called what its page calls itself. */

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { once } from "node:events";
 import type { IncomingMessage, ServerResponse } from "node:http";
 
 /** How long the bytes of a page wait for the message that announces them. */
@@ -31,9 +32,13 @@ export class Transfers {
     const request = await this.#upload(token).promise;
     this.#uploads.delete(token);
     if (!request) return undefined;
-    const chunks: Buffer[] = [];
-    for await (const chunk of request) chunks.push(chunk);
-    return Buffer.concat(chunks);
+    const body = Buffer.allocUnsafe(Number(request.headers["content-length"]));
+    let length = 0;
+    request.on("data", (chunk: Buffer) => {
+      length += chunk.copy(body, length);
+    });
+    await once(request, "end");
+    return body;
   }
 
   /** Answers a page's request for a token, or with one. */

@@ -1,6 +1,6 @@
 import type { element as makeElement } from "./element.ts";
 
-export type WindowButton = "minimise" | "toggleMaximised" | "closeWindow";
+export type WindowButton = "toggleMaximised" | "closeWindow";
 
 export interface WindowButtonsOptions {
   /** The strip at the top of the window. */
@@ -15,7 +15,7 @@ export interface WindowButtonsOptions {
 
 /**
  * A title, buttons and handles for a window that nobody else gives any: a display without a window
- * manager.
+ * manager. Without one a window can't be minimised either: nothing would bring it back.
  *
  * The window's document gets the source text of this function, so it may use nothing from outside of
  * itself.
@@ -67,7 +67,6 @@ export function drawWindowButtons({
     element(
       "div",
       { className: "window-buttons" },
-      button("Minimize", "–", "minimise"),
       button("Maximize", "□", "toggleMaximised"),
       button("Close", "×", "closeWindow"),
     ),

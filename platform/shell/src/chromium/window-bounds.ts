@@ -1,0 +1,66 @@
+import type { Protocol } from "devtools-protocol/types/protocol.js";
+import type { DevToolsSession } from "./devtools.ts";
+
+type Bounds = Required<Protocol.Browser.Bounds>;
+
+/** Place, size and state of the window on the screen. */
+export class WindowBounds {
+  /** False on a display where nobody but the app itself moves and sizes windows. */
+  hasManager = true;
+  readonly #withDocument: (use: (session: DevToolsSession) => unknown) => void;
+  /** Where the window was before it filled the screen, when there is no window manager. */
+  #before: Bounds | undefined;
+  /** Each change starts from what the one before has led to. */
+  #lastChange = Promise.resolve();
+
+  constructor(withDocument: (use: (session: DevToolsSession) => unknown) => void) {
+    this.#withDocument = withDocument;
+  }
+
+  setState(windowState: "normal" | "minimized"): void {
+    this.#change(() => ({ windowState }));
+  }
+
+  /** Makes the window as large as the screen, or as it was before. */
+  toggle(windowState: "maximized" | "fullscreen"): void {
+    if (this.hasManager) {
+      this.#change((bounds) => ({
+        windowState: bounds.windowState === windowState ? "normal" : windowState,
+      }));
+      return;
+    }
+    const before = this.#before;
+    this.#change((bounds, screen) => {
+      this.#before = before ? undefined : bounds;
+      return before ?? screen;
+    });
+  }
+
+  move(x: number, y: number): void {
+    this.#change(({ left, top }) => ({ left: left + x, top: top + y }));
+  }
+
+  grow(x: number, y: number): void {
+    this.#change(({ width, height }) => ({ width: width + x, height: height + y }));
+  }
+
+  #change(change: BoundsChange): void {
+    this.#withDocument((session) => {
+      this.#lastChange = this.#lastChange.then(() => apply(session, change)).catch(() => {});
+    });
+  }
+}
+
+type BoundsChange = (bounds: Bounds, screen: Protocol.Browser.Bounds) => Protocol.Browser.Bounds;
+
+async function apply(session: DevToolsSession, change: BoundsChange): Promise<void> {
+  const { windowId, bounds } = await session.send("Browser.getWindowForTarget");
+  const { result: screen } = await session.send("Runtime.evaluate", {
+    expression: "({ left: 0, top: 0, width: screen.availWidth, height: screen.availHeight })",
+    returnByValue: true,
+  });
+  await session.send("Browser.setWindowBounds", {
+    windowId,
+    bounds: change(bounds as Bounds, screen.value),
+  });
+}
