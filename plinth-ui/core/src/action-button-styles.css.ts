@@ -1,5 +1,6 @@
 import { themeTokenVars } from "@kyr/tokens/token-contract.ts";
 import { touchTargetClasses, unstyledClass } from "./primitives/shared-styles.css.ts";
+import { doubleFocusRing, focusRing, insetRing, popoverOutline } from "./rings.ts";
 import type { AtomicStyleProps } from "./styles/atomic-classes.ts";
 import { type Look, variantStyles } from "./styles/style-toolkit.ts";
 
@@ -7,16 +8,6 @@ const { color } = themeTokenVars;
 
 type Color = Extract<AtomicStyleProps["color"], string>;
 type Fill = Extract<AtomicStyleProps["backgroundColor"], string>;
-
-/** A ring inside the edge, which takes no room. */
-function ring(width: number, ringColor: string): string {
-  return `inset 0 0 0 ${width}px ${ringColor}`;
-}
-
-export const focusRing = ring(2, color.focused.default);
-
-/** Seen on every ground, the focus colour itself included. */
-export const doubleFocusRing = `${focusRing}, ${ring(3, color.focused.inset)}`;
 
 interface ButtonLook {
   readonly atRest: Look;
@@ -32,15 +23,6 @@ const GREYED: Look = { atomic: { color: "text.interactive.disabled" } };
 const GENERAL_FOCUS: Look = { own: { boxShadow: focusRing } };
 const DOUBLE_FOCUS: Look = { own: { boxShadow: doubleFocusRing } };
 
-const OUTLINED: Look = {
-  atomic: {
-    outlineWidth: "1",
-    outlineStyle: "solid",
-    outlineOffset: "-1",
-    outlineColor: "border.medium",
-  },
-};
-
 const LOOKS = {
   primary: filled({
     text: "text.oninteractive",
@@ -51,7 +33,7 @@ const LOOKS = {
   secondary: {
     atRest: {
       atomic: { backgroundColor: "background.secondary.subtle", color: "text.primary" },
-      own: { boxShadow: ring(1, color.border.medium) },
+      own: { boxShadow: insetRing(1, color.border.medium) },
     },
     hovered: { atomic: { backgroundColor: "background.secondary.medium" } },
     focusVisible: GENERAL_FOCUS,
@@ -74,7 +56,7 @@ const LOOKS = {
   },
   popover: {
     atRest: { atomic: { color: "text.primary" }, own: { transition: "none" } },
-    hovered: OUTLINED,
+    hovered: popoverOutline,
     focusVisible: { own: { boxShadow: focusRing, outline: "none" } },
     disabled: GREYED,
     icon: "icon.primary",
@@ -130,12 +112,12 @@ interface OutlinedColors {
 function outlined({ text, icon, line, hoveredFill, hoveredText }: OutlinedColors) {
   const hovered = { backgroundColor: hoveredFill, color: hoveredText } as const;
   return {
-    atRest: { atomic: { color: text }, own: { boxShadow: ring(1, line) } },
+    atRest: { atomic: { color: text }, own: { boxShadow: insetRing(1, line) } },
     hovered: { atomic: hovered, own: { boxShadow: "none" } },
     focusVisible: { atomic: hovered, own: { boxShadow: doubleFocusRing } },
     disabled: {
       atomic: { color: "text.interactive.disabled" },
-      own: { boxShadow: ring(1, color.border.interactive.disabled) },
+      own: { boxShadow: insetRing(1, color.border.interactive.disabled) },
     },
     icon,
   } as const satisfies ButtonLook;
@@ -155,7 +137,7 @@ function supportLooks<const Kind extends SupportKind>(kind: Kind) {
     [`${kind}-secondary`]: {
       atRest: {
         atomic: { backgroundColor: `support.${kind}.subtler`, color: `support.${kind}.strong` },
-        own: { boxShadow: ring(1, tokens.subtle) },
+        own: { boxShadow: insetRing(1, tokens.subtle) },
       },
       hovered: {
         atomic: { backgroundColor: `support.${kind}.subtle`, color: `support.${kind}.stronger` },
@@ -166,7 +148,7 @@ function supportLooks<const Kind extends SupportKind>(kind: Kind) {
           backgroundColor: "background.secondary.subtle",
           color: "text.interactive.disabled",
         },
-        own: { boxShadow: ring(1, color.border.medium) },
+        own: { boxShadow: insetRing(1, color.border.medium) },
       },
       icon: `support.${kind}.strong`,
     },
@@ -222,7 +204,10 @@ export const actionButtonVariants = variantStyles({
       { when: { variant, isFocusVisible: true }, looks: focusVisible },
       { when: { variant, isDisabled: true }, looks: disabled },
     ]),
-    { when: { variant: "popover", isExpanded: true, isFocusVisible: false }, looks: OUTLINED },
+    {
+      when: { variant: "popover", isExpanded: true, isFocusVisible: false },
+      looks: popoverOutline,
+    },
     { when: { variant: "toolbar", isPressed: true }, looks: LOOKS.toolbar.hovered },
     { when: { variant: "toolbar", isExpanded: true }, looks: LOOKS.toolbar.hovered },
   ],

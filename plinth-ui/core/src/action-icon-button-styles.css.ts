@@ -1,19 +1,8 @@
-import { themeTokenVars } from "@kyr/tokens/token-contract.ts";
 import { touchTargetClasses, unstyledClass } from "./primitives/shared-styles.css.ts";
+import { focusRing, popoverOutline } from "./rings.ts";
 import { type Look, variantStyles } from "./styles/style-toolkit.ts";
 
-const { color } = themeTokenVars;
-
 const STRONG: Look = { atomic: { backgroundColor: "background.primary.strong" } };
-
-const OUTLINED: Look = {
-  atomic: {
-    outlineWidth: "1",
-    outlineStyle: "solid",
-    outlineOffset: "-1",
-    outlineColor: "border.medium",
-  },
-};
 
 /** While pointed at, and while pressed or with its popover open. */
 const HIGHLIGHTS = {
@@ -36,7 +25,7 @@ const HIGHLIGHTS = {
     active: { atomic: { color: "icon.interactive.active" } },
   },
   toolbar: { hovered: STRONG, active: STRONG },
-  popover: { hovered: OUTLINED, active: OUTLINED },
+  popover: { hovered: popoverOutline, active: popoverOutline },
 } as const satisfies Record<string, { readonly hovered: Look; readonly active: Look }>;
 
 export type ActionIconButtonVariant = keyof typeof HIGHLIGHTS;
@@ -85,9 +74,7 @@ export const actionIconButtonVariants = variantStyles({
     isHovered: { true: {} },
     /** Pressed, or with what it opens open. */
     isActive: { true: {} },
-    isFocusVisible: {
-      true: { own: { boxShadow: `inset 0 0 0 2px ${color.focused.default}` } },
-    },
+    isFocusVisible: { true: { own: { boxShadow: focusRing } } },
     isDisabled: { true: { own: { cursor: "not-allowed" } } },
   },
   compoundVariants: [
