@@ -1,10 +1,12 @@
 import { expect, test } from "vitest";
 import { followRedirectsGuarded } from "./guarded-redirects.ts";
-import { admitTestServers } from "./testing/mcp-server.ts";
 import { startRoutes, type TestRequest } from "./testing/test-routes.ts";
 import { CheckedUrl } from "./url-guard.ts";
 
-const validate = admitTestServers;
+const validate = async (url: string) => {
+  if (url.startsWith("http://127.0.0.1:")) return new URL(url);
+  throw new Error(`${url} is blocked`);
+};
 const POST = { method: "POST", headers: { authorization: "Bearer key" }, body: "hello" };
 
 /** A server that answers with a redirect, but at "/echo" with what it was sent. */
@@ -12,13 +14,13 @@ function startServer(status = 302, location?: string) {
   const echo = ({ headers, body }: TestRequest) => ({
     json: { authorization: headers.authorization, body },
   });
-  return startRoutes(() => ({
+  return startRoutes({
     "POST /": () => ({ status, ...(location && { headers: { location } }) }),
     "POST /loop": () => ({ status, headers: { location: "/loop" } }),
     "POST /near": () => ({ status, headers: { location: "/echo" } }),
     "POST /echo": echo,
     "GET /echo": echo,
-  }));
+  });
 }
 
 test("repeats a redirected request as the status asks, and takes no token elsewhere", async () => {
@@ -39,7 +41,7 @@ test("repeats a redirected request as the status asks, and takes no token elsewh
 test("checks where a redirect leads before it follows", async () => {
   const { origin } = await startServer(307, "http://10.0.0.1/");
   const request = followRedirectsGuarded(`${origin}/`, POST, { validate });
-  await expect(request).rejects.toThrow("http://10.0.0.1/ is no test server");
+  await expect(request).rejects.toThrow("http://10.0.0.1/ is blocked");
 });
 
 test("gives up after five redirects, and on one that leads nowhere", async () => {
@@ -53,9 +55,9 @@ test("gives up after five redirects, and on one that leads nowhere", async () =>
 });
 
 test("connects to the address that was checked, whatever the name means", async () => {
-  const { origin } = await startRoutes(() => ({
+  const { origin } = await startRoutes({
     "GET /": ({ headers }) => ({ text: headers.host ?? "" }),
-  }));
+  });
   const url = `http://mcp.invalid:${new URL(origin).port}/`;
   const response = await followRedirectsGuarded(
     url,
@@ -66,13 +68,13 @@ test("connects to the address that was checked, whatever the name means", async 
 });
 
 test("ends a request that is given up, before and after its answer has begun", async () => {
-  const { origin } = await startRoutes(() => ({ "GET /silent": () => undefined }));
+  const { origin } = await startRoutes({ "GET /silent": () => undefined });
   const request = { signal: AbortSignal.timeout(50) };
   const silent = followRedirectsGuarded(`${origin}/silent`, request, { validate });
   await expect(silent).rejects.toThrow("The operation was aborted due to timeout");
 
   const later = new AbortController();
-  const large = await startRoutes(() => ({ "GET /": () => ({ text: "x".repeat(50_000_000) }) }));
+  const large = await startRoutes({ "GET /": () => ({ text: "x".repeat(50_000_000) }) });
   const response = await followRedirectsGuarded(
     `${large.origin}/`,
     { signal: later.signal },

@@ -1,13 +1,14 @@
 import { expect, test } from "vitest";
 import { probeMcpServer } from "./probe.ts";
-import { admitTestServers, startMcpServer } from "./testing/mcp-server.ts";
+import { admitServers, startMcpServer } from "./testing/mcp-server.ts";
 import { startRoutes, type TestReply } from "./testing/test-routes.ts";
 
 test("tells whether a server asks for a sign-in", async () => {
-  const { url, settings } = await startMcpServer();
-  expect(await probeMcpServer(url, admitTestServers)).toBe("public");
-  settings.needsSignIn = true;
-  expect(await probeMcpServer(url, admitTestServers)).toBe("sign-in");
+  const server = await startMcpServer();
+  const validate = admitServers(server);
+  expect(await probeMcpServer(server.url, validate)).toBe("public");
+  server.settings.needsSignIn = true;
+  expect(await probeMcpServer(server.url, validate)).toBe("sign-in");
 });
 
 const eventStream = { headers: { "content-type": "Text/Event-Stream; charset=utf-8" } };
@@ -24,13 +25,15 @@ test.each<[string, TestReply, string]>([
   ["a web page", { text: "<html>" }, "answered HTTP 200 to an MCP"],
   ["an event stream of a failure", { ...eventStream, status: 500 }, "answered HTTP 500"],
 ])("judges a server that answers with %s", async (_name, reply, verdict) => {
-  const { origin } = await startRoutes(() => ({ "POST /": () => reply }));
-  const outcome = probeMcpServer(`${origin}/`, admitTestServers).catch((error) => error.message);
+  const { origin } = await startRoutes({ "POST /": () => reply });
+  const outcome = probeMcpServer(`${origin}/`, async (url) => new URL(url)).catch(
+    (error) => error.message,
+  );
   expect(await outcome).toContain(verdict);
 });
 
 test("keeps away from this machine unless it is told otherwise", async () => {
-  const { url, requests } = await startMcpServer();
-  await expect(probeMcpServer(url)).rejects.toThrow("must use https:");
+  const { origin, requests } = await startMcpServer();
+  await expect(probeMcpServer(`${origin}/mcp`)).rejects.toThrow("must use https:");
   expect(requests).toEqual([]);
 });

@@ -4,7 +4,7 @@ import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { readMcpOAuthRecord, usableMcpOAuthRecord } from "./oauth-records.ts";
 import { type McpSignInOptions, signInToMcpServer } from "./sign-in.ts";
-import { admitTestServers, startMcpServer } from "./testing/mcp-server.ts";
+import { admitServers, startMcpServer } from "./testing/mcp-server.ts";
 
 /** Signs in to a new test server. The browser goes where it is sent unless the test says otherwise. */
 async function beginSignIn(changes: Partial<McpSignInOptions> = {}) {
@@ -16,7 +16,7 @@ async function beginSignIn(changes: Partial<McpSignInOptions> = {}) {
       serverName: "mail",
       serverUrl: server.url,
       openBrowser: (url) => fetch(url),
-      validateUrl: admitTestServers,
+      validateUrl: admitServers(server),
       ...changes,
       ...more,
     });
@@ -107,7 +107,7 @@ test("can be given up at any step", async () => {
   const whileLookingUp = new AbortController();
   const validateUrl = (url: string) => {
     whileLookingUp.abort();
-    return admitTestServers(url);
+    return admitServers(server)(url);
   };
   const early = signIn({ signal: whileLookingUp.signal, validateUrl });
   await expect(early).rejects.toThrow(cancelled);
@@ -115,14 +115,15 @@ test("can be given up at any step", async () => {
 });
 
 test("sends the person to no page on this machine", async () => {
+  const { server, signIn } = await beginSignIn();
   const opened: string[] = [];
-  const { signIn } = await beginSignIn({
+  const refused = signIn({
     openBrowser: (url) => opened.push(url),
     validateUrl: async (url) => {
       if (url.includes("/authorize")) throw new Error("mcp: blocked");
-      return admitTestServers(url);
+      return admitServers(server)(url);
     },
   });
-  await expect(signIn()).rejects.toThrow('Could not sign in to "mail": mcp: blocked');
+  await expect(refused).rejects.toThrow('Could not sign in to "mail": mcp: blocked');
   expect(opened).toEqual([]);
 });

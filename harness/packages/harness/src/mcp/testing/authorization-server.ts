@@ -13,10 +13,31 @@ interface Grant {
 export class AuthorizationServer {
   /** Whether apps may register themselves. */
   letsAppsRegister = true;
+  readonly routes: TestRoutes;
   readonly #clients = new Map<string, { redirect_uris: string[] }>();
   readonly #codes = new Map<string, Grant>();
   readonly #accessTokens = new Set<string>();
   readonly #refreshTokens = new Set<string>();
+
+  /** `issuer` is the origin by which the app knows the server. */
+  constructor(issuer: string) {
+    this.routes = {
+      "GET /.well-known/oauth-authorization-server": () => ({
+        json: {
+          issuer,
+          authorization_endpoint: `${issuer}/authorize`,
+          token_endpoint: `${issuer}/token`,
+          ...(this.letsAppsRegister && { registration_endpoint: `${issuer}/register` }),
+          response_types_supported: ["code"],
+          code_challenge_methods_supported: ["S256"],
+          token_endpoint_auth_methods_supported: ["none"],
+        },
+      }),
+      "POST /register": ({ body }) => this.#register(JSON.parse(body)),
+      "GET /authorize": ({ query }) => this.#authorize(query),
+      "POST /token": ({ body }) => this.#giveTokens(new URLSearchParams(body)),
+    };
+  }
 
   accepts(authorization: string | undefined): boolean {
     return this.#accessTokens.has(authorization?.replace(/^Bearer /, "") ?? "");
@@ -28,28 +49,10 @@ export class AuthorizationServer {
     if (forGood) this.#refreshTokens.clear();
   }
 
-  routes(origin: string): TestRoutes {
-    return {
-      "GET /.well-known/oauth-authorization-server": () => ({
-        json: {
-          issuer: origin,
-          authorization_endpoint: `${origin}/authorize`,
-          token_endpoint: `${origin}/token`,
-          ...(this.letsAppsRegister && { registration_endpoint: `${origin}/register` }),
-          response_types_supported: ["code"],
-          code_challenge_methods_supported: ["S256"],
-          token_endpoint_auth_methods_supported: ["none"],
-        },
-      }),
-      "POST /register": ({ body }) => {
-        const metadata = JSON.parse(body);
-        const clientId = randomUUID();
-        this.#clients.set(clientId, metadata);
-        return { status: 201, json: { ...metadata, client_id: clientId } };
-      },
-      "GET /authorize": ({ query }) => this.#authorize(query),
-      "POST /token": ({ body }) => this.#giveTokens(new URLSearchParams(body)),
-    };
+  #register(metadata: { redirect_uris: string[] }) {
+    const clientId = randomUUID();
+    this.#clients.set(clientId, metadata);
+    return { status: 201, json: { ...metadata, client_id: clientId } };
   }
 
   #authorize(query: URLSearchParams) {

@@ -1,3 +1,4 @@
+import type { UrlGuard } from "../url-guard.ts";
 import { AuthorizationServer } from "./authorization-server.ts";
 import { startRoutes, type TestReply, type TestRequest } from "./test-routes.ts";
 
@@ -10,23 +11,33 @@ export interface TestTool {
   call: (args: Record<string, unknown>) => string;
 }
 
+/** The address by which the app knows a test server, and where the server really listens. */
+export interface TestServerPlace {
+  url: string;
+  origin: string;
+}
+
 /**
  * Starts an MCP server that lives as long as the test, with a sign-in at the same address. Tests may
  * change `settings` at any time.
  */
 export async function startMcpServer({
+  host = "mcp.example",
   needsSignIn = false,
   tools = [],
 }: {
+  /** The app takes public addresses alone, so the server has one; see `admitServers`. */
+  host?: string;
   needsSignIn?: boolean;
   tools?: TestTool[];
 } = {}) {
   const settings = { needsSignIn };
-  const signIn = new AuthorizationServer();
-  const { origin, requests } = await startRoutes((at) => ({
-    ...signIn.routes(at),
+  const signIn = new AuthorizationServer(`https://${host}`);
+  const url = `https://${host}/mcp`;
+  const { origin, requests } = await startRoutes({
+    ...signIn.routes,
     "GET /.well-known/oauth-protected-resource/mcp": () => ({
-      json: { resource: `${at}/mcp`, authorization_servers: [at] },
+      json: { resource: url, authorization_servers: [`https://${host}`] },
     }),
     "POST /mcp": (request) => {
       const isRefused = settings.needsSignIn && !signIn.accepts(request.headers.authorization);
@@ -34,15 +45,18 @@ export async function startMcpServer({
     },
     // It sends nothing of its own accord.
     "GET /mcp": () => ({ status: 405 }),
-  }));
-  return { url: `${origin}/mcp`, requests, settings, signIn };
+  });
+  return { url, origin, requests, settings, signIn };
 }
 
-/** Admits test servers, where the app admits public addresses alone. */
-export async function admitTestServers(url: string): Promise<URL> {
-  const parsed = new URL(url);
-  if (parsed.hostname === "127.0.0.1") return parsed;
-  throw new Error(`${url} is no test server`);
+/** The guard for tests: it leads requests to where these servers listen, and admits no others. */
+export function admitServers(...places: readonly TestServerPlace[]): UrlGuard {
+  return async (address) => {
+    const { origin, pathname, search } = new URL(address);
+    const place = places.find(({ url }) => new URL(url).origin === origin);
+    if (place) return new URL(pathname + search, place.origin);
+    throw new Error(`${address} is no test server`);
+  };
 }
 
 function answerMessage({ body }: TestRequest, tools: readonly TestTool[]): TestReply {

@@ -23,12 +23,11 @@ export type TestRoutes = Record<string, (request: TestRequest) => TestReply | un
  * Starts an HTTP server that lives as long as the test. `requests` lists what it was asked, by method
  * and path.
  */
-export async function startRoutes(routesAt: (origin: string) => TestRoutes) {
+export async function startRoutes(routes: TestRoutes) {
   const requests: string[] = [];
-  let routes: TestRoutes = {};
   const server = createServer(async (incoming, response) => {
     const { method, url = "/", headers } = incoming;
-    const { pathname, searchParams: query } = new URL(url, origin);
+    const { pathname, searchParams: query } = new URL(url, "http://127.0.0.1");
     const line = `${method} ${pathname}`;
     requests.push(line);
     const request = { headers, query, body: await text(incoming) };
@@ -43,7 +42,6 @@ export async function startRoutes(routesAt: (origin: string) => TestRoutes) {
     server.closeAllConnections();
     server.close();
   });
-  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  routes = routesAt(origin);
-  return { origin, requests };
+  const { port } = server.address() as AddressInfo;
+  return { origin: `http://127.0.0.1:${port}`, requests };
 }
