@@ -41,7 +41,9 @@ export function Drawers() {
           background={background}
           action={{ icon: CopyIcon, "aria-label": "Copy" }}
         >
-          <Box padding="lg">Page 3</Box>
+          <Box padding="lg" typography="body.md.regular">
+            Page 3
+          </Box>
         </Drawer>
       ))}
     </Box>

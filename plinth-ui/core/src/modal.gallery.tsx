@@ -40,7 +40,9 @@ function Example({ label, paragraphs = 1, ...props }: ExampleProps) {
                   </PopoverTrigger>
                   <PopoverContent placement="top end" includeArrow>
                     <Dialog size="content" aria-label="Details">
-                      <Box padding="xl">Billed once a month</Box>
+                      <Box padding="xl" typography="body.md.regular">
+                        Billed once a month
+                      </Box>
                     </Dialog>
                   </PopoverContent>
                 </Popover>

@@ -1,34 +1,21 @@
 import type { ReactNode } from "react";
-import { Button } from "react-aria-components/Button";
+import { ActionButton } from "./action-button.tsx";
+import { Dialog } from "./dialog.tsx";
 import { Popover, PopoverContent, type PopoverContentProps, PopoverTrigger } from "./popover.tsx";
 import { Box } from "./primitives/box.tsx";
 
 function Example({ children, ...props }: PopoverContentProps & { readonly children?: ReactNode }) {
   return (
-    <Popover type="dialog" defaultOpen={props.isNonModal}>
+    <Popover type="dialog" isOpen={props.isNonModal}>
       <PopoverTrigger>
-        {({ triggerProps, triggerRef }) => (
-          <Button {...triggerProps} ref={triggerRef as React.RefObject<HTMLButtonElement>}>
-            {props.placement ?? "Open"}
-          </Button>
-        )}
+        <ActionButton variant="secondary" label={props.placement ?? "Open"} />
       </PopoverTrigger>
       <PopoverContent {...props}>
-        <Box
-          role="dialog"
-          aria-label="Model"
-          tabIndex={-1}
-          padding="xl"
-          borderRadius="sm"
-          borderStyle="solid"
-          borderWidth="1"
-          borderColor="border.medium"
-          backgroundColor="background.primary.subtle"
-          color="text.primary"
-          typography="body.md.regular"
-        >
-          {children ?? "A model for this task"}
-        </Box>
+        <Dialog size="content" aria-label="Model">
+          <Box padding="xl" typography="body.md.regular">
+            {children ?? "A model for this task"}
+          </Box>
+        </Dialog>
       </PopoverContent>
     </Popover>
   );

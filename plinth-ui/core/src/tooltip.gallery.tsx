@@ -1,14 +1,18 @@
-import { Button } from "react-aria-components/Button";
+import { useState } from "react";
+import { ActionButton } from "./action-button.tsx";
 import { Box } from "./primitives/box.tsx";
 import { Tooltip, type TooltipProps } from "./tooltip.tsx";
 
-/** An open tooltip with room around it. */
+/** An open tooltip with room around it, in the page's main part like everything that is always seen. */
 function Open(props: TooltipProps) {
+  const [room, setRoom] = useState<HTMLElement | null>(null);
   return (
-    <Box paddingX="8xl" paddingY="5xl">
-      <Tooltip isOpen {...props}>
-        <Button>Trigger</Button>
-      </Tooltip>
+    <Box paddingX="8xl" paddingY="5xl" ref={setRoom}>
+      {room && (
+        <Tooltip isOpen portalContainer={room} {...props}>
+          <ActionButton variant="secondary" label="Trigger" />
+        </Tooltip>
+      )}
     </Box>
   );
 }
@@ -44,7 +48,7 @@ export function LongText() {
 export function OnHoverAndFocus() {
   return (
     <Tooltip text="Opens after a second, or at once for the keyboard">
-      <Button>Rest here</Button>
+      <ActionButton variant="secondary" label="Rest here" />
     </Tooltip>
   );
 }
