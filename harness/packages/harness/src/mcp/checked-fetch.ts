@@ -7,6 +7,8 @@ import { CheckedUrl } from "./url-guard.ts";
 /** Responses of these statuses have no body. */
 const BODILESS_STATUSES = [204, 205, 304];
 const IDLE_CONNECTION_MS = 5000;
+/** Some servers turn away clients that don't name themselves. Compressed bodies are not unpacked. */
+const DEFAULT_HEADERS = { "user-agent": "Tessary", "accept-encoding": "identity" };
 
 const secureAgent = new SecureAgent({ keepAlive: true, timeout: IDLE_CONNECTION_MS });
 const plainAgent = new PlainAgent({ keepAlive: true, timeout: IDLE_CONNECTION_MS });
@@ -23,12 +25,16 @@ export async function fetchChecked(url: URL, init: RequestInit = {}): Promise<Re
   const message = (isSecure ? secureRequest : plainRequest)(url, {
     agent: isSecure ? secureAgent : plainAgent,
     method: request.method,
-    headers: { "accept-encoding": "identity", ...Object.fromEntries(request.headers) },
+    headers: { ...DEFAULT_HEADERS, ...Object.fromEntries(request.headers) },
     signal: request.signal,
     ...(url instanceof CheckedUrl && { lookup: lookupAmong(url.addresses) }),
   });
   // The listener stays: a request that is aborted later reports it here as well.
-  message.on("error", (error) => reject(request.signal.aborted ? request.signal.reason : error));
+  message.on("error", (error) => {
+    // When a host has several addresses, the failures of all come as one without a text.
+    const cause = error instanceof AggregateError ? error.errors[0] : error;
+    reject(request.signal.aborted ? request.signal.reason : cause);
+  });
   message.on("response", (incoming) => {
     const { statusCode: status = 0, statusMessage, headersDistinct } = incoming;
     const headers = new Headers();

@@ -67,6 +67,15 @@ test("connects to the address that was checked, whatever the name means", async 
   expect(await response.text()).toBe(new URL(url).host);
 });
 
+test("says why none of a host's addresses could be reached", async () => {
+  const request = followRedirectsGuarded(
+    "http://mcp.invalid:1/",
+    {},
+    { validate: async (address) => new CheckedUrl(address, ["127.0.0.1", "127.0.0.2"]) },
+  );
+  await expect(request).rejects.toThrow("connect ECONNREFUSED 127.0.0.1:1");
+});
+
 test("ends a request that is given up, before and after its answer has begun", async () => {
   const { origin } = await startRoutes({ "GET /silent": () => undefined });
   const request = { signal: AbortSignal.timeout(50) };

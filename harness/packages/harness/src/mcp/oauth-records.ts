@@ -86,7 +86,7 @@ export function writeMcpOAuthRecord(dir: string, serverName: string, record: Mcp
  * Takes the lock of a record and gives the function that gives it back. `onLost` is told when
  * another process has taken the lock for abandoned; then there is nothing to give back.
  */
-export function lockMcpOAuthRecord(
+export async function lockMcpOAuthRecord(
   dir: string,
   serverName: string,
   onLost: (error: Error) => void,
@@ -113,7 +113,7 @@ export async function replaceRecord(
 }
 
 /** Forgets the sign-in to a server. */
-export function signOutOfMcpServer(dir: string, serverName: string): Promise<void> {
+export async function signOutOfMcpServer(dir: string, serverName: string): Promise<void> {
   const file = mcpOAuthFile(dir, serverName);
-  return replaceRecord(dir, serverName, () => rmSync(file, { force: true }));
+  await replaceRecord(dir, serverName, () => rmSync(file, { force: true }));
 }
