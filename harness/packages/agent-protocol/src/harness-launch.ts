@@ -4,4 +4,4 @@
 export const HARNESS_BUNDLE_EXTENSION = "mjs";
 
 /** Set to "1", this variable makes the app's executable run a plain script instead of the app. */
-export const RUN_AS_SCRIPT_ENV = "TESSARY_RUN_AS_SCRIPT";
+export const RUN_AS_SCRIPT_ENV = "KYR_RUN_PLAIN_SCRIPT";
