@@ -1,8 +1,10 @@
+import { CloseIcon } from "@kyr/icons/icons-20.tsx";
 import type { ReactNode } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
 import { ActionButton } from "./action-button.tsx";
+import { ActionIconButton } from "./action-icon-button.tsx";
 import { BreakpointsProvider } from "./breakpoints-provider.tsx";
 import { Dialog, DialogTitle } from "./dialog.tsx";
 import { Modal, ModalContent, type ModalContentProps } from "./modal.tsx";
@@ -120,6 +122,16 @@ test("lies above the popover that it is opened from, and leaves it open", async 
   await expect.element(button("Open")).toHaveFocus();
   await userEvent.keyboard("{Escape}");
   await expect.element(details).not.toBeInTheDocument();
+});
+
+test("hides the page from screen readers, but not the tooltips of its own controls", async () => {
+  const more = <ActionIconButton icon={CloseIcon} aria-label="Clear" tooltip />;
+  await open(<Example>{more}</Example>);
+  await userEvent.keyboard("{Shift>}{Tab}{/Shift}");
+  await expect.element(button("Clear")).toHaveFocus();
+  // Only what screen readers can reach is found by its role.
+  await expect.element(page.getByRole("tooltip")).toHaveTextContent("Clear");
+  expect(button("Open").elements()).toEqual([]);
 });
 
 test("fades away before it goes, and follows a change of theme", async () => {

@@ -11,7 +11,7 @@ export const underlayClass = fixedStyle("base", {
 
 export const containerVariants = variantStyles({
   base: {
-    atomic: { position: "absolute", display: "flex", flexDirection: "column" },
+    atomic: { display: "flex", flexDirection: "column" },
     own: { boxSizing: "border-box", minWidth: "max-content" },
   },
   variants: {

@@ -1,20 +1,19 @@
-import type { ReactNode } from "react";
 import { Button } from "react-aria-components/Button";
 import { expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
 import { buttonTooltipProps } from "./button-tooltip-props.ts";
+import { ThemeProvider } from "./theme-provider.tsx";
 import { Tooltip, type TooltipProps } from "./tooltip.tsx";
 
 const tooltip = page.getByRole("tooltip");
 
-function onButton(props: TooltipProps, around?: (button: ReactNode) => ReactNode) {
-  const button = (
+function onButton(props: TooltipProps) {
+  return (
     <Tooltip {...props}>
       <Button style={{ position: "absolute", top: 100, left: 150 }}>Save</Button>
     </Tooltip>
   );
-  return around ? around(button) : button;
 }
 
 // First of all: once a tooltip has been seen, the next ones come at once for a while.
@@ -57,6 +56,18 @@ test.each([
     surface.getBoundingClientRect().top -
     getByRole("button").element().getBoundingClientRect().bottom;
   expect(gap).toBeCloseTo(distance);
+});
+
+test.each([
+  ["never", 1],
+  ["always", 0],
+] as const)("with reduced motion %s it has %i animations", async (reducedMotion, count) => {
+  await render(
+    <ThemeProvider reducedMotion={reducedMotion}>
+      {onButton({ text: "Text", isOpen: true })}
+    </ThemeProvider>,
+  );
+  expect(tooltip.element().closest("[data-placement]")?.getAnimations()).toHaveLength(count);
 });
 
 test("goes at once when it loses its text, and only after a while when it is disabled", async () => {

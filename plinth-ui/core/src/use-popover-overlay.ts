@@ -19,7 +19,9 @@ type ElementRef = RefObject<HTMLElement | null>;
 export type PopoverState = Pick<OverlayTriggerState, "isOpen" | "close"> &
   Partial<Pick<OverlayTriggerState, "point">>;
 
-export interface PopoverBehaviorProps extends OverlayPlacementProps, FocusWithinProps {
+export interface PopoverBehaviorProps
+  extends OverlayPlacementProps,
+    Omit<FocusWithinProps, "isDisabled"> {
   /** Leaves the page around the popover in use. */
   readonly isNonModal?: boolean;
   readonly isKeyboardDismissDisabled?: boolean;
