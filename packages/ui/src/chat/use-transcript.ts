@@ -1,0 +1,163 @@
+import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
+import type { ChatMessage, ChatPart } from "@kyr/desktop-protocol/records.ts";
+import { useEffect, useState, useSyncExternalStore } from "react";
+
+/**
+ * The chat of the one job that a page follows. The main process tells every page of all jobs, so each
+ * change names its job, and changes of other jobs are dropped.
+ *
+ * The functions stay the same for the life of the page; the record is a new one when, and only when,
+ * the messages have changed.
+ */
+export interface TranscriptStore {
+  /** Never changed in place. */
+  readonly messages: readonly ChatMessage[];
+  /** Adds a message at the end, unless it is there already. */
+  append(forAgent: string, message: ChatMessage): void;
+  /** Replaces the parts of a message that is there. */
+  update(forAgent: string, messageId: string, parts: ChatPart[]): void;
+  /** Merges in the whole list that the main process had a moment ago. */
+  reconcile(forAgent: string, fetched: readonly ChatMessage[]): void;
+  /** Puts another list in place of the present one. */
+  replace(forAgent: string, messages: readonly ChatMessage[]): void;
+  /**
+   * Turns to another job, or to none, at once. Call it together with the change of the selection, so
+   * that what is told of the new job before the next render is kept.
+   */
+  follow(nextAgentId: string | undefined): void;
+}
+
+/** Follows a job. The list starts empty; whoever owns it passes on what is told of the job. */
+export function useTranscript(agentId: string | undefined): TranscriptStore {
+  const [transcript] = useState(() => new Transcript(agentId));
+  transcript.give(agentId);
+  return useSyncExternalStore(transcript.subscribe, transcript.read);
+}
+
+/** Follows a job, with its list fetched and kept whole. New and changed messages are passed on by the owner. */
+export function useSeededTranscript(
+  ipc: Pick<DesktopClient, "getChat" | "on">,
+  agentId: string | undefined,
+): TranscriptStore {
+  const transcript = useTranscript(agentId);
+  const { reconcile, replace } = transcript;
+
+  useEffect(
+    () =>
+      ipc.on((event) => {
+        if (event.type === "chat-seeded") reconcile(event.agentId, event.messages);
+        if (event.type === "chat-rewound") replace(event.agentId, event.messages);
+      }),
+    [ipc, reconcile, replace],
+  );
+
+  useEffect(() => {
+    if (agentId === undefined) return;
+    ipc.getChat(agentId).then(
+      (messages) => reconcile(agentId, messages),
+      // What is told of the job from now on is shown all the same.
+      () => {},
+    );
+  }, [ipc, agentId, reconcile]);
+
+  return transcript;
+}
+
+/**
+ * Merges the list that was fetched with the messages that came in meanwhile, by their times. Of a
+ * message in both, the fetched one holds.
+ */
+export function reconcileChatMessages(
+  fetched: readonly ChatMessage[],
+  live: readonly ChatMessage[],
+): ChatMessage[] {
+  const fetchedIds = new Set(fetched.map(({ id }) => id));
+  const liveOnly = withTimes(live).filter(({ message }) => !fetchedIds.has(message.id));
+  return [...withTimes(fetched), ...liveOnly]
+    .sort((a, b) => a.time - b.time)
+    .map(({ message }) => message);
+}
+
+/** A message that has no time of its own, such as an open question, belongs to the one before it. */
+function withTimes(messages: readonly ChatMessage[]) {
+  let time = 0;
+  return messages.map((message) => {
+    time = message.createdAt || time;
+    return { message, time };
+  });
+}
+
+const NO_MESSAGES: readonly ChatMessage[] = [];
+
+class Transcript {
+  /** The job whose changes count. */
+  #followed: string | undefined;
+  /** The job that the page asked for in its last render. */
+  #given: string | undefined;
+  #store: TranscriptStore;
+  readonly #listeners = new Set<() => void>();
+
+  constructor(agentId: string | undefined) {
+    this.#followed = agentId;
+    this.#given = agentId;
+    this.#store = {
+      messages: NO_MESSAGES,
+      append: (forAgent, message) =>
+        this.#change(forAgent, (messages) =>
+          messages.some(({ id }) => id === message.id) ? messages : [...messages, message],
+        ),
+      update: (forAgent, messageId, parts) =>
+        this.#change(forAgent, (messages) =>
+          messages.some(({ id }) => id === messageId)
+            ? messages.map((message) =>
+                message.id === messageId ? { ...message, parts } : message,
+              )
+            : messages,
+        ),
+      reconcile: (forAgent, fetched) =>
+        this.#change(forAgent, (messages) => reconcileChatMessages(fetched, messages)),
+      replace: (forAgent, messages) => this.#change(forAgent, () => messages),
+      follow: (nextAgentId) => {
+        if (this.#turnTo(nextAgentId)) this.#tell();
+      },
+    };
+  }
+
+  /** Takes the job of the present render. One that is followed already keeps its list. */
+  give(agentId: string | undefined): void {
+    if (agentId === this.#given) return;
+    this.#given = agentId;
+    this.#turnTo(agentId);
+  }
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  };
+
+  readonly read = (): TranscriptStore => this.#store;
+
+  #turnTo(agentId: string | undefined): boolean {
+    if (agentId === this.#followed) return false;
+    this.#followed = agentId;
+    return this.#show(NO_MESSAGES);
+  }
+
+  #change(
+    forAgent: string,
+    next: (messages: readonly ChatMessage[]) => readonly ChatMessage[],
+  ): void {
+    if (forAgent === this.#followed && this.#show(next(this.#store.messages))) this.#tell();
+  }
+
+  /** Gives whether that is another list than before. */
+  #show(messages: readonly ChatMessage[]): boolean {
+    if (messages === this.#store.messages) return false;
+    this.#store = { ...this.#store, messages };
+    return true;
+  }
+
+  #tell(): void {
+    for (const listener of this.#listeners) listener();
+  }
+}
