@@ -7,6 +7,24 @@ import type { PositionedOverlay } from "./use-overlay-position.ts";
 
 const { background, border } = themeTokenVars.color;
 
+/** The arrow in the border of a dialog, without the focus ring and with it. */
+const DRAWINGS = [
+  {
+    testId: "arrow",
+    className: "PlinthUI-PopoverContent-Arrow",
+    height: 9,
+    outline: { d: "M0 0h15L7.5 9z", fill: border.medium },
+    inside: "M1.3 0h12.4L7.5 7.5z",
+  },
+  {
+    testId: "arrow-focused",
+    className: joinClassNames(focusedArrowClass, "PlinthUI-PopoverContent-Arrow-Focused"),
+    height: 11,
+    outline: { d: "M0 0h15v2L7.5 11 0 2z", fill: border.interactive.enabled },
+    inside: "M2 0h11v1.2L7.5 7.9 2 1.2z",
+  },
+];
+
 interface PopoverArrowProps {
   readonly arrowProps: PositionedOverlay["arrowProps"];
   readonly placement: Side;
@@ -14,39 +32,21 @@ interface PopoverArrowProps {
   readonly style?: CSSProperties;
 }
 
-/** Points from a popover to its trigger, in the looks of the dialog's border with and without focus. */
+/** Points from a popover to its trigger. */
 export function PopoverArrow({ arrowProps, placement, className, style }: PopoverArrowProps) {
-  const looks = { ...arrowProps, style: { ...arrowProps.style, ...style } };
-  const arrowClass = arrowVariants({ placement });
-  return (
-    <>
-      <svg
-        {...looks}
-        aria-hidden
-        width={15}
-        height={9}
-        data-testid="arrow"
-        className={joinClassNames(arrowClass, "PlinthUI-PopoverContent-Arrow", className)}
-      >
-        <path d="M0 0h15L7.5 9z" fill={border.medium} />
-        <path d="M1.3 0h12.4L7.5 7.5z" fill={background.primary.subtle} />
-      </svg>
-      <svg
-        {...looks}
-        aria-hidden
-        width={15}
-        height={11}
-        data-testid="arrow-focused"
-        className={joinClassNames(
-          arrowClass,
-          focusedArrowClass,
-          "PlinthUI-PopoverContent-Arrow-Focused",
-          className,
-        )}
-      >
-        <path d="M0 0h15v2L7.5 11 0 2z" fill={border.interactive.enabled} />
-        <path d="M2 0h11v1.2L7.5 7.9 2 1.2z" fill={background.primary.subtle} />
-      </svg>
-    </>
-  );
+  return DRAWINGS.map((drawing) => (
+    <svg
+      {...arrowProps}
+      key={drawing.testId}
+      aria-hidden
+      width={15}
+      height={drawing.height}
+      data-testid={drawing.testId}
+      className={joinClassNames(arrowVariants({ placement }), drawing.className, className)}
+      style={{ ...arrowProps.style, ...style }}
+    >
+      <path {...drawing.outline} />
+      <path d={drawing.inside} fill={background.primary.subtle} />
+    </svg>
+  ));
 }

@@ -25,6 +25,16 @@ export function Modal() {
   return <Example />;
 }
 
+export function WithMuchContent() {
+  return (
+    <Example placement="bottom start" includeArrow containerPadding={8}>
+      {Array.from({ length: 60 }, (_, index) => `Model ${index + 1}`).map((name) => (
+        <p key={name}>{name}</p>
+      ))}
+    </Example>
+  );
+}
+
 export function Placements() {
   return (
     <Box display="flex" flexWrap="wrap" gap="9xl" padding="9xl">
