@@ -35,6 +35,7 @@ const PASSAGES = Object.entries(DOCUMENTS).flatMap(([path, texts]) =>
 
 function runTool(name: string, args: Record<string, string | number>): string {
   if (name === "find") return Object.keys(DOCUMENTS).join("\n");
+  if (name === "ask") return `The person answered: ${(args.options as unknown as string[])[1]}`;
   if (name === "read")
     return read(String(args.path), Number(args.from ?? 1), Number(args.to ?? 99));
   if (name === "grep") {
@@ -150,6 +151,14 @@ test.each([
   const { answer, quotes } = converse([question]);
   expect(answer).toContain(expected);
   expect(quotes).toEqual([]);
+});
+
+test("the person is asked which of the documents is meant", () => {
+  const request = ["Summarise my documents"];
+  expect(converse(request).answer).toContain("Which document do you mean?");
+  const { answer, used } = converse(request, [...ALL_TOOLS, "ask"]);
+  expect(used).toEqual(["find", "ask", "read"]);
+  expect(answer).toContain("notes/meeting.md");
 });
 
 test("without tools it says that it can't look anything up", () => {

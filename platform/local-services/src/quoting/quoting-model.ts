@@ -12,9 +12,12 @@ const SEARCH = "search_documents";
 const READ = "read";
 const GREP = "grep";
 const FIND = "find";
+const ASK = "ask";
 
 const MOST_QUOTES = 3;
 const MOST_KEY_SENTENCES = 4;
+/** More than that are no choice to give a person. */
+const MOST_CHOICES = 8;
 
 /** From this score on, a passage has the greater part of what was asked for. */
 const GOOD_SCORE = 0.5;
@@ -138,7 +141,18 @@ function quoteKeySentences(turn: Turn): AnswerPart[] {
   const paths = documentsMeant(pathsIn(listing.result), request);
   const [path] = paths;
   if (!path) return say(wording.NO_DOCUMENTS);
-  return paths.length === 1 ? [call(READ, { path })] : say(wording.whichDocument(paths));
+  return paths.length === 1 ? [call(READ, { path })] : letChoose(paths, turn);
+}
+
+/** Has the person choose one of several documents, which is read then. */
+function letChoose(paths: string[], { uses, tools }: Turn): AnswerPart[] {
+  const asked = uses.find(({ name }) => name === ASK);
+  const path = paths.find((one) => asked?.result.endsWith(`: ${one}`));
+  if (path) return [call(READ, { path })];
+  if (asked || !tools.includes(ASK) || paths.length > MOST_CHOICES) {
+    return say(wording.whichDocument(paths));
+  }
+  return [call(ASK, { question: wording.WHICH_DOCUMENT, options: paths })];
 }
 
 /** The documents that a request may be about, by its words, the selection and what is on screen. */

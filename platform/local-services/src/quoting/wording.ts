@@ -81,9 +81,11 @@ export function documentList(paths: readonly string[]): string {
   return `This task's folder holds:\n\n${names}\n\nAsk me about any of them, and I'll quote what it says.`;
 }
 
+export const WHICH_DOCUMENT = "Which document do you mean?";
+
 export function whichDocument(paths: readonly string[]): string {
   const names = paths.map((path) => `- ${asPlainText(path)}`).join("\n");
-  return `Which document do you mean?\n\n${names}`;
+  return `${WHICH_DOCUMENT}\n\n${names}`;
 }
 
 /** Keeps a document's own characters from acting as Markdown. */
