@@ -3,10 +3,13 @@ import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { isFilesModeWorkdir } from "@kyr/harness/added-files.ts";
+import type { UrlGuard } from "@kyr/harness/mcp/url-guard.ts";
 import { deniedReadPaths } from "@kyr/harness/sandbox/manifest.ts";
 import type { HarnessPaths, HomeEnvironment } from "@kyr/runtime-contract/harness-paths.ts";
+import { reportDiagnostic } from "./diagnostics.ts";
 import { DocumentLibrary } from "./documents/library.ts";
 import { LiveHost } from "./live-host.ts";
+import { McpServers } from "./mcp-servers.ts";
 import { OpenDocuments } from "./open-documents.ts";
 import type { Questions } from "./questions.ts";
 import { systemPrompt } from "./system-prompt.ts";
@@ -25,6 +28,8 @@ export interface Workplace {
   folder: string;
   paths: HarnessPaths;
   environment: HomeEnvironment;
+  /** Checks the address of an MCP server before anything is sent there. */
+  validateMcpUrl: UrlGuard;
 }
 
 /** Gives the agent its tools and instructions, as the app's environment allows them. */
@@ -48,8 +53,16 @@ export function createEquipper(workplace: Workplace, questions: Questions) {
     ...(host ? canvasTools(files, host, openDocuments, environment.VELTRANE_DOC_AUTHOR) : []),
     ...(isUnconfined ? [commandTool(folder, { ...environment })] : []),
   ];
+  const mcpServers = new McpServers({
+    configFile: paths.config.mcpConfigFile,
+    secretsDir: paths.config.secretsDir,
+    validateUrl: workplace.validateMcpUrl,
+    onSkipped: (reason, serverNames) =>
+      reportDiagnostic({ kind: "mcp-skipped", reason, serverNames }),
+    ...(!isUnconfined && { questions }),
+  });
   return async (): Promise<Equipment> => ({
-    tools,
+    tools: [...tools, ...(await mcpServers.tools())],
     systemPrompt: systemPrompt({
       folder: files.root,
       scratch: files.scratch,

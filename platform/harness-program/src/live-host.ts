@@ -65,7 +65,10 @@ export class LiveHost {
     if (this.#socket) return this.#socket;
     const socket = connect(this.#path);
     this.#socket = socket;
-    createInterface({ input: socket }).on("line", (line) => this.#receive(line));
+    createInterface({ input: socket })
+      .on("line", (line) => this.#receive(line))
+      // It passes on what the socket tells its own listener.
+      .on("error", () => {});
     socket.on("error", (error) => this.#fail(socket, error.message));
     socket.on("close", () => this.#fail(socket, "the connection was closed"));
     return socket;

@@ -4,6 +4,7 @@ import { text } from "node:stream/consumers";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { frameNotice } from "@kyr/agent-protocol/notice-frame.ts";
 import type { Frame } from "@kyr/agent-protocol/wire.ts";
+import type { UrlGuard } from "@kyr/harness/mcp/url-guard.ts";
 import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import { type Command, parseCommandLine } from "./command-line.ts";
 import { crashDiagnostic, reportDiagnostic } from "./diagnostics.ts";
@@ -15,6 +16,8 @@ import { requireThinkingLevel, TaskProcess } from "./task-process.ts";
 /** What tests put in the place of the outside world. */
 export interface ProgramOptions {
   models: ModelSource;
+  /** Says which addresses an MCP server may have. */
+  validateMcpUrl: UrlGuard;
 }
 
 type RunCommand = Extract<Command, { kind: "run" }>;
@@ -51,7 +54,7 @@ function fail(error: unknown): never {
 async function runTask(
   command: RunCommand,
   store: SessionStore,
-  { models }: ProgramOptions,
+  { models, validateMcpUrl }: ProgramOptions,
 ): Promise<void> {
   const { jobId, workdir: folder } = command;
   const session = await openSession(command, store, models);
@@ -63,7 +66,7 @@ async function runTask(
       const { createEquipper } = await import("./equipment.ts");
       const environment = process.env;
       const paths = resolveHarnessPaths(environment);
-      return createEquipper({ jobId, folder, paths, environment }, questions);
+      return createEquipper({ jobId, folder, paths, environment, validateMcpUrl }, questions);
     },
   });
   await task.announce();

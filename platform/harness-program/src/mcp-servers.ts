@@ -1,0 +1,176 @@
+import type { AgentTool } from "@earendil-works/pi-agent-core";
+import type { ImageContent, TextContent } from "@earendil-works/pi-ai";
+import { unsafe } from "@earendil-works/pi-schema";
+import { loadMcpConfig } from "@kyr/harness/mcp/config.ts";
+import { mcpOAuthDir } from "@kyr/harness/mcp/oauth-records.ts";
+import type { UrlGuard } from "@kyr/harness/mcp/url-guard.ts";
+import type { Client } from "@modelcontextprotocol/sdk/client/index.js";
+import type { CallToolResult, Tool } from "@modelcontextprotocol/sdk/types.js";
+import type { Questions } from "./questions.ts";
+import { defineTool } from "./tools/tool.ts";
+
+export type SkipReason = "sign-in" | "unreachable";
+
+export interface McpServersOptions {
+  configFile: string;
+  secretsDir: string;
+  /** Checks the address of a server, and of every redirect, before anything is sent there. */
+  validateUrl: UrlGuard;
+  /** Told which servers a turn has to do without, once for each time that they drop out. */
+  onSkipped: (reason: SkipReason, serverNames: string[]) => void;
+  /** Asked before a tool that may change something is first used; left out when all is allowed. */
+  questions?: Questions;
+}
+
+interface Connection {
+  url: string;
+  client: Client;
+  tools: AgentTool[];
+  /** A call got no answer: the next turn connects anew. */
+  hasFailed?: true;
+}
+
+const CONNECT_TIMEOUT_MS = 10_000;
+const CALL_TIMEOUT_MS = 10 * 60_000;
+/** The longest tool name that all providers take. */
+const MAX_TOOL_NAME_LENGTH = 64;
+
+/** The MCP servers that the person has added, as tools of the agent. */
+export class McpServers {
+  readonly #options: McpServersOptions;
+  readonly #connections = new Map<string, Connection>();
+  readonly #skipped = new Map<string, SkipReason>();
+  readonly #allowed = new Set<string>();
+
+  constructor(options: McpServersOptions) {
+    this.#options = options;
+  }
+
+  /** The tools of all servers that can be reached. What was added or removed since is noticed. */
+  async tools(): Promise<AgentTool[]> {
+    const servers = (await loadMcpConfig(this.#options.configFile))?.servers ?? {};
+    for (const [name, { url, client, hasFailed }] of this.#connections) {
+      if (servers[name]?.url === url && !hasFailed) continue;
+      this.#connections.delete(name);
+      await client.close();
+    }
+    const names = Object.keys(servers);
+    const reasons = await Promise.all(
+      names.map(async (name) => [name, await this.#connect(name, servers[name]!)] as const),
+    );
+    this.#reportSkipped(new Map(reasons));
+    return names.flatMap((name) => this.#connections.get(name)?.tools ?? []);
+  }
+
+  /** Gives the reason when the server has to be left out. */
+  async #connect(
+    name: string,
+    server: { url: string; public?: true },
+  ): Promise<SkipReason | undefined> {
+    if (this.#connections.has(name)) return undefined;
+    // A task without servers does without the library that speaks to them.
+    const [{ Client }, { StreamableHTTPClientTransport }, { McpSignInNeededError, mcpFetch }] =
+      await Promise.all([
+        import("@modelcontextprotocol/sdk/client/index.js"),
+        import("@modelcontextprotocol/sdk/client/streamableHttp.js"),
+        import("./mcp-access.ts"),
+      ]);
+    const { secretsDir, validateUrl: validate } = this.#options;
+    const access = { serverName: name, ...server, dir: mcpOAuthDir(secretsDir), validate };
+    const client = new Client({ name: "Tessary", version: "0" });
+    try {
+      const transport = new StreamableHTTPClientTransport(new URL(server.url), {
+        fetch: mcpFetch(access),
+        redirectPolicy: "follow",
+      });
+      await client.connect(transport, { timeout: CONNECT_TIMEOUT_MS });
+      const tools = (await listTools(client)).map((tool) => this.#agentTool(name, client, tool));
+      client.onclose = () => this.#connections.delete(name);
+      this.#connections.set(name, { url: server.url, client, tools });
+      return undefined;
+    } catch (error) {
+      await client.close();
+      return error instanceof McpSignInNeededError ? "sign-in" : "unreachable";
+    }
+  }
+
+  #reportSkipped(reasons: ReadonlyMap<string, SkipReason | undefined>): void {
+    for (const reason of ["sign-in", "unreachable"] as const) {
+      const names = [...reasons.keys()].filter(
+        (name) => reasons.get(name) === reason && this.#skipped.get(name) !== reason,
+      );
+      if (names.length > 0) this.#options.onSkipped(reason, names);
+    }
+    this.#skipped.clear();
+    for (const [name, reason] of reasons) if (reason) this.#skipped.set(name, reason);
+  }
+
+  #agentTool(serverName: string, client: Client, tool: Tool): AgentTool {
+    return defineTool({
+      name: toolName(serverName, tool.name),
+      description: tool.description ?? tool.title ?? tool.name,
+      parameters: unsafe<Record<string, unknown>>(tool.inputSchema),
+      changes: tool.annotations?.readOnlyHint !== true,
+      run: async (args, { id, signal }) => {
+        await this.#requirePermission(serverName, tool, id, signal);
+        const options = { signal, timeout: CALL_TIMEOUT_MS };
+        const request = { name: tool.name, arguments: args };
+        const result = await client.callTool(request, undefined, options).catch((error) => {
+          const connection = this.#connections.get(serverName);
+          if (connection && !signal.aborted) connection.hasFailed = true;
+          throw error;
+        });
+        const content = (result as CallToolResult).content.map(toolContent);
+        if (result.isError) throw new Error(content.map((part) => textOf(part)).join("\n"));
+        return content;
+      },
+    });
+  }
+
+  /** A confined agent asks once for each tool that may change something elsewhere. */
+  async #requirePermission(
+    serverName: string,
+    tool: Tool,
+    toolCallId: string,
+    signal: AbortSignal,
+  ): Promise<void> {
+    const { questions } = this.#options;
+    const key = `${serverName} ${tool.name}`;
+    if (!questions || tool.annotations?.readOnlyHint || this.#allowed.has(key)) return;
+    const title = `Allow this task to use “${tool.title ?? tool.name}” of ${serverName}?`;
+    const answer = await questions.ask({ method: "confirm", title, toolCallId }, signal);
+    if (!("confirmed" in answer) || !answer.confirmed) {
+      throw new Error("The person did not allow this.");
+    }
+    this.#allowed.add(key);
+  }
+}
+
+async function listTools(client: Client): Promise<Tool[]> {
+  const tools: Tool[] = [];
+  let cursor: string | undefined;
+  do {
+    const page = await client.listTools({ cursor }, { timeout: CONNECT_TIMEOUT_MS });
+    tools.push(...page.tools);
+    cursor = page.nextCursor;
+  } while (cursor);
+  return tools;
+}
+
+/** The chat takes the server's name off again. */
+function toolName(serverName: string, name: string): string {
+  return `mcp__${serverName}__${name}`.replace(/[^\w-]/g, "_").slice(0, MAX_TOOL_NAME_LENGTH);
+}
+
+function toolContent(part: CallToolResult["content"][number]): TextContent | ImageContent {
+  if (part.type === "image") return { type: "image", data: part.data, mimeType: part.mimeType };
+  if (part.type === "text") return { type: "text", text: part.text };
+  if (part.type === "resource" && "text" in part.resource) {
+    return { type: "text", text: part.resource.text };
+  }
+  return { type: "text", text: part.type === "resource_link" ? part.uri : `[${part.type}]` };
+}
+
+function textOf(part: TextContent | ImageContent): string {
+  return part.type === "text" ? part.text : "[image]";
+}

@@ -1,0 +1,131 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import { text } from "node:stream/consumers";
+import { parseHarnessDiagnostic } from "@kyr/agent-protocol/harness-diagnostics.ts";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { afterAll, expect, test } from "vitest";
+import { AppSide } from "./testing/app-side.ts";
+import { longPdf } from "./testing/sample-pdf.ts";
+
+const PROGRAM = join(import.meta.dirname, "testing/scripted-program.ts");
+
+const children = new Set<ChildProcess>();
+afterAll(() => {
+  for (const child of children) child.kill("SIGKILL");
+});
+
+function start(home: string, args: string[], environment: Record<string, string> = {}) {
+  const env = { ...process.env, VELTRANE_HARNESS_HOME: home, ...environment };
+  const child = spawn(process.execPath, [PROGRAM, ...args], {
+    env: { ...env, TESSARY_HARNESS_DIAGNOSTICS: "1" },
+    stdio: ["pipe", "pipe", "pipe", "pipe"],
+  });
+  children.add(child);
+  const ended = once(child, "close").then(([code, signal]) => signal ?? code);
+  return { child, ended };
+}
+
+async function startTask(
+  home: string,
+  folder: string,
+  options: string[] = ["--create", "--title", "--Leases"],
+  environment?: Record<string, string>,
+) {
+  const args = ["run", "--mode", "worker", "--job-id", "job-1", "--workdir", folder, ...options];
+  const { child, ended } = start(home, args, environment);
+  const app = new AppSide((line) => child.stdin!.write(line));
+  createInterface({ input: child.stdout! }).on("line", (line) => app.receiveLine(line));
+  await app.until(() => app.frames.some((frame) => frame.type === "agent"));
+  return { app, child, ended };
+}
+
+async function sessions(home: string, args: string[], input = "") {
+  const { child, ended } = start(home, ["sessions", ...args]);
+  child.stdin!.end(input);
+  const [output, errors] = await Promise.all([text(child.stdout!), text(child.stderr!)]);
+  return { code: await ended, output, errors };
+}
+
+test("a question about a long PDF is answered with its place, before and after a kill", async () => {
+  const [home, folder] = [temporaryFolder(), temporaryFolder()];
+  mkdirSync(join(folder, "leases"));
+  writeFileSync(join(folder, "leases/a (1).pdf"), await longPdf(40));
+  const script = 'call search_documents {"query":"section 33"}\ncite Section 33';
+  const answer = expect.stringMatching(
+    /^assistant: “33\. Section 33” \[1\]\(leases\/a%20%281%29\.pdf#page=33&block=[0-9a-f]{8}\)$/,
+  );
+
+  const first = await startTask(home, folder);
+  const said = await first.app.ask(script);
+  expect(said.at(-1)).toEqual(answer);
+  await first.app.request({ type: "prompt", text: `say ${"word ".repeat(20_000)}` });
+  first.child.kill("SIGKILL");
+  expect(await first.ended).toBe("SIGKILL");
+
+  const second = await startTask(home, folder, []);
+  expect(second.app.transcript.slice(0, said.length)).toEqual(said);
+  expect((await second.app.ask(script)).at(-1)).toEqual(answer);
+  await second.app.request({ type: "shutdown" });
+  expect(await second.ended).toBe(0);
+});
+
+test("ends when the app is gone, in the middle of a turn", async () => {
+  const { app, child, ended } = await startTask(temporaryFolder(), temporaryFolder());
+  await app.request({ type: "prompt", text: 'call ask {"question":"Well?"}' });
+  await app.until(() => app.chat.pendingRequest);
+  child.stdin!.end();
+  expect(await ended).toBe(0);
+});
+
+test("saved tasks are listed, get notes and are deleted by commands", async () => {
+  const [home, folder] = [temporaryFolder(), temporaryFolder()];
+  expect((await sessions(home, ["list"])).output.trim()).toBe("[]");
+  const { child, ended } = await startTask(home, folder);
+  const [task] = JSON.parse((await sessions(home, ["list"])).output);
+  expect(task).toMatchObject({ agentId: "job-1", workspaceRoot: folder, title: "--Leases" });
+  child.stdin!.end();
+  await ended;
+
+  expect(await sessions(home, ["note", task.sessionPath], "It was restored.")).toMatchObject({
+    code: 0,
+  });
+  const resumed = await startTask(home, folder, []);
+  expect(resumed.app.transcript).toEqual(["system: It was restored."]);
+  resumed.child.kill();
+
+  expect((await sessions(home, ["delete", task.sessionPath])).code).toBe(0);
+  expect((await sessions(home, ["list"])).output.trim()).toBe("[]");
+});
+
+test.each([
+  [["sessions", "external-list", "--source", "codex"], "can't be read yet"],
+  [["sessions", "delete", "/etc/hosts"], "is not a saved task"],
+  [["run", "--job-id", "x"], "usage:"],
+  [["run", "--mode", "worker", "--job-id", "gone", "--workdir", "/"], "no such file"],
+])(
+  "fails with a sentence, and without the person's words in the diagnostics: %s",
+  async (args, message) => {
+    const { child, ended } = start(temporaryFolder(), args);
+    const [errors, diagnostics] = await Promise.all([
+      text(child.stderr!),
+      text(child.stdio[3] as NodeJS.ReadableStream),
+    ]);
+    expect(errors).toContain(message);
+    expect(await ended).toBe(1);
+    expect(parseHarnessDiagnostic(diagnostics.trim())).toMatchObject({ kind: "crash" });
+  },
+);
+
+test("only a task with full access has commands", async () => {
+  const [home, folder] = [temporaryFolder(), temporaryFolder()];
+  const run = 'call bash {"command":"echo $((6*7)); exit 3"}';
+  const confined = await startTask(home, folder);
+  expect((await confined.app.ask(run))[1]).toContain("bash: error Tool bash not found");
+  confined.child.kill();
+  const free = await startTask(home, folder, [], { VELTRANE_UNSAFE_MODE: "1" });
+  expect((await free.app.ask(run)).at(-1)).toBe("bash: error 42\n\n[exit code 3]");
+  free.child.kill();
+});

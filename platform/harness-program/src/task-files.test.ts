@@ -1,0 +1,88 @@
+import { mkdirSync, realpathSync, symlinkSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { expect, test } from "vitest";
+import { TaskFiles, type TaskFilesOptions } from "./task-files.ts";
+
+/** A home with a task's folder, another folder, and a place that holds secrets. */
+function home(): string {
+  const folder = temporaryFolder();
+  for (const name of ["task/a.md", "task/sub/b.md", "other/c.md", "secret/key", "scratch/n.md"]) {
+    mkdirSync(dirname(join(folder, name)), { recursive: true });
+    writeFileSync(join(folder, name), name);
+  }
+  symlinkSync("../other/c.md", join(folder, "task/out.md"));
+  symlinkSync("../secret", join(folder, "task/innocent"));
+  symlinkSync("../gone.md", join(folder, "task/gone.md"));
+  return folder;
+}
+
+function filesOf(folder: string, options: Partial<TaskFilesOptions> = {}): TaskFiles {
+  return new TaskFiles({
+    root: join(folder, "task"),
+    hasLinksOnly: false,
+    isUnconfined: false,
+    deniedReads: [join(folder, "secret")],
+    deniedWrites: [join(folder, "task/a.md")],
+    ...options,
+  });
+}
+
+async function namesIn(files: TaskFiles, folder = "."): Promise<string[]> {
+  return (await Array.fromAsync(files.walk(await files.toRead(folder)))).map(({ name }) => name);
+}
+
+test.each([
+  ["sub/new/d.md", undefined],
+  ["./sub/../sub/b.md", undefined],
+  ["../task/sub/b.md", undefined],
+  ["../other/c.md", "only changes files in its own folder"],
+  ["../task-2/x.md", "only changes files in its own folder"],
+  ["/etc/hosts", "only changes files in its own folder"],
+  ["out.md", "only changes files in its own folder"],
+  ["innocent/key", "may hold secrets"],
+  ["gone.md", "which is gone"],
+  ["a.md", "can't be changed by a task"],
+])("a confined task may write %s: %s", async (name, refusal) => {
+  const writing = filesOf(home()).toWrite(name);
+  if (refusal) await expect(writing).rejects.toThrow(refusal);
+  else expect((await writing).name).toMatch(/^sub\//);
+});
+
+test("reads across the computer, but no secrets, whatever they are called", async () => {
+  const folder = home();
+  const files = filesOf(folder);
+  expect((await files.toRead("../other/c.md")).name).toBe(join(folder, "other/c.md"));
+  expect(await files.toRead("out.md")).toEqual({
+    path: join(folder, "other/c.md"),
+    name: "out.md",
+  });
+  for (const name of ["../secret/key", "innocent/key", "../secret"]) {
+    await expect(files.toRead(name)).rejects.toThrow("may hold secrets");
+  }
+  await expect(files.toRead("x.md")).rejects.toThrow('no "x.md"');
+  expect(await namesIn(files)).toEqual(["a.md", "out.md", "sub/b.md"]);
+  expect(await namesIn(filesOf(folder, { root: folder }))).not.toContain("secret/key");
+});
+
+test("full access is full", async () => {
+  const files = filesOf(home(), { isUnconfined: true });
+  await files.toRead("../secret/key");
+  await files.toWrite("../secret/key");
+});
+
+test("in a folder of picked documents only they change, and new files go in scratch", async () => {
+  const folder = home();
+  mkdirSync(join(folder, "picked"));
+  symlinkSync(join(folder, "other/c.md"), join(folder, "picked/c.md"));
+  const scratch = join(folder, "scratch");
+  const files = filesOf(folder, { root: join(folder, "picked"), hasLinksOnly: true, scratch });
+
+  const document = { path: realpathSync(join(folder, "other/c.md")), name: "c.md" };
+  expect(await files.toWrite("c.md")).toEqual(document);
+  expect(await files.toRead(document.path)).toEqual(document);
+  expect(await namesIn(files)).toEqual(["c.md"]);
+  expect((await files.toWrite(join(scratch, "new.md"))).path).toBe(join(scratch, "new.md"));
+  await expect(files.toWrite("new.md")).rejects.toThrow(`new files go in ${scratch}`);
+  await expect(files.toWrite("../other/x.md")).rejects.toThrow("only the documents of this task");
+});
