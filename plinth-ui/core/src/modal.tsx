@@ -111,7 +111,12 @@ export function ModalContentCore(props: ModalContentCoreProps) {
           isExiting={!isPresent}
           disableFocusManagement={props.disableFocusManagement}
           className={joinClassNames(areaVariants({ isContained, isDrawer }), props.className)}
-          style={{ ...props.style, ...containerStyle }}
+          // On its way out it is in nobody's way.
+          style={{
+            ...props.style,
+            ...containerStyle,
+            ...(!isPresent && { pointerEvents: "none" }),
+          }}
           data-block-id={props["data-block-id"]}
           data-block-class={props["data-block-class"]}
         >

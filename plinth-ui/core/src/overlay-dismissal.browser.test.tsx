@@ -97,16 +97,22 @@ test("Escape closes the overlay that has the focus, if it is the topmost", async
   expect(shown()).toEqual(["Lower"]);
 });
 
-test("an Escape that closes nothing goes on to whoever else listens", async () => {
-  const listener = vi.fn();
-  window.addEventListener("keydown", listener);
-  const { getByText, shown } = await renderNested({ isKeyboardDismissDisabled: true });
-  getByText("Upper").element().focus();
-  await userEvent.keyboard("{Escape}");
-  expect(shown()).toEqual(["Lower", "Upper"]);
-  expect(listener).toHaveBeenCalledOnce();
-  window.removeEventListener("keydown", listener);
-});
+test.each([
+  [true, ["Lower", "Upper"], 1],
+  [false, ["Lower"], 0],
+])(
+  "Escape goes on to the rest of the page only where it is disabled: %s",
+  async (isKeyboardDismissDisabled, left, calls) => {
+    const listener = vi.fn();
+    window.addEventListener("keydown", listener);
+    const { getByText, shown } = await renderNested({ isKeyboardDismissDisabled });
+    getByText("Upper").element().focus();
+    await userEvent.keyboard("{Escape}");
+    expect(shown()).toEqual(left);
+    expect(listener).toHaveBeenCalledTimes(calls);
+    window.removeEventListener("keydown", listener);
+  },
+);
 
 test("a press that began on an overlay now gone closes nothing more", async () => {
   const { getByText, shown } = await renderNested();
