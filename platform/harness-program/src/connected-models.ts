@@ -24,9 +24,24 @@ export function connectedModels(environment: HomeEnvironment): ModelSource {
         // The clients of the providers are large, and first needed when a model is asked.
         async stream(...request) {
           const { modelProviders } = await import("@kyr/harness/llm/model-providers.ts");
+          await useCloudSignIn(environment);
           return modelProviders(authFile).streamSimple(...request);
         },
       };
     },
   };
+}
+
+/** Reaches the AI gateway with the sign-in of the app, which both renew. */
+async function useCloudSignIn(environment: HomeEnvironment): Promise<void> {
+  const [{ setAiGatewaySession }, credentials, { getToken }, config] = await Promise.all([
+    import("@kyr/harness/llm/ai-gateway.ts"),
+    import("@kyr/tavri-auth/credentials.ts"),
+    import("@kyr/tavri-auth/get-token.ts"),
+    import("@kyr/tavri-auth/oauth-config.ts"),
+  ]);
+  const credentialsPath = credentials.defaultTavriCredentialsPath(environment);
+  const hosts = config.hostsFromEnv({ credentialsPath, headless: true }, environment);
+  const flow = config.buildOAuthConfig(hosts);
+  setAiGatewaySession({ endpoint: hosts.tavriApiBaseUrl, token: () => getToken(flow) });
 }

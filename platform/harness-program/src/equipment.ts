@@ -11,9 +11,10 @@ import { DocumentLibrary } from "./documents/library.ts";
 import { LiveHost } from "./live-host.ts";
 import { McpServers } from "./mcp-servers.ts";
 import { OpenDocuments } from "./open-documents.ts";
+import { creditRefusalOf } from "./provider-errors.ts";
 import type { Questions } from "./questions.ts";
 import { systemPrompt } from "./system-prompt.ts";
-import type { Equipment } from "./task-agent.ts";
+import type { Equipper } from "./task-agent.ts";
 import { TaskFiles } from "./task-files.ts";
 import { askTool } from "./tools/ask-tool.ts";
 import { canvasTools } from "./tools/canvas-tools.ts";
@@ -33,7 +34,7 @@ export interface Workplace {
 }
 
 /** Gives the agent its tools and instructions, as the app's environment allows them. */
-export function createEquipper(workplace: Workplace, questions: Questions) {
+export function createEquipper(workplace: Workplace, questions: Questions): Equipper {
   const { folder, paths, environment } = workplace;
   const isUnconfined = environment.VELTRANE_UNSAFE_MODE === "1";
   const files = taskFiles(workplace, isUnconfined);
@@ -61,9 +62,8 @@ export function createEquipper(workplace: Workplace, questions: Questions) {
       reportDiagnostic({ kind: "mcp-skipped", reason, serverNames }),
     ...(!isUnconfined && { questions }),
   });
-  return async (): Promise<Equipment> => ({
-    tools: [...tools, ...(await mcpServers.tools())],
-    systemPrompt: systemPrompt({
+  const prompt = () =>
+    systemPrompt({
       folder: files.root,
       scratch: files.scratch,
       hasLinksOnly: files.hasLinksOnly,
@@ -72,8 +72,17 @@ export function createEquipper(workplace: Workplace, questions: Questions) {
       skills: [],
       systemPromptFile: paths.config.systemPromptFile,
       instructionsFile: paths.config.agentsFile,
+    });
+  return {
+    equip: async () => ({
+      systemPrompt: prompt(),
+      tools: [...tools, ...(await mcpServers.tools())],
     }),
-  });
+    onFailedReply(reply) {
+      const refusal = creditRefusalOf(reply);
+      if (refusal) host?.callAsTask("creditRefusalReport", { refusal }).catch(logFailure);
+    },
+  };
 }
 
 /** The agent's work doesn't depend on what the app does with a report. */

@@ -1,49 +1,14 @@
-import { type ChildProcess, spawn } from "node:child_process";
-import { once } from "node:events";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { createInterface } from "node:readline";
 import { text } from "node:stream/consumers";
 import { parseHarnessDiagnostic } from "@kyr/agent-protocol/harness-diagnostics.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { afterAll, expect, test } from "vitest";
-import { AppSide } from "./testing/app-side.ts";
+import { expect, test } from "vitest";
+import { startProcess, startTask } from "./testing/program-process.ts";
 import { longPdf } from "./testing/sample-pdf.ts";
 
-const PROGRAM = join(import.meta.dirname, "testing/scripted-program.ts");
-
-const children = new Set<ChildProcess>();
-afterAll(() => {
-  for (const child of children) child.kill("SIGKILL");
-});
-
-function start(home: string, args: string[], environment: Record<string, string> = {}) {
-  const env = { ...process.env, VELTRANE_HARNESS_HOME: home, ...environment };
-  const child = spawn(process.execPath, [PROGRAM, ...args], {
-    env: { ...env, TESSARY_HARNESS_DIAGNOSTICS: "1" },
-    stdio: ["pipe", "pipe", "pipe", "pipe"],
-  });
-  children.add(child);
-  const ended = once(child, "close").then(([code, signal]) => signal ?? code);
-  return { child, ended };
-}
-
-async function startTask(
-  home: string,
-  folder: string,
-  options: string[] = ["--create", "--title", "--Leases"],
-  environment?: Record<string, string>,
-) {
-  const args = ["run", "--mode", "worker", "--job-id", "job-1", "--workdir", folder, ...options];
-  const { child, ended } = start(home, args, environment);
-  const app = new AppSide((line) => child.stdin!.write(line));
-  createInterface({ input: child.stdout! }).on("line", (line) => app.receiveLine(line));
-  await app.until(() => app.frames.some((frame) => frame.type === "agent"));
-  return { app, child, ended };
-}
-
 async function sessions(home: string, args: string[], input = "") {
-  const { child, ended } = start(home, ["sessions", ...args]);
+  const { child, ended } = startProcess(home, ["sessions", ...args]);
   child.stdin!.end(input);
   const [output, errors] = await Promise.all([text(child.stdout!), text(child.stderr!)]);
   return { code: await ended, output, errors };
@@ -65,7 +30,7 @@ test("a question about a long PDF is answered with its place, before and after a
   first.child.kill("SIGKILL");
   expect(await first.ended).toBe("SIGKILL");
 
-  const second = await startTask(home, folder, []);
+  const second = await startTask(home, folder, { isNew: false });
   expect(second.app.transcript.slice(0, said.length)).toEqual(said);
   expect((await second.app.ask(script)).at(-1)).toEqual(answer);
   await second.app.request({ type: "shutdown" });
@@ -92,7 +57,7 @@ test("saved tasks are listed, get notes and are deleted by commands", async () =
   expect(await sessions(home, ["note", task.sessionPath], "It was restored.")).toMatchObject({
     code: 0,
   });
-  const resumed = await startTask(home, folder, []);
+  const resumed = await startTask(home, folder, { isNew: false });
   expect(resumed.app.transcript).toEqual(["system: It was restored."]);
   resumed.child.kill();
 
@@ -108,7 +73,7 @@ test.each([
 ])(
   "fails with a sentence, and without the person's words in the diagnostics: %s",
   async (args, message) => {
-    const { child, ended } = start(temporaryFolder(), args);
+    const { child, ended } = startProcess(temporaryFolder(), args);
     const [errors, diagnostics] = await Promise.all([
       text(child.stderr!),
       text(child.stdio[3] as NodeJS.ReadableStream),
@@ -125,7 +90,10 @@ test("only a task with full access has commands", async () => {
   const confined = await startTask(home, folder);
   expect((await confined.app.ask(run))[1]).toContain("bash: error Tool bash not found");
   confined.child.kill();
-  const free = await startTask(home, folder, [], { VELTRANE_UNSAFE_MODE: "1" });
+  const free = await startTask(home, folder, {
+    isNew: false,
+    environment: { VELTRANE_UNSAFE_MODE: "1" },
+  });
   expect((await free.app.ask(run)).at(-1)).toBe("bash: error 42\n\n[exit code 3]");
   free.child.kill();
 });

@@ -21,6 +21,7 @@ import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { isNearlyFull, summaryOf } from "./compaction.ts";
 import { modelMessages } from "./model-context.ts";
 import type { ModelSource, UsableModel } from "./models.ts";
+import { readableError } from "./provider-errors.ts";
 import type { Entry, EntryKind, SavedSession } from "./saved-session.ts";
 import type { CompactionReason, LiveState, TaskView } from "./task-view.ts";
 
@@ -30,14 +31,17 @@ export interface Equipment {
   tools: AgentTool[];
 }
 
-export interface TaskAgentOptions {
+export interface Equipper {
+  /** Called before each turn, so that a turn sees tools and settings as they are then. */
+  equip: (signal: AbortSignal) => Promise<Equipment>;
+  /** Told of each reply that failed. */
+  onFailedReply?: (reply: AssistantMessage) => void;
+}
+
+export interface TaskAgentOptions extends Equipper {
   session: SavedSession;
   view: TaskView;
   models: ModelSource;
-  /** Called before each turn, so that a turn sees tools and settings as they are then. */
-  equip: (signal: AbortSignal) => Promise<Equipment>;
-  /** Called with each reply that failed. */
-  onFailedReply?: (message: AssistantMessage) => void;
 }
 
 /** How often a reply that failed for a passing reason is asked for again, and how soon. */
@@ -252,7 +256,7 @@ export class TaskAgent {
     if (last?.role !== "assistant" || last.stopReason !== "error") return false;
     if (isContextOverflow(last)) return this.#failures === 1 && this.#compact("overflow");
     if (!isRetryableAssistantError(last) || this.#failures > RETRIES.maxRetries) return false;
-    const error = last.errorMessage ?? "";
+    const error = readableError(last.errorMessage ?? "");
     view.update({ generation: { attempt: this.#failures + 1, retry: { error } } });
     await delay(retryDelayMs(RETRIES, this.#failures), undefined, { signal: this.#signal }).catch(
       () => {},

@@ -2,7 +2,6 @@ import { obj, str } from "@earendil-works/pi-schema";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { SessionStore } from "./session-store.ts";
-import type { Equipment } from "./task-agent.ts";
 import { TaskProcess } from "./task-process.ts";
 import { AppSide } from "./testing/app-side.ts";
 import { scriptedModels } from "./testing/scripted-model.ts";
@@ -24,9 +23,8 @@ async function start(store = new SessionStore(temporaryFolder()), tokensPerSecon
     session,
     models: scriptedModels(tokensPerSecond ? { tokensPerSecond } : {}),
     send: (frame) => app.receiveLine(JSON.stringify(frame)),
-    equipper: async (questions) => async (): Promise<Equipment> => ({
-      systemPrompt: "You help.",
-      tools: [echo, askTool(questions)],
+    equipper: async (questions) => ({
+      equip: async () => ({ systemPrompt: "You help.", tools: [echo, askTool(questions)] }),
     }),
   });
   const app = new AppSide((line) => void task.receive(line));

@@ -12,7 +12,7 @@ import {
 import type { ModelSource } from "./models.ts";
 import { Questions } from "./questions.ts";
 import type { SavedSession } from "./saved-session.ts";
-import type { Equipment, TaskAgent } from "./task-agent.ts";
+import type { Equipper, TaskAgent } from "./task-agent.ts";
 import { TaskView } from "./task-view.ts";
 
 export interface TaskProcessOptions {
@@ -20,7 +20,7 @@ export interface TaskProcessOptions {
   models: ModelSource;
   send: (frame: Frame) => void;
   /** Makes the agent's tools, once it is first needed. */
-  equipper: (questions: Questions) => Promise<(signal: AbortSignal) => Promise<Equipment>>;
+  equipper: (questions: Questions) => Promise<Equipper>;
 }
 
 const THINKING_LEVELS = ["off", "minimal", "low", "medium", "high", "xhigh", "max"];
@@ -172,11 +172,11 @@ export class TaskProcess {
 
   async #createAgent(): Promise<TaskAgent> {
     const { session, models, equipper } = this.#options;
-    const [{ TaskAgent }, equip] = await Promise.all([
+    const [{ TaskAgent }, equipment] = await Promise.all([
       import("./task-agent.ts"),
       equipper(this.#questions),
     ]);
-    return new TaskAgent({ session, view: this.#view, models, equip });
+    return new TaskAgent({ session, view: this.#view, models, ...equipment });
   }
 }
 

@@ -7,6 +7,7 @@ import type {
   WireMessage,
   WireView,
 } from "@kyr/agent-protocol/wire.ts";
+import { readableError } from "./provider-errors.ts";
 import type { Entry } from "./saved-session.ts";
 
 /** What goes on in a conversation besides its finished messages; the app shows it as it happens. */
@@ -126,7 +127,8 @@ function wireMessage(message: Message): WireMessage {
   const { role, timestamp } = message;
   const content = Array.isArray(message.content) ? message.content.map(wireBlock) : message.content;
   if (role === "assistant") {
-    const { stopReason, errorMessage } = message;
+    const { stopReason } = message;
+    const errorMessage = message.errorMessage && readableError(message.errorMessage);
     return withoutUndefined({ role, content, timestamp, stopReason, errorMessage }) as WireMessage;
   }
   if (role === "toolResult") {

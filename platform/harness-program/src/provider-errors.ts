@@ -1,0 +1,33 @@
+import type { AssistantMessage } from "@earendil-works/pi-ai";
+import type { CreditRefusalReport } from "@kyr/agent-protocol/live-document.ts";
+
+/** How the model library reports an answer that is no success. */
+const HTTP_ERROR = /^.* API error \((\d{3})\): (.*)$/s;
+
+/** What the provider has to say to the person, without the wrapping that programs need. */
+export function readableError(errorMessage: string): string {
+  const [, , body = ""] = HTTP_ERROR.exec(errorMessage) ?? [];
+  return wordsOf(body).message ?? errorMessage;
+}
+
+/** Whether the cloud refused a reply for want of credits, and why. */
+export function creditRefusalOf(reply: AssistantMessage): CreditRefusalReport | undefined {
+  const [, status, body = ""] = HTTP_ERROR.exec(reply.errorMessage ?? "") ?? [];
+  if (reply.provider !== "veltrane-gateway" || status !== "402") return undefined;
+  const { code } = wordsOf(body);
+  return { product: "ai_gateway", ...(code && code.length <= 100 && { code }) };
+}
+
+/** Providers put code and message at the top of the body, or into its "error". */
+function wordsOf(body: string): { code?: string; message?: string } {
+  try {
+    const parsed = JSON.parse(body);
+    const { code, message } = parsed.error ?? parsed;
+    return {
+      ...(typeof code === "string" && code && { code }),
+      ...(typeof message === "string" && message && { message }),
+    };
+  } catch {
+    return {};
+  }
+}
