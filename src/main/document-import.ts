@@ -96,8 +96,10 @@ export async function importDroppedDocuments(
       `This task works in the folder ${workspaceRoot}, so a document cannot be added to it on its own. Put the document in that folder instead.`,
     );
   }
-  const documents = await checkDocuments(context, sourcePaths, { forExistingJob: true });
-  return inTurn(resolve(workspaceRoot), () => linkInto(workspaceRoot, documents));
+  return inTurn(resolve(workspaceRoot), async () => {
+    const documents = await checkDocuments(context, sourcePaths, { forExistingJob: true });
+    return linkInto(workspaceRoot, documents);
+  });
 }
 
 /** Removes a workspace with its links. The documents stay. */
