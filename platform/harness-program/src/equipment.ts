@@ -13,6 +13,7 @@ import { McpServers } from "./mcp-servers.ts";
 import { OpenDocuments } from "./open-documents.ts";
 import { creditRefusalOf } from "./provider-errors.ts";
 import type { Questions } from "./questions.ts";
+import { findSkills } from "./skills.ts";
 import { systemPrompt } from "./system-prompt.ts";
 import type { Equipper } from "./task-agent.ts";
 import { TaskFiles } from "./task-files.ts";
@@ -62,22 +63,23 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
       reportDiagnostic({ kind: "mcp-skipped", reason, serverNames }),
     ...(!isUnconfined && { questions }),
   });
-  const prompt = () =>
+  const { packageSelectionFile } = paths.config;
+  const prompt = async () =>
     systemPrompt({
       folder: files.root,
       scratch: files.scratch,
       hasLinksOnly: files.hasLinksOnly,
       hasCanvas: host !== undefined,
       hasCommands: isUnconfined,
-      skills: [],
+      skills: await findSkills({ folder, environment, packageSelectionFile }),
       systemPromptFile: paths.config.systemPromptFile,
       instructionsFile: paths.config.agentsFile,
     });
   return {
-    equip: async () => ({
-      systemPrompt: prompt(),
-      tools: [...tools, ...(await mcpServers.tools())],
-    }),
+    async equip() {
+      const [systemPrompt, mcpTools] = await Promise.all([prompt(), mcpServers.tools()]);
+      return { systemPrompt, tools: [...tools, ...mcpTools] };
+    },
     onFailedReply(reply) {
       const refusal = creditRefusalOf(reply);
       if (refusal) host?.callAsTask("creditRefusalReport", { refusal }).catch(logFailure);

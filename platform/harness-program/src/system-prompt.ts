@@ -1,4 +1,5 @@
 import { readFileSync } from "node:fs";
+import type { Skill } from "./skills.ts";
 
 /** What the agent is told before the conversation. */
 export interface Surroundings {
@@ -12,13 +13,6 @@ export interface Surroundings {
   /** The person's own files: one takes the place of the first section, one adds instructions. */
   systemPromptFile: string;
   instructionsFile: string;
-}
-
-export interface Skill {
-  name: string;
-  description: string;
-  /** Its SKILL.md. */
-  file: string;
 }
 
 const ROLE = `You are the agent of Tessary, an app for working on documents. The person has given you a task about the documents in a folder. Read what you need before you answer, say what the documents say and no more, and change a document only when asked to. Answer in the person's language, briefly and plainly, in Markdown.`;
@@ -58,8 +52,8 @@ function placesOf(surroundings: Surroundings): string {
 }
 
 function skillsOf(skills: readonly Skill[]): string {
-  const lines = skills.map(({ name, description, file }) => `- ${name}: ${description} (${file})`);
-  return `# Skills\n\nInstructions for special kinds of work. Read the file of a skill before you do what it is for.\n\n${lines.join("\n")}`;
+  const entries = skills.map(({ file, introduction }) => `file: ${file}\n${introduction}`);
+  return `# Skills\n\nInstructions for special kinds of work. Read the file of a skill before you do what it is for.\n\n${entries.join("\n\n")}`;
 }
 
 function readIfAny(file: string): string {

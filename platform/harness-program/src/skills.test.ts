@@ -1,0 +1,47 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { expect, test } from "vitest";
+import { findSkills } from "./skills.ts";
+
+function write(root: string, files: Record<string, string>): void {
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(root, name)), { recursive: true });
+    writeFileSync(join(root, name), text);
+  }
+}
+
+const skill = (name: string) => `---\nname: ${name}\ndescription: For ${name}.\n---\nDo it.`;
+const packageOf = (name: string) => ({ name, entry: `${name}.js`, version: "1", description: "-" });
+
+test("skills come with the app, from the person and from the task's folder", async () => {
+  const [runtime, home, folder] = [temporaryFolder(), temporaryFolder(), temporaryFolder()];
+  const packageSelectionFile = join(home, "enabled-packages.json");
+  const packages = ["forms", "charts", "absent"].map(packageOf);
+  write(runtime, {
+    "packages.json": JSON.stringify({ packages }),
+    "forms.js": "",
+    "charts.js": "",
+    "packages/forms/SKILL.md": skill("forms"),
+    "packages/charts/SKILL.md": skill("charts"),
+    "packages/absent/SKILL.md": skill("absent"),
+  });
+  write(home, {
+    ".agents/skills/letters/SKILL.md": skill("letters"),
+    ".agents/skills/.off/SKILL.md": skill("off"),
+    ".agents/skills/nameless/SKILL.md": "Just text.",
+    ".agents/skills/empty/notes.md": "",
+  });
+  write(folder, { ".agents/skills/leases/SKILL.md": skill("leases") });
+  const environment = { HOME: home, VELTRANE_DOC_RUNTIME: runtime };
+  const names = async () =>
+    (await findSkills({ folder, environment, packageSelectionFile })).map(
+      ({ introduction }) => introduction.split("\n")[0],
+    );
+
+  expect(await names()).toEqual(["forms", "charts", "letters", "leases"].map((n) => `name: ${n}`));
+  writeFileSync(packageSelectionFile, '{"enabled":["charts","retired"]}');
+  expect(await names()).toEqual(["charts", "letters", "leases"].map((n) => `name: ${n}`));
+  writeFileSync(packageSelectionFile, "broken");
+  expect(await names()).toEqual(["letters", "leases"].map((n) => `name: ${n}`));
+});
