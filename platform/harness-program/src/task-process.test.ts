@@ -53,7 +53,9 @@ test("while a reply streams in, only its new text is sent", async () => {
   expect(app.transcript.at(-1)).toBe(`assistant: ${long}`);
   const streamed = app.frames.filter((frame) => frame.type === "ops");
   expect(streamed.length).toBeGreaterThan(10);
-  expect(JSON.stringify(streamed).length).toBeLessThan(5 * long.length);
+  // The prompt, the pieces in their frames, and the finished reply.
+  const envelopes = 150 * streamed.length;
+  expect(JSON.stringify(streamed).length).toBeLessThan(4 * long.length + envelopes);
 });
 
 test("a question waits for the person, or goes when the person writes something else", async () => {

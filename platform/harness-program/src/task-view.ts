@@ -30,12 +30,9 @@ export interface LiveState {
 /** The model refused a request that was too long, the person asked for it, or it will soon be time. */
 export type CompactionReason = "overflow" | "manual" | "threshold";
 
-/** After a change has been sent, the next ones are gathered for this long. */
-const GATHERING_MS = 16;
-
 /**
- * Shows the app the active conversation: whole once, then only what changes. The first change after
- * a pause leaves at once; while a reply streams in, its pieces leave together.
+ * Shows the app the active conversation: whole once, then only what changes. Pieces of a reply that
+ * arrive together leave together.
  */
 export class TaskView {
   readonly #send: (frame: Frame) => void;
@@ -43,7 +40,7 @@ export class TaskView {
   #shown: WireView = emptyView(0);
   #entries: WireEntry[] = [];
   #live: LiveState = {};
-  #gathering: NodeJS.Timeout | undefined;
+  #planned: NodeJS.Immediate | undefined;
 
   constructor(send: (frame: Frame) => void) {
     this.#send = send;
@@ -55,7 +52,6 @@ export class TaskView {
 
   /** Shows a conversation whole. */
   open(conversationId: number, entries: readonly Entry[]): void {
-    this.#stopGathering();
     this.#conversationId = conversationId;
     // The view holds what is new since now; the app keeps the history beside it.
     this.#entries = [];
@@ -74,23 +70,18 @@ export class TaskView {
   /** Changes the live state; a member that is set to undefined goes. */
   update(live: Partial<LiveState>): void {
     this.#live = { ...this.#live, ...live };
-    if (!this.#gathering) this.flush();
+    this.#planned ??= setImmediate(() => this.flush());
   }
 
   /** Sends what has changed. */
   flush(): void {
-    this.#stopGathering();
+    clearImmediate(this.#planned);
+    this.#planned = undefined;
     const next = this.#view();
     const ops = viewOps(this.#shown, next);
     if (ops.length === 0) return;
     this.#shown = next;
     this.#send({ type: "ops", conversationId: this.#conversationId, ops });
-    this.#gathering = setTimeout(() => this.flush(), GATHERING_MS);
-  }
-
-  #stopGathering(): void {
-    clearTimeout(this.#gathering);
-    this.#gathering = undefined;
   }
 
   #view(): WireView {
