@@ -31,7 +31,7 @@ shell.registerSchemes([APP_SCHEME_PRIVILEGE]);
 
 let mainWindow: ShellWindow | undefined;
 const services = composeServices({ shell, env, mainWindow: () => mainWindow });
-const { transport, broadcast, rendererUrl, cloudServerUrl } = services;
+const { transport, broadcast, agentManager, rendererUrl, cloudServerUrl } = services;
 
 async function start(): Promise<void> {
   shell.setThemeSource("system");
@@ -71,4 +71,11 @@ app
 
 app.on("window-all-closed", () => {
   if (!isHeadlessHost(env) && process.platform !== "darwin") app.quit();
+});
+
+// The agent processes also end by themselves when this process is gone.
+app.on("before-quit", () => {
+  agentManager.disposeAll().catch((error) => {
+    console.error("[main] before-quit teardown failed", error);
+  });
 });

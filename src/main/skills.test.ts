@@ -14,7 +14,7 @@ function createPlaces(files: Record<string, string>) {
   const workspace = join(root, "work");
   const service = createSkillsService({
     runtimeDir: existsSync(join(root, "runtime")) ? join(root, "runtime") : null,
-    workspaceRoots: () => [workspace],
+    workspaceRoots: async () => [workspace],
     env: { VELTRANE_AGENTS_HOME: join(root, "home") },
   });
   const exists = (path: string) => existsSync(join(root, path));

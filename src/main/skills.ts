@@ -31,7 +31,7 @@ export interface SkillsOptions {
   /** The document runtime folder; null when the app has none. */
   runtimeDir: string | null;
   /** The workspaces of all tasks. */
-  workspaceRoots: () => readonly string[];
+  workspaceRoots: () => Promise<readonly string[]>;
   /** Says where the person's own skills are. */
   env?: HomeEnvironment;
 }
@@ -58,24 +58,24 @@ export function createSkillsService({
   const userSkills: SkillsFolder = { path: resolveUserSkillsDir(env), layer: "user" };
 
   async function list(): Promise<SkillEntry[]> {
-    const workspaces = workspaceRoots().map(workspaceSkills);
+    const workspaces = (await workspaceRoots()).map(workspaceSkills);
     const stored = await Promise.all([userSkills, ...workspaces].map(readSkills));
     return [...(await readShippedSkills(runtimeDir)), ...stored.flat().map(({ entry }) => entry)];
   }
 
-  function folderOf({ layer, workspaceRoot }: SkillHandle): SkillsFolder {
+  async function folderOf({ layer, workspaceRoot }: SkillHandle): Promise<SkillsFolder> {
     if (layer === "user") return userSkills;
     if (workspaceRoot === undefined) {
       throw new Error("a workspace skill needs the workspace it belongs to");
     }
-    if (workspaceRoots().includes(workspaceRoot)) return workspaceSkills(workspaceRoot);
+    if ((await workspaceRoots()).includes(workspaceRoot)) return workspaceSkills(workspaceRoot);
     throw new Error(`${workspaceRoot} is not a workspace this app has open`);
   }
 
   async function find(handle: SkillHandle): Promise<StoredSkill> {
     const { name, layer } = handle;
     if (!isSkillName(name)) throw new Error(`"${name}" is not a skill name`);
-    const skills = await readSkills(folderOf(handle));
+    const skills = await readSkills(await folderOf(handle));
     const namesakes = skills.filter(({ entry }) => entry.name === name);
     if (namesakes.length === 0) throw new Error(`no skill called "${name}" in the ${layer} layer`);
     if (namesakes.length === 1) return namesakes[0]!;

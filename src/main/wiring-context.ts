@@ -1,0 +1,142 @@
+import { basename, resolve } from "node:path";
+import type { AgentManager } from "@kyr/agent-runtime/agent-manager.ts";
+import type { FsBroker } from "@kyr/agent-runtime/fs-broker.ts";
+import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
+import { markOutsideWorkspace } from "@kyr/desktop-protocol/ipc-errors.ts";
+import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
+import type { AppInfo } from "@kyr/desktop-protocol/results.ts";
+import { filesModeWorkdirMatcher } from "@kyr/harness/added-files.ts";
+import { isDeniedRead } from "@kyr/harness/sandbox/manifest.ts";
+import type { HarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
+import { realpathDeepest2 } from "@kyr/runtime-contract/workdir.ts";
+import type { ApiKeyService } from "./api-key-service.ts";
+import type { DeveloperSettingsStore } from "./developer-settings.ts";
+import type { DocumentImportContext } from "./document-import.ts";
+import { type OutsideDocuments, outsideDocumentPath } from "./external-links.ts";
+import { managedWorkspaceMatcher } from "./managed-workspace.ts";
+import type { McpServersService } from "./mcp-servers.ts";
+import type { ModelAuthService } from "./model-auth-service.ts";
+import type { NativeDialogs } from "./native-dialogs.ts";
+import type { PackageSelectionService } from "./package-selection-service.ts";
+import type { PrivacyPreferencesStore } from "./privacy-preferences.ts";
+import type { SandboxPreferencesStore } from "./sandbox-preferences.ts";
+import type { SkillsService } from "./skills.ts";
+import type { TavriAuthService } from "./tavri-auth-service.ts";
+import type { VudApiKeyService } from "./vud-api-key-service.ts";
+
+/** The services and operations that the desktop methods stand on. */
+export interface DesktopServices
+  extends Pick<NativeDialogs, "chooseDirectory" | "chooseDocumentFile"> {
+  harnessPaths: HarnessPaths;
+  privacy: Omit<PrivacyPreferencesStore, "file">;
+  sandbox: SandboxPreferencesStore;
+  agentManager: AgentManager;
+  fsBroker: FsBroker;
+  /**
+   * The scratch folder of the task in a workspace, by the workspace's absolute path. The file broker
+   * reads it.
+   */
+  workspaceScratchByRoot: Map<string, string>;
+  auth: TavriAuthService;
+  apiKey: ApiKeyService;
+  vudApiKey: VudApiKeyService;
+  modelAuth: ModelAuthService;
+  developerSettings: Pick<DeveloperSettingsStore, "current">;
+  packageSelection: PackageSelectionService;
+  skills: SkillsService;
+  mcpServers: McpServersService;
+  /** Answers a data URL. */
+  renderThumbnail: (path: string) => Promise<string>;
+  sampleAgreementPath: string;
+  /** Opens a file or an address in the program that the system has for it. */
+  openExternalLink: (target: string) => Promise<void>;
+  outsideDocuments: OutsideDocuments;
+  appInfo: AppInfo;
+  broadcast: (event: DesktopEvent) => void;
+}
+
+export type WiringContext = ReturnType<typeof createWiringContext>;
+
+/** What the desktop methods share in one run of the app: the services, what they remember, and the guards. */
+export function createWiringContext(services: DesktopServices) {
+  const { harnessPaths, fsBroker, outsideDocuments } = services;
+  const { addedFilesDir, jobWorkspacesDir } = harnessPaths.state;
+  const isManagedWorkspace = managedWorkspaceMatcher(jobWorkspacesDir);
+  const documentImport: DocumentImportContext = {
+    addedFilesParent: addedFilesDir,
+    isLinkedRoot: filesModeWorkdirMatcher(addedFilesDir),
+    harnessHome: harnessPaths.root,
+    deniedReads: outsideDocuments.deniedReads,
+  };
+  /** The workspace of every task that was listed or opened. */
+  const workspaceRootByAgent = new Map<string, string>();
+  const resumesInFlight = new Map<string, Promise<AgentDescriptor>>();
+
+  /** A task that is being resumed can be worked with once that is over, however it ends. */
+  async function afterResume(agentId: string): Promise<void> {
+    await Promise.allSettled([resumesInFlight.get(agentId)]);
+  }
+
+  return {
+    ...services,
+    documentImport,
+    isManagedWorkspace,
+    workspaceRootByAgent,
+    /** Real paths of the folders that the person has picked. */
+    chosenFolders: new Set<string>(),
+    /** Absolute paths of the files that the desk may show. */
+    deskFiles: new Set<string>(),
+
+    requireWorkspaceRoot(agentId: string): string {
+      const root = workspaceRootByAgent.get(agentId);
+      if (root === undefined) {
+        throw new Error(`no workspace root registered for agent ${agentId}`);
+      }
+      return root;
+    },
+
+    afterResume,
+
+    /** The same operation on a task, which waits for a resume of the task that is under way. */
+    onceResumed:
+      <Args extends unknown[], Result>(
+        operation: (agentId: string, ...args: Args) => Promise<Result>,
+      ) =>
+      async (agentId: string, ...args: Args): Promise<Result> => {
+        await afterResume(agentId);
+        return operation(agentId, ...args);
+      },
+
+    /** Resumes a task, unless that is under way: then the caller gets the outcome of that. */
+    joinResume(agentId: string, resume: () => Promise<AgentDescriptor>): Promise<AgentDescriptor> {
+      const inFlight = resumesInFlight.get(agentId);
+      if (inFlight) return inFlight;
+      const resumed = resume().finally(() => resumesInFlight.delete(agentId));
+      resumesInFlight.set(agentId, resumed);
+      return resumed;
+    },
+
+    assertNotManagedWorkspace(root: string): void {
+      if (!isManagedWorkspace(root)) return;
+      refuseFolder(
+        "This folder belongs to an existing task. Open that task or choose a different folder.",
+      );
+    },
+
+    assertNotDeniedWorkspace(root: string): void {
+      const real = realpathDeepest2(resolve(root));
+      if (!isDeniedRead(real, outsideDocuments.deniedReads())) return;
+      refuseFolder(
+        `${basename(root)} is in a location Tessary keeps from its tools. Choose a different folder.`,
+      );
+    },
+
+    /** The real path of a document outside the workspace; undefined for one inside. */
+    outsidePath: (root: string, subpath: string) =>
+      outsideDocumentPath(fsBroker, outsideDocuments, root, subpath),
+  };
+}
+
+function refuseFolder(message: string): never {
+  throw markOutsideWorkspace(new Error(message));
+}

@@ -1,0 +1,105 @@
+import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
+import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
+import { providerForModel } from "@kyr/harness/llm/models.ts";
+import { createTaskWorkspaces } from "./task-workspaces.ts";
+import type { WiringContext } from "./wiring-context.ts";
+
+type JobMethods = Pick<
+  DesktopApi,
+  | "listAgents"
+  | "createAgent"
+  | "listExternalSessions"
+  | "importExternalSession"
+  | "resumeAgent"
+  | "closeAgent"
+  | "deleteJob"
+  | "sendPrompt"
+  | "rewindToMessage"
+  | "abortAgent"
+  | "respondToRequest"
+  | "markSeen"
+  | "getChat"
+  | "setAgentModel"
+  | "setAgentAccessMode"
+>;
+
+/** The desktop methods that start, lead and end tasks. */
+export function createJobMethods(context: WiringContext): JobMethods {
+  const { agentManager, auth, modelAuth, onceResumed } = context;
+  const workspaces = createTaskWorkspaces(context);
+
+  async function assertCanRun(): Promise<void> {
+    await auth.assertSignedIn();
+    await modelAuth.assertAvailable();
+  }
+
+  async function resume(agentId: string): Promise<AgentDescriptor> {
+    await assertCanRun();
+    return workspaces.adopt(await agentManager.resumeAgent(agentId), { isNew: false });
+  }
+
+  return {
+    async listAgents() {
+      const agents = await agentManager.listAgents();
+      for (const { id, workspaceRoot } of agents) workspaces.register(id, workspaceRoot);
+      return agents;
+    },
+
+    async createAgent(request) {
+      await assertCanRun();
+      const { title, model, thinkingLevel, unsafe } = request;
+      const create = async (workspaceRoot: string) => {
+        const options = { title, workspaceRoot, model, thinkingLevel, unsafe };
+        return workspaces.adopt(await agentManager.createAgent(options), { isNew: true });
+      };
+      if (!("workspaceRoot" in request)) return workspaces.startInOwn(request, create);
+      context.assertNotManagedWorkspace(request.workspaceRoot);
+      context.assertNotDeniedWorkspace(request.workspaceRoot);
+      return create(request.workspaceRoot);
+    },
+
+    listExternalSessions: (source) => agentManager.listExternalSessions(source),
+
+    async importExternalSession(source, file, workdir, projection, allowDuplicate) {
+      await assertCanRun();
+      context.assertNotDeniedWorkspace(workdir);
+      return agentManager.importExternalSession(source, file, workdir, projection, allowDuplicate);
+    },
+
+    resumeAgent: (agentId) => context.joinResume(agentId, () => resume(agentId)),
+
+    closeAgent: onceResumed(async (agentId) => {
+      await agentManager.closeAgent(agentId);
+      workspaces.unwatch(agentId);
+    }),
+
+    deleteJob: onceResumed(async (agentId) => {
+      const root = await workspaces.rootOf(agentId);
+      await agentManager.deleteJob(agentId);
+      await workspaces.release(agentId, root);
+    }),
+
+    sendPrompt: onceResumed((agentId, text) => agentManager.sendPrompt(agentId, text)),
+    rewindToMessage: onceResumed((agentId, messageId) =>
+      agentManager.rewindToMessage(agentId, messageId),
+    ),
+    abortAgent: onceResumed((agentId) => agentManager.abortAgent(agentId)),
+    respondToRequest: onceResumed((agentId, requestId, decision) =>
+      agentManager.respondToRequest(agentId, requestId, decision),
+    ),
+    markSeen: onceResumed((agentId) => agentManager.markSeen(agentId)),
+    getChat: onceResumed((agentId) => agentManager.getChat(agentId)),
+
+    async setAgentModel(agentId, modelId, thinkingLevel) {
+      await modelAuth.assertAvailable();
+      await context.afterResume(agentId);
+      const provider = providerForModel(modelId, modelAuth.authFile());
+      const level = thinkingLevel === undefined ? {} : { thinkingLevel };
+      await agentManager.setAgentModel(agentId, { provider, modelId, ...level });
+    },
+
+    setAgentAccessMode: onceResumed((agentId, mode) =>
+      agentManager.setAgentAccessMode(agentId, mode),
+    ),
+  };
+}

@@ -1,0 +1,104 @@
+import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
+import type { McpServerListing } from "@kyr/desktop-protocol/results.ts";
+import type { DesktopServices } from "./wiring-context.ts";
+
+type SettingsMethods = Pick<
+  DesktopApi,
+  | "getPrivacyPreferences"
+  | "setPrivacyPreferences"
+  | "acknowledgePrivacyNotice"
+  | "getSandboxPreferences"
+  | "setSandboxPreferences"
+  | "getAuthStatus"
+  | "startSignin"
+  | "signOut"
+  | "getBillingPlans"
+  | "getApiKeyStatus"
+  | "setApiKey"
+  | "unsetApiKey"
+  | "getVudApiKeyStatus"
+  | "setVudApiKey"
+  | "unsetVudApiKey"
+  | "getOllamaStatus"
+  | "connectOllama"
+  | "disconnectOllama"
+  | "getAiGatewayStatus"
+  | "connectAiGateway"
+  | "disableAiGateway"
+  | "getModelAuthStatus"
+  | "startCodexLogin"
+  | "submitCodexLoginCode"
+  | "cancelCodexLogin"
+  | "signOutCodex"
+  | "listModelOptions"
+  | "listRuntimePackages"
+  | "setRuntimePackages"
+  | "listSkills"
+  | "promoteSkill"
+  | "deleteSkill"
+  | "getMcpServers"
+  | "setMcpServers"
+  | "connectMcpServer"
+  | "signInMcpServer"
+  | "signOutMcpServer"
+>;
+
+/** The desktop methods for preferences, the cloud account, and what the agent works with. */
+export function createSettingsMethods(services: DesktopServices): SettingsMethods {
+  const { privacy, sandbox, auth, apiKey, vudApiKey, modelAuth } = services;
+  const { packageSelection, skills, mcpServers } = services;
+
+  async function mcpServersAfter(change: Promise<void>): Promise<McpServerListing> {
+    await change;
+    return mcpServers.list();
+  }
+
+  return {
+    getPrivacyPreferences: async () => privacy.current(),
+    setPrivacyPreferences: async (change) => privacy.update(change),
+    acknowledgePrivacyNotice: async () => privacy.acknowledgeNotice(),
+    getSandboxPreferences: async () => sandbox.current(),
+    setSandboxPreferences: async (next) => sandbox.update(next),
+
+    getAuthStatus: () => auth.getStatus(),
+    startSignin: () => auth.signIn(),
+    signOut: () => auth.signOut(),
+    getBillingPlans: (period) => auth.billingCatalog(period),
+
+    getApiKeyStatus: () => apiKey.getStatus(),
+    setApiKey: (key) => apiKey.setApiKey(key),
+    unsetApiKey: () => apiKey.unsetApiKey(),
+    getVudApiKeyStatus: () => vudApiKey.getStatus(),
+    setVudApiKey: (key) => vudApiKey.setApiKey(key),
+    unsetVudApiKey: () => vudApiKey.unsetApiKey(),
+
+    getOllamaStatus: () => modelAuth.getOllamaStatus(),
+    connectOllama: (endpoint) => modelAuth.connectOllama(endpoint),
+    disconnectOllama: () => modelAuth.disconnectOllama(),
+    getAiGatewayStatus: () => modelAuth.getAiGatewayStatus(),
+    connectAiGateway: (endpoint, key) => modelAuth.connectAiGateway(endpoint, key),
+    disableAiGateway: () => modelAuth.disableAiGateway(),
+    getModelAuthStatus: () => modelAuth.getStatus(),
+    startCodexLogin: () => modelAuth.startCodexLogin(),
+    submitCodexLoginCode: (code) => modelAuth.submitCodexLoginCode(code),
+    cancelCodexLogin: () => modelAuth.cancelCodexLogin(),
+    signOutCodex: () => modelAuth.signOutCodex(),
+    listModelOptions: () => modelAuth.listModelOptions(),
+
+    listRuntimePackages: () => packageSelection.list(),
+    async setRuntimePackages(names) {
+      await packageSelection.set(names);
+      return packageSelection.list();
+    },
+
+    listSkills: () => skills.list(),
+    promoteSkill: (handle) => skills.promote(handle),
+    deleteSkill: (handle) => skills.remove(handle),
+
+    getMcpServers: () => mcpServers.list(),
+    setMcpServers: (servers) => mcpServersAfter(mcpServers.setUserServers(servers)),
+    connectMcpServer: (name, url) => mcpServersAfter(mcpServers.connect(name, url)),
+    signInMcpServer: (name) => mcpServersAfter(mcpServers.signIn(name)),
+    signOutMcpServer: (name) => mcpServersAfter(mcpServers.signOut(name)),
+  };
+}
