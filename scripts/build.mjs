@@ -1,4 +1,5 @@
-// Builds what has changed: the main process, the bridge scripts and the page, into out/.
+// Builds what has changed: the main process, the bridge scripts and the page, into out/, and the
+// agent program into dist/.
 import { existsSync, globSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join, relative } from "node:path";
 import { ROOT } from "./files.mjs";
@@ -14,6 +15,7 @@ const TARGETS = [
   { name: "preload", build: () => bundle("src/preload/index.ts", "out/preload/index.js", "page") },
   { name: "viewer", build: () => bundle("src/preload/viewer.ts", "out/preload/viewer.js", "page") },
   { name: "renderer", build: buildPage },
+  { name: "harness", build: buildAgentProgram },
 ];
 
 /** A change in one of these may change everything. */
@@ -101,6 +103,12 @@ async function buildPage() {
   // A sheet that another one imports is no module of its own.
   const sheets = globSync("{src/renderer,packages/ui/src,plinth-ui/*/src}/**/*.css", { cwd: ROOT });
   return [...modules.files, ...[...settings, ...sheets].map((file) => join(ROOT, file))];
+}
+
+async function buildAgentProgram() {
+  const { buildHarnessProgram } = await import("../platform/harness-program/build.mjs");
+  const { inputs } = await buildHarnessProgram();
+  return inputs;
 }
 
 /** Notes the files that a bundle is made of. */

@@ -23,7 +23,7 @@ afterAll(async () => {
   other.server.close();
 });
 
-test("the window shows what the app is made of", async () => {
+test("the page can ask what the app is made of", async () => {
   await app.page.getByRole("heading", { name: "Tessary" }).waitFor();
   const { version } = JSON.parse(readFileSync("package.json", "utf8"));
   expect(await app.page.evaluate(() => kyrIpc.getAppInfo())).toMatchObject({
@@ -35,14 +35,14 @@ test("the window shows what the app is made of", async () => {
 });
 
 test.each([
-  ["getChat", ["a"], /^method getChat is declared but not implemented on this DesktopApi$/],
+  ["setLiveDocument", [null], /^method setLiveDocument is declared but not implemented on this /],
   ["sendPrompt", ["a", "b", "c"], /^invalid arguments for sendPrompt: ./],
 ])(
   "the call %s(...%j) fails with a typed error, and the next one works",
   async (method, args, message) => {
     const failure = await app.page.evaluate(
       async ([name, given]) => {
-        const call = kyrIpc[name as "getChat"] as (...args: string[]) => Promise<unknown>;
+        const call = kyrIpc[name as "setLiveDocument"] as (...args: unknown[]) => Promise<unknown>;
         const error: Error = await call(...given).then(
           () => new Error("It did not fail."),
           (thrown) => thrown,

@@ -1,9 +1,10 @@
+// First, because it orders the layers of all styles.
+import "./styles.css";
 import { IpcProvider } from "@kyr/agent-ui/ipc-context.tsx";
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
-import { AppInfoPage } from "./app-info-page.tsx";
 import { startFollowingSystemColourScheme } from "./colour-scheme.ts";
-import "./styles.css";
+import { ConversationPage } from "./conversation-page.tsx";
 
 startFollowingSystemColourScheme(document, window);
 
@@ -13,7 +14,7 @@ if (!root) throw new Error("renderer: #root element missing from index.html");
 createRoot(root).render(
   <StrictMode>
     <IpcProvider client={kyrIpc}>
-      <AppInfoPage />
+      <ConversationPage />
     </IpcProvider>
   </StrictMode>,
 );

@@ -40,9 +40,11 @@ export function launchApp(userData: string, env: AppEnvironment = {}): ChildProc
   return app;
 }
 
-/** Starts the app and waits until its window shows the page. */
-export async function startApp(env: AppEnvironment = {}): Promise<RunningApp> {
-  const userData = temporaryFolder();
+/** Starts the app, over the data of an earlier run if need be, and waits until its window shows the page. */
+export async function startApp(
+  env: AppEnvironment = {},
+  userData = temporaryFolder(),
+): Promise<RunningApp> {
   const port = await freePort();
   const app = launchApp(userData, { KYR_DEVTOOLS_PORT: String(port), ...env });
   app.stderr?.pipe(process.stderr);

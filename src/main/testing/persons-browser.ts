@@ -1,0 +1,43 @@
+import { chmodSync, existsSync, readFileSync, writeFileSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import { findChromium } from "@kyr/shell/find-chromium.mjs";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { type BrowserContext, chromium, type Page } from "playwright-core";
+import { onTestFinished, vi } from "vitest";
+
+/** A browser of the person's own, apart from the app. It closes with the running test. */
+export async function openPersonsBrowser(): Promise<BrowserContext> {
+  // The sandbox can't be used by root, who runs these tests on some machines.
+  const args = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+  const browser = await chromium.launch({ executablePath: findChromium(), args });
+  onTestFinished(() => browser.close());
+  return browser.newContext();
+}
+
+/** Fills in the page to which the app's sign-in leads. */
+export async function createAccount(page: Page): Promise<void> {
+  await page.getByLabel("Email").fill("anna@example.com");
+  await page.getByLabel("Password").fill("correct horse");
+  await page.getByRole("button", { name: "Create account" }).click();
+  await page.getByRole("heading", { name: "You're signed in" }).waitFor();
+}
+
+/** Takes the place of the system's command that opens things, for an app that is started with `env`. */
+export function catchOpened() {
+  const folder = temporaryFolder();
+  const opened = join(folder, "opened");
+  const command = join(folder, process.platform === "darwin" ? "open" : "xdg-open");
+  writeFileSync(command, `#!/bin/sh\nprintf '%s\\n' "$1" >> '${opened}'\n`);
+  chmodSync(command, 0o755);
+  return {
+    env: { PATH: folder + delimiter + process.env.PATH },
+    /** What the app opens next: an address, or the path of a file. */
+    async next(): Promise<string> {
+      const text = await vi.waitUntil(() => existsSync(opened) && readFileSync(opened, "utf8"), {
+        timeout: 20_000,
+      });
+      writeFileSync(opened, "");
+      return text.trim();
+    },
+  };
+}

@@ -1,0 +1,562 @@
+import {
+  isWorkspaceCitationHref,
+  parseWorkspaceCitation,
+} from "@kyr/agent-protocol/citation-link.ts";
+import { useSeededTranscript } from "@kyr/agent-ui/chat/use-transcript.ts";
+import { useIpc } from "@kyr/agent-ui/ipc-context.tsx";
+import { ActionButton } from "@kyr/core/action-button.tsx";
+import type { ActionButtonVariant } from "@kyr/core/action-button-styles.css.ts";
+import { Box } from "@kyr/core/primitives/box.tsx";
+import { Text } from "@kyr/core/primitives/text.tsx";
+import { TextInput } from "@kyr/core/text-input.tsx";
+import { ThemeProvider } from "@kyr/core/theme-provider.tsx";
+import {
+  type ErrorPresentation,
+  presentIpcError,
+} from "@kyr/desktop-protocol/present-ipc-error.ts";
+import type {
+  AgentDescriptor,
+  ChatMessage,
+  ChatPart,
+  PendingUiRequest,
+  TavriAuthStatus,
+  UiDecision,
+} from "@kyr/desktop-protocol/records.ts";
+import {
+  createContext,
+  type MouseEvent,
+  memo,
+  type ReactNode,
+  useCallback,
+  useContext,
+  useEffect,
+  useMemo,
+  useState,
+} from "react";
+import Markdown from "react-markdown";
+import remarkGfm from "remark-gfm";
+
+/** The whole road on one plain page: sign in, choose a folder, and talk with agents about it. */
+export function ConversationPage() {
+  return (
+    <ThemeProvider>
+      <Box
+        className="h-screen"
+        backgroundColor="background.primary.subtle"
+        color="text.primary"
+        typography="body.md.regular"
+      >
+        <SignInGate>
+          <Tasks />
+        </SignInGate>
+      </Box>
+    </ThemeProvider>
+  );
+}
+
+/** Does what the person asked for, and keeps the failure of the last such thing to be shown. */
+function useAttempts() {
+  const [failure, setFailure] = useState<ErrorPresentation>();
+  /** Answers whether the work was done. */
+  const attempt = useCallback(async (work: () => Promise<unknown>) => {
+    setFailure(undefined);
+    try {
+      await work();
+      return true;
+    } catch (error) {
+      setFailure(presentIpcError(error));
+      return false;
+    }
+  }, []);
+  return { failure, attempt };
+}
+
+function FailureNotice({ failure }: { failure: ErrorPresentation | undefined }) {
+  if (!failure) return null;
+  return (
+    <Notice>
+      {failure.headline}
+      {failure.detail && <div>{failure.detail}</div>}
+    </Notice>
+  );
+}
+
+function Notice({ children }: { children: ReactNode }) {
+  return (
+    <Box
+      role="alert"
+      className="wrap-anywhere whitespace-pre-wrap"
+      padding="lg"
+      borderRadius="md"
+      backgroundColor="support.error.subtler"
+      color="support.error.stronger"
+    >
+      {children}
+    </Box>
+  );
+}
+
+// Sign-in
+
+function SignInGate({ children }: { children: ReactNode }) {
+  const ipc = useIpc();
+  const [status, setStatus] = useState<TavriAuthStatus>();
+  /** A sign-in that is started anew leaves the one before to end by itself. */
+  const [signInCount, setSignInCount] = useState(0);
+  const isSigningIn = signInCount > 0;
+  const { failure, attempt } = useAttempts();
+
+  const readStatus = useCallback(
+    () => attempt(async () => setStatus(await ipc.getAuthStatus())),
+    [ipc, attempt],
+  );
+  useEffect(() => {
+    void readStatus();
+    return ipc.on((event) => {
+      if (event.type === "auth-changed") setStatus(event.status);
+    });
+  }, [ipc, readStatus]);
+
+  async function signIn() {
+    setSignInCount((count) => count + 1);
+    await attempt(async () => setStatus(await ipc.startSignin()));
+    setSignInCount((count) => count - 1);
+  }
+
+  if (status?.signedIn) return children;
+  return (
+    <main className="mx-auto flex h-full max-w-md flex-col justify-center gap-6 p-8">
+      <Box elementType="h1" typography="heading.h1.semibold">
+        Tessary
+      </Box>
+      <Text elementType="p" type="body" size="lg">
+        Agents that read, write, and reason over the documents in a workspace you choose.
+      </Text>
+      <FailureNotice failure={failure} />
+      {!status && !failure ? (
+        <Text type="helper">Checking sign-in status…</Text>
+      ) : (
+        <div className="flex gap-2">
+          {failure && (
+            <ActionButton variant="secondary" size="md" label="Retry" onPress={readStatus} />
+          )}
+          <ActionButton
+            className="flex-1"
+            size="md"
+            label={isSigningIn ? "Restart sign-in" : "Sign in to Veltrane Tavri"}
+            onPress={signIn}
+          />
+        </div>
+      )}
+      {isSigningIn && (
+        <Text role="status" type="helper">
+          Signing in… Go on in your browser.
+        </Text>
+      )}
+    </main>
+  );
+}
+
+// Tasks
+
+const STATE_LABELS = {
+  working: "working",
+  idle: "waiting for you",
+  "needs-input": "needs input",
+  done: "done",
+  error: "error",
+};
+
+function stateLabel({ status, state }: AgentDescriptor): string {
+  if (status === "disappeared") return "no longer available";
+  return state ? STATE_LABELS[state] : "resumable";
+}
+
+function useTaskList(): AgentDescriptor[] {
+  const ipc = useIpc();
+  const [tasks, setTasks] = useState<AgentDescriptor[]>([]);
+  useEffect(() => {
+    const stopListening = ipc.on((event) => {
+      if (event.type === "agent-updated") {
+        setTasks((known) => merged([event.agent], known));
+      } else if (event.type === "agent-removed") {
+        setTasks((known) => known.filter(({ id }) => id !== event.agentId));
+      }
+    });
+    ipc.listAgents().then((listed) => setTasks((known) => merged(known, listed)), console.error);
+    return stopListening;
+  }, [ipc]);
+  return tasks;
+}
+
+/** The tasks of both lists, the latest first. Where both have a task, the first list holds. */
+function merged(news: AgentDescriptor[], others: AgentDescriptor[]): AgentDescriptor[] {
+  const newIds = new Set(news.map(({ id }) => id));
+  return [...news, ...others.filter(({ id }) => !newIds.has(id))].sort(
+    (one, other) => other.lastActivityAt - one.lastActivityAt,
+  );
+}
+
+function Tasks() {
+  const ipc = useIpc();
+  const tasks = useTaskList();
+  const [folder, setFolder] = useState<string>();
+  const [openId, setOpenId] = useState<string>();
+  const { failure, attempt } = useAttempts();
+  const task = tasks.find(({ id }) => id === openId);
+
+  const chooseFolder = () =>
+    attempt(async () => {
+      const chosen = await ipc.chooseWorkspaceRoot();
+      if (chosen === null) return;
+      setFolder(chosen);
+      setOpenId(undefined);
+    });
+
+  const openTask = ({ id, status }: AgentDescriptor) =>
+    attempt(async () => {
+      // Asked for before the chat, which then waits for it.
+      const resumed = status === "idle-resumable" && ipc.resumeAgent(id);
+      setOpenId(id);
+      await resumed;
+    });
+
+  const send = (text: string) =>
+    attempt(async () => {
+      if (task) return ipc.sendPrompt(task.id, text);
+      if (!folder) return;
+      const { id } = await ipc.createAgent({ title: titleOf(text), workspaceRoot: folder });
+      setOpenId(id);
+      await ipc.sendPrompt(id, text);
+    });
+
+  const root = task?.workspaceRoot ?? folder;
+  return (
+    <div className="grid h-full grid-cols-[17rem_1fr]">
+      <Box
+        elementType="nav"
+        aria-label="Tasks"
+        className="flex min-h-0 flex-col gap-1 overflow-auto p-4"
+        backgroundColor="background.primary.medium"
+      >
+        <ActionButton
+          className="mb-4"
+          variant="secondary"
+          size="md"
+          label="Choose a folder…"
+          onPress={chooseFolder}
+        />
+        {tasks.map((one) => (
+          <TaskRow key={one.id} task={one} isOpen={one === task} onOpen={openTask} />
+        ))}
+      </Box>
+      {root ? (
+        <main className="mx-auto flex min-h-0 w-full max-w-3xl flex-col gap-4 px-6 py-5">
+          <TaskHeader title={task?.title ?? "New task"} root={root} />
+          {/* Reversed, it stays at its end while the chat grows. */}
+          <div className="flex min-h-0 flex-1 flex-col-reverse overflow-auto">
+            <div className="mb-auto flex flex-col gap-4">
+              {task && <Chat key={task.id} task={task} attempt={attempt} />}
+              <FailureNotice failure={failure} />
+            </div>
+          </div>
+          <Composer key={task?.id ?? root} task={task} onSend={send} attempt={attempt} />
+        </main>
+      ) : (
+        <main className="m-auto flex max-w-md flex-col gap-4 p-8 text-center">
+          <Text elementType="h1" size="lg">
+            What would you like to know?
+          </Text>
+          <Text elementType="p" type="body">
+            Choose a folder with documents. The agent reads them and answers with links to the
+            places that it found.
+          </Text>
+          <FailureNotice failure={failure} />
+        </main>
+      )}
+    </div>
+  );
+}
+
+const LONGEST_TITLE = 60;
+
+/** A task is called by the first words of its first message. */
+function titleOf(text: string): string {
+  const [line = ""] = text.trim().split("\n");
+  return line.length > LONGEST_TITLE ? `${line.slice(0, LONGEST_TITLE - 1)}…` : line;
+}
+
+function TaskHeader({ title, root }: { title: string; root: string }) {
+  return (
+    <header className="flex flex-col">
+      <Text elementType="h1" size="lg">
+        {title}
+      </Text>
+      <Text elementType="p" type="helper">
+        {root}
+      </Text>
+    </header>
+  );
+}
+
+interface TaskRowProps {
+  task: AgentDescriptor;
+  isOpen: boolean;
+  onOpen: (task: AgentDescriptor) => void;
+}
+
+function TaskRow({ task, isOpen, onOpen }: TaskRowProps) {
+  return (
+    <Box
+      elementType="button"
+      type="button"
+      className="flex cursor-pointer flex-col text-start disabled:cursor-default"
+      padding="md"
+      borderRadius="md"
+      backgroundColor={isOpen ? "background.secondary.subtle" : undefined}
+      aria-current={isOpen || undefined}
+      disabled={task.status === "disappeared"}
+      onClick={() => onOpen(task)}
+    >
+      <span className={`w-full truncate ${task.seen ? "" : "font-semibold"}`}>{task.title}</span>
+      <Text type="helper">{stateLabel(task)}</Text>
+    </Box>
+  );
+}
+
+// The chat of a task
+
+type Attempt = ReturnType<typeof useAttempts>["attempt"];
+
+function useLiveTranscript(agentId: string): readonly ChatMessage[] {
+  const ipc = useIpc();
+  const { messages, append, update } = useSeededTranscript(ipc, agentId);
+  useEffect(
+    () =>
+      ipc.on((event) => {
+        if (event.type === "chat-appended") append(event.agentId, event.message);
+        if (event.type === "chat-updated") update(event.agentId, event.messageId, event.parts);
+      }),
+    [ipc, append, update],
+  );
+  return messages;
+}
+
+/** How many messages are shown at first, and added with each wish for earlier ones. */
+const MESSAGE_PAGE = 50;
+
+function Chat({ task, attempt }: { task: AgentDescriptor; attempt: Attempt }) {
+  const ipc = useIpc();
+  const { id, workspaceRoot, state, error, notice, seen } = task;
+  const messages = useLiveTranscript(id);
+  useEffect(() => {
+    if (!seen) ipc.markSeen(id).catch(console.error);
+  }, [ipc, id, seen]);
+  const [shownCount, setShownCount] = useState(MESSAGE_PAGE);
+  const actions = useMemo<ChatActions>(
+    () => ({
+      decide: (request, decision) => attempt(() => ipc.respondToRequest(id, request.id, decision)),
+      open: (href) => attempt(() => ipc.openExternalLink(citedFile(href, workspaceRoot) ?? href)),
+    }),
+    [ipc, id, workspaceRoot, attempt],
+  );
+  return (
+    <ChatActionsContext value={actions}>
+      {messages.length > shownCount && (
+        <ActionButton
+          variant="ghost"
+          label="Show earlier messages"
+          onPress={() => setShownCount(shownCount + MESSAGE_PAGE)}
+        />
+      )}
+      {messages.slice(-shownCount).map((message) => (
+        <Message key={message.id} message={message} />
+      ))}
+      {state === "working" && (
+        <Text role="status" type="helper">
+          {notice ?? "Working…"}
+        </Text>
+      )}
+      {state === "error" && (
+        <Notice>
+          This task stopped with an error.
+          <div>{error ?? "No cause was reported."}</div>
+          <div>Send a message to go on with it.</div>
+        </Notice>
+      )}
+    </ChatActionsContext>
+  );
+}
+
+/** What can be done from within a message. */
+interface ChatActions {
+  decide: (request: PendingUiRequest, decision: UiDecision) => void;
+  open: (href: string) => void;
+}
+
+const ChatActionsContext = createContext<ChatActions>({ decide() {}, open() {} });
+
+const Message = memo(function Message({ message }: { message: ChatMessage }) {
+  const parts = message.parts.map((part, index) => <Part key={index} part={part} />);
+  if (message.role !== "user") return <article className="flex flex-col gap-2">{parts}</article>;
+  return (
+    <Box
+      elementType="article"
+      className="max-w-4/5 self-end"
+      padding="lg"
+      borderRadius="lg"
+      backgroundColor="background.secondary.subtle"
+    >
+      {parts}
+    </Box>
+  );
+});
+
+function Part({ part }: { part: ChatPart }) {
+  switch (part.kind) {
+    case "text":
+      return (
+        <div className="wrap-anywhere [&_li]:ms-5 [&_ol]:list-decimal [&_p]:mb-3 [&_p:last-child]:mb-0 [&_ul]:list-disc">
+          <Markdown remarkPlugins={[remarkGfm]} components={{ a: ChatLink }}>
+            {part.text}
+          </Markdown>
+        </div>
+      );
+    case "thinking":
+      return null;
+    case "tool-call":
+      return (
+        <Text type="helper">
+          {part.toolName.replaceAll("_", " ")}
+          {part.status === "running" && "…"}
+          {part.status === "error" && " failed"}
+        </Text>
+      );
+    case "permission":
+      return <Question request={part.request} isAnswered={part.resolved ?? false} />;
+    case "error":
+      return <Notice>Error: {part.message}</Notice>;
+    case "stopped":
+      return <Text type="helper">Stopped</Text>;
+  }
+}
+
+/** A link of an answer. One to a place in a document says which place that is. */
+function ChatLink({ href = "", children }: { href?: string; children?: ReactNode }) {
+  const { open } = useContext(ChatActionsContext);
+  const onClick = (event: MouseEvent) => {
+    event.preventDefault();
+    open(href);
+  };
+  return (
+    <a className="underline" href={href} onClick={onClick}>
+      {isWorkspaceCitationHref(href) ? placeOf(href) : children}
+    </a>
+  );
+}
+
+function placeOf(href: string): string {
+  const { document, page, lines } = parseWorkspaceCitation(href);
+  const place = lines ? `lines ${lines.start}–${lines.end}` : `page ${page}`;
+  return `${document.documentId}, ${place}`;
+}
+
+/** The absolute path of the document that a citation names. */
+function citedFile(href: string, workspaceRoot: string): string | undefined {
+  if (!isWorkspaceCitationHref(href)) return undefined;
+  return `${workspaceRoot}/${parseWorkspaceCitation(href).document.documentId}`;
+}
+
+function Question({ request, isAnswered }: { request: PendingUiRequest; isAnswered: boolean }) {
+  const { method, title, message, options = [], placeholder } = request;
+  const { decide } = useContext(ChatActionsContext);
+  const [value, setValue] = useState("");
+  const answer = (label: string, decision: UiDecision, variant: ActionButtonVariant) => (
+    <ActionButton
+      key={label}
+      variant={variant}
+      label={label}
+      isDisabled={isAnswered}
+      onPress={() => decide(request, decision)}
+    />
+  );
+  return (
+    <Box
+      elementType="section"
+      aria-label={title}
+      className={`flex flex-col gap-3 border ${isAnswered ? "opacity-60" : ""}`}
+      padding="xl"
+      borderRadius="lg"
+      borderColor="border.medium"
+    >
+      <Text>{title}</Text>
+      {message && <Text type="body">{message}</Text>}
+      {method === "input" && (
+        <TextInput
+          aria-label={title}
+          placeholder={placeholder}
+          value={value}
+          isDisabled={isAnswered}
+          onChange={setValue}
+        />
+      )}
+      <div className="flex flex-wrap gap-2">
+        {options.map((option) => answer(option, { kind: "value", value: option }, "secondary"))}
+        {method === "confirm" && answer("Allow", { kind: "confirm", confirmed: true }, "primary")}
+        {method === "confirm" && answer("Deny", { kind: "confirm", confirmed: false }, "error")}
+        {method === "input" && answer("Submit", { kind: "value", value }, "primary")}
+        {answer("Cancel", { kind: "cancel" }, "ghost")}
+      </div>
+    </Box>
+  );
+}
+
+interface ComposerProps {
+  /** Undefined for the first message of a new task. */
+  task: AgentDescriptor | undefined;
+  /** Answers whether the agent has the message. */
+  onSend: (text: string) => Promise<boolean>;
+  attempt: Attempt;
+}
+
+function Composer({ task, onSend, attempt }: ComposerProps) {
+  const ipc = useIpc();
+  const [text, setText] = useState("");
+  const [isSending, setSending] = useState(false);
+  const isBusy = task?.state === "working" || task?.state === "needs-input";
+  const canSend = !isBusy && !isSending && text.trim() !== "";
+
+  async function send() {
+    if (!canSend) return;
+    setSending(true);
+    if (await onSend(text)) setText("");
+    setSending(false);
+  }
+
+  return (
+    <form className="flex items-end gap-2">
+      <TextInput
+        className="flex-1"
+        aria-label="Message"
+        placeholder="Ask about your documents"
+        isMultiLine
+        rows={3}
+        value={text}
+        onChange={setText}
+        onKeyDown={(event) => {
+          if (event.key !== "Enter" || event.shiftKey) return event.continuePropagation();
+          event.preventDefault();
+          void send();
+        }}
+      />
+      <ActionButton size="md" label="Send" isDisabled={!canSend} onPress={send} />
+      <ActionButton
+        size="md"
+        variant="secondary"
+        label="Stop"
+        isDisabled={!isBusy}
+        onPress={() => task && attempt(() => ipc.abortAgent(task.id))}
+      />
+    </form>
+  );
+}
