@@ -1,0 +1,157 @@
+import { type ReactElement, type Ref, type RefObject, useContext } from "react";
+import { mergeProps } from "react-aria/mergeProps";
+import { OverlayTriggerStateContext } from "react-aria-components/Dialog";
+import {
+  type Key,
+  Menu,
+  type MenuProps,
+  RootMenuTriggerStateContext,
+  type Selection,
+  type SelectionMode,
+  SubmenuTrigger,
+} from "react-aria-components/Menu";
+import { PopoverContext } from "react-aria-components/Popover";
+import { useSlottedContext } from "react-aria-components/slots";
+import {
+  type ListEntry,
+  type ListItem,
+  ListOption,
+  type ListOptionLooks,
+  type ListSectionItem,
+} from "./list-option.tsx";
+import { ListSection, type SectionSelection } from "./list-section.tsx";
+import { menuClass } from "./menu-styles.css.ts";
+import { PopoverContent, type PopoverContentProps } from "./popover.tsx";
+import { joinClassNames } from "./styles/join-class-names.ts";
+
+type KeysBySection = Readonly<Record<Key, Iterable<Key>>>;
+
+/** The selections of a menu whose sections have one each, by the ids of the sections. */
+export interface SelectionBySection {
+  readonly modes: Readonly<Record<Key, SelectionMode>>;
+  readonly selectedKeys?: KeysBySection;
+  readonly defaultSelectedKeys?: KeysBySection;
+  readonly onSelectionChange?: (keys: Selection, section: { readonly sectionId: Key }) => void;
+  readonly disallowEmptySelection?: boolean;
+}
+
+export interface MenuItemsOptions extends ListOptionLooks {
+  readonly onAction?: (key: Key) => void;
+  readonly disabledKeys: ReadonlySet<Key>;
+  readonly contentClassName?: string;
+  readonly selection?: SelectionBySection;
+}
+
+/** Makes the elements of a menu, with all submenus, out of plain items. */
+export function renderMenuItems(
+  entries: readonly ListEntry[],
+  portalContainer: Element | undefined,
+  options: MenuItemsOptions,
+): ReactElement[] {
+  const { optionClassName, optionStyle, renderOption } = options;
+  const looks = { componentName: "Menu", optionClassName, optionStyle, renderOption } as const;
+  return entries.map((entry, index) => {
+    if (isListSection(entry)) {
+      return (
+        <ListSection
+          {...looks}
+          {...selectionOfSection(entry.id, options)}
+          key={entry.id}
+          section={entry}
+          isFirstCollectionItem={index === 0}
+          showSectionHeader={Boolean(entry.title)}
+        />
+      );
+    }
+    if (!entry.items) return <ListOption {...looks} key={entry.id} item={entry} />;
+    return (
+      <SubmenuTrigger key={entry.id}>
+        <ListOption {...looks} item={entry} />
+        <MenuPopover className="PlinthUI-Menu-SubmenuPopover" portalContainer={portalContainer}>
+          <MenuList {...options} items={entry.items} portalContainer={portalContainer} />
+        </MenuPopover>
+      </SubmenuTrigger>
+    );
+  });
+}
+
+/** An entry with a `children` field is a section, whatever the field holds. */
+export function isListSection(entry: ListEntry): entry is ListSectionItem {
+  return "children" in entry;
+}
+
+function selectionOfSection(
+  sectionId: Key,
+  { selection, disabledKeys }: MenuItemsOptions,
+): SectionSelection | undefined {
+  const selectionMode = selection?.modes[sectionId];
+  if (!selectionMode) return undefined;
+  const { onSelectionChange } = selection;
+  return {
+    selectionMode,
+    selectedKeys: selection.selectedKeys?.[sectionId],
+    defaultSelectedKeys: selection.defaultSelectedKeys?.[sectionId],
+    onSelectionChange: onSelectionChange && ((keys) => onSelectionChange(keys, { sectionId })),
+    disabledKeys,
+    disallowEmptySelection: selection.disallowEmptySelection,
+  };
+}
+
+export interface MenuListProps
+  extends MenuItemsOptions,
+    Omit<MenuProps<ListItem>, "items" | "children" | "className" | "onAction" | "disabledKeys"> {
+  readonly items: readonly ListEntry[];
+  readonly portalContainer: Element | undefined;
+  readonly ref?: Ref<HTMLDivElement>;
+}
+
+/** The list inside a menu's or submenu's popover. */
+export function MenuList({
+  items,
+  portalContainer,
+  selection,
+  optionClassName,
+  optionStyle,
+  renderOption,
+  contentClassName,
+  ...menuProps
+}: MenuListProps) {
+  const { onAction, disabledKeys } = menuProps;
+  return (
+    <Menu {...menuProps} className={joinClassNames(menuClass, contentClassName)}>
+      {renderMenuItems(items, portalContainer, {
+        onAction,
+        disabledKeys,
+        contentClassName,
+        optionClassName,
+        optionStyle,
+        renderOption,
+        selection,
+      })}
+    </Menu>
+  );
+}
+
+/** The surface of the menu or submenu whose trigger is around it. */
+export function MenuPopover(props: PopoverContentProps) {
+  const { trigger, triggerRef, placement, isNonModal } = useSlottedContext(PopoverContext) ?? {};
+  const state = useContext(OverlayTriggerStateContext);
+  const root = useContext(RootMenuTriggerStateContext);
+  if (!state || !root) return null;
+  const popoverProps = mergeProps(
+    {
+      trigger,
+      triggerRef: triggerRef as RefObject<HTMLElement | null>,
+      placement,
+      isNonModal,
+      shouldCloseOnInteractOutside: trigger === "SubmenuTrigger" ? isOutsideMenus : undefined,
+    },
+    props,
+  );
+  // A press beside the menus closes them all. Single submenus are closed by the menu they belong to.
+  return <PopoverContent {...popoverProps} state={{ isOpen: state.isOpen, close: root.close }} />;
+}
+
+function isOutsideMenus(element: Element): boolean {
+  return !element.closest('[role="menu"]');
+}
