@@ -24,6 +24,7 @@ import type { ModelSource, UsableModel } from "./models.ts";
 import { readableError } from "./provider-errors.ts";
 import type { Entry, EntryKind, SavedSession } from "./saved-session.ts";
 import type { CompactionReason, LiveState, TaskView } from "./task-view.ts";
+import { untilAborted } from "./until-aborted.ts";
 
 /** What the agent works with in one turn. */
 export interface Equipment {
@@ -33,7 +34,7 @@ export interface Equipment {
 
 export interface Equipper {
   /** Called before each turn, so that a turn sees tools and settings as they are then. */
-  equip: (signal: AbortSignal) => Promise<Equipment>;
+  equip: () => Promise<Equipment>;
   /** Told of each reply that failed. */
   onFailedReply?: (reply: AssistantMessage) => void;
 }
@@ -100,10 +101,13 @@ export class TaskAgent {
 
   /** Sums up the conversation, to make room in the model's context. */
   async compact(instructions?: string): Promise<void> {
-    if (this.isBusy)
-      throw new Error("The conversation can't be compacted while a turn is running.");
+    if (this.isBusy) throw new Error("A conversation can't be compacted while a turn is running.");
     await this.#resolveModel();
-    this.#start(() => this.#compact("manual", instructions));
+    this.#hasNews = false;
+    this.#start(async () => {
+      await this.#compact("manual", instructions);
+      if (this.#hasNews) await this.#answer();
+    });
   }
 
   #say(kind: EntryKind, message: Message): void {
@@ -153,7 +157,7 @@ export class TaskAgent {
   /** Goes on until the model has had its say on everything. */
   async #answer(): Promise<void> {
     this.#failures = 0;
-    this.#equipment = await this.#options.equip(this.#signal);
+    this.#equipment = await untilAborted(this.#options.equip(), this.#signal);
     while (!this.#signal.aborted) {
       await runAgentLoopContinue(
         this.#context(),

@@ -145,6 +145,15 @@ test("a failed reply shows why, and the next prompt starts anew", async () => {
   expect(app.chat.state).toBe("idle");
 });
 
+test("a reply that failed for a passing reason is asked for again, and the person told", async () => {
+  const { app } = await start();
+  await app.request({ type: "prompt", text: "stumble 503 overloaded\nsay At last." });
+  const notice = await app.until(() => app.chat.notice);
+  expect(notice).toBe("Retrying after an error — attempt 2. 503 overloaded");
+  await app.until(() => app.chat.state === "idle");
+  expect(app.transcript.slice(1)).toEqual(["assistant: At last."]);
+});
+
 test("the model and its thinking can be changed, to what there is", async () => {
   const { app, store } = await start();
   await app.request({ type: "set_model", provider: "scripted", modelId: "scripted-2" });

@@ -18,14 +18,20 @@ import type { ModelSource } from "../models.ts";
  * - `think <text>`, `say <text>`: a piece of the reply;
  * - `call <tool> <JSON>`: a tool call; the next lines are the reply to its result;
  * - `cite <word>`: the first passage of the last result that holds the word, quoted with its citation;
- * - `fail <message>`: the reply fails.
+ * - `fail <message>`: the reply fails; `stumble <message>`: only the first time.
  *
  * Any other line is repeated.
  */
-export function scriptedModels(options: { tokensPerSecond?: number } = {}): ModelSource {
+export function scriptedModels({
+  contextWindow = 128_000,
+  ...options
+}: {
+  tokensPerSecond?: number;
+  contextWindow?: number;
+} = {}): ModelSource {
   const faux = fauxProvider({
     provider: "scripted",
-    models: [{ id: "scripted-1", reasoning: true }, { id: "scripted-2" }],
+    models: [{ id: "scripted-1", reasoning: true, contextWindow }, { id: "scripted-2" }],
     ...options,
   });
   const models = createModels();
@@ -46,12 +52,16 @@ export function scriptedModels(options: { tokensPerSecond?: number } = {}): Mode
   };
 }
 
+const stumbled = new Set<string>();
+
 const followScript: FauxResponseFactory = ({ messages }: TranscriptContext) => {
   const lines = remainingLines(messages);
   const blocks = [];
   for (const line of lines) {
     const [, verb = "", rest = ""] = /^(\w+) ?(.*)$/s.exec(line) ?? [];
-    if (verb === "fail") {
+    if (verb === "stumble" && stumbled.has(line)) continue;
+    if (verb === "fail" || verb === "stumble") {
+      stumbled.add(line);
       return fauxAssistantMessage(blocks, { stopReason: "error", errorMessage: rest });
     }
     if (verb === "call") {

@@ -1,6 +1,7 @@
 import type { AgentTool } from "@earendil-works/pi-agent-core";
 import type { ImageContent, TextContent } from "@earendil-works/pi-ai";
 import type { Static } from "@earendil-works/pi-schema";
+import { untilAborted } from "../until-aborted.ts";
 
 /** What a tool may need beside its arguments. */
 export interface Call {
@@ -34,8 +35,11 @@ export function defineTool<Parameters extends object>(
     ...(changes && { executionMode: "sequential" }),
     async execute(id, args, signal = new AbortController().signal, onUpdate) {
       const show = (output: string) => onUpdate?.({ content: textContent(output), details: {} });
-      const result = await run(args as Static<Parameters>, { id, signal, show });
-      signal.throwIfAborted();
+      // Whoever stops the agent doesn't wait for a person, a server or a long document.
+      const result = await untilAborted(
+        run(args as Static<Parameters>, { id, signal, show }),
+        signal,
+      );
       return { content: typeof result === "string" ? textContent(result) : result, details: {} };
     },
   };

@@ -1,0 +1,58 @@
+import type { Message } from "@earendil-works/pi-ai";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { expect, test } from "vitest";
+import { modelMessages } from "./model-context.ts";
+import { SessionStore } from "./session-store.ts";
+import { TaskProcess } from "./task-process.ts";
+import { AppSide } from "./testing/app-side.ts";
+import { scriptedModels } from "./testing/scripted-model.ts";
+
+const TASK = { jobId: "job-1", workdir: "/w", title: "Read", createdAt: 1 };
+
+test("an older part that no longer fits is summed up, and the rest is kept word for word", async () => {
+  const session = new SessionStore(temporaryFolder()).create(TASK);
+  const task: TaskProcess = new TaskProcess({
+    session,
+    models: scriptedModels({ contextWindow: 2000, tokensPerSecond: 20_000 }),
+    send: (frame) => app.receiveLine(JSON.stringify(frame)),
+    equipper: async () => ({ equip: async () => ({ systemPrompt: "You help.", tools: [] }) }),
+  });
+  const app = new AppSide((line) => void task.receive(line));
+  await task.announce();
+  for (const count of [1, 2, 3, 4, 5, 6]) await app.ask(`say ${count} ${"word ".repeat(200)}`);
+
+  expect(app.chat.messages).toHaveLength(12);
+  const notices = app.frames.filter((frame) => JSON.stringify(frame).includes("compactions"));
+  expect(notices.length).toBeGreaterThan(1);
+  const [summary, ...recent] = modelMessages(session.entries, session.summary);
+  expect(summary).toMatchObject({ content: expect.stringContaining("summed up") });
+  expect(recent.length).toBeLessThan(6);
+  expect(recent.at(-1)).toEqual(session.entries.at(-1)?.message);
+
+  await app.request({ type: "compact" });
+  await app.until(() => app.chat.state === "idle");
+});
+
+test("what the person said while tools were at work follows their results", () => {
+  const call = (id: string) => ({ type: "toolCall", id, name: "x", arguments: {} });
+  const result = (toolCallId: string) => ({ role: "toolResult", toolCallId });
+  const person = (content: string) => ({ role: "user", content });
+  const reply = (...content: object[]) => ({ role: "assistant", content, stopReason: "stop" });
+  const order = (...messages: object[]) =>
+    modelMessages(
+      messages.map((message, index) => ({
+        id: index + 1,
+        kind: "pi.user",
+        message: message as Message,
+      })),
+    );
+
+  const both = reply(call("a"), call("b"));
+  expect(order(both, person("1"), result("a"), person("2"), result("b"), reply())).toEqual([
+    ...[both, result("a"), result("b"), person("1"), person("2"), reply()],
+  ]);
+  // The process was killed before the tools had their results.
+  expect(order(both, person("1"), reply())).toEqual([both, person("1"), reply()]);
+  const failed = { ...reply(), stopReason: "error" };
+  expect(order(person("1"), failed, person("2"))).toEqual([person("1"), person("2")]);
+});
