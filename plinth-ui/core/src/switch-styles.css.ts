@@ -115,7 +115,7 @@ export const trackVariants = variantStyles({
     },
     {
       when: { isDisabled: true, isSelected: false },
-      looks: { own: { boxShadow: `inset 0 0 0 1px ${color.border.interactive.disabled}` } },
+      looks: { own: { boxShadow: `inset 0 0 0 1px ${color.icon.interactive.disabled}` } },
     },
     {
       when: { isDisabled: true, isSelected: true },
@@ -151,7 +151,7 @@ export const knobVariants = variantStyles({
     { when: { isReadOnly: true }, looks: { own: { backgroundColor: color.icon.primary } } },
     {
       when: { isDisabled: true, isSelected: false },
-      looks: { own: { backgroundColor: color.border.interactive.disabled } },
+      looks: { own: { backgroundColor: color.icon.interactive.disabled } },
     },
   ],
 });
