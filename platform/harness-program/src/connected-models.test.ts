@@ -61,5 +61,6 @@ test("the gateway's model answers from the documents, with citations, while ther
   services.faults.plan("POST /ai/v1/responses", { kind: "refuse", status: 402, body });
   expect((await app.ask("And when is the rent due?")).at(-1)).toBe("error: The limit is reached.");
   const refusal = { product: "ai_gateway", code: "monthly_limit_reached" };
-  expect(liveHost.calls).toContainEqual(["creditRefusalReport", { token: "token", refusal }]);
+  const report = ["creditRefusalReport", { token: "token", refusal }];
+  await expect.poll(() => liveHost.calls).toContainEqual(report);
 });

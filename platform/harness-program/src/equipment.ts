@@ -95,13 +95,23 @@ function logFailure(error: unknown): void {
 function taskFiles({ jobId, folder, paths, environment }: Workplace, isUnconfined: boolean) {
   const hasLinksOnly = isFilesModeWorkdir(folder, paths.state.addedFilesDir);
   const isManaged = dirname(resolve(folder)) === resolve(paths.state.jobWorkspacesDir);
-  const sandboxFile = environment.VELTRANE_ALSO_DENY_WRITE;
+  const { VELTRANE_TAVRI_CREDENTIALS_PATH: credentials, VELTRANE_ALSO_DENY_WRITE: sandboxFile } =
+    environment;
   return new TaskFiles({
     root: folder,
     ...((hasLinksOnly || isManaged) && { scratch: join(paths.state.scratchDir, jobId) }),
     hasLinksOnly,
     isUnconfined,
-    deniedReads: deniedReadPaths({ home: homedir(), secretsDir: paths.config.secretsDir }),
-    deniedWrites: sandboxFile && existsSync(sandboxFile) ? [realpathSync(sandboxFile)] : [],
+    deniedReads: deniedReadPaths({
+      home: homedir(),
+      secretsDir: paths.config.secretsDir,
+      alsoDenyReadOutside: realPaths([credentials]),
+    }),
+    // What confines the agent and tells it what to do is not the agent's to change.
+    deniedWrites: realPaths([sandboxFile, paths.config.dir]),
   });
+}
+
+function realPaths(places: readonly (string | undefined)[]): string[] {
+  return places.flatMap((place) => (place && existsSync(place) ? realpathSync(place) : []));
 }

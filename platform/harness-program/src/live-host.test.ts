@@ -92,6 +92,14 @@ test("shows a page, opens a document and works in it, as the task that it is", a
   ]);
 });
 
+test("files can be changed while the app can't be reached", async () => {
+  const { folder, use, server } = await start(() => null);
+  await server.close();
+  await use("write", { path: "a.md", content: "one" });
+  expect(readFileSync(join(folder, "a.md"), "utf8")).toBe("one");
+  await expect(use("close_tab", {})).rejects.toThrow("can't be reached");
+});
+
 test("a change of an open text builds on what the person has typed in it", async () => {
   const { folder, use } = await start((method) => {
     if (method === "liveDocument") return OPEN;

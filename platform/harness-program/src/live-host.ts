@@ -18,6 +18,9 @@ interface Waiting {
   reject: (error: Error) => void;
 }
 
+/** The app doesn't listen, or no longer does. */
+export class HostUnreachableError extends Error {}
+
 /**
  * The app's side of a task: the documents that the person holds open, and the canvas. Calls go over a
  * local socket that is opened with the first one; answers come in any order.
@@ -100,6 +103,8 @@ export class LiveHost {
     this.#socket = undefined;
     const waiting = [...this.#waiting.values()];
     this.#waiting.clear();
-    for (const { reject } of waiting) reject(new Error(`The app can't be reached: ${reason}`));
+    for (const { reject } of waiting) {
+      reject(new HostUnreachableError(`The app can't be reached: ${reason}`));
+    }
   }
 }

@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import type { LiveDocumentRecord } from "@kyr/agent-protocol/live-document.ts";
 import { canonicalise } from "@kyr/agent-protocol/live-document-paths.ts";
-import type { LiveHost } from "./live-host.ts";
+import { HostUnreachableError, type LiveHost } from "./live-host.ts";
 
 /** Keeps the agent's work and what the person types in an open document out of each other's way. */
 export class OpenDocuments {
@@ -11,26 +11,33 @@ export class OpenDocuments {
     this.#host = host;
   }
 
-  /** The document that the app shows at this path, if it is open. */
-  async find(path: string): Promise<LiveDocumentRecord | undefined> {
-    if (!this.#host) return undefined;
-    const canonical = await canonicalise(path).catch(() => undefined);
-    return (canonical && (await this.#host.call("liveDocument", { path: canonical }))) || undefined;
+  /** The document that the app shows at this path. An app that can't be reached shows none. */
+  async find(path: string): Promise<LiveDocumentRecord | null> {
+    const canonical = await canonicalise(path).catch(() => null);
+    if (!this.#host || canonical === null) return null;
+    return this.#host.call("liveDocument", { path: canonical }).catch((error) => {
+      if (error instanceof HostUnreachableError) return null;
+      throw error;
+    });
   }
 
   /** Puts the person's unsaved edits on disk, so that a change of the file builds on them. */
   async save(path: string): Promise<void> {
-    const open = await this.find(path);
-    if (!open || open.dirty === false || !open.capabilities.includes("current-bytes")) return;
-    await this.#host!.call("save", { sessionId: open.sessionId });
+    const edited = await this.#findEdited(path);
+    if (edited) await this.#host!.call("save", { sessionId: edited.sessionId });
   }
 
   /** The text as the person sees it now, saved or not. */
   async readText(path: string): Promise<Buffer> {
+    const edited = await this.#findEdited(path);
+    if (!edited) return readFile(path);
+    return Buffer.from(await this.#host!.call("readBytes", { sessionId: edited.sessionId }));
+  }
+
+  /** The open document, if it may have edits that are not on disk. */
+  async #findEdited(path: string): Promise<LiveDocumentRecord | null> {
     const open = await this.find(path);
-    if (!open || open.dirty === false || !open.capabilities.includes("current-bytes")) {
-      return readFile(path);
-    }
-    return Buffer.from(await this.#host!.call("readBytes", { sessionId: open.sessionId }));
+    const isEdited = open?.dirty !== false && open?.capabilities.includes("current-bytes");
+    return isEdited ? open : null;
   }
 }

@@ -13,7 +13,7 @@ export interface TaskFilesOptions {
   isUnconfined: boolean;
   /** Places that a confined agent may not read; each may hold "*" for any name. */
   deniedReads: readonly string[];
-  /** Files that it may read, but not write. */
+  /** Files and folders that it may read, but not change. */
   deniedWrites: readonly string[];
 }
 
@@ -57,7 +57,9 @@ export class TaskFiles {
     const { isUnconfined, hasLinksOnly, deniedWrites } = this.#options;
     if (!isUnconfined) {
       this.#refuseDenied(name, path);
-      if (deniedWrites.includes(path)) throw new Error(`"${name}" can't be changed by a task.`);
+      if (deniedWrites.some((place) => isWithin(path, place))) {
+        throw new Error(`"${name}" can't be changed by a task.`);
+      }
       const isOpen = hasLinksOnly ? await this.#isLinked(path) : await isInside(path, this.root);
       if (!isOpen && !(this.scratch && (await isInside(path, this.scratch)))) {
         throw new Error(`"${name}" can't be changed: ${this.#whereToWrite()}`);

@@ -30,5 +30,9 @@ export async function serveLiveHost(answer: Answer) {
     for (const socket of connections) socket.destroy();
     connections.clear();
   };
-  return { path, calls, dropConnections };
+  const close = async () => {
+    dropConnections();
+    await new Promise((resolve) => server.close(resolve));
+  };
+  return { path, calls, dropConnections, close };
 }
