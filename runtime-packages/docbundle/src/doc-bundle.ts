@@ -142,13 +142,16 @@ export class DocBundle {
 
   /**
    * Takes the document's content as it is now: the given bytes, or else whatever the bundle's own
-   * file holds. Everything derived from the earlier content is out of date from then on.
+   * file holds. A function is asked for the bytes while nobody else can write, so that of two writers
+   * the later one has the later content. Everything derived from the earlier content is out of date
+   * from then on.
    */
   async reconcile(
     renditionId: string,
-    { bytes }: { bytes?: Uint8Array } = {},
+    { bytes: content }: { bytes?: Uint8Array | (() => Promise<Uint8Array>) } = {},
   ): Promise<RenditionState> {
     return withBundleLock(this.dir, async () => {
+      const bytes = typeof content === "function" ? await content() : content;
       const fresh = await loadManifest(this.dir);
       const current = fresh.authoritativeRendition;
       if (renditionId !== current) {

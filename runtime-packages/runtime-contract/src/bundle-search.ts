@@ -1,9 +1,9 @@
-import { readdir, readFile } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { canonicalStoreRootDir } from "@kyr/agent-protocol/bundle-paths.ts";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { DocBundle } from "@kyr/docbundle/doc-bundle.ts";
-import { unlessMissing } from "@kyr/docbundle/files.ts";
+import { readIfPresent, unlessMissing } from "@kyr/docbundle/files.ts";
 import {
   authoritativeStateOf,
   type BundleManifest,
@@ -36,10 +36,10 @@ export function documentHashIn(manifestText: string): string | undefined {
   return manifest ? authoritativeStateOf(manifest)?.hash : undefined;
 }
 
-/** Finds canonical bundles by the hash of their document. It only grows. */
+/** Finds canonical bundles by the hash of their document. */
 export class BundleHashIndex {
   private readonly storeDir: string;
-  private readonly folders = new Map<string, string>();
+  private folders = new Map<string, string>();
   private isBuilt = false;
 
   constructor(docbundlesRoot: string) {
@@ -50,28 +50,34 @@ export class BundleHashIndex {
     this.folders.set(bundle.getAuthoritativeState().hash, bundle.dir);
   }
 
-  /** The folder of a bundle, which another process may have made since the last search. */
+  /** The folder of a bundle. Other processes may have made or changed it since the last search. */
   async find(hash: string): Promise<string | undefined> {
     if (!this.isBuilt) await this.rescan();
-    if (!this.folders.has(hash)) await this.rescan();
+    const known = this.folders.get(hash);
+    if (known !== undefined && (await hashInBundle(known)) === hash) return known;
+    await this.rescan();
     return this.folders.get(hash);
   }
 
   private async rescan(): Promise<void> {
+    const folders = new Map<string, string>();
     for await (const path of findManifests(this.storeDir)) {
       const dir = dirname(path);
       // What a process that died left of a copy is no bundle.
       if (basename(dir).includes(IMPORT_INFIX)) continue;
-      const hash = hashInBundleAt(path, await readFile(path, "utf8"));
-      if (hash) this.folders.set(hash, dir);
+      const hash = await hashInBundle(dir);
+      if (hash) folders.set(hash, dir);
     }
+    this.folders = folders;
     this.isBuilt = true;
   }
 }
 
-function hashInBundleAt(path: string, manifestText: string): string | undefined {
+async function hashInBundle(dir: string): Promise<string | undefined> {
+  const path = join(dir, MANIFEST_FILENAME);
+  const manifest = await readIfPresent(path);
   try {
-    return documentHashIn(manifestText);
+    return manifest ? documentHashIn(manifest.toString("utf8")) : undefined;
   } catch (error) {
     throw new Error(
       `bundle-service: corrupt manifest during hash-index scan at ${path}: ${describeError(error)}`,

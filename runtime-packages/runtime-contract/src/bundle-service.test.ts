@@ -7,8 +7,9 @@ import {
   rmSync,
   writeFileSync,
 } from "node:fs";
-import { stat, symlink } from "node:fs/promises";
+import { readFile, realpath, stat, symlink } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { canonicalBundleDir, locateLegacyBundle } from "@kyr/agent-protocol/bundle-paths.ts";
 import { DocBundle } from "@kyr/docbundle/doc-bundle.ts";
 import { type RenditionProvider, sha256Hex } from "@kyr/docbundle/renditions.ts";
@@ -100,6 +101,43 @@ test("several processes that meet a new document at once make one bundle", async
   expect(new Set(found.map((one) => one!.bundle.documentId)).size).toBe(1);
 });
 
+test.each([
+  ["first", false],
+  ["later", true],
+])(
+  "the %s use of a document that is saved meanwhile ends with the saved content",
+  async (_, isKnown) => {
+    const { workdir, docbundlesRoot, another, put, canonical } = workspace();
+    put("report.pdf", Buffer.from("%PDF-1 oldest"));
+    if (isKnown) await another().forFile("report.pdf");
+    put("report.pdf", FIRST);
+
+    const isRead = Promise.withResolvers<void>();
+    const afterSave = isRead.promise.then(() => {
+      put("report.pdf", SECOND);
+      return another().forFile("report.pdf");
+    });
+    const slow = createBundleService({
+      workdir,
+      docbundlesRoot,
+      providers: [],
+      source: {
+        realpath,
+        async readIfPresent(path) {
+          const bytes = await readFile(path);
+          isRead.resolve();
+          // On first use, the one that saved has to wait until the bundle is made.
+          await (isKnown ? afterSave : sleep(50));
+          return bytes;
+        },
+      },
+    });
+    await slow.forFile("report.pdf");
+    await afterSave;
+    expect(manifestIn(canonical("report.pdf")).renditions.pdf.hash).toBe(sha256Hex(SECOND));
+  },
+);
+
 test("copies the legacy bundle of the same content, with a new identity for another file", async () => {
   const { service, put, legacy, canonical, docbundlesRoot } = workspace();
   const old = await DocBundle.create(legacy("old.pdf"), FIRST);
@@ -176,10 +214,17 @@ test("finds a bundle by its document's hash, whoever made it", async () => {
   expect((await service.resolveByHash(sha256Hex(FIRST)))?.dir).toBe(bundle.dir);
   expect(await service.resolveByHash(sha256Hex(SECOND))).toBeNull();
 
+  put("copy.pdf", FIRST);
+  const { bundle: copy } = (await service.forFile("copy.pdf"))!;
+  put("copy.pdf", SECOND);
+  await another().forFile("copy.pdf");
+  expect((await service.resolveByHash(sha256Hex(FIRST)))?.dir).toBe(bundle.dir);
+  expect((await service.resolveByHash(sha256Hex(SECOND)))?.dir).toBe(copy.dir);
+
   const broken = join(docbundlesRoot, "by-path", "broken", "manifest.json");
   mkdirSync(dirname(broken));
   writeFileSync(broken, "{");
-  await expect(service.resolveByHash(sha256Hex(SECOND))).rejects.toThrow(
+  await expect(service.resolveByHash(sha256Hex(Buffer.alloc(0)))).rejects.toThrow(
     `bundle-service: corrupt manifest during hash-index scan at ${broken}: `,
   );
 });

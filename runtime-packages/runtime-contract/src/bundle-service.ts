@@ -138,10 +138,21 @@ export function createBundleService({
 
   async function openReconciled(bundleDir: string, checkoutPath: string) {
     const bundle = await DocBundle.open(bundleDir, { providers });
+    return (await reconcileIfDiverged(bundle, checkoutPath)) ? bundle : null;
+  }
+
+  /** Brings a bundle in line with its document. False when the document is gone. */
+  async function reconcileIfDiverged(bundle: DocBundle, checkoutPath: string): Promise<boolean> {
+    const state = authoritativeStateOf(bundle.getManifest());
+    if (!state) throw new Error(`bundle at ${bundle.dir} has no authoritative rendition state`);
     const bytes = await source.readIfPresent(checkoutPath);
-    if (!bytes) return null;
-    await reconcileIfDiverged(bundle, bytes);
-    return bundle;
+    if (!bytes) return false;
+    if (sha256Hex(bytes) !== state.hash || (await isHalfWritten(bundle.dir))) {
+      // Another process may have saved the document since, and taken that into the bundle.
+      const readAgain = async () => (await source.readIfPresent(checkoutPath)) ?? bytes;
+      await bundle.reconcile(state.id, { bytes: readAgain });
+    }
+    return true;
   }
 
   /** The first bundle of a file. Of several processes that meet the file at once, one makes it. */
@@ -153,7 +164,8 @@ export function createBundleService({
     );
     await mkdir(seedingDir, { recursive: true, mode: 0o700 });
     return withBundleLock(seedingDir, async () => {
-      if (await isBundle(bundleDir)) return DocBundle.open(bundleDir, { providers });
+      // Whoever made it may have read the document before its last save.
+      if (await isBundle(bundleDir)) return openReconciled(bundleDir, checkoutPath);
       const bytes = await source.readIfPresent(checkoutPath);
       if (!bytes || !isDocumentBytes(bytes)) return null;
       return seedGlobalBundle(bytes, { docbundlesRoot, bundleDir, legacyDir, providers });
@@ -185,14 +197,6 @@ export function createBundleService({
 
 function isBundle(dir: string): Promise<boolean> {
   return exists(join(dir, MANIFEST_FILENAME));
-}
-
-async function reconcileIfDiverged(bundle: DocBundle, bytes: Uint8Array): Promise<void> {
-  const state = authoritativeStateOf(bundle.getManifest());
-  if (!state) throw new Error(`bundle at ${bundle.dir} has no authoritative rendition state`);
-  if (sha256Hex(bytes) !== state.hash || (await isHalfWritten(bundle.dir))) {
-    await bundle.reconcile(state.id, { bytes });
-  }
 }
 
 /**
