@@ -46,9 +46,9 @@ async function start(options: Partial<TavriAuthOptions> = {}) {
 function heldAccount() {
   const answers: ((account: TavriAccountSummary) => void)[] = [];
   const fetchAccount = () => new Promise<TavriAccountSummary>((resolve) => answers.push(resolve));
-  const answer = async (account: TavriAccountSummary = {}) => {
-    await vi.waitFor(() => expect(answers).not.toHaveLength(0));
-    answers.shift()?.(account);
+  const answer = async (account: TavriAccountSummary = {}, position = 0) => {
+    await vi.waitFor(() => expect(answers.length).toBeGreaterThan(position));
+    answers.splice(position, 1)[0]?.(account);
   };
   return { fetchAccount, answer };
 }
@@ -110,6 +110,21 @@ test("a status that was being read at a sign-out is dropped", async () => {
   await answer({ usedCredits: 1 });
   expect(await reading).toEqual(NOT_SIGNED_IN);
   expect(told).toEqual(["in", "out"]);
+});
+
+test("of two readings at once, the one that began later counts", async () => {
+  const { fetchAccount, answer } = heldAccount();
+  const { service } = await start({ fetchAccount });
+  const signIn = service.signIn();
+  await answer();
+  await signIn;
+  const older = service.getStatus();
+  const newer = service.getStatus();
+  await answer({ usedCredits: 2 }, 1);
+  expect((await newer).account).toEqual({ usedCredits: 2 });
+  await answer({ usedCredits: 1 });
+  expect(await older).toEqual(await newer);
+  expect(service.currentStatus()).toEqual(await newer);
 });
 
 test("a newer sign-in ends the one that waits in the browser", async () => {

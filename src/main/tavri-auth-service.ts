@@ -78,8 +78,10 @@ export class TavriAuthService {
   #status = SIGNED_OUT;
   #signin: RunningSignin | undefined;
   #isChangingServer = false;
-  /** Counts the sign-outs and changes of the server, after which earlier readings no longer hold. */
-  #session = 0;
+  /** Counts the readings of the status, in the order in which they began. */
+  #readings = 0;
+  /** The reading that `#status` is from. What was read before it no longer holds. */
+  #toldReading = 0;
   #optionalScopes: Promise<string[]> | undefined;
   /** The service wants the person's consent to show plans. The next sign-in asks for it. */
   #needsBillingConsent = false;
@@ -108,12 +110,12 @@ export class TavriAuthService {
   /** Reads the status anew, with the balance. It never opens a browser. */
   async getStatus(): Promise<TavriAuthStatus> {
     if (this.#hasStaticKeys()) return this.#publish({ signedIn: true });
-    const session = this.#session;
+    const reading = ++this.#readings;
     const config = await this.#flowConfig();
     const status = (await hasToken(config))
       ? await this.#describeSession(config)
       : { signedIn: false };
-    return session === this.#session ? this.#publish(status) : this.#status;
+    return this.#publish(status, reading);
   }
 
   /** Signs in, in the browser if need be. A newer sign-in ends an older one, which then changes nothing. */
@@ -147,10 +149,10 @@ export class TavriAuthService {
       signal.throwIfAborted();
       if (reauthorize) this.#needsBillingConsent = false;
 
-      const session = this.#session;
+      const reading = ++this.#readings;
       const status = await this.#describeSession(config);
       signal.throwIfAborted();
-      return session === this.#session ? this.#publish(status) : this.#status;
+      return this.#publish(status, reading);
     } catch (error) {
       if (signal.aborted) return this.#status;
       throw error;
@@ -161,7 +163,6 @@ export class TavriAuthService {
   async signOut(): Promise<void> {
     const { credentialsPath } = this.#hosts();
     invalidateCachedToken({ credentialsPath, logger: this.#logger });
-    this.#session += 1;
     this.#publish({ signedIn: false });
   }
 
@@ -268,7 +269,6 @@ export class TavriAuthService {
         throw new Error("Sign out before changing the Tavri server.");
       }
       this.#credentialsPath = await activate();
-      this.#session += 1;
       this.#optionalScopes = undefined;
       this.#refusedAt.clear();
       this.#publish({ signedIn: false });
@@ -277,8 +277,10 @@ export class TavriAuthService {
     }
   }
 
-  /** Keeps the status and tells the listeners when it has changed. */
-  #publish(status: Omit<TavriAuthStatus, "required">): TavriAuthStatus {
+  /** Keeps the status, unless a newer one is known, and tells the listeners when it has changed. */
+  #publish(status: Omit<TavriAuthStatus, "required">, reading = ++this.#readings): TavriAuthStatus {
+    if (reading < this.#toldReading) return this.#status;
+    this.#toldReading = reading;
     this.#status = { ...status, required: true };
     return this.#statuses.publish(this.#status);
   }
