@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { unreachable } from "./unreachable.ts";
 
 /** Time limit of the request for a server's metadata. */
 export const DISCOVERY_TIMEOUT_MS = 5000;
@@ -17,6 +18,8 @@ export async function discoverSupportedScopes(
   const response = await request(url, {
     headers: { accept: "application/json" },
     signal: AbortSignal.timeout(DISCOVERY_TIMEOUT_MS),
+  }).catch((error) => {
+    throw unreachable(url, error);
   });
   if (!response.ok) throw new Error(`${url} answered ${response.status}`);
   const metadata = metadataSchema.safeParse(await response.json());

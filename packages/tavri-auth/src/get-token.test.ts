@@ -124,6 +124,15 @@ test.each([
   expect(await getToken(config)).toBe(onDisk()?.accessToken);
 });
 
+test("a server that can't be reached is named, with the reason", async () => {
+  const { services, config, stored, onDisk } = await start();
+  services.faults.plan(REFRESH, { kind: "drop", afterBytes: 0 });
+  await expect(getToken(config)).rejects.toThrow(
+    `${services.origin} could not be reached: other side closed`,
+  );
+  expect(onDisk()).toEqual(stored);
+});
+
 test("a reply without a new refresh token and a lifetime keeps the old one for an hour", async () => {
   const { services, config, stored, onDisk } = await start();
   const body = { access_token: "next" };

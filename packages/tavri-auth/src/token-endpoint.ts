@@ -3,6 +3,7 @@ import { z } from "zod";
 import type { CachedCredentials } from "./credentials.ts";
 import { redact } from "./logging.ts";
 import type { OAuthFlowConfig } from "./oauth-config.ts";
+import { unreachable } from "./unreachable.ts";
 
 /** The two requests of the OAuth token endpoint: tokens for a code, and for a refresh token. */
 
@@ -29,7 +30,7 @@ export async function exchangeCodeForToken(
   verifier: string,
   redirectUri: string,
 ): Promise<CachedCredentials> {
-  const response = await post(
+  const reply = await post(
     config,
     {
       grant_type: "authorization_code",
@@ -40,11 +41,11 @@ export async function exchangeCodeForToken(
     },
     config.signal,
   );
-  if (!response.ok) {
-    config.logger.error("Token exchange failed", { status: response.status });
-    throw new Error(`Token exchange failed (${response.status})`);
+  if (!reply.ok) {
+    config.logger.error("Token exchange failed", { status: reply.status });
+    throw new Error(`Token exchange failed (${reply.status})`);
   }
-  const body = parseSecretJson(await response.text(), "Token exchange response");
+  const body = parseSecretJson(reply.text, "Token exchange response");
   const { success, data: tokens } = TokenResponseSchema.safeParse(body);
   if (!success) throw new Error("Token exchange response malformed");
   return {
@@ -72,20 +73,18 @@ export async function refreshAccessToken(
       client_id: clientId,
       refresh_token: refreshToken,
     };
-    return await readRefreshed(config, refreshToken, await post(config, fields));
+    return readRefreshed(config, refreshToken, await post(config, fields));
   } catch (error) {
     config.logger.warn("Token refresh failed", { cause: redact(error) });
     throw error;
   }
 }
 
-async function readRefreshed(
+function readRefreshed(
   { logger }: OAuthFlowConfig,
   refreshToken: string,
-  response: Response,
-): Promise<RefreshedTokens | undefined> {
-  const { ok, status, statusText } = response;
-  const text = await response.text();
+  { ok, status, statusText, text }: Reply,
+): RefreshedTokens | undefined {
   const failure = new Error(`Token refresh failed (${status})`);
   const mayBeRefusal = status === 400 || status === 401;
   if (!ok && !mayBeRefusal) throw failure;
@@ -119,16 +118,25 @@ function malformedRefresh(): Error {
   return new Error("Token refresh response malformed");
 }
 
-function post(
+type Reply = Pick<Response, "ok" | "status" | "statusText"> & { text: string };
+
+async function post(
   { tokenUrl }: OAuthFlowConfig,
   fields: Record<string, string>,
   signal?: AbortSignal,
-): Promise<Response> {
+): Promise<Reply> {
   const timeout = AbortSignal.timeout(FETCH_TIMEOUT_MS);
-  return fetch(tokenUrl, {
-    method: "POST",
-    headers: { "Content-Type": "application/x-www-form-urlencoded" },
-    body: new URLSearchParams(fields).toString(),
-    signal: signal ? AbortSignal.any([timeout, signal]) : timeout,
-  });
+  try {
+    const response = await fetch(tokenUrl, {
+      method: "POST",
+      headers: { "Content-Type": "application/x-www-form-urlencoded" },
+      body: new URLSearchParams(fields).toString(),
+      signal: signal ? AbortSignal.any([timeout, signal]) : timeout,
+    });
+    const { ok, status, statusText } = response;
+    return { ok, status, statusText, text: await response.text() };
+  } catch (error) {
+    signal?.throwIfAborted();
+    throw unreachable(tokenUrl, error);
+  }
 }
