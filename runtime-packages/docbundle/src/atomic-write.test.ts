@@ -6,15 +6,18 @@ import { atomicWrite } from "./atomic-write.ts";
 
 const permissions = async (path: string) => (await stat(path)).mode & 0o777;
 
-test("writes bytes and text, and leaves nothing beside the file", async () => {
-  const folder = temporaryFolder();
-  const path = join(folder, "report.pdf");
-  await atomicWrite(path, new Uint8Array([1, 2, 3]));
-  expect([...(await readFile(path))]).toEqual([1, 2, 3]);
-  await atomicWrite(path, "naïve");
-  expect(await readFile(path, "utf8")).toBe("naïve");
-  expect(await readdir(folder)).toEqual(["report.pdf"]);
-});
+test.each(["report.pdf", `${"報".repeat(83)}.pdf`])(
+  "writes bytes and text, and leaves nothing beside the file: %s",
+  async (name) => {
+    const folder = temporaryFolder();
+    const path = join(folder, name);
+    await atomicWrite(path, new Uint8Array([1, 2, 3]));
+    expect([...(await readFile(path))]).toEqual([1, 2, 3]);
+    await atomicWrite(path, "naïve");
+    expect(await readFile(path, "utf8")).toBe("naïve");
+    expect(await readdir(folder)).toEqual([name]);
+  },
+);
 
 test.each([0o600, 0o640, 0o666])(
   "keeps the permissions of the file it replaces (%o)",
