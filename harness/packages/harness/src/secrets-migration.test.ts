@@ -5,6 +5,7 @@ import {
   readdirSync,
   readFileSync,
   statSync,
+  symlinkSync,
   writeFileSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
@@ -92,6 +93,17 @@ describe.each([
     moveLegacySecret(legacy, target, link);
     expect(left()).toEqual({ "new.json": "key" });
     expect(modeOf(target)).toBe(0o600);
+  });
+
+  test("a credential behind a relative link can still be read", () => {
+    const { top, legacy } = files();
+    write(join(top, "dotfiles/auth.json"), "key");
+    symlinkSync("dotfiles/auth.json", legacy);
+    const target = join(top, "secrets/auth.json");
+    mkdirSync(dirname(target));
+    moveLegacySecret(legacy, target, link);
+    expect(readFileSync(target, "utf8")).toBe("key");
+    expect(readdirSync(top).sort()).toEqual(["dotfiles", "secrets"]);
   });
 
   test("two different credentials both stay", () => {

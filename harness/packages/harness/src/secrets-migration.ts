@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
-import { hasCode } from "@kyr/docbundle/files.ts";
+import { hasCode, realpathIfPresent } from "@kyr/docbundle/files.ts";
 import type { HarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 
 /**
@@ -63,8 +63,11 @@ export function moveLegacySecret(legacy: string, target: string, link = linkSync
 
 /** Whether there was something to link; undefined when the two lie on different volumes. */
 function linked(legacy: string, target: string, link: typeof linkSync): boolean | undefined {
+  // A symbolic link, as dotfile managers make them, may lead nowhere from another folder.
+  const file = realpathIfPresent(legacy);
+  if (file === undefined) return false;
   try {
-    link(legacy, target);
+    link(file, target);
     return true;
   } catch (error) {
     if (hasCode(error, "EXDEV")) return undefined;
