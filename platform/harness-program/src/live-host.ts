@@ -1,6 +1,5 @@
 import { randomUUID } from "node:crypto";
 import { connect, type Socket } from "node:net";
-import { createInterface } from "node:readline";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import {
   LIVE_CALLER_ENV,
@@ -17,6 +16,8 @@ interface Waiting {
   resolve: (result: unknown) => void;
   reject: (error: Error) => void;
 }
+
+import { onLine } from "./lines.ts";
 
 /** The app doesn't listen, or no longer does. */
 export class HostUnreachableError extends Error {}
@@ -68,10 +69,7 @@ export class LiveHost {
     if (this.#socket) return this.#socket;
     const socket = connect(this.#path);
     this.#socket = socket;
-    createInterface({ input: socket })
-      .on("line", (line) => this.#receive(line))
-      // It passes on what the socket tells its own listener.
-      .on("error", () => {});
+    onLine(socket, (line) => this.#receive(line));
     socket.on("error", (error) => this.#fail(socket, error.message));
     socket.on("close", () => this.#fail(socket, "the connection was closed"));
     return socket;

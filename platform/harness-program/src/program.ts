@@ -1,5 +1,4 @@
 import { Console } from "node:console";
-import { createInterface } from "node:readline";
 import { text } from "node:stream/consumers";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { frameNotice } from "@kyr/agent-protocol/notice-frame.ts";
@@ -8,6 +7,7 @@ import type { UrlGuard } from "@kyr/harness/mcp/url-guard.ts";
 import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import { type Command, parseCommandLine } from "./command-line.ts";
 import { crashDiagnostic, reportDiagnostic } from "./diagnostics.ts";
+import { onLine } from "./lines.ts";
 import type { ModelSource } from "./models.ts";
 import type { SavedSession } from "./saved-session.ts";
 import { SessionStore } from "./session-store.ts";
@@ -71,11 +71,10 @@ async function runTask(
   });
   await task.announce();
   const { promise: end, resolve } = Promise.withResolvers<void>();
-  createInterface({ input: process.stdin })
-    .on("line", async (line) => {
-      if (line && (await task.receive(line))) resolve();
-    })
-    .on("close", resolve);
+  onLine(process.stdin, async (line) => {
+    if (line && (await task.receive(line))) resolve();
+  });
+  process.stdin.on("close", resolve);
   await end;
   await task.stop();
 }

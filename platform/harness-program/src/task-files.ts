@@ -108,7 +108,7 @@ export class TaskFiles {
 
   #isDenied(path: string): boolean {
     const { isUnconfined, deniedReads } = this.#options;
-    return !isUnconfined && isDeniedRead(path, [...deniedReads]);
+    return !isUnconfined && isDeniedRead(path, deniedReads);
   }
 
   #refuseDenied(name: string, path: string): void {

@@ -52,6 +52,8 @@ export function readingOf(name: string): Reading {
 /** Why a document of a kind that is known can't be read, to end a sentence with. */
 export const UNSUPPORTED = "documents of this kind can't be read yet";
 
+/** More documents would take up the memory that the whole machine needs. */
+const MAX_DOCUMENTS = 2000;
 /** Larger text files are data, not something to read. */
 const MAX_TEXT_BYTES = 5_000_000;
 
@@ -77,18 +79,23 @@ export class DocumentLibrary {
 
   /** Reads every document that has text. */
   async readAll(files: AsyncIterable<FoundFile>, signal: AbortSignal): Promise<Shelf> {
-    const found = (await Array.fromAsync(files)).map((file) => ({
-      file,
-      reading: readingOf(file.path),
-    }));
     const shelf: Shelf = { documents: [], unread: [] };
+    const found: { file: FoundFile; reading: Reading }[] = [];
+    for await (const file of files) {
+      signal.throwIfAborted();
+      const reading = readingOf(file.path);
+      if (reading === "pdf" || reading === "text") found.push({ file, reading });
+      if (reading === "unsupported") shelf.unread.push({ name: file.name, reason: UNSUPPORTED });
+      if (found.length < MAX_DOCUMENTS) continue;
+      const reason = `there are more than ${MAX_DOCUMENTS} documents; search a folder of them`;
+      shelf.unread.push({ name: "the rest", reason });
+      break;
+    }
     const preparation = new Preparation(this.#reportProgress);
     const pdfs = found.filter(({ reading }) => reading === "pdf");
     for (const { file } of pdfs) preparation.set(file.name, "queued");
     for (const { file, reading } of found) {
       signal.throwIfAborted();
-      if (reading === "unsupported") shelf.unread.push({ name: file.name, reason: UNSUPPORTED });
-      if (reading !== "pdf" && reading !== "text") continue;
       if (reading === "pdf") preparation.set(file.name, "preparing");
       try {
         shelf.documents.push({ file, document: await this.read(file) });

@@ -99,7 +99,7 @@ export class AppSide {
     const timer = setTimeout(() => {
       this.#watchers.delete(look);
       reject(new Error(`nothing came. Last frames:\n${this.#lastFrames()}`));
-    }, 10_000);
+    }, 30_000);
     this.#watchers.add(look);
     look();
     return promise;

@@ -1,7 +1,7 @@
 import { createServer, type Socket } from "node:net";
 import { join } from "node:path";
-import { createInterface } from "node:readline";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { onLine } from "../lines.ts";
 
 /** What the app answers to a method; what it throws is the error of the reply. */
 export type Answer = (method: string, params: unknown) => unknown;
@@ -13,8 +13,8 @@ export async function serveLiveHost(answer: Answer) {
   const connections = new Set<Socket>();
   const server = createServer((socket) => {
     connections.add(socket);
-    const lines = createInterface({ input: socket }).on("error", () => {});
-    lines.on("line", async (line) => {
+    socket.on("error", () => {});
+    onLine(socket, async (line) => {
       const { id, method, params } = JSON.parse(line);
       calls.push([method, params]);
       const reply = await Promise.try(answer, method, params).then(

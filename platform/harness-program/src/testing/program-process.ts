@@ -1,8 +1,8 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
-import { createInterface } from "node:readline";
 import { onTestFinished } from "vitest";
+import { onLine } from "../lines.ts";
 import { AppSide } from "./app-side.ts";
 
 const SOURCES = join(import.meta.dirname, "..");
@@ -43,7 +43,7 @@ export async function startTask(
   const args = isNew ? [...task, "--create", "--title", "--Leases"] : task;
   const { child, ended } = startProcess(home, args, options);
   const app = new AppSide((line) => child.stdin!.write(line));
-  createInterface({ input: child.stdout! }).on("line", (line) => app.receiveLine(line));
+  onLine(child.stdout!, (line) => app.receiveLine(line));
   child.stderr!.pipe(process.stderr);
   await app.until(() => app.frames.some((frame) => frame.type === "agent"));
   return { app, child, ended };

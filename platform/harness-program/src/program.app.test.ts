@@ -37,6 +37,12 @@ test("a question about a long PDF is answered with its place, before and after a
   expect(await second.ended).toBe(0);
 });
 
+test("takes a text as it is, whatever the line reader of the runtime thinks of it", async () => {
+  const { app } = await startTask(temporaryFolder(), temporaryFolder());
+  const text = "say a\u2028b\u2029c\rd\u0085e 😀";
+  expect(await app.ask(text)).toEqual([`user: ${text}`, `assistant: ${text.slice(4)}`]);
+});
+
 test("ends when the app is gone, in the middle of a turn", async () => {
   const { app, child, ended } = await startTask(temporaryFolder(), temporaryFolder());
   await app.request({ type: "prompt", text: 'call ask {"question":"Well?"}' });
