@@ -152,7 +152,9 @@ test.each([
 
 test("renders again only when something about it changed", async () => {
   const Icon = vi.fn(() => null);
-  const props: ActionButtonProps = { label: "Save", iconStart: Icon };
+  // Away from where the last test left the pointer, which would change something.
+  const style = { position: "fixed", right: 0, bottom: 0 } as const;
+  const props: ActionButtonProps = { label: "Save", iconStart: Icon, style };
   const { rerender } = await render(<ActionButton {...props} />);
   const before = Icon.mock.calls.length;
   await rerender(<ActionButton {...props} />);
