@@ -65,9 +65,11 @@ export function validateDocumentLinks(text: string, workspaceRoot: string): Vali
 /** What opens within code is no link; nor is anything within a link. */
 function* linksOutsideCode(text: string): Generator<LinkSpan> {
   const code = findCodeRanges(text);
+  let nextCode = 0;
   let start = text.indexOf("[");
   while (start >= 0) {
-    const isInCode = code.some((range) => range.start <= start && start < range.end);
+    while (nextCode < code.length && code[nextCode]!.end <= start) nextCode++;
+    const isInCode = nextCode < code.length && code[nextCode]!.start <= start;
     const link = isInCode ? undefined : extractLinkSpan(text, start);
     if (link) yield link;
     start = text.indexOf("[", link?.end ?? start + 1);
@@ -75,7 +77,6 @@ function* linksOutsideCode(text: string): Generator<LinkSpan> {
 }
 
 const OPENING_FENCE = /^([ \t]*)(`{3,}|~{3,}).*$/gm;
-const INLINE_CODE = /(`+)[^`]+\1/g;
 
 /** The code blocks and pieces of inline code of a Markdown text, in order. */
 export function findCodeRanges(text: string): TextRange[] {
@@ -85,11 +86,22 @@ export function findCodeRanges(text: string): TextRange[] {
     rest += text.slice(rest.length, start) + " ".repeat(end - start);
   }
   rest += text.slice(rest.length);
-  const pieces = [...rest.matchAll(INLINE_CODE)].map((match) => ({
-    start: match.index,
-    end: match.index + match[0].length,
-  }));
-  return [...blocks, ...pieces].sort((a, b) => a.start - b.start);
+  return [...blocks, ...inlineCode(rest)].sort((a, b) => a.start - b.start);
+}
+
+/**
+ * What stands between two runs of backticks, with as many of them on either side as the shorter run
+ * has. Each run is looked at once: a model that goes astray writes a hundred thousand backticks.
+ */
+function inlineCode(text: string): TextRange[] {
+  const pieces: TextRange[] = [];
+  let opening: TextRange = { start: 0, end: 0 };
+  for (const { index, 0: run } of text.matchAll(/`+/g)) {
+    const length = Math.min(opening.end - opening.start, run.length);
+    if (length > 0) pieces.push({ start: opening.end - length, end: index + length });
+    opening = { start: index + length, end: index + run.length };
+  }
+  return pieces;
 }
 
 function fencedBlocks(text: string): TextRange[] {
