@@ -72,6 +72,15 @@ test("only a connection that stands still runs into the time limit", async () =>
   await expect(sign(baseUrl, stuck, 300)).rejects.toThrow("Request timed out after 300ms");
 });
 
+test("a server that changes the protocol has not replied", async () => {
+  const baseUrl = await startServer((request) => {
+    request.socket.end(
+      "HTTP/1.1 101 Switching Protocols\r\nConnection: upgrade\r\nUpgrade: x\r\n\r\n",
+    );
+  });
+  await expect(sign(baseUrl, Readable.from(["text"]))).rejects.toThrow("Network request failed");
+});
+
 test("an upload ends with the error of its file", async () => {
   const baseUrl = await startServer((request) => request.resume());
   const path = join(temporaryFolder(), "a.pdf");

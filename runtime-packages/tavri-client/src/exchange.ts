@@ -1,4 +1,3 @@
-import { once } from "node:events";
 import http, {
   type ClientRequest,
   type IncomingHttpHeaders,
@@ -119,7 +118,12 @@ async function* contentOf(
 }
 
 async function readReply(request: ClientRequest): Promise<RawReply> {
-  const [response] = (await once(request, "response")) as [IncomingMessage];
+  const response = await new Promise<IncomingMessage>((resolve, reject) => {
+    request.on("response", resolve);
+    request.on("error", reject);
+    // A server that changes the protocol gives no response, and that is no error of the connection.
+    request.on("close", () => reject(new Error("the connection was closed without a reply")));
+  });
   const body = Buffer.concat(await response.toArray());
   const { statusCode: status = 0, statusMessage: statusText = "", headers } = response;
   return { status, statusText, headers, body };
