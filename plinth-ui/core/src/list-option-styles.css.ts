@@ -20,19 +20,15 @@ export const optionClass = fixedStyle("reset", {
   },
 });
 
-/** The row of an option, in menus and in both kinds of list box. */
-export const optionRowVariants = variantStyles({
+/** What an option looks like behind its text, in menus and in both kinds of list box. */
+export const optionSurfaceVariants = variantStyles({
   base: {
     atomic: {
-      display: "flex",
-      alignItems: "center",
-      gap: "md",
-      paddingX: "lg",
+      flexShrink: "0",
       typography: "label.md.regular",
       color: "text.primary",
       backgroundColor: "background.primary.subtle",
     },
-    own: { boxSizing: "border-box", height: 36 },
   },
   variants: {
     isHovered: { true: { atomic: { backgroundColor: "background.primary.medium" } } },
@@ -45,10 +41,15 @@ export const optionRowVariants = variantStyles({
         own: { pointerEvents: "none", cursor: "not-allowed" },
       },
     },
-    /** The first and the last row fit the rounded corners of what they lie in. */
+    /** The first and the last option of a list round off its corners. */
     isFirst: { true: { atomic: { borderTopRadius: "sm" } } },
     isLast: { true: { atomic: { borderBottomRadius: "sm" } } },
   },
+});
+
+export const optionRowClass = fixedStyle("base", {
+  atomic: { display: "flex", alignItems: "center", gap: "lg", paddingX: "lg" },
+  own: { boxSizing: "border-box", height: 36 },
 });
 
 /** As wide with a check mark as without, so that all labels begin at one line. */

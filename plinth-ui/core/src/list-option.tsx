@@ -22,7 +22,8 @@ import {
   labelClass,
   markSlotClass,
   optionClass,
-  optionRowVariants,
+  optionRowClass,
+  optionSurfaceVariants,
 } from "./list-option-styles.css.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
 
@@ -196,7 +197,8 @@ export const OptionDefault = memo(function OptionDefault({
   return (
     <div
       className={joinClassNames(
-        optionRowVariants({ isHovered, isFocusVisible, isDisabled }),
+        optionRowClass,
+        optionSurfaceVariants({ isHovered, isFocusVisible, isDisabled }),
         `PlinthUI-${componentName}-OptionDefault`,
       )}
     >
