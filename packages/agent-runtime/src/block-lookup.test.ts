@@ -121,6 +121,7 @@ describe("when the document has changed since", () => {
     ["in a longer number", [`${DEADLINE}.5`], undefined],
     ["in a longer word", [`${DEADLINE}th`], undefined],
     ["behind the end of a word", [`Brea${DEADLINE}`], undefined],
+    ["behind a letter of two units", [`𐐨${DEADLINE}`], undefined],
     ["nowhere", [OTHER], undefined],
     ["in a text that can't be had", null, undefined],
   ])("a block is found by its text: %s", async (_, pages, pageIndex) => {

@@ -30,6 +30,10 @@ export function countWhole(hay: string, needle: string): number {
   return count;
 }
 
+const STARTS_WITHIN_WORD = /^[\p{L}\p{N}]/u;
+// Before a "$", Node 26 finds no character of two units by a class in brackets.
+const ENDS_WITHIN_WORD = /(?:\p{L}|\p{N})$/u;
+
 /** The longest thing that a text is looked at for at its edges: a digit of two units and a point. */
 const EDGE = 3;
 
@@ -39,9 +43,9 @@ export function runsOn(hay: string, needle: string, at: number): boolean {
   const before = hay.slice(Math.max(0, at - EDGE), at);
   const after = hay.slice(end, end + EDGE);
   return (
-    (/^[\p{L}\p{N}]/u.test(needle) && /[\p{L}\p{N}]$/u.test(before)) ||
+    (STARTS_WITHIN_WORD.test(needle) && ENDS_WITHIN_WORD.test(before)) ||
     (/^\p{N}/u.test(needle) && /\p{N}[.,]$/u.test(before)) ||
-    (/[\p{L}\p{N}]$/u.test(needle) && /^[\p{L}\p{N}]/u.test(after)) ||
+    (ENDS_WITHIN_WORD.test(needle) && STARTS_WITHIN_WORD.test(after)) ||
     (/\p{N}$/u.test(needle) && /^[.,]\p{N}/u.test(after))
   );
 }
