@@ -1,9 +1,14 @@
 import { readFile, rename, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { Readable } from "node:stream";
 import { canonicalBundleDir } from "@kyr/agent-protocol/bundle-paths.ts";
+import {
+  type DocumentIndexReport,
+  DocumentIndexReportSchema,
+} from "@kyr/agent-protocol/live-document.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
-import { paragraph, samplePdf } from "../testing/sample-pdf.ts";
+import { longPdf, paragraph, samplePdf } from "../testing/sample-pdf.ts";
 import { blockId } from "./block-index.ts";
 import { DocumentLibrary, paragraphsOf, readingOf } from "./library.ts";
 
@@ -27,6 +32,8 @@ test("a PDF is read into blocks that the app finds by their ids, on their page, 
       ...paragraph(200, "Of a house."),
       { text: "Rent", x: 72, y: 300 },
       { text: "900 a month", x: 300, y: 300 },
+      { text: "Deposit", x: 72, y: 314 },
+      { text: "1800", x: 300, y: 314 },
     ],
   ]);
   const { path, open, indexFile } = await folderWith("lease.pdf", bytes);
@@ -38,8 +45,8 @@ test("a PDF is read into blocks that the app finds by their ids, on their page, 
     [0, "Of a house."],
     [1, NOTICE],
     [1, "Of a house."],
-    [1, "Rent"],
-    [1, "900 a month"],
+    [1, "Rent 900 a month"],
+    [1, "Deposit 1800"],
   ]);
   expect(passages[2]!.target("lease.pdf")).toBe(
     `lease.pdf#page=2&block=${blockId(NOTICE, 0).slice(0, 8)}`,
@@ -86,6 +93,31 @@ test("a document is read once, and again when it has changed", async () => {
   await rename(`${path}.new`, path);
   await utimes(path, new Date(), new Date(Date.now() + 5000));
   expect((await library.read({ path })).passages[0]!.text).toBe("Second");
+});
+
+test("the person hears of documents that take a while, and of those that can't be read", async () => {
+  const folder = temporaryFolder();
+  const file = async (name: string, content: Uint8Array | string) => {
+    await writeFile(join(folder, name), content);
+    return { name, path: join(folder, name) };
+  };
+  const reports: DocumentIndexReport[] = [];
+  const library = new DocumentLibrary({
+    workdir: folder,
+    docbundlesRoot: temporaryFolder(),
+    reportProgress: (report) => reports.push(report),
+  });
+  const { signal } = new AbortController();
+  const long = await file("long.pdf", await longPdf(250));
+  await library.readAll(Readable.from([await file("a.md", "quick")]), signal);
+  expect(reports).toEqual([]);
+
+  const broken = await file("broken.pdf", "%PDF-1.7");
+  const { documents, unread } = await library.readAll(Readable.from([long, broken]), signal);
+  expect([documents.length, unread.length]).toEqual([1, 1]);
+  expect(reports[0]).toMatchObject({ preparing: 1, queued: 1, ready: 0, failed: 0 });
+  expect(reports.at(-1)).toMatchObject({ preparing: 0, queued: 0, ready: 1, failed: 1 });
+  expect(DocumentIndexReportSchema.parse(reports.at(-1))).toEqual(reports.at(-1));
 });
 
 test.each([

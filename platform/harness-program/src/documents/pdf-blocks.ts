@@ -21,6 +21,8 @@ export interface Line {
   bounds: Bounds;
   /** The size of its letters in points. */
   size: number;
+  /** Its parts stand far apart, as the cells of a table do. */
+  isRow?: boolean;
 }
 
 /** The blocks of a page, in the order in which the document gives its text. */
@@ -32,33 +34,39 @@ export async function pageBlocks(page: PDFPageProxy): Promise<TextBlock[]> {
   return joinLines(readLines(texts, place));
 }
 
-/** Joins the runs of text between two line ends; runs that stand far apart stay separate. */
+/** Joins the runs of text that stand side by side. */
 function readLines(items: TextItem[], place: (item: TextItem) => Bounds): Line[] {
   const lines: Line[] = [];
-  let line: Line | undefined;
   for (const item of items) {
-    if (item.str.trim()) {
-      const part = { text: item.str, bounds: place(item), size: item.height };
-      if (line && continuesLine(line, part)) {
-        line.text += part.text;
-        line.bounds = around(line.bounds, part.bounds);
-        line.size = Math.max(line.size, part.size);
-      } else {
-        line = part;
-        lines.push(line);
-      }
-    } else if (line) {
-      line.text += item.str;
+    const line = lines.at(-1);
+    if (!item.str.trim()) {
+      if (line) line.text += " ";
+      continue;
     }
-    if (item.hasEOL) line = undefined;
+    const part = { text: item.str, bounds: place(item), size: item.height };
+    const gap = line ? gapBetween(line, part) : Number.NaN;
+    if (line && gap > -part.size) {
+      const isFar = gap > 2 * part.size;
+      line.text += isFar ? ` ${part.text}` : part.text;
+      line.bounds = around(line.bounds, part.bounds);
+      line.size = Math.max(line.size, part.size);
+      line.isRow ||= isFar;
+    } else {
+      lines.push(part);
+    }
+    if (item.hasEOL) lines.at(-1)!.text += " ";
   }
   return lines;
 }
 
-/** A gap of more than two letters is one between columns or cells, not one between words. */
-function continuesLine(line: Line, part: Line): boolean {
-  const gap = part.bounds.x - (line.bounds.x + line.bounds.width);
-  return Math.abs(gap) < 2 * Math.max(line.size, part.size) && overlap(line, part, "y") > 0;
+/**
+ * How far the two stand apart, whichever way the text runs; less than 0 where they overlap, and not a
+ * number when the part stands on another line.
+ */
+function gapBetween({ bounds: line, size }: Line, { bounds: part, size: partSize }: Line): number {
+  const shared = Math.min(line.y + line.height, part.y + part.height) - Math.max(line.y, part.y);
+  if (shared < 0.5 * Math.min(size, partSize)) return Number.NaN;
+  return Math.max(part.x - (line.x + line.width), line.x - (part.x + part.width));
 }
 
 /** Joins the lines of each paragraph. */
@@ -87,25 +95,25 @@ function continuesBlock(block: readonly Line[], line: Line): boolean {
   const last = block.at(-1)!;
   const size = Math.max(last.size, line.size);
   const step = line.bounds.y - last.bounds.y;
-  const isNextLine = step > 0.5 * size && step < 1.75 * size && overlap(last, line, "x") > 0;
-  if (!isNextLine || Math.abs(last.size - line.size) > 0.15 * size) return false;
-  return !LIST_ITEM.test(line.text) && !endsParagraph(block, line);
+  const isBelow = step > 0.5 * size && step < 1.75 * size;
+  if (!isBelow || !areInOneColumn(last.bounds, line.bounds)) return false;
+  if (Math.abs(last.size - line.size) > 0.15 * size) return false;
+  if (last.isRow || line.isRow || LIST_ITEM.test(line.text)) return false;
+  return !endsParagraph(block, line);
+}
+
+function areInOneColumn(a: Bounds, b: Bounds): boolean {
+  return a.x < b.x + b.width && b.x < a.x + a.width;
 }
 
 /** A paragraph ends where a line stops short after a full stop, or where the next one is indented. */
 function endsParagraph(block: readonly Line[], next: Line): boolean {
   const last = block.at(-1)!;
-  const right = Math.max(...[...block, next].map((line) => line.bounds.x + line.bounds.width));
+  const nearby = [...block.slice(-5), next];
+  const right = Math.max(...nearby.map(({ bounds }) => bounds.x + bounds.width));
   const stopsShort = last.bounds.x + last.bounds.width < right - 4 * last.size;
   const isIndented = block.length > 1 && next.bounds.x > last.bounds.x + next.size;
   return isIndented || (stopsShort && /[.!?:;。][”"')\]]*\s*$/u.test(last.text));
-}
-
-/** How much of two areas lies side by side ("y") or one above the other ("x"). */
-function overlap(a: Line, b: Line, axis: "x" | "y"): number {
-  const side = axis === "x" ? "width" : "height";
-  const start = Math.max(a.bounds[axis], b.bounds[axis]);
-  return Math.min(a.bounds[axis] + a.bounds[side], b.bounds[axis] + b.bounds[side]) - start;
 }
 
 /** The area of a run of text, whichever way it or the page is turned. */
