@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { paragraph, samplePdf } from "@kyr/harness-program/testing/sample-pdf.ts";
@@ -5,14 +6,10 @@ import { startTestServices } from "@kyr/local-services/testing/services.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { catchOpened, createAccount, openPersonsBrowser } from "./testing/persons-browser.ts";
-import { type RunningApp, startApp } from "./testing/running-app.ts";
+import { startApp } from "./testing/running-app.ts";
 
 /** Names a folder for a picture of each step, for whoever wants to look at them. */
 const { TEST_PICTURES } = process.env;
-
-async function picture({ window }: RunningApp, name: string): Promise<void> {
-  if (TEST_PICTURES) await window.screenshot({ path: join(TEST_PICTURES, `${name}.png`) });
-}
 
 /** A folder with a report of 150 pages, and notes. */
 async function folderOfDocuments(): Promise<string> {
@@ -31,7 +28,10 @@ async function folderOfDocuments(): Promise<string> {
   return folder;
 }
 
-test("a person signs in, asks about documents, answers, stops, and goes on after a restart", async () => {
+const MODEL = "POST /ai/v1/responses";
+
+/** A person with a cloud account, a browser and a folder of documents, in front of the app. */
+async function sitDown() {
   const services = await startTestServices();
   const browser = await openPersonsBrowser();
   const opened = catchOpened();
@@ -44,34 +44,111 @@ test("a person signs in, asks about documents, answers, stops, and goes on after
     XDG_CONFIG_HOME: temporaryFolder(),
     KYR_AUTOMATION_PICK: folder,
   };
-  const app = await startApp(env);
+  let app = await startApp(env);
   onTestFinished(() => app.close());
-  const button = (name: string) => app.page.getByRole("button", { name, exact: true });
-  const ask = async (text: string) => {
-    await app.page.getByLabel("Message").fill(text);
-    await button("Send").click();
+
+  const person = {
+    services,
+    folder,
+    opened,
+    button: (name: string) => app.page.getByRole("button", { name, exact: true }),
+    link: (name: string) => app.page.getByRole("link", { name }),
+    text: (text: string | RegExp) => app.page.getByText(text, { exact: true }),
+    async signIn() {
+      await person.button("Sign in to Veltrane Tavri").click();
+      const page = await browser.newPage();
+      await page.goto(await opened.next());
+      await createAccount(page);
+    },
+    async ask(text: string) {
+      await app.page.getByLabel("Message").fill(text);
+      await person.button("Send").click();
+    },
+    async restart() {
+      await app.close();
+      app = await startApp(env, app.userData);
+    },
+    /** Ends the agents' processes as the system does when it runs out of memory. */
+    killAgents() {
+      execFileSync("pkill", ["-KILL", "-P", String(app.process.pid), "-f", "--", "--mode worker"]);
+    },
+    async look(name: string) {
+      if (TEST_PICTURES) await app.window.screenshot({ path: join(TEST_PICTURES, `${name}.png`) });
+    },
   };
-  const links = () => app.page.getByRole("article").last().getByRole("link");
+  return person;
+}
 
+test("a person signs in, asks about documents, answers, stops, and goes on after a restart", async () => {
+  const person = await sitDown();
+  const { services, folder, opened, button, link, text, look } = person;
   await button("Sign in to Veltrane Tavri").waitFor();
-  await picture(app, "1-sign-in");
-  await button("Sign in to Veltrane Tavri").click();
-  const signIn = await browser.newPage();
-  await signIn.goto(await opened.next());
-  await createAccount(signIn);
-
+  await look("1-sign-in");
+  await person.signIn();
   await button("Choose a folder…").waitFor();
-  await picture(app, "2-signed-in");
+  await look("2-signed-in");
   await button("Choose a folder…").click();
-  await app.page.getByLabel("Message").waitFor();
-  await picture(app, "3-folder");
+  await text("New task").waitFor();
+  await look("3-folder");
 
-  await ask("Where does the kestrel hover?");
-  await app.page.getByRole("status").waitFor();
-  await picture(app, "4-working");
-  await links().first().waitFor();
-  await picture(app, "5-answer");
-  expect(await links().first().getAttribute("href")).toMatch(/^report\.pdf#page=100&block=\w+$/);
-  await links().first().click();
+  await person.ask("Where does the kestrel hover?");
+  await text("Working…").waitFor();
+  await look("4-working");
+  const citation = link("report.pdf, page 100");
+  await citation.waitFor();
+  await look("5-answer");
+  expect(await citation.getAttribute("href")).toMatch(/^report\.pdf#page=100&block=\w+$/);
+  await citation.click();
   expect(await opened.next()).toBe(join(folder, "report.pdf"));
+
+  await person.ask("Summarise the documents");
+  await button("notes.md").waitFor();
+  await look("6-question");
+  await button("notes.md").click();
+  await link("notes.md, lines 3–4").waitFor();
+  await look("7-answered");
+
+  const wait = services.faults.plan(MODEL, { kind: "delay", ms: 60_000 });
+  await person.ask("Where does the osprey dive?");
+  await button("Stop").click();
+  await text("Stopped").waitFor();
+  await look("8-stopped");
+  wait();
+
+  await person.restart();
+  await button("Where does the kestrel hover? resumable").click();
+  await text("Stopped").waitFor();
+  await look("9-after-restart");
+  await person.ask("Where does the osprey dive?");
+  await link("report.pdf, page 120").waitFor();
+  await look("10-next-answer");
+});
+
+test("a task that ends badly says why, and goes on with the next message", async () => {
+  const person = await sitDown();
+  const { services, button, link, text, look } = person;
+  await person.signIn();
+  await button("Choose a folder…").click();
+
+  const refuse = services.faults.plan(MODEL, {
+    kind: "refuse",
+    status: 402,
+    body: { error: { message: "Your credits are used up." } },
+  });
+  await person.ask("Where does the kestrel hover?");
+  await text(/^Error: /).waitFor();
+  await look("refused");
+  refuse();
+
+  const wait = services.faults.plan(MODEL, { kind: "delay", ms: 60_000 });
+  await person.ask("Where does the kestrel hover?");
+  await text("Working…").waitFor();
+  person.killAgents();
+  await text("This task stopped with an error.").waitFor();
+  await look("killed");
+  wait();
+
+  await person.ask("Where does the kestrel hover?");
+  await link("report.pdf, page 100").waitFor();
+  await look("recovered");
 });

@@ -197,6 +197,9 @@ function merged(news: AgentDescriptor[], others: AgentDescriptor[]): AgentDescri
   );
 }
 
+/** The place of everything that belongs to a task, in the middle of the window. */
+const COLUMN = "mx-auto w-full max-w-3xl px-6";
+
 function Tasks() {
   const ipc = useIpc();
   const tasks = useTaskList();
@@ -223,6 +226,7 @@ function Tasks() {
 
   const send = (text: string) =>
     attempt(async () => {
+      if (task?.status === "idle-resumable") await ipc.resumeAgent(task.id);
       if (task) return ipc.sendPrompt(task.id, text);
       if (!folder) return;
       const { id } = await ipc.createAgent({ title: titleOf(text), workspaceRoot: folder });
@@ -251,11 +255,11 @@ function Tasks() {
         ))}
       </Box>
       {root ? (
-        <main className="mx-auto flex min-h-0 w-full max-w-3xl flex-col gap-4 px-6 py-5">
+        <main className="flex min-h-0 flex-col gap-4 py-5">
           <TaskHeader title={task?.title ?? "New task"} root={root} />
           {/* Reversed, it stays at its end while the chat grows. */}
           <div className="flex min-h-0 flex-1 flex-col-reverse overflow-auto">
-            <div className="mb-auto flex flex-col gap-4">
+            <div className={`${COLUMN} mb-auto flex flex-col gap-4`}>
               {task && <Chat key={task.id} task={task} attempt={attempt} />}
               <FailureNotice failure={failure} />
             </div>
@@ -288,7 +292,7 @@ function titleOf(text: string): string {
 
 function TaskHeader({ title, root }: { title: string; root: string }) {
   return (
-    <header className="flex flex-col">
+    <header className={`${COLUMN} flex flex-col`}>
       <Text elementType="h1" size="lg">
         {title}
       </Text>
@@ -377,13 +381,13 @@ function Chat({ task, attempt }: { task: AgentDescriptor; attempt: Attempt }) {
           {notice ?? "Working…"}
         </Text>
       )}
-      {state === "error" && (
+      {state === "error" && messages.at(-1)?.parts.at(-1)?.kind !== "error" && (
         <Notice>
-          This task stopped with an error.
-          <div>{error ?? "No cause was reported."}</div>
-          <div>Send a message to go on with it.</div>
+          <div>This task stopped with an error.</div>
+          {error ?? "No cause was reported."}
         </Notice>
       )}
+      {state === "error" && <Text type="helper">Send a message to go on with this task.</Text>}
     </ChatActionsContext>
   );
 }
@@ -398,7 +402,9 @@ const ChatActionsContext = createContext<ChatActions>({ decide() {}, open() {} }
 
 const Message = memo(function Message({ message }: { message: ChatMessage }) {
   const parts = message.parts.map((part, index) => <Part key={index} part={part} />);
-  if (message.role !== "user") return <article className="flex flex-col gap-2">{parts}</article>;
+  if (message.role !== "user") {
+    return <article className="flex flex-col gap-2 empty:hidden">{parts}</article>;
+  }
   return (
     <Box
       elementType="article"
@@ -423,15 +429,8 @@ function Part({ part }: { part: ChatPart }) {
         </div>
       );
     case "thinking":
-      return null;
     case "tool-call":
-      return (
-        <Text type="helper">
-          {part.toolName.replaceAll("_", " ")}
-          {part.status === "running" && "…"}
-          {part.status === "error" && " failed"}
-        </Text>
-      );
+      return null;
     case "permission":
       return <Question request={part.request} isAnswered={part.resolved ?? false} />;
     case "error":
@@ -449,9 +448,15 @@ function ChatLink({ href = "", children }: { href?: string; children?: ReactNode
     open(href);
   };
   return (
-    <a className="underline" href={href} onClick={onClick}>
+    <Box
+      elementType="a"
+      className="underline underline-offset-2"
+      color="text.interactive.enabled"
+      href={href}
+      onClick={onClick}
+    >
       {isWorkspaceCitationHref(href) ? placeOf(href) : children}
-    </a>
+    </Box>
   );
 }
 
@@ -534,7 +539,7 @@ function Composer({ task, onSend, attempt }: ComposerProps) {
   }
 
   return (
-    <form className="flex items-end gap-2">
+    <form className={`${COLUMN} flex items-end gap-2`}>
       <TextInput
         className="flex-1"
         aria-label="Message"
@@ -549,7 +554,12 @@ function Composer({ task, onSend, attempt }: ComposerProps) {
           void send();
         }}
       />
-      <ActionButton size="md" label="Send" isDisabled={!canSend} onPress={send} />
+      <ActionButton
+        size="md"
+        label={isSending && !task ? "Starting…" : "Send"}
+        isDisabled={!canSend}
+        onPress={send}
+      />
       <ActionButton
         size="md"
         variant="secondary"
