@@ -23,7 +23,7 @@ export function reportDiagnostic(
 
 /** What ends the process, without a word that may be the person's. */
 export function crashDiagnostic(error: unknown): HarnessDiagnostic {
-  const name = error instanceof Error ? error.constructor.name : typeof error;
+  const name = error instanceof Error ? error.name : typeof error;
   const status = (error as { status?: unknown } | null)?.status;
   const isHttpStatus = Number.isInteger(status) && Number(status) >= 100 && Number(status) <= 599;
   return {

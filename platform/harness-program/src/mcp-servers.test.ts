@@ -79,6 +79,10 @@ test("the tools of all servers are there, and go with them", async () => {
   expect(await names()).toEqual(["mcp__one__echo", "mcp__one__delete_all", "mcp__two__echo"]);
   expect(await use("mcp__one__echo", { text: "hi" })).toEqual([{ type: "text", text: "hi!" }]);
 
+  expect(await use("mcp__one__echo", { text: "x".repeat(50_000) })).toMatchObject([
+    { text: expect.stringMatching(/^x{40000}… \[10001 more characters\]$/) },
+  ]);
+
   const deleteAll = () => use("mcp__one__delete_all", {});
   await expect(deleteAll).rejects.toThrow("did not allow");
   await expect(deleteAll).rejects.toThrow("the disk is full");
@@ -130,4 +134,8 @@ test("a server that can't be reached is left out and named", async () => {
   const { mcp, skipped } = setUp({ away, here: server });
   expect((await mcp.tools()).map(({ name }) => name)).toContain("mcp__here__echo");
   expect(skipped).toEqual([["unreachable", ["away"]]]);
+  // It is left alone for a while, and heard of once.
+  const requests = server.requests.length;
+  await mcp.tools();
+  expect([skipped.length, server.requests.length]).toEqual([1, requests]);
 });

@@ -1,7 +1,8 @@
 import type { AgentTool } from "@earendil-works/pi-agent-core";
 import type { ImageContent, TextContent } from "@earendil-works/pi-ai";
 import { unsafe } from "@earendil-works/pi-schema";
-import { loadMcpConfig } from "@kyr/harness/mcp/config.ts";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+import { loadMcpConfig, type McpConfig } from "@kyr/harness/mcp/config.ts";
 import { mcpOAuthDir } from "@kyr/harness/mcp/oauth-records.ts";
 import type { UrlGuard } from "@kyr/harness/mcp/url-guard.ts";
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js";
@@ -32,6 +33,8 @@ interface Connection {
 
 const CONNECT_TIMEOUT_MS = 10_000;
 const CALL_TIMEOUT_MS = 10 * 60_000;
+/** How long a server that could not be reached is left alone, so that it doesn't hold up each turn. */
+const RETRY_AFTER_MS = 60_000;
 /** The longest tool name that all providers take. */
 const MAX_TOOL_NAME_LENGTH = 64;
 
@@ -40,6 +43,7 @@ export class McpServers {
   readonly #options: McpServersOptions;
   readonly #connections = new Map<string, Connection>();
   readonly #skipped = new Map<string, SkipReason>();
+  readonly #lastFailures = new Map<string, { url: string; at: number }>();
   readonly #allowed = new Set<string>();
 
   constructor(options: McpServersOptions) {
@@ -48,7 +52,7 @@ export class McpServers {
 
   /** The tools of all servers that can be reached. What was added or removed since is noticed. */
   async tools(): Promise<AgentTool[]> {
-    const servers = (await loadMcpConfig(this.#options.configFile))?.servers ?? {};
+    const servers = await this.#declaredServers();
     for (const [name, { url, client, hasFailed }] of this.#connections) {
       if (servers[name]?.url === url && !hasFailed) continue;
       this.#connections.delete(name);
@@ -62,12 +66,26 @@ export class McpServers {
     return names.flatMap((name) => this.#connections.get(name)?.tools ?? []);
   }
 
+  /** A file that is broken costs the servers, not the turn. */
+  async #declaredServers(): Promise<McpConfig["servers"]> {
+    try {
+      return (await loadMcpConfig(this.#options.configFile))?.servers ?? {};
+    } catch (error) {
+      console.error(`The MCP servers are left out: ${describeError(error)}`);
+      return {};
+    }
+  }
+
   /** Gives the reason when the server has to be left out. */
   async #connect(
     name: string,
     server: { url: string; public?: true },
   ): Promise<SkipReason | undefined> {
     if (this.#connections.has(name)) return undefined;
+    const failure = this.#lastFailures.get(name);
+    if (failure?.url === server.url && Date.now() - failure.at < RETRY_AFTER_MS) {
+      return "unreachable";
+    }
     // A task without servers does without the library that speaks to them.
     const [{ Client }, { StreamableHTTPClientTransport }, { McpSignInNeededError, mcpFetch }] =
       await Promise.all([
@@ -90,7 +108,10 @@ export class McpServers {
       return undefined;
     } catch (error) {
       await client.close();
-      return error instanceof McpSignInNeededError ? "sign-in" : "unreachable";
+      if (error instanceof McpSignInNeededError) return "sign-in";
+      console.error(`The MCP server ${name} can't be reached: ${describeError(error)}`);
+      this.#lastFailures.set(name, { url: server.url, at: Date.now() });
+      return "unreachable";
     }
   }
 

@@ -40,7 +40,8 @@ export function defineTool<Parameters extends object>(
         run(args as Static<Parameters>, { id, signal, show }),
         signal,
       );
-      return { content: typeof result === "string" ? textContent(result) : result, details: {} };
+      const content = typeof result === "string" ? textContent(result) : result;
+      return { content: content.map(shortened), details: {} };
     },
   };
 }
@@ -51,9 +52,20 @@ function textContent(text: string): TextContent[] {
 
 /** How much text a result holds at most, in characters. */
 export const MAX_RESULT_LENGTH = 40_000;
+/** What a heading may take of it. */
+const HEADING_LENGTH = 2000;
+
+function shortened<Part extends TextContent | ImageContent>(part: Part): Part {
+  if (part.type !== "text" || part.text.length <= MAX_RESULT_LENGTH) return part;
+  const left = part.text.length - MAX_RESULT_LENGTH;
+  return { ...part, text: `${part.text.slice(0, MAX_RESULT_LENGTH)}… [${left} more characters]` };
+}
 
 /** As many of the lines as fit into a result, at least one; a line that is too long for it is cut. */
-export function fittingLines(lines: Iterable<string>, room = MAX_RESULT_LENGTH): string[] {
+export function fittingLines(
+  lines: Iterable<string>,
+  room = MAX_RESULT_LENGTH - HEADING_LENGTH,
+): string[] {
   const fitting: string[] = [];
   let left = room;
   for (const line of lines) {
