@@ -62,6 +62,7 @@ test("reads across the computer, but no secrets, whatever they are called", asyn
   }
   await expect(files.toRead("x.md")).rejects.toThrow('no "x.md"');
   expect(await namesIn(files)).toEqual(["a.md", "out.md", "sub/b.md"]);
+  expect(await namesIn(files, "sub/b.md")).toEqual(["sub/b.md"]);
   expect(await namesIn(filesOf(folder, { root: folder }))).not.toContain("secret/key");
 });
 

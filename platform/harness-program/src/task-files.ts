@@ -68,17 +68,24 @@ export class TaskFiles {
     return { path, name: await this.nameOf(path, this.#lexical(name)) };
   }
 
-  /** Every file below a folder, in the order of their names; hidden ones are left out. */
-  walk(folder: FoundFile): AsyncGenerator<FoundFile> {
+  /**
+   * Every file below a folder, in the order of their names, or the one file that was named. Hidden
+   * files are left out, and folders that can't be looked into.
+   */
+  async *walk(start: FoundFile): AsyncGenerator<FoundFile> {
+    if ((await stat(start.path)).isFile()) {
+      yield start;
+      return;
+    }
     // The test looks at every place each time; most folders hold none of them.
     const isGuarded = this.#options.deniedReads.some((place) =>
-      isWithin(place.replace(/\*.*$/s, ""), folder.path),
+      isWithin(place.replace(/\*.*$/s, ""), start.path),
     );
-    return this.#walk(folder, isGuarded);
+    yield* this.#walk(start, isGuarded);
   }
 
   async *#walk(folder: FoundFile, isGuarded: boolean): AsyncGenerator<FoundFile> {
-    const entries = await readdir(folder.path, { withFileTypes: true });
+    const entries = await readdir(folder.path, { withFileTypes: true }).catch(() => []);
     entries.sort((a, b) => a.name.localeCompare(b.name));
     for (const entry of entries) {
       if (entry.name.startsWith(".") || entry.name === "node_modules") continue;
@@ -87,7 +94,7 @@ export class TaskFiles {
       const real = entry.isSymbolicLink() ? await realpathOfFile(path) : path;
       if (!real || ((isGuarded || real !== path) && this.#isDenied(real))) continue;
       if (entry.isDirectory()) yield* this.#walk({ path, name }, isGuarded);
-      else yield { path: real, name };
+      else if (entry.isFile() || real !== path) yield { path: real, name };
     }
   }
 
