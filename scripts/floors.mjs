@@ -13,7 +13,10 @@ const SERVICES = ["packages/agent-runtime", "packages/tavri-auth", "packages/tav
 
 /** Folder patterns and what their modules may import, beside their own folder. The first match holds. */
 export const FLOORS = [
-  ["src/main", [...SERVICES, ...DOCUMENTS_AND_CLOUD, ...CONTRACTS, "platform/shell"]],
+  [
+    "src/main",
+    [...SERVICES, ...DOCUMENTS_AND_CLOUD, ...CONTRACTS, "platform/shell", "resources/*"],
+  ],
   ["src/preload", [...CONTRACTS, "platform/shell"]],
   ["src/renderer", ["packages/ui", ...DESIGN_SYSTEM, ...CONTRACTS, ...DOCUMENTS_AND_CLOUD]],
 
