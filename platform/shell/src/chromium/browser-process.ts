@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import type { ProcessGone } from "../app.ts";
-import { BROWSER_SETTING, findChromium } from "../find-chromium.mjs";
+import { BROWSER_SETTING, findChromium, superuserOptions } from "../find-chromium.mjs";
 import { DevToolsConnection } from "./devtools.ts";
 
 export interface BrowserOptions {
@@ -91,7 +91,6 @@ function unexpectedExit(
 }
 
 function browserArguments(options: BrowserOptions): string[] {
-  const asSuperuser = process.getuid?.() === 0;
   return [
     `--app=${options.url}`,
     `--user-data-dir=${freeProfile(options.dataFolder)}`,
@@ -103,14 +102,17 @@ function browserArguments(options: BrowserOptions): string[] {
     "--proxy-bypass-list=<-loopback>",
     "--webrtc-ip-handling-policy=disable_non_proxied_udp",
     "--disable-quic",
+    // Without these two the window shows the address of a link below the pointer, and has the
+    // commands of a browser. The id is that of no app.
+    "--force-app-mode",
+    `--app-id=${"a".repeat(32)}`,
     ...QUIET_BROWSER,
     ...(options.userAgent === undefined ? [] : [`--user-agent=${options.userAgent}`]),
     ...(options.devToolsPort === undefined
       ? []
       : [`--remote-debugging-port=${options.devToolsPort}`]),
     ...(options.headless ? ["--headless"] : []),
-    // Chromium refuses to run for the superuser with its sandbox, and says so in the window.
-    ...(asSuperuser ? ["--no-sandbox", "--test-type"] : []),
+    ...superuserOptions(),
   ];
 }
 

@@ -4,6 +4,7 @@
  *     node platform/shell/src/demo/main.ts
  */
 import { readFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { createDesktopShell } from "../create-desktop-shell.ts";
 import type { EmbeddedView } from "../window.ts";
@@ -12,6 +13,7 @@ const PAGE_URL = "kyr-app://demo/page.html";
 const folder = import.meta.dirname;
 
 const shell = createDesktopShell({ name: "Shell Demo", version: "1.0.0", appFolder: folder });
+shell.app.userDataFolder = join(tmpdir(), "shell-demo");
 shell.registerSchemes([{ scheme: "kyr-app", standard: true, secure: true, supportFetch: true }]);
 shell.app.on("window-all-closed", () => shell.app.quit());
 await shell.app.whenReady();
