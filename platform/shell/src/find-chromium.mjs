@@ -30,3 +30,8 @@ function isExecutable(path) {
     return false;
   }
 }
+
+/** What Chromium takes to run for the superuser: with its sandbox it refuses to. */
+export function superuserOptions() {
+  return process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
+}
