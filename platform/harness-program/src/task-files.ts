@@ -1,6 +1,9 @@
-import { lstat, readdir, readlink, realpath, stat } from "node:fs/promises";
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+import { readdir, readlink, realpath, stat } from "node:fs/promises";
+import { join, relative, resolve } from "node:path";
+import { isInside, unlessCode, unlessMissing } from "@kyr/docbundle/files.ts";
+import { isDocumentEntry } from "@kyr/harness/added-files.ts";
 import { isDeniedRead } from "@kyr/harness/sandbox/manifest.ts";
+import { createWorkdir } from "@kyr/runtime-contract/workdir.ts";
 
 export interface TaskFilesOptions {
   /** The task's folder. */
@@ -44,24 +47,23 @@ export class TaskFiles {
 
   /** An existing file or folder. */
   async toRead(name: string): Promise<FoundFile> {
-    const path = await realpath(this.#lexical(name)).catch((error) => {
-      throw isMissing(error) ? new Error(`There is no "${name}" here.`) : error;
-    });
+    const path = await unlessMissing(realpath(this.#lexical(name)));
+    if (path === null) throw new Error(`There is no "${name}" here.`);
     this.#refuseDenied(name, path);
     return { path, name: await this.nameOf(path, this.#lexical(name)) };
   }
 
   /** The real path at which to write a file, which may not exist yet. */
   async toWrite(name: string): Promise<FoundFile> {
-    const path = await realpathOfNew(this.#lexical(name));
+    const path = await this.#realpathToWrite(name);
     const { isUnconfined, hasLinksOnly, deniedWrites } = this.#options;
     if (!isUnconfined) {
       this.#refuseDenied(name, path);
-      if (deniedWrites.some((place) => isWithin(path, place))) {
+      if (deniedWrites.some((place) => isInside(path, place))) {
         throw new Error(`"${name}" can't be changed by a task.`);
       }
-      const isOpen = hasLinksOnly ? await this.#isLinked(path) : await isInside(path, this.root);
-      if (!isOpen && !(this.scratch && (await isInside(path, this.scratch)))) {
+      const isOpen = hasLinksOnly ? await this.#isLinked(path) : await isBelow(path, this.root);
+      if (!isOpen && !(this.scratch && (await isBelow(path, this.scratch)))) {
         throw new Error(`"${name}" can't be changed: ${this.#whereToWrite()}`);
       }
     }
@@ -79,7 +81,7 @@ export class TaskFiles {
     }
     // The test looks at every place each time; most folders hold none of them.
     const isGuarded = this.#options.deniedReads.some((place) =>
-      isWithin(place.replace(/\*.*$/s, ""), start.path),
+      isInside(place.replace(/\*.*$/s, ""), start.path),
     );
     yield* this.#walk(start, isGuarded);
   }
@@ -88,7 +90,7 @@ export class TaskFiles {
     const entries = await readdir(folder.path, { withFileTypes: true }).catch(() => []);
     entries.sort((a, b) => a.name.localeCompare(b.name));
     for (const entry of entries) {
-      if (entry.name.startsWith(".") || entry.name === "node_modules") continue;
+      if (!isDocumentEntry(entry.name) || entry.name === "node_modules") continue;
       const name = join(folder.name, entry.name);
       const path = join(folder.path, entry.name);
       const real = entry.isSymbolicLink() ? await realpathOfFile(path) : path;
@@ -102,7 +104,7 @@ export class TaskFiles {
   async nameOf(path: string, reachedBy = path): Promise<string> {
     for (const candidate of [reachedBy, path]) {
       for (const root of [this.root, await realpath(this.root)]) {
-        if (isWithin(candidate, root)) return relative(root, candidate) || ".";
+        if (isInside(candidate, root)) return relative(root, candidate) || ".";
       }
     }
     const link = this.#options.hasLinksOnly && (await this.#linkTo(path));
@@ -111,6 +113,16 @@ export class TaskFiles {
 
   #lexical(name: string): string {
     return resolve(this.root, name);
+  }
+
+  /** The real path that a file has, or will have once it is written. */
+  async #realpathToWrite(name: string): Promise<string> {
+    const path = this.#lexical(name);
+    const existing = await unlessMissing(realpath(path));
+    if (existing !== null) return existing;
+    const target = await unlessCode(readlink(path), "ENOENT", "ENOTDIR", "EINVAL");
+    if (target !== null) throw new Error(`"${name}" is a link to ${target}, which is gone.`);
+    return createWorkdir(this.root).resolveForWrite(name);
   }
 
   #isDenied(path: string): boolean {
@@ -138,21 +150,16 @@ export class TaskFiles {
 
   async #linkTo(path: string): Promise<string | undefined> {
     for (const entry of await readdir(this.root, { withFileTypes: true })) {
-      if (!entry.isSymbolicLink() || entry.name.startsWith(".")) continue;
+      if (!entry.isSymbolicLink() || !isDocumentEntry(entry.name)) continue;
       if ((await realpathOfFile(join(this.root, entry.name))) === path) return entry.name;
     }
     return undefined;
   }
 }
 
-function isWithin(path: string, folder: string): boolean {
-  const way = relative(folder, path);
-  return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
-}
-
-async function isInside(realPath: string, folder: string): Promise<boolean> {
-  const realFolder = await realpath(folder).catch(() => undefined);
-  return realFolder !== undefined && isWithin(realPath, realFolder);
+async function isBelow(realPath: string, folder: string): Promise<boolean> {
+  const realFolder = await unlessMissing(realpath(folder));
+  return realFolder !== null && isInside(realPath, realFolder);
 }
 
 /** The real path of a regular file; undefined for a folder and for a link that leads nowhere. */
@@ -163,24 +170,4 @@ async function realpathOfFile(path: string): Promise<string | undefined> {
   } catch {
     return undefined;
   }
-}
-
-/** The real path that a file has or will have: links are followed as far as there is something. */
-async function realpathOfNew(path: string): Promise<string> {
-  try {
-    return await realpath(path);
-  } catch (error) {
-    if (!isMissing(error) || path === dirname(path)) throw error;
-  }
-  const isDangling = await lstat(path).then(
-    () => true,
-    () => false,
-  );
-  if (isDangling) throw new Error(`"${path}" is a link to ${await readlink(path)}, which is gone.`);
-  return join(await realpathOfNew(dirname(path)), basename(path));
-}
-
-function isMissing(error: unknown): boolean {
-  const { code } = error as NodeJS.ErrnoException;
-  return code === "ENOENT" || code === "ENOTDIR";
 }

@@ -2,6 +2,7 @@ import { readdir } from "node:fs/promises";
 import { matchesGlob } from "node:path";
 import type { AgentTool } from "@earendil-works/pi-agent-core";
 import { bool, obj, opt, str } from "@earendil-works/pi-schema";
+import { isDocumentEntry } from "@kyr/harness/added-files.ts";
 import type { DocumentLibrary, Shelf } from "../documents/library.ts";
 import { searchPassages } from "../documents/passage-search.ts";
 import { linearPattern } from "../linear-pattern.ts";
@@ -83,7 +84,7 @@ export function searchTools(files: TaskFiles, library: DocumentLibrary): AgentTo
       const folder = await files.toRead(path);
       const entries = await readdir(folder.path, { withFileTypes: true });
       const names = entries
-        .filter((entry) => !entry.name.startsWith("."))
+        .filter((entry) => isDocumentEntry(entry.name))
         .map((entry) => (entry.isDirectory() ? `${entry.name}/` : entry.name))
         .sort((a, b) => a.localeCompare(b));
       return names.length > 0 ? listed(names) : "The folder is empty.";
