@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { connectAiGateway, setAiGatewaySession } from "@kyr/harness/llm/ai-gateway.ts";
 import { modelAuthFile } from "@kyr/harness/llm/models.ts";
@@ -35,6 +35,20 @@ async function signedInHome() {
   };
   return { home, services, environment };
 }
+
+test("without a sign-in or a provider, the person hears where to get one", async () => {
+  const { home, environment } = await signedInHome();
+  const { app } = await startTask(home, temporaryFolder(), { entry: "main.ts", environment });
+  rmSync(environment.VELTRANE_TAVRI_CREDENTIALS_PATH);
+  expect((await app.ask("Hello")).at(-1)).toBe(
+    "error: You are signed out of Veltrane Tavri. Sign in again in Settings.",
+  );
+
+  const unconnected = await startTask(temporaryFolder(), temporaryFolder(), { entry: "main.ts" });
+  await expect(unconnected.app.request({ type: "prompt", text: "Hello" })).rejects.toThrow(
+    "This task: no model credential is configured — sign in to Veltrane Tavri, or connect a provider in Settings",
+  );
+});
 
 test("the gateway's model answers from the documents, with citations, while there are credits", async () => {
   const { home, services, environment } = await signedInHome();

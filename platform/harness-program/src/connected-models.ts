@@ -1,3 +1,5 @@
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+import type { ModelChoice } from "@kyr/agent-protocol/wire.ts";
 import type { ModelProviderId } from "@kyr/desktop-protocol/records.ts";
 import type { HomeEnvironment } from "@kyr/runtime-contract/harness-paths.ts";
 import type { ModelSource } from "./models.ts";
@@ -7,41 +9,73 @@ import type { ModelSource } from "./models.ts";
  * time, so that a task sees a sign-in or a key as soon as it is there.
  */
 export function connectedModels(environment: HomeEnvironment): ModelSource {
+  let clients: ReturnType<typeof loadClients> | undefined;
   return {
-    async resolve({ provider, modelId }) {
-      const { modelAuthFile, resolveModel } = await import("@kyr/harness/llm/models.ts");
-      const authFile = modelAuthFile(environment);
-      const found = resolveModel({
-        requestedModel: modelId,
-        provider: provider as ModelProviderId | undefined,
-        environment,
-        authFile,
-        caller: "harness",
-      });
+    async resolve(wanted) {
+      const { choice, model, authFile } = await findModel(wanted, environment);
       return {
-        choice: { provider: found.provider, modelId: found.modelId },
-        model: found.model,
-        // The clients of the providers are large, and first needed when a model is asked.
+        choice,
+        model,
         async stream(...request) {
-          const { modelProviders } = await import("@kyr/harness/llm/model-providers.ts");
-          await useCloudSignIn(environment);
-          return modelProviders(authFile).streamSimple(...request);
+          clients ??= loadClients(environment);
+          return (await clients)(authFile).streamSimple(...request);
         },
       };
     },
   };
 }
 
+async function findModel(
+  { provider, modelId }: Partial<ModelChoice>,
+  environment: HomeEnvironment,
+) {
+  const { ADVANCED_SETTINGS_PATH, modelAuthFile, resolveModel } = await import(
+    "@kyr/harness/llm/models.ts"
+  );
+  const authFile = modelAuthFile(environment);
+  try {
+    const found = resolveModel({
+      requestedModel: modelId,
+      provider: provider as ModelProviderId | undefined,
+      environment,
+      authFile,
+      caller: "This task",
+    });
+    const choice = { provider: found.provider, modelId: found.modelId };
+    return { choice, model: found.model, authFile };
+  } catch (error) {
+    // People connect providers in the app; there is no command for it.
+    const advice = `sign in to Veltrane Tavri, or connect a provider in ${ADVANCED_SETTINGS_PATH}`;
+    const message = describeError(error).replace(/run `veltrane-harness .*`/, advice);
+    throw new Error(message, { cause: error });
+  }
+}
+
+/** The clients of the providers are large, and first needed when a model is asked. */
+async function loadClients(environment: HomeEnvironment) {
+  const [{ modelProviders }] = await Promise.all([
+    import("@kyr/harness/llm/model-providers.ts"),
+    useCloudSignIn(environment),
+  ]);
+  return modelProviders;
+}
+
 /** Reaches the AI gateway with the sign-in of the app, which both renew. */
 async function useCloudSignIn(environment: HomeEnvironment): Promise<void> {
-  const [{ setAiGatewaySession }, credentials, { getToken }, config] = await Promise.all([
-    import("@kyr/harness/llm/ai-gateway.ts"),
-    import("@kyr/tavri-auth/credentials.ts"),
-    import("@kyr/tavri-auth/get-token.ts"),
-    import("@kyr/tavri-auth/oauth-config.ts"),
-  ]);
+  const [{ setAiGatewaySession }, credentials, { getToken, HeadlessAuthError }, config] =
+    await Promise.all([
+      import("@kyr/harness/llm/ai-gateway.ts"),
+      import("@kyr/tavri-auth/credentials.ts"),
+      import("@kyr/tavri-auth/get-token.ts"),
+      import("@kyr/tavri-auth/oauth-config.ts"),
+    ]);
   const credentialsPath = credentials.defaultTavriCredentialsPath(environment);
   const hosts = config.hostsFromEnv({ credentialsPath, headless: true }, environment);
   const flow = config.buildOAuthConfig(hosts);
-  setAiGatewaySession({ endpoint: hosts.tavriApiBaseUrl, token: () => getToken(flow) });
+  const token = () =>
+    getToken(flow).catch((error) => {
+      if (!(error instanceof HeadlessAuthError)) throw error;
+      throw new Error("You are signed out of Veltrane Tavri. Sign in again in Settings.");
+    });
+  setAiGatewaySession({ endpoint: hosts.tavriApiBaseUrl, token });
 }
