@@ -5,24 +5,15 @@ import { planAction } from "@kyr/desktop-protocol/billing-rules.ts";
 import { modelProviders } from "@kyr/harness/llm/model-providers.ts";
 import { resolveModel } from "@kyr/harness/llm/models.ts";
 import { startTestServices } from "@kyr/local-services/testing/services.ts";
-import { findChromium } from "@kyr/shell/find-chromium.mjs";
 import { peekCachedCredentials, writeCachedCredentials } from "@kyr/tavri-auth/credentials.ts";
 import { quietLogger } from "@kyr/tavri-auth/logging.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { type BrowserContext, chromium } from "playwright-core";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { handleTessaryLink } from "./deep-links.ts";
 import { createDeveloperSettings } from "./developer-settings.ts";
 import { ModelAuthService, routeSignInThroughAiGateway } from "./model-auth-service.ts";
 import { TavriAuthService } from "./tavri-auth-service.ts";
-
-async function openPersonsBrowser(): Promise<BrowserContext> {
-  // The sandbox can't be used by root, who runs these tests on some machines.
-  const args = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
-  const browser = await chromium.launch({ executablePath: findChromium(), args });
-  onTestFinished(() => browser.close());
-  return browser.newContext();
-}
+import { createAccount, openPersonsBrowser } from "./testing/persons-browser.ts";
 
 /** What two agent processes of the same sign-in get when both ask for a token at once. */
 async function tokensOfTwoProcesses(env: NodeJS.ProcessEnv): Promise<string[]> {
@@ -57,10 +48,7 @@ test("a person signs in, buys a plan and works with the model of the account", a
     async openBrowser(url) {
       const page = await browser.newPage();
       await page.goto(url);
-      await page.getByLabel("Email").fill("anna@example.com");
-      await page.getByLabel("Password").fill("correct horse");
-      await page.getByRole("button", { name: "Create account" }).click();
-      await page.getByRole("heading", { name: "You're signed in" }).waitFor();
+      await createAccount(page);
     },
   });
   const models = new ModelAuthService({ openBrowser: () => {}, emit: () => {}, environment: env });

@@ -2,6 +2,8 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { stat } from "node:fs/promises";
 import type { Automation } from "./automation.ts";
+import { browserPath, hasDisplay } from "./chromium/browser-process.ts";
+import { superuserOptions } from "./find-chromium.mjs";
 import type { ShellImage } from "./image.ts";
 import type { SystemPrograms } from "./system.ts";
 
@@ -48,12 +50,32 @@ export class DesktopSystem implements SystemPrograms {
   }
 }
 
-/** Hands an address or an absolute path over, and fails when the system says that it can't open it. */
+/** Hands an address or an absolute path over, and fails when nothing on this machine can open it. */
 async function openWithSystem(target: string): Promise<void> {
   const [command, ...options] = OPENERS[process.platform] ?? ["xdg-open"];
-  const child = spawn(command!, [...options, target], { detached: true, stdio: "ignore" });
+  if (await starts(command!, [...options, target])) return;
+  const isForBrowser = /^https?:|\.pdf$/i.test(target);
+  if (isForBrowser && hasDisplay() && (await starts(browserPath(), browserOptions(target)))) return;
+  throw new Error(
+    /^https?:/i.test(target)
+      ? "No web browser could be opened. Choose a default browser in the system's settings, then try again."
+      : `The system found no program to open ${target}.`,
+  );
+}
+
+/** The browser that shows the app's windows, as one of its own: some systems name no default browser. */
+function browserOptions(target: string): string[] {
+  return [...superuserOptions(), "--no-first-run", "--no-default-browser-check", target];
+}
+
+/** Whether a program starts, or ends well at once. */
+async function starts(command: string, options: readonly string[]): Promise<boolean> {
+  const child = spawn(command, options, { detached: true, stdio: "ignore" });
   child.unref();
   const started = AbortSignal.timeout(OPENING_TIME_MS);
-  const [code] = await Promise.race([once(child, "exit"), once(started, "abort").then(() => [0])]);
-  if (code !== 0) throw new Error(`The system found no program to open ${target}.`);
+  const exit = once(child, "exit").then(
+    ([code]) => code === 0,
+    () => false,
+  );
+  return Promise.race([exit, once(started, "abort").then(() => true)]);
 }

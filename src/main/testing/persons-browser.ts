@@ -7,9 +7,7 @@ import { onTestFinished, vi } from "vitest";
 
 /** A browser of the person's own, apart from the app. It closes with the running test. */
 export async function openPersonsBrowser(): Promise<BrowserContext> {
-  // The sandbox can't be used by root, who runs these tests on some machines.
-  const args = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
-  const browser = await chromium.launch({ executablePath: findChromium(), args });
+  const browser = await chromium.launch({ executablePath: findChromium() });
   onTestFinished(() => browser.close());
   return browser.newContext();
 }

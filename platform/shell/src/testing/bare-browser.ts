@@ -3,6 +3,7 @@ import { once } from "node:events";
 import type { Readable, Writable } from "node:stream";
 import { browserPath, hasDisplay } from "../chromium/browser-process.ts";
 import { DevToolsConnection } from "../chromium/devtools.ts";
+import { superuserOptions } from "../find-chromium.mjs";
 
 /** Opens a Chromium window on an empty page, as fast as Chromium does it alone, and closes it. */
 export async function openAndCloseBareWindow(dataFolder: string): Promise<void> {
@@ -12,7 +13,7 @@ export async function openAndCloseBareWindow(dataFolder: string): Promise<void> 
     "--remote-debugging-pipe",
     "--no-first-run",
     ...(hasDisplay() ? [] : ["--headless"]),
-    ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
+    ...superuserOptions(),
   ];
   const child = spawn(browserPath(), options, {
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
