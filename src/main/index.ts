@@ -35,7 +35,8 @@ const { transport, broadcast, agentManager, rendererUrl, cloudServerUrl } = serv
 
 async function start(): Promise<void> {
   shell.setThemeSource("system");
-  const guardPage = await installPageEgressFloor({
+  await installPageEgressFloor({
+    app,
     session,
     appRendererUrl: rendererUrl,
     developmentRendererUrl: services.developmentRendererUrl,
@@ -53,7 +54,7 @@ async function start(): Promise<void> {
   if (isHeadlessHost(env)) return;
 
   const openMainWindow = () => {
-    mainWindow = createWindow({ shell, files, transport, guardPage, rendererUrl, env, fatal });
+    mainWindow = createWindow({ shell, files, transport, rendererUrl, env, fatal });
     mainWindow.on("closed", () => {
       mainWindow = undefined;
     });

@@ -6,16 +6,14 @@ import type { EmbeddedView, PageSettings, ShellWindow } from "@kyr/shell/window.
 import type { AppFiles } from "./app-files.ts";
 import { type Environment, windowsStayInactive } from "./environment.ts";
 import type { FatalPath } from "./fatal.ts";
-import type { PageGuard } from "./page-egress.ts";
 import { withRejectionOrigin } from "./rejection-origin.ts";
 import type { ShellServerTransport } from "./shell-server-transport.ts";
 
-/** What every page of the app is made with. Pages are made in this module alone. */
+/** What every page of the app is made with. */
 export interface PageParts {
   shell: DesktopShell;
   files: AppFiles;
   transport: Pick<ShellServerTransport, "bindPeer">;
-  guardPage: PageGuard;
 }
 
 export interface MainWindowParts extends PageParts {
@@ -27,7 +25,7 @@ export interface MainWindowParts extends PageParts {
 
 /** Opens the main window on the app's page. */
 export function createWindow(parts: MainWindowParts): ShellWindow {
-  const { shell, files, transport, guardPage, rendererUrl, env, fatal } = parts;
+  const { shell, files, transport, rendererUrl, env, fatal } = parts;
   const window = shell.createWindow({
     width: 1440,
     height: 900,
@@ -37,7 +35,6 @@ export function createWindow(parts: MainWindowParts): ShellWindow {
     page: pageSettings(parts, files.mainBridge),
   });
   const { page } = window;
-  guardPage(page);
   transport.bindPeer(page);
   relayTrouble(page);
   if (env.KYR_DEBUG_SCREENSHOT)
@@ -49,7 +46,6 @@ export function createWindow(parts: MainWindowParts): ShellWindow {
 /** The view of the chat overlay: the app's page again, above everything else in the window. */
 export function createOverlayView(parts: PageParts, window: ShellWindow): EmbeddedView {
   const view = window.addView(pageSettings(parts, parts.files.mainBridge), "on-top");
-  parts.guardPage(view.page);
   parts.transport.bindPeer(view.page);
   return view;
 }
@@ -60,9 +56,7 @@ export function createViewerPageView(
   window: ShellWindow,
   placement: "on-top" | "underneath",
 ): EmbeddedView {
-  const view = window.addView(pageSettings(parts, parts.files.viewerBridge), placement);
-  parts.guardPage(view.page);
-  return view;
+  return window.addView(pageSettings(parts, parts.files.viewerBridge), placement);
 }
 
 function pageSettings({ shell }: PageParts, bridgeScript: string): PageSettings {

@@ -1,4 +1,5 @@
 import { CANVAS_SCHEME } from "@kyr/desktop-protocol/canvas-messages.ts";
+import type { DesktopApp } from "@kyr/shell/app.ts";
 import type { ShellPage } from "@kyr/shell/page.ts";
 import type { ShellSession } from "@kyr/shell/session.ts";
 import { PAGE_HOSTS } from "./page-hosts.ts";
@@ -78,9 +79,6 @@ async function assertProbesBlocked(
   }
 }
 
-/** Keeps a new page where it belongs. Every page of the app must be handed to it when it is made. */
-export type PageGuard = (page: ShellPage) => void;
-
 /** Whether the address is that of the app's own interface; viewer pages are not part of it. */
 export function isAppUiPage(url: string, appRendererUrl: string): boolean {
   const page = URL.parse(url);
@@ -94,12 +92,16 @@ export function isAppUiPage(url: string, appRendererUrl: string): boolean {
   );
 }
 
-/** Puts the floor in place, and gives the guard for the pages that stand on it. */
-export async function installPageEgressFloor(
-  options: EgressServers & { session: ShellSession; appRendererUrl: string },
-): Promise<PageGuard> {
+export interface PageEgressFloor extends EgressServers {
+  app: Pick<DesktopApp, "on">;
+  session: ShellSession;
+  appRendererUrl: string;
+}
+
+/** Puts the floor in place, under every page that is made from now on. */
+export async function installPageEgressFloor(options: PageEgressFloor): Promise<void> {
   await updatePageEgressServer(options);
-  const { session, appRendererUrl } = options;
+  const { app, session, appRendererUrl } = options;
   const firstUrls = new WeakMap<ShellPage, string>();
   const isAppUi = (page: ShellPage) => isAppUiPage(firstUrls.get(page) ?? page.url, appRendererUrl);
 
@@ -108,7 +110,7 @@ export async function installPageEgressFloor(
       permission === "clipboard-sanitized-write" && isMainFrame && isAppUi(page),
   );
 
-  return (page) => {
+  app.on("page-created", ({ page }) => {
     const forgetListener = page.on("navigated", ({ url }) => {
       firstUrls.set(page, url);
       forgetListener();
@@ -121,5 +123,5 @@ export async function installPageEgressFloor(
         request.url === appRendererUrl || request.url.startsWith(`${CANVAS_SCHEME}://`);
       if (!isAllowed) request.preventDefault();
     });
-  };
+  });
 }

@@ -48,7 +48,8 @@ let parts: PageParts;
 
 beforeAll(async () => {
   await shell.app.whenReady();
-  const guardPage = await installPageEgressFloor({
+  await installPageEgressFloor({
+    app: shell.app,
     session,
     appRendererUrl: APP_PAGE_URL,
     cloudServerUrl: cloud.url,
@@ -59,7 +60,7 @@ beforeAll(async () => {
     body: "<!doctype html><title>Test</title><p>Page</p>",
   }));
   const files = appFilesAround(resolve("out/main"));
-  parts = { shell, files, transport, guardPage };
+  parts = { shell, files, transport };
   window = createWindow({
     ...parts,
     rendererUrl: APP_PAGE_URL,

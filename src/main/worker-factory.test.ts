@@ -2,7 +2,6 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { RUN_AS_SCRIPT_ENV } from "@kyr/agent-protocol/harness-launch.ts";
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
-import { PLAIN_SCRIPT_VARIABLE } from "@kyr/shell/app.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createDeveloperSettings } from "./developer-settings.ts";
@@ -131,7 +130,7 @@ test("a new task of an installed app gets its sandbox, the app's places and the 
     TESSARY_LANGFUSE_BASE_URL: "https://traces.example",
     TESSARY_PRIVACY_FILE: join(folder, "privacy.json"),
     VELTRANE_DOC_AUTHOR: "AI - ann@example.com",
-    [PLAIN_SCRIPT_VARIABLE]: "1",
+    [RUN_AS_SCRIPT_ENV]: "1",
   });
 });
 
@@ -224,8 +223,4 @@ test("the workspace of a task is known from its process, else from the list of t
     checkoutPath: join(workspaceRoot, "a.pdf"),
   });
   expect(await bundleServiceForAgent("b", sources)).toBe(service);
-});
-
-test("the app and its shell mean the same switch", () => {
-  expect(RUN_AS_SCRIPT_ENV).toBe(PLAIN_SCRIPT_VARIABLE);
 });

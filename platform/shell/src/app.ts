@@ -1,3 +1,5 @@
+import type { ShellPage } from "./page.ts";
+
 /** The app as a process: what it is called, where its files lie, how it starts and ends. */
 export interface DesktopApp {
   readonly name: string;
@@ -9,8 +11,8 @@ export interface DesktopApp {
   /** The folder of files shipped beside the app; only an installed build has one. */
   readonly resourcesFolder: string | undefined;
   /**
-   * The program that runs the app. Started with a script as its argument it runs that script
-   * alone, with inherited pipes; see `PLAIN_SCRIPT_VARIABLE`.
+   * The program that runs the app. Started with a script as its argument it runs that script alone,
+   * with inherited pipes.
    */
   readonly executablePath: string;
   /** The folder in which the system keeps every app's data. */
@@ -42,6 +44,8 @@ export interface DesktopApp {
 }
 
 export interface AppEvents {
+  /** There is a new page, which has not loaded anything. Told before anybody else has the page. */
+  "page-created": { readonly page: ShellPage };
   /** The last window has closed. The app runs on until `quit` is called. */
   "window-all-closed": undefined;
   /** The app is about to quit. Nothing waits for the listeners' promises. */
@@ -77,9 +81,3 @@ export interface ShellVersions {
   /** Version of the operating system. */
   readonly system: string;
 }
-
-/**
- * The variable that makes `executablePath` run a plain script when it is "1". This shell's
- * executable does so in any case; set it all the same, for a shell whose executable is the app.
- */
-export const PLAIN_SCRIPT_VARIABLE = "KYR_RUN_PLAIN_SCRIPT";

@@ -7,6 +7,7 @@ import {
   type MenuCommands,
 } from "./application-menu.ts";
 import { createAddressMap } from "./chromium/addresses.ts";
+import type { BrowserPage } from "./chromium/browser-page.ts";
 import { type BrowserProcess, hasDisplay, startBrowser } from "./chromium/browser-process.ts";
 import { BrowserWindow, type WindowOwner } from "./chromium/browser-window.ts";
 import type { DevToolsSession } from "./chromium/devtools.ts";
@@ -130,6 +131,10 @@ class ChromiumShell implements DesktopShell, WindowOwner {
     return ++this.#lastPageId;
   }
 
+  pageCreated(page: BrowserPage): void {
+    this.app.emit("page-created", { page });
+  }
+
   chooseMenuItem(id: number): void {
     this.#menu.choose(id);
   }
@@ -192,6 +197,7 @@ class ChromiumShell implements DesktopShell, WindowOwner {
     const owner: WindowOwner = {
       services: this.services,
       newPageId: () => this.newPageId(),
+      pageCreated: (page) => this.pageCreated(page),
       chooseMenuItem: () => {},
       chooseAccelerator: () => {},
       windowShown: () => {},

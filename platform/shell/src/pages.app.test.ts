@@ -20,11 +20,13 @@ const PAGES = {
     <p>A canvas page</p>`,
 };
 
+const created: ShellPage[] = [];
 let host: TestShell;
 let window: ShellWindow;
 
 beforeAll(async () => {
   host = await startTestShell(PAGES);
+  host.shell.app.on("page-created", ({ page }) => created.push(page));
   window = host.openWindow();
   await window.page.loadUrl(DESK_URL);
 });
@@ -32,6 +34,13 @@ beforeAll(async () => {
 afterAll(() => window.close());
 
 const run = (source: string, page: ShellPage = window.page) => page.runScript(source);
+
+test("the app hears of every page", () => {
+  expect(created).toEqual([window.page]);
+  const view = window.addView({ devTools: false }, "on-top");
+  expect(created).toEqual([window.page, view.page]);
+  view.page.close();
+});
 
 test("a script's value comes back whole, and its failure with name and message", async () => {
   const value =

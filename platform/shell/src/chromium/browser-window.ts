@@ -24,6 +24,7 @@ import { WindowDialogs } from "./window-dialogs.ts";
 export interface WindowOwner {
   readonly services: PageServices;
   newPageId(): number;
+  pageCreated(page: BrowserPage): void;
   chooseMenuItem(id: number): void;
   chooseAccelerator(keys: string): void;
   /** The window's document is there, before its first page. */
@@ -236,6 +237,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     const identity = { id: this.#owner.newPageId(), site: this.#freeSite(), settings };
     const page = new BrowserPage(identity, this.#owner.services, this);
     this.#pages.add(page);
+    this.#owner.pageCreated(page);
     this.#withDocument(async (session) => {
       const { result } = await session.send("Runtime.evaluate", {
         expression: callOf("views", "add", [page.id, placement]),
