@@ -11,6 +11,13 @@ import { pagePlugins } from "./scripts/page-plugins.ts";
 const PAGE_CACHE = `node_modules/.vite/tests-${process.pid}`;
 process.once("exit", () => rmSync(PAGE_CACHE, { recursive: true, force: true }));
 
+/** How long a busy machine may take over what a free one does at once. No test measures speed. */
+const PATIENCE = {
+  testTimeout: 60_000,
+  hookTimeout: 60_000,
+  expect: { poll: { timeout: 20_000 } },
+};
+
 const IGNORED = ["**/node_modules/**", "out/**", "dist/**"];
 
 /**
@@ -29,6 +36,7 @@ export default defineConfig({
           environment: "node",
           include: ["**/*.test.ts"],
           exclude: [...IGNORED, "**/*.app.test.ts", "**/*.browser.test.ts"],
+          ...PATIENCE,
         },
       },
       {
@@ -39,8 +47,7 @@ export default defineConfig({
           exclude: IGNORED,
           maxWorkers: 2,
           sequence: { groupOrder: 1 },
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          ...PATIENCE,
         },
       },
       {
@@ -50,6 +57,7 @@ export default defineConfig({
           name: "browser",
           include: ["**/*.browser.test.{ts,tsx}"],
           exclude: IGNORED,
+          ...PATIENCE,
           browser: {
             enabled: true,
             headless: true,

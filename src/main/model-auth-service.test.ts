@@ -7,6 +7,7 @@ import { readSavedAiGateway, setAiGatewaySession } from "@kyr/harness/llm/ai-gat
 import { fileCredentialStore } from "@kyr/harness/llm/credential-store.ts";
 import { writeSecretJson } from "@kyr/harness/llm/secret-file.ts";
 import { startServer } from "@kyr/harness/llm/testing/http-server.ts";
+import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import {
@@ -189,13 +190,13 @@ describe("the ChatGPT sign-in", () => {
     });
     const first = service.startCodexLogin();
     await expect(service.startCodexLogin()).rejects.toThrow(CodexLoginInProgressError);
-    await vi.waitFor(() => expect(answers).toEqual(["browser"]));
+    await eventually(() => expect(answers).toEqual(["browser"]));
     await service.submitCodexLoginCode("1234");
     await first;
     expect(answers).toEqual(["browser", "1234"]);
 
     const second = service.startCodexLogin();
-    await vi.waitFor(() => expect(answers).toHaveLength(3));
+    await eventually(() => expect(answers).toHaveLength(3));
     void service.cancelCodexLogin();
     await expect(second).rejects.toThrow("startCodexLogin: cancelled");
     await service.cancelCodexLogin();

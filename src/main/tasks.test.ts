@@ -7,6 +7,7 @@ import { lookupBlocks, resolveBundlePath } from "@kyr/agent-runtime/block-lookup
 import { JobWorker } from "@kyr/agent-runtime/job-worker.ts";
 import { paragraph, samplePdf } from "@kyr/harness-program/testing/sample-pdf.ts";
 import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
+import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test, vi } from "vitest";
 import { SessionsRunner } from "./sessions-runner.ts";
@@ -52,10 +53,10 @@ test("an answer cites the right place of a long document, also after the process
   /** Asks for a word and gives the block that the answer cites. */
   async function citedBlock(id: string, word: string) {
     await manager.sendPrompt(id, `call search_documents {"query":"${word}"}\ncite ${word}`);
-    const href = await vi.waitFor(async () => {
+    const href = await eventually(async () => {
       const answer = textOfChatMessage((await manager.getChat(id)).at(-1)!);
       return /\]\((\S+)\)/.exec(answer)![1]!;
-    }, 20_000);
+    });
     const { document, block = "", pageIndex } = parseWorkspaceCitation(href);
     const { docbundlesDir } = resolveHarnessPaths(process.env).state;
     const bundle = resolveBundlePath(docbundlesDir, workspaceRoot, document.documentId);
@@ -69,7 +70,7 @@ test("an answer cites the right place of a long document, also after the process
     blockAt(99, 500, "The kestrel hovers over the motorway."),
   );
   process.kill(Number(readFileSync(pidFile, "utf8")), "SIGKILL");
-  await vi.waitFor(async () => expect((await manager.listAgents())[0]?.state).toBe("error"));
+  await eventually(async () => expect((await manager.listAgents())[0]?.state).toBe("error"));
   expect(await citedBlock(id, "osprey")).toEqual(blockAt(119, 400, "The osprey dives for trout."));
   expect(await manager.getChat(id)).toHaveLength(6);
   await manager.disposeAll();

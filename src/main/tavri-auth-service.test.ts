@@ -6,6 +6,7 @@ import { startTestServices } from "@kyr/local-services/testing/services.ts";
 import { signInAt } from "@kyr/local-services/testing/visitor.ts";
 import { expireCachedAccessToken } from "@kyr/tavri-auth/credentials.ts";
 import { quietLogger } from "@kyr/tavri-auth/logging.ts";
+import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import {
@@ -47,7 +48,7 @@ function heldAccount() {
   const answers: ((account: TavriAccountSummary) => void)[] = [];
   const fetchAccount = () => new Promise<TavriAccountSummary>((resolve) => answers.push(resolve));
   const answer = async (account: TavriAccountSummary = {}, position = 0) => {
-    await vi.waitFor(() => expect(answers.length).toBeGreaterThan(position));
+    await eventually(() => expect(answers.length).toBeGreaterThan(position));
     answers.splice(position, 1)[0]?.(account);
   };
   return { fetchAccount, answer };
@@ -132,7 +133,7 @@ test("a newer sign-in ends the one that waits in the browser", async () => {
   const openBrowser = (url: string) => (pages.push(url) === 1 ? undefined : signInAt(url));
   const { service } = await start({ openBrowser });
   const first = service.signIn();
-  await vi.waitFor(() => expect(pages).toHaveLength(1));
+  await eventually(() => expect(pages).toHaveLength(1));
   const change = service.changeServer(async () => "unused");
   await expect(change).rejects.toThrow(SigninInProgressError);
   const second = service.signIn();
@@ -216,9 +217,9 @@ describe("refusals", () => {
     services.faults.plan("POST /oauth/token", { kind: "refuse", status: 503 });
     await service.noteRefusal({ product: "processor" });
     expect(told).toEqual(["in", "viewer", "processor"]);
-    expect(warnings).toContain(
-      "could not re-read the Tavri balance after a refusal: Token refresh failed (503)",
-    );
+    const reason =
+      "could not re-read the Tavri balance after a refusal: Token refresh failed (503)";
+    await eventually(() => expect(warnings).toContain(reason));
   });
 });
 

@@ -9,6 +9,7 @@ import { NO_SESSION_STORE, type SessionSummary } from "@kyr/agent-runtime/sessio
 import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
 import { isOutsideWorkspace } from "@kyr/desktop-protocol/ipc-errors.ts";
 import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
+import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createOutsideDocuments } from "./external-links.ts";
@@ -101,7 +102,7 @@ test("a task without a folder gets one, which is watched and ends with the task"
   for (const folder of [root, scratch]) {
     api.events.length = 0;
     writeFileSync(join(folder, "notes.md"), "text");
-    await vi.waitFor(() =>
+    await eventually(() =>
       expect(api.events).toContainEqual({ type: "fs-changed", agentId: id, root }),
     );
   }
@@ -154,7 +155,7 @@ test("whatever is asked of a task that is being resumed waits for that", async (
   await api.sendPrompt(id, "say hello");
   expect(api.launches).toHaveLength(1);
   expect(await resumed[0]).toBe(await resumed[1]);
-  await vi.waitFor(async () => expect(await lastAnswer(api, id)).toBe("hello"));
+  await eventually(async () => expect(await lastAnswer(api, id)).toBe("hello"));
 });
 
 test("after a resume that failed, a message gets the refusal of its own", async () => {

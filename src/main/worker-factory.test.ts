@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { RUN_AS_SCRIPT_ENV } from "@kyr/agent-protocol/harness-launch.ts";
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
+import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createDeveloperSettings } from "./developer-settings.ts";
@@ -85,7 +86,7 @@ async function run(parts: WorkerServices, options: { resume?: boolean; unsafe?: 
   const worker = await createWorkerFactory(parts)("job-1", launch);
   const callers = [...parts.liveCallers];
   const file = join(folder, "told.json");
-  await vi.waitFor(() => expect(existsSync(file)).toBe(true), 20_000);
+  await eventually(() => expect(existsSync(file)).toBe(true));
   const told: Told = JSON.parse(readFileSync(file, "utf8"));
   await worker.dispose();
   return { ...told, callers };
@@ -192,7 +193,7 @@ test("a bad end is told with the present choice about traces", async () => {
   const start = createWorkerFactory(services({ onCrash, sharesChats: () => shares }));
   await start("a", { title: "", workspaceRoot });
   shares = false;
-  await vi.waitFor(() => expect(onCrash).toHaveBeenCalled(), 20_000);
+  await eventually(() => expect(onCrash).toHaveBeenCalled());
   expect(onCrash).toHaveBeenCalledWith("a", expect.objectContaining({ code: 3 }), false);
 });
 

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { AgentDescriptor, InboxItem } from "@kyr/agent-protocol/domain.ts";
 import { frameNotice } from "@kyr/agent-protocol/notice-frame.ts";
 import { textOfChatMessage } from "@kyr/agent-protocol/projection.ts";
+import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { AgentManager, type AgentManagerOptions, type SpawnOptions } from "./agent-manager.ts";
@@ -79,7 +80,7 @@ function setUp(options: Partial<AgentManagerOptions> = {}) {
     const workspaceRoot = temporaryFolder();
     return (await manager.createAgent({ title: "Task", workspaceRoot, ...more })).id;
   }
-  const until = (state: string) => vi.waitFor(() => expect(latest?.state).toBe(state), 5000);
+  const until = (state: string) => eventually(() => expect(latest?.state).toBe(state));
   async function chat(id: string) {
     return (await manager.getChat(id)).map(textOfChatMessage);
   }
@@ -96,7 +97,7 @@ function setUp(options: Partial<AgentManagerOptions> = {}) {
     latest: () => latest,
     /** Waits until the task has answered with this text. */
     answered: (id: string, text: string) =>
-      vi.waitFor(async () => expect((await chat(id)).at(-1)).toBe(text), 5000),
+      eventually(async () => expect((await chat(id)).at(-1)).toBe(text)),
   };
 }
 
@@ -108,7 +109,7 @@ test("a new task streams its answer and tells each change once", async () => {
   events.length = 0;
   await manager.sendPrompt(id, "say one two");
   await answered(id, "one two");
-  await vi.waitFor(() => expect(latest()?.state).toBe("idle"));
+  await eventually(() => expect(latest()?.state).toBe("idle"));
   expect(events.filter((event) => !event.startsWith("agent"))).toEqual([
     "appended user:1",
     "appended assistant:0",
@@ -205,7 +206,7 @@ test("the application prompts in its own name, and alone when the agent is busy"
     displayText: "work",
     wireText: frameNotice("canvas-submitted", "work"),
   });
-  await vi.waitFor(async () => expect(await chat(id)).toContain("work"));
+  await eventually(async () => expect(await chat(id)).toContain("work"));
   expect((await manager.getChat(id))[1]).toMatchObject({
     role: "system",
     parts: [{ text: "work" }],
@@ -245,7 +246,7 @@ test("a change of access takes effect with the next turn, even one that comes me
   await manager.setAgentAccessMode(id, "full-access");
   expect(launches).toHaveLength(1);
   const prompt = manager.sendPrompt(id, "say hi");
-  await vi.waitFor(() => expect(launches).toHaveLength(2));
+  await eventually(() => expect(launches).toHaveLength(2));
   manager.refreshGrantsBeforeNextTurn(id);
   await manager.setAgentAccessMode(id, "sandboxed");
   await prompt;
@@ -260,7 +261,7 @@ test("the model's changes follow each other", async () => {
     manager.setAgentModel(id, { provider: "p", modelId }),
   );
   await Promise.all(choices);
-  await vi.waitFor(() => expect(latest()).toMatchObject({ model: "b" }));
+  await eventually(() => expect(latest()).toMatchObject({ model: "b" }));
 });
 
 test("closed tasks stay listed until they are deleted", async () => {
@@ -294,7 +295,7 @@ test("a task closed while it reconnects takes its new process along", async () =
   manager.refreshGrantsBeforeNextTurn(id);
   const prompt = manager.sendPrompt(id, "Hi");
   const refused = expect(prompt).rejects.toThrow("This task was closed while reconnecting.");
-  await vi.waitFor(() => expect(launches).toHaveLength(2));
+  await eventually(() => expect(launches).toHaveLength(2));
   await manager.closeAgent(id);
   await refused;
 });

@@ -2,6 +2,7 @@ import { once } from "node:events";
 import { get } from "node:http";
 import { startTestServices } from "@kyr/local-services/testing/services.ts";
 import { approveSignIn } from "@kyr/local-services/testing/visitor.ts";
+import { eventually } from "@kyr/test-kit/eventually.ts";
 import { expect, test, vi } from "vitest";
 import { CALLBACK_TIMEOUT_MS, performBrowserOAuthFlow } from "./browser-flow.ts";
 import type { CachedCredentials } from "./credentials.ts";
@@ -101,7 +102,7 @@ test("ends with its signal, also during the exchange, without a page", async () 
   services.faults.plan("POST /oauth/token", { kind: "delay", ms: 60_000 });
   const page = fetch(await approveSignIn(authorizeUrl));
   page.catch(() => {});
-  await vi.waitFor(() => expect(exchanges()).toBe(1));
+  await eventually(() => expect(exchanges()).toBe(1));
   cancellation.abort(new Error("superseded"));
   await expect(signIn).rejects.toThrow("superseded");
   await expect(page).rejects.toThrow("fetch failed");

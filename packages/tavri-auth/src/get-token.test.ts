@@ -4,6 +4,7 @@ import { dirname } from "node:path";
 import { promisify } from "node:util";
 import { startTestServices } from "@kyr/local-services/testing/services.ts";
 import { signInAt } from "@kyr/local-services/testing/visitor.ts";
+import { eventually } from "@kyr/test-kit/eventually.ts";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import {
   type CachedCredentials,
@@ -147,7 +148,7 @@ test("a sign-out during a refresh stays a sign-out", async () => {
   services.faults.plan(REFRESH, { kind: "delay", ms: 200 });
   const token = getToken(config);
   token.catch(() => {});
-  await vi.waitFor(() => expect(refreshes()).toBe(1));
+  await eventually(() => expect(refreshes()).toBe(1));
   rmSync(config.credentialsPath);
   await expect(token).rejects.toThrow(HeadlessAuthError);
   expect(readdirSync(dirname(config.credentialsPath))).toEqual([]);

@@ -1,3 +1,4 @@
+import { eventually } from "@kyr/test-kit/eventually.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page } from "vitest/browser";
 import {
@@ -65,7 +66,7 @@ test("waits are answered when the keyboard has come, and not when they were call
   waitForKeyboardSettle(onSettle);
   waitForKeyboardChange(onCancelled)();
   await setScreen(400, 500);
-  await vi.waitFor(() => expect(onSettle).toHaveBeenCalledExactlyOnceWith(true));
+  await eventually(() => expect(onSettle).toHaveBeenCalledExactlyOnceWith(true));
   expect(onChange).toHaveBeenCalledExactlyOnceWith(true);
   expect(onCancelled).not.toHaveBeenCalled();
 });
@@ -74,7 +75,7 @@ test("waits end without an answer from the keyboard, and at once where there can
   const callback = vi.fn();
   field.focus();
   waitForKeyboardSettle(callback);
-  await vi.waitFor(() => expect(callback).toHaveBeenCalledExactlyOnceWith(false));
+  await eventually(() => expect(callback).toHaveBeenCalledExactlyOnceWith(false));
 
   vi.spyOn(navigator, "userAgent", "get").mockReturnValue("Mozilla/5.0 (X11; Linux x86_64)");
   const atOnce = vi.fn();

@@ -3,8 +3,9 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import { join } from "node:path";
 import { Readable } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
+import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { processFileInput } from "./file-input.ts";
 import { sendRequest } from "./http.ts";
 import { startServer } from "./testing/cloud.ts";
@@ -29,7 +30,7 @@ test("a file is read only as fast as the service takes it", async () => {
   const upload = sign(baseUrl, file);
 
   const [request, response] = await arrived.promise;
-  await vi.waitFor(async () => {
+  await eventually(async () => {
     const before = read;
     await sleep(200);
     expect(read).toBe(before);
@@ -53,7 +54,7 @@ test("a reply that comes before the end of an upload ends it", async () => {
     message: "Too large.",
     statusCode: 413,
   });
-  await vi.waitFor(() => expect(file.destroyed).toBe(true));
+  await eventually(() => expect(file.destroyed).toBe(true));
 });
 
 test("only a connection that stands still runs into the time limit", async () => {

@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join, resolve } from "node:path";
+import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { type Browser, chromium, type Frame, type Page } from "playwright-core";
 import { vi } from "vitest";
@@ -85,7 +86,7 @@ const PATIENCE = { timeout: 20_000, interval: 50 };
 /** Takes hold of the window whose browser answers at this port. */
 export async function driveWindow(port: number): Promise<WindowDriver> {
   const address = `http://127.0.0.1:${port}`;
-  await vi.waitFor(() => fetch(`${address}/json/version`), PATIENCE);
+  await eventually(() => fetch(`${address}/json/version`));
   const browser = await chromium.connectOverCDP(address);
   const found = await vi.waitUntil(() => findPage(browser), PATIENCE);
   return { ...found, close: () => browser.close() };
