@@ -1,8 +1,8 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import type { ChildProcess } from "node:child_process";
 import { once } from "node:events";
 import { text } from "node:stream/consumers";
 import { describeError, describeMismatch } from "@kyr/agent-protocol/errors.ts";
-import { harnessCommand } from "@kyr/agent-runtime/harness-bin.ts";
+import { startHarness } from "@kyr/agent-runtime/harness-bin.ts";
 import type {
   ImportProjection,
   SessionStore,
@@ -104,9 +104,7 @@ export async function runToCompletion(
   args: string[],
   stdin?: string,
 ): Promise<CompletedCommand> {
-  const { command, args: leading, env } = harnessCommand(bin);
-  const child = spawn(command, [...leading, ...args], {
-    env: { ...process.env, ...env },
+  const child = startHarness(bin, args, {
     stdio: [stdin === undefined ? "ignore" : "pipe", "pipe", "pipe"],
     timeout: COMMAND_TIMEOUT_MS,
     killSignal: "SIGKILL",

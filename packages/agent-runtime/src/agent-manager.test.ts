@@ -7,7 +7,7 @@ import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { AgentManager, type AgentManagerOptions, type SpawnOptions } from "./agent-manager.ts";
-import { JobWorker } from "./job-worker.ts";
+import { JobWorker, type JobWorkerOptions } from "./job-worker.ts";
 import { NO_SESSION_STORE, type SessionSummary } from "./session-store.ts";
 
 const managers: AgentManager[] = [];
@@ -22,7 +22,10 @@ afterEach(async () => {
 });
 
 /** A manager over the small agent, whose store lists every task that was ever started. */
-function setUp(options: Partial<AgentManagerOptions> = {}) {
+function setUp(
+  options: Partial<AgentManagerOptions> = {},
+  workerOptions: Partial<JobWorkerOptions> = {},
+) {
   const saved: SessionSummary[] = [];
   const launches: SpawnOptions[] = [];
   const notes: unknown[][] = [];
@@ -44,6 +47,7 @@ function setUp(options: Partial<AgentManagerOptions> = {}) {
         ...(model !== undefined && { model }),
         ...(thinkingLevel !== undefined && { thinkingLevel }),
         bin: join(import.meta.dirname, "testing/conversing-agent.ts"),
+        ...workerOptions,
       });
     },
     sessionStore: {
@@ -159,6 +163,17 @@ test("a killed process is told, and the next prompt goes on with the conversatio
   expect(launches.at(-1)).toMatchObject({ resume: true, unsafe: false, title: "Task" });
   expect(inbox()).toEqual([]);
   expect(events).not.toContain("rewound 3");
+});
+
+test("a process that hangs is replaced with the prompt after the one that it left unanswered", async () => {
+  const patience = { requestTimeoutMs: 2000, disposeKillTimeoutMs: 50 };
+  const { manager, create, answered, launches } = setUp({}, patience);
+  const id = await create();
+  await manager.sendPrompt(id, "hang");
+  await expect(manager.sendPrompt(id, "say one")).rejects.toThrow("did not acknowledge prompt");
+  expect(launches).toHaveLength(1);
+  await manager.sendPrompt(id, "say two");
+  await answered(id, "two");
 });
 
 test("a process that ends in the middle of a turn leaves nothing running", async () => {
@@ -319,4 +334,24 @@ test("a start that fails tells why, and leaves no task behind", async () => {
   const start = manager.createAgent({ title: "Task", workspaceRoot: temporaryFolder() });
   await expect(start).rejects.toThrow(/^harness exited with code 1: [\s\S]*missing\.mjs/);
   expect(await manager.listAgents()).toEqual([]);
+});
+
+test("tasks that are still starting end with all others", async () => {
+  const workers: JobWorker[] = [];
+  const { manager, events } = setUp({
+    async workerFactory(jobId, { workspaceRoot }) {
+      const bin = join(import.meta.dirname, "testing/scripted-agent.ts");
+      const env = { AGENT_STEPS: '[{"stay":true}]' };
+      const options = { jobId, workspaceRoot, bin, env, disposeKillTimeoutMs: 50 };
+      workers.push(new JobWorker(options));
+      return workers[0]!;
+    },
+  });
+  const start = manager.createAgent({ title: "Task", workspaceRoot: temporaryFolder() });
+  const failed = expect(start).rejects.toThrow("before the task was ready");
+  await eventually(() => expect(workers).toHaveLength(1));
+  await manager.disposeAll();
+  expect(workers[0]?.hasExited).toBe(true);
+  await failed;
+  expect(events).toEqual([]);
 });

@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
@@ -65,4 +66,25 @@ test.each([
   writeFileSync(bundle, text);
   expect(readableDebugId(bundle)).toBe(id);
   expect(readableDebugId(dirname(bundle))).toBeUndefined();
+});
+
+test("a program without files left to open says so, and lives on", () => {
+  const script = join(temporaryFolder(), "script.ts");
+  writeFileSync(
+    script,
+    `import { openSync } from "node:fs";
+    import { startHarness } from ${JSON.stringify(join(import.meta.dirname, "harness-bin.ts"))};
+    try {
+      for (;;) openSync(import.meta.filename);
+    } catch {}
+    try {
+      startHarness("agent.mjs", [], {});
+    } catch (error) {
+      setTimeout(() => console.log(error.message), 50);
+    }`,
+  );
+  const limited = 'ulimit -n 64; exec "$0" "$1"';
+  const { stdout, stderr } = spawnSync("sh", ["-c", limited, process.execPath, script]);
+  expect(stderr.toString()).toBe("");
+  expect(stdout.toString()).toBe("could not start the harness: too many files are open\n");
 });

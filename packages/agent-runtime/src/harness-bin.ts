@@ -1,3 +1,4 @@
+import { type ChildProcess, type SpawnOptions, spawn } from "node:child_process";
 import { closeSync, existsSync, fstatSync, openSync, readSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { HARNESS_BUNDLE_EXTENSION, RUN_AS_SCRIPT_ENV } from "@kyr/agent-protocol/harness-launch.ts";
@@ -89,6 +90,23 @@ export function harnessCommand(bin: string, execPath = process.execPath): Harnes
     args: ["--use-system-ca", bin],
     env: { [RUN_AS_SCRIPT_ENV]: "1" },
   };
+}
+
+/** Starts the bundle. Its environment is the app's own with that of the options laid over it. */
+export function startHarness(
+  bin: string,
+  programArgs: readonly string[],
+  options: SpawnOptions,
+): ChildProcess {
+  const { command, args, env } = harnessCommand(bin);
+  const child = spawn(command, [...args, ...programArgs], {
+    ...options,
+    env: { ...process.env, ...options.env, ...env },
+  });
+  if (child.stdio) return child;
+  // The process has no pipes when too many files are open, and tells its failure once more later.
+  child.on("error", () => {});
+  throw new Error("could not start the harness: too many files are open");
 }
 
 const DEBUG_ID_TAIL_BYTES = 256;

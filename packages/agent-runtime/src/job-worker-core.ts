@@ -31,6 +31,8 @@ export abstract class JobWorkerCore {
   readonly #exitHandlers = new HandlerSet<[number | null]>();
   readonly #missing = new Set(["hello", "view", "agent"]);
   readonly #readiness = Promise.withResolvers<void>();
+  /** A request got no answer in time, and nothing was heard from the process since. */
+  isUnresponsive = false;
   #desynchronised = false;
   #exit: { code: number | null } | undefined;
 
@@ -152,7 +154,7 @@ export abstract class JobWorkerCore {
         this.reportFault(problem);
         this.#readiness.reject(new Error(`the worker's hello was refused: ${reason}`));
       } else {
-        this.#desynchronise(problem);
+        this.desynchronise(problem);
       }
       return undefined;
     }
@@ -169,7 +171,7 @@ export abstract class JobWorkerCore {
   }
 
   /** What this side knows no longer follows from what the agent says: it has to start anew. */
-  #desynchronise(problem: string) {
+  protected desynchronise(problem: string): void {
     this.#desynchronised = true;
     this.reportFault(problem);
     void this.dispose();

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { HarnessCrashReport } from "./crash-notes.ts";
 import { JobWorker, type JobWorkerOptions } from "./job-worker.ts";
 import type { Step } from "./testing/scripted-agent.ts";
+import { linkWhenReady } from "./worker-launch.ts";
 
 const frame = (value: object): Step => ({ pipe: 1, text: `${JSON.stringify(value)}\n` });
 const hello = frame({ type: "hello", protocol: 2, jobId: "job", conversationId: 1 });
@@ -133,6 +134,14 @@ test("a bad end is told with the last fault and what stood on standard error", a
   expect(faults).toEqual(["out of disk", "harness exited with code 1: out of disk\nat line 3"]);
 });
 
+test("a process that writes nothing but noise is ended", async () => {
+  const noise: Step[] = [{ pipe: 1, text: "noise\n".repeat(3000) }];
+  const { faults, exited } = start([hello, view, agent, ...noise, stay]);
+  expect(await exited).toBeNull();
+  expect(faults).toHaveLength(1001);
+  expect(faults.at(-1)).toBe("the worker wrote 1000 lines that are no frames");
+});
+
 test("a process that dies in the middle of a line is told to have died", async () => {
   const steps: Step[] = [hello, { pipe: 1, text: '{"type":"vi' }, { signal: "SIGKILL" }];
   const { faults, exited, crashed } = start(steps);
@@ -187,6 +196,14 @@ test("a disposed process that won't end is killed, and its end is no crash", asy
   await worker.dispose();
   expect(await exited).toBeNull();
   expect(faults).toEqual([]);
+});
+
+test("a process that never gets ready is given up", async () => {
+  const { worker, exited } = start([hello, stay]);
+  await expect(linkWhenReady(worker, 50)).rejects.toThrow(
+    "The harness was not ready within 0.05 seconds.",
+  );
+  expect(await exited).toBeNull();
 });
 
 test("a provider needs a model", () => {

@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import type { ChildProcess } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { shellNoiseFilter } from "@kyr/agent-protocol/shell-noise.ts";
@@ -10,7 +10,7 @@ import {
   type WireRequest,
 } from "@kyr/agent-protocol/wire.ts";
 import { CrashNotes, type HarnessCrashReport, type McpSkippedHandler } from "./crash-notes.ts";
-import { harnessCommand, readableDebugId, resolveHarnessBin } from "./harness-bin.ts";
+import { readableDebugId, resolveHarnessBin, startHarness } from "./harness-bin.ts";
 import { JobWorkerCore, type RequestBody } from "./job-worker-core.ts";
 import { PendingRequests } from "./pending-requests.ts";
 import { WorkerFrameChannel } from "./worker-frame-channel.ts";
@@ -37,6 +37,9 @@ const STDERR_TAIL_LIMIT = 4000;
 
 /** How much of an unreadable line a fault shows, in characters. */
 const FAULT_LINE_LIMIT = 300;
+
+/** A process that writes so many lines in a row which are no frames is ended. */
+const MAX_UNREADABLE_LINES = 1000;
 
 export interface JobWorkerOptions {
   jobId: string;
@@ -81,6 +84,8 @@ export class JobWorker extends JobWorkerCore {
   /** The message of the last frame, if that was a fault. */
   #workerFault: string | undefined;
   #reportedUnhandled = false;
+  /** How many of them came since the last frame. */
+  #unreadableLines = 0;
   #disposing = false;
   #spawnErrorCode: string | undefined;
   #end: ProcessEnd | undefined;
@@ -95,10 +100,17 @@ export class JobWorker extends JobWorkerCore {
     }
     const bin = options.bin ?? resolveHarnessBin();
     this.#options = options;
-    this.#pending = new PendingRequests(options.requestTimeoutMs ?? REQUEST_TIMEOUT_MS);
+    this.#pending = new PendingRequests(options.requestTimeoutMs ?? REQUEST_TIMEOUT_MS, () => {
+      this.isUnresponsive = true;
+    });
     this.#crashNotes = new CrashNotes(options.onMcpSkipped);
     this.#harnessDebugId = readableDebugId(bin);
-    this.#child = startChild(bin, options);
+    this.#child = startHarness(bin, harnessArguments(options), {
+      cwd: options.workspaceRoot,
+      // Requests, frames, free text, diagnostics.
+      stdio: ["pipe", "pipe", "pipe", "pipe"],
+      env: options.env,
+    });
     this.#channel = this.#listen(this.#child);
   }
 
@@ -135,6 +147,8 @@ export class JobWorker extends JobWorkerCore {
 
   #dispatch(frame: Frame | UnhandledFrame) {
     if (this.hasExited) return;
+    this.isUnresponsive = false;
+    this.#unreadableLines = 0;
     this.#workerFault = frame.type === "fault" ? frame.message : undefined;
     if (frame.type === "unhandled") this.#reportUnhandled(frame);
     else if (frame.type === "response") this.#settleRequest(frame);
@@ -160,11 +174,14 @@ export class JobWorker extends JobWorkerCore {
   }
 
   #reportUnreadable(line: string, message: string) {
+    if (this.#disposing) return;
     console.error(`[job-worker] dropped an unparseable stdout line: ${message}`);
     this.#workerFault = undefined;
     this.#options.onFrameError?.(line, message);
     const shown = line.length > FAULT_LINE_LIMIT ? `${line.slice(0, FAULT_LINE_LIMIT)}…` : line;
     this.reportFault(`could not read a worker frame (${message}): ${shown}`);
+    if (++this.#unreadableLines < MAX_UNREADABLE_LINES) return;
+    this.desynchronise(`the worker wrote ${MAX_UNREADABLE_LINES} lines that are no frames`);
   }
 
   #failStart(error: NodeJS.ErrnoException) {
@@ -220,16 +237,6 @@ export class JobWorker extends JobWorkerCore {
     clearTimeout(timer);
     unsubscribe();
   }
-}
-
-function startChild(bin: string, options: JobWorkerOptions): ChildProcess {
-  const { command, args, env } = harnessCommand(bin);
-  return spawn(command, [...args, ...harnessArguments(options)], {
-    cwd: options.workspaceRoot,
-    // Requests, frames, free text, diagnostics.
-    stdio: ["pipe", "pipe", "pipe", "pipe"],
-    env: { ...process.env, ...options.env, ...env },
-  });
 }
 
 function harnessArguments(options: JobWorkerOptions): string[] {

@@ -11,7 +11,7 @@ import type { JobWorkerCore } from "./job-worker-core.ts";
 import type { ReplicaUpdate } from "./replica.ts";
 import { NO_SESSION_STORE, type SessionStore, type SessionSummary } from "./session-store.ts";
 import { type AgentRuntime, type ProjectedChat, TaskChat } from "./task-chat.ts";
-import { launchWorker, type WorkerLink } from "./worker-launch.ts";
+import { linkWhenReady, type WorkerLink } from "./worker-launch.ts";
 
 export interface AgentManagerOptions {
   /** Starts the process of a task. */
@@ -42,6 +42,8 @@ export class OpenTasks extends AgentEvents {
   protected readonly options: Required<AgentManagerOptions>;
   protected readonly store: SessionStore;
   protected readonly agents = new Map<string, AgentRecord>();
+  /** The processes that are not ready yet. */
+  readonly #starting = new Set<JobWorkerCore>();
 
   constructor(options: AgentManagerOptions) {
     super();
@@ -73,8 +75,17 @@ export class OpenTasks extends AgentEvents {
     return saved.find((summary) => summary.agentId === agentId);
   }
 
-  #launch(id: string, options: SpawnOptions): Promise<WorkerLink> {
-    return launchWorker(() => this.options.workerFactory(id, options));
+  async #launch(id: string, options: SpawnOptions): Promise<WorkerLink> {
+    const worker = await this.options.workerFactory(id, options);
+    this.#starting.add(worker);
+    try {
+      const link = await linkWhenReady(worker);
+      if (this.#starting.has(worker)) return link;
+      await discard(link);
+      throw new Error("This task was closed while it was starting.");
+    } finally {
+      this.#starting.delete(worker);
+    }
   }
 
   protected async spawnRecord(id: string, options: SpawnOptions): Promise<AgentRecord> {
@@ -146,11 +157,13 @@ export class OpenTasks extends AgentEvents {
     return this.spawnRecord(summary.agentId, resumed(summary));
   }
 
-  /** Ends every process, without a word to the listeners. */
+  /** Ends every process, also those that are starting, without a word to the listeners. */
   async disposeAll(): Promise<void> {
     const records = [...this.agents.values()];
+    const starting = [...this.#starting];
     this.agents.clear();
-    await Promise.all(records.map(discard));
+    this.#starting.clear();
+    await Promise.all([...records.map(discard), ...starting.map((worker) => worker.dispose())]);
   }
 
   protected async stopProcess(record: AgentRecord): Promise<void> {
@@ -175,12 +188,10 @@ export class OpenTasks extends AgentEvents {
     }
   }
 
-  /** Starts a new process if the old one has ended. */
+  /** Starts a new process if the old one has ended or no longer answers. */
   protected async ensureLiveProcess(record: AgentRecord): Promise<void> {
     if (record.recovery) await record.recovery;
-    else if (record.processExited) {
-      await this.#recover(record, (policy) => this.#recoverProcess(record, policy));
-    }
+    else if (record.processExited || record.worker.isUnresponsive) await this.#recover(record);
   }
 
   /** Starts a new process for as long as what the task may reach differs from what it had. */
@@ -188,14 +199,14 @@ export class OpenTasks extends AgentEvents {
     for (;;) {
       await record.recovery;
       if (!record.executorStale) return;
-      await this.#recover(record, (policy) => this.#relaunchExecutor(record, policy));
+      await this.#recover(record);
     }
   }
 
   /** Lets everyone who needs the process meanwhile wait for this relaunch. */
-  async #recover(record: AgentRecord, relaunch: (policy: Policy) => Promise<void>): Promise<void> {
+  async #recover(record: AgentRecord): Promise<void> {
     const { executorRevision, accessMode } = record;
-    const recovery = relaunch({ executorRevision, accessMode });
+    const recovery = this.#relaunchExecutor(record, { executorRevision, accessMode });
     record.recovery = recovery;
     try {
       await recovery;

@@ -10,9 +10,11 @@ interface PendingRequest {
 export class PendingRequests {
   readonly #requests = new Map<string, PendingRequest>();
   readonly #timeoutMs: number;
+  readonly #onTimeout: () => void;
 
-  constructor(timeoutMs: number) {
+  constructor(timeoutMs: number, onTimeout: () => void) {
     this.#timeoutMs = timeoutMs;
+    this.#onTimeout = onTimeout;
   }
 
   /** The data of the answer to this request; fails when none comes in time. */
@@ -21,6 +23,7 @@ export class PendingRequests {
       const timer = setTimeout(() => {
         const seconds = this.#timeoutMs / 1000;
         const message = `The harness did not acknowledge ${type} within ${seconds} seconds.`;
+        this.#onTimeout();
         this.fail(id, new Error(message));
       }, this.#timeoutMs);
       this.#requests.set(id, { resolve, reject, timer });

@@ -16,12 +16,17 @@ export interface WorkerLink {
   bind(owner: WorkerOwner): { fault?: string; exit?: { code: number | null } };
 }
 
+/** How long a process may take to get ready. A long conversation is read in a few seconds. */
+const READY_TIMEOUT_MS = 60_000;
+
 /**
- * Starts a worker and waits until it is ready. A start that fails tells what the worker itself had
- * to say about it.
+ * Waits until a worker that was just started is ready. A start that fails ends the worker, and tells
+ * what the worker itself had to say about it.
  */
-export async function launchWorker(start: () => Promise<JobWorkerCore>): Promise<WorkerLink> {
-  const worker = await start();
+export async function linkWhenReady(
+  worker: JobWorkerCore,
+  timeoutMs = READY_TIMEOUT_MS,
+): Promise<WorkerLink> {
   const missed: { fault?: string; exit?: { code: number | null } } = {};
   let owner: WorkerOwner = {
     onUpdate() {},
@@ -41,7 +46,7 @@ export async function launchWorker(start: () => Promise<JobWorkerCore>): Promise
     for (const remove of subscriptions) remove();
   };
   try {
-    await worker.ready();
+    await readyInTime(worker, timeoutMs);
   } catch (cause) {
     unsubscribe();
     await worker.dispose();
@@ -55,4 +60,16 @@ export async function launchWorker(start: () => Promise<JobWorkerCore>): Promise
       return missed;
     },
   };
+}
+
+async function readyInTime(worker: JobWorkerCore, timeoutMs: number): Promise<void> {
+  const { promise: late, reject } = Promise.withResolvers<never>();
+  const timer = setTimeout(() => {
+    reject(new Error(`The harness was not ready within ${timeoutMs / 1000} seconds.`));
+  }, timeoutMs);
+  try {
+    await Promise.race([worker.ready(), late]);
+  } finally {
+    clearTimeout(timer);
+  }
 }

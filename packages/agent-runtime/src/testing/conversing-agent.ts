@@ -13,8 +13,8 @@ import type {
 
 /**
  * A small agent for tests. It keeps its conversation in the task's folder, and does what the last
- * line of a prompt says: "say ...", "ask ...", "work" until it is stopped, "exit 3", or "die". To
- * anything else it answers with the whole text that it was sent.
+ * line of a prompt says: "say ...", "ask ...", "work" until it is stopped, "exit 3", "die", or "hang".
+ * To anything else it answers with the whole text that it was sent.
  */
 const { values: options } = parseArgs({
   args: process.argv.slice(3),
@@ -88,6 +88,7 @@ async function takeTurn(text: string) {
   add("pi.user", { content: text });
   const [, command, rest = ""] = /(\w+) ?(.*)$/.exec(text) ?? [];
   if (command === "die") process.kill(process.pid, "SIGKILL");
+  else if (command === "hang") process.kill(process.pid, "SIGSTOP");
   else if (command === "exit") process.exit(Number(rest));
   else if (command === "work") live({ run: 1 });
   else if (command === "say") say(rest);
