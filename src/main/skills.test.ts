@@ -117,6 +117,14 @@ test("deletes the skill that is listed under the name, not the folder of that na
   ]);
 });
 
+test("deletes a skill whose name could be no folder's, and keeps from making such a folder", async () => {
+  const { service, exists, handle } = createPlaces({ [`${WORK}/a/SKILL.md`]: skill("docs/../b") });
+  await expect(service.promote(handle("docs/../b"))).rejects.toThrow("is not a skill name");
+  expect(exists(HOME)).toBe(false);
+  expect(await service.remove(handle("docs/../b"))).toEqual([]);
+  expect(exists(`${WORK}/a`)).toBe(false);
+});
+
 test.each([
   [{ name: "" }, '"" is not a skill name'],
   [{ name: "." }, '"." is not a skill name'],

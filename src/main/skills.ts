@@ -74,10 +74,13 @@ export function createSkillsService({
 
   async function find(handle: SkillHandle): Promise<StoredSkill> {
     const { name, layer } = handle;
-    if (!isSkillName(name)) throw new Error(`"${name}" is not a skill name`);
     const skills = await readSkills(await folderOf(handle));
     const namesakes = skills.filter(({ entry }) => entry.name === name);
-    if (namesakes.length === 0) throw new Error(`no skill called "${name}" in the ${layer} layer`);
+    // "." would be the skills folder itself.
+    if (namesakes.length === 0 || name === ".") {
+      assertFolderName(name);
+      throw new Error(`no skill called "${name}" in the ${layer} layer`);
+    }
     if (namesakes.length === 1) return namesakes[0]!;
     // Skill files may name their skills alike; the folders' names tell them apart.
     const named = [name, DISABLED_PREFIX + name]
@@ -99,6 +102,7 @@ export function createSkillsService({
         );
       }
       const skill = await find(handle);
+      assertFolderName(handle.name);
       const destination = join(userSkills.path, handle.name);
       if (await unlessMissing(lstat(destination))) {
         throw new Error(
@@ -118,9 +122,9 @@ export function createSkillsService({
   };
 }
 
-/** Whether the text can name a folder inside the skills folder. */
-function isSkillName(name: string): boolean {
-  return name !== "" && name !== "." && !/[/\\]|\.\./.test(name);
+/** A skill file may give any name; only one that can name a folder in the skills folder is proper. */
+function assertFolderName(name: string): void {
+  if (/^\.?$|[/\\]|\.\./.test(name)) throw new Error(`"${name}" is not a skill name`);
 }
 
 function workspaceSkills(workspaceRoot: string): SkillsFolder {
