@@ -40,6 +40,16 @@ test.each([
 });
 
 test.each([
+  ["https://me:secret@mcp.example/a", 'credentials: "https://mcp.example/a"'],
+  ["http://me:secret@mcp.example/@a", 'for "http://mcp.example/@a"'],
+  ["https://me:secret/@mcp.example/", '"https://…@mcp.example/" is not a valid URL'],
+  ["me:secret@mcp.example", 'for "…@mcp.example"'],
+])("repeats no password when it refuses %s", (address, shown) => {
+  expect(() => assertUrlStaticallyAllowed(address)).toThrow(shown);
+  expect(() => assertUrlStaticallyAllowed(address)).not.toThrow("secret");
+});
+
+test.each([
   "0.1.2.3",
   "100.63.255.255",
   "100.128.0.1",

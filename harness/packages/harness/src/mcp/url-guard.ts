@@ -44,14 +44,14 @@ async function resolveHost(hostname: string): Promise<string[]> {
 /** Checks what an address says by itself, without looking up its host name. */
 export function assertUrlStaticallyAllowed(address: string): URL {
   const url = URL.parse(address);
-  if (!url) throw new Error(`mcp: "${address}" is not a valid URL`);
+  if (!url) throw new Error(`mcp: "${withoutCredentials(address)}" is not a valid URL`);
   if (url.protocol !== "https:") {
     throw new Error(
-      `mcp: remote MCP endpoints must use https:, got scheme "${url.protocol}" for "${address}"`,
+      `mcp: remote MCP endpoints must use https:, got scheme "${url.protocol}" for "${withoutCredentials(address)}"`,
     );
   }
   if (url.username || url.password) {
-    throw new Error(`mcp: URL must not embed credentials: "${address}"`);
+    throw new Error(`mcp: URL must not embed credentials: "${withoutCredentials(address)}"`);
   }
   // A dot at the end only says that the name is complete.
   const host = withoutBrackets(url.hostname).replace(/\.$/, "");
@@ -69,6 +69,17 @@ export function assertUrlStaticallyAllowed(address: string): URL {
     );
   }
   return url;
+}
+
+/** An address as messages may show it, which end up on screens and in logs. */
+function withoutCredentials(address: string): string {
+  const url = URL.parse(address);
+  // What stands before an "@" in a text that has no host may be anything, even a password.
+  if (!url?.host) return address.replace(/^([a-z][a-z\d+.-]*:\/\/)?.*@/is, "$1…@");
+  if (!url.username && !url.password) return address;
+  url.username = "";
+  url.password = "";
+  return url.href;
 }
 
 /** Whether an IP address belongs to this machine or a local network. False for any other text. */
