@@ -63,6 +63,29 @@ test("a PDF is read into blocks that the app finds by their ids, on their page, 
   expect(width).toBeGreaterThan(150);
 });
 
+test("a table row stays one block when its cells have several lines", async () => {
+  const cell = (x: number, y: number, text: string) => ({ x, y, text });
+  const bytes = await samplePdf([
+    [
+      ...[cell(72, 100, "Term"), cell(200, 100, "Three years, or"), cell(200, 114, "four")],
+      ...[cell(72, 128, "Notice"), cell(200, 128, "90 days")],
+      // Cells that are centred beside a higher one.
+      ...[cell(72, 157, "Keys"), cell(200, 150, "Two for"), cell(200, 164, "each door")],
+      ...[cell(400, 157, "by hand"), cell(72, 178, "Pets"), cell(200, 178, "None")],
+      ...paragraph(300, "The rent rises each year, by no more than", "100."),
+    ],
+  ]);
+  const { path, open } = await folderWith("lease.pdf", bytes);
+  const { passages } = await open().read({ path });
+  expect(passages.map(({ text }) => text)).toEqual([
+    "Term Three years, or four",
+    "Notice 90 days",
+    "Keys Two for each door by hand",
+    "Pets None",
+    "The rent rises each year, by no more than 100.",
+  ]);
+});
+
 test("places are those of the page as it is shown, also when it is turned", async () => {
   const bytes = await samplePdf([paragraph(100, "Turned")], { turnedBy: 90 });
   const { path, open, indexFile } = await folderWith("scan.pdf", bytes);

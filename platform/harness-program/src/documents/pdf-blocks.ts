@@ -9,7 +9,7 @@ export interface Bounds {
   height: number;
 }
 
-/** A paragraph, heading, table cell or other piece of text that belongs together. */
+/** A paragraph, heading, table row or other piece of text that belongs together. */
 export interface TextBlock {
   text: string;
   bounds: Bounds;
@@ -23,6 +23,8 @@ export interface Line {
   size: number;
   /** Its parts stand far apart, as the cells of a table do. */
   isRow?: boolean;
+  /** The part behind its last wide gap. */
+  lastCell?: Bounds;
 }
 
 /** The blocks of a page, in the order in which the document gives its text. */
@@ -48,6 +50,7 @@ function readLines(items: TextItem[], place: (item: TextItem) => Bounds): Line[]
     if (line && gap > -part.size) {
       const isFar = gap > 2 * part.size;
       line.text += isFar ? ` ${part.text}` : part.text;
+      if (gap > 0.9 * part.size) line.lastCell = part.bounds;
       line.bounds = around(line.bounds, part.bounds);
       line.size = Math.max(line.size, part.size);
       line.isRow ||= isFar;
@@ -64,42 +67,83 @@ function readLines(items: TextItem[], place: (item: TextItem) => Bounds): Line[]
  * number when the part stands on another line.
  */
 function gapBetween({ bounds: line, size }: Line, { bounds: part, size: partSize }: Line): number {
-  const shared = Math.min(line.y + line.height, part.y + part.height) - Math.max(line.y, part.y);
-  if (shared < 0.5 * Math.min(size, partSize)) return Number.NaN;
+  if (sharedHeight(line, part) < 0.5 * Math.min(size, partSize)) return Number.NaN;
   return Math.max(part.x - (line.x + line.width), line.x - (part.x + part.width));
 }
 
-/** Joins the lines of each paragraph. */
+interface Block {
+  lines: Line[];
+  bounds: Bounds;
+  /** The lines under each other that the next one may continue: those of the last cell in a row. */
+  column: Line[];
+  isRow: boolean;
+}
+
+/** Joins the lines of each paragraph, and the cells of each table row. */
 export function joinLines(lines: readonly Line[]): TextBlock[] {
-  const blocks: Line[][] = [];
+  const blocks: Block[] = [];
   for (const line of lines) {
     const block = blocks.at(-1);
-    if (block && continuesBlock(block, line)) block.push(line);
-    else blocks.push([line]);
+    const column = block && columnWith(line, block);
+    if (block && column) {
+      block.lines.push(line);
+      block.bounds = around(block.bounds, line.bounds);
+      block.isRow ||= column[0] !== block.column[0];
+      block.column = column;
+    } else {
+      const { bounds, isRow = false } = line;
+      blocks.push({ lines: [line], bounds, column: [line], isRow });
+    }
   }
   return blocks
-    .map((block) => ({
-      text: block
+    .map(({ lines, bounds }) => ({
+      text: lines
         .map((line) => line.text)
         .join(" ")
         .replace(/\s+/gu, " ")
         .trim(),
-      bounds: rounded(block.map((line) => line.bounds).reduce(around)),
+      bounds: rounded(bounds),
     }))
     .filter((block) => block.text);
 }
 
-const LIST_ITEM = /^\s*(?:[•◦▪‣·–—-]|\(?(?:\d{1,3}|\p{L}|[ivxlc]+)[.)])\s/iu;
+/** The column that the line continues or begins in the block; undefined when it belongs to the next one. */
+function columnWith(line: Line, block: Block): Line[] | undefined {
+  if (isBeside(line, block)) return [line];
+  const last = block.column.at(-1)!;
+  if (last.lastCell) {
+    const cell = { ...last, bounds: last.lastCell };
+    if (areAligned(cell, line) && continuesColumn([cell], line)) return [cell, line];
+  }
+  const isOpen = block.isRow ? !last.isRow && areAligned(last, line) : true;
+  return isOpen && continuesColumn(block.column, line) ? [...block.column, line] : undefined;
+}
 
-function continuesBlock(block: readonly Line[], line: Line): boolean {
-  const last = block.at(-1)!;
+/** The most that a table row is high, in letter sizes, so that columns of text are not taken for one. */
+const MAX_ROW_HEIGHT = 8;
+
+function isBeside({ bounds: line, size }: Line, { bounds: block }: Block): boolean {
+  const isApart = line.x > block.x + block.width || line.x + line.width < block.x;
+  return (
+    isApart && sharedHeight(line, block) > 0.2 * line.height && block.height < MAX_ROW_HEIGHT * size
+  );
+}
+
+function areAligned({ bounds: a, size }: Line, { bounds: b }: Line): boolean {
+  return Math.abs(a.x - b.x) < 0.3 * size;
+}
+
+const LIST_ITEM = /^\s*(?:[•◦▪‣·–—-]|\(?(?:\d{1,3}|\p{L}|[ivxlc]+)[.)])\s+\S/iu;
+
+function continuesColumn(column: readonly Line[], line: Line): boolean {
+  const last = column.at(-1)!;
   const size = Math.max(last.size, line.size);
   const step = line.bounds.y - last.bounds.y;
   const isBelow = step > 0.5 * size && step < 1.75 * size;
   if (!isBelow || !areInOneColumn(last.bounds, line.bounds)) return false;
   if (Math.abs(last.size - line.size) > 0.15 * size) return false;
-  if (last.isRow || line.isRow || LIST_ITEM.test(line.text)) return false;
-  return !endsParagraph(block, line);
+  if (line.isRow || LIST_ITEM.test(line.text)) return false;
+  return !endsParagraph(column, line);
 }
 
 function areInOneColumn(a: Bounds, b: Bounds): boolean {
@@ -121,12 +165,12 @@ function boundsOf(item: TextItem, style: TextStyle | undefined, page: number[]):
   const [a, b, c, d, x, y] = item.transform as Matrix;
   const along = unit(a, b);
   const up = unit(c, d);
-  const ascent = item.height * (style?.ascent || 0.8);
-  const descent = item.height * (style?.descent || -0.2);
+  const ascent = item.height * between(0.8, style?.ascent, 1.2);
+  const descent = item.height * between(0.2, -(style?.descent ?? 0), 0.4);
   const corners = [
-    [0, descent],
+    [0, -descent],
     [0, ascent],
-    [item.width, descent],
+    [item.width, -descent],
     [item.width, ascent],
   ].map(([right = 0, above = 0]) =>
     onPage(x + along[0] * right + up[0] * above, y + along[1] * right + up[1] * above, page),
@@ -136,6 +180,11 @@ function boundsOf(item: TextItem, style: TextStyle | undefined, page: number[]):
   const left = Math.min(...xs);
   const top = Math.min(...ys);
   return { x: left, y: top, width: Math.max(...xs) - left, height: Math.max(...ys) - top };
+}
+
+/** Some fonts say nothing of how far their letters reach, and some say nonsense. */
+function between(least: number, value = 0, most: number): number {
+  return Math.min(Math.max(value || 0, least), most);
 }
 
 type Matrix = [number, number, number, number, number, number];
@@ -149,6 +198,10 @@ function unit(x: number, y: number): Point {
 function onPage(x: number, y: number, page: number[]): Point {
   const [a, b, c, d, e, f] = page as Matrix;
   return [a * x + c * y + e, b * x + d * y + f];
+}
+
+function sharedHeight(a: Bounds, b: Bounds): number {
+  return Math.min(a.y + a.height, b.y + b.height) - Math.max(a.y, b.y);
 }
 
 function around(a: Bounds, b: Bounds): Bounds {
