@@ -50,6 +50,22 @@ export async function fetchChecked(url: URL, init: RequestInit = {}): Promise<Re
   return promise;
 }
 
+/** No server has to say more than this about itself or its sign-in, in bytes. */
+const MAX_SHORT_ANSWER = 1024 * 1024;
+
+/** The same response for reading as a whole, which fails when it is endless. */
+export function shortAnswer(response: Response): Response {
+  let size = 0;
+  const limit = new TransformStream<Uint8Array, Uint8Array>({
+    transform(chunk, controller) {
+      size += chunk.length;
+      if (size <= MAX_SHORT_ANSWER) controller.enqueue(chunk);
+      else controller.error(new Error("the server's answer is too long"));
+    },
+  });
+  return new Response(response.body?.pipeThrough(limit) ?? null, response);
+}
+
 function lookupAmong(addresses: readonly string[]): LookupFunction {
   const found = addresses.map((address) => ({ address, family: isIP(address) }));
   return (_hostname, { all }, callback) => {

@@ -22,6 +22,11 @@ test.each<[string, TestReply, string]>([
     { headers: { "content-type": "application/json" }, text: "{" },
     "answered HTTP 200 to an MCP request, so it is not an MCP server",
   ],
+  [
+    "JSON without end",
+    { headers: { "content-type": "application/json" }, text: " ".repeat(2 ** 21) },
+    "the server's answer is too long",
+  ],
   ["a web page", { text: "<html>" }, "answered HTTP 200 to an MCP"],
   ["an event stream of a failure", { ...eventStream, status: 500 }, "answered HTTP 500"],
 ])("judges a server that answers with %s", async (_name, reply, verdict) => {

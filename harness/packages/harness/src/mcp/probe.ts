@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { shortAnswer } from "./checked-fetch.ts";
 import { followRedirectsGuarded } from "./guarded-redirects.ts";
 import { assertRemoteMcpUrlAllowed, type UrlGuard } from "./url-guard.ts";
 
@@ -39,7 +40,7 @@ export async function probeMcpServer(
   const response = await followRedirectsGuarded(serverUrl, request, { validate });
   const type = response.headers.get("content-type")?.toLowerCase() ?? "";
   if (response.ok && type.startsWith("application/json")) {
-    if (isInitializeResult(await response.text())) return "public";
+    if (isInitializeResult(await shortAnswer(response).text())) return "public";
   } else {
     await response.body?.cancel();
     if (response.status === 401 || response.status === 403) return "sign-in";

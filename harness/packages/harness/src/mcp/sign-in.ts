@@ -9,7 +9,7 @@ import type {
   OAuthTokens,
 } from "@modelcontextprotocol/sdk/shared/auth.js";
 import type { FetchLike } from "@modelcontextprotocol/sdk/shared/transport.js";
-import { fetchChecked } from "./checked-fetch.ts";
+import { fetchChecked, shortAnswer } from "./checked-fetch.ts";
 import { followRedirectsGuarded, isRedirect } from "./guarded-redirects.ts";
 import { CALLBACK_PATH, CANCELLED, listenForRedirect } from "./loopback.ts";
 import { replaceRecord, writeMcpOAuthRecord } from "./oauth-records.ts";
@@ -154,10 +154,12 @@ function authorizationClient(
 function guardedFetch({ validateUrl: validate, signal }: GuardedSignIn): FetchLike {
   return async (url, init) => {
     const request = { ...init, signal: signal ?? null };
-    if (!init?.body) return followRedirectsGuarded(String(url), request, { validate });
+    if (!init?.body) {
+      return shortAnswer(await followRedirectsGuarded(String(url), request, { validate }));
+    }
     const target = await validate(String(url));
     const response = await fetchChecked(target, { ...request, redirect: "manual" });
-    if (!isRedirect(response)) return response;
+    if (!isRedirect(response)) return shortAnswer(response);
     await response.body?.cancel();
     throw new Error(`${target.host} redirects where a sign-in may not follow`);
   };
