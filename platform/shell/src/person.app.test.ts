@@ -79,6 +79,31 @@ test("a message box is answered by mouse and by keys", async () => {
   expect(await dismissal).toBe(2);
 });
 
+test("the keyboard is the page's at first, and goes back to the view that had it", async () => {
+  const { page } = driver;
+  await window.page.runScript("window.keys = ''; onkeydown = ({ key }) => { keys += key; }; 0");
+  await page.keyboard.press("a");
+  await expect.poll(() => window.page.runScript("keys")).toBe("a");
+
+  const view = window.addView({ devTools: false }, "on-top");
+  view.setBounds({ x: 300, y: 0, width: 300, height: 200 });
+  await view.page.loadUrl("kyr-app://desk/view.html");
+  const field = page.frameLocator("iframe").nth(1).locator("#field");
+  await field.click();
+  const answer = host.shell.dialogs.showMessageBox(WARNING, window);
+  await page.getByRole("button", { name: "Save" }).waitFor();
+  await page.keyboard.press("Enter");
+  await answer;
+  await expect.poll(() => view.page.runScript("document.hasFocus()")).toBe(true);
+  await page.keyboard.press("b");
+  await expect.poll(() => field.inputValue()).toBe("b");
+  view.setVisible(false);
+  await expect.poll(() => window.page.runScript("document.hasFocus()")).toBe(true);
+  await page.keyboard.press("c");
+  await expect.poll(() => window.page.runScript("keys")).toBe("ac");
+  view.page.close();
+});
+
 test("a picker finds a file, and creates and chooses a folder", async () => {
   const folder = temporaryFolder();
   mkdirSync(join(folder, "Reports"));

@@ -30,6 +30,8 @@ export interface PageHolder {
   zoom(page: BrowserPage, factor: number): void;
   /** Gives a page what the app lets it do, now that it shows a document of this origin. */
   grantPermissions(page: BrowserPage, origin: string): void;
+  /** The keyboard goes to this page now. */
+  noteFocus(page: BrowserPage): void;
   /** The person pressed a key combination of the application menu. */
   chooseAccelerator(keys: string): void;
 }
@@ -294,6 +296,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
     });
     session.on("Runtime.bindingCalled", ({ payload }) => {
       if (payload.startsWith("!")) this.#holder.chooseAccelerator(payload.slice(1));
+      else if (payload === "^") this.#holder.noteFocus(this);
       else this.#channel.accept(payload);
     });
     session.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {

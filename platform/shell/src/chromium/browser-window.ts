@@ -72,6 +72,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     );
     this.dialogs = new WindowDialogs(this.parts);
     this.page = this.#addPage(options.page, "on-top");
+    this.page.on("loaded", () => this.parts.views.focus(this.page.id));
     this.page.on("loaded", () => void this.#takeTitle());
   }
 
@@ -179,6 +180,10 @@ export class BrowserWindow implements ShellWindow, PageHolder {
       origin: WINDOW_ORIGIN,
       embeddedOrigin: origin,
     });
+  }
+
+  noteFocus(page: BrowserPage): void {
+    this.parts.views.noteFocus(page.id);
   }
 
   chooseAccelerator(keys: string): void {

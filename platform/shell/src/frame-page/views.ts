@@ -10,6 +10,11 @@ export interface Views {
   color(id: number, background: string): void;
   raise(id: number): void;
   zoom(id: number, factor: number): void;
+  /** Gives a page the keyboard, unless something else has it. */
+  focus(id: number): void;
+  /** A page has the keyboard. The document itself sees only that one of them has. */
+  noteFocus(id: number): void;
+  focused(): HTMLIFrameElement | undefined;
   idOf(frame: HTMLIFrameElement): number;
 }
 
@@ -26,6 +31,7 @@ export function createViews(content: HTMLElement): Views {
   const zooms = new Map<number, number>();
   /** From the lowest to the highest. */
   let order: number[] = [];
+  let focused: HTMLIFrameElement | undefined;
 
   const elementOf = (id: number): HTMLIFrameElement => {
     const frame = frames.get(id);
@@ -47,6 +53,13 @@ export function createViews(content: HTMLElement): Views {
     frame.style.transform = factor === 1 ? "" : `scale(${factor})`;
   }
 
+  /** A page that goes out of sight leaves the keyboard to the window's own page. */
+  function leaveFocus(frame: HTMLIFrameElement): void {
+    if (focused !== frame || !(document.activeElement instanceof HTMLIFrameElement)) return;
+    document.activeElement.blur();
+    frames.get(order[0]!)?.focus();
+  }
+
   return {
     add(id, placement) {
       const frame = document.createElement("iframe");
@@ -66,7 +79,10 @@ export function createViews(content: HTMLElement): Views {
       return frame;
     },
     remove(id) {
-      elementOf(id).remove();
+      const frame = elementOf(id);
+      leaveFocus(frame);
+      if (focused === frame) focused = undefined;
+      frame.remove();
       frames.delete(id);
       zooms.delete(id);
       order = order.filter((other) => other !== id);
@@ -80,7 +96,9 @@ export function createViews(content: HTMLElement): Views {
       size(frame, zooms.get(id) ?? 1, { width: frame.dataset.width, height: frame.dataset.height });
     },
     show(id, visible) {
-      elementOf(id).style.visibility = visible ? "" : "hidden";
+      const frame = elementOf(id);
+      if (!visible) leaveFocus(frame);
+      frame.style.visibility = visible ? "" : "hidden";
     },
     color(id, background) {
       elementOf(id).style.background = background;
@@ -94,6 +112,13 @@ export function createViews(content: HTMLElement): Views {
       zooms.set(id, factor);
       size(frame, factor, { width: frame.dataset.width!, height: frame.dataset.height! });
     },
+    focus(id) {
+      if (document.activeElement === document.body) elementOf(id).focus();
+    },
+    noteFocus(id) {
+      focused = elementOf(id);
+    },
+    focused: () => focused,
     idOf: (frame) => Number(frame.dataset.id),
   };
 }

@@ -84,6 +84,7 @@ function startWindowDocument(parts: DocumentParts): void {
   const strip = document.getElementById("strip")!;
   const views = parts.createViews(document.getElementById("content")!);
   const keepFocus = parts.createFocusKeeper({
+    focusedPage: views.focused,
     pageFocused: (frame) => tell({ kind: "page-focused", id: views.idOf(frame) }),
   });
   const menu = parts.createMenuBar({
@@ -126,6 +127,8 @@ function startWindowDocument(parts: DocumentParts): void {
       grow: (x, y) => tell({ kind: "grow", x, y }),
     });
   }
+  // A click beside the pages leaves the keyboard where it is.
+  strip.addEventListener("mousedown", (event) => event.preventDefault());
   document.addEventListener("visibilitychange", () =>
     tell({ kind: "visibility", hidden: document.hidden }),
   );

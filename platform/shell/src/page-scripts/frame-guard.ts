@@ -50,6 +50,9 @@ export function startFrameGuard({ accelerators, devTools }: FrameGuardOptions): 
     return element instanceof HTMLIFrameElement;
   };
 
+  // The window's document can't see to which of its pages the keyboard goes.
+  if (window !== window.top) window.addEventListener("focus", () => kyrPost("^"));
+
   function keysOf(event: KeyboardEvent): string {
     const key = event.key.length === 1 ? event.key.toLowerCase() : event.key;
     // The sign on a key says already whether Shift was needed for it.
@@ -79,6 +82,14 @@ export function startFrameGuard({ accelerators, devTools }: FrameGuardOptions): 
   });
 
   window.addEventListener("contextmenu", (event) => event.preventDefault());
+
+  // The browser would go back and forward with a mouse's side buttons, and zoom the whole window.
+  window.addEventListener("mouseup", (event) => {
+    if (event.button > 2) event.preventDefault();
+  });
+  window.addEventListener("wheel", (event) => event.ctrlKey && event.preventDefault(), {
+    passive: false,
+  });
 
   for (const type of ["dragover", "drop"] as const) {
     window.addEventListener(type, (event) => {
