@@ -60,11 +60,14 @@ export function unframeDeskSelection(text: string): { text: string; selection: s
   };
 }
 
+const VIEWER_CONTEXT_OPENING = `<${VIEWER_CONTEXT_TAG}>\n`;
 const VIEWER_CONTEXT_CLOSING = `\n</${VIEWER_CONTEXT_TAG}>\n\n`;
 
 /** Takes the description of what is on screen off the beginning of a text. */
 export function stripViewerContext(text: string): string {
-  const opening = `<${VIEWER_CONTEXT_TAG}>\n`;
-  const end = text.startsWith(opening) ? text.indexOf(VIEWER_CONTEXT_CLOSING, opening.length) : -1;
+  const start = VIEWER_CONTEXT_OPENING.length;
+  const end = text.startsWith(VIEWER_CONTEXT_OPENING)
+    ? text.indexOf(VIEWER_CONTEXT_CLOSING, start)
+    : -1;
   return end < 0 ? text : text.slice(end + VIEWER_CONTEXT_CLOSING.length);
 }

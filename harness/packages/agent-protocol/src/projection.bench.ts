@@ -36,7 +36,7 @@ const [short, long] = [conversationOf(2_500), conversationOf(5_000)];
 await compare({
   name: "projecting a conversation of 5,000 entries against one of 2,500",
   limit: 2.5,
-  rounds: 15,
+  rounds: 61,
   subject: () => repeat(10, () => projectConversation(long)),
   baseline: () => repeat(10, () => projectConversation(short)),
 });

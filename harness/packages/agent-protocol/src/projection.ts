@@ -308,8 +308,10 @@ function resultText(content: unknown): string | undefined {
 
 function joinedText(content: unknown, textOfOther: (block: JsonObject) => string): string {
   if (typeof content === "string") return content;
+  if (!Array.isArray(content)) return "";
   let joined = "";
-  for (const block of blocksOf(content)) {
+  for (const block of content) {
+    if (!isObject(block)) continue;
     const { type, text } = block;
     joined += type === "text" && typeof text === "string" ? text : textOfOther(block);
   }
