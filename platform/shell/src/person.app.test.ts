@@ -169,6 +169,30 @@ test("the menu's keys work in every view, and the browser's own do nothing", asy
   view.page.close();
 });
 
+test("a mouse's side buttons don't go back, and its wheel doesn't zoom", async () => {
+  await window.page.runScript(`window.kept = [];
+    const note = ({ type, defaultPrevented }) => kept.push([type, defaultPrevented]);
+    for (const type of ["mouseup", "wheel"]) addEventListener(type, note); 0`);
+  const place = { x: 300, y: 300 };
+  const { devTools } = driver;
+  for (const button of ["left", "back"] as const) {
+    for (const type of ["mousePressed", "mouseReleased"] as const)
+      await devTools.send("Input.dispatchMouseEvent", { ...place, type, button, clickCount: 1 });
+  }
+  for (const modifiers of [0, 2]) {
+    const wheel = { ...place, deltaX: 0, deltaY: 20, modifiers };
+    await devTools.send("Input.dispatchMouseEvent", { type: "mouseWheel", ...wheel });
+  }
+  await expect
+    .poll(() => window.page.runScript("kept"))
+    .toEqual([
+      ["mouseup", false],
+      ["mouseup", true],
+      ["wheel", false],
+      ["wheel", true],
+    ]);
+});
+
 test("the View menu changes the size of the page, whose views keep window pixels", async () => {
   const { page } = driver;
   await page.frameLocator("iframe").first().locator("#text").click();
