@@ -11,6 +11,7 @@ import { expect, test } from "vitest";
 import { longPdf, paragraph, samplePdf } from "../testing/sample-pdf.ts";
 import { blockId } from "./block-index.ts";
 import { DocumentLibrary, paragraphsOf, readingOf } from "./library.ts";
+import { joinLines } from "./pdf-blocks.ts";
 
 const NOTICE = "Either party may end this lease with ninety days' notice in writing.";
 
@@ -84,6 +85,21 @@ test("a table row stays one block when its cells have several lines", async () =
     "Pets None",
     "The rent rises each year, by no more than 100.",
   ]);
+});
+
+test("the lines of a paragraph are joined as its script does it", () => {
+  const textOf = (...texts: string[]) =>
+    joinLines(
+      texts.map((text, index) => ({
+        text: `${text} `,
+        size: 10,
+        bounds: { x: 0, y: 12 * index, width: 200, height: 10 },
+      })),
+    ).map((block) => block.text);
+  expect(textOf("通知は書面による、", "ものとし", "ます。")).toEqual([
+    "通知は書面による、ものとします。",
+  ]);
+  expect(textOf("Notice  of", "ninety days")).toEqual(["Notice of ninety days"]);
 });
 
 test("places are those of the page as it is shown, also when it is turned", async () => {

@@ -71,6 +71,10 @@ function gapBetween({ bounds: line, size }: Line, { bounds: part, size: partSize
   return Math.max(part.x - (line.x + line.width), line.x - (part.x + part.width));
 }
 
+/** Chinese and Japanese have no spaces, so none stands for the end of a line. */
+const UNSPACED = String.raw`[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}]`;
+const UNSPACED_LINE_END = new RegExp(`(?<=${UNSPACED})\n(?=${UNSPACED})`, "gu");
+
 interface Block {
   lines: Line[];
   bounds: Bounds;
@@ -98,10 +102,10 @@ export function joinLines(lines: readonly Line[]): TextBlock[] {
   return blocks
     .map(({ lines, bounds }) => ({
       text: lines
-        .map((line) => line.text)
-        .join(" ")
-        .replace(/\s+/gu, " ")
-        .trim(),
+        .map((line) => line.text.trim())
+        .join("\n")
+        .replace(UNSPACED_LINE_END, "")
+        .replace(/\s+/gu, " "),
       bounds: rounded(bounds),
     }))
     .filter((block) => block.text);
