@@ -29,6 +29,15 @@ test.each([
   expect(parseCanvasSubmitFields("run", "button", payload) !== undefined).toBe(accepted);
 });
 
+test("a payload that holds one value in very many places is refused without a copy", () => {
+  const text = "x".repeat(1_000_000);
+  let payload: unknown = text;
+  for (let level = 0; level < 8; level++) payload = new Array(1000).fill(payload);
+  const data = { type: "canvas:submit", pageId, mode: "run", trigger: "t" };
+  expect(parseCanvasMessage({ ...data, payload: new Array(1000).fill(text) })).toBeUndefined();
+  expect(parseCanvasMessage({ ...data, payload })).toBeUndefined();
+});
+
 test("a payload is copied, with members named like built-ins", () => {
   const payload = JSON.parse('{"__proto__":{"admin":true},"constructor":1}');
   const copy = parseCanvasSubmitFields("note", "form", payload)?.payload;

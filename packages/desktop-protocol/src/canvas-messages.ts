@@ -136,27 +136,45 @@ export function parseCanvasSubmitFields(
 
 /** A copy of plain JSON data at the given level of its payload; nothing for anything else. */
 export function parseCanvasSubmitPayload(value: unknown, level: number): CanvasPayload | undefined {
-  if (level > CANVAS_SUBMIT_MAX_DEPTH) return undefined;
-  if (value === null || typeof value === "string" || typeof value === "boolean") return value;
-  if (typeof value === "number") return Number.isFinite(value) ? value : undefined;
-  if (Array.isArray(value)) return copyList(value, level + 1);
-  return isPlainRecord(value) ? copyRecord(value, level + 1) : undefined;
+  return copyOf(value, level, { left: CANVAS_SUBMIT_MAX_BYTES });
 }
 
-function copyList(list: unknown[], level: number): CanvasPayload[] | undefined {
+/**
+ * How many bytes the copy may still take as JSON, counted low. A message can hold one value in many
+ * places, so that its copy would never end.
+ */
+interface Room {
+  left: number;
+}
+
+function copyOf(value: unknown, level: number, room: Room): CanvasPayload | undefined {
+  room.left -= typeof value === "string" ? value.length : 1;
+  if (level > CANVAS_SUBMIT_MAX_DEPTH || room.left < 0) return undefined;
+  if (value === null || typeof value === "string" || typeof value === "boolean") return value;
+  if (typeof value === "number") return Number.isFinite(value) ? value : undefined;
+  if (Array.isArray(value)) return copyList(value, level + 1, room);
+  return isPlainRecord(value) ? copyRecord(value, level + 1, room) : undefined;
+}
+
+function copyList(list: unknown[], level: number, room: Room): CanvasPayload[] | undefined {
   const copy: CanvasPayload[] = [];
   for (const item of list) {
-    const checked = parseCanvasSubmitPayload(item, level);
+    const checked = copyOf(item, level, room);
     if (checked === undefined) return undefined;
     copy.push(checked);
   }
   return copy;
 }
 
-function copyRecord(record: object, level: number): { [key: string]: CanvasPayload } | undefined {
+function copyRecord(
+  record: object,
+  level: number,
+  room: Room,
+): { [key: string]: CanvasPayload } | undefined {
   const entries: [string, CanvasPayload][] = [];
   for (const [key, value] of Object.entries(record)) {
-    const checked = parseCanvasSubmitPayload(value, level);
+    room.left -= key.length;
+    const checked = copyOf(value, level, room);
     if (checked === undefined) return undefined;
     entries.push([key, checked]);
   }

@@ -52,6 +52,11 @@ test.each([
   );
 });
 
+test("a server that is no URL at all is refused for that alone", () => {
+  const messages = developerEndpointSchema.safeParse("api").error?.issues.map((i) => i.message);
+  expect(messages).toEqual(["Invalid URL"]);
+});
+
 test("endpoint settings refuse a third member", () => {
   const servers = { tavriApiBaseUrl: "http://a.example", authServerUrl: "http://a.example" };
   expect(TavriEndpointSettingsSchema.safeParse(servers).success).toBe(true);

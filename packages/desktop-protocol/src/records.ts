@@ -189,7 +189,7 @@ const ENDPOINT_RULE =
 export const developerEndpointSchema = z
   .string()
   .trim()
-  .pipe(z.url())
+  .pipe(z.url({ abort: true }))
   .refine(isBareServerUrl, { error: ENDPOINT_RULE })
   .transform((value) => new URL(value).origin);
 
