@@ -4,7 +4,7 @@ export interface Passage {
   target: string;
   text: string;
   isHeading: boolean;
-  /** The heading above it, where the document was read in order. */
+  /** The document's title and the heading above it, where the document was read in order. */
   heading?: string;
 }
 
@@ -28,10 +28,12 @@ export function passagesIn(result: string): Passage[] {
 
 /** The passages of a document that was read from one place on, each with its heading. */
 export function passagesInOrder(result: string): Passage[] {
-  let heading: string | undefined;
-  return passagesIn(result).map((passage) => {
+  const passages = passagesIn(result);
+  const title = passages.find(({ isHeading }) => isHeading)?.text;
+  let heading = "";
+  return passages.map((passage) => {
     if (passage.isHeading) heading = passage.text;
-    return { ...passage, ...(heading && { heading }) };
+    return { ...passage, ...(heading && { heading: `${title}\n${heading}` }) };
   });
 }
 

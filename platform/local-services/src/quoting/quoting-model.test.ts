@@ -23,6 +23,11 @@ const DOCUMENTS: Record<string, string[]> = {
     "We decided to move the launch of the rent calculator to 15 September 2026.",
     "The marketing budget is 40,000 euros.",
   ],
+  "report.pdf": [
+    "We have decided to open a second warehouse in Gdansk. It will start operating in February 2027.",
+    "The first warehouse employs 60 people, who are paid above the usual rates.",
+    "Warehouse robots 4 CHF 90,000",
+  ],
 };
 
 /** Each document's passages, five a page, as the agent's tools write them. */
@@ -110,6 +115,9 @@ test.each([
   ["Can I sublet the flat?", "Subletting needs"],
   ["Hi, when is the rent due", "The rent is due"],
   ["How do you terminate the lease?", "Either party may terminate"],
+  // The answer stands in the sentence after the one that has the question's words.
+  ["When will the warehouse in Gdansk open?", "It will start operating in February 2027."],
+  ["What do the warehouse robots cost?", "Warehouse robots 4 CHF 90,000"],
 ])("%s", (question, expected) => {
   expect(quoteOf(question)).toContain(expected);
 });
@@ -146,11 +154,17 @@ test.each([
   ["Please replace CHF by EUR in the lease", "I have left your files as they are"],
   ["How do I connect a model?", "Settings"],
   ["Which documents do I have here?", "- notes/meeting.md"],
-  ["Is there a swimming pool?", "I found no passage about “swimming”, “pool”"],
+  ["Is there a swimming pool?", "I found no passage about “swimming” or “pool”"],
 ])("%s", (question, expected) => {
   const { answer, quotes } = converse([question]);
   expect(answer).toContain(expected);
   expect(quotes).toEqual([]);
+});
+
+test("what shares only a word with the question is not called an answer", () => {
+  const { answer, quotes } = converse(["Which robots guard the garden at night?"]);
+  expect(answer).toContain("I found no passage that clearly answers this.");
+  expect(quotes.length).toBeLessThanOrEqual(2);
 });
 
 test("the person is asked which of the documents is meant", () => {

@@ -4,7 +4,7 @@ import { type Intent, intentOf } from "./intent.ts";
 import { notesOn } from "./notes.ts";
 import { type Passage, passagesIn, passagesInOrder, placeOf } from "./passages.ts";
 import { bestQuotes, keySentences, type Quote } from "./ranking.ts";
-import { missingStems, otherWords, type Subject, subjectOf } from "./subject.ts";
+import { absentWords, furtherWords, type Subject, subjectOf } from "./subject.ts";
 import { type Request, type ToolUse, type Turn, turnOf } from "./turn.ts";
 import * as wording from "./wording.ts";
 
@@ -19,9 +19,14 @@ const MOST_KEY_SENTENCES = 4;
 /** More than that are no choice to give a person. */
 const MOST_CHOICES = 8;
 
-/** From this score on, a passage has the greater part of what was asked for. */
+/** From this score on, it is worth reading what stands below a heading. */
 const GOOD_SCORE = 0.5;
-const WORST_SCORE = 0.2;
+
+/** From here on an answer may say that it was found, and below the other that nothing was. */
+const GOOD_CERTAINTY = 0.55;
+const WORST_CERTAINTY = 0.1;
+/** Passages that may have nothing to do with the question should not fill the chat. */
+const MOST_GUESSES = 2;
 
 /**
  * Answers questions about documents without understanding them: it searches them through the agent's
@@ -73,24 +78,28 @@ function quotePassages(turn: Turn): AnswerPart[] {
     return [readUnder(promising)];
   }
   const quotes = quotesFor(turn, subject, { headings: false });
-  const score = quotes[0]?.score ?? 0;
-  if (score < GOOD_SCORE && results.length === 1) {
-    const further = furtherSearches(turn, subject, results.flatMap(passagesIn));
+  if (results.length === 1) {
+    const further = furtherSearches(turn, subject, quotes[0]);
     if (further.length > 0) return further;
   }
-  if (score < WORST_SCORE) return say(wording.nothingFound(subject, results));
-  const opening = score < GOOD_SCORE ? wording.CLOSEST : wording.FOUND;
-  return say(wording.quotesAnswer(opening, quotes, turn.said === ""));
+  const certainty = quotes[0]?.certainty ?? 0;
+  if (certainty < WORST_CERTAINTY) {
+    const absent = absentWords(subject, results.flatMap(passagesIn));
+    return say(wording.nothingFound(subject, absent, results));
+  }
+  const isFirst = turn.said === "";
+  return certainty < GOOD_CERTAINTY
+    ? say(wording.quotesAnswer(wording.CLOSEST, quotes.slice(0, MOST_GUESSES), isFirst))
+    : say(wording.quotesAnswer(wording.FOUND, quotes, isFirst));
 }
 
 const isSearch = ({ name }: ToolUse) => name === SEARCH || name === GREP;
 
-/** Looks for other words for the same thing, and for other forms of the words that weren't found. */
-function furtherSearches({ tools }: Turn, subject: Subject, found: Passage[]): AnswerPart[] {
-  const words = otherWords(subject);
-  const stems = missingStems(subject, found);
+/** Looks for other forms of the words that the best quote lacks, and for words that mean the same. */
+function furtherSearches({ tools }: Turn, subject: Subject, best: Quote | undefined): AnswerPart[] {
+  const { stems, synonyms } = furtherWords(subject, best);
   return [
-    ...(words.length > 0 ? [call(SEARCH, { query: words.join(" ") })] : []),
+    ...(synonyms.length > 0 ? [call(SEARCH, { query: synonyms.join(" ") })] : []),
     ...(stems.length > 0 && tools.includes(GREP)
       ? [call(GREP, { pattern: `\\b(?:${stems.join("|")})` })]
       : []),
@@ -105,7 +114,7 @@ function quotesFor({ uses, request, said }: Turn, subject: Subject, { headings =
   const passages = new Map([...found, ...read].map((passage) => [passage.target, passage]));
 
   const interest = ({ target, text, isHeading }: Passage) => {
-    if (isHeading && !headings) return 0;
+    if (isHeading && !headings && !subject.fact?.test(text)) return 0;
     if (said.includes(wording.quoted(text))) return subject.repeatWorth;
     return placeOf(target).path === request.onScreen ? 1.2 : 1;
   };

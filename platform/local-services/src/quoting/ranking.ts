@@ -2,16 +2,26 @@ import { synonymsOf } from "../text/synonyms.ts";
 import { sentencesOf, stemOf, subjectsOf } from "../text/words.ts";
 import { type Passage, placeOf } from "./passages.ts";
 
-/** What is looked for: stems with how much each counts, and the kind of fact that would answer. */
+/** What is looked for, and the kind of fact that would answer. */
 export interface Topic {
-  weights: ReadonlyMap<string, number>;
+  words: readonly TopicWord[];
   fact?: RegExp;
 }
 
-/** A sentence, with the place that it stands in. */
+export interface TopicWord {
+  stem: string;
+  /** How much the word counts in the question, from 0 to 1. */
+  weight: number;
+}
+
+/** One or a few sentences, with the place that they stand in. */
 export interface Quote extends Passage {
   /** How well it answers, from 0 to about 1. */
   score: number;
+  /** How much of the question's words it really has, from 0 to 1. */
+  certainty: number;
+  /** For each of the topic's words, how well the quote has it, from 0 to 1. */
+  found: readonly number[];
 }
 
 interface QuoteOptions {
@@ -20,58 +30,126 @@ interface QuoteOptions {
   interest: (quote: Passage) => number;
 }
 
-/** How much a word counts that is not in the sentence itself. */
-const AS_SYNONYM = 0.7;
+/** How much a word counts that is not in the quote itself. */
 const IN_HEADING = 0.8;
-const NEARBY = 0.4;
+const AS_SYNONYM = 0.75;
+const NEARBY = 0.5;
+const IN_DOCUMENT = 0.3;
+/** From here on a quote really has the word, or one that means about the same. */
+export const IS_THERE = AS_SYNONYM * IN_HEADING;
 
-/** What a date adds to a sentence when the question was "when", and so on. */
+/** What a date adds to a quote when the question was "when", and so on. */
 const FACT_BONUS = 0.25;
+/** What it adds that two words stand side by side, as they do in the question. */
+const PHRASE_BONUS = 0.25;
 
-/** From this share of the best score on, a further sentence is worth quoting too. */
+/** From this share of the best score on, a further quote is worth giving too. */
 const AS_GOOD = 0.75;
 
 const LONGEST_QUOTE = 360;
+const MOST_SENTENCES = 3;
+/** What a further sentence has to add to be quoted along. */
+const WORTH_ADDING = 0.08;
 
 /**
- * The sentences that answer best, one from each place, the best first. A word counts the more the
- * fewer of the sentences have it.
+ * The quotes that answer best, one from each place, the best first. A word counts the more the fewer
+ * of the sentences have it.
  */
 export function bestQuotes(
   passages: readonly Passage[],
   topic: Topic,
   { limit, interest }: QuoteOptions,
 ): Quote[] {
-  const words = [...topic.weights.keys()];
-  const sentences = passages.flatMap((passage) => findWords(words, passage));
-  const weights = [...topic.weights.values()].map((weight, word) => {
-    const count = sentences.filter(({ found }) => (found[word] ?? 0) >= AS_SYNONYM).length;
-    return weight * Math.log(1 + (sentences.length + 1) / (count + 0.5));
+  const sentences = matchSentences(passages, topic.words);
+  const weights = topic.words.map(({ weight }, word) => {
+    const count = sentences.filter(({ found }) => (found[word] ?? 0) > NEARBY).length;
+    return weight * rarity(count, sentences.length);
   });
-  const total = sum(weights) || 1;
-  const quotes = sentences.map(({ found, ...sentence }) => {
-    const quote = { ...sentence, text: shorten(sentence.text) };
-    const share = sum(found.map((match, word) => match * (weights[word] ?? 0))) / total;
-    const hasFact = share > 0 && (topic.fact?.test(sentence.text) ?? false);
-    const fit = (share + (hasFact ? FACT_BONUS : 0)) * plausibility(sentence);
-    return { ...quote, hasFact, score: fit * interest(quote) };
+  const scored = excerptsOf(sentences).map((excerpt) => {
+    const share = shareOf(excerpt.found, weights);
+    const hasFact = share > 0 && (topic.fact?.test(excerpt.text) ?? false);
+    const bonus = (hasFact ? FACT_BONUS : 0) + PHRASE_BONUS * phraseWeight(excerpt, topic);
+    const cost = WORTH_ADDING * (excerpt.length - 1);
+    return {
+      ...excerpt,
+      text: shorten(excerpt.text),
+      hasFact,
+      certainty: certaintyOf(excerpt.found, topic, weights),
+      score: (share + bonus - cost) * plausibility(excerpt) * interest(excerpt),
+    };
   });
-  return chooseBest(quotes, limit);
+  return chooseBest(scored, limit);
 }
 
-/** The passage's sentences, each with how well it has every one of the words. */
-function findWords(stems: readonly string[], passage: Passage) {
-  const heading = new Set(subjectsOf(passage.heading ?? ""));
-  const nearby = new Set(subjectsOf(`${passage.text} ${placeOf(passage.target).path}`));
-  return sentencesOf(passage.text).map((text) => {
-    const own = new Set(subjectsOf(text));
-    const found = stems.map((stem) => {
-      if (own.has(stem)) return 1;
-      if (heading.has(stem)) return IN_HEADING;
-      if (synonymsOf(stem).some((other) => own.has(stemOf(other)))) return AS_SYNONYM;
-      return nearby.has(stem) ? NEARBY : 0;
+function shareOf(found: readonly number[], weights: readonly number[]): number {
+  const total = sum(weights) || 1;
+  return sum(found.map((match, word) => match * (weights[word] ?? 0))) / total;
+}
+
+/** One rare word is not enough, nor are several that stand everywhere. */
+function certaintyOf(found: readonly number[], { words }: Topic, weights: readonly number[]) {
+  const there = found.map((match) => (match >= IS_THERE ? match : 0));
+  const asAsked = words.map(({ weight }) => weight);
+  return Math.min(shareOf(there, weights), shareOf(there, asAsked));
+}
+
+/** How much those words count in the question that stand side by side there and in the quote. */
+function phraseWeight({ text }: Passage, { words }: Topic): number {
+  const spoken = ` ${subjectsOf(text).join(" ")} `;
+  const pairs = words.slice(1).map((second, index) => [words[index]!, second] as const);
+  const found = pairs.filter(([first, second]) =>
+    spoken.includes(` ${first.stem} ${second.stem} `),
+  );
+  return Math.max(0, ...found.map(([first, second]) => Math.min(first.weight, second.weight)));
+}
+
+function rarity(count: number, total: number): number {
+  return Math.log(1 + (total + 1) / (count + 0.5));
+}
+
+interface Matched extends Passage {
+  found: number[];
+}
+
+/** The passages' sentences, each with how well it has every one of the words. */
+function matchSentences(passages: readonly Passage[], words: readonly TopicWord[]): Matched[] {
+  const wanted = words.map(({ stem }) => ({ stem, synonyms: synonymsOf(stem).map(stemOf) }));
+  const documents = new Map<string, Set<string>>();
+  for (const { target, text } of passages) {
+    const { path } = placeOf(target);
+    documents.set(path, new Set([...(documents.get(path) ?? []), ...subjectsOf(text)]));
+  }
+  return passages.flatMap((passage) => {
+    const { path } = placeOf(passage.target);
+    const heading = new Set(subjectsOf(`${path} ${passage.heading ?? ""}`));
+    const nearby = new Set(subjectsOf(passage.text));
+    return sentencesOf(passage.text).map((text) => {
+      const own = new Set(subjectsOf(text));
+      const found = wanted.map(({ stem, synonyms }) => {
+        if (own.has(stem)) return 1;
+        if (heading.has(stem)) return IN_HEADING;
+        if (synonyms.some((other) => own.has(other))) return AS_SYNONYM;
+        if (synonyms.some((other) => heading.has(other))) return AS_SYNONYM * IN_HEADING;
+        if (nearby.has(stem)) return NEARBY;
+        return documents.get(path)?.has(stem) ? IN_DOCUMENT : 0;
+      });
+      return { ...passage, text, found };
     });
-    return { ...passage, text, found };
+  });
+}
+
+/** Each run of a few sentences of one passage that is short enough to be quoted. */
+function excerptsOf(sentences: readonly Matched[]): (Matched & { length: number })[] {
+  return sentences.flatMap((first, start) => {
+    const excerpts = [{ ...first, length: 1 }];
+    for (const next of sentences.slice(start + 1, start + MOST_SENTENCES)) {
+      const last = excerpts.at(-1)!;
+      const text = `${last.text} ${next.text}`;
+      if (next.target !== first.target || text.length > LONGEST_QUOTE) break;
+      const found = last.found.map((match, word) => Math.max(match, next.found[word] ?? 0));
+      excerpts.push({ ...last, text, found, length: last.length + 1 });
+    }
+    return excerpts;
   });
 }
 
@@ -82,7 +160,7 @@ function sum(values: readonly number[]): number {
 function chooseBest(quotes: (Quote & { hasFact: boolean })[], limit: number): Quote[] {
   const ranked = quotes.toSorted((one, other) => other.score - one.score);
   const best = ranked[0];
-  if (!best || best.score === 0) return [];
+  if (!best || best.score <= 0) return [];
   const chosen = new Map<string, Quote>();
   for (const quote of ranked) {
     const isAsGood = quote.score >= best.score * AS_GOOD && (quote.hasFact || !best.hasFact);

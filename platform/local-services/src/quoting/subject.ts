@@ -2,7 +2,7 @@ import { synonymsOf } from "../text/synonyms.ts";
 import { keywordsOf, stemOf, subjectsOf } from "../text/words.ts";
 import { intentOf, isFollowUp } from "./intent.ts";
 import type { Passage } from "./passages.ts";
-import type { Topic } from "./ranking.ts";
+import { IS_THERE, type Quote, type Topic } from "./ranking.ts";
 import type { Turn } from "./turn.ts";
 
 /** What a question is about, taken from its words and, where it goes on, from the ones before. */
@@ -26,23 +26,29 @@ const ASKING = new Set(
   happens much many number kind exactly thing things there's what's who's where's`.split(/\s+/),
 );
 
+/** Verbs that say little without the words around them. */
+const LIGHT = new Set("give take make use keep put go come do happen work".split(" ").map(stemOf));
+const LIGHT_WEIGHT = 0.4;
+
+const DURATION =
+  /\b(?:days?|weeks?|months?|years?|hours?|minutes?|daily|weekly|monthly|quarterly|annually|yearly|immediately|without (?:undue )?delay)\b/i;
+
 /** The facts that a kind of question asks for, by the look of them. */
 const FACTS: readonly (readonly [RegExp, RegExp])[] = [
-  [
-    /\bhow long\b|\bnotice period\b|\bhow often\b/i,
-    /\b(?:days?|weeks?|months?|years?|hours?|minutes?|daily|weekly|monthly|annually|yearly)\b/i,
-  ],
+  [/\bhow (?:long|often|quickly|fast|soon)\b|\bnotice period\b/i, DURATION],
   [
     /\bwhen\b|\b(?:what|which) (?:date|day|year)\b|\bdeadline\b|\bdue\b/i,
-    /\b(?:\d{4}|\d{1,2}(?:st|nd|rd|th)?|first|last|january|february|march|april|june|july|august|september|october|november|december|days?|weeks?|months?)\b/i,
+    /\b(?:(?:19|20)\d\d|\d{1,2}(?:st|nd|rd|th)|\d\d?(?::\d\d| ?[ap]m)|first|last|january|february|march|april|may|june|july|august|september|october|november|december|(?:mon|tues|wednes|thurs|fri|satur|sun)days?|days?|weeks?|months?)\b/i,
   ],
   [
     /\bhow (?:much|high|expensive)\b|\b(?:cost|price|fee|amount|salary|deposit)\b/i,
-    /[€$£¥]|\b(?:eur|usd|gbp|chf|euros?|dollars?|pounds?|percent)\b|%|\d{3}/i,
+    /\p{Sc} ?\d|\d ?(?:\p{Sc}|%)|\b[A-Z]{3} ?\d|\d ?(?:[A-Z]{3}|euros?|dollars?|pounds?|francs?|percent)\b/u,
   ],
   [/\b(?:tele)?phone\b|\bcall\b/i, /\d{2,}[\d /-]{5,}\d/],
   [/\be-?mail\b/i, /@/],
   [/\bhow many\b/i, /\d|\b(?:one|two|three|four|five|six|seven|eight|nine|ten)\b/i],
+  [/\bwhy\b/i, /\b(?:because|due to|owing to|as a result|since|therefore|so that|reason)\b/i],
+  [/\bwhere\b/i, /\b(?:in|at|to|from|near) (?:the )?\p{Lu}/u],
   [
     /\bwho(?:m|se)?\b/i,
     /\b(?!(?:The|This|That|Each|Either|Any|All|No)\b)\p{Lu}\p{Ll}+ (?:\p{Lu}\. ?)?\p{Lu}\p{Ll}+/u,
@@ -56,7 +62,7 @@ export function subjectOf({ request, earlier }: Turn): Subject {
   const fact = FACTS.find(([question]) => question.test(asked?.text ?? ""))?.[1];
   return {
     keywords: [...weights.keys()],
-    weights: new Map([...weights].map(([word, weight]) => [stemOf(word), weight])),
+    words: [...weights].map(([word, weight]) => ({ stem: stemOf(word), weight })),
     isMore,
     repeatWorth: isMore ? 0 : repeatWorth(request.text),
     ...(fact && { fact }),
@@ -74,9 +80,9 @@ function wordWeights([text, ...earlier]: readonly string[]): Map<string, number>
   const own = intent === "more" ? [] : topicWords(text);
   const inherited =
     own.length === 0 || isFollowUp(text) ? wordWeights(earlier) : new Map<string, number>();
-  const share = own.length === 0 ? 1 : own.length === 1 ? 0.6 : 0.25;
+  const share = own.length === 0 ? 1 : own.length === 1 ? 0.4 : 0.25;
   return new Map([
-    ...own.map((word) => [word, 1] as const),
+    ...own.map((word) => [word, LIGHT.has(stemOf(word)) ? LIGHT_WEIGHT : 1] as const),
     ...[...inherited]
       .filter(([word, weight]) => !own.includes(word) && weight * share > 0.1)
       .map(([word, weight]) => [word, weight * share] as const),
@@ -90,18 +96,19 @@ function repeatWorth(text: string): number {
 }
 
 function topicWords(text: string): string[] {
-  return keywordsOf(text)
-    .filter((word) => !ASKING.has(word))
-    .slice(0, MOST_WORDS);
+  const words = keywordsOf(text).filter((word) => !ASKING.has(word));
+  const byStem = new Map(words.toReversed().map((word) => [stemOf(word), word]));
+  return [...byStem.values()].toReversed().slice(0, MOST_WORDS);
 }
 
-/** Other words for what the question is about. */
-export function otherWords({ keywords }: Subject): string[] {
-  return [...new Set(keywords.flatMap((word) => synonymsOf(stemOf(word))))];
+/** What else to look for when the best quote lacks some of the question's words. */
+export function furtherWords({ keywords }: Subject, best: Quote | undefined) {
+  const missing = keywords.filter((_, index) => (best?.found[index] ?? 0) < IS_THERE).map(stemOf);
+  return { stems: missing, synonyms: [...new Set(missing.flatMap(synonymsOf))] };
 }
 
-/** The stems of the question's words that none of the passages has. */
-export function missingStems({ keywords }: Subject, passages: readonly Passage[]): string[] {
-  const found = new Set(passages.flatMap(({ text }) => subjectsOf(text)));
-  return keywords.map(stemOf).filter((stem) => !found.has(stem));
+/** The question's words that none of the passages has, in any form. */
+export function absentWords({ keywords }: Subject, passages: readonly Passage[]): string[] {
+  const stems = new Set(passages.flatMap(({ text }) => subjectsOf(text)));
+  return keywords.filter((word) => !stems.has(stemOf(word)));
 }

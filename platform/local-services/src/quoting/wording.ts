@@ -64,15 +64,22 @@ export function quoted(text: string): string {
   return `“${asPlainText(text)}”`;
 }
 
+const EITHER = new Intl.ListFormat("en", { type: "disjunction" });
+
 /** What a search adds about documents that it could not read. */
 const NOT_SEARCHED = /^[^\t]*(\bNot searched: .*)$/m;
 
-export function nothingFound({ keywords, isMore }: Subject, results: readonly string[]): string {
+/** `absent` are the question's words that stand nowhere in the documents. */
+export function nothingFound(
+  { isMore }: Subject,
+  absent: readonly string[],
+  results: readonly string[],
+): string {
   const [, left = ""] = NOT_SEARCHED.exec(results.join("\n")) ?? [];
-  const words = keywords.map((word) => `“${word}”`).join(", ");
+  const words = EITHER.format(absent.map((word) => `“${word}”`));
   const found = isMore
     ? "I found nothing further about that in the documents of this task."
-    : `I found no passage about ${words} in the documents of this task. Try the words that the document itself would use: I find passages by their words, and only quote them.`;
+    : `I found no passage ${words ? `about ${words}` : "that answers this"} in the documents of this task. Try the words that the document itself would use: I find passages by their words, and only quote them.`;
   return left ? `${found}\n\n${asPlainText(left)}` : found;
 }
 

@@ -6,8 +6,12 @@ const GROUPS = `
   end terminate expire finish
   cancel terminate withdraw
   start begin commence effective
+  last continue run
+  renew extend prolong
   buy purchase acquire
-  salary wage remuneration compensation
+  salary wage remuneration compensation earn
+  income earn profit
+  revenue sales turnover
   pay bear owe
   return refund back
   holiday vacation leave
@@ -20,15 +24,43 @@ const GROUPS = `
   landlord lessor
   employee worker staff
   company business firm
+  boss supervisor manager
+  chief ceo director
+  job work position employment
   repair fix maintain
   deadline due date
+  late overdue delay
   problem defect fault
+  incident outage disruption
+  available availability uptime
   pet animal dog cat
   warranty guarantee
   quit resign
   car vehicle
+  bike bicycle
   park parking
-  money payment`
+  money payment
+  increase raise rise grow
+  decrease reduce drop fall decline
+  limit cap maximum exceed
+  deductible excess
+  steal theft burglary
+  insure cover
+  sick ill illness sickness incapacity
+  doctor physician medical
+  court jurisdiction
+  dispute litigation
+  liable responsible
+  notify inform report
+  answer respond reply acknowledge
+  confidential secret
+  store keep retain
+  delete erase destroy
+  rubbish waste trash garbage
+  phone telephone
+  flat apartment premises
+  yearly annual
+  main biggest largest principal`
   .trim()
   .split("\n")
   .map((line) => line.trim().split(" "));

@@ -7,43 +7,71 @@ import { foldNumberWords, plainNumbers } from "./numbers.ts";
 
 const WORD = /\p{L}[\p{L}\p{M}]*(?:['’]\p{L}+)?|\d+(?:\.\d+)?/gu;
 
-/** Longest first; an ending is only taken off a word that keeps at least three letters. */
+/** Longest first. A word keeps at least three letters, and four when it loses a second ending. */
 const ENDINGS =
-  "ations ation ators ator ating ments ment iness ities ated ates ings ions ance ence able ible ness ally ity ate ing ion ies ers ern ely al ed en er es ly e s y".split(
+  "ations ation ators ator ating itions ition itors itor itive ments ment iness ities ated ates ings ions ance ence able ible ness ally ity ate ing ion ies ers ern ely al ed en er es ly e s y".split(
     " ",
   );
 
 /** In front of these a short word's last letter is doubled: "sublet", "subletting". */
 const DOUBLING = new Set(["ing", "ed", "er"]);
+/** These take the place of a word's last e, or have it in them. */
+const SILENT_E = new Set(["e", "es", "ed", "er", "ers", "ing", "ings"]);
 
-/** Forms that endings don't explain. */
+/** Words whose other forms don't come from endings, each before them. */
 const IRREGULAR = new Map(
-  Object.entries({
-    paid: "pay",
-    began: "begin",
-    begun: "begin",
-    ran: "run",
-    gave: "give",
-    given: "give",
-    sent: "send",
-    held: "hold",
-    left: "leave",
-    made: "make",
-    sold: "sell",
-    bought: "buy",
-    kept: "keep",
-    wrote: "write",
-    written: "write",
-    took: "take",
-    taken: "take",
-    lent: "lend",
-    used: "use",
-    uses: "use",
-    using: "use",
-    children: "child",
-    people: "person",
-    men: "man",
-  }),
+  `
+  begin began begun
+  break broke broken
+  bring brought
+  build built
+  buy bought
+  catch caught
+  choose chose chosen
+  deal dealt
+  draw drew drawn
+  drive drove driven
+  fall fell fallen
+  forget forgot forgotten
+  give gave given
+  go went gone
+  grow grew grown
+  hold held
+  keep kept
+  know knew known
+  lead led
+  leave left
+  lend lent
+  lose lost
+  make made
+  mean meant
+  meet met
+  pay paid
+  rise rose risen
+  run ran
+  sell sold
+  send sent
+  speak spoke spoken
+  spend spent
+  steal stole stolen
+  take took taken
+  teach taught
+  think thought
+  throw threw thrown
+  use used uses using
+  wear wore worn
+  win won
+  write wrote written
+  child children
+  man men
+  person people
+  woman women`
+    .trim()
+    .split("\n")
+    .flatMap((line) => {
+      const [word = "", ...forms] = line.trim().split(" ");
+      return forms.map((form) => [form, word] as const);
+    }),
 );
 
 /** Words that say nothing about a subject. */
@@ -51,7 +79,7 @@ const STOP_WORDS = new Set(
   `a about above after again all also am an and any are as at be because been before being below
   between both but by can could did do does doing down during each either else ever every for from
   further get gets got had has have having he her here hers him his how i if in into is it its itself
-  just later earlier let like may me might more most much must my no nor not now of off on once one only or other
+  just later latter earlier former let like may me might more most much must my no nor not now of off on once one only or other
   our out over own per please same shall she should so some such than that the their them then there
   these they this those through to too under until up upon us very was we were what when where
   whether which while who whom whose why will with within without would yes yet you your
@@ -63,11 +91,16 @@ const STOP_WORDS = new Set(
 
 export function stemOf(word: string): string {
   const plain = word.toLowerCase().replace(/['’].*$/, "");
-  let stem = IRREGULAR.get(plain) ?? plain;
-  for (;;) {
-    const ending = ENDINGS.find((one) => stem.endsWith(one) && stem.length - one.length >= 3);
+  // "Tenancy" belongs to "tenant".
+  let stem = IRREGULAR.get(plain) ?? plain.replace(/(?<=...[ae]n)cy$/, "t");
+  for (let shortest = 3; ; shortest = 4) {
+    const ending = ENDINGS.find(
+      (one) => stem.endsWith(one) && stem.length - one.length >= shortest,
+    );
     if (!ending) return stem;
     stem = stem.slice(0, -ending.length);
+    // "Rating" has lost the e of "rate": from "rat" it would be "ratting".
+    if (SILENT_E.has(ending) && /^[^aeiou][aeiou][^aeiouwxy]$/.test(stem)) return `${stem}e`;
     if (DOUBLING.has(ending)) stem = stem.replace(/([bdgmnprt])\1$/, "$1");
   }
 }
