@@ -1,6 +1,6 @@
-import { readFile } from "node:fs/promises";
 import type { LiveDocumentRecord } from "@kyr/agent-protocol/live-document.ts";
 import { canonicalise } from "@kyr/agent-protocol/live-document-paths.ts";
+import { bytesOf } from "./documents/text-file.ts";
 import { HostUnreachableError, type LiveHost } from "./live-host.ts";
 
 /** Keeps the agent's work and what the person types in an open document out of each other's way. */
@@ -27,11 +27,11 @@ export class OpenDocuments {
     if (edited) await this.#host!.call("save", { sessionId: edited.sessionId });
   }
 
-  /** The text as the person sees it now, saved or not. */
-  async readText(path: string): Promise<Buffer> {
+  /** The bytes as the person sees them now, saved or not. */
+  async read(path: string): Promise<AsyncIterable<Uint8Array> | Iterable<Uint8Array>> {
     const edited = await this.#findEdited(path);
-    if (!edited) return readFile(path);
-    return Buffer.from(await this.#host!.call("readBytes", { sessionId: edited.sessionId }));
+    if (!edited) return bytesOf(path);
+    return [Buffer.from(await this.#host!.call("readBytes", { sessionId: edited.sessionId }))];
   }
 
   /** The open document, if it may have edits that are not on disk. */

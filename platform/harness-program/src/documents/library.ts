@@ -1,4 +1,4 @@
-import { readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { classifyDocument, extensionOf, resolveViewerKind } from "@kyr/agent-protocol/documents.ts";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { DocumentIndexReport } from "@kyr/agent-protocol/live-document.ts";
@@ -9,6 +9,7 @@ import { type BlockIndex, indexPdf } from "./block-index.ts";
 import { blockTarget, linesTarget, shortIds } from "./citation-target.ts";
 import { indexWords, type WordIndex } from "./passage-search.ts";
 import { Preparation } from "./preparation.ts";
+import { bytesOf, textOf } from "./text-file.ts";
 
 /** A piece of a document that can be cited. */
 export interface Passage {
@@ -150,7 +151,8 @@ const BLOCK_READER: RenditionProvider = {
 
 async function readText(path: string, size: number): Promise<ReadDocument> {
   if (size > MAX_TEXT_BYTES) throw new Error("it is too large to be read as text");
-  return readDocument(1, paragraphsOf(await readFile(path, "utf8")));
+  const pieces = await Array.fromAsync(textOf(bytesOf(path)));
+  return readDocument(1, paragraphsOf(pieces.join("")));
 }
 
 /** Lines that follow each other without an empty one between them, a dozen at most. */

@@ -86,7 +86,7 @@ test.each([
     { path: "plan.docx" },
     "plan.docx can't be read: documents of this kind can't be read yet",
   ],
-  ["read", { path: "data.bin" }, "data.bin is no text file"],
+  ["read", { path: "data.bin" }, "data.bin can't be read: it is no text file"],
   ["read", { path: "gone.md" }, 'There is no "gone.md" here'],
   ["read", { path: "notes/a.md", from: 9 }, "notes/a.md has 4 lines; there are none from 9"],
   ["grep", { pattern: "(" }, "Invalid regular expression"],
@@ -96,6 +96,26 @@ test.each([
   ["edit", { path: "notes/a.md", oldText: "i", newText: "y" }, "stands in notes/a.md 4 times"],
 ])("%s %j fails: %s", async (name, args, message) => {
   await expect(toolsOn(CONTENTS).use(name, args)).rejects.toThrow(message);
+});
+
+test("a text of any size and origin is read by its lines", async () => {
+  const { use } = toolsOn({
+    "log.txt": "a line of a log\n".repeat(300_000),
+    "one.txt": "x".repeat(3_000_000),
+    "empty.txt": "",
+    "windows.txt": Buffer.from("Die K\xFCndigung\r\nkostet \x80 5.\r\n", "latin1"),
+    "wide.txt": Buffer.from("\uFEFFDie Kündigung\r\n", "utf16le"),
+  });
+  const read = (path: string, range = {}) => use("read", { path, ...range });
+  expect(await read("log.txt", { from: 299_999 })).toMatch(
+    /lines 299999 to 300000 of 300000\. Cite.*\n299999\ta line of a log\n300000\ta line of a log$/,
+  );
+  expect(await read("log.txt")).toMatch(/^log\.txt, lines 1 to (\d+) of 300000\. Read on from/);
+  expect((await read("one.txt")).length).toBeLessThan(45_000);
+  expect(await read("empty.txt")).toMatch(/line 1 of 1\. .*\n1\t$/);
+  expect(await read("windows.txt")).toMatch(/of 2\. .*\n1\tDie Kündigung\n2\tkostet € 5\.$/);
+  expect(await read("wide.txt")).toMatch(/line 1 of 1\. .*\n1\tDie Kündigung$/);
+  expect(await use("grep", { pattern: "^die kündigung" })).toMatch(/^2 passages/);
 });
 
 test("no pattern holds up the process", async () => {

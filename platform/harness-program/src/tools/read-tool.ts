@@ -4,9 +4,10 @@ import { int, obj, opt, str } from "@earendil-works/pi-schema";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { linesTarget } from "../documents/citation-target.ts";
 import { type DocumentLibrary, readingOf, UNSUPPORTED } from "../documents/library.ts";
+import { linesOf, textOf } from "../documents/text-file.ts";
 import type { OpenDocuments } from "../open-documents.ts";
 import type { FoundFile, TaskFiles } from "../task-files.ts";
-import { defineTool, fittingLines } from "./tool.ts";
+import { defineTool, fittingLines, MAX_RESULT_LENGTH } from "./tool.ts";
 
 /** Providers refuse larger images. */
 const MAX_IMAGE_BYTES = 4_000_000;
@@ -42,16 +43,16 @@ export function readTool(
         case "unsupported":
           throw new Error(`${file.name} can't be read: ${UNSUPPORTED}.`);
         default:
-          return readLines(file, await openDocuments.readText(file.path), range);
+          return readLines(file, textOf(await openDocuments.read(file.path)), range);
       }
     },
   });
 }
 
 async function readPdf(file: FoundFile, range: Range, library: DocumentLibrary): Promise<string> {
-  const { pageCount, passages } = await library.read(file).catch((error) => {
-    throw new Error(`${file.name} can't be read: ${describeError(error)}.`, { cause: error });
-  });
+  const { pageCount, passages } = await library
+    .read(file)
+    .catch((error) => explainFailure(file, error));
   const [from, to] = within(range, pageCount, "pages", file.name);
   const wanted = passages.filter(({ pageIndex }) => pageIndex >= from - 1 && pageIndex < to);
   const lines = fittingLines(wanted.map(({ target, text }) => `${target(file.name)}\t${text}`));
@@ -65,20 +66,26 @@ async function readPdf(file: FoundFile, range: Range, library: DocumentLibrary):
   );
 }
 
-function readLines(file: FoundFile, bytes: Buffer, range: Range): string {
-  if (bytes.includes(0)) throw new Error(`${file.name} is no text file.`);
-  const text = bytes.toString("utf8");
-  const all = text.replace(/\r?\n$/, "").split(/\r?\n/);
-  const [from, to] = within(range, all.length, "lines", file.name);
-  const numbered = all.slice(from - 1, to).map((line, index) => `${from + index}\t${line}`);
-  const lines = fittingLines(numbered);
+async function readLines(
+  file: FoundFile,
+  text: AsyncIterable<string>,
+  range: Range,
+): Promise<string> {
+  const wanted = { from: range.from ?? 1, to: range.to ?? Infinity, room: MAX_RESULT_LENGTH };
+  const found = await linesOf(text, wanted).catch((error) => explainFailure(file, error));
+  const [from, to] = within(range, found.count, "lines", file.name);
+  const lines = fittingLines(found.lines.map((line, index) => `${from + index}\t${line}`));
   const last = from + lines.length - 1;
   const rest = last < to ? ` Read on from line ${last + 1}.` : "";
   const cite = `Cite lines like this: ${linesTarget(file.name, from, last)}`;
   return [
-    `${file.name}, ${spanOf("line", from, last)} of ${all.length}.${rest} ${cite}`,
+    `${file.name}, ${spanOf("line", from, last)} of ${found.count}.${rest} ${cite}`,
     ...lines,
   ].join("\n");
+}
+
+function explainFailure({ name }: FoundFile, error: unknown): never {
+  throw new Error(`${name} can't be read: ${describeError(error)}.`, { cause: error });
 }
 
 function within({ from = 1, to }: Range, count: number, unit: string, name: string) {

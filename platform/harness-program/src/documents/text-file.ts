@@ -1,0 +1,71 @@
+import { createReadStream } from "node:fs";
+
+/** Text documents, which may be of any size and come from any program. */
+
+const PIECE_BYTES = 1024 * 1024;
+
+/** The bytes of a file, piece by piece. */
+export function bytesOf(path: string): AsyncIterable<Uint8Array> {
+  return createReadStream(path, { highWaterMark: PIECE_BYTES });
+}
+
+/** The text of these bytes, piece by piece. Fails when they are none. */
+export async function* textOf(
+  pieces: AsyncIterable<Uint8Array> | Iterable<Uint8Array>,
+): AsyncGenerator<string> {
+  let decoder: TextDecoder | undefined;
+  for await (const piece of pieces) {
+    decoder ??= new TextDecoder(encodingOf(piece));
+    const text = decoder.decode(piece, { stream: true });
+    if (text.includes("\0")) throw new Error("it is no text file");
+    yield text;
+  }
+  yield decoder?.decode() ?? "";
+}
+
+/** Files that are not in UTF-8 mostly come from Windows. */
+function encodingOf(start: Uint8Array): string {
+  const mark = Buffer.from(start.subarray(0, 2)).toString("hex");
+  if (mark === "fffe") return "utf-16le";
+  if (mark === "feff") return "utf-16be";
+  try {
+    new TextDecoder("utf-8", { fatal: true }).decode(start, { stream: true });
+    return "utf-8";
+  } catch {
+    return "windows-1252";
+  }
+}
+
+/**
+ * The lines from one to another, both counted from 1 and included, and how many there are in all.
+ * Once there are `room` characters, further lines are only counted.
+ */
+export async function linesOf(
+  text: AsyncIterable<string>,
+  { from, to, room }: { from: number; to: number; room: number },
+): Promise<{ lines: string[]; count: number }> {
+  const lines: string[] = [];
+  let number = 1;
+  let left = room;
+  let isEmpty = true;
+  const add = (piece: string, start: number, end: number) => {
+    if (number < from || number > to || left < 0) return;
+    const part = piece.slice(start, Math.min(end, start + room));
+    lines[number - from] = (lines[number - from] ?? "") + part;
+    left -= part.length;
+  };
+  for await (const piece of text) {
+    let start = 0;
+    for (let end = piece.indexOf("\n"); end >= 0; end = piece.indexOf("\n", start)) {
+      add(piece, start, end);
+      number++;
+      start = end + 1;
+    }
+    add(piece, start, piece.length);
+    if (piece) isEmpty = start === piece.length;
+  }
+  // A line feed at the end begins no further line.
+  const count = isEmpty && number > 1 ? number - 1 : number;
+  const wanted = lines.slice(0, Math.max(0, count - from + 1));
+  return { lines: wanted.map((line) => line.replace(/\r$/, "")), count };
+}
