@@ -4,6 +4,9 @@ import { fixedStyle, variantStyles } from "./styles/style-toolkit.ts";
 
 const { color } = themeTokenVars;
 
+/** Seen on the row of tabs in every theme; some have the row in the colour of their borders. */
+const divider = `1px solid ${color.background.secondary.medium}`;
+
 function underline(lineColor: string) {
   return { own: { boxShadow: `inset 0 -2px 0 0 ${lineColor}` } };
 }
@@ -44,7 +47,7 @@ export const tabVariants = variantStyles({
     variant: {
       primary: {
         atomic: { typography: "label.sm.medium" },
-        own: { borderInlineEnd: `1px solid ${color.border.medium}` },
+        own: { borderInlineEnd: divider },
       },
       ghost: { atomic: { typography: "label.md.medium" } },
     },
@@ -92,15 +95,18 @@ export const tabVariants = variantStyles({
   ],
 });
 
-/** There while it can be meant, and else an empty place of the same size. */
+/**
+ * There while it can be meant, and else an empty place of the same size. A finger that comes down on
+ * that place means the tab: nothing shows a finger the button beforehand.
+ */
 export const removeButtonVariants = variantStyles({
-  base: { own: { opacity: 0 } },
-  variants: { isShown: { true: { own: { opacity: 1 } } } },
+  base: { own: { opacity: 0, visibility: "hidden" } },
+  variants: { isShown: { true: { own: { opacity: 1, visibility: "inherit" } } } },
 });
 
 /** Between two buttons beside the tabs. */
 export const dividerClass = fixedStyle("top", {
-  own: { borderInlineStart: `1px solid ${color.border.medium}` },
+  own: { borderInlineStart: divider },
 });
 
 export const actionClass = fixedStyle("base", {

@@ -72,6 +72,8 @@ test("tabs can be removed with a press or with Backspace", async () => {
   const cross = (name: string) =>
     tab(name).element().querySelector(".PlinthUI-ActionIconButton") as HTMLElement;
   expect(getComputedStyle(cross("Page 2")).opacity).toBe("0");
+  const { left, top } = cross("Page 2").getBoundingClientRect();
+  expect(document.elementFromPoint(left + 8, top + 8)).toBe(tab("Page 2").element());
   await tab("Page 2").hover();
   await expect.poll(() => getComputedStyle(cross("Page 2")).opacity).toBe("1");
   await userEvent.click(cross("Page 2"));
