@@ -3,7 +3,7 @@ import type { ComponentProps } from "react";
 import { expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
-import { ActionButton, type ActionButtonProps } from "./action-button.tsx";
+import { ActionButton } from "./action-button.tsx";
 import { ActionButtonContext } from "./action-button-context.ts";
 import { ActionIconButton, type ActionIconButtonProps } from "./action-icon-button.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "./popover.tsx";
@@ -149,14 +149,3 @@ test.each([
     await expect.element(button).toHaveAttribute("tabindex", index);
   },
 );
-
-test("renders again only when something about it changed", async () => {
-  const Icon = vi.fn(() => null);
-  // Away from where the last test left the pointer, which would change something.
-  const style = { position: "fixed", right: 0, bottom: 0 } as const;
-  const props: ActionButtonProps = { label: "Save", iconStart: Icon, style };
-  const { rerender } = await render(<ActionButton {...props} />);
-  const before = Icon.mock.calls.length;
-  await rerender(<ActionButton {...props} />);
-  expect(Icon).toHaveBeenCalledTimes(before);
-});

@@ -3,6 +3,7 @@ import {
   Children,
   type CSSProperties,
   isValidElement,
+  memo,
   type ReactElement,
   type ReactNode,
   type Ref,
@@ -85,14 +86,14 @@ export interface TabsProps
 }
 
 /** A row of tabs and the panel of the selected one. */
-export function Tabs({ children, ...props }: TabsProps) {
+export const Tabs = memo(function Tabs({ children, ...props }: TabsProps) {
   const items = useMemo(() => itemsOf(children), [children]);
   return (
     <TabsBase {...props} items={items}>
       {renderItem}
     </TabsBase>
   );
-}
+});
 
 /** Tells `Tabs` of one tab. */
 export function TabItem({ value, title, children }: TabItemProps) {
@@ -214,7 +215,6 @@ export function TabButton({ item, state, variant = "primary", onRemove }: TabBut
     },
   });
   const uiState = { isSelected, isDisabled, isFocused, isHovered, isFocusVisible };
-  const Icon = value.icon;
   return (
     <div
       {...mergeProps(tabProps, hoverProps, focusProps, keyboardProps)}
@@ -227,8 +227,39 @@ export function TabButton({ item, state, variant = "primary", onRemove }: TabBut
       )}
       style={value.titleStyle}
     >
+      <TabFace
+        tabKey={key}
+        icon={value.icon}
+        title={value.title}
+        isDisabled={isDisabled}
+        isRemoveButtonShown={isSelected || isFocused || isHovered}
+        onRemove={onRemove}
+      />
+    </div>
+  );
+}
+
+interface TabFaceProps extends Pick<TabButtonProps, "onRemove"> {
+  readonly tabKey: Key;
+  readonly icon?: ButtonIcon;
+  readonly title?: ReactNode;
+  readonly isDisabled: boolean;
+  readonly isRemoveButtonShown: boolean;
+}
+
+/** What stands in a tab. It stays as it is while other tabs are selected. */
+const TabFace = memo(function TabFace({
+  tabKey,
+  icon: Icon,
+  title,
+  isDisabled,
+  isRemoveButtonShown,
+  onRemove,
+}: TabFaceProps) {
+  return (
+    <>
       {Icon && <Icon size={20} />}
-      {value.title}
+      {title}
       {onRemove && (
         <ActionIconButton
           elementType="div"
@@ -238,13 +269,13 @@ export function TabButton({ item, state, variant = "primary", onRemove }: TabBut
           excludeFromTabOrder
           UNSAFE_isVisuallyInteractiveOnly
           isDisabled={isDisabled}
-          onPress={() => onRemove(key)}
-          className={removeButtonVariants({ isShown: isSelected || isFocused || isHovered })}
+          onPress={() => onRemove(tabKey)}
+          className={removeButtonVariants({ isShown: isRemoveButtonShown })}
         />
       )}
-    </div>
+    </>
   );
-}
+});
 
 /** The selected tab's content. Give it the tab's key, so that no panel takes over another's state. */
 export function TabPanel({ state }: { readonly state: TabListState<TabContent> }) {
