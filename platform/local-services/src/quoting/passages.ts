@@ -21,9 +21,19 @@ export function passagesIn(result: string): Passage[] {
   const pairs = linesTarget ? paragraphsIn(lines.slice(1), linesTarget) : lines.map(cutAtTab);
   return pairs.flatMap(([target, text]) =>
     target.includes("#") && text
-      ? { target, text: text.replace(MARKER, ""), isHeading: isHeading(text) }
+      ? { target, text: plainText(target, text), isHeading: isHeading(text) }
       : [],
   );
+}
+
+/** A text as the document's reader sees it. */
+function plainText(target: string, text: string): string {
+  const line = text.replace(MARKER, "");
+  if (!/\.(?:md|markdown)#/i.test(target)) return line;
+  return line
+    .replace(/^\d+\.\s+/, "")
+    .replace(/!?\[([^\]]*)\]\([^)]*\)/g, "$1")
+    .replace(/(\*\*|__|[*_`])(?=\S)(.+?)(?<=\S)\1/g, "$2");
 }
 
 /** The passages of a document that was read from one place on, each with its heading. */

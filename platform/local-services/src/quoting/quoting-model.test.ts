@@ -21,7 +21,7 @@ const DOCUMENTS: Record<string, string[]> = {
     "# Launch",
     "",
     "We decided to move the launch of the rent calculator to 15 September 2026.",
-    "The marketing budget is 40,000 euros.",
+    "The **marketing budget** is 40,000 euros, see [the plan](plan.md).",
   ],
   "report.pdf": [
     "We have decided to open a second warehouse in Gdansk. It will start operating in February 2027.",
@@ -111,7 +111,7 @@ test.each([
   ["How long is the notice period?", "three months' written notice"],
   ["Can I cancel the contract?", "may terminate the lease"],
   ["What does the lease say about parking?", "One space in the courtyard"],
-  ["What is the marketing budget?", "40,000 euros"],
+  ["What is the marketing budget?", "The marketing budget is 40,000 euros, see the plan."],
   ["Can I sublet the flat?", "Subletting needs"],
   ["Hi, when is the rent due", "The rent is due"],
   ["How do you terminate the lease?", "Either party may terminate"],
