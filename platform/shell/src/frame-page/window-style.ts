@@ -60,14 +60,15 @@ dialog footer button:disabled { opacity: 0.45; }
 dialog :focus-visible { outline: 2px solid var(--accent); outline-offset: 2px; }
 
 .message { width: min(480px, 90vw); }
-.message[open] { display: grid; grid-template-columns: auto 1fr; gap: 18px 16px; }
+.message[open] { display: grid; grid-template: minmax(0, 1fr) auto / auto 1fr; gap: 18px 16px; max-height: 90vh; }
+.message .text { display: flex; flex-direction: column; min-height: 0; }
 .message .sign {
   width: 34px; height: 34px; border-radius: 50%; font: 600 19px/34px system-ui, sans-serif; text-align: center;
   background: var(--accent); color: #fff;
 }
 .message.warning .sign { background: #e8a317; }
 .message.error .sign { background: #d93025; }
-.message p { margin: 6px 0 0; color: var(--faint); white-space: pre-wrap; overflow-wrap: anywhere; max-height: 50vh; overflow: auto; user-select: text; }
+.message p { margin: 6px 0 0; color: var(--faint); white-space: pre-wrap; overflow-wrap: anywhere; overflow: auto; user-select: text; }
 .message p:empty { display: none; }
 .message footer { grid-column: 1 / -1; }
 
