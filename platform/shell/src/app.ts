@@ -52,7 +52,10 @@ export interface AppEvents {
   "before-quit": undefined;
   /** The person turned to the app again; on macOS that may happen with no window open. */
   activate: undefined;
-  /** The system handed the app an address, such as a deep link. */
+  /**
+   * The system opens an address with the app, such as a deep link: the app was started with it as an
+   * argument. An app that runs already gets it too, and the new process ends.
+   */
   "open-url": OpenUrlEvent;
   /** A process of the browser ended otherwise than by being closed. */
   "process-gone": ProcessGone;

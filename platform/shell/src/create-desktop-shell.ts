@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Protocol } from "devtools-protocol/types/protocol.js";
+import { AddressInbox, addressToOpen, handOver } from "./address-inbox.ts";
 import {
   type ApplicationMenu,
   createApplicationMenu,
@@ -16,7 +17,7 @@ import { PageProxy } from "./chromium/page-proxy.ts";
 import type { PageServices } from "./chromium/page-services.ts";
 import { RequestRules } from "./chromium/request-rules.ts";
 import { BrowserSession } from "./chromium/shell-session.ts";
-import { hasWindowManager } from "./chromium/window-manager.ts";
+import { hasWindowManager, keepKeyboard } from "./chromium/window-manager.ts";
 import { AppProcess } from "./desktop-app.ts";
 import { DesktopDialogs } from "./desktop-dialogs.ts";
 import type { DesktopShell, ShellOptions } from "./desktop-shell.ts";
@@ -50,6 +51,7 @@ class ChromiumShell implements DesktopShell, WindowOwner {
   readonly services: PageServices;
   readonly #options: ShellOptions;
   readonly #proxy: PageProxy;
+  readonly #inbox = new AddressInbox((url) => this.#openUrl(url));
   readonly #browsers = new Set<BrowserProcess>();
   #proxyPort = 0;
   #schemes: SchemePrivileges[] = [];
@@ -157,10 +159,19 @@ class ChromiumShell implements DesktopShell, WindowOwner {
   async #start(): Promise<void> {
     try {
       this.#proxyPort = await this.#proxy.listen();
+      const { userDataFolder } = this.app;
+      const url = addressToOpen();
+      if (url && (await handOver(url, userDataFolder))) return this.app.exit(0);
+      await this.#inbox.open(userDataFolder);
+      if (url) this.#openUrl(url);
       this.app.becomeReady();
     } catch (error) {
       this.app.failToStart(error);
     }
+  }
+
+  #openUrl(url: string): void {
+    this.app.emit("open-url", { url, preventDefault: () => {} });
   }
 
   /** Starts a browser for a window. Each has its own, so that it ends with its window. */
@@ -168,6 +179,7 @@ class ChromiumShell implements DesktopShell, WindowOwner {
     const headless = !hasDisplay();
     const drawsButtons = headless || !(await hasWindowManager());
     await Promise.all([...this.#browsers].map((browser) => browser.exited));
+    const giveKeyboardBack = options.inactive ? await keepKeyboard() : undefined;
     if (window.isDestroyed()) return;
     const url = this.#proxy.serveWindowDocument(() =>
       window.html({ icon: iconAddress(options.iconPath), drawsButtons }),
@@ -185,6 +197,7 @@ class ChromiumShell implements DesktopShell, WindowOwner {
     });
     this.#browsers.add(browser);
     window.open(browser);
+    if (giveKeyboardBack) void window.keyboardTaken().then(giveKeyboardBack);
     const gone = await browser.exited;
     this.#browsers.delete(browser);
     if (gone) this.app.emit("process-gone", { kind: "browser", ...gone });
@@ -214,6 +227,7 @@ class ChromiumShell implements DesktopShell, WindowOwner {
     this.#window?.close();
     await Promise.all([...this.#browsers].map((browser) => browser.exited));
     this.#proxy.close();
+    this.#inbox.close();
   }
 
   async #drawThumbnail(path: string, longerSide: number): Promise<ShellImage> {

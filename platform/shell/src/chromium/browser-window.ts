@@ -93,7 +93,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   }
 
   focus(): void {
-    this.#withDocument((session) => session.post("Page.bringToFront"));
+    this.bounds.bringToFront();
   }
 
   close(): void {
@@ -225,6 +225,19 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     });
     root.post("Browser.setDownloadBehavior", { behavior: "deny" });
     void browser.exited.then(() => this.#end());
+  }
+
+  /** Resolves when the system has given the new window the keyboard, or if it doesn't, after a second. */
+  async keyboardTaken(): Promise<void> {
+    const taken = `new Promise((resolve) => {
+      if (document.hasFocus()) resolve();
+      addEventListener("focus", () => resolve(), { once: true });
+      setTimeout(resolve, 1000);
+    })`;
+    const session = await this.#document.promise.catch(() => undefined);
+    await session
+      ?.send("Runtime.evaluate", { expression: taken, awaitPromise: true })
+      .catch(() => {});
   }
 
   /** Runs an expression of the shell in every frame of the window. */

@@ -11,7 +11,7 @@ export class WindowBounds {
   /** Where the window was before it filled the screen, when there is no window manager. */
   #before: Bounds | undefined;
   /** Each change starts from what the one before has led to. */
-  #lastChange = Promise.resolve();
+  #lastChange: Promise<unknown> = Promise.resolve();
 
   constructor(withDocument: (use: (session: DevToolsSession) => unknown) => void) {
     this.#withDocument = withDocument;
@@ -19,6 +19,11 @@ export class WindowBounds {
 
   setState(windowState: "normal" | "minimized"): void {
     this.#change(() => ({ windowState }));
+  }
+
+  /** Puts the window above all others, with the keyboard. */
+  bringToFront(): void {
+    this.#inTurn((session) => session.send("Page.bringToFront"));
   }
 
   /** Makes the window as large as the screen, or as it was before. */
@@ -45,8 +50,12 @@ export class WindowBounds {
   }
 
   #change(change: BoundsChange): void {
+    this.#inTurn((session) => apply(session, change));
+  }
+
+  #inTurn(act: (session: DevToolsSession) => Promise<unknown>): void {
     this.#withDocument((session) => {
-      this.#lastChange = this.#lastChange.then(() => apply(session, change)).catch(() => {});
+      this.#lastChange = this.#lastChange.then(() => act(session)).catch(() => {});
     });
   }
 }

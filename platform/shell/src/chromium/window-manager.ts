@@ -14,18 +14,39 @@ const COOKIE = "MIT-MAGIC-COOKIE-1";
  * Whether windows get a title and buttons from the system. Only an X display may have nobody for
  * that; when it can't be asked, it is taken to have.
  */
-export async function hasWindowManager(env = process.env): Promise<boolean> {
+export async function hasWindowManager(): Promise<boolean> {
+  const isManaged = await askDisplay(async (socket, root) => {
+    const atom = await internAtom(socket, MANAGER_PROPERTY);
+    return atom !== 0 && (await hasProperty(socket, root, atom));
+  });
+  return isManaged ?? true;
+}
+
+/**
+ * Notes which window has the keyboard, and gives the function that gives it back. Does nothing where
+ * the system leaves that to nobody: everywhere but on an X display.
+ */
+export async function keepKeyboard(): Promise<() => Promise<void>> {
+  const holder = await askDisplay((socket) => focusedWindow(socket));
+  return async () => {
+    if (holder) await askDisplay((socket) => focusWindow(socket, holder));
+  };
+}
+
+/** Asks the X display that windows open on. Gives nothing where there is none, or no answer. */
+async function askDisplay<Answer>(
+  ask: (socket: Socket, root: number) => Promise<Answer>,
+): Promise<Answer | undefined> {
+  const { env, platform } = process;
   const display = /^(?:unix)?:(\d+)/.exec(env.DISPLAY ?? "")?.[1];
-  if (process.platform !== "linux" || env.WAYLAND_DISPLAY || !display) return true;
+  if (platform !== "linux" || env.WAYLAND_DISPLAY || !display) return undefined;
   const socket = connect(`/tmp/.X11-unix/X${display}`);
   socket.setTimeout(1_000, () => socket.destroy());
   socket.on("error", () => {});
   try {
-    const root = await openDisplay(socket, cookieOf(display, env));
-    const atom = await internAtom(socket, MANAGER_PROPERTY);
-    return atom !== 0 && (await hasProperty(socket, root, atom));
+    return await ask(socket, await openDisplay(socket, cookieOf(display, env)));
   } catch {
-    return true;
+    return undefined;
   } finally {
     socket.destroy();
   }
@@ -69,6 +90,29 @@ async function hasProperty(socket: Socket, window: number, atom: number): Promis
   request.writeUInt32LE(1, 20);
   socket.write(request);
   return (await readBytes(socket, 32)).readUInt32LE(8) === WINDOW_TYPE;
+}
+
+interface FocusedWindow {
+  id: number;
+  /** Who gets the keyboard when this window goes, as the display writes it. */
+  heir: number;
+}
+
+async function focusedWindow(socket: Socket): Promise<FocusedWindow> {
+  socket.write(Uint8Array.of(43, 0, 1, 0));
+  const answer = await readBytes(socket, 32);
+  return { id: answer.readUInt32LE(8), heir: answer[1]! };
+}
+
+async function focusWindow(socket: Socket, { id, heir }: FocusedWindow): Promise<void> {
+  const request = Buffer.alloc(12);
+  request[0] = 42;
+  request[1] = heir;
+  request.writeUInt16LE(3, 2);
+  request.writeUInt32LE(id, 4);
+  socket.write(request);
+  // The display answers in order: with this it has done the other.
+  await focusedWindow(socket);
 }
 
 function padded(bytes: Buffer): Buffer {

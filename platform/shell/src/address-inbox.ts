@@ -1,0 +1,73 @@
+import { chmodSync, mkdirSync, rmSync } from "node:fs";
+import { connect, createServer, type Server, type Socket } from "node:net";
+import { join } from "node:path";
+import { text } from "node:stream/consumers";
+
+/** How long a running app may take to accept an address. */
+const ACCEPTING_TIME_MS = 2_000;
+const ACCEPTED = "accepted";
+
+/**
+ * Where the addresses arrive that the system opens with this app. It does so by starting the app
+ * with the address as an argument, although the app may run already: then the new process hands the
+ * address over to the old one, at a socket that only this user can reach.
+ */
+export class AddressInbox {
+  readonly #receive: (url: string) => void;
+  #server: Server | undefined;
+
+  constructor(receive: (url: string) => void) {
+    this.#receive = receive;
+  }
+
+  /** Takes the addresses for this data folder, unless an app that runs already does. */
+  async open(dataFolder: string): Promise<void> {
+    if (await handOver("", dataFolder)) return;
+    const path = socketPath(dataFolder);
+    const server = createServer({ allowHalfOpen: true }, (socket) => this.#accept(socket));
+    // An app that can't listen there gets only the address that it was started with.
+    server.on("error", () => {});
+    mkdirSync(dataFolder, { recursive: true });
+    rmSync(path, { force: true });
+    server.listen(path, () => chmodSync(path, 0o600));
+    server.unref();
+    this.#server = server;
+  }
+
+  close(): void {
+    this.#server?.close();
+  }
+
+  #accept(socket: Socket): void {
+    let url = "";
+    socket.on("error", () => {});
+    socket.setEncoding("utf8").on("data", (part: string) => {
+      url += part;
+    });
+    socket.on("end", () => {
+      socket.end(ACCEPTED);
+      if (isAddress(url)) this.#receive(url);
+    });
+  }
+}
+
+/** The address that this process was started with, if any. */
+export function addressToOpen(): string | undefined {
+  return process.argv.slice(2).find(isAddress);
+}
+
+/** Gives an address to the app that runs already on a data folder. False when there is none. */
+export async function handOver(url: string, dataFolder: string): Promise<boolean> {
+  const socket = connect(socketPath(dataFolder));
+  socket.setTimeout(ACCEPTING_TIME_MS, () => socket.destroy());
+  socket.end(url);
+  return (await text(socket).catch(() => "")) === ACCEPTED;
+}
+
+function socketPath(dataFolder: string): string {
+  return join(dataFolder, "open-url.sock");
+}
+
+function isAddress(word: string): boolean {
+  return /^[a-z][a-z0-9+.-]*:\/\/\S+$/i.test(word);
+}
