@@ -157,6 +157,15 @@ test("the person hears of documents that take a while, and of those that can't b
   expect(reports[0]).toMatchObject({ preparing: 1, queued: 1, ready: 0, failed: 0 });
   expect(reports.at(-1)).toMatchObject({ preparing: 0, queued: 0, ready: 1, failed: 1 });
   expect(DocumentIndexReportSchema.parse(reports.at(-1))).toEqual(reports.at(-1));
+
+  // Stopped in the middle, it leaves nothing that seems to go on.
+  const others = [await file("b.pdf", await longPdf(251)), await file("c.pdf", "%PDF-1.7")];
+  const stop = new AbortController();
+  const stopped = library.readAll(Readable.from(others), stop.signal);
+  await expect.poll(() => reports.at(-1)).toMatchObject({ preparing: 1, queued: 1 });
+  stop.abort();
+  await expect(stopped).rejects.toThrow("aborted");
+  expect(reports.at(-1)).toMatchObject({ preparing: 0, queued: 0 });
 });
 
 test.each([

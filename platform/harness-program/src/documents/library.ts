@@ -22,6 +22,8 @@ export interface Passage {
 
 export interface ReadDocument {
   pageCount: number;
+  /** How much text it has, in characters. */
+  length: number;
   passages: readonly Passage[];
   /** Made when the document is first searched. */
   words: WordIndex;
@@ -53,8 +55,9 @@ export function readingOf(name: string): Reading {
 /** Why a document of a kind that is known can't be read, to end a sentence with. */
 export const UNSUPPORTED = "documents of this kind can't be read yet";
 
-/** More documents would take up the memory that the whole machine needs. */
-const MAX_DOCUMENTS = 2000;
+const MAX_DOCUMENTS = 10_000;
+/** How much text is held at once, in characters; each takes some 12 to 20 bytes of memory. */
+const MAX_TEXT_LENGTH = 50_000_000;
 /** Larger text files are data, not something to read. */
 const MAX_TEXT_BYTES = 5_000_000;
 
@@ -65,7 +68,7 @@ const MAX_TEXT_BYTES = 5_000_000;
 export class DocumentLibrary {
   readonly #bundles: BundleService;
   readonly #reportProgress: (report: DocumentIndexReport) => void;
-  readonly #documents = new Map<string, { version: string; document: Promise<ReadDocument> }>();
+  readonly #documents = new Map<string, KnownDocument>();
 
   constructor(options: {
     workdir: string;
@@ -88,18 +91,40 @@ export class DocumentLibrary {
       if (reading === "pdf" || reading === "text") found.push({ file, reading });
       if (reading === "unsupported") shelf.unread.push({ name: file.name, reason: UNSUPPORTED });
       if (found.length < MAX_DOCUMENTS) continue;
-      const reason = `there are more than ${MAX_DOCUMENTS} documents; search a folder of them`;
-      shelf.unread.push({ name: "the rest", reason });
+      shelf.unread.push(restOf(`there are more than ${MAX_DOCUMENTS} documents`));
       break;
     }
     const preparation = new Preparation(this.#reportProgress);
-    const pdfs = found.filter(({ reading }) => reading === "pdf");
-    for (const { file } of pdfs) preparation.set(file.name, "queued");
+    for (const { file, reading } of found) {
+      if (reading === "pdf") preparation.set(file.name, "queued");
+    }
+    try {
+      await this.#fill(shelf, found, preparation, signal);
+    } finally {
+      preparation.end();
+      this.#forgetOthers(shelf);
+    }
+    return shelf;
+  }
+
+  async #fill(
+    shelf: Shelf,
+    found: readonly { file: FoundFile; reading: Reading }[],
+    preparation: Preparation,
+    signal: AbortSignal,
+  ): Promise<void> {
+    let length = 0;
     for (const { file, reading } of found) {
       signal.throwIfAborted();
+      if (length > MAX_TEXT_LENGTH) {
+        shelf.unread.push(restOf("there is too much text"));
+        return;
+      }
       if (reading === "pdf") preparation.set(file.name, "preparing");
       try {
-        shelf.documents.push({ file, document: await this.read(file) });
+        const document = await this.read(file);
+        shelf.documents.push({ file, document });
+        length += document.length;
         if (reading === "pdf") preparation.set(file.name, "ready");
       } catch (error) {
         const reason = describeError(error);
@@ -107,8 +132,16 @@ export class DocumentLibrary {
         if (reading === "pdf") preparation.fail(file.name, reason);
       }
     }
-    preparation.end();
-    return shelf;
+  }
+
+  /** Makes room for the next search when there is little left. */
+  #forgetOthers({ documents }: Shelf): void {
+    const known = [...this.#documents.values()];
+    if (known.reduce((sum, { length }) => sum + length, 0) <= MAX_TEXT_LENGTH) return;
+    const needed = new Set(documents.map(({ file }) => file.path));
+    for (const path of this.#documents.keys()) {
+      if (!needed.has(path)) this.#documents.delete(path);
+    }
   }
 
   /** Fails with a sentence's end that says why the document can't be read. */
@@ -118,8 +151,14 @@ export class DocumentLibrary {
     const known = this.#documents.get(path);
     if (known?.version === version) return known.document;
     const document = readingOf(path) === "pdf" ? this.#readPdf(path) : readText(path, size);
-    this.#documents.set(path, { version, document });
-    document.catch(() => this.#documents.delete(path));
+    const entry = { version, document, length: 0 };
+    this.#documents.set(path, entry);
+    try {
+      entry.length = (await document).length;
+    } catch (error) {
+      if (this.#documents.get(path) === entry) this.#documents.delete(path);
+      throw error;
+    }
     return document;
   }
 
@@ -137,6 +176,18 @@ export class DocumentLibrary {
     }));
     return readDocument(pageCount, passages);
   }
+}
+
+interface KnownDocument {
+  /** The state of the file that was read. */
+  version: string;
+  document: Promise<ReadDocument>;
+  /** 0 until it has been read. */
+  length: number;
+}
+
+function restOf(reason: string) {
+  return { name: "the rest", reason: `${reason}; search a folder of them` };
 }
 
 const BLOCK_READER: RenditionProvider = {
@@ -176,6 +227,7 @@ function readDocument(pageCount: number, passages: readonly Passage[]): ReadDocu
   let words: WordIndex | undefined;
   return {
     pageCount,
+    length: passages.reduce((sum, { text }) => sum + text.length, 0),
     passages,
     get words() {
       words ??= indexWords(passages.map((passage) => passage.text));

@@ -22,10 +22,16 @@ export class Preparation {
     this.#change({ path, status: "failed", error });
   }
 
-  /** Says how it ended, unless nobody has heard of it and all went well. */
+  /**
+   * Says how it ended, unless nobody has heard of it and all went well. What was not begun or finished
+   * no longer counts: the work may have been stopped.
+   */
   end(): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;
+    for (const { path, status } of [...this.#entries.values()]) {
+      if (status === "queued" || status === "preparing") this.#entries.delete(path);
+    }
     if (this.#hasReported || this.#count("failed") > 0) this.#send();
   }
 
