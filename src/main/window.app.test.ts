@@ -132,6 +132,20 @@ test("events arrive in the order in which they were sent", async () => {
   await expect.poll(() => run("seen")).toEqual(ids);
 });
 
+test("a listener that fails is told of in the console, and keeps no other from the event", async () => {
+  const messages: string[] = [];
+  const stop = window.page.on("console-message", ({ text }) => messages.push(text));
+  await run(`globalThis.heard = [];
+    const stops = [
+      kyrIpc.on(() => { throw new Error("No ears."); }),
+      kyrIpc.on(({ type }) => { heard.push(type); for (const stop of stops) stop(); }),
+    ]; 0`);
+  transport.publish({ type: "billing-completed" });
+  await expect.poll(() => run("heard")).toEqual(["billing-completed"]);
+  await expect.poll(() => messages.join()).toContain("No ears.");
+  stop();
+});
+
 test("a page has its own globals and no way around them", async () => {
   const globals = `Object.getOwnPropertyNames(globalThis).filter((name) => /kyr/i.test(name)).sort()`;
   expect(await run(globals)).toEqual([
@@ -143,6 +157,7 @@ test("a page has its own globals and no way around them", async () => {
   ]);
   expect(await run("kyrChrome.inlineTitleBar")).toBe(process.platform === "darwin");
   expect(await run("Object.keys(kyrIpc).length")).toBe(100);
+  expect(await run("kyrIpc.getAppInfo = 1; kyrIpc = 1; typeof kyrIpc.getAppInfo")).toBe("function");
 });
 
 test("a page stays where it is, opens no window and gets no permission", async () => {

@@ -81,7 +81,14 @@ export function startBridgeContext(options: BridgeContextOptions): void {
 
   function receive(message: MainMessage): void {
     if (message.kind === "event") {
-      for (const listener of [...(listeners.get(message.channel) ?? [])]) listener(message.value);
+      for (const listener of [...(listeners.get(message.channel) ?? [])]) {
+        try {
+          listener(message.value);
+        } catch (failure) {
+          // It goes to the console, and the other listeners get the message too.
+          reportError(failure);
+        }
+      }
       return;
     }
     const answer = waiting.get(message.id);

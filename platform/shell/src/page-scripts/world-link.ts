@@ -1,6 +1,6 @@
 /** What one context of a page can give to the other. */
 export interface WorldLink {
-  /** Gives the other context a global that can't be replaced. */
+  /** Gives the other context a global that can't be replaced, nor can its members. */
   expose(name: string, value: object): void;
 }
 
@@ -49,7 +49,7 @@ export function createWorldLink({ side, secret }: WorldLinkOptions): WorldLink {
     switch (message.kind) {
       case "expose":
         Object.defineProperty(globalThis, message.name, {
-          value: unpack(message.value),
+          value: Object.freeze(unpack(message.value)),
           enumerable: true,
         });
         break;
