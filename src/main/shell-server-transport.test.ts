@@ -128,14 +128,20 @@ test.each([
   await outcome;
 });
 
-test("canvas work ends with its window", async () => {
+test.each([
+  ["navigated", "the app's page was loaded anew before the canvas operation finished"],
+  ["destroyed", "the desktop window closed before the canvas operation finished"],
+])("canvas work ends when its page is %s", async (event, message) => {
   const request = { id: "canvas1", agentId: "a", op: "closeTab" } as const;
-  const closing = expect(transport.requestCanvas(request)).rejects.toThrow(
-    "the desktop window closed before the canvas operation finished",
-  );
-  page.tell("destroyed");
+  const closing = expect(transport.requestCanvas(request)).rejects.toThrow(message);
+  page.tell(event);
   await closing;
   expect(vi.getTimerCount()).toBe(0);
+});
+
+test("there is no canvas work without a window", async () => {
+  page.tell("destroyed");
+  const request = { id: "canvas1", agentId: "a", op: "closeTab" } as const;
   await expect(transport.requestCanvas(request)).rejects.toThrow(
     "the desktop window is gone, so the canvas is not reachable",
   );

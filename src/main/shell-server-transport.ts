@@ -46,7 +46,7 @@ export interface ShellServerTransport extends DesktopServerTransport {
    * when the page closes or loads another document.
    */
   requestDocument(peerId: PeerId, request: TavriLiveDocumentRequest): Promise<unknown>;
-  /** Asks the main window's page for work on a canvas. */
+  /** Asks the main window's page for work on a canvas; fails like a document request, or in time. */
   requestCanvas(request: CanvasHostRequest): Promise<unknown>;
   onViewerEvent(listener: (peerId: PeerId, event: ViewerEvent) => void): void;
 }
@@ -82,19 +82,19 @@ export function createShellServerTransport({
     const closeListeners: (() => void)[] = [];
     const peer = { id, page, onClose: (listener: () => void) => closeListeners.push(listener) };
     peers.set(id.key, peer);
-    const dropDocumentRequests = () =>
+    const failRequests = (canvasFailure: string) => {
       documentReplies.failAll(
         page.id,
         "the page holding this document went away before the operation finished",
       );
-    page.on("navigated", dropDocumentRequests);
+      canvasReplies.failAll(page.id, canvasFailure);
+    };
+    page.on("navigated", () =>
+      failRequests("the app's page was loaded anew before the canvas operation finished"),
+    );
     page.on("destroyed", () => {
       peers.delete(id.key);
-      dropDocumentRequests();
-      canvasReplies.failAll(
-        page.id,
-        "the desktop window closed before the canvas operation finished",
-      );
+      failRequests("the desktop window closed before the canvas operation finished");
       for (const listener of closeListeners) listener();
     });
     for (const listener of peerListeners) listener(peer);
