@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { paragraph, samplePdf } from "@kyr/harness-program/testing/sample-pdf.ts";
 import { startTestServices } from "@kyr/local-services/testing/services.ts";
@@ -36,12 +36,13 @@ async function sitDown() {
   const browser = await openPersonsBrowser();
   const opened = catchOpened();
   const folder = await folderOfDocuments();
+  const configHome = temporaryFolder();
   const env = {
     ...opened.env,
     TESSARY_CLOUD_API_URL: services.origin,
     TESSARY_CLOUD_DASHBOARD_URL: services.origin,
     TESSARY_JUDGE_URL: services.origin,
-    XDG_CONFIG_HOME: temporaryFolder(),
+    XDG_CONFIG_HOME: configHome,
     KYR_AUTOMATION_PICK: folder,
   };
   let app = await startApp(env);
@@ -72,6 +73,10 @@ async function sitDown() {
     killAgents() {
       execFileSync("pkill", ["-KILL", "-P", String(app.process.pid), "-f", "--", "--mode worker"]);
     },
+    /** Another program of this person's signs them out. */
+    signOutElsewhere() {
+      rmSync(configHome, { recursive: true });
+    },
     async look(name: string) {
       if (TEST_PICTURES) await app.window.screenshot({ path: join(TEST_PICTURES, `${name}.png`) });
     },
@@ -88,7 +93,7 @@ test("a person signs in, asks about documents, answers, stops, and goes on after
   await button("Choose a folder…").waitFor();
   await look("2-signed-in");
   await button("Choose a folder…").click();
-  await text("New task").waitFor();
+  await button("Change folder…").waitFor();
   await look("3-folder");
 
   await person.ask("Where does the kestrel hover?");
@@ -151,4 +156,8 @@ test("a task that ends badly says why, and goes on with the next message", async
   await person.ask("Where does the kestrel hover?");
   await link("report.pdf, page 100").waitFor();
   await look("recovered");
+
+  person.signOutElsewhere();
+  await person.ask("Where does the osprey dive?");
+  await button("Sign in to Veltrane Tavri").waitFor();
 });

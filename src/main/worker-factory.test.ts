@@ -179,11 +179,13 @@ test("a process that never was is no caller", async () => {
   const start = createWorkerFactory(parts);
   await expect(start("a", { title: "", workspaceRoot })).rejects.toThrow("no bundle");
   expect(parts.liveCallers.size).toBe(0);
+});
 
-  const gone = { title: "", workspaceRoot: join(folder, "gone") };
-  const worker = await createWorkerFactory(services({ liveCallers: parts.liveCallers }))("a", gone);
-  await expect(worker.ready()).rejects.toThrow("exited");
-  expect(parts.liveCallers.size).toBe(0);
+test("a task without its folder is told so", async () => {
+  const start = createWorkerFactory(services());
+  await expect(start("a", { title: "", workspaceRoot: join(folder, "gone") })).rejects.toThrow(
+    "The folder of this task is gone: ",
+  );
 });
 
 test("a bad end is told with the present choice about traces", async () => {

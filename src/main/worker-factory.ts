@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { statSync } from "node:fs";
 import type { SpawnOptions } from "@kyr/agent-runtime/agent-record.ts";
 import type { McpSkippedHandler } from "@kyr/agent-runtime/crash-notes.ts";
 import { type HarnessCrashReport, JobWorker } from "@kyr/agent-runtime/job-worker.ts";
@@ -30,6 +31,12 @@ export function createWorkerFactory(services: WorkerServices) {
 
   return async function workerFactory(agentId: string, options: SpawnOptions): Promise<JobWorker> {
     const { title, workspaceRoot, resume, model, thinkingLevel, unsafe = false } = options;
+    // The system would say that the program is missing.
+    if (!statSync(workspaceRoot, { throwIfNoEntry: false })?.isDirectory()) {
+      throw new Error(
+        `The folder of this task is gone: ${workspaceRoot}. Put it back, or start a new task in another folder.`,
+      );
+    }
     const callerToken = randomUUID();
     const forgetCaller = () => liveCallers.delete(callerToken);
     // Before the start: the process may use its token at once.

@@ -6,10 +6,13 @@ import { useSeededTranscript } from "@kyr/agent-ui/chat/use-transcript.ts";
 import { useIpc } from "@kyr/agent-ui/ipc-context.tsx";
 import { ActionButton } from "@kyr/core/action-button.tsx";
 import type { ActionButtonVariant } from "@kyr/core/action-button-styles.css.ts";
+import { InlineAlert } from "@kyr/core/inline-alert.tsx";
 import { Box } from "@kyr/core/primitives/box.tsx";
 import { Text } from "@kyr/core/primitives/text.tsx";
+import { ProgressSpinner } from "@kyr/core/progress-spinner.tsx";
 import { TextInput } from "@kyr/core/text-input.tsx";
 import { ThemeProvider } from "@kyr/core/theme-provider.tsx";
+import { TAVRI_PAYMENTS_URL } from "@kyr/desktop-protocol/billing-rules.ts";
 import {
   type ErrorPresentation,
   presentIpcError,
@@ -31,6 +34,7 @@ import {
   useContext,
   useEffect,
   useMemo,
+  useRef,
   useState,
 } from "react";
 import Markdown from "react-markdown";
@@ -46,9 +50,7 @@ export function ConversationPage() {
         color="text.primary"
         typography="body.md.regular"
       >
-        <SignInGate>
-          <Tasks />
-        </SignInGate>
+        <SignInGate />
       </Box>
     </ThemeProvider>
   );
@@ -71,34 +73,29 @@ function useAttempts() {
   return { failure, attempt };
 }
 
+type Attempt = ReturnType<typeof useAttempts>["attempt"];
+
 function FailureNotice({ failure }: { failure: ErrorPresentation | undefined }) {
-  if (!failure) return null;
-  return (
-    <Notice>
-      {failure.headline}
-      {failure.detail && <div>{failure.detail}</div>}
-    </Notice>
-  );
+  return failure && <Trouble title={failure.headline} description={failure.detail} />;
 }
 
-function Notice({ children }: { children: ReactNode }) {
+function Trouble({ title, description }: { title: string; description?: string | undefined }) {
   return (
-    <Box
-      role="alert"
-      className="wrap-anywhere whitespace-pre-wrap"
-      padding="lg"
-      borderRadius="md"
-      backgroundColor="support.error.subtler"
-      color="support.error.stronger"
-    >
-      {children}
-    </Box>
+    <InlineAlert
+      className="wrap-anywhere"
+      variant="error"
+      arrangement="multi"
+      size="md"
+      title={title}
+      description={description}
+    />
   );
 }
 
 // Sign-in
 
-function SignInGate({ children }: { children: ReactNode }) {
+/** The tasks stay where they are while the person signs in again. */
+function SignInGate() {
   const ipc = useIpc();
   const [status, setStatus] = useState<TavriAuthStatus>();
   /** A sign-in that is started anew leaves the one before to end by itself. */
@@ -123,37 +120,40 @@ function SignInGate({ children }: { children: ReactNode }) {
     setSignInCount((count) => count - 1);
   }
 
-  if (status?.signedIn) return children;
+  const isSignedIn = status?.signedIn === true;
   return (
-    <main className="mx-auto flex h-full max-w-md flex-col justify-center gap-6 p-8">
-      <Box elementType="h1" typography="heading.h1.semibold">
-        Tessary
-      </Box>
-      <Text elementType="p" type="body" size="lg">
-        Agents that read, write, and reason over the documents in a workspace you choose.
-      </Text>
-      <FailureNotice failure={failure} />
-      {!status && !failure ? (
-        <Text type="helper">Checking sign-in status…</Text>
-      ) : (
-        <div className="flex gap-2">
-          {failure && (
-            <ActionButton variant="secondary" size="md" label="Retry" onPress={readStatus} />
+    <>
+      <div className={isSignedIn ? "contents" : "hidden"}>
+        <Tasks email={status?.identity?.email} />
+      </div>
+      {!isSignedIn && (
+        <main className="mx-auto flex h-full max-w-md flex-col justify-center gap-6 p-8">
+          <Box elementType="h1" typography="heading.h1.semibold">
+            Tessary
+          </Box>
+          <Text elementType="p" type="body" size="lg">
+            Agents that read, write, and reason over the documents in a workspace you choose.
+          </Text>
+          <FailureNotice failure={failure} />
+          {!status && !failure ? (
+            <ProgressSpinner label="Checking sign-in status…" />
+          ) : (
+            <div className="flex gap-2">
+              {failure && (
+                <ActionButton variant="secondary" size="md" label="Retry" onPress={readStatus} />
+              )}
+              <ActionButton
+                className="flex-1"
+                size="md"
+                label={isSigningIn ? "Restart sign-in" : "Sign in to Veltrane Tavri"}
+                onPress={signIn}
+              />
+            </div>
           )}
-          <ActionButton
-            className="flex-1"
-            size="md"
-            label={isSigningIn ? "Restart sign-in" : "Sign in to Veltrane Tavri"}
-            onPress={signIn}
-          />
-        </div>
+          {isSigningIn && <ProgressSpinner label="Signing in… Go on in your browser." />}
+        </main>
       )}
-      {isSigningIn && (
-        <Text role="status" type="helper">
-          Signing in… Go on in your browser.
-        </Text>
-      )}
-    </main>
+    </>
   );
 }
 
@@ -200,9 +200,10 @@ function merged(news: AgentDescriptor[], others: AgentDescriptor[]): AgentDescri
 /** The place of everything that belongs to a task, in the middle of the window. */
 const COLUMN = "mx-auto w-full max-w-3xl px-6";
 
-function Tasks() {
+function Tasks({ email }: { email: string | undefined }) {
   const ipc = useIpc();
   const tasks = useTaskList();
+  /** Where the next task works. */
   const [folder, setFolder] = useState<string>();
   const [openId, setOpenId] = useState<string>();
   const { failure, attempt } = useAttempts();
@@ -211,16 +212,21 @@ function Tasks() {
   const chooseFolder = () =>
     attempt(async () => {
       const chosen = await ipc.chooseWorkspaceRoot();
-      if (chosen === null) return;
-      setFolder(chosen);
-      setOpenId(undefined);
+      if (chosen !== null) setFolder(chosen);
     });
 
-  const openTask = ({ id, status }: AgentDescriptor) =>
+  const startNewTask = useCallback(() => attempt(async () => setOpenId(undefined)), [attempt]);
+  useEffect(
+    () => ipc.on(({ type }) => type === "new-task-requested" && void startNewTask()),
+    [ipc, startNewTask],
+  );
+
+  const openTask = ({ id, status, workspaceRoot }: AgentDescriptor) =>
     attempt(async () => {
       // Asked for before the chat, which then waits for it.
       const resumed = status === "idle-resumable" && ipc.resumeAgent(id);
       setOpenId(id);
+      setFolder(workspaceRoot);
       await resumed;
     });
 
@@ -234,47 +240,49 @@ function Tasks() {
       await ipc.sendPrompt(id, text);
     });
 
-  const root = task?.workspaceRoot ?? folder;
   return (
-    <div className="grid h-full grid-cols-[17rem_1fr]">
-      <Box
-        elementType="nav"
-        aria-label="Tasks"
-        className="flex min-h-0 flex-col gap-1 overflow-auto p-4"
-        backgroundColor="background.primary.medium"
-      >
-        <ActionButton
-          className="mb-4"
-          variant="secondary"
-          size="md"
-          label="Choose a folder…"
-          onPress={chooseFolder}
-        />
-        {tasks.map((one) => (
-          <TaskRow key={one.id} task={one} isOpen={one === task} onOpen={openTask} />
-        ))}
+    <div className="grid h-full grid-cols-[minmax(10rem,17rem)_minmax(0,1fr)]">
+      <Box className="flex min-h-0 flex-col gap-4 p-4" backgroundColor="background.primary.medium">
+        <ActionButton variant="secondary" size="md" label="New task" onPress={startNewTask} />
+        <nav
+          aria-label="Tasks"
+          className="-m-1 flex min-h-0 flex-1 flex-col gap-1 overflow-auto p-1 [scrollbar-width:thin]"
+        >
+          {tasks.map((one) => (
+            <TaskRow key={one.id} task={one} isOpen={one === task} onOpen={openTask} />
+          ))}
+        </nav>
+        <Account email={email} attempt={attempt} />
       </Box>
-      {root ? (
+      {task || folder ? (
         <main className="flex min-h-0 flex-col gap-4 py-5">
-          <TaskHeader title={task?.title ?? "New task"} root={root} />
+          {task ? (
+            <TaskHeader title={task.title} root={task.workspaceRoot} />
+          ) : (
+            <TaskHeader title="New task" root={folder}>
+              <ActionButton variant="secondary" label="Change folder…" onPress={chooseFolder} />
+            </TaskHeader>
+          )}
           {/* Reversed, it stays at its end while the chat grows. */}
-          <div className="flex min-h-0 flex-1 flex-col-reverse overflow-auto">
+          <div className="flex min-h-0 flex-1 flex-col-reverse overflow-auto [scrollbar-gutter:stable_both-edges] [scrollbar-width:thin]">
             <div className={`${COLUMN} mb-auto flex flex-col gap-4`}>
               {task && <Chat key={task.id} task={task} attempt={attempt} />}
-              <FailureNotice failure={failure} />
+              {/* The chat tells itself how its task ended. */}
+              {failure?.headline !== task?.error && <FailureNotice failure={failure} />}
             </div>
           </div>
-          <Composer key={task?.id ?? root} task={task} onSend={send} attempt={attempt} />
+          <Composer key={task?.id ?? folder} task={task} onSend={send} attempt={attempt} />
         </main>
       ) : (
-        <main className="m-auto flex max-w-md flex-col gap-4 p-8 text-center">
-          <Text elementType="h1" size="lg">
+        <main className="m-auto flex max-w-md flex-col items-center gap-6 p-8 text-center">
+          <Box elementType="h1" typography="heading.h3.semibold">
             What would you like to know?
-          </Text>
-          <Text elementType="p" type="body">
+          </Box>
+          <Text elementType="p" type="body" size="lg">
             Choose a folder with documents. The agent reads them and answers with links to the
             places that it found.
           </Text>
+          <ActionButton size="md" label="Choose a folder…" onPress={chooseFolder} />
           <FailureNotice failure={failure} />
         </main>
       )}
@@ -290,15 +298,24 @@ function titleOf(text: string): string {
   return line.length > LONGEST_TITLE ? `${line.slice(0, LONGEST_TITLE - 1)}…` : line;
 }
 
-function TaskHeader({ title, root }: { title: string; root: string }) {
+interface TaskHeaderProps {
+  title: string;
+  root: string | undefined;
+  children?: ReactNode;
+}
+
+function TaskHeader({ title, root, children }: TaskHeaderProps) {
   return (
-    <header className={`${COLUMN} flex flex-col`}>
-      <Text elementType="h1" size="lg">
-        {title}
-      </Text>
-      <Text elementType="p" type="helper">
-        {root}
-      </Text>
+    <header className={`${COLUMN} flex items-center gap-4`}>
+      <div className="min-w-0 flex-1 wrap-anywhere">
+        <Text elementType="h1" size="lg">
+          {title}
+        </Text>
+        <Text elementType="p" type="helper">
+          {root}
+        </Text>
+      </div>
+      {children}
     </header>
   );
 }
@@ -310,16 +327,18 @@ interface TaskRowProps {
 }
 
 function TaskRow({ task, isOpen, onOpen }: TaskRowProps) {
+  const isGone = task.status === "disappeared";
   return (
     <Box
       elementType="button"
       type="button"
-      className="flex cursor-pointer flex-col text-start disabled:cursor-default"
+      className="flex shrink-0 cursor-pointer flex-col text-start disabled:cursor-default disabled:opacity-60"
       padding="md"
       borderRadius="md"
-      backgroundColor={isOpen ? "background.secondary.subtle" : undefined}
+      backgroundColor={isOpen ? "background.secondary.medium" : undefined}
       aria-current={isOpen || undefined}
-      disabled={task.status === "disappeared"}
+      title={isGone ? `The folder is gone: ${task.workspaceRoot}` : task.title}
+      disabled={isGone}
       onClick={() => onOpen(task)}
     >
       <span className={`w-full truncate ${task.seen ? "" : "font-semibold"}`}>{task.title}</span>
@@ -328,9 +347,24 @@ function TaskRow({ task, isOpen, onOpen }: TaskRowProps) {
   );
 }
 
-// The chat of a task
+function Account({ email, attempt }: { email: string | undefined; attempt: Attempt }) {
+  const ipc = useIpc();
+  return (
+    <footer className="flex flex-wrap items-center">
+      <Text type="helper" className="w-full truncate px-2">
+        {email}
+      </Text>
+      <ActionButton
+        variant="ghost"
+        label="Plan and payments"
+        onPress={() => attempt(() => ipc.openExternalLink(TAVRI_PAYMENTS_URL))}
+      />
+      <ActionButton variant="ghost" label="Sign out" onPress={() => attempt(() => ipc.signOut())} />
+    </footer>
+  );
+}
 
-type Attempt = ReturnType<typeof useAttempts>["attempt"];
+// The chat of a task
 
 function useLiveTranscript(agentId: string): readonly ChatMessage[] {
   const ipc = useIpc();
@@ -356,6 +390,10 @@ function Chat({ task, attempt }: { task: AgentDescriptor; attempt: Attempt }) {
   useEffect(() => {
     if (!seen) ipc.markSeen(id).catch(console.error);
   }, [ipc, id, seen]);
+  useEffect(() => {
+    // The sign-in may have ended: then the page asks for a new one.
+    if (state === "error") ipc.getAuthStatus().catch(console.error);
+  }, [ipc, state]);
   const [shownCount, setShownCount] = useState(MESSAGE_PAGE);
   const actions = useMemo<ChatActions>(
     () => ({
@@ -376,16 +414,12 @@ function Chat({ task, attempt }: { task: AgentDescriptor; attempt: Attempt }) {
       {messages.slice(-shownCount).map((message) => (
         <Message key={message.id} message={message} />
       ))}
-      {state === "working" && (
-        <Text role="status" type="helper">
-          {notice ?? "Working…"}
-        </Text>
-      )}
+      {state === "working" && <ProgressSpinner label={notice ?? "Working…"} />}
       {state === "error" && messages.at(-1)?.parts.at(-1)?.kind !== "error" && (
-        <Notice>
-          <div>This task stopped with an error.</div>
-          {error ?? "No cause was reported."}
-        </Notice>
+        <Trouble
+          title="This task stopped with an error."
+          description={error ?? "No cause was reported."}
+        />
       )}
       {state === "error" && <Text type="helper">Send a message to go on with this task.</Text>}
     </ChatActionsContext>
@@ -408,7 +442,7 @@ const Message = memo(function Message({ message }: { message: ChatMessage }) {
   return (
     <Box
       elementType="article"
-      className="max-w-4/5 self-end"
+      className="max-w-4/5 self-end [&_p]:whitespace-pre-wrap"
       padding="lg"
       borderRadius="lg"
       backgroundColor="background.secondary.subtle"
@@ -422,7 +456,7 @@ function Part({ part }: { part: ChatPart }) {
   switch (part.kind) {
     case "text":
       return (
-        <div className="wrap-anywhere [&_li]:ms-5 [&_ol]:list-decimal [&_p]:mb-3 [&_p:last-child]:mb-0 [&_ul]:list-disc">
+        <div className="markdown-prose">
           <Markdown remarkPlugins={[remarkGfm]} components={{ a: ChatLink }}>
             {part.text}
           </Markdown>
@@ -434,7 +468,7 @@ function Part({ part }: { part: ChatPart }) {
     case "permission":
       return <Question request={part.request} isAnswered={part.resolved ?? false} />;
     case "error":
-      return <Notice>Error: {part.message}</Notice>;
+      return <Trouble title={`Error: ${part.message}`} />;
     case "stopped":
       return <Text type="helper">Stopped</Text>;
   }
@@ -462,8 +496,9 @@ function ChatLink({ href = "", children }: { href?: string; children?: ReactNode
 
 function placeOf(href: string): string {
   const { document, page, lines } = parseWorkspaceCitation(href);
-  const place = lines ? `lines ${lines.start}–${lines.end}` : `page ${page}`;
-  return `${document.documentId}, ${place}`;
+  if (!lines) return `${document.documentId}, page ${page}`;
+  const { start, end } = lines;
+  return `${document.documentId}, ${start === end ? `line ${start}` : `lines ${start}–${end}`}`;
 }
 
 /** The absolute path of the document that a citation names. */
@@ -528,6 +563,7 @@ function Composer({ task, onSend, attempt }: ComposerProps) {
   const ipc = useIpc();
   const [text, setText] = useState("");
   const [isSending, setSending] = useState(false);
+  const field = useRef<HTMLTextAreaElement>(null);
   const isBusy = task?.state === "working" || task?.state === "needs-input";
   const canSend = !isBusy && !isSending && text.trim() !== "";
 
@@ -536,6 +572,7 @@ function Composer({ task, onSend, attempt }: ComposerProps) {
     setSending(true);
     if (await onSend(text)) setText("");
     setSending(false);
+    field.current?.focus();
   }
 
   return (
@@ -545,6 +582,8 @@ function Composer({ task, onSend, attempt }: ComposerProps) {
         aria-label="Message"
         placeholder="Ask about your documents"
         isMultiLine
+        inputRef={field}
+        autoFocus
         rows={3}
         value={text}
         onChange={setText}
@@ -554,19 +593,21 @@ function Composer({ task, onSend, attempt }: ComposerProps) {
           void send();
         }}
       />
-      <ActionButton
-        size="md"
-        label={isSending && !task ? "Starting…" : "Send"}
-        isDisabled={!canSend}
-        onPress={send}
-      />
-      <ActionButton
-        size="md"
-        variant="secondary"
-        label="Stop"
-        isDisabled={!isBusy}
-        onPress={() => task && attempt(() => ipc.abortAgent(task.id))}
-      />
+      {isBusy ? (
+        <ActionButton
+          size="md"
+          variant="secondary"
+          label="Stop"
+          onPress={() => attempt(() => ipc.abortAgent(task.id))}
+        />
+      ) : (
+        <ActionButton
+          size="md"
+          label={isSending && !task ? "Starting…" : "Send"}
+          isDisabled={!canSend}
+          onPress={send}
+        />
+      )}
     </form>
   );
 }
