@@ -10,14 +10,15 @@ import {
 /** A page as far as the transport knows one, whose events this test tells. */
 function createPage(id: number) {
   const listeners: [event: string, listener: () => void][] = [];
-  let destroyed = false;
+  const told = new Set<string>();
   const tell = (event: string) => {
-    if (event === "destroyed") destroyed = true;
+    told.add(event);
     for (const [name, listener] of listeners) if (name === event) listener();
   };
   const page = {
     id,
-    isDestroyed: () => destroyed,
+    isDestroyed: () => told.has("destroyed"),
+    hasCrashed: () => told.has("crashed"),
     send: vi.fn(),
     on: (event: string, listener: () => void) => {
       listeners.push([event, listener]);
@@ -88,18 +89,21 @@ test("only the page that was asked can answer for its document", async () => {
   await expect(failing).rejects.toThrow("No document.");
 });
 
-test.each(["destroyed", "navigated"])("requests end when their page is %s", async (event) => {
-  transport.bindPeer(page);
-  const requests = ["d1", "d2"].map((id) =>
-    transport.requestDocument(peerIdOf(page), { id, op: "readBytes" }),
-  );
-  page.tell(event);
-  for (const request of requests) {
-    await expect(request).rejects.toThrow(
-      "the page holding this document went away before the operation finished",
+test.each(["destroyed", "crashed", "navigated"])(
+  "requests end when their page is %s",
+  async (event) => {
+    transport.bindPeer(page);
+    const requests = ["d1", "d2"].map((id) =>
+      transport.requestDocument(peerIdOf(page), { id, op: "readBytes" }),
     );
-  }
-});
+    page.tell(event);
+    for (const request of requests) {
+      await expect(request).rejects.toThrow(
+        "the page holding this document went away before the operation finished",
+      );
+    }
+  },
+);
 
 test("a request that can't be sent or correlated fails at once", async () => {
   const dirty = { id: "d1", op: "dirty" } as const;
@@ -130,6 +134,7 @@ test.each([
 
 test.each([
   ["navigated", "the app's page was loaded anew before the canvas operation finished"],
+  ["crashed", "the app's page crashed before the canvas operation finished"],
   ["destroyed", "the desktop window closed before the canvas operation finished"],
 ])("canvas work ends when its page is %s", async (event, message) => {
   const request = { id: "canvas1", agentId: "a", op: "closeTab" } as const;
@@ -139,8 +144,11 @@ test.each([
   expect(vi.getTimerCount()).toBe(0);
 });
 
-test("there is no canvas work without a window", async () => {
-  page.tell("destroyed");
+test.each(["destroyed", "crashed"])("a page that is %s is asked nothing", async (event) => {
+  transport.bindPeer(page);
+  page.tell(event);
+  const dirty = transport.requestDocument(peerIdOf(page), { id: "d1", op: "dirty" });
+  await expect(dirty).rejects.toThrow("requestDocument: peer 3 is not connected");
   const request = { id: "canvas1", agentId: "a", op: "closeTab" } as const;
   await expect(transport.requestCanvas(request)).rejects.toThrow(
     "the desktop window is gone, so the canvas is not reachable",

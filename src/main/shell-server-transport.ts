@@ -43,7 +43,7 @@ export interface ShellServerTransport extends DesktopServerTransport {
   publish(event: DesktopEvent): void;
   /**
    * Asks a page for work on the document that it holds. There is no time limit, but the request fails
-   * when the page closes or loads another document.
+   * when the page closes, crashes or loads another document.
    */
   requestDocument(peerId: PeerId, request: TavriLiveDocumentRequest): Promise<unknown>;
   /** Asks the main window's page for work on a canvas; fails like a document request, or in time. */
@@ -91,6 +91,9 @@ export function createShellServerTransport({
     };
     page.on("navigated", () =>
       failRequests("the app's page was loaded anew before the canvas operation finished"),
+    );
+    page.on("crashed", () =>
+      failRequests("the app's page crashed before the canvas operation finished"),
     );
     page.on("destroyed", () => {
       peers.delete(id.key);
@@ -141,7 +144,7 @@ export function createShellServerTransport({
 
     async requestDocument({ key }, request) {
       const page = peers.get(key)?.page;
-      if (!page || page.isDestroyed()) {
+      if (!canAnswer(page)) {
         throw new Error(`requestDocument: peer ${key} is not connected`);
       }
       requireId("requestDocument", request);
@@ -152,7 +155,7 @@ export function createShellServerTransport({
 
     async requestCanvas(request) {
       const page = canvasSender();
-      if (!page || page.isDestroyed()) {
+      if (!canAnswer(page)) {
         throw new Error("the desktop window is gone, so the canvas is not reachable");
       }
       bindPeer(page);
@@ -167,6 +170,10 @@ export function createShellServerTransport({
       return reply.finally(() => clearTimeout(timer));
     },
   };
+}
+
+function canAnswer(page: ShellPage | undefined): page is ShellPage {
+  return page !== undefined && !page.isDestroyed() && !page.hasCrashed();
 }
 
 function requireId(operation: string, request: { id: unknown }): void {

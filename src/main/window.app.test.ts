@@ -183,6 +183,25 @@ test("a document request ends when its page is loaded anew, not at an anchor", a
   await loaded(window.page);
 });
 
+test("a page that crashes ends what it was asked, and works again once it is reloaded", async () => {
+  const driver = await driveWindow(devToolsPort);
+  const browser = await driver.window.context().newCDPSession(driver.page);
+  await run("kyrDocumentBridge.onRequest(() => new Promise(() => {})); 0");
+  const outcomes = Promise.allSettled([
+    transport.requestDocument(peerIdOf(window.page), { id: "d10", op: "readBytes" }),
+    run("new Promise(() => {})"),
+  ]);
+  browser.send("Page.crash").catch(() => {});
+  expect(await outcomes).toMatchObject([
+    { reason: { message: expect.stringContaining("went away before the operation finished") } },
+    { reason: { message: "the page has gone" } },
+  ]);
+  window.page.reload();
+  await loaded(window.page);
+  expect(await run("document.title + typeof kyrIpc")).toBe("Testobject");
+  await driver.close();
+});
+
 test("a viewer page can only serve its document and tell what happens to it", async () => {
   const { page } = createViewerPageView(parts, window, "underneath");
   await page.loadUrl(`${APP_PAGE_URL}?viewer=visible`);

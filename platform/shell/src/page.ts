@@ -29,6 +29,8 @@ export interface ShellPage extends ScriptTarget {
 
   /** True from the moment that the page is closed, or that its window is. */
   isDestroyed(): boolean;
+  /** Whether the page's process has failed. It answers nothing until the page is loaded anew. */
+  hasCrashed(): boolean;
   /**
    * Loads an address. Rejects with a `PageLoadError` when that fails, but not when the page is
    * closed meanwhile, or loads something else: then it just resolves.
@@ -50,6 +52,8 @@ export interface ShellPage extends ScriptTarget {
 export interface PageEvents {
   /** The page is gone. Told once. */
   destroyed: undefined;
+  /** The page's process has failed, and the person sees that. */
+  crashed: undefined;
   /** The main frame's document and what it needs have loaded. */
   loaded: undefined;
   "load-failed": LoadFailure;

@@ -63,6 +63,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
   #load: RequestedLoad | undefined;
   #zoomFactor = 1;
   #isDestroyed = false;
+  #hasCrashed = false;
 
   constructor({ id, site, settings }: PageIdentity, services: PageServices, holder: PageHolder) {
     this.id = id;
@@ -97,6 +98,10 @@ export class BrowserPage implements ShellPage, FrameRequests {
 
   isDestroyed(): boolean {
     return this.#isDestroyed;
+  }
+
+  hasCrashed(): boolean {
+    return this.#hasCrashed;
   }
 
   on<Event extends keyof PageEvents>(event: Event, listener: (detail: PageEvents[Event]) => void) {
@@ -134,6 +139,11 @@ export class BrowserPage implements ShellPage, FrameRequests {
   }
 
   reload(): void {
+    if (this.#hasCrashed) {
+      // There is no document left that could load itself. A failure is told as an event.
+      this.loadUrl(this.url).catch(() => {});
+      return;
+    }
     const { url = "", session } = this.#mainFrame ?? {};
     if (!session) return;
     this.#load = { url, hasCommitted: false, finished: Promise.withResolvers() };
@@ -284,7 +294,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
 
   async #run(frameId: string, source: string): Promise<unknown> {
     const frame = this.#frames.get(frameId);
-    if (this.#isDestroyed || !frame) throw new Error("The page has gone.");
+    if (this.#isDestroyed || this.#hasCrashed || !frame) throw new Error("The page has gone.");
     return await runScript(frame.session, frame.pageContext, source, this.#services.transfers);
   }
 
@@ -310,7 +320,12 @@ export class BrowserPage implements ShellPage, FrameRequests {
       if (session === this.#mainFrame?.session) this.#noteLoaded();
     });
     followConsole(session, (message) => this.#noteMessage(message));
-    session.on("Inspector.targetCrashed", () => this.#services.pageCrashed());
+    session.on("Inspector.targetCrashed", () => {
+      this.#services.pageCrashed();
+      if (session !== this.#mainFrame?.session) return;
+      this.#hasCrashed = true;
+      this.#events.emit("crashed", undefined);
+    });
   }
 
   #noteMessage(message: ConsoleMessage): void {
@@ -329,6 +344,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
 
   #noteNavigation(frame: Protocol.Page.Frame): void {
     if (frame.id !== this.#frameId) return;
+    this.#hasCrashed = false;
     if (this.#load) this.#load.hasCommitted = true;
     if (frame.unreachableUrl) return;
     this.#events.emit("navigated", { url: this.#services.addresses.toApp(frame.url) });

@@ -85,6 +85,7 @@ export class DevToolsConnection {
     if (message.id === undefined) {
       this.#sessions.get(message.sessionId)?.emit(message.method, message.params);
       if (message.method === "Target.detachedFromTarget") this.#forget(message.params.sessionId);
+      if (message.method === "Inspector.targetCrashed") this.#failCommands(message.sessionId);
       return;
     }
     const command = this.#pending.get(message.id);
@@ -95,6 +96,10 @@ export class DevToolsConnection {
 
   #forget(sessionId: string): void {
     this.#sessions.delete(sessionId);
+    this.#failCommands(sessionId);
+  }
+
+  #failCommands(sessionId: string | undefined): void {
     for (const [id, command] of this.#pending) {
       if (command.sessionId !== sessionId) continue;
       this.#pending.delete(id);
