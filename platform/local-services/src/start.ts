@@ -7,7 +7,7 @@ import { ACCESS_TOKEN_SECONDS, createGrants } from "./account/grants.ts";
 import { oauthRoutes } from "./account/oauth-routes.ts";
 import { billingRoutes } from "./billing/billing-routes.ts";
 import { FREE_PLAN_ID } from "./billing/plans.ts";
-import { INSTANCE_PATH, listenAtOwnAddress, originOf } from "./data/address.ts";
+import { INSTANCE_PATH, listenAtOwnAddress, originOf, proofOf } from "./data/address.ts";
 import { openStore, type Store } from "./data/state.ts";
 import { gatewayRoutes } from "./gateway/gateway-routes.ts";
 import { createPeople } from "./pages/person-form.ts";
@@ -88,7 +88,14 @@ function routesOf(
   const apiTokens = createApiTokens(store);
   const authorize = createAuthorize(accounts, grants, apiTokens);
   return [
-    { method: "GET", path: INSTANCE_PATH, handle: () => ({ status: 200, body: instance }) },
+    {
+      method: "GET",
+      path: INSTANCE_PATH,
+      handle: ({ url }) => ({
+        status: 200,
+        body: proofOf(instance, url.searchParams.get("challenge") ?? ""),
+      }),
+    },
     ...oauthRoutes(grants, people, origin),
     ...accountRoutes(authorize, apiTokens),
     ...billingRoutes(store, authorize, people, origin),

@@ -8,8 +8,11 @@ import { startTestServices } from "../testing/services.ts";
 test("the services move, and say so, when another program has taken their port", async () => {
   const dataFolder = temporaryFolder();
   const before = await startTestServices({ dataFolder });
+  const instance = `${before.origin}/local-services/instance`;
+  const heard = await (await fetch(instance)).text();
   await before.close();
-  const stranger = createServer((_, response) => response.end("hello")).listen(
+  // It even repeats what it once heard the services say.
+  const stranger = createServer((_, response) => response.end(heard)).listen(
     Number(new URL(before.origin).port),
     "127.0.0.1",
   );

@@ -1,3 +1,4 @@
+import { createHmac } from "node:crypto";
 import { once } from "node:events";
 import { readFile } from "node:fs/promises";
 import type { Server } from "node:http";
@@ -18,13 +19,18 @@ const HANDOVER_MS = 3000;
 
 const AddressSchema = z.object({
   port: z.int().min(1).max(65_535),
-  /** Tells the server of this folder from any other program on the port. */
+  /** A secret that tells the server of this folder from any other program on the port. */
   instance: z.uuid(),
 });
 type Address = z.infer<typeof AddressSchema>;
 
-/** Where a running server says which data it serves. */
+/** Where a running server proves which data it serves. */
 export const INSTANCE_PATH = "/local-services/instance";
+
+/** What only a server that can read the data folder can answer to a challenge. */
+export function proofOf(instance: string, challenge: string): string {
+  return createHmac("sha256", instance).update(challenge).digest("base64url");
+}
 
 /** The data's own server already runs, in this process or another one. */
 export class AlreadyRunningError extends Error {
@@ -112,9 +118,11 @@ async function listen(server: Server, port: number): Promise<boolean> {
 }
 
 async function isInstance({ port, instance }: Address): Promise<boolean> {
+  const challenge = crypto.randomUUID();
+  const url = `${originOf(port)}${INSTANCE_PATH}?challenge=${challenge}`;
   try {
-    const reply = await fetch(originOf(port) + INSTANCE_PATH, { signal: AbortSignal.timeout(500) });
-    return reply.ok && (await reply.text()) === instance;
+    const reply = await fetch(url, { signal: AbortSignal.timeout(500) });
+    return reply.ok && (await reply.text()) === proofOf(instance, challenge);
   } catch {
     return false;
   }

@@ -35,7 +35,7 @@ main:has(.wide) { max-width: 680px; }
 footer { max-width: 420px; color: var(--quiet); font-size: 12.5px; text-align: center; }
 h1 { margin: 0 0 6px; font-size: 22px; line-height: 1.25; font-weight: 650; letter-spacing: -0.015em; }
 h2 { margin: 28px 0 10px; font-size: 15px; font-weight: 600; }
-p { margin: 0 0 18px; color: var(--quiet); }
+p { margin: 0 0 18px; color: var(--quiet); overflow-wrap: anywhere; }
 a { color: var(--accent); text-underline-offset: 2px; }
 form { margin: 0; }
 label { display: block; margin: 0 0 14px; font-size: 13.5px; font-weight: 550; }
