@@ -76,6 +76,7 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
       instructionsFile: paths.config.agentsFile,
     });
   return {
+    close: () => library.close(),
     async equip() {
       const [systemPrompt, mcpTools] = await Promise.all([prompt(), mcpServers.tools()]);
       return { systemPrompt, tools: [...tools, ...mcpTools] };

@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { parseHarnessDiagnostic } from "@kyr/agent-protocol/harness-diagnostics.ts";
@@ -49,6 +49,22 @@ test("ends when the app is gone, in the middle of a turn", async () => {
   await app.until(() => app.chat.pendingRequest);
   child.stdin!.end();
   expect(await ended).toBe(0);
+});
+
+test("leaves no document locked when it ends in the middle of reading it", async () => {
+  const [home, folder] = [temporaryFolder(), temporaryFolder()];
+  writeFileSync(join(folder, "long.pdf"), await longPdf(300));
+  const { app, child, ended } = await startTask(home, folder);
+  await app.request({ type: "prompt", text: 'call read {"path":"long.pdf"}' });
+  const bundles = join(home, "state/docbundles");
+  const locks = () =>
+    readdirSync(bundles, { recursive: true, encoding: "utf8" }).filter((path) =>
+      path.endsWith(".bundle.lock"),
+    );
+  await expect.poll(() => existsSync(bundles) && locks().join()).toContain("irlite");
+  child.stdin!.end();
+  expect(await ended).toBe(0);
+  expect(locks()).toEqual([]);
 });
 
 test("saved tasks are listed, get notes and are deleted by commands", async () => {

@@ -76,7 +76,7 @@ async function runTask(
   });
   process.stdin.on("close", resolve);
   await end;
-  await task.stop();
+  await task.close();
 }
 
 async function openSession(

@@ -37,6 +37,8 @@ export interface Equipper {
   equip: () => Promise<Equipment>;
   /** Told of each reply that failed. */
   onFailedReply?: (reply: AssistantMessage) => void;
+  /** Called before the process ends: lets go of what others may wait for. */
+  close?: () => Promise<void>;
 }
 
 export interface TaskAgentOptions extends Equipper {

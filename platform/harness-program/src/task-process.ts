@@ -31,6 +31,7 @@ export class TaskProcess {
   readonly #view: TaskView;
   readonly #questions: Questions;
   #agent: Promise<TaskAgent> | undefined;
+  #equipper: Equipper | undefined;
 
   constructor(options: TaskProcessOptions) {
     const { session, send } = options;
@@ -69,8 +70,13 @@ export class TaskProcess {
     return request.type === "shutdown";
   }
 
-  /** Stops what is going on. All that was finished is saved already. */
-  async stop(): Promise<void> {
+  /** Stops what is going on, for good. All that was finished is saved already. */
+  async close(): Promise<void> {
+    await this.#stop();
+    await this.#equipper?.close?.();
+  }
+
+  async #stop(): Promise<void> {
     await (await this.#agent)?.abort();
   }
 
@@ -99,7 +105,7 @@ export class TaskProcess {
         return this.#prompt(request.text, request.whenBusy);
       case "abort":
       case "shutdown":
-        await this.stop();
+        await this.#stop();
         return;
       case "set_model":
         await this.#chooseModel({ provider: request.provider, modelId: request.modelId });
@@ -111,12 +117,12 @@ export class TaskProcess {
       case "refresh_models":
         return this.#showModel();
       case "rewind":
-        await this.stop();
+        await this.#stop();
         session.rewind(request.entryId);
         this.#showConversation();
         return { conversationId: session.conversationId };
       case "attach":
-        await this.stop();
+        await this.#stop();
         session.attach(request.conversationId);
         this.#showConversation();
         return;
@@ -176,6 +182,7 @@ export class TaskProcess {
       import("./task-agent.ts"),
       equipper(this.#questions),
     ]);
+    this.#equipper = equipment;
     return new TaskAgent({ session, view: this.#view, models, ...equipment });
   }
 }

@@ -30,11 +30,12 @@ export function blockId(text: string, occurrence: number): string {
 }
 
 /** Reads all text of a PDF. Other work of the process goes on between its pages. */
-export async function indexPdf(bytes: Uint8Array): Promise<BlockIndex> {
+export async function indexPdf(bytes: Uint8Array, signal?: AbortSignal): Promise<BlockIndex> {
   const document = await openPdf(bytes);
   const pages: TextBlock[][] = [];
   try {
     for (let page = 1; page <= document.numPages; page++) {
+      signal?.throwIfAborted();
       const proxy = await document.getPage(page);
       pages.push(await pageBlocks(proxy));
       proxy.cleanup();

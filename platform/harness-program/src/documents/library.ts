@@ -69,6 +69,7 @@ export class DocumentLibrary {
   readonly #bundles: BundleService;
   readonly #reportProgress: (report: DocumentIndexReport) => void;
   readonly #documents = new Map<string, KnownDocument>();
+  readonly #end = new AbortController();
 
   constructor(options: {
     workdir: string;
@@ -77,7 +78,8 @@ export class DocumentLibrary {
     reportProgress?: (report: DocumentIndexReport) => void;
   }) {
     const { workdir, docbundlesRoot, reportProgress = () => {} } = options;
-    this.#bundles = createBundleService({ workdir, docbundlesRoot, providers: [BLOCK_READER] });
+    const providers = [blockReader(this.#end.signal)];
+    this.#bundles = createBundleService({ workdir, docbundlesRoot, providers });
     this.#reportProgress = reportProgress;
   }
 
@@ -144,6 +146,15 @@ export class DocumentLibrary {
     }
   }
 
+  /**
+   * Stops all reading. A process that ends without it leaves a document locked, and the next one that
+   * wants to read it waits until the lock has grown old.
+   */
+  async close(): Promise<void> {
+    this.#end.abort();
+    await Promise.allSettled([...this.#documents.values()].map(({ document }) => document));
+  }
+
   /** Fails with a sentence's end that says why the document can't be read. */
   async read({ path }: Pick<FoundFile, "path">): Promise<ReadDocument> {
     const { mtimeMs, size } = await stat(path);
@@ -190,15 +201,17 @@ function restOf(reason: string) {
   return { name: "the rest", reason: `${reason}; search a folder of them` };
 }
 
-const BLOCK_READER: RenditionProvider = {
-  id: "local",
-  version: "1",
-  supports: (from, to) => from === "pdf" && to === "irlite",
-  async convert(bytes) {
-    const index = await indexPdf(bytes);
-    return { bytes: Buffer.from(JSON.stringify(index)), converter: "local:pdf-blocks" };
-  },
-};
+function blockReader(signal: AbortSignal): RenditionProvider {
+  return {
+    id: "local",
+    version: "1",
+    supports: (from, to) => from === "pdf" && to === "irlite",
+    async convert(bytes) {
+      const index = await indexPdf(bytes, signal);
+      return { bytes: Buffer.from(JSON.stringify(index)), converter: "local:pdf-blocks" };
+    },
+  };
+}
 
 async function readText(path: string, size: number): Promise<ReadDocument> {
   if (size > MAX_TEXT_BYTES) throw new Error("it is too large to be read as text");
