@@ -19,6 +19,10 @@ describe("a passage supports", () => {
     ["Either party may end the lease with 90 days' notice.", NOTICE],
     ["The deposit is €1,800.", "Upon signing, the tenant pays a deposit of EUR 1.800,00."],
     ["The lease starts on 1 March 2027.", "This lease begins on 2027-03-01."],
+    [
+      "The supplier reports a breach within a day.",
+      "The supplier shall report any breach without undue delay, and within one day at the latest.",
+    ],
     ["Pets are not allowed.", "No pets are allowed without the landlord's written consent."],
     [
       "The tenant pays the rent at the beginning of each month.",
@@ -41,6 +45,12 @@ describe("a passage does not support", () => {
     ["its negation", "The tenant may not sublet the flat.", "The tenant may sublet the flat."],
     ["another party", "The landlord pays for small repairs.", "The tenant pays for small repairs."],
     ["another direction", "Revenue fell: it decreased by 12%.", "Revenue increased by 12%."],
+    ["another direction in other words", "Sick leave rose to 4.1%.", "Sick leave fell to 4.1%."],
+    [
+      "another figure of the same name",
+      "Net profit was 38 million.",
+      "Operating profit was 38 million.",
+    ],
     ["another subject", "The deposit is 1,800 euros.", RENT],
     [
       "a deleted text",

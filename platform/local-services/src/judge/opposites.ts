@@ -1,14 +1,16 @@
-import { stemOf, wordsOf } from "../text/words.ts";
+import { baseFormOf, stemOf, wordsOf } from "../text/words.ts";
 
 /** Words that make a statement another one when one side takes the other's place. */
 const OPPOSITES = `
   allow permit / forbid prohibit ban
   allowed permitted / forbidden prohibited banned
   before / after
-  increase raise rise / decrease reduce reduction lower
+  increase raise rise grow growth / decrease reduce reduction lower decline fall drop dropped
   minimum least / maximum most
   more / less fewer
   include / exclude
+  keep retain / delete erase destroy
+  net / gross / operating
   accept approve / reject refuse deny
   landlord lessor / tenant lessee
   buyer purchaser / seller vendor
@@ -24,7 +26,7 @@ const OPPOSITES = `
 
 /** These look like a negation and are none: "not later than" sets a limit, as "by" does. */
 const SEEMING_NEGATIONS =
-  /\b(?:not? (?:later|more|less|fewer|earlier) than|not exceed\w*|not only|whether or not|without prejudice|nicht nur)\b/gi;
+  /\b(?:not? (?:later|more|less|fewer|earlier) than|not exceed\w*|not only|whether or not|without prejudice|without (?:undue |any )?delay|nicht nur)\b/gi;
 const NEGATIONS =
   /\b(?:not|no|never|none|neither|nothing|nobody|without|cannot|nicht|kein\w*|niemals|ohne)\b|n['’]t\b/gi;
 const CLAUSES = /[;:,]\s|\s(?:and|but|und|aber)\s/;
@@ -54,7 +56,9 @@ function closestClause(claim: string, sentence: string): string {
 /** Whether both texts take a side, and not the same one. */
 function takeSides(sides: readonly (readonly string[])[], one: string, other: string): boolean {
   const sideOf = (text: string) => {
-    const words = new Set(wordsOf(text).flatMap((word) => [word, word.replace(/(?:e?s|d)$/, "")]));
+    const words = new Set(
+      wordsOf(text).flatMap((word) => [word, word.replace(/(?:e?s|d)$/, ""), baseFormOf(word)]),
+    );
     const taken = sides.filter((side) => side.some((word) => words.has(word)));
     return taken.length === 1 ? taken[0] : undefined;
   };

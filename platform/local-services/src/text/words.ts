@@ -89,10 +89,15 @@ const STOP_WORDS = new Set(
   wer werden wie wir wird wo zu zum zur über`.split(/\s+/),
 );
 
+/** The word that an irregular form belongs to, "rise" for "rose"; any other word itself. */
+export function baseFormOf(word: string): string {
+  return IRREGULAR.get(word) ?? word;
+}
+
 export function stemOf(word: string): string {
   const plain = word.toLowerCase().replace(/['’].*$/, "");
   // "Tenancy" belongs to "tenant".
-  let stem = IRREGULAR.get(plain) ?? plain.replace(/(?<=...[ae]n)cy$/, "t");
+  let stem = baseFormOf(plain).replace(/(?<=...[ae]n)cy$/, "t");
   for (let shortest = 3; ; shortest = 4) {
     const ending = ENDINGS.find(
       (one) => stem.endsWith(one) && stem.length - one.length >= shortest,
