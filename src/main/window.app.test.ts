@@ -196,6 +196,8 @@ test("a page that crashes ends what it was asked, and works again once it is rel
     { reason: { message: expect.stringContaining("went away before the operation finished") } },
     { reason: { message: "the page has gone" } },
   ]);
+  // Else the menu's keys would go to the page that is no more.
+  await expect.poll(() => driver.window.evaluate("document.activeElement.tagName")).toBe("BODY");
   window.page.reload();
   await loaded(window.page);
   expect(await run("document.title + typeof kyrIpc")).toBe("Testobject");

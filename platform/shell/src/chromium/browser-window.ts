@@ -255,6 +255,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     const identity = { id: this.#owner.newPageId(), site: this.#freeSite(), settings };
     const page = new BrowserPage(identity, this.#owner.services, this);
     this.#pages.add(page);
+    page.on("crashed", () => this.parts.views.blur(page.id));
     this.#owner.pageCreated(page);
     this.#withDocument(async (session) => {
       const { result } = await session.send("Runtime.evaluate", {

@@ -12,6 +12,8 @@ export interface Views {
   zoom(id: number, factor: number): void;
   /** Gives a page the keyboard, unless something else has it. */
   focus(id: number): void;
+  /** Takes the keyboard from a page that can no longer use it, so that the menu's keys work. */
+  blur(id: number): void;
   /** A page has the keyboard. The document itself sees only that one of them has. */
   noteFocus(id: number): void;
   focused(): HTMLIFrameElement | undefined;
@@ -114,6 +116,9 @@ export function createViews(content: HTMLElement): Views {
     },
     focus(id) {
       if (document.activeElement === document.body) elementOf(id).focus();
+    },
+    blur(id) {
+      elementOf(id).blur();
     },
     noteFocus(id) {
       focused = elementOf(id);
