@@ -4,6 +4,7 @@ import { cpSync, existsSync, readFileSync, rmSync, statSync, writeFileSync } fro
 import { createRequire } from "node:module";
 import { basename, dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
+import { HARNESS_BUNDLE_EXTENSION } from "@kyr/agent-protocol/harness-launch.ts";
 import { build } from "rolldown";
 
 const FOLDER = dirname(fileURLToPath(import.meta.url));
@@ -20,7 +21,7 @@ const ASSETS_MODULE = /documents\/pdf-assets\.ts$/;
  * @returns {Promise<{ program: string, inputs: string[] }>} the program, and the files it was made of
  */
 export async function buildHarnessProgram(outputFolder = join(ROOT, "dist")) {
-  const program = join(outputFolder, `${NAME}.mjs`);
+  const program = join(outputFolder, `${NAME}.${HARNESS_BUNDLE_EXTENSION}`);
   const parts = join(outputFolder, `${NAME}-parts`);
   const record = join(parts, "inputs.json");
   const known = existsSync(record) ? JSON.parse(readFileSync(record, "utf8")) : undefined;
@@ -43,7 +44,7 @@ async function bundle(outputFolder) {
     platform: "node",
     output: {
       dir: outputFolder,
-      entryFileNames: "[name].mjs",
+      entryFileNames: `[name].${HARNESS_BUNDLE_EXTENSION}`,
       chunkFileNames: `${NAME}-parts/[name]-[hash].mjs`,
       minify: true,
     },

@@ -1,4 +1,3 @@
-import { existsSync, realpathSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
@@ -6,6 +5,7 @@ import { isFilesModeWorkdir } from "@kyr/harness/added-files.ts";
 import type { UrlGuard } from "@kyr/harness/mcp/url-guard.ts";
 import { deniedReadPaths } from "@kyr/harness/sandbox/manifest.ts";
 import type { HarnessPaths, HomeEnvironment } from "@kyr/runtime-contract/harness-paths.ts";
+import { realpathDeepest2 } from "@kyr/runtime-contract/workdir.ts";
 import { reportDiagnostic } from "./diagnostics.ts";
 import { DocumentLibrary } from "./documents/library.ts";
 import { LiveHost } from "./live-host.ts";
@@ -113,6 +113,7 @@ function taskFiles({ jobId, folder, paths, environment }: Workplace, isUnconfine
   });
 }
 
+/** Also of places where something may only come to lie while the task runs. */
 function realPaths(places: readonly (string | undefined)[]): string[] {
-  return places.flatMap((place) => (place && existsSync(place) ? realpathSync(place) : []));
+  return places.flatMap((place) => (place ? realpathDeepest2(resolve(place)) : []));
 }

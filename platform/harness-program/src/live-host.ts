@@ -7,6 +7,7 @@ import {
   type LiveDocumentCalls,
   RpcReplySchema,
 } from "@kyr/agent-protocol/live-document.ts";
+import { onLine } from "./lines.ts";
 
 type Method = keyof LiveDocumentCalls;
 type Params<M extends Method> = LiveDocumentCalls[M]["params"];
@@ -16,8 +17,6 @@ interface Waiting {
   resolve: (result: unknown) => void;
   reject: (error: Error) => void;
 }
-
-import { onLine } from "./lines.ts";
 
 /** The app doesn't listen, or no longer does. */
 export class HostUnreachableError extends Error {}

@@ -106,6 +106,23 @@ test.each([
   },
 );
 
+test("settings and sign-ins are closed to a task whose folder holds them, also new ones", async () => {
+  const home = temporaryFolder();
+  const credentials = join(home, "credentials.json");
+  const environment = { VELTRANE_TAVRI_CREDENTIALS_PATH: credentials };
+  const { app, child } = await startTask(home, home, { environment });
+  await app.ask('call write {"path":"notes.md","content":"Hi"}');
+  writeFileSync(credentials, "secret");
+  const tried = await app.ask(
+    'call write {"path":"config/mcp.json","content":"{}"}\ncall read {"path":"credentials.json"}',
+  );
+  expect(tried.slice(-2)).toEqual([
+    expect.stringContaining("can't be changed by a task"),
+    expect.stringContaining("may hold secrets"),
+  ]);
+  child.kill();
+});
+
 test("only a task with full access has commands", async () => {
   const [home, folder] = [temporaryFolder(), temporaryFolder()];
   const run = 'call bash {"command":"echo $((6*7)); exit 3"}';

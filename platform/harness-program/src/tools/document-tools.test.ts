@@ -87,6 +87,7 @@ test.each([
     "plan.docx can't be read: documents of this kind can't be read yet",
   ],
   ["read", { path: "data.bin" }, "data.bin can't be read: it is no text file"],
+  ["read", { path: "notes" }, "notes is no file. See what a folder holds with ls"],
   ["read", { path: "gone.md" }, 'There is no "gone.md" here'],
   ["read", { path: "notes/a.md", from: 9 }, "notes/a.md has 4 lines; there are none from 9"],
   ["grep", { pattern: "(" }, "Invalid regular expression"],

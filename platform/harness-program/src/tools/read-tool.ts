@@ -1,4 +1,4 @@
-import { readFile } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import type { AgentTool } from "@earendil-works/pi-agent-core";
 import { int, obj, opt, str } from "@earendil-works/pi-schema";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
@@ -35,6 +35,9 @@ export function readTool(
     parameters: PARAMETERS,
     async run({ path, ...range }) {
       const file = await files.toRead(path);
+      if (!(await stat(file.path)).isFile()) {
+        throw new Error(`${file.name} is no file. See what a folder holds with ls.`);
+      }
       switch (readingOf(file.path)) {
         case "pdf":
           return readPdf(file, range, library);
