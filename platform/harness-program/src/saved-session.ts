@@ -90,12 +90,15 @@ export class SavedSession {
 
   /** Reads a task's file and goes on writing it. */
   static open(path: string): SavedSession {
-    const text = readFileSync(path, "utf8");
-    const whole = text.slice(0, text.lastIndexOf("\n") + 1);
-    const session = new SavedSession(openSync(path, "a"), Buffer.byteLength(whole));
-    if (whole.length < text.length) ftruncateSync(session.#file, session.#length);
-    for (const [index, line] of whole.split("\n").entries()) {
-      if (line) session.#read(line, `${path}:${index + 1}`);
+    // With many images in it, the file may be longer than a string can be.
+    const bytes = readFileSync(path);
+    const length = bytes.lastIndexOf("\n") + 1;
+    const session = new SavedSession(openSync(path, "a"), length);
+    if (length < bytes.length) ftruncateSync(session.#file, length);
+    for (let start = 0, number = 1; start < length; number++) {
+      const end = bytes.indexOf("\n", start);
+      session.#read(bytes.toString("utf8", start, end), `${path}:${number}`);
+      start = end + 1;
     }
     if (!session.task) throw new Error(`${path} is not a saved task`);
     for (const key of session.#held.keys()) session.release(key);
