@@ -178,10 +178,11 @@ test.each([
 });
 
 test("text is cited by the lines of its paragraphs", () => {
-  const passages = paragraphsOf(`# Title\r\n\r\none\n two\n\n\n${"line\n".repeat(13)}`);
+  const passages = paragraphsOf(`# Title\r\n\r\none\n two\n## More\n\n${"line\n".repeat(13)}`);
   expect(passages.map(({ text, target }) => `${target("n.md")} ${text.slice(0, 7)}`)).toEqual([
     "n.md#page=1&lines=1-1 # Title",
     "n.md#page=1&lines=3-4 one two",
+    "n.md#page=1&lines=5-5 ## More",
     "n.md#page=1&lines=7-18 line li",
     "n.md#page=1&lines=19-19 line",
   ]);

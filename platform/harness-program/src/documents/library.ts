@@ -219,19 +219,26 @@ async function readText(path: string, size: number): Promise<ReadDocument> {
   return readDocument(1, paragraphsOf(pieces.join("")));
 }
 
-/** Lines that follow each other without an empty one between them, a dozen at most. */
+/**
+ * Lines that follow each other without an empty one between them, a dozen at most. A Markdown heading
+ * stands by itself.
+ */
 export function paragraphsOf(text: string): Passage[] {
   const passages: Passage[] = [];
   let lines: string[] = [];
+  const endAt = (end: number) => {
+    if (lines.length === 0) return;
+    const start = end - lines.length + 1;
+    const target = (name: string) => linesTarget(name, start, end);
+    passages.push({ text: lines.join(" "), pageIndex: 0, target });
+    lines = [];
+  };
   for (const [index, line] of [...text.split(/\r?\n/), ""].entries()) {
-    if (line.trim()) lines.push(line.trim());
-    if (lines.length > 0 && (!line.trim() || lines.length === 12)) {
-      const end = line.trim() ? index + 1 : index;
-      const start = end - lines.length + 1;
-      const target = (name: string) => linesTarget(name, start, end);
-      passages.push({ text: lines.join(" "), pageIndex: 0, target });
-      lines = [];
-    }
+    const words = line.trim();
+    const isHeading = /^#{1,6}\s/.test(words);
+    if (!words || isHeading) endAt(index);
+    if (words) lines.push(words);
+    if (isHeading || lines.length === 12) endAt(index + 1);
   }
   return passages;
 }
