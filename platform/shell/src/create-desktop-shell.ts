@@ -92,7 +92,8 @@ class ChromiumShell implements DesktopShell, WindowOwner {
     this.#menu = createApplicationMenu([], options.name, this.#menuCommands());
     this.dialogs = new DesktopDialogs(
       {
-        windowOf: (window) => window as BrowserWindow,
+        openWindow: (owner) =>
+          owner?.isDestroyed() === false ? (owner as BrowserWindow) : this.#window,
         openSmallWindow: (title) => this.#openSmallWindow(title),
       },
       options.name,

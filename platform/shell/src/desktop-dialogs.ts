@@ -7,8 +7,8 @@ import type { ShellWindow } from "./window.ts";
 
 /** Where dialogs can be shown. */
 export interface DialogPlaces {
-  /** A window of this shell, as the shell knows it. */
-  windowOf(window: ShellWindow): BrowserWindow;
+  /** The given window while it is open, else whichever is. */
+  openWindow(owner: ShellWindow | undefined): BrowserWindow | undefined;
   /** Opens a small window for one dialog; undefined where nobody could see it. */
   openSmallWindow(title: string): Promise<BrowserWindow | undefined>;
 }
@@ -62,13 +62,14 @@ export class DesktopDialogs implements Dialogs {
     return answer === "dismiss" ? { dismissed: true } : answer;
   }
 
-  /** Asks in the given window, or else in a small one that closes with the answer. */
+  /** Asks in the open window, or else in a small one that closes with the answer. */
   async #in<Answer>(
     owner: ShellWindow | undefined,
     dismissed: Answer,
     ask: (window: BrowserWindow) => Promise<Answer>,
   ): Promise<Answer> {
-    if (owner && !owner.isDestroyed()) return await ask(this.#places.windowOf(owner));
+    const open = this.#places.openWindow(owner);
+    if (open) return await ask(open);
     const window = await this.#places.openSmallWindow(this.#appName);
     if (!window) return dismissed;
     try {

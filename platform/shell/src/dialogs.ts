@@ -1,8 +1,9 @@
 import type { ShellWindow } from "./window.ts";
 
 /**
- * Questions to the person. With a window they are modal to it; without one they stand in a small
- * window of their own. A dialog whose window is closed counts as dismissed.
+ * Questions to the person. They are modal to the window that is given, or else to the one that is
+ * open; without any they stand in a small window of their own. A dialog whose window is closed counts
+ * as dismissed.
  */
 export interface Dialogs {
   /** Gives the index of the chosen button. */

@@ -79,6 +79,13 @@ test("a message box is answered by mouse and by keys", async () => {
   expect(await dismissal).toBe(2);
 });
 
+test("an error box shows in the window that is open", async () => {
+  const seen = host.shell.dialogs.showErrorBox("Desk cannot go on", "The disk is gone.");
+  await driver.page.getByRole("alertdialog", { name: "Desk cannot go on" }).waitFor();
+  await driver.page.keyboard.press("Enter");
+  await seen;
+});
+
 test("the keyboard is the page's at first, and goes back to the view that had it", async () => {
   const { page } = driver;
   await window.page.runScript("window.keys = ''; onkeydown = ({ key }) => { keys += key; }; 0");
@@ -116,8 +123,9 @@ test("a picker finds a file, and creates and chooses a folder", async () => {
   await page.getByRole("textbox", { name: "Path" }).fill(folder);
   await page.keyboard.press("Enter");
   await page.getByRole("option", { name: "Reports" }).dblclick();
-  await page.getByRole("option", { name: "March.pdf" }).click();
-  await page.getByRole("button", { name: "Open" }).click();
+  await page.getByRole("option", { name: "March.pdf" }).waitFor();
+  await page.keyboard.type("mar");
+  await page.keyboard.press("Enter");
   expect(await file).toEqual({ cancelled: false, paths: [join(folder, "Reports", "March.pdf")] });
 
   const created = host.shell.dialogs.showOpenDialog(

@@ -75,6 +75,7 @@ export function createFilePickers({
       className: "entries",
       role: "listbox",
       "aria-label": "Files and folders",
+      tabIndex: -1,
     });
     const failure = element("p", { className: "failure", role: "status" });
     const cancel = element("button", { type: "button" }, "Cancel");
@@ -115,7 +116,8 @@ export function createFilePickers({
       if (shown.length === 0)
         list.append(element("p", { className: "empty" }, "Nothing to choose here"));
       select(undefined);
-      drawn[shown.findIndex((entry) => entry.path === next.selected)]?.focus();
+      // With nothing selected, "Choose" takes the folder itself.
+      (drawn[shown.findIndex((entry) => entry.path === next.selected)] ?? list).focus();
     }
 
     function drawEntry(entry: ListedEntry): HTMLElement {
@@ -155,12 +157,38 @@ export function createFilePickers({
       request(id, { kind: "answer", path: answer });
     }
 
+    let typed = "";
+    let forgetTyped: ReturnType<typeof setTimeout> | undefined;
+
+    /** Selects the first entry whose name begins with what has been typed without a pause. */
+    function selectTyped(letter: string): void {
+      typed += letter.toLowerCase();
+      clearTimeout(forgetTyped);
+      forgetTyped = setTimeout(() => {
+        typed = "";
+      }, 1000);
+      const options = [...list.querySelectorAll<HTMLElement>("[role=option]")];
+      options.find((option) => option.textContent?.toLowerCase().startsWith(typed))?.focus();
+    }
+
     list.addEventListener("keydown", (event) => {
+      const isTyped = event.key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey;
+      if (isTyped && !typed && "/~".includes(event.key)) {
+        // The start of a path goes to the field for paths, this sign included.
+        path.value = "";
+        path.focus();
+        return;
+      }
+      if (isTyped && (typed || event.key !== " ")) {
+        selectTyped(event.key);
+        event.preventDefault();
+        return;
+      }
       const options = [...list.querySelectorAll<HTMLElement>("[role=option]")];
       const index = options.indexOf(document.activeElement as HTMLElement);
       const targets: Record<string, number> = {
         ArrowDown: index + 1,
-        ArrowUp: index - 1,
+        ArrowUp: Math.max(index, 0) - 1,
         Home: 0,
         End: -1,
       };
@@ -183,12 +211,12 @@ export function createFilePickers({
         "aria-label": "Name of the new folder",
       });
       name.onkeydown = (event) => {
+        event.stopPropagation();
         if (event.key === "Escape") name.remove();
         else if (event.key === "Enter")
           request(id, { kind: "create", parent: folder.path, name: name.value });
         else return;
         event.preventDefault();
-        event.stopPropagation();
       };
       list.prepend(name);
       name.select();
@@ -205,11 +233,10 @@ export function createFilePickers({
     };
 
     pickers.set(id, show);
-    show(first);
     document.body.append(dialog);
     window.focus();
     dialog.showModal();
-    (list.querySelector<HTMLElement>("[role=option]") ?? path).focus();
+    show(first);
   }
 
   return { pick, showFolder: (id, folder) => pickers.get(id)?.(folder) };

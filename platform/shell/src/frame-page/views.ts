@@ -55,11 +55,19 @@ export function createViews(content: HTMLElement): Views {
     frame.style.transform = factor === 1 ? "" : `scale(${factor})`;
   }
 
+  /** Takes the keyboard from a page. False when the page doesn't have it. */
+  function takeFocus(frame: HTMLIFrameElement): boolean {
+    // When a click moves the keyboard from one page to another, the first stays the active element.
+    const { activeElement } = document;
+    if (!(activeElement instanceof HTMLIFrameElement) || (focused ?? activeElement) !== frame)
+      return false;
+    activeElement.blur();
+    return true;
+  }
+
   /** A page that goes out of sight leaves the keyboard to the window's own page. */
   function leaveFocus(frame: HTMLIFrameElement): void {
-    if (focused !== frame || !(document.activeElement instanceof HTMLIFrameElement)) return;
-    document.activeElement.blur();
-    frames.get(order[0]!)?.focus();
+    if (takeFocus(frame)) frames.get(order[0]!)?.focus();
   }
 
   return {
@@ -118,7 +126,7 @@ export function createViews(content: HTMLElement): Views {
       if (document.activeElement === document.body) elementOf(id).focus();
     },
     blur(id) {
-      elementOf(id).blur();
+      takeFocus(elementOf(id));
     },
     noteFocus(id) {
       focused = elementOf(id);
