@@ -1,6 +1,12 @@
-import { contentText, type Message, normalizeContext } from "@earendil-works/pi-ai";
+import {
+  contentText,
+  isContextOverflow,
+  type Message,
+  normalizeContext,
+} from "@earendil-works/pi-ai";
 import { estimateContextTokens, estimateMessageTokens } from "@earendil-works/pi-ai/utils/estimate";
 import type { UsableModel } from "./models.ts";
+import { isWorthRetrying, waitBeforeRetry } from "./retries.ts";
 import type { Entry, SavedSession, Summary } from "./saved-session.ts";
 
 /** How much of the model's context recent messages may fill, word for word, beside a summary. */
@@ -9,6 +15,8 @@ const KEPT_SHARE = 0.25;
 const FULL_SHARE = 0.85;
 /** A tool's result matters less than what was made of it. */
 const MAX_RESULT_LENGTH = 2000;
+/** Less text than this, in characters, is not too long for any model. */
+const MIN_ROOM = 1000;
 
 const TASK = `You keep the notes of an assistant that works on documents for a person. Sum up the conversation below, so that the assistant can go on from your notes alone. Keep: what the person wants and has decided, what was found in which document, with the link targets of the places that matter, copied exactly, what was changed in which file, and what is still to do. Write no greeting and no comment.`;
 
@@ -23,20 +31,36 @@ export async function summaryOf(
   signal: AbortSignal,
   instructions = "",
 ): Promise<Summary | undefined> {
-  const { model, stream } = usable;
+  const { model } = usable;
   const cut = cutOf(session.entries, KEPT_SHARE * model.contextWindow);
   const older = session.entries.slice(0, cut).filter(({ id }) => id >= keptFromOf(session));
   if (older.length === 0) return undefined;
   const madeAt = Date.now();
   const transcript = [session.summary?.text ?? "", ...older.map(({ message }) => textOf(message))];
-  const text = transcript.join("\n\n").slice(-3 * FULL_SHARE * model.contextWindow);
-  const request = [TASK, instructions, `<conversation>\n${text}\n</conversation>`];
-  const content = request.join("\n\n");
-  const messages = [{ role: "user" as const, content, timestamp: madeAt }];
-  const reply = await (await stream(model, normalizeContext({ messages }), { signal })).result();
-  if (reply.stopReason === "aborted") return undefined;
-  if (reply.stopReason === "error") throw new Error(reply.errorMessage);
-  return { text: contentText(reply.content), keptFrom: session.entries[cut]!.id, madeAt };
+  const text = await summaryOfText(transcript.join("\n\n"), usable, signal, instructions);
+  return text === undefined ? undefined : { text, keptFrom: session.entries[cut]!.id, madeAt };
+}
+
+/** Undefined when it was stopped. */
+async function summaryOfText(
+  text: string,
+  { model, stream }: UsableModel,
+  signal: AbortSignal,
+  instructions: string,
+): Promise<string | undefined> {
+  let room = 3 * FULL_SHARE * model.contextWindow;
+  for (let failures = 0; ; ) {
+    const conversation = `<conversation>\n${text.slice(-Math.floor(room))}\n</conversation>`;
+    const content = [TASK, instructions, conversation].join("\n\n");
+    const messages = [{ role: "user" as const, content, timestamp: Date.now() }];
+    const reply = await (await stream(model, normalizeContext({ messages }), { signal })).result();
+    if (reply.stopReason === "aborted") return undefined;
+    if (reply.stopReason !== "error") return contentText(reply.content);
+    // How much text fits depends on its language.
+    if (isContextOverflow(reply) && room > MIN_ROOM) room /= 2;
+    else if (isWorthRetrying(reply, ++failures)) await waitBeforeRetry(failures, signal);
+    else throw new Error(reply.errorMessage);
+  }
 }
 
 function keptFromOf({ summary }: SavedSession): number {

@@ -1,10 +1,18 @@
-import type { AssistantMessage, Message } from "@earendil-works/pi-ai";
+import type { AssistantMessage, ImageContent, Message, TextContent } from "@earendil-works/pi-ai";
 import type { Entry, Summary } from "./saved-session.ts";
 
-/** The transcript as the model reads it: its older part summed up, failed replies left out. */
+/** How much image data a request holds at most, in characters; providers refuse some 30 million. */
+const MAX_IMAGE_DATA = 16_000_000;
+const IMAGE_LEFT_OUT = "[This image is no longer here. Read its file again to look at it.]";
+
+/**
+ * The transcript as the model reads it: its older part summed up, failed replies and the images of
+ * long ago left out.
+ */
 export function modelMessages(entries: readonly Entry[], summary?: Summary): Message[] {
   const recent = summary ? entries.filter((entry) => entry.id >= summary.keptFrom) : entries;
-  const messages = inToolOrder(recent.map((entry) => entry.message).filter(isUsable));
+  const usable = recent.map((entry) => entry.message).filter(isUsable);
+  const messages = withLatestImages(inToolOrder(usable));
   return summary ? [summaryMessage(summary), ...messages] : messages;
 }
 
@@ -40,6 +48,24 @@ function inToolOrder(messages: readonly Message[]): Message[] {
     waiting = [];
   }
   return [...ordered, ...waiting];
+}
+
+function withLatestImages(messages: readonly Message[]): Message[] {
+  let left = MAX_IMAGE_DATA;
+  const latestFirst = messages.toReversed().map((message) => {
+    if (message.role !== "toolResult" || message.content.every(isText)) return message;
+    const content = message.content.map((block) => {
+      if (isText(block)) return block;
+      left -= block.data.length;
+      return left >= 0 ? block : { type: "text" as const, text: IMAGE_LEFT_OUT };
+    });
+    return { ...message, content };
+  });
+  return latestFirst.reverse();
+}
+
+function isText(block: TextContent | ImageContent): block is TextContent {
+  return block.type === "text";
 }
 
 function toolCallIds({ content }: AssistantMessage): string[] {

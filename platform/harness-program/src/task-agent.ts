@@ -1,4 +1,3 @@
-import { setTimeout as delay } from "node:timers/promises";
 import {
   type AgentContext,
   type AgentEvent,
@@ -11,10 +10,8 @@ import {
   clampThinkingLevel,
   createInitialSystemMessage,
   isContextOverflow,
-  isRetryableAssistantError,
   type Message,
   type ModelThinkingLevel,
-  retryDelayMs,
   toToolDeclaration,
 } from "@earendil-works/pi-ai";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
@@ -22,6 +19,7 @@ import { isNearlyFull, summaryOf } from "./compaction.ts";
 import { modelMessages } from "./model-context.ts";
 import type { ModelSource, UsableModel } from "./models.ts";
 import { readableError } from "./provider-errors.ts";
+import { isWorthRetrying, waitBeforeRetry } from "./retries.ts";
 import type { Entry, EntryKind, SavedSession } from "./saved-session.ts";
 import type { CompactionReason, LiveState, TaskView } from "./task-view.ts";
 import { untilAborted } from "./until-aborted.ts";
@@ -46,9 +44,6 @@ export interface TaskAgentOptions extends Equipper {
   view: TaskView;
   models: ModelSource;
 }
-
-/** How often a reply that failed for a passing reason is asked for again, and how soon. */
-const RETRIES = { maxRetries: 5, baseDelayMs: 2000 };
 
 /**
  * Answers the person: asks the model, lets it use its tools, and records every step in the session
@@ -261,12 +256,10 @@ export class TaskAgent {
     const last = session.entries.at(-1)?.message;
     if (last?.role !== "assistant" || last.stopReason !== "error") return false;
     if (isContextOverflow(last)) return this.#failures === 1 && this.#compact("overflow");
-    if (!isRetryableAssistantError(last) || this.#failures > RETRIES.maxRetries) return false;
+    if (!isWorthRetrying(last, this.#failures)) return false;
     const error = readableError(last.errorMessage ?? "");
     view.update({ generation: { attempt: this.#failures + 1, retry: { error } } });
-    await delay(retryDelayMs(RETRIES, this.#failures), undefined, { signal: this.#signal }).catch(
-      () => {},
-    );
+    await waitBeforeRetry(this.#failures, this.#signal);
     return true;
   }
 

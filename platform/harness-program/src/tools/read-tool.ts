@@ -9,8 +9,8 @@ import type { OpenDocuments } from "../open-documents.ts";
 import type { FoundFile, TaskFiles } from "../task-files.ts";
 import { defineTool, fittingLines, MAX_RESULT_LENGTH } from "./tool.ts";
 
-/** Providers refuse larger images. */
-const MAX_IMAGE_BYTES = 4_000_000;
+/** Providers refuse images that take more than 5 MiB in a request, which are a third longer there. */
+const MAX_IMAGE_BYTES = 3_900_000;
 
 const PARAMETERS = obj({
   path: str({ description: "The file, relative to the task's folder." }),
