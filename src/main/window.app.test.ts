@@ -185,19 +185,24 @@ test("a document request ends when its page is loaded anew, not at an anchor", a
 
 test("a page that crashes ends what it was asked, and works again once it is reloaded", async () => {
   const driver = await driveWindow(devToolsPort);
-  const browser = await driver.window.context().newCDPSession(driver.page);
+  const context = driver.window.context();
+  const around = await context.newCDPSession(driver.window);
+  const inside = await context.newCDPSession(driver.page);
   await run("kyrDocumentBridge.onRequest(() => new Promise(() => {})); 0");
   const outcomes = Promise.allSettled([
     transport.requestDocument(peerIdOf(window.page), { id: "d10", op: "readBytes" }),
     run("new Promise(() => {})"),
   ]);
-  browser.send("Page.crash").catch(() => {});
+  inside.send("Page.crash").catch(() => {});
   expect(await outcomes).toMatchObject([
     { reason: { message: expect.stringContaining("went away before the operation finished") } },
     { reason: { message: "the page has gone" } },
   ]);
   // Else the menu's keys would go to the page that is no more.
-  await expect.poll(() => driver.window.evaluate("document.activeElement.tagName")).toBe("BODY");
+  const expression = "document.activeElement.tagName";
+  await expect
+    .poll(() => around.send("Runtime.evaluate", { expression }))
+    .toMatchObject({ result: { value: "BODY" } });
   window.page.reload();
   await loaded(window.page);
   expect(await run("document.title + typeof kyrIpc")).toBe("Testobject");
