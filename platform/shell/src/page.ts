@@ -33,7 +33,8 @@ export interface ShellPage extends ScriptTarget {
   hasCrashed(): boolean;
   /**
    * Loads an address. Rejects with a `PageLoadError` when that fails, but not when the page is
-   * closed meanwhile, or loads something else: then it just resolves.
+   * closed meanwhile, or loads something else: then it just resolves. `runScript` waits for the end
+   * of a load that is under way.
    */
   loadUrl(url: string): Promise<void>;
   /** Sends one value to the page's bridge script. Sent to a closed page it is lost. */

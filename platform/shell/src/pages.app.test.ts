@@ -60,6 +60,18 @@ test("a script's value comes back whole, and its failure with name and message",
   await expect(run("(() => {")).rejects.toMatchObject({ name: "SyntaxError" });
 });
 
+test("a script waits for the page that is being loaded", async () => {
+  const view = window.addView({ devTools: false }, "underneath");
+  const load = view.page.loadUrl(OTHER_URL);
+  expect(await run("document.title", view.page)).toBe("Other");
+  await load;
+  const first = view.page.loadUrl(DESK_URL);
+  const title = run("document.title", view.page);
+  await Promise.all([first, view.page.loadUrl(OTHER_URL)]);
+  expect(await title).toBe("Other");
+  view.page.close();
+});
+
 test("a message each way carries 10 MB", async () => {
   host.shell.messages.handle("call", (sender, bytes) => {
     expect(sender).toBe(window.page);

@@ -135,6 +135,8 @@ export class BrowserPage implements ShellPage, FrameRequests {
     } catch (error) {
       if (this.#isDestroyed || this.#load !== load || error instanceof SessionClosedError) return;
       throw error;
+    } finally {
+      load.finished.resolve();
     }
   }
 
@@ -151,6 +153,10 @@ export class BrowserPage implements ShellPage, FrameRequests {
   }
 
   async runScript(source: string): Promise<unknown> {
+    for (let load: RequestedLoad | undefined; load !== this.#load; ) {
+      load = this.#load;
+      await load?.finished.promise;
+    }
     return await this.#run(this.#frameId, source);
   }
 
@@ -324,6 +330,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
       this.#services.pageCrashed();
       if (session !== this.#mainFrame?.session) return;
       this.#hasCrashed = true;
+      this.#load?.finished.resolve();
       this.#events.emit("crashed", undefined);
     });
   }
