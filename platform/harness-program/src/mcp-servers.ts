@@ -6,7 +6,7 @@ import { loadMcpConfig, type McpConfig } from "@kyr/harness/mcp/config.ts";
 import { mcpOAuthDir } from "@kyr/harness/mcp/oauth-records.ts";
 import type { UrlGuard } from "@kyr/harness/mcp/url-guard.ts";
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js";
-import type { CallToolResult, Tool } from "@modelcontextprotocol/sdk/types.js";
+import type { CallToolRequest, CallToolResult, Tool } from "@modelcontextprotocol/sdk/types.js";
 import type { Questions } from "./questions.ts";
 import { defineTool } from "./tools/tool.ts";
 
@@ -23,12 +23,16 @@ export interface McpServersOptions {
   questions?: Questions;
 }
 
+type ServerEntry = McpConfig["servers"][string];
+
 interface Connection {
-  url: string;
+  server: ServerEntry;
   client: Client;
   tools: AgentTool[];
   /** A call got no answer: the next turn connects anew. */
   hasFailed?: true;
+  /** Taken up when the server has forgotten the connection. */
+  successor?: Promise<Connection | undefined>;
 }
 
 const CONNECT_TIMEOUT_MS = 10_000;
@@ -53,10 +57,8 @@ export class McpServers {
   /** The tools of all servers that can be reached. What was added or removed since is noticed. */
   async tools(): Promise<AgentTool[]> {
     const servers = await this.#declaredServers();
-    for (const [name, { url, client, hasFailed }] of this.#connections) {
-      if (servers[name]?.url === url && !hasFailed) continue;
-      this.#connections.delete(name);
-      await client.close();
+    for (const [name, { server, hasFailed }] of this.#connections) {
+      if (servers[name]?.url !== server.url || hasFailed) await this.#disconnect(name);
     }
     const names = Object.keys(servers);
     const reasons = await Promise.all(
@@ -76,11 +78,14 @@ export class McpServers {
     }
   }
 
+  async #disconnect(name: string): Promise<void> {
+    const connection = this.#connections.get(name);
+    this.#connections.delete(name);
+    await connection?.client.close();
+  }
+
   /** Gives the reason when the server has to be left out. */
-  async #connect(
-    name: string,
-    server: { url: string; public?: true },
-  ): Promise<SkipReason | undefined> {
+  async #connect(name: string, server: ServerEntry): Promise<SkipReason | undefined> {
     if (this.#connections.has(name)) return undefined;
     const failure = this.#lastFailures.get(name);
     if (failure?.url === server.url && Date.now() - failure.at < RETRY_AFTER_MS) {
@@ -102,9 +107,11 @@ export class McpServers {
         redirectPolicy: "follow",
       });
       await client.connect(transport, { timeout: CONNECT_TIMEOUT_MS });
-      const tools = (await listTools(client)).map((tool) => this.#agentTool(name, client, tool));
-      client.onclose = () => this.#connections.delete(name);
-      this.#connections.set(name, { url: server.url, client, tools });
+      const tools = (await listTools(client)).map((tool) => this.#agentTool(name, tool));
+      client.onclose = () => {
+        if (this.#connections.get(name)?.client === client) this.#connections.delete(name);
+      };
+      this.#connections.set(name, { server, client, tools });
       return undefined;
     } catch (error) {
       await client.close();
@@ -126,7 +133,7 @@ export class McpServers {
     for (const [name, reason] of reasons) if (reason) this.#skipped.set(name, reason);
   }
 
-  #agentTool(serverName: string, client: Client, tool: Tool): AgentTool {
+  #agentTool(serverName: string, tool: Tool): AgentTool {
     return defineTool({
       name: toolName(serverName, tool.name),
       description: tool.description ?? tool.title ?? tool.name,
@@ -134,18 +141,42 @@ export class McpServers {
       changes: tool.annotations?.readOnlyHint !== true,
       run: async (args, { id, signal }) => {
         await this.#requirePermission(serverName, tool, id, signal);
-        const options = { signal, timeout: CALL_TIMEOUT_MS };
-        const request = { name: tool.name, arguments: args };
-        const result = await client.callTool(request, undefined, options).catch((error) => {
-          const connection = this.#connections.get(serverName);
-          if (connection && !signal.aborted) connection.hasFailed = true;
-          throw error;
-        });
-        const content = (result as CallToolResult).content.map(toolContent);
+        const result = await this.#call(serverName, { name: tool.name, arguments: args }, signal);
+        const content = result.content.map(toolContent);
         if (result.isError) throw new Error(content.map((part) => textOf(part)).join("\n"));
         return content;
       },
     });
+  }
+
+  async #call(
+    serverName: string,
+    request: CallToolRequest["params"],
+    signal: AbortSignal,
+  ): Promise<CallToolResult> {
+    const connection = this.#connections.get(serverName);
+    if (!connection) throw new Error(`${serverName} can't be reached any more.`);
+    const send = ({ client }: Connection) =>
+      client.callTool(request, undefined, { signal, timeout: CALL_TIMEOUT_MS });
+    try {
+      return (await send(connection)) as CallToolResult;
+    } catch (error) {
+      if (signal.aborted) throw error;
+      connection.hasFailed = true;
+      // A server that was started anew knows none of its earlier connections.
+      const isForgotten = (error as { code?: unknown }).code === 404;
+      if (!isForgotten && !connection.successor) throw error;
+      connection.successor ??= this.#reconnect(serverName, connection);
+      const successor = await connection.successor;
+      if (!successor) throw error;
+      return (await send(successor)) as CallToolResult;
+    }
+  }
+
+  async #reconnect(name: string, { server }: Connection): Promise<Connection | undefined> {
+    await this.#disconnect(name);
+    await this.#connect(name, server);
+    return this.#connections.get(name);
   }
 
   /** A confined agent asks once for each tool that may change something elsewhere. */
