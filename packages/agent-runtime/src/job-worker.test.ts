@@ -183,7 +183,11 @@ test("a crash report carries what the diagnostic pipe told, up to the very end",
 test("a process that can't be started is told, and reported with the system's code", async () => {
   const { worker, faults, exited, crashed } = start([], { workspaceRoot: "/no/such/folder" });
   expect(await exited).toBeNull();
-  expect(faults).toEqual([expect.stringMatching(/^could not start the harness: .*ENOENT/)]);
+  expect(faults).toEqual([
+    expect.stringMatching(
+      /^could not start the harness: .*ENOENT \(there is no folder \/no\/such\/folder\)$/,
+    ),
+  ]);
   await expect(worker.ready()).rejects.toThrow("the harness exited (code null)");
   expect(await crashed).toMatchObject({ code: null, signal: null, spawnErrorCode: "ENOENT" });
 });

@@ -1,5 +1,6 @@
 import type { ChildProcess } from "node:child_process";
 import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { shellNoiseFilter } from "@kyr/agent-protocol/shell-noise.ts";
 import {
@@ -186,7 +187,10 @@ export class JobWorker extends JobWorkerCore {
 
   #failStart(error: NodeJS.ErrnoException) {
     if (/^[A-Z0-9_]+$/.test(error.code ?? "")) this.#spawnErrorCode = error.code;
-    this.reportFault(`could not start the harness: ${error.message}`);
+    const { workspaceRoot } = this.#options;
+    // The system blames the program when the folder that it starts in is gone.
+    const reason = existsSync(workspaceRoot) ? "" : ` (there is no folder ${workspaceRoot})`;
+    this.reportFault(`could not start the harness: ${error.message}${reason}`);
     this.#settleEnd({ code: null, signal: null });
   }
 
