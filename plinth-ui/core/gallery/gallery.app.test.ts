@@ -51,22 +51,24 @@ test("the built page has one stylesheet with one block for each layer, atomic ru
 });
 
 describe.each(PAGES)("the gallery's %s", (name) => {
-  test.each(["ltr", "rtl"])("renders without complaint and for everyone, %s", async (dir) => {
-    const page = await browser.newPage();
-    const complaints: string[] = [];
-    page.on("console", (message) => {
-      if (["error", "warning"].includes(message.type())) complaints.push(message.text());
-    });
-    page.on("pageerror", (error) => complaints.push(error.message));
-    await page.goto(`${server.resolvedUrls?.local[0]}stage.html?page=${name}&dir=${dir}`);
-    await page.locator("[data-example]").first().waitFor();
-    await page.addScriptTag({ path: AXE });
-    // Which colours lie on which is the themes' affair, not the components'.
-    const { violations }: AxeResults = await page.evaluate(
-      `axe.run({ rules: { "color-contrast": { enabled: false } } })`,
-    );
-    const found = violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`));
-    expect([...complaints, ...found]).toEqual([]);
-    await page.close();
-  });
+  test.each(["dir=ltr&theme=all", "dir=rtl&theme=base-light"])(
+    "renders without complaint and for everyone, %s",
+    async (settings) => {
+      const page = await browser.newPage();
+      const complaints: string[] = [];
+      page.on("console", (message) => {
+        if (["error", "warning"].includes(message.type())) complaints.push(message.text());
+      });
+      page.on("pageerror", (error) => complaints.push(error.message));
+      await page.goto(`${server.resolvedUrls?.local[0]}stage.html?page=${name}&${settings}`);
+      await page.locator("[data-example]").first().waitFor();
+      await page.addScriptTag({ path: AXE });
+      const { violations }: AxeResults = await page.evaluate("axe.run()");
+      const found = violations.flatMap(({ id, nodes }) =>
+        nodes.map(({ html }) => `${id}: ${html}`),
+      );
+      expect([...complaints, ...found]).toEqual([]);
+      await page.close();
+    },
+  );
 });
