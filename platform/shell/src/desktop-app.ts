@@ -7,6 +7,8 @@ import { browserVersion } from "./chromium/browser-process.ts";
 import type { ShellOptions } from "./desktop-shell.ts";
 import { EventHub } from "./event-hub.ts";
 
+const A_DAY_MS = 24 * 60 * 60 * 1000;
+
 /** What the app's end does to the rest of the shell. */
 export interface AppEnding {
   /** Closes the window and the browser, within a few seconds at most. */
@@ -102,8 +104,9 @@ export class AppProcess implements DesktopApp {
     this.#events.emit(event, detail);
   }
 
-  /** The shell can open windows from now on. */
+  /** The shell can open windows from now on. The app runs, with or without one, until it is told to end. */
   becomeReady(): void {
+    setInterval(() => {}, A_DAY_MS);
     this.#ready.resolve();
   }
 

@@ -1,5 +1,6 @@
 import { type ChildProcess, execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
+import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { expect, test } from "vitest";
 
@@ -10,9 +11,11 @@ interface SmallApp {
   browserProcesses(): number[];
 }
 
-async function startSmallApp(): Promise<SmallApp> {
+async function startSmallApp(...args: string[]): Promise<SmallApp> {
   const script = fileURLToPath(new URL("./testing/small-app.ts", import.meta.url));
-  const child = spawn(process.execPath, [script], { stdio: ["ignore", "pipe", "inherit"] });
+  const child = spawn(process.execPath, [script, ...args], {
+    stdio: ["ignore", "pipe", "inherit"],
+  });
   const lines: string[] = [];
   child.stdout!.setEncoding("utf8").on("data", (text: string) => {
     lines.push(...text.split("\n").filter(Boolean));
@@ -37,6 +40,15 @@ test("an app that is told to end closes its browser and ends with code 0", async
   expect(await once(app.child, "exit")).toEqual([0, null]);
   expect(app.lines.slice(1)).toEqual(["before quit", "all closed"]);
   expect(app.browserProcesses()).toEqual([]);
+});
+
+test("an app without a window runs on until it is told to end", async () => {
+  const app = await startSmallApp("no-window");
+  const ended = once(app.child, "exit");
+  expect(await Promise.race([ended, pause(500, "running")])).toBe("running");
+  app.child.kill("SIGTERM");
+  expect(await ended).toEqual([0, null]);
+  expect(app.lines.slice(1)).toEqual(["before quit"]);
 });
 
 test("a browser that is ended from outside closes the window, and nothing fails", async () => {

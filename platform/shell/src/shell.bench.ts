@@ -60,4 +60,5 @@ await compare({
   baseline: () =>
     page.runScript("fetch('/bytes').then((answer) => answer.arrayBuffer()).then(() => 0)"),
 });
-shell.app.quit();
+// With the code that the measurements set.
+process.exit();

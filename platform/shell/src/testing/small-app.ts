@@ -1,4 +1,7 @@
-/** A whole app of one page, for tests that end processes. It prints what happens to it, line by line. */
+/**
+ * A whole app of one page, for tests that end processes. It prints what happens to it, line by line.
+ * With the argument "no-window" it opens none.
+ */
 import { startTestShell } from "./test-shell.ts";
 
 const { shell, openWindow } = await startTestShell({ "/index.html": "<title>Small</title>" });
@@ -9,6 +12,5 @@ shell.app.on("window-all-closed", () => {
   tell("all closed");
   shell.app.quit();
 });
-const window = openWindow();
-await window.page.loadUrl("kyr-app://desk/index.html");
+if (process.argv[2] !== "no-window") await openWindow().page.loadUrl("kyr-app://desk/index.html");
 tell(`data: ${shell.app.userDataFolder}`);
