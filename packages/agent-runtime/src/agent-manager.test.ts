@@ -28,6 +28,7 @@ function setUp(
 ) {
   const saved: SessionSummary[] = [];
   const launches: SpawnOptions[] = [];
+  const workers: JobWorker[] = [];
   const notes: unknown[][] = [];
   const events: string[] = [];
   let inbox: InboxItem[] = [];
@@ -40,7 +41,7 @@ function setUp(
         const sessionPath = `/sessions/${jobId}`;
         saved.push({ agentId: jobId, sessionPath, workspaceRoot, title, lastActivityAt: 1 });
       }
-      return new JobWorker({
+      const worker = new JobWorker({
         jobId,
         workspaceRoot,
         ...(!resume && { create: { title } }),
@@ -49,6 +50,8 @@ function setUp(
         bin: join(import.meta.dirname, "testing/conversing-agent.ts"),
         ...workerOptions,
       });
+      workers.push(worker);
+      return worker;
     },
     sessionStore: {
       ...NO_SESSION_STORE,
@@ -92,6 +95,7 @@ function setUp(
     manager,
     saved,
     launches,
+    workers,
     notes,
     events,
     create,
@@ -302,6 +306,30 @@ test("closed tasks stay listed until they are deleted", async () => {
   await expect(manager.sendPrompt(closed, "Hi")).rejects.toThrow(
     `no agent registered with id ${closed}`,
   );
+});
+
+test("a task that is opened again while it closes stays open, with one process at a time", async () => {
+  let lookUps = 0;
+  const opened = Promise.withResolvers<void>();
+  const { manager, create, saved, workers, latest } = setUp({
+    sessionStore: {
+      ...NO_SESSION_STORE,
+      async listAll() {
+        // The first look-up is that of the opening, the second that of the closing.
+        if (++lookUps === 2) await opened.promise;
+        return saved;
+      },
+    },
+  });
+  const id = await create();
+  const exits: boolean[] = [];
+  workers[0]!.onExit(() => exits.push(workers.length === 1));
+  const closing = manager.closeAgent(id);
+  await manager.resumeAgent(id);
+  opened.resolve();
+  await closing;
+  expect(exits).toEqual([true]);
+  expect(latest()).toMatchObject({ id, status: "running" });
 });
 
 test("a task closed while it reconnects takes its new process along", async () => {

@@ -66,6 +66,8 @@ export class AgentManager extends OpenTasks {
     const record = this.requireRecord(agentId);
     await this.stopProcess(record);
     const summary = await this.afterStop(record, () => this.findSaved(agentId));
+    // It may have been opened again meanwhile.
+    if (this.agents.has(agentId)) return;
     if (summary) this.emitDescriptorUpdated(this.describeIdle(summary));
     else this.emitAgentRemoved(agentId);
   }

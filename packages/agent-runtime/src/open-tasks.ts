@@ -44,6 +44,8 @@ export class OpenTasks extends AgentEvents {
   protected readonly agents = new Map<string, AgentRecord>();
   /** The processes that are not ready yet. */
   readonly #starting = new Set<JobWorkerCore>();
+  /** The ends of processes that are on their way, by task. */
+  readonly #stops = new Map<string, Promise<void>>();
 
   constructor(options: AgentManagerOptions) {
     super();
@@ -153,7 +155,9 @@ export class OpenTasks extends AgentEvents {
   }
 
   /** Opens a saved task. */
-  protected reopen(summary: SessionSummary): Promise<AgentRecord> {
+  protected async reopen(summary: SessionSummary): Promise<AgentRecord> {
+    // Two processes would write the same conversation.
+    await this.#stops.get(summary.agentId);
     return this.spawnRecord(summary.agentId, resumed(summary));
   }
 
@@ -168,7 +172,10 @@ export class OpenTasks extends AgentEvents {
 
   protected async stopProcess(record: AgentRecord): Promise<void> {
     this.agents.delete(record.id);
-    await discard(record);
+    const stop = discard(record);
+    this.#stops.set(record.id, stop);
+    await stop;
+    this.#stops.delete(record.id);
     this.#emitInboxUpdated();
   }
 
