@@ -5,6 +5,8 @@ import { pagePlugins } from "../../../scripts/page-plugins.ts";
 export default defineConfig({
   root: import.meta.dirname,
   plugins: pagePlugins(),
+  // Built by a test, the library would render all items of a virtualized list without this.
+  define: { "process.env.VIRT_ON": "true" },
   build: {
     outDir: "../../../out/gallery",
     emptyOutDir: true,

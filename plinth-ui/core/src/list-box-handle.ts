@@ -1,4 +1,11 @@
-import { type Ref, type RefObject, useEffect, useImperativeHandle } from "react";
+import {
+  type Ref,
+  type RefObject,
+  useEffect,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+} from "react";
 import type { Key } from "react-aria-components/ListBox";
 import type { ListState } from "react-stately/useListState";
 
@@ -26,16 +33,24 @@ export function useListBoxHandle(
   listRef: RefObject<Element | null>,
   manager: ListState<unknown>["selectionManager"],
 ): void {
-  useImperativeHandle(handle, () => ({
-    scrollIntoView: (key, options) => revealOption(findOption(listRef.current, key), options),
-    setFocusedKey(key) {
-      manager.setFocused(true);
-      manager.setFocusedKey(key);
-      const option = findOption(listRef.current, key);
-      revealOption(option);
-      option?.focus();
-    },
-  }));
+  const latestManager = useRef(manager);
+  useLayoutEffect(() => {
+    latestManager.current = manager;
+  }, [manager]);
+  useImperativeHandle(
+    handle,
+    () => ({
+      scrollIntoView: (key, options) => revealOption(findOption(listRef.current, key), options),
+      setFocusedKey(key) {
+        latestManager.current.setFocused(true);
+        latestManager.current.setFocusedKey(key);
+        const option = findOption(listRef.current, key);
+        revealOption(option);
+        option?.focus();
+      },
+    }),
+    [listRef],
+  );
   const { focusedKey } = manager;
   useEffect(() => {
     const list = listRef.current;

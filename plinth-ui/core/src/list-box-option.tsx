@@ -1,5 +1,5 @@
 import { CheckmarkIcon } from "@kyr/icons/icons-24.tsx";
-import type { CSSProperties, HTMLAttributes, ReactNode, Ref } from "react";
+import { type CSSProperties, type HTMLAttributes, type ReactNode, type Ref, useMemo } from "react";
 import { mergeProps } from "react-aria/mergeProps";
 import { useHover } from "react-aria/useHover";
 import { type OptionAria, useOption } from "react-aria/useListBox";
@@ -120,6 +120,8 @@ export interface DefaultListOptionProps extends Omit<ListBoxOptionState, "option
   readonly ref?: Ref<HTMLLIElement>;
 }
 
+const CHECK_MARK = <CheckmarkIcon size={24} />;
+
 /** The row that an option shows unless the caller draws its own. */
 export function DefaultListOption({
   item,
@@ -137,6 +139,8 @@ export function DefaultListOption({
   ref,
 }: DefaultListOptionProps) {
   const { label, icon: Icon } = itemOf(item, "Item cannot be a section");
+  // All options hear of whatever happens to one. Their icons need not be drawn for that.
+  const icon = useMemo(() => Icon && <Icon size={24} className={iconClass} />, [Icon]);
   const { hoverProps, isHovered } = useHover({ isDisabled });
   const { collection, selectionManager } = state;
   return (
@@ -168,10 +172,10 @@ export function DefaultListOption({
       <div className={optionRowClass}>
         {showSelectedIcon && (
           <span aria-hidden className={markSlotClass}>
-            {isSelected && <CheckmarkIcon size={24} />}
+            {isSelected && CHECK_MARK}
           </span>
         )}
-        {Icon && <Icon size={24} className={iconClass} />}
+        {icon}
         <span {...labelProps} className={labelClass}>
           {label}
         </span>

@@ -9,7 +9,7 @@ const bareList = {
 } as const;
 
 export const listBoxVariants = variantStyles({
-  base: [fixedStyle("reset", bareList), { own: { overflow: "auto" } }],
+  base: [fixedStyle("reset", bareList), { own: { overflow: "auto", borderRadius: "inherit" } }],
   variants: {
     /** How a stack runs. The rows of a grid are arranged by whoever asks for one. */
     stack: {
@@ -25,11 +25,6 @@ export const sectionClass = fixedStyle("base", {
 });
 
 export const sectionListClass = fixedStyle("reset", bareList);
-
-export const sectionHeaderClass = fixedStyle("base", {
-  atomic: { display: "flex", alignItems: "center" },
-  own: { boxSizing: "border-box", minHeight: 36 },
-});
 
 /** The text below an option's row. */
 export const detailVariants = variantStyles({

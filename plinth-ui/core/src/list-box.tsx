@@ -33,14 +33,10 @@ import {
   Option,
   type OptionProps,
 } from "./list-box-option.tsx";
-import {
-  listBoxVariants,
-  sectionClass,
-  sectionHeaderClass,
-  sectionListClass,
-} from "./list-box-styles.css.ts";
+import { listBoxVariants, sectionClass, sectionListClass } from "./list-box-styles.css.ts";
 import type { ListEntry } from "./list-option.tsx";
 import { type ListSectionLooks, resolveBySection } from "./list-section.tsx";
+import { sectionHeaderClass } from "./list-section-styles.css.ts";
 import { compactAttributes } from "./primitives/attributes.ts";
 import { Box } from "./primitives/box.tsx";
 import { Separator } from "./separator.tsx";

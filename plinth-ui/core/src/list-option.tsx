@@ -1,7 +1,14 @@
 import { CaretRightIcon } from "@kyr/icons/icons-8.tsx";
 import { CheckmarkIcon as SmallCheckmarkIcon } from "@kyr/icons/icons-12.tsx";
 import { CheckmarkIcon } from "@kyr/icons/icons-24.tsx";
-import { type CSSProperties, createContext, memo, type ReactNode, useContext } from "react";
+import {
+  type ComponentProps,
+  type CSSProperties,
+  createContext,
+  memo,
+  type ReactNode,
+  useContext,
+} from "react";
 import { chain } from "react-aria/chain";
 import { useLocale } from "react-aria/I18nProvider";
 import type { PressEvent } from "react-aria/usePress";
@@ -14,6 +21,7 @@ import {
 } from "react-aria-components/Menu";
 import { Text } from "react-aria-components/Text";
 import type { ButtonIcon } from "./button-icon.ts";
+import { ListOptionElement } from "./list-option-element.tsx";
 import {
   checkboxVariants,
   chevronVariants,
@@ -41,7 +49,7 @@ export interface ListItem {
   readonly items?: readonly ListEntry[];
 }
 
-/** A group of options. Whatever has a `children` field is one. */
+/** A group of options. */
 export interface ListSectionItem {
   readonly id: Key;
   readonly title?: string;
@@ -49,6 +57,11 @@ export interface ListSectionItem {
 }
 
 export type ListEntry = ListItem | ListSectionItem;
+
+/** An entry with a `children` field is a section, whatever the field holds. */
+export function isListSection(entry: ListEntry): entry is ListSectionItem {
+  return "children" in entry;
+}
 
 /** Whose parts these are, as their class names tell. */
 export type ListComponentName = "ListBox" | "Menu";
@@ -88,7 +101,7 @@ export const ListOptionEventsContext = createContext<ListOptionEvents>({});
 
 type ItemProps = Omit<
   ListBoxItemProps<ListItem> & MenuItemProps<ListItem>,
-  "id" | "value" | "textValue" | "children" | "className" | "style"
+  "id" | "value" | "textValue" | "children" | "className" | "style" | "render" | "href"
 >;
 
 export interface ListOptionProps extends ListOptionLooks, ItemProps {
@@ -120,7 +133,15 @@ export const ListOption = memo(function ListOption({
     style: (state: ListOptionState) => resolveByOption(optionStyle, item, state),
     children: (state: ListOptionState) => renderOption(item, state),
   };
-  return componentName === "ListBox" ? <ListBoxItem {...option} /> : <MenuItem {...option} />;
+  if (componentName === "Menu") return <MenuItem {...option} />;
+  return (
+    <ListBoxItem
+      {...option}
+      render={(element) => (
+        <ListOptionElement {...(element as ComponentProps<"div">)} itemId={item.id} />
+      )}
+    />
+  );
 });
 
 function resolveByOption<Value>(value: ByOption<Value>, item: ListItem, state: ListOptionState) {

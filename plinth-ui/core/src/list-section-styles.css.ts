@@ -3,6 +3,12 @@ import { fixedStyle } from "./styles/style-toolkit.ts";
 
 const { border } = themeTokenVars.color;
 
+/** The default header of a section, as high as an option. */
+export const sectionHeaderClass = fixedStyle("base", {
+  atomic: { display: "flex", alignItems: "center" },
+  own: { boxSizing: "border-box", minHeight: 36 },
+});
+
 /** A section of a menu, with a line between it and the one before. */
 export const menuSectionClass = fixedStyle("base", {
   atomic: { paddingY: "md" },

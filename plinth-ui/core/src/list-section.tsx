@@ -14,7 +14,11 @@ import {
   type ListOptionProps,
   type ListSectionItem,
 } from "./list-option.tsx";
-import { menuSectionClass, virtualizedSeparatorClass } from "./list-section-styles.css.ts";
+import {
+  menuSectionClass,
+  sectionHeaderClass,
+  virtualizedSeparatorClass,
+} from "./list-section-styles.css.ts";
 import { Box } from "./primitives/box.tsx";
 import { joinClassNames } from "./styles/join-class-names.ts";
 
@@ -95,10 +99,12 @@ export const ListSection = memo(function ListSection({
         <Header className={`PlinthUI-${componentName}-SectionHeader`}>
           {renderSectionHeader?.(section) || (
             <Box
-              className={`PlinthUI-${componentName}-SectionHeaderDefault`}
+              className={joinClassNames(
+                sectionHeaderClass,
+                `PlinthUI-${componentName}-SectionHeaderDefault`,
+              )}
               typography="label.md.semibold"
               color="text.primary"
-              paddingY="md"
               paddingRight="lg"
               paddingLeft={withSectionHeaderPadding ? "5xl" : "lg"}
             >

@@ -13,11 +13,11 @@ import {
 import { PopoverContext } from "react-aria-components/Popover";
 import { useSlottedContext } from "react-aria-components/slots";
 import {
+  isListSection,
   type ListEntry,
   type ListItem,
   ListOption,
   type ListOptionLooks,
-  type ListSectionItem,
 } from "./list-option.tsx";
 import { ListSection, type SectionSelection } from "./list-section.tsx";
 import { menuClass } from "./menu-styles.css.ts";
@@ -73,11 +73,6 @@ export function renderMenuItems(
       </SubmenuTrigger>
     );
   });
-}
-
-/** An entry with a `children` field is a section, whatever the field holds. */
-export function isListSection(entry: ListEntry): entry is ListSectionItem {
-  return "children" in entry;
 }
 
 function selectionOfSection(
