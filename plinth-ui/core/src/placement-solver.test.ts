@@ -29,6 +29,7 @@ describe("an overlay", () => {
     ["bottom right", { left: 140, top: 170, maxHeight: 130, arrow: 60 }],
     ["left", { left: 50, top: 125, maxHeight: 300, arrow: 25 }],
     ["right top", { left: 250, top: 140, maxHeight: 300, arrow: 10 }],
+    ["center", { left: 150, top: 125, maxHeight: 300, arrow: 50 }],
   ] as const)("placed at the %s", (placement, place) => {
     expect(solve({ placement })).toEqual({ side: placement.split(" ")[0], ...place });
   });
@@ -43,6 +44,12 @@ describe("an overlay", () => {
     expect(solve({ overlay: tall })).toMatchObject({ side: "bottom", maxHeight: 130 });
   });
 
+  test("lies over its target where neither the left nor the right has room for it", () => {
+    const target = { x: { start: 20, end: 340 }, y: PROBLEM.target.y };
+    expect(solve({ placement: "right", target })).toMatchObject({ side: "right", left: 300 });
+    expect(solve({ placement: "left", target })).toMatchObject({ side: "right", left: 300 });
+  });
+
   test("moves along its target to stay in bounds, while its arrow stays at the target", () => {
     const target = { x: { start: 0, end: 20 }, y: PROBLEM.target.y };
     expect(solve({ target })).toMatchObject({ left: 0, arrow: 10 });
@@ -51,5 +58,12 @@ describe("an overlay", () => {
       left: -40,
       maxHeight: Number.POSITIVE_INFINITY,
     });
+  });
+
+  test("goes out of sight with its target", () => {
+    const beside = { x: PROBLEM.target.x, y: { start: 500, end: 520 } };
+    expect(solve({ placement: "right", target: beside })).toMatchObject({ left: 250, top: 460 });
+    const below = { x: { start: -200, end: -120 }, y: PROBLEM.target.y };
+    expect(solve({ target: below })).toMatchObject({ left: -130, top: 170 });
   });
 });

@@ -10,8 +10,11 @@ export type Area = { readonly [A in Axis]: Span };
 
 export type Side = "top" | "bottom" | "left" | "right";
 
+/** Where an overlay is: beside its target, or over the middle of it. */
+export type PlacementAxis = Side | "center";
+
 /** The side of the target, and the edges that the two have in common; centred without any. */
-export type PhysicalPlacement = Side | `${Side} ${Side}`;
+export type PhysicalPlacement = PlacementAxis | `${Side} ${Side}`;
 
 export interface PlacementProblem {
   readonly placement: PhysicalPlacement;
@@ -28,7 +31,7 @@ export interface PlacementProblem {
 }
 
 export interface PlacementSolution {
-  readonly side: Side;
+  readonly side: PlacementAxis;
   readonly area: Area;
   /** All the room there is on that side; infinite without bounds. */
   readonly maxHeight: number;
@@ -38,7 +41,7 @@ export interface PlacementSolution {
   readonly anchorPoint: { readonly [A in Axis]: number };
 }
 
-const MAIN_AXIS = { top: "y", bottom: "y", left: "x", right: "x" } as const;
+const MAIN_AXIS = { top: "y", bottom: "y", left: "x", right: "x", center: "y" } as const;
 const OPPOSITE = { top: "bottom", bottom: "top", left: "right", right: "left" } as const;
 
 /**
@@ -55,13 +58,19 @@ export function solvePlacement(problem: PlacementProblem): PlacementSolution {
   const maxHeight = Math.max(0, Math.min(room, problem.maxHeight));
   const size = { ...problem.overlay, y: Math.min(problem.overlay.y, maxHeight) };
 
-  const crossSpan = shiftInto(bounds[cross], alignedSpan(problem, cross, size[cross]));
+  const arrowMargin = arrowSize / 2 + problem.arrowBoundaryOffset;
+  const crossSpan = shiftInto(
+    bounds[cross],
+    alignedSpan(problem, cross, size[cross]),
+    shrink(target[cross], arrowMargin),
+  );
+  const mainSpan = besideTarget(problem, side, size[main]);
   const area = {
-    [main]: besideTarget(problem, side, size[main]),
+    // Without room on either side, it rather lies over its target than out of sight.
+    [main]: main === "x" ? shiftInto(bounds.x, mainSpan, target.x) : mainSpan,
     [cross]: crossSpan,
   } as Record<Axis, Span>;
 
-  const arrowMargin = arrowSize / 2 + problem.arrowBoundaryOffset;
   const middle = (target[cross].start + target[cross].end) / 2 - crossSpan.start;
   const arrow = clamp(middle, arrowMargin, size[cross] - arrowMargin);
   const anchorPoint = { [main]: isBefore(side) ? size[main] : 0, [cross]: arrow } as Record<
@@ -76,12 +85,13 @@ export function clamp(value: number, min: number, max: number): number {
 }
 
 /** Whether the overlay ends where the target starts. */
-export function isBefore(side: Side): boolean {
+export function isBefore(side: PlacementAxis): boolean {
   return side === "top" || side === "left";
 }
 
-function chooseSide(problem: PlacementProblem): Side {
-  const preferred = problem.placement.split(" ")[0] as Side;
+function chooseSide(problem: PlacementProblem): PlacementAxis {
+  const preferred = problem.placement.split(" ")[0] as PlacementAxis;
+  if (preferred === "center") return preferred;
   const room = roomOn(preferred, problem);
   const fits = problem.overlay[MAIN_AXIS[preferred]] <= room;
   if (!problem.shouldFlip || fits) return preferred;
@@ -89,7 +99,8 @@ function chooseSide(problem: PlacementProblem): Side {
   return roomOn(opposite, problem) > room ? opposite : preferred;
 }
 
-function roomOn(side: Side, { target, bounds, offset }: PlacementProblem): number {
+function roomOn(side: PlacementAxis, { target, bounds, offset }: PlacementProblem): number {
+  if (side === "center") return lengthOf(bounds.y);
   const axis = MAIN_AXIS[side];
   const room = isBefore(side)
     ? target[axis].start - bounds[axis].start
@@ -97,8 +108,13 @@ function roomOn(side: Side, { target, bounds, offset }: PlacementProblem): numbe
   return room - offset;
 }
 
-function besideTarget({ target, offset }: PlacementProblem, side: Side, size: number): Span {
+function besideTarget(
+  { target, offset }: PlacementProblem,
+  side: PlacementAxis,
+  size: number,
+): Span {
   const span = target[MAIN_AXIS[side]];
+  if (side === "center") return centredOn(span, size);
   const start = isBefore(side) ? span.start - offset - size : span.end + offset;
   return { start, end: start + size };
 }
@@ -107,14 +123,30 @@ function alignedSpan(problem: PlacementProblem, axis: Axis, size: number): Span 
   const { start, end } = problem.target[axis];
   const alignment = problem.placement.split(" ")[1] as Side | undefined;
   const aligned =
-    alignment === undefined ? (start + end - size) / 2 : isBefore(alignment) ? start : end - size;
+    alignment === undefined
+      ? centredOn(problem.target[axis], size).start
+      : isBefore(alignment)
+        ? start
+        : end - size;
   return { start: aligned + problem.crossOffset, end: aligned + problem.crossOffset + size };
 }
 
-function shiftInto(bounds: Span, span: Span): Span {
+function centredOn({ start, end }: Span, size: number): Span {
+  const middle = (start + end) / 2;
+  return { start: middle - size / 2, end: middle + size / 2 };
+}
+
+/** Moves a span into its bounds, but no farther than its target, which may be out of sight. */
+function shiftInto(bounds: Span, span: Span, target: Span): Span {
   const size = lengthOf(span);
-  const start = clamp(span.start, bounds.start, bounds.end - size);
+  const first = Math.min(span.start, target.start - size);
+  const last = Math.max(span.start, target.end);
+  const start = clamp(clamp(span.start, bounds.start, bounds.end - size), first, last);
   return { start, end: start + size };
+}
+
+export function shrink({ start, end }: Span, margin: number): Span {
+  return { start: start + margin, end: end - margin };
 }
 
 function lengthOf(span: Span): number {
