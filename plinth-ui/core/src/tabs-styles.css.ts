@@ -11,10 +11,18 @@ function underline(lineColor: string) {
   return { own: { boxShadow: `inset 0 -2px 0 0 ${lineColor}` } };
 }
 
+/** In px. A scroll bar that takes room lies under the row, not in it. */
+const ROW_HEIGHT = 40;
+
 export const headerVariants = variantStyles({
   base: {
     atomic: { display: "flex", width: "full" },
-    own: { boxSizing: "border-box", height: 40, overflowX: "auto", overflowY: "hidden" },
+    own: {
+      overflowX: "auto",
+      overflowY: "hidden",
+      scrollbarWidth: "thin",
+      scrollbarColor: `${color.icon.secondary} transparent`,
+    },
   },
   variants: {
     variant: {
@@ -25,7 +33,7 @@ export const headerVariants = variantStyles({
 });
 
 export const tabListVariants = variantStyles({
-  base: { atomic: { display: "inline-flex", flexShrink: "0" } },
+  base: { atomic: { display: "inline-flex", flexShrink: "0" }, own: { height: ROW_HEIGHT } },
   variants: { variant: { primary: {}, ghost: { atomic: { gap: "md" } } } },
 });
 
