@@ -38,7 +38,12 @@ function Stage({ settings, examples }: StageProps) {
               </Box>
               {examples.map(([name, Component]) => (
                 <section key={name} data-example={name}>
-                  <Box elementType="h2" marginY="md" typography="heading.h6.medium">
+                  <Box
+                    elementType="h2"
+                    marginTop="2xl"
+                    marginBottom="md"
+                    typography="heading.h6.medium"
+                  >
                     {asWords(name)}
                   </Box>
                   <Component />

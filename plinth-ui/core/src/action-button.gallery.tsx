@@ -47,7 +47,7 @@ export function Disabled() {
 
 export function Sizes() {
   return (
-    <Box display="flex" alignItems="center" gap="lg">
+    <Box display="flex" flexWrap="wrap" alignItems="center" gap="lg">
       {(["sm", "md", "lg"] as const).map((size) => (
         <ActionButton
           key={size}

@@ -4,7 +4,7 @@ import { Box } from "./primitives/box.tsx";
 
 function EveryVariant(props: Partial<ActionIconButtonProps>) {
   return (
-    <Box display="flex" alignItems="center" gap="lg">
+    <Box display="flex" flexWrap="wrap" alignItems="center" gap="lg">
       {(["primary", "secondary", "tertiary", "ghost", "toolbar", "popover"] as const).map(
         (variant) => (
           <ActionIconButton
@@ -31,7 +31,7 @@ export function Disabled() {
 
 export function Sizes() {
   return (
-    <Box display="flex" alignItems="center" gap="lg">
+    <Box display="flex" flexWrap="wrap" alignItems="center" gap="lg">
       {(["xxs", "xs", "sm", "md", "lg"] as const).map((size) => (
         <ActionIconButton key={size} icon={CloseIcon} aria-label={`Close ${size}`} size={size} />
       ))}

@@ -3,7 +3,7 @@ import { ProgressSpinner, type ProgressSpinnerProps } from "./progress-spinner.t
 
 function EveryVariant(props: ProgressSpinnerProps) {
   return (
-    <Box display="flex" gap="2xl">
+    <Box display="flex" flexWrap="wrap" gap="2xl">
       {(["active", "inactive", "success", "error"] as const).map((variant) => (
         <ProgressSpinner key={variant} variant={variant} label={variant} {...props} />
       ))}

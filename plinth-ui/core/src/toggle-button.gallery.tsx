@@ -4,7 +4,7 @@ import { ToggleButton, type ToggleButtonProps } from "./toggle-button.tsx";
 
 function EverySize(props: ToggleButtonProps) {
   return (
-    <Box display="flex" alignItems="center" gap="lg">
+    <Box display="flex" flexWrap="wrap" alignItems="center" gap="lg">
       {(["sm", "md", "lg"] as const).flatMap((size) =>
         [false, true].map((isSelected) => (
           <ToggleButton
