@@ -18,9 +18,9 @@ export function useOutsideInteraction(options: OutsideInteraction): void {
   const isPointerDown = useRef(false);
 
   const onPointerDown = useEffectEvent((event: PointerEvent) => {
-    if (!options.onInteractOutside || !isOutsideInteraction(event, ref)) return;
-    options.onInteractOutsideStart?.(event);
-    isPointerDown.current = true;
+    // Each press counts anew: the last one may have ended where nothing tells of it.
+    isPointerDown.current = Boolean(options.onInteractOutside) && isOutsideInteraction(event, ref);
+    if (isPointerDown.current) options.onInteractOutsideStart?.(event);
   });
   const complete = useEffectEvent((event: PointerEvent) => {
     const isPress = isPointerDown.current;

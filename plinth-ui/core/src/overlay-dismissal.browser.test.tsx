@@ -70,10 +70,12 @@ async function renderNested(upper: Partial<Props> = {}) {
   return { ...screen, shown };
 }
 
-function dispatch(target: Element, ...events: [type: string, init?: PointerEventInit][]) {
+/** Sends events, and waits until what they change is drawn. */
+async function dispatch(target: Element, ...events: [type: string, init?: PointerEventInit][]) {
   for (const [type, init] of events) {
     target.dispatchEvent(new PointerEvent(type, { bubbles: true, composed: true, ...init }));
   }
+  await new Promise(requestAnimationFrame);
 }
 
 test("a press outside closes the topmost overlay alone, and reaches nothing else", async () => {
@@ -117,11 +119,11 @@ test.each([
 test("a press that began on an overlay now gone closes nothing more", async () => {
   const { getByText, shown } = await renderNested();
   const target = getByText("Page").element();
-  dispatch(target, ["pointerdown"]);
+  await dispatch(target, ["pointerdown"]);
   getByText("Upper").element().focus();
   await userEvent.keyboard("{Escape}");
   expect(shown()).toEqual(["Lower"]);
-  dispatch(target, ["click"]);
+  await dispatch(target, ["click"]);
   expect(shown()).toEqual(["Lower"]);
 });
 
@@ -129,10 +131,19 @@ test("a pen closes one overlay when it is lifted, and the click after it none", 
   const { getByText, shown } = await renderNested();
   const pen = { pointerType: "pen" };
   const target = getByText("Page").element();
-  dispatch(target, ["pointerdown", pen], ["pointerup", pen]);
-  await expect.poll(shown).toEqual(["Lower"]);
-  dispatch(target, ["click", pen]);
+  await dispatch(target, ["pointerdown", pen], ["pointerup", pen]);
   expect(shown()).toEqual(["Lower"]);
+  await dispatch(target, ["click", pen]);
+  expect(shown()).toEqual(["Lower"]);
+});
+
+test("a press that ends outside the window leaves the next one alone", async () => {
+  const { getByText, shown } = await renderNested();
+  await dispatch(getByText("Page").element(), ["pointerdown"]);
+  // Selecting text up to somewhere outside ends with a click on what is around both places.
+  await dispatch(getByText("Upper").element(), ["pointerdown"]);
+  await dispatch(document.body, ["click"]);
+  expect(shown()).toEqual(["Lower", "Upper"]);
 });
 
 test.each<[string, { button?: number; topLayer?: string }, Partial<Props>]>([
@@ -149,7 +160,7 @@ test.each<[string, { button?: number; topLayer?: string }, Partial<Props>]>([
   );
   const target = screen.getByText("Page").element() as HTMLElement;
   if (topLayer) target.dataset.reactAriaTopLayer = topLayer;
-  dispatch(target, ["pointerdown", { button }], ["click", { button }]);
+  await dispatch(target, ["pointerdown", { button }], ["click", { button }]);
   expect(heard).toHaveBeenCalledWith("pointerdown");
   await expect.element(screen.getByText("Lower")).toBeInTheDocument();
 });
