@@ -170,12 +170,18 @@ test("a killed process is told, and the next prompt goes on with the conversatio
 });
 
 test("a process that hangs is replaced with the prompt after the one that it left unanswered", async () => {
-  const patience = { requestTimeoutMs: 2000, disposeKillTimeoutMs: 50 };
-  const { manager, create, answered, launches } = setUp({}, patience);
+  const { manager, create, answered } = setUp({}, { disposeKillTimeoutMs: 50 });
   const id = await create();
   await manager.sendPrompt(id, "hang");
-  await expect(manager.sendPrompt(id, "say one")).rejects.toThrow("did not acknowledge prompt");
-  expect(launches).toHaveLength(1);
+  // These are its last words.
+  await answered(id, "hang");
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  const unanswered = expect(manager.sendPrompt(id, "say one")).rejects.toThrow(
+    "The harness did not acknowledge prompt within 30 seconds.",
+  );
+  await vi.advanceTimersByTimeAsync(30_000);
+  vi.useRealTimers();
+  await unanswered;
   await manager.sendPrompt(id, "say two");
   await answered(id, "two");
 });

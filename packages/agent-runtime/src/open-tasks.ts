@@ -161,13 +161,17 @@ export class OpenTasks extends AgentEvents {
     return this.spawnRecord(summary.agentId, resumed(summary));
   }
 
-  /** Ends every process, also those that are starting, without a word to the listeners. */
+  /** Ends every process, whatever it is at, without a word to the listeners. */
   async disposeAll(): Promise<void> {
     const records = [...this.agents.values()];
     const starting = [...this.#starting];
     this.agents.clear();
     this.#starting.clear();
-    await Promise.all([...records.map(discard), ...starting.map((worker) => worker.dispose())]);
+    await Promise.all([
+      ...records.map(discard),
+      ...starting.map((worker) => worker.dispose()),
+      ...this.#stops.values(),
+    ]);
   }
 
   protected async stopProcess(record: AgentRecord): Promise<void> {
