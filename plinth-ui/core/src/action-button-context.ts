@@ -1,14 +1,13 @@
 import { createContext } from "react";
 import type { ContextValue } from "react-aria-components/slots";
+import type { BlockProps } from "./root-props.ts";
 import type { UiStateStyling } from "./ui-state.ts";
 import type { ActionButtonBehaviorProps } from "./use-action-button.ts";
 
 /** What every button takes, with a text or with an icon alone. */
-export interface CommonButtonProps extends ActionButtonBehaviorProps, UiStateStyling {
+export interface CommonButtonProps extends ActionButtonBehaviorProps, UiStateStyling, BlockProps {
   /** Picks one of the named entries of the context around the button. */
   readonly slot?: string | null;
-  readonly "data-block-id"?: string;
-  readonly "data-block-class"?: string;
 }
 
 /** Props that a component hands to the buttons inside it. A button's own props win over them. */

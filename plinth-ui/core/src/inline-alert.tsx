@@ -1,6 +1,6 @@
 import * as icons16 from "@kyr/icons/icons-16.tsx";
 import * as icons20 from "@kyr/icons/icons-20.tsx";
-import { type CSSProperties, type HTMLAttributes, memo, type ReactNode, type Ref } from "react";
+import { type HTMLAttributes, memo, type ReactNode, type Ref } from "react";
 import { ActionButton } from "./action-button.tsx";
 import { ActionIconButton, type ActionIconButtonProps } from "./action-icon-button.tsx";
 import {
@@ -13,11 +13,12 @@ import {
 } from "./inline-alert-styles.css.ts";
 import { declareMessages } from "./message-ids.ts";
 import { useMessageFormatter } from "./messages.tsx";
+import type { RootProps } from "./root-props.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
 
 const messages = declareMessages("inlineAlert", { close: "Close" });
 
-export interface InlineAlertProps {
+export interface InlineAlertProps extends RootProps {
   /** What kind of news it is; "info" by default. */
   readonly variant?: "info" | "warning" | "error" | "success";
   readonly title?: ReactNode;
@@ -43,10 +44,6 @@ export interface InlineAlertProps {
     readonly description?: HTMLAttributes<HTMLElement>;
     readonly close?: Partial<ActionIconButtonProps>;
   };
-  readonly className?: string;
-  readonly style?: CSSProperties;
-  readonly "data-block-id"?: string;
-  readonly "data-block-class"?: string;
   readonly ref?: Ref<HTMLDivElement>;
 }
 

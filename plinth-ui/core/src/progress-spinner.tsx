@@ -1,7 +1,7 @@
 import * as marks16 from "@kyr/icons/icons-16.tsx";
 import * as marks20 from "@kyr/icons/icons-20.tsx";
 import { propertyOf } from "@kyr/tokens/token-contract.ts";
-import { type CSSProperties, memo, type ReactNode, type Ref } from "react";
+import { memo, type ReactNode, type Ref } from "react";
 import { type AriaProgressBarProps, useProgressBar } from "react-aria/useProgressBar";
 import {
   arcClass,
@@ -12,22 +12,20 @@ import {
   spinnerClass,
   trackClass,
 } from "./progress-spinner-styles.css.ts";
+import type { RootProps } from "./root-props.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
 
 type SpinnerVariant = "active" | "inactive" | "success" | "error";
 
 export interface ProgressSpinnerProps
-  extends Pick<AriaProgressBarProps, "aria-label" | "aria-labelledby" | "id"> {
+  extends RootProps,
+    Pick<AriaProgressBarProps, "aria-label" | "aria-labelledby" | "id"> {
   /** 16 px or 20 px wide; "md" by default. */
   readonly size?: "sm" | "md";
   /** Whether the work goes on, waits, or how it ended; "active" by default. */
   readonly variant?: SpinnerVariant;
   /** Stands beside the indicator and names it. */
   readonly label?: ReactNode;
-  readonly className?: string;
-  readonly style?: CSSProperties;
-  readonly "data-block-id"?: string;
-  readonly "data-block-class"?: string;
   readonly ref?: Ref<HTMLDivElement>;
 }
 

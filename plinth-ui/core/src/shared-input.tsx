@@ -1,8 +1,9 @@
-import type { CSSProperties, HTMLAttributes, LabelHTMLAttributes, ReactNode, Ref } from "react";
+import type { HTMLAttributes, LabelHTMLAttributes, ReactNode, Ref } from "react";
 import { mergeProps } from "react-aria/mergeProps";
 import { useHover } from "react-aria/useHover";
 import { type LabelPosition, type ValidationState, validationIconFor } from "./field-message.tsx";
 import { disabledFieldClass } from "./primitives/shared-styles.css.ts";
+import type { RootProps } from "./root-props.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
 import {
   textFieldFrameVariants,
@@ -14,7 +15,7 @@ import {
 } from "./text-field-styles.css.ts";
 
 /** How a field looks and what stands around its input. */
-export interface FieldLook {
+export interface FieldLook extends RootProps {
   readonly label?: ReactNode;
   /** Above the field, or before it in the same row; "top" by default. */
   readonly labelPosition?: LabelPosition;
@@ -26,10 +27,6 @@ export interface FieldLook {
   /** "ghost" has no border until it is pointed at; "primary" by default. */
   readonly variant?: "primary" | "ghost";
   readonly isMultiLine?: boolean;
-  readonly className?: string;
-  readonly style?: CSSProperties;
-  readonly "data-block-id"?: string;
-  readonly "data-block-class"?: string;
   readonly ref?: Ref<HTMLDivElement>;
 }
 

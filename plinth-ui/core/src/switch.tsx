@@ -1,4 +1,4 @@
-import { type CSSProperties, memo, type ReactNode, type Ref, useId, useRef } from "react";
+import { memo, type ReactNode, type Ref, useId, useRef } from "react";
 import { mergeProps } from "react-aria/mergeProps";
 import { useFocusRing } from "react-aria/useFocusRing";
 import { useHover } from "react-aria/useHover";
@@ -6,6 +6,7 @@ import { type AriaSwitchProps, useSwitch } from "react-aria/useSwitch";
 import { VisuallyHidden } from "react-aria/VisuallyHidden";
 import { useToggleState } from "react-stately/useToggleState";
 import { compactAttributes } from "./primitives/attributes.ts";
+import type { RootProps } from "./root-props.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
 import {
   descriptionVariants,
@@ -18,17 +19,13 @@ import {
 } from "./switch-styles.css.ts";
 import { stateAttributes } from "./ui-state.ts";
 
-export interface SwitchProps extends Omit<AriaSwitchProps, "children"> {
+export interface SwitchProps extends RootProps, Omit<AriaSwitchProps, "children"> {
   readonly label?: ReactNode;
   /** Above the track, or in its row; "top" by default. */
   readonly labelPosition?: "top" | "start" | "end";
   readonly description?: ReactNode;
   /** A word for each state, shown beside the track. */
   readonly statusLabel?: { readonly on: ReactNode; readonly off: ReactNode };
-  readonly className?: string;
-  readonly style?: CSSProperties;
-  readonly "data-block-id"?: string;
-  readonly "data-block-class"?: string;
   readonly ref?: Ref<HTMLLabelElement>;
 }
 

@@ -19,6 +19,7 @@ import { Item, type ItemProps } from "react-stately/Item";
 import { type TabListState, useTabListState } from "react-stately/useTabListState";
 import { ActionIconButton, type ActionIconButtonProps } from "./action-icon-button.tsx";
 import type { ButtonIcon } from "./button-icon.ts";
+import type { RootProps } from "./root-props.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
 import {
   actionClass,
@@ -55,15 +56,16 @@ export type TabContent = Partial<TabItemProps>;
 type TabNode = NonNullable<TabListState<TabContent>["selectedItem"]>;
 
 export interface TabsProps
-  extends Omit<
-    AriaTabListProps<TabContent>,
-    | "children"
-    | "items"
-    | "selectedKey"
-    | "defaultSelectedKey"
-    | "disabledKeys"
-    | "onSelectionChange"
-  > {
+  extends RootProps,
+    Omit<
+      AriaTabListProps<TabContent>,
+      | "children"
+      | "items"
+      | "selectedKey"
+      | "defaultSelectedKey"
+      | "disabledKeys"
+      | "onSelectionChange"
+    > {
   /** The `TabItem`s. */
   readonly children: ReactNode;
   readonly selectedValue?: Key;
@@ -76,12 +78,8 @@ export interface TabsProps
   readonly actions?: readonly ActionIconButtonProps[];
   /** Lets a person remove tabs. */
   readonly onRemove?: (value: Key) => void;
-  readonly className?: string;
-  readonly style?: CSSProperties;
   readonly tabHeaderClassName?: string;
   readonly tabHeaderStyle?: CSSProperties;
-  readonly "data-block-id"?: string;
-  readonly "data-block-class"?: string;
   readonly ref?: Ref<HTMLDivElement>;
 }
 

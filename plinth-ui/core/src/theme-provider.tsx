@@ -16,6 +16,7 @@ import {
 import { useLocale } from "react-aria/I18nProvider";
 import { mergeProps } from "react-aria/mergeProps";
 import { contentsClass } from "./primitives/shared-styles.css.ts";
+import type { RootProps } from "./root-props.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
 import { type SystemPreferences, useSystemPreferences } from "./system-preferences.ts";
 import {
@@ -28,7 +29,7 @@ import { directionVar, minTouchTargetVar } from "./theme-vars.ts";
 import { useDevice } from "./use-device.ts";
 import { warnOnce } from "./warn-once.ts";
 
-export interface ThemeProviderProps {
+export interface ThemeProviderProps extends RootProps {
   readonly theme?: ThemeChoice;
   /** Called when something below asks for another theme. */
   readonly onThemeChange?: (theme: ThemeChoice) => void;
@@ -38,15 +39,12 @@ export interface ThemeProviderProps {
   readonly shouldHandleVirtualKeyboard?: boolean;
   /** The smallest side, in px, of what a finger can press; 24 by default. */
   readonly minTouchTargetSize?: number;
-  readonly className?: string;
   /** Wins over the theme's own properties. */
   readonly style?: CSSProperties;
   readonly UNSAFE_domProps?: Omit<
     HTMLAttributes<HTMLDivElement>,
     "className" | "style" | "children"
   >;
-  readonly "data-block-id"?: string;
-  readonly "data-block-class"?: string;
   readonly children?: ReactNode;
   readonly ref?: Ref<HTMLDivElement>;
 }

@@ -1,12 +1,13 @@
 import { type ElementType, memo, type ReactNode } from "react";
 import { useToggleState } from "react-stately/useToggleState";
 import type { ButtonIcon } from "./button-icon.ts";
+import type { BlockProps } from "./root-props.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
 import { toggleButtonIconVariants, toggleButtonVariants } from "./toggle-button-styles.css.ts";
 import { resolveByUiState, stateAttributes, type UiStateStyling } from "./ui-state.ts";
 import { type ActionButtonBehaviorProps, useToggleActionButton } from "./use-action-button.ts";
 
-export interface ToggleButtonProps extends ActionButtonBehaviorProps, UiStateStyling {
+export interface ToggleButtonProps extends ActionButtonBehaviorProps, UiStateStyling, BlockProps {
   readonly label?: ReactNode;
   readonly iconStart?: ButtonIcon;
   /** "md" by default. */
