@@ -54,10 +54,10 @@ export interface DialogProps
 
 /** The content of a modal or a popover, as one thing with a name. Takes the focus when it appears. */
 export function Dialog({ inheritDrawer = false, drawerBackground, ...props }: DialogProps) {
-  const { isDrawer, setDialogElement } = useContext(modalDialogContext);
+  const { isDrawer, dialogRef, setDialogElement } = useContext(modalDialogContext);
   const ref = useMemo(
-    () => mergeRefs(props.ref, setDialogElement as Ref<HTMLElement>),
-    [props.ref, setDialogElement],
+    () => mergeRefs(props.ref, dialogRef, setDialogElement as Ref<HTMLElement>),
+    [props.ref, dialogRef, setDialogElement],
   );
   return isDrawer && inheritDrawer ? (
     <DrawerDialog {...props} ref={ref} drawerBackground={drawerBackground} />

@@ -292,3 +292,15 @@ test.each<[string, Partial<ComponentProps<typeof Menu>>]>([
   await expect(show(props)).rejects.toThrow(message);
   error.mockRestore();
 });
+
+test("opens where there is room for all of its items", async () => {
+  await page.viewport(1000, 300);
+  await render(
+    <div style={{ position: "absolute", top: 180 }}>
+      <Menu items={ITEMS} triggerLabel="Document" />
+    </div>,
+  );
+  await trigger.click();
+  const bottomOf = (element: Element) => element.getBoundingClientRect().bottom;
+  expect(bottomOf(row("Delete"))).toBeLessThan(trigger.element().getBoundingClientRect().top);
+});

@@ -1,4 +1,4 @@
-import { type CSSProperties, createContext } from "react";
+import { type CSSProperties, createContext, type RefObject } from "react";
 import type { OverlayTriggerAria } from "react-aria/useOverlayTrigger";
 import type { OverlayTriggerState } from "react-stately/useOverlayTriggerState";
 
@@ -9,13 +9,15 @@ interface ModalContextValue extends Partial<OverlayTriggerAria> {
 
 export const modalContext = createContext<ModalContextValue>({ state: null });
 
-/** What a dialog learns from the modal around it. */
+/** What a dialog learns from the overlay around it. */
 interface ModalDialogContextValue {
   /** Whether the modal slides in from the bottom. */
   readonly isDrawer: boolean;
   readonly closeDrawer: () => void;
   /** Fits the dialog to the part of the window that can be seen. */
   readonly dialogStyle: CSSProperties;
+  /** Filled with the dialog's element. */
+  readonly dialogRef?: RefObject<HTMLElement | null>;
   /** The dialog gives its element here, to be measured. */
   readonly setDialogElement: (element: HTMLElement | null) => void;
   readonly isWithinModal: boolean;

@@ -6,13 +6,12 @@ import {
   useCallback,
   useContext,
   useMemo,
+  useRef,
   useState,
 } from "react";
-import { useOverlayTrigger } from "react-aria/useOverlayTrigger";
-import {
-  type OverlayTriggerProps,
-  type OverlayTriggerState,
-  useOverlayTriggerState,
+import type {
+  OverlayTriggerProps,
+  OverlayTriggerState,
 } from "react-stately/useOverlayTriggerState";
 import { modalContext, modalDialogContext } from "./modal-contexts.ts";
 import { areaVariants, contentVariants, underlayVariants } from "./modal-styles.css.ts";
@@ -24,6 +23,7 @@ import { ThemeContext } from "./theme-context.ts";
 import { useDevice } from "./use-device.ts";
 import { useDialogViewportSize } from "./use-dialog-viewport-size.ts";
 import { useModalBehavior, usePortalBoundRef } from "./use-modal-behavior.ts";
+import { useOverlayOpening } from "./use-overlay-opening.ts";
 
 export interface ModalProps extends OverlayTriggerProps {
   readonly children?: ReactNode;
@@ -31,9 +31,9 @@ export interface ModalProps extends OverlayTriggerProps {
 
 /** Holds whether a modal is open, for the content within. */
 export function Modal({ children, ...stateProps }: ModalProps) {
-  const state = useOverlayTriggerState(stateProps);
-  const aria = useOverlayTrigger({ type: "dialog" }, state);
-  return <modalContext.Provider value={{ state, ...aria }}>{children}</modalContext.Provider>;
+  const [state, aria] = useOverlayOpening("dialog", stateProps);
+  const context = useMemo(() => ({ state, ...aria }), [state, aria]);
+  return <modalContext.Provider value={context}>{children}</modalContext.Provider>;
 }
 
 type ByDrawerMode = boolean | ((isDrawer: boolean) => boolean);
@@ -205,12 +205,17 @@ function useDialogContext(isDrawer: boolean, closeDrawer: () => void) {
     isDrawer,
     shouldHandleVirtualKeyboard,
   );
-  const dialogContext = {
-    isDrawer,
-    closeDrawer,
-    dialogStyle,
-    setDialogElement,
-    isWithinModal: true,
-  };
+  const dialogRef = useRef<HTMLElement>(null);
+  const dialogContext = useMemo(
+    () => ({
+      isDrawer,
+      closeDrawer,
+      dialogStyle,
+      dialogRef,
+      setDialogElement,
+      isWithinModal: true,
+    }),
+    [isDrawer, closeDrawer, dialogStyle],
+  );
   return { dialogContext, containerStyle };
 }

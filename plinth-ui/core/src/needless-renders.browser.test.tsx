@@ -1,12 +1,17 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useContext } from "react";
 import { expect, test, vi } from "vitest";
-import { page } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
 import { ActionButton } from "./action-button.tsx";
 import { ActionIconButton } from "./action-icon-button.tsx";
 import type { ButtonIcon } from "./button-icon.ts";
+import { Dialog } from "./dialog.tsx";
+import { Modal, ModalContent } from "./modal.tsx";
+import { modalDialogContext } from "./modal-contexts.ts";
+import { Popover, PopoverContent, PopoverTrigger } from "./popover.tsx";
 import { TabItem, Tabs } from "./tabs.tsx";
 import { ToggleButton } from "./toggle-button.tsx";
+import { Tooltip } from "./tooltip.tsx";
 
 /** Is drawn whenever what it stands in renders. */
 function countingIcon() {
@@ -30,6 +35,24 @@ test.each<[string, (icon: ButtonIcon) => () => ReactNode]>([
     (icon) => () => <ActionIconButton aria-label="x" icon={icon} style={style} />,
   ],
   ["ToggleButton", (icon) => () => <ToggleButton label="x" iconStart={icon} style={style} />],
+  [
+    "The button of a Tooltip",
+    (icon) => () => (
+      <Tooltip text="y">
+        <ActionButton label="x" iconStart={icon} style={style} />
+      </Tooltip>
+    ),
+  ],
+  [
+    "The button of a Popover",
+    (icon) => () => (
+      <Popover type="dialog" onOpenChange={() => {}}>
+        <PopoverTrigger>
+          <ActionButton label="x" iconStart={icon} style={style} />
+        </PopoverTrigger>
+      </Popover>
+    ),
+  ],
   [
     "Tabs",
     (icon) => {
@@ -58,4 +81,36 @@ test("a tab stays as it is when others are selected", async () => {
   await page.getByRole("tab", { name: "Tab 1" }).click();
   await expect.element(page.getByRole("tabpanel")).toHaveTextContent("Panel 1");
   expect(icon).toHaveBeenCalledTimes(before);
+});
+
+test("a modal stays as it is while a popover in it opens, moves and closes", async () => {
+  const icon = countingIcon();
+  const Watched = vi.fn(() => {
+    useContext(modalDialogContext);
+    return <ActionButton label="x" iconStart={icon} />;
+  });
+  await render(
+    <Modal isOpen onOpenChange={() => {}}>
+      <ModalContent disableAnimation>
+        <Dialog aria-label="Modal">
+          <Watched />
+          <Popover type="dialog">
+            <PopoverTrigger>
+              <ActionButton label="More" />
+            </PopoverTrigger>
+            <PopoverContent>
+              <Dialog aria-label="Popover" />
+            </PopoverContent>
+          </Popover>
+        </Dialog>
+      </ModalContent>
+    </Modal>,
+  );
+  const before = [Watched.mock.calls.length, icon.mock.calls.length];
+  await page.getByRole("button", { name: "More" }).click();
+  const popover = page.getByRole("dialog", { name: "Popover" });
+  await expect.element(popover).toHaveFocus();
+  await userEvent.keyboard("{Escape}");
+  await expect.element(popover).not.toBeInTheDocument();
+  expect([Watched.mock.calls.length, icon.mock.calls.length]).toEqual(before);
 });

@@ -78,6 +78,12 @@ test.each(["top", "bottom", "left", "right"] as const)(
   },
 );
 
+test("lies over the middle of its target, if it is to", async () => {
+  const { target, overlay, getByTestId } = await rectsOf({ placement: "center", offset: 8 });
+  expect([overlay.left - target.left, overlay.top - target.top]).toEqual([20, -20]);
+  expect(getByTestId("overlay").element()).toHaveAttribute("data-side", "center");
+});
+
 test("start is where the text starts", async () => {
   const latin = await rectsOf({ placement: "bottom start" });
   expect(latin.overlay.left).toBe(latin.target.left);

@@ -1,8 +1,9 @@
 import {
   type Area,
   type PhysicalPlacement,
-  type Side,
+  type PlacementAxis,
   type Span,
+  shrink,
   solvePlacement,
 } from "./placement-solver.ts";
 
@@ -30,6 +31,8 @@ export interface OverlayPositionOptions extends OverlayBoundary {
   /** Taken instead of the target's own rectangle. */
   readonly targetRect?: TargetRect | null;
   readonly overlayNode: HTMLElement;
+  /** What scrolls in the overlay where it lacks room; the overlay itself by default. */
+  readonly scrollNode?: Element | null;
   /** Distance to keep from the boundary, in px. */
   readonly padding: number;
   readonly shouldFlip: boolean;
@@ -55,7 +58,7 @@ export interface PlacementStyle {
 export interface OverlayPosition {
   readonly style: PlacementStyle;
   readonly arrowOffset: { readonly left?: number; readonly top?: number };
-  readonly placement: Side;
+  readonly placement: PlacementAxis;
   /** Where the overlay seems to come from, in its own coordinates: an origin for animations. */
   readonly triggerAnchorPoint: { readonly x: number; readonly y: number };
 }
@@ -65,6 +68,7 @@ const UNBOUNDED: Span = { start: Number.NEGATIVE_INFINITY, end: Number.POSITIVE_
 /** Measures the page and finds the place of an overlay beside its target. */
 export function calculateOverlayPosition(options: OverlayPositionOptions): OverlayPosition {
   const { overlayNode, arrowSize = 0, arrowBoundaryOffset = 0 } = options;
+  const givenMaxHeight = options.maxHeight ?? Number.POSITIVE_INFINITY;
   const margins = marginsOf(overlayNode);
   const solution = solvePlacement({
     placement: options.placement,
@@ -72,13 +76,13 @@ export function calculateOverlayPosition(options: OverlayPositionOptions): Overl
     // The layout's own measures, which an animation that scales the overlay leaves alone.
     overlay: {
       x: overlayNode.offsetWidth + margins.left + margins.right,
-      y: overlayNode.offsetHeight + margins.top + margins.bottom,
+      y: Math.min(givenMaxHeight, fullHeightOf(options) + margins.top + margins.bottom),
     },
     bounds: boundsOf(options, overlayNode.ownerDocument),
     shouldFlip: options.shouldFlip,
     offset: options.offset,
     crossOffset: options.crossOffset,
-    maxHeight: options.maxHeight ?? Number.POSITIVE_INFINITY,
+    maxHeight: givenMaxHeight,
     arrowSize,
     arrowBoundaryOffset,
   });
@@ -90,12 +94,21 @@ export function calculateOverlayPosition(options: OverlayPositionOptions): Overl
       ...(Number.isFinite(maxHeight) && { maxHeight: Math.max(0, maxHeight) }),
     },
     arrowOffset:
-      side === "top" || side === "bottom"
-        ? { left: arrow - margins.left }
-        : { top: arrow - margins.top },
+      side === "left" || side === "right"
+        ? { top: arrow - margins.top }
+        : { left: arrow - margins.left },
     placement: side,
     triggerAnchorPoint: anchorPoint,
   };
+}
+
+/** The height that an overlay would have with room for all of its content. */
+function fullHeightOf({ overlayNode, scrollNode }: OverlayPositionOptions): number {
+  const { offsetHeight, style } = overlayNode;
+  const isCut = offsetHeight + 1 > Number.parseFloat(style.maxHeight);
+  if (!isCut) return offsetHeight;
+  const { scrollHeight, clientHeight } = scrollNode ?? overlayNode;
+  return offsetHeight + scrollHeight - clientHeight;
 }
 
 function areaOfRect({ left, top, width = 0, height = 0 }: TargetRect): Area {
@@ -137,10 +150,6 @@ function innerAreaOf(element: Element): Area {
   });
 }
 
-function shrink({ start, end }: Span, padding: number): Span {
-  return { start: start + padding, end: end - padding };
-}
-
 function marginsOf(element: Element) {
   const { marginTop, marginBottom, marginLeft, marginRight } = getComputedStyle(element);
   const px = (length: string) => Number.parseFloat(length) || 0;
@@ -156,7 +165,7 @@ function marginsOf(element: Element) {
  * An area of the window as insets within a containing block. The overlay is held at the edge that faces
  * its target, so that it grows away from it.
  */
-function insetsOf({ x, y }: Area, side: Side, block: Element): PlacementStyle {
+function insetsOf({ x, y }: Area, side: PlacementAxis, block: Element): PlacementStyle {
   const { left, top } = originOf(block);
   return {
     ...(side === "left" ? { right: left + block.clientWidth - x.end } : { left: x.start - left }),

@@ -20,6 +20,7 @@ export const containerVariants = variantStyles({
       bottom: { own: { width: triggerWidthVar } },
       left: {},
       right: {},
+      center: {},
     },
   },
 });

@@ -3,6 +3,7 @@ import { Button } from "react-aria-components/Button";
 import { beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
+import { Dialog } from "./dialog.tsx";
 import {
   Popover,
   PopoverContent,
@@ -144,6 +145,29 @@ test("is as wide as its trigger above and below it, and never narrower than its 
   expect(surfaceOf().offsetWidth).toBeLessThan(150);
   await rerender(<Example placement="bottom start" buttonStyle={{ ...buttonStyle, width: 30 }} />);
   expect(surfaceOf().offsetWidth).toBeGreaterThan(50);
+});
+
+test("takes the side with more room when its content grows, and keeps within it", async () => {
+  const content = (height: number) => (
+    <Popover type="dialog" defaultOpen>
+      <PopoverTrigger anchorRect={{ left: 30, top: window.innerHeight - 100, height: 10 }} />
+      <PopoverContent disableAnimation>
+        <Dialog size="content" aria-label="Growing">
+          <div style={{ width: 50, height }} />
+        </Dialog>
+      </PopoverContent>
+    </Popover>
+  );
+  const { getByRole, rerender } = await render(content(20));
+  const surface = surfaceOf(getByRole("dialog"));
+  expect(surface.dataset.placement).toBe("bottom");
+  await rerender(content(200));
+  await expect.poll(() => surface.dataset.placement).toBe("top");
+  await expect.poll(() => surface.offsetHeight).toBe(202);
+  await rerender(content(2000));
+  await expect.poll(() => surface.getBoundingClientRect().top).toBe(0);
+  await rerender(content(20));
+  await expect.poll(() => surface.dataset.placement).toBe("bottom");
 });
 
 test("a non-modal one leaves the page in use, and closes or follows when its trigger scrolls", async () => {

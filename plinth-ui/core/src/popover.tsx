@@ -13,11 +13,8 @@ import {
   useState,
 } from "react";
 import { DismissButton } from "react-aria/Overlay";
-import { type OverlayTriggerAria, useOverlayTrigger } from "react-aria/useOverlayTrigger";
-import {
-  type OverlayTriggerProps,
-  useOverlayTriggerState,
-} from "react-stately/useOverlayTriggerState";
+import type { OverlayTriggerAria } from "react-aria/useOverlayTrigger";
+import type { OverlayTriggerProps } from "react-stately/useOverlayTriggerState";
 import { modalDialogContext, OUTSIDE_MODAL } from "./modal-contexts.ts";
 import { enterAnimation } from "./overlay-animation.css.ts";
 import { overlayContainerContext } from "./overlay-contexts.ts";
@@ -35,6 +32,8 @@ import {
 import { Portal, usePortalContainer } from "./portal.tsx";
 import { joinClassNames } from "./styles/join-class-names.ts";
 import { useElementSize } from "./use-element-size.ts";
+import { type OverlayKind, useOverlayOpening } from "./use-overlay-opening.ts";
+import { arrowSideOf } from "./use-overlay-position.ts";
 import {
   type PopoverBehaviorProps,
   type PopoverState,
@@ -44,20 +43,19 @@ import {
 
 export interface PopoverProps extends OverlayTriggerProps {
   /** What opens, as screen readers are to announce it at the trigger. */
-  readonly type: Parameters<typeof useOverlayTrigger>[0]["type"];
+  readonly type: OverlayKind;
   readonly children?: ReactNode;
 }
 
 /** Holds whether a popover is open, for the trigger and the content within. */
 export function Popover({ type, children, ...stateProps }: PopoverProps) {
-  const state = useOverlayTriggerState(stateProps);
+  const [state, overlayTriggerAria] = useOverlayOpening(type, stateProps);
   const triggerRef = useRef<HTMLElement>(null);
-  const overlayTriggerAria = useOverlayTrigger({ type }, state);
-  return (
-    <popoverContext.Provider value={{ state, overlayTriggerAria, triggerRef }}>
-      {children}
-    </popoverContext.Provider>
+  const context = useMemo(
+    () => ({ state, overlayTriggerAria, triggerRef }),
+    [state, overlayTriggerAria],
   );
+  return <popoverContext.Provider value={context}>{children}</popoverContext.Provider>;
 }
 
 interface PopoverTriggerRenderProps {
@@ -75,6 +73,14 @@ export interface PopoverTriggerProps {
 
 export function PopoverTrigger({ children, anchorRect }: PopoverTriggerProps) {
   const { state, overlayTriggerAria, triggerRef } = useContext(popoverContext);
+  const trigger = useMemo(
+    () => ({
+      ...overlayTriggerAria?.triggerProps,
+      isSelected: state?.isOpen ?? false,
+      ref: triggerRef,
+    }),
+    [overlayTriggerAria, state, triggerRef],
+  );
   if (!state) throw new Error("PopoverTrigger must be used within a Popover");
   if (Boolean(children) === (anchorRect !== undefined)) {
     throw new Error("Either one of anchorRect or children has to be provided.");
@@ -87,11 +93,7 @@ export function PopoverTrigger({ children, anchorRect }: PopoverTriggerProps) {
   if (typeof children === "function") return children({ isOpen, triggerProps, triggerRef });
   if (!isValidElement(children)) return null;
   return (
-    <popoverTriggerContext.Provider
-      value={{ ...triggerProps, isSelected: isOpen, ref: triggerRef }}
-    >
-      {children}
-    </popoverTriggerContext.Provider>
+    <popoverTriggerContext.Provider value={trigger}>{children}</popoverTriggerContext.Provider>
   );
 }
 
@@ -224,15 +226,18 @@ export function PopoverContentCore<State extends PopoverState>({
   ...props
 }: PopoverContentCoreProps<State>) {
   const { includeArrow = false, isNonModal = false } = props;
+  const dialogRef = useRef<HTMLElement>(null);
+  // A popover in a modal has a dialog of its own, which is no affair of the modal's.
+  const dialogContext = useMemo(() => ({ ...OUTSIDE_MODAL, dialogRef }), []);
   const { popoverProps, underlayProps, arrowProps, placement } = usePlacedSurface(
-    props,
+    { ...props, scrollRef: props.scrollRef ?? dialogRef },
     state,
     triggerRef,
     popoverContainerRef,
   );
   const { isOpen } = state;
   const { width } = useElementSize(triggerRef, isOpen);
-  const side = placement ?? "bottom";
+  const side = arrowSideOf(placement);
   const style: CSSProperties = {
     ...popoverProps.style,
     [propertyOf(triggerWidthVar)]: `${width}px`,
@@ -264,13 +269,13 @@ export function PopoverContentCore<State extends PopoverState>({
         {...popoverProps}
         ref={popoverContainerRef}
         className={joinClassNames(
-          containerVariants({ placement: side }),
+          containerVariants({ placement: placement ?? "bottom" }),
           !props.disableAnimation && enterAnimation({ placement: side }),
           "PlinthUI-Popover-ContentContainer",
           renderStateValue(props.className, { isOpen }),
         )}
         style={style}
-        data-placement={placement ?? ""}
+        data-placement={placement === "center" ? "" : (placement ?? "")}
       >
         {includeArrow && (
           <PopoverArrow
@@ -290,8 +295,7 @@ export function PopoverContentCore<State extends PopoverState>({
           )}
           style={renderStateValue(props.contentContainerStyle, { isOpen })}
         >
-          {/* A popover in a modal has a dialog of its own, which is no affair of the modal's. */}
-          <modalDialogContext.Provider value={OUTSIDE_MODAL}>
+          <modalDialogContext.Provider value={dialogContext}>
             {typeof children === "function" ? children(state) : children}
           </modalDialogContext.Provider>
         </div>
@@ -318,9 +322,9 @@ function usePlacedSurface(
       : props.boundaryElement;
   const surface = usePopoverOverlay(
     {
-      containerPadding: 0,
       ...(includeArrow && { arrowSize: 15, arrowBoundaryOffset: 4 }),
       ...props,
+      containerPadding: props.containerPadding ?? 0,
       boundaryElement,
       offset: includeArrow ? offset + ARROW_HEIGHT : offset,
       triggerRef,

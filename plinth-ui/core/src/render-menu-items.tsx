@@ -129,7 +129,8 @@ export function MenuList({
 
 /** The surface of the menu or submenu whose trigger is around it. */
 export function MenuPopover(props: PopoverContentProps) {
-  const { trigger, triggerRef, placement, isNonModal } = useSlottedContext(PopoverContext) ?? {};
+  const { trigger, triggerRef, scrollRef, placement, isNonModal } =
+    useSlottedContext(PopoverContext) ?? {};
   const state = useContext(OverlayTriggerStateContext);
   const root = useContext(RootMenuTriggerStateContext);
   if (!state || !root) return null;
@@ -137,6 +138,7 @@ export function MenuPopover(props: PopoverContentProps) {
     {
       trigger,
       triggerRef: triggerRef as RefObject<HTMLElement | null>,
+      scrollRef,
       placement,
       isNonModal,
       shouldCloseOnInteractOutside: trigger === "SubmenuTrigger" ? isOutsideMenus : undefined,

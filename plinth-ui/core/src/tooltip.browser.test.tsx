@@ -45,7 +45,7 @@ test("shows at once for the keyboard, describes its trigger, and goes on Escape"
 
 test.each([
   [{}, 12],
-  [{ includeArrow: false }, 2],
+  [{ includeArrow: false, offset: undefined }, 2],
   [buttonTooltipProps({ label: "New task", tooltip: true }).tooltipProps, 4],
 ])("its distance from the trigger, with %o", async (props, distance) => {
   const { getByRole } = await render(onButton({ text: "Text", isOpen: true, ...props }));

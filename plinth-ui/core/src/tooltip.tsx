@@ -1,8 +1,8 @@
 import {
   type AriaAttributes,
+  type ContextType,
   type CSSProperties,
   isValidElement,
-  type ReactElement,
   type ReactNode,
   type Ref,
   type RefObject,
@@ -12,7 +12,7 @@ import {
   useState,
 } from "react";
 import { mergeProps } from "react-aria/mergeProps";
-import { FocusableProvider } from "react-aria/private/interactions/useFocusable";
+import { FocusableContext } from "react-aria/private/interactions/useFocusable";
 import { isFocusVisible } from "react-aria/private/interactions/useFocusVisible";
 import { useObjectRef } from "react-aria/useObjectRef";
 import {
@@ -27,12 +27,20 @@ import {
 } from "react-stately/useTooltipTriggerState";
 import { keepExposed } from "./assistive-exposure.ts";
 import { enterAnimation } from "./overlay-animation.css.ts";
-import type { Side } from "./placement-solver.ts";
+import type { PlacementAxis } from "./placement-solver.ts";
 import { Portal, usePortalContainer } from "./portal.tsx";
+import { resolveOptionWithDefaults } from "./primitives/attributes.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
 import { arrowVariants, bodyVariants, surfaceClass } from "./tooltip-styles.css.ts";
-import { type OverlayPlacementProps, useOverlayPosition } from "./use-overlay-position.ts";
+import {
+  arrowSideOf,
+  type OverlayPlacementProps,
+  useOverlayPosition,
+} from "./use-overlay-position.ts";
+import { useStableProps } from "./use-stable-props.ts";
 import { warnOnce } from "./warn-once.ts";
+
+type FocusableValue = ContextType<typeof FocusableContext>;
 
 interface TooltipLook {
   readonly variant?: "default" | "inverse";
@@ -94,13 +102,14 @@ export function Tooltip({
   const options = { isDisabled, delay, closeDelay, trigger, isOpen, defaultOpen, onOpenChange };
   const state = useTooltipTriggerState(options);
   const { triggerProps, tooltipProps } = useTooltipTrigger(options, state, triggerRef);
-  const [lastPlacement, setLastPlacement] = useState<Side>("bottom");
+  const focusable = useStableProps({ ...triggerProps, ref: triggerRef });
+  const [lastPlacement, setLastPlacement] = useState<PlacementAxis>("bottom");
   const portalContainer = usePortalContainer(props.portalContainer);
   useSwitching({ isDisabled, hasText }, state, triggerRef);
   const { className, style, "data-block-id": blockId, "data-block-class": blockClass } = props;
   return (
     <>
-      {renderTrigger(children, { triggerProps, triggerRef })}
+      {renderTrigger(children, focusable)}
       {state.isOpen && hasText && (
         <Portal
           disableFocusManagement
@@ -141,14 +150,14 @@ interface TooltipContentProps extends TooltipLook, TooltipAttributes {
   readonly tooltipProps: TooltipTriggerAria["tooltipProps"];
   readonly positionProps: OverlayPlacementProps;
   /** The side to start from before this tooltip is measured. */
-  readonly lastPlacement: Side;
-  readonly onPlacementChange: (placement: Side) => void;
+  readonly lastPlacement: PlacementAxis;
+  readonly onPlacementChange: (placement: PlacementAxis) => void;
   readonly children: ReactNode;
   readonly ref?: Ref<HTMLSpanElement>;
 }
 
-const WITH_ARROW = { arrowSize: 13, offset: 12, arrowBoundaryOffset: 8 };
-const WITHOUT_ARROW = { arrowSize: 0, offset: 2, arrowBoundaryOffset: 0 };
+const WITH_ARROW: OverlayPlacementProps = { arrowSize: 13, offset: 12, arrowBoundaryOffset: 8 };
+const WITHOUT_ARROW: OverlayPlacementProps = { arrowSize: 0, offset: 2, arrowBoundaryOffset: 0 };
 
 /** The surface of an open tooltip. */
 export function TooltipContent({
@@ -168,13 +177,12 @@ export function TooltipContent({
   const surfaceRef = useObjectRef(ref);
   const { tooltipProps } = useTooltip(attributes, state);
   const { overlayProps, arrowProps, placement, updatePosition } = useOverlayPosition({
-    ...(includeArrow ? WITH_ARROW : WITHOUT_ARROW),
-    ...positionProps,
+    ...resolveOptionWithDefaults(positionProps, includeArrow ? WITH_ARROW : WITHOUT_ARROW),
     targetRef: triggerRef,
     overlayRef: surfaceRef,
     isOpen: true,
   });
-  const side = placement ?? lastPlacement;
+  const side = arrowSideOf(placement ?? lastPlacement);
   useExposure(surfaceRef, triggerRef);
   useUpdateWhenClipped(surfaceRef, updatePosition);
   useEffect(() => {
@@ -204,14 +212,16 @@ export function TooltipContent({
   );
 }
 
-function renderTrigger(children: TooltipProps["children"], trigger: TooltipTrigger): ReactNode {
-  if (typeof children === "function") return children(trigger);
+function renderTrigger(
+  children: TooltipProps["children"],
+  focusable: TooltipTrigger["triggerProps"] & { readonly ref: TooltipTrigger["triggerRef"] },
+): ReactNode {
+  if (typeof children === "function") {
+    const { ref: triggerRef, ...triggerProps } = focusable;
+    return children({ triggerProps, triggerRef });
+  }
   if (isValidElement(children)) {
-    return (
-      <FocusableProvider {...trigger.triggerProps} ref={trigger.triggerRef as Ref<never>}>
-        {children as ReactElement}
-      </FocusableProvider>
-    );
+    return <FocusableContext value={focusable as FocusableValue}>{children}</FocusableContext>;
   }
   if (
     children !== undefined &&

@@ -1,5 +1,5 @@
 import { themeTokenVars } from "@kyr/tokens/token-contract.ts";
-import { type CSSProperties, useContext, useLayoutEffect, useState } from "react";
+import { type CSSProperties, useContext, useLayoutEffect, useMemo, useState } from "react";
 import { overlayContainerContext } from "./overlay-contexts.ts";
 import { willOpenKeyboard } from "./virtual-keyboard.ts";
 
@@ -32,12 +32,16 @@ export function useDialogViewportSize(
     size?.visibleHeight ?? 0,
     (shouldContainOverlays && containerHeight) || Number.POSITIVE_INFINITY,
   );
-  return {
-    dialogStyle: {
+  const dialogStyle = useMemo(
+    (): CSSProperties => ({
       ...(size && (isDrawer ? drawerFit(size) : dialogFit(availableHeight, isKeyboardOpen))),
       overflow: "auto",
       position: "relative",
-    },
+    }),
+    [size, isDrawer, availableHeight, isKeyboardOpen],
+  );
+  return {
+    dialogStyle,
     containerStyle: isKeyboardOpen && !isDrawer ? { alignItems: "flex-start" } : containerArea,
   };
 }

@@ -16,12 +16,12 @@ import {
   type OverlayPosition,
   type TargetRect,
 } from "./overlay-position.ts";
-import type { PhysicalPlacement, Side } from "./placement-solver.ts";
+import type { PhysicalPlacement, PlacementAxis, Side } from "./placement-solver.ts";
 
 /** What callers of overlay components may choose about its place. */
 export interface OverlayPlacementProps extends OverlayBoundary {
-  /** Side and alignment, such as "bottom start"; "bottom" by default. */
-  readonly placement?: Placement;
+  /** Side and alignment, such as "bottom start", or "center" for over the trigger; "bottom" by default. */
+  readonly placement?: Placement | "center";
   /** Distance from the trigger, in px. */
   readonly offset?: number;
   /** Shift along the trigger, in px. */
@@ -42,6 +42,8 @@ export interface OverlayPlacementProps extends OverlayBoundary {
 interface OverlayPositionHookOptions extends OverlayPlacementProps {
   readonly targetRef: RefObject<Element | null>;
   readonly overlayRef: RefObject<HTMLElement | null>;
+  /** What scrolls in the overlay where it lacks room; the overlay itself by default. */
+  readonly scrollRef?: RefObject<Element | null>;
   readonly isOpen: boolean;
   /** A place that stands in for the target's own rectangle, such as the pointer's. */
   readonly getTargetRect?: (target: Element) => TargetRect | null | undefined;
@@ -55,7 +57,7 @@ export interface PositionedOverlay {
     readonly style: CSSProperties;
   };
   /** The side that the overlay is on; nothing before it is measured. */
-  readonly placement: Side | null;
+  readonly placement: PlacementAxis | null;
   readonly triggerAnchorPoint: OverlayPosition["triggerAnchorPoint"] | null;
   readonly updatePosition: () => void;
 }
@@ -69,13 +71,14 @@ export function useOverlayPosition(options: OverlayPositionHookOptions): Positio
   const [position, setPosition] = useState<OverlayPosition | null>(null);
   const latest = useRef({ ...options, direction });
   const updatePosition = useCallback(() => {
-    const { targetRef, overlayRef, isOpen, direction, ...given } = latest.current;
+    const { targetRef, overlayRef, scrollRef, isOpen, direction, ...given } = latest.current;
     const [targetNode, overlayNode] = [targetRef.current, overlayRef.current];
     if (!isOpen || !targetNode || !overlayNode || given.shouldUpdatePosition === false) return;
     const next = calculateOverlayPosition({
       ...given,
       targetNode,
       overlayNode,
+      scrollNode: scrollRef?.current,
       targetRect: given.getTargetRect?.(targetNode),
       placement: inDirection(given.placement ?? "bottom", direction),
       padding: given.containerPadding ?? 12,
@@ -107,6 +110,11 @@ export function useOverlayPosition(options: OverlayPositionHookOptions): Positio
   };
 }
 
+/** The side that an overlay's arrow and animation go by: one over its target has them as one below. */
+export function arrowSideOf(placement: PlacementAxis | null): Side {
+  return placement === null || placement === "center" ? "bottom" : placement;
+}
+
 function useChangesAround(
   { isOpen, targetRef, overlayRef }: OverlayPositionHookOptions,
   onChange: () => void,
@@ -128,7 +136,7 @@ function useChangesAround(
 }
 
 /** "start" and "end" as the sides that they are in the text's direction. */
-function inDirection(placement: Placement, direction: "ltr" | "rtl"): PhysicalPlacement {
+function inDirection(placement: Placement | "center", direction: "ltr" | "rtl"): PhysicalPlacement {
   const [start, end] = direction === "rtl" ? ["right", "left"] : ["left", "right"];
   return placement.replace("start", start).replace("end", end) as PhysicalPlacement;
 }

@@ -31,6 +31,8 @@ export interface PopoverBehaviorProps
   readonly groupRef?: ElementRef;
   /** The kind of component that opened the popover; "SubmenuTrigger" for a submenu. */
   readonly trigger?: string;
+  /** What scrolls in the popover where it lacks room; the dialog in it by default. */
+  readonly scrollRef?: RefObject<Element | null>;
   /** A place that stands in for the trigger's own rectangle. */
   readonly getTargetRect?: (target: Element) => TargetRect | null | undefined;
 }
