@@ -15,8 +15,9 @@ interface DrawingProps extends IconProps {
   readonly path: string;
 }
 
-/** One filled shape in the colour of the text around it. */
+/** One filled shape in the colour of the text around it. Without a name it is mere decoration. */
 export function Drawing({ grid, path, size = "1em", title, titleId, ...attributes }: DrawingProps) {
+  const hasName = title || titleId || attributes["aria-label"] || attributes["aria-labelledby"];
   return (
     // biome-ignore lint/a11y/noSvgWithoutTitle: beside its text an icon needs no name of its own
     <svg
@@ -26,6 +27,7 @@ export function Drawing({ grid, path, size = "1em", title, titleId, ...attribute
       fill="currentColor"
       viewBox={`0 0 ${grid} ${grid}`}
       aria-labelledby={titleId}
+      aria-hidden={hasName ? undefined : true}
       {...attributes}
     >
       {title ? <title id={titleId}>{title}</title> : null}
