@@ -13,6 +13,7 @@ import { resolveLangfuseEndpoint } from "@kyr/harness/observability/langfuse-con
 import { deniedReadPaths } from "@kyr/harness/sandbox/manifest.ts";
 import { migrateStoredSecrets } from "@kyr/harness/secrets-migration.ts";
 import { type HarnessPaths, resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
+import { assertDocumentRuntimeCapable } from "@kyr/runtime-contract/package-selection.ts";
 import type { DesktopShell } from "@kyr/shell/desktop-shell.ts";
 import { dataUrlOf } from "@kyr/shell/image.ts";
 import type { ShellWindow } from "@kyr/shell/window.ts";
@@ -214,6 +215,15 @@ export function composeServices({ shell, env, mainWindow }: CompositionParts) {
     /** The way of every desktop event to the pages. */
     broadcast,
     agentManager,
+    /** Fails when the app can't serve the packages that the person has chosen for the agent. */
+    async checkDocumentRuntime(): Promise<void> {
+      try {
+        const { file, currentSelection } = packageSelection;
+        await assertDocumentRuntimeCapable(runtimeDir, currentSelection(), file);
+      } catch (error) {
+        throw new FatalStageError("document runtime capability", error);
+      }
+    },
     developmentRendererUrl,
     rendererUrl: developmentRendererUrl ?? APP_PAGE_URL,
     /** The cloud server in use. */

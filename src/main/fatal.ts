@@ -14,7 +14,10 @@ export class FatalStageError extends Error {
   }
 }
 
-/** Tells the failure wherever it can be told, and ends the process. The promise never settles. */
+/**
+ * Tells the failure wherever it can be told, and ends the process. A failure that knows its stage is
+ * told under that one. The promise never settles.
+ */
 export type FatalPath = (stage: string, error: unknown) => Promise<never>;
 
 export interface FatalPathOptions {
@@ -27,7 +30,8 @@ export function createFatalPath({ app, dialogs, env }: FatalPathOptions): FatalP
   const never = new Promise<never>(() => {});
   let isEnding = false;
 
-  return async (stage, error) => {
+  return async (where, error) => {
+    const stage = error instanceof FatalStageError ? error.stage : where;
     const detail = describe(error);
     if (isEnding) {
       console.error(
@@ -65,8 +69,6 @@ function describe(error: unknown): string {
 
 /** Has every failure that nobody handles end the app. */
 export function endOnUnhandledFailures(fatal: FatalPath): void {
-  process.on("uncaughtException", (error) => {
-    void fatal(error instanceof FatalStageError ? error.stage : "uncaughtException", error);
-  });
+  process.on("uncaughtException", (error) => void fatal("uncaughtException", error));
   process.on("unhandledRejection", (reason) => void fatal("unhandledRejection", reason));
 }

@@ -1,8 +1,9 @@
 import { once } from "node:events";
-import { readFileSync } from "node:fs";
-import { join } from "node:path";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
+import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { launchApp, type RunningApp, serveText, startApp } from "./testing/running-app.ts";
@@ -88,15 +89,24 @@ test("the app ends with its window", async () => {
   expect(await ended).toEqual([0, null]);
 });
 
-test("a failure at the start is written down and ends the app", async () => {
-  const userData = temporaryFolder();
-  const failing = launchApp(userData, { KYR_RENDERER_URL: "http://localhost/" });
-  const [stderr, code] = await Promise.all([
-    text(failing.stderr!),
-    new Promise((done) => failing.on("exit", done)),
-  ]);
-  const message = "page egress: KYR_RENDERER_URL must name a port, got http://localhost/";
-  expect(code).toBe(1);
-  expect(stderr).toContain(`[main] fatal during startup: Error: ${message}`);
-  expect(readFileSync(join(userData, "startup-error.log"), "utf8")).toContain(message);
-});
+test.each([
+  ["startup", "KYR_RENDERER_URL must name a port", { KYR_RENDERER_URL: "http://localhost/" }, []],
+  ["document runtime capability", 'lists "a" twice', {}, ["a", "a"]],
+])(
+  "a failure in the stage %s is written down and ends the app",
+  async (stage, message, env, enabled) => {
+    const userData = temporaryFolder();
+    const home = { VELTRANE_HARNESS_HOME: join(userData, "harness") };
+    const { packageSelectionFile } = resolveHarnessPaths(home).config;
+    mkdirSync(dirname(packageSelectionFile), { recursive: true });
+    writeFileSync(packageSelectionFile, JSON.stringify({ enabled }));
+    const failing = launchApp(userData, { ...home, ...env });
+    const [stderr, code] = await Promise.all([
+      text(failing.stderr!),
+      new Promise((done) => failing.on("exit", done)),
+    ]);
+    expect(code).toBe(1);
+    expect(stderr).toContain(`[main] fatal during ${stage}: `);
+    expect(readFileSync(join(userData, "startup-error.log"), "utf8")).toContain(message);
+  },
+);

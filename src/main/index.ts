@@ -42,6 +42,7 @@ async function start(): Promise<void> {
     developmentRendererUrl: services.developmentRendererUrl,
     cloudServerUrl: cloudServerUrl(),
   });
+  await services.checkDocumentRuntime();
   shell.setApplicationMenu(
     appMenuTemplate({
       platform: process.platform,
