@@ -148,6 +148,7 @@ test("the menu is used with the keys alone, and gives the page its keyboard back
   await text.selectText();
   chosen.length = 0;
   await page.keyboard.press("F10");
+  await page.locator("[role=menuitem]:focus").waitFor();
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("Enter");
@@ -175,6 +176,17 @@ test("the menu's keys work in every view, and the browser's own do nothing", asy
   }
   expect(page.context().pages()).toHaveLength(1);
   view.page.close();
+});
+
+test("keys are kept from the browser, but for those of editing and of dialogs", async () => {
+  await driver.page.frameLocator("iframe").first().locator("#text").click();
+  await window.page.runScript(`window.kept = {};
+    addEventListener("keydown", ({ key, defaultPrevented }) => { kept[key] = defaultPrevented; }); 0`);
+  const keys = ["Shift+F5", "F12", "Control+Shift+I", "Control+p", "Control+b", "Escape", "Tab"];
+  for (const key of keys) await driver.page.keyboard.press(key);
+  await expect
+    .poll(() => window.page.runScript("kept"))
+    .toMatchObject({ F5: true, F12: true, I: true, p: true, b: false, Escape: false, Tab: false });
 });
 
 test("a mouse's side buttons don't go back, and its wheel doesn't zoom", async () => {

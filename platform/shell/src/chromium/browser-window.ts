@@ -286,6 +286,11 @@ export class BrowserWindow implements ShellWindow, PageHolder {
       if (payload.startsWith("!")) this.chooseAccelerator(payload.slice(1));
       else this.#receive(session, JSON.parse(payload));
     });
+    // Without this document there is no window: nothing could bring its pages back.
+    session.on("Inspector.targetCrashed", () => {
+      services.pageCrashed();
+      this.#end();
+    });
     session.post("Target.setAutoAttach", {
       autoAttach: true,
       waitForDebuggerOnStart: true,

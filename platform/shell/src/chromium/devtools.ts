@@ -90,7 +90,9 @@ export class DevToolsConnection {
     }
     const command = this.#pending.get(message.id);
     this.#pending.delete(message.id);
-    if (message.error) command?.reject(new Error(`${command.method}: ${message.error.message}`));
+    if (message.error?.code === NO_SUCH_SESSION) command?.reject(pageGone());
+    else if (message.error)
+      command?.reject(new Error(`${command.method}: ${message.error.message}`));
     else command?.resolve(message.result as never);
   }
 
@@ -103,7 +105,7 @@ export class DevToolsConnection {
     for (const [id, command] of this.#pending) {
       if (command.sessionId !== sessionId) continue;
       this.#pending.delete(id);
-      command.reject(new SessionClosedError("the page has gone"));
+      command.reject(pageGone());
     }
   }
 }
@@ -122,7 +124,14 @@ interface Message {
   // biome-ignore lint/suspicious/noExplicitAny: the listeners' types say what each event holds.
   params: any;
   result?: unknown;
-  error?: { message: string };
+  error?: { code: number; message: string };
+}
+
+/** The browser's answer to what was sent just before the end of a session became known. */
+const NO_SUCH_SESSION = -32001;
+
+function pageGone(): SessionClosedError {
+  return new SessionClosedError("the page has gone");
 }
 
 class Session implements DevToolsSession {

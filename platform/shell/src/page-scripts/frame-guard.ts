@@ -24,10 +24,10 @@ declare global {
  */
 export function startFrameGuard({ accelerators, devTools }: FrameGuardOptions): void {
   const EDITING =
-    /^(Control|Meta)(\+Shift)?\+([acvxyzbiu]|Arrow.*|Home|End|Backspace|Delete|Enter|Insert)$/;
+    /^(Control|Meta)\+([acvxyzbiu]|Shift\+[vzu]|(Shift\+)?(Arrow.*|Home|End|Backspace|Delete|Enter|Insert))$/;
   const DEV_TOOLS = /^(F12|(Control|Meta)\+(Shift|Alt)\+[ijc])$/;
   const BROWSER_KEYS =
-    /^(F1|F3|F5|F6|F7|F11|F12|Browser.*|Alt\+(Arrow.*|Home|[a-z])|(Control|Meta)\+.*)$/;
+    /^((Shift\+)?F(1|3|5|6|7|11|12)|Shift\+Escape|Browser.*|Alt\+(Shift\+)?(Arrow.*|Home|[a-z])|(Control|Meta)\+.*)$/;
   let current = new Set(accelerators);
   globalThis.kyrSetAccelerators = (changed) => {
     current = new Set(changed);
