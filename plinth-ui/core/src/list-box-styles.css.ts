@@ -24,7 +24,15 @@ export const sectionClass = fixedStyle("base", {
   own: { listStyle: "none" },
 });
 
-export const sectionListClass = fixedStyle("reset", bareList);
+/** The options of a section run as the list does. */
+export const sectionListClass = fixedStyle("reset", {
+  own: {
+    ...bareList.own,
+    selectors: {
+      '[data-layout="stack"][data-orientation="horizontal"] &': { display: "flex" },
+    },
+  },
+});
 
 /** The text below an option's row. */
 export const detailVariants = variantStyles({

@@ -7,7 +7,7 @@ import { render } from "vitest-browser-react";
 import * as gallery from "./list-box.gallery.tsx";
 import { ListBox } from "./list-box.tsx";
 import type { ListBoxHandle } from "./list-box-handle.ts";
-import type { ListEntry } from "./list-option.tsx";
+import type { ListEntry, ListItem } from "./list-option.tsx";
 import { ThemeProvider } from "./theme-provider.tsx";
 
 const BIRDS: readonly ListEntry[] = ["Crane", "Finch", "Heron", "Stork"].map((label) => ({
@@ -76,6 +76,14 @@ test.each([
   await expect.element(option("Finch")).toHaveFocus();
   expect(new Set(options().map((each) => each.getBoundingClientRect().top)).size).toBe(1);
   expect(list().dataset).toMatchObject({ layout: "stack", orientation: "horizontal" });
+});
+
+test("the sections of a horizontal list stand in one row as well", async () => {
+  await show({ items: SECTIONS, orientation: "horizontal" });
+  const lefts = options().map((each) => each.getBoundingClientRect().left);
+  expect(new Set(options().map((each) => each.getBoundingClientRect().top)).size).toBe(1);
+  expect(lefts).toEqual(lefts.toSorted((a, b) => a - b));
+  expect(list().scrollWidth).toBe(list().clientWidth);
 });
 
 test("sections have headers, and lines between them that no screen reader mentions", async () => {
@@ -243,6 +251,25 @@ test("options are moved by keyboard, too, past the last one as well", async () =
   await expect.poll(() => document.activeElement?.getAttribute("aria-label")).toMatch("Insert");
   await userEvent.keyboard("{End}{Enter}");
   await expect.poll(() => texts().at(-1)).toBe("Page 1");
+});
+
+test("options can go to the end of their section, too", async () => {
+  const onReorder = vi.fn();
+  const sections = [
+    { id: "birds", title: "Birds", children: BIRDS as ListItem[] },
+    { id: "fish", title: "Fish", children: [{ id: "trout", label: "Trout" }] },
+  ];
+  await show({ items: sections, enableReorder: true, onReorder });
+  const { bottom } = option("Stork").element().getBoundingClientRect();
+  const drag = await startDrag(option("Crane").element());
+  // The first only enters the option.
+  await drag.over(bottom - 6);
+  await drag.over(bottom - 4);
+  const place = () => document.querySelector("[data-drop-target]")?.getBoundingClientRect().top;
+  await expect.poll(place).toBe(bottom);
+  await drag.drop(bottom - 4);
+  const target = { type: "item", key: "stork", dropPosition: "after" };
+  await expect.poll(() => onReorder.mock.lastCall?.[0]).toMatchObject({ target });
 });
 
 test("a list that nothing can be dragged in has no drag handles", async () => {

@@ -244,6 +244,7 @@ export function ListBoxCoreSection({
   ...optionProps
 }: ListBoxCoreSectionProps) {
   const { collection } = optionProps.state;
+  const isInRow = optionProps.orientation === "horizontal";
   const headerRef = useRef<HTMLElement>(null);
   const { itemProps, headingProps, groupProps } = useListBoxSection({
     heading:
@@ -256,7 +257,9 @@ export function ListBoxCoreSection({
   if (!value || !("children" in value)) throw new Error("section must be a ListSection");
   return (
     <>
-      {section.key !== collection.getFirstKey() && <Separator UNSAFE_omitRole />}
+      {section.key !== collection.getFirstKey() && (
+        <Separator UNSAFE_omitRole orientation={isInRow ? "vertical" : "horizontal"} />
+      )}
       <li
         {...itemProps}
         className={joinClassNames(

@@ -174,7 +174,9 @@ export function DraggableListOption({
   ...indicatorProps
 }: DraggableListOptionProps) {
   const { dragProps } = useDraggableItem({ key }, dragState);
-  const isLast = state.collection.getKeyAfter(key) === null;
+  const nextKey = state.collection.getKeyAfter(key);
+  // A section behind it has no place for options before itself.
+  const isLast = nextKey === null || state.collection.getItem(nextKey)?.type === "section";
   return (
     <>
       <DropIndicator {...indicatorProps} target={{ type: "item", key, dropPosition: "before" }} />
