@@ -115,7 +115,7 @@ class ChromiumShell implements DesktopShell, WindowOwner {
     const window = new BrowserWindow(this, options);
     this.#window = window;
     window.showMenus(this.#menu.menus);
-    void this.#open(window, options);
+    this.#open(window, options).catch((error) => window.fail(error));
     return window;
   }
 
@@ -151,10 +151,10 @@ class ChromiumShell implements DesktopShell, WindowOwner {
     void this.session.connect(session);
   }
 
-  windowClosed(): void {
+  windowClosed(_window: BrowserWindow, failure?: Error): void {
     this.#window = undefined;
     this.session.disconnect();
-    this.app.emit("window-all-closed", undefined);
+    if (!failure) this.app.emit("window-all-closed", undefined);
   }
 
   async #start(): Promise<void> {
@@ -178,6 +178,8 @@ class ChromiumShell implements DesktopShell, WindowOwner {
   /** Starts a browser for a window. Each has its own, so that it ends with its window. */
   async #open(window: BrowserWindow, options: WindowOptions): Promise<void> {
     const headless = !hasDisplay();
+    if (headless && !this.#options.automation)
+      console.warn("[shell] There is no display here, so nobody can see the window.");
     const drawsButtons = headless || !(await hasWindowManager());
     await Promise.all([...this.#browsers].map((browser) => browser.exited));
     const giveKeyboardBack = options.inactive ? await keepKeyboard() : undefined;
@@ -218,7 +220,7 @@ class ChromiumShell implements DesktopShell, WindowOwner {
       windowClosed: () => {},
     };
     const window = new BrowserWindow(owner, options);
-    void this.#open(window, options);
+    this.#open(window, options).catch((error) => window.fail(error));
     return window;
   }
 

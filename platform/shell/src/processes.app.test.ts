@@ -1,8 +1,10 @@
-import { type ChildProcess, execFileSync, spawn } from "node:child_process";
+import { type ChildProcess, execFile, execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
+import { promisify } from "node:util";
 import { expect, test } from "vitest";
+import { BROWSER_SETTING } from "./find-chromium.mjs";
 
 interface SmallApp {
   child: ChildProcess;
@@ -11,8 +13,9 @@ interface SmallApp {
   browserProcesses(): number[];
 }
 
+const script = fileURLToPath(new URL("./testing/small-app.ts", import.meta.url));
+
 async function startSmallApp(...args: string[]): Promise<SmallApp> {
-  const script = fileURLToPath(new URL("./testing/small-app.ts", import.meta.url));
   const child = spawn(process.execPath, [script, ...args], {
     stdio: ["ignore", "pipe", "inherit"],
   });
@@ -64,4 +67,14 @@ test("an app that dies leaves no browser behind", async () => {
   app.child.kill("SIGKILL");
   await once(app.child, "exit");
   await expect.poll(() => app.browserProcesses(), { timeout: 10_000 }).toEqual([]);
+});
+
+test("a browser that can't start fails the app, and says why", async () => {
+  // Node refuses the options of a browser.
+  const env = { ...process.env, [BROWSER_SETTING]: process.execPath };
+  const outcome = promisify(execFile)(process.execPath, [script], { env });
+  await expect(outcome).rejects.toMatchObject({
+    code: 1,
+    stderr: expect.stringMatching(/The browser that draws the window.*bad option/s),
+  });
 });

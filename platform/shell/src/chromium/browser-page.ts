@@ -64,6 +64,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
   #zoomFactor = 1;
   #isDestroyed = false;
   #hasCrashed = false;
+  #openingFailure: Error | undefined;
 
   constructor({ id, site, settings }: PageIdentity, services: PageServices, holder: PageHolder) {
     this.id = id;
@@ -123,6 +124,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
     this.#load = load;
     try {
       const frameId = await this.#placed.promise;
+      if (this.#openingFailure) throw this.#openingFailure;
       const session = this.#mainFrame?.session ?? (await this.#holder.frameSession());
       if (this.#load !== load) return;
       const { errorText } = await session.send("Page.navigate", { url: load.url, frameId });
@@ -133,8 +135,9 @@ export class BrowserPage implements ShellPage, FrameRequests {
       if (errorText) return;
       await load.finished.promise;
     } catch (error) {
-      if (this.#isDestroyed || this.#load !== load || error instanceof SessionClosedError) return;
-      throw error;
+      const isCutOff =
+        this.#isDestroyed || this.#load !== load || error instanceof SessionClosedError;
+      if (!isCutOff || error === this.#openingFailure) throw error;
     } finally {
       load.finished.resolve();
     }
@@ -174,10 +177,11 @@ export class BrowserPage implements ShellPage, FrameRequests {
     this.markDestroyed();
   }
 
-  /** The page's place in the window is gone. */
-  markDestroyed(): void {
+  /** The page's place in the window is gone, or never was if the window failed to open. */
+  markDestroyed(openingFailure?: Error): void {
     if (this.#isDestroyed) return;
     this.#isDestroyed = true;
+    this.#openingFailure = openingFailure;
     this.#load?.finished.resolve();
     this.#placed.resolve("");
     this.#channel.close();

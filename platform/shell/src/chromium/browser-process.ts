@@ -1,6 +1,7 @@
 import { type ChildProcess, execFileSync, spawn } from "node:child_process";
 import { existsSync, mkdirSync, readlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { createInterface } from "node:readline";
 import type { Readable, Writable } from "node:stream";
 import type { ProcessGone } from "../app.ts";
 import { BROWSER_SETTING, findChromium, superuserOptions } from "../find-chromium.mjs";
@@ -25,9 +26,13 @@ export interface BrowserProcess {
   readonly connection: DevToolsConnection;
   /** Settles when the process has ended; undefined when it ended as it should. */
   readonly exited: Promise<Omit<ProcessGone, "kind"> | undefined>;
+  /** The program, and the last that it has said of its troubles. */
+  complaint(): string;
   /** Ends the process at once, with everything that it started. */
   kill(): void;
 }
+
+const COMPLAINT_LINES = 8;
 
 /** Whether the person can see a window on this machine. */
 export function hasDisplay(env = process.env, platform = process.platform): boolean {
@@ -51,12 +56,17 @@ export function browserVersion(): string {
 
 /** Starts the browser with its window. It ends by itself when this process does. */
 export function startBrowser(options: BrowserOptions): BrowserProcess {
-  const child = spawn(browserPath(), browserArguments(options), {
-    stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+  const path = browserPath();
+  const child = spawn(path, browserArguments(options), {
+    stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
     // A group of its own, so that all its processes can be ended together.
     detached: true,
   });
   const connection = new DevToolsConnection(child.stdio[3] as Writable, child.stdio[4] as Readable);
+  let lines: string[] = [];
+  createInterface(child.stderr as Readable).on("line", (line) => {
+    lines = [...lines.slice(1 - COMPLAINT_LINES), line];
+  });
   const kill = () => killGroup(child);
   process.on("exit", kill);
   const exited = new Promise<Omit<ProcessGone, "kind"> | undefined>((resolve) => {
@@ -67,7 +77,7 @@ export function startBrowser(options: BrowserOptions): BrowserProcess {
     process.off("exit", kill);
     connection.close();
   });
-  return { connection, exited, kill };
+  return { connection, exited, complaint: () => [path, ...lines].join("\n"), kill };
 }
 
 function killGroup(child: ChildProcess): void {

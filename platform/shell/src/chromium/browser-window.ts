@@ -29,7 +29,8 @@ export interface WindowOwner {
   chooseAccelerator(keys: string): void;
   /** The window's document is there, before its first page. */
   windowShown(window: BrowserWindow, session: DevToolsSession): void;
-  windowClosed(window: BrowserWindow): void;
+  /** The window has ended, with a failure when it could not open at all. */
+  windowClosed(window: BrowserWindow, failure?: Error): void;
 }
 
 /** How long the browser may take to end by itself. */
@@ -58,6 +59,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   readonly #adopted = Promise.withResolvers<void>();
   readonly #document = Promise.withResolvers<DevToolsSession>();
   #browser: BrowserProcess | undefined;
+  #isShown = false;
   #isDestroyed = false;
   #isHidden = false;
   #focusRestored: Promise<void> | undefined;
@@ -224,7 +226,18 @@ export class BrowserWindow implements ShellWindow, PageHolder {
       flatten: true,
     });
     root.post("Browser.setDownloadBehavior", { behavior: "deny" });
-    void browser.exited.then(() => this.#end());
+    void browser.exited.then((gone) => {
+      if (!gone || gone.reason === "killed" || this.#isShown) return this.#end();
+      const complaint = browser.complaint();
+      this.fail(
+        new Error(`The browser that draws the window can't run here.\n${complaint}`.trim()),
+      );
+    });
+  }
+
+  /** The window can't open. Whoever loads a page in it hears why. */
+  fail(reason: Error): void {
+    this.#end(reason);
   }
 
   /** Resolves when the system has given the new window the keyboard, or if it doesn't, after a second. */
@@ -326,6 +339,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     switch (message.kind) {
       case "ready":
         this.#owner.windowShown(this, session);
+        this.#isShown = true;
         this.#document.resolve(session);
         break;
       case "visibility":
@@ -371,16 +385,16 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     });
   }
 
-  #end(): void {
+  #end(failure?: Error): void {
     if (this.#isDestroyed) return;
     this.#isDestroyed = true;
-    this.#document.reject(new Error("The window has closed."));
+    this.#document.reject(failure ?? new Error("The window has closed."));
     this.dialogs.dismissAll();
-    for (const page of this.#pages) page.markDestroyed();
+    for (const page of this.#pages) page.markDestroyed(failure);
     this.#pages.clear();
     this.#endBrowser();
     this.#events.emit("closed", undefined);
-    this.#owner.windowClosed(this);
+    this.#owner.windowClosed(this, failure);
   }
 
   #endBrowser(): void {

@@ -33,7 +33,7 @@ export interface TestShell {
 /** A shell whose "kyr-app" and "kyr-canvas" pages are given by their path, or by their address. */
 export async function startTestShell(
   pages: Record<string, string> = {},
-  automation?: Automation,
+  automation: Automation = {},
 ): Promise<TestShell> {
   const folder = temporaryFolder();
   const bridgeScript = join(folder, "bridge.js");
