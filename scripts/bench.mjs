@@ -4,6 +4,9 @@ import { runPinned, runScript, setUp } from "./setup.mjs";
 
 runScript(() => {
   setUp();
+  // Some measure the whole app.
+  const notBuilt = runPinned("node", ["scripts/build.mjs"]);
+  if (notBuilt) return notBuilt;
   const wanted = process.argv[2] ?? "";
   const benches = projectFiles("*.bench.ts").filter((file) => file.includes(wanted));
   const failed = benches.filter((file) => {

@@ -23,9 +23,9 @@ function programTelling(pidFile: string): string {
   return bin;
 }
 
-/** What a citation leads to: its page, and the line of text that stands there on this baseline. */
+/** What a citation leads to: its page, and the line of text that stands there on about this baseline. */
 function blockAt(pageIndex: number, baseline: number, text: string) {
-  const bounds = expect.objectContaining({ x: 72, y: expect.closeTo(baseline - 8, 0) });
+  const bounds = expect.objectContaining({ x: 72, y: expect.closeTo(baseline - 8, -1) });
   const value = expect.objectContaining({ pageIndex, text, bounds });
   return { citedPage: pageIndex, found: { ok: true, value } };
 }

@@ -3,10 +3,9 @@ import { once } from "node:events";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join, resolve } from "node:path";
-import { eventually } from "@kyr/test-kit/eventually.ts";
+import { setTimeout as pause } from "node:timers/promises";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { type Browser, chromium, type Frame, type Page } from "playwright-core";
-import { vi } from "vitest";
 
 /** The built app as a process of its own, with a window that a test can use like a person does. */
 export interface RunningApp extends WindowDriver {
@@ -81,15 +80,24 @@ export async function freePort(): Promise<number> {
   return port;
 }
 
-const PATIENCE = { timeout: 20_000, interval: 50 };
-
 /** Takes hold of the window whose browser answers at this port. */
 export async function driveWindow(port: number): Promise<WindowDriver> {
   const address = `http://127.0.0.1:${port}`;
-  await eventually(() => fetch(`${address}/json/version`));
+  await soon(() => fetch(`${address}/json/version`).catch(() => undefined));
   const browser = await chromium.connectOverCDP(address);
-  const found = await vi.waitUntil(() => findPage(browser), PATIENCE);
+  const found = await soon(() => findPage(browser));
   return { ...found, close: () => browser.close() };
+}
+
+/** How long a busy machine may take to show a window. */
+const PATIENCE_MS = 30_000;
+
+async function soon<T>(find: () => T | Promise<T>): Promise<NonNullable<T>> {
+  for (const end = Date.now() + PATIENCE_MS; Date.now() < end; await pause(50)) {
+    const found = await find();
+    if (found) return found;
+  }
+  throw new Error("The app did not show its window.");
 }
 
 function findPage(browser: Browser): Pick<WindowDriver, "window" | "page"> | undefined {
