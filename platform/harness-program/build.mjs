@@ -11,7 +11,9 @@ const FOLDER = dirname(fileURLToPath(import.meta.url));
 const ROOT = join(FOLDER, "../..");
 const NAME = `veltrane-harness-${process.platform}-${process.arch}`;
 
-/** The module that says where the character maps lie; in the bundle they lie beside it. */
+const READER = join(FOLDER, "src/documents/pdf-reader.ts");
+
+/** The module that says where what isn't imported lies; in the bundle that lies beside it. */
 const ASSETS_MODULE = /documents\/pdf-assets\.ts$/;
 
 /**
@@ -40,11 +42,12 @@ async function bundle(outputFolder) {
   /** @type {string[]} */
   const inputs = [join(ROOT, "package-lock.json"), fileURLToPath(import.meta.url)];
   await build({
-    input: { [NAME]: join(FOLDER, "src/main.ts") },
+    input: { [NAME]: join(FOLDER, "src/main.ts"), "pdf-reader": READER },
     platform: "node",
     output: {
       dir: outputFolder,
-      entryFileNames: `[name].${HARNESS_BUNDLE_EXTENSION}`,
+      entryFileNames: ({ name }) =>
+        name === NAME ? `${name}.${HARNESS_BUNDLE_EXTENSION}` : `${NAME}-parts/${name}.mjs`,
       chunkFileNames: `${NAME}-parts/[name]-[hash].mjs`,
       minify: true,
     },
@@ -55,7 +58,8 @@ async function bundle(outputFolder) {
           filter: { id: ASSETS_MODULE },
           handler: () => `
             import { fileURLToPath } from "node:url";
-            export const CHARACTER_MAPS = fileURLToPath(new URL("./cmaps/", import.meta.url));`,
+            export const CHARACTER_MAPS = fileURLToPath(new URL("./cmaps/", import.meta.url));
+            export const READER_MODULE = new URL("./pdf-reader.mjs", import.meta.url);`,
         },
         buildEnd() {
           // Packages only change with the lock file.

@@ -1,5 +1,4 @@
 import { createHash } from "node:crypto";
-import { setImmediate as nextTurn } from "node:timers/promises";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { RenditionExtractionError } from "@kyr/docbundle/errors.ts";
 import type { PDFDocumentProxy } from "pdfjs-dist";
@@ -29,17 +28,15 @@ export function blockId(text: string, occurrence: number): string {
   return createHash("sha256").update(`${occurrence}\n${text}`).digest("hex").slice(0, 16);
 }
 
-/** Reads all text of a PDF. Other work of the process goes on between its pages. */
-export async function indexPdf(bytes: Uint8Array, signal?: AbortSignal): Promise<BlockIndex> {
+/** Reads all text of a PDF. */
+export async function indexPdf(bytes: Uint8Array): Promise<BlockIndex> {
   const document = await openPdf(bytes);
   const pages: TextBlock[][] = [];
   try {
     for (let page = 1; page <= document.numPages; page++) {
-      signal?.throwIfAborted();
       const proxy = await document.getPage(page);
       pages.push(await pageBlocks(proxy));
       proxy.cleanup();
-      await nextTurn();
     }
   } finally {
     await document.loadingTask.destroy();

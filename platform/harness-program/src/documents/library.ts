@@ -5,9 +5,11 @@ import type { DocumentIndexReport } from "@kyr/agent-protocol/live-document.ts";
 import type { RenditionProvider } from "@kyr/docbundle/renditions.ts";
 import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
 import type { FoundFile } from "../task-files.ts";
-import { type BlockIndex, indexPdf } from "./block-index.ts";
+import { untilAborted } from "../until-aborted.ts";
+import type { BlockIndex } from "./block-index.ts";
 import { blockTarget, linesTarget, shortIds } from "./citation-target.ts";
 import { indexWords, type WordIndex } from "./passage-search.ts";
+import { PdfReaders, READER_COUNT } from "./pdf-readers.ts";
 import { Preparation } from "./preparation.ts";
 import { bytesOf, textOf } from "./text-file.ts";
 
@@ -69,7 +71,7 @@ export class DocumentLibrary {
   readonly #bundles: BundleService;
   readonly #reportProgress: (report: DocumentIndexReport) => void;
   readonly #documents = new Map<string, KnownDocument>();
-  readonly #end = new AbortController();
+  readonly #readers = new PdfReaders();
 
   constructor(options: {
     workdir: string;
@@ -78,7 +80,7 @@ export class DocumentLibrary {
     reportProgress?: (report: DocumentIndexReport) => void;
   }) {
     const { workdir, docbundlesRoot, reportProgress = () => {} } = options;
-    const providers = [blockReader(this.#end.signal)];
+    const providers = [blockReader(this.#readers)];
     this.#bundles = createBundleService({ workdir, docbundlesRoot, providers });
     this.#reportProgress = reportProgress;
   }
@@ -115,25 +117,30 @@ export class DocumentLibrary {
     preparation: Preparation,
     signal: AbortSignal,
   ): Promise<void> {
+    const shelves = found.map((): Shelf => ({ documents: [], unread: [] }));
     let length = 0;
-    for (const { file, reading } of found) {
-      signal.throwIfAborted();
-      if (length > MAX_TEXT_LENGTH) {
-        shelf.unread.push(restOf("there is too much text"));
-        return;
+    const left = found.entries();
+    const readOn = async () => {
+      for (const [index, { file, reading }] of left) {
+        signal.throwIfAborted();
+        if (length > MAX_TEXT_LENGTH) return;
+        if (reading === "pdf") preparation.set(file.name, "preparing");
+        try {
+          const document = await this.read(file);
+          shelves[index]!.documents.push({ file, document });
+          length += document.length;
+          if (reading === "pdf") preparation.set(file.name, "ready");
+        } catch (error) {
+          const reason = describeError(error);
+          shelves[index]!.unread.push({ name: file.name, reason });
+          if (reading === "pdf") preparation.fail(file.name, reason);
+        }
       }
-      if (reading === "pdf") preparation.set(file.name, "preparing");
-      try {
-        const document = await this.read(file);
-        shelf.documents.push({ file, document });
-        length += document.length;
-        if (reading === "pdf") preparation.set(file.name, "ready");
-      } catch (error) {
-        const reason = describeError(error);
-        shelf.unread.push({ name: file.name, reason });
-        if (reading === "pdf") preparation.fail(file.name, reason);
-      }
-    }
+    };
+    await untilAborted(Promise.all(Array.from({ length: READER_COUNT }, readOn)), signal);
+    shelf.documents.push(...shelves.flatMap(({ documents }) => documents));
+    shelf.unread.push(...shelves.flatMap(({ unread }) => unread));
+    if (length > MAX_TEXT_LENGTH) shelf.unread.push(restOf("there is too much text"));
   }
 
   /** Makes room for the next search when there is little left. */
@@ -151,7 +158,7 @@ export class DocumentLibrary {
    * wants to read it waits until the lock has grown old.
    */
   async close(): Promise<void> {
-    this.#end.abort();
+    await this.#readers.close();
     await Promise.allSettled([...this.#documents.values()].map(({ document }) => document));
   }
 
@@ -201,14 +208,13 @@ function restOf(reason: string) {
   return { name: "the rest", reason: `${reason}; search a folder of them` };
 }
 
-function blockReader(signal: AbortSignal): RenditionProvider {
+function blockReader(readers: PdfReaders): RenditionProvider {
   return {
     id: "local",
     version: "1",
     supports: (from, to) => from === "pdf" && to === "irlite",
     async convert(bytes) {
-      const index = await indexPdf(bytes, signal);
-      return { bytes: Buffer.from(JSON.stringify(index)), converter: "local:pdf-blocks" };
+      return { bytes: await readers.read(bytes), converter: "local:pdf-blocks" };
     },
   };
 }

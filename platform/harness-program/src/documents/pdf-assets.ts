@@ -1,6 +1,11 @@
 import { fileURLToPath } from "node:url";
 
-/** The folder with the character maps of fonts that a PDF names without holding them. The build puts it beside the program. */
+/** What reading PDFs takes besides code that is imported. The build puts it beside the program. */
+
+/** The folder with the character maps of fonts that a PDF names without holding them. */
 export const CHARACTER_MAPS = fileURLToPath(
   new URL("cmaps/", import.meta.resolve("pdfjs-dist/package.json")),
 );
+
+/** The module that a reader's thread runs. */
+export const READER_MODULE = new URL("./pdf-reader.ts", import.meta.url);
