@@ -64,7 +64,9 @@ export function createTaskWorkspaces(context: WiringContext) {
       return agent;
     } catch (error) {
       workspaceRootByAgent.delete(id);
-      await agentManager.closeAgent(id);
+      await agentManager.closeAgent(id).catch((failure) => {
+        console.error(`[main] the task ${id} could not be closed`, failure);
+      });
       if (scratch !== undefined) {
         workspaceScratchByRoot.delete(resolve(root));
         if (isNew) await rm(scratch, { recursive: true, force: true });
@@ -104,7 +106,8 @@ export function createTaskWorkspaces(context: WiringContext) {
       workspaceScratchByRoot.set(resolve(root), join(scratchDir, heir.id));
     } else {
       workspaceScratchByRoot.delete(resolve(root));
-      await remove(root);
+      // A second deletion of the task may have been faster.
+      if (isOwn(root)) await remove(root);
     }
     await rm(join(scratchDir, agentId), { recursive: true, force: true });
   }

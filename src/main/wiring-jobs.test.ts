@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, statSync, writeFileSync } from "node:fs";
-import { join, resolve } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import { textOfChatMessage } from "@kyr/agent-protocol/projection.ts";
 import { AgentManager } from "@kyr/agent-runtime/agent-manager.ts";
 import type { SpawnOptions } from "@kyr/agent-runtime/agent-record.ts";
@@ -191,6 +191,15 @@ test.each([
     existsSync(folder) ? readdirSync(folder) : [],
   );
   expect(made).toEqual([]);
+});
+
+test("a task whose folders can't be followed is closed again", async () => {
+  const api = setUp();
+  mkdirSync(dirname(api.state.scratchDir), { recursive: true });
+  writeFileSync(api.state.scratchDir, "no folder");
+  await expect(api.createAgent({ title: "New" })).rejects.toThrow("scratch");
+  expect((await api.listAgents()).filter(({ status }) => status === "running")).toEqual([]);
+  expect(readdirSync(api.state.jobWorkspacesDir)).toEqual([]);
 });
 
 test("a task can't be started in the folder of another one, nor where secrets lie", async () => {
