@@ -41,7 +41,7 @@ test("without a sign-in or a provider, the person hears where to get one", async
   const { app } = await startTask(home, temporaryFolder(), { entry: "main.ts", environment });
   rmSync(environment.VELTRANE_TAVRI_CREDENTIALS_PATH);
   expect((await app.ask("Hello")).at(-1)).toBe(
-    "error: You are signed out of Veltrane Tavri. Sign in again in Settings.",
+    "error: You are signed out of Veltrane Tavri. Sign in again to go on.",
   );
 
   const unconnected = await startTask(temporaryFolder(), temporaryFolder(), { entry: "main.ts" });

@@ -75,7 +75,7 @@ async function useCloudSignIn(environment: HomeEnvironment): Promise<void> {
   const token = () =>
     getToken(flow).catch((error) => {
       if (!(error instanceof HeadlessAuthError)) throw error;
-      throw new Error("You are signed out of Veltrane Tavri. Sign in again in Settings.");
+      throw new Error("You are signed out of Veltrane Tavri. Sign in again to go on.");
     });
   setAiGatewaySession({ endpoint: hosts.tavriApiBaseUrl, token });
 }
