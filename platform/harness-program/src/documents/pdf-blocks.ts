@@ -1,5 +1,6 @@
 import type { PDFPageProxy } from "pdfjs-dist";
 import type { TextItem, TextStyle } from "pdfjs-dist/types/src/display/api.js";
+import { type Run, textInReadingOrder } from "./reading-order.ts";
 
 /** An area of a page in points, from its top left corner as the page is shown. */
 export interface Bounds {
@@ -38,18 +39,21 @@ export async function pageBlocks(page: PDFPageProxy): Promise<TextBlock[]> {
 
 /** Joins the runs of text that stand side by side. */
 function readLines(items: TextItem[], place: (item: TextItem) => Bounds): Line[] {
-  const lines: Line[] = [];
+  const lines: (Omit<Line, "text"> & { runs: Run[] })[] = [];
   for (const item of items) {
     const line = lines.at(-1);
+    const bounds = place(item);
+    const run = { text: item.str, x: bounds.x };
+    const space = { text: " ", x: bounds.x };
     if (!item.str.trim()) {
-      if (line) line.text += " ";
+      line?.runs.push(space);
       continue;
     }
-    const part = { text: item.str, bounds: place(item), size: item.height };
+    const part = { runs: [run], bounds, size: item.height };
     const gap = line ? gapBetween(line, part) : Number.NaN;
     if (line && gap > -part.size) {
       const isFar = gap > 2 * part.size;
-      line.text += isFar ? ` ${part.text}` : part.text;
+      line.runs.push(...(isFar ? [space, run] : [run]));
       if (gap > 0.9 * part.size) line.lastCell = part.bounds;
       line.bounds = around(line.bounds, part.bounds);
       line.size = Math.max(line.size, part.size);
@@ -57,16 +61,19 @@ function readLines(items: TextItem[], place: (item: TextItem) => Bounds): Line[]
     } else {
       lines.push(part);
     }
-    if (item.hasEOL) lines.at(-1)!.text += " ";
+    if (item.hasEOL) lines.at(-1)!.runs.push(space);
   }
-  return lines;
+  return lines.map(({ runs, ...line }) => ({ ...line, text: textInReadingOrder(runs) }));
 }
 
 /**
  * How far the two stand apart, whichever way the text runs; less than 0 where they overlap, and not a
  * number when the part stands on another line.
  */
-function gapBetween({ bounds: line, size }: Line, { bounds: part, size: partSize }: Line): number {
+function gapBetween(
+  { bounds: line, size }: Omit<Line, "text">,
+  { bounds: part, size: partSize }: Omit<Line, "text">,
+): number {
   if (sharedHeight(line, part) < 0.5 * Math.min(size, partSize)) return Number.NaN;
   return Math.max(part.x - (line.x + line.width), line.x - (part.x + part.width));
 }

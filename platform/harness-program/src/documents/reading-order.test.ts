@@ -1,0 +1,20 @@
+import { expect, test } from "vitest";
+import { textInReadingOrder } from "./reading-order.ts";
+
+/** The texts as they stand on the page, each to the right of the one before. */
+const drawnFromTheLeft = (...texts: string[]) => texts.map((text, x) => ({ text, x }));
+
+test.each([
+  ["the usual way", drawnFromTheLeft("Rent", " ", "of 2026"), "Rent of 2026"],
+  ["whole words from the right", drawnFromTheLeft("עולם", " ", "שלום").reverse(), "שלום עולם"],
+  ["letters from the left", drawnFromTheLeft(..."םלוע םולש"), "שלום עולם"],
+  ["with a number", drawnFromTheLeft(..."םוי 90 ךות"), "תוך 90 יום"],
+  [
+    "within other text",
+    drawnFromTheLeft("The word ", ..."םולש", " is a greeting."),
+    "The word שלום is a greeting.",
+  ],
+  ["letter shapes", drawnFromTheLeft("\uFEAA", "\uFED8", "\uFECB"), "عقد"],
+])("text is read as people do: %s", (_, runs, text) => {
+  expect(textInReadingOrder(runs)).toBe(text);
+});

@@ -1,0 +1,63 @@
+/** A piece of text as it was drawn, and where it begins on the page. */
+export interface Run {
+  text: string;
+  x: number;
+}
+
+const RIGHT_TO_LEFT = /[\p{Script=Arabic}\p{Script=Hebrew}\p{Script=Syriac}\p{Script=Thaana}]/u;
+const LEFT_TO_RIGHT = /[\p{L}\p{N}]/u;
+/** Shapes that letters take beside others, each a character of its own. */
+const LETTER_SHAPES = /[\uFB1D-\uFDFF\uFE70-\uFEFC]+/gu;
+
+/**
+ * The text of a line. Some programs draw Arabic and Hebrew letter by letter from the left, that is from
+ * the last one; such text is turned round.
+ */
+export function textInReadingOrder(runs: readonly Run[]): string {
+  const ordered = isDrawnBackwards(runs) ? turnedRound(runs) : runs;
+  return ordered
+    .map(({ text }) => text)
+    .join("")
+    .replace(LETTER_SHAPES, (letters) => letters.normalize("NFKC"));
+}
+
+function isDrawnBackwards(runs: readonly Run[]): boolean {
+  const drawn = runs.filter(isRightToLeft);
+  const steps = drawn.slice(1).map((run, index) => Math.sign(run.x - drawn[index]!.x));
+  return steps.reduce((sum, step) => sum + step, 0) > 0;
+}
+
+function turnedRound(runs: readonly Run[]): Run[] {
+  const lengthOf = (isCounted: (run: Run) => boolean) =>
+    runs.filter(isCounted).reduce((sum, { text }) => sum + text.length, 0);
+  return lengthOf(isRightToLeft) > lengthOf(isLeftToRight)
+    ? withReversed(runs.toReversed(), isLeftToRight)
+    : withReversed(runs, isRightToLeft);
+}
+
+/** Turns round each sequence of such runs, with the spaces and signs between them. */
+function withReversed(runs: readonly Run[], isPart: (run: Run) => boolean): Run[] {
+  const result = [...runs];
+  let start = 0;
+  let end = 0;
+  const turnRound = () => result.splice(start, end - start, ...result.slice(start, end).reverse());
+  for (const [index, run] of runs.entries()) {
+    if (isPart(run)) {
+      if (start === end) start = index;
+      end = index + 1;
+    } else if (isRightToLeft(run) || isLeftToRight(run)) {
+      turnRound();
+      start = end;
+    }
+  }
+  turnRound();
+  return result;
+}
+
+function isRightToLeft({ text }: Run): boolean {
+  return RIGHT_TO_LEFT.test(text);
+}
+
+function isLeftToRight({ text }: Run): boolean {
+  return !RIGHT_TO_LEFT.test(text) && LEFT_TO_RIGHT.test(text);
+}
