@@ -265,8 +265,8 @@ function Tasks({ email }: { email: string | undefined }) {
           )}
           {/* Reversed, it stays at its end while the chat grows. */}
           <div className="flex min-h-0 flex-1 flex-col-reverse overflow-auto [scrollbar-gutter:stable_both-edges] [scrollbar-width:thin]">
-            <div className={`${COLUMN} mb-auto flex flex-col gap-4`}>
-              {task && <Chat key={task.id} task={task} attempt={attempt} />}
+            <div className={`${COLUMN} flex flex-col gap-4 ${task ? "mb-auto" : "my-auto"}`}>
+              {task ? <Chat key={task.id} task={task} attempt={attempt} /> : <Greeting />}
               {/* The chat tells itself how its task ended. */}
               {failure?.headline !== task?.error && <FailureNotice failure={failure} />}
             </div>
@@ -275,9 +275,7 @@ function Tasks({ email }: { email: string | undefined }) {
         </main>
       ) : (
         <main className="m-auto flex max-w-md flex-col items-center gap-6 p-8 text-center">
-          <Box elementType="h1" typography="heading.h3.semibold">
-            What would you like to know?
-          </Box>
+          <Greeting />
           <Text elementType="p" type="body" size="lg">
             Choose a folder with documents. The agent reads them and answers with links to the
             places that it found.
@@ -287,6 +285,14 @@ function Tasks({ email }: { email: string | undefined }) {
         </main>
       )}
     </div>
+  );
+}
+
+function Greeting() {
+  return (
+    <Box elementType="h2" className="text-center" typography="heading.h3.semibold">
+      What would you like to know?
+    </Box>
   );
 }
 
