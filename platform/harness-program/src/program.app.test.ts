@@ -1,3 +1,4 @@
+import type { ChildProcess } from "node:child_process";
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
@@ -51,7 +52,11 @@ test("ends when the app is gone, in the middle of a turn", async () => {
   expect(await ended).toBe(0);
 });
 
-test("leaves no document locked when it ends in the middle of reading it", async () => {
+test.each([
+  ["the app is done with it", (child: ChildProcess) => child.stdin!.end()],
+  ["the app is gone", (child: ChildProcess) => [0, 1, 2, 3].map((n) => child.stdio[n]!.destroy())],
+  ["the computer shuts down", (child: ChildProcess) => child.kill("SIGTERM")],
+])("leaves no document locked that it is reading when %s", async (_, end) => {
   const [home, folder] = [temporaryFolder(), temporaryFolder()];
   writeFileSync(join(folder, "long.pdf"), await longPdf(300));
   const { app, child, ended } = await startTask(home, folder);
@@ -62,7 +67,7 @@ test("leaves no document locked when it ends in the middle of reading it", async
       path.endsWith(".bundle.lock"),
     );
   await expect.poll(() => existsSync(bundles) && locks().join()).toContain("irlite");
-  child.stdin!.end();
+  end(child);
   expect(await ended).toBe(0);
   expect(locks()).toEqual([]);
 });

@@ -75,6 +75,9 @@ async function runTask(
     if (line && (await task.receive(line))) resolve();
   });
   process.stdin.on("close", resolve);
+  // An app that is gone reads no frames; its other pipe says so, too.
+  process.stdout.on("error", () => resolve());
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => resolve());
   await end;
   await task.close();
 }
