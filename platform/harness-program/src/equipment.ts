@@ -8,6 +8,7 @@ import type { HarnessPaths, HomeEnvironment } from "@kyr/runtime-contract/harnes
 import { realpathDeepest2 } from "@kyr/runtime-contract/workdir.ts";
 import { reportDiagnostic } from "./diagnostics.ts";
 import { DocumentLibrary } from "./documents/library.ts";
+import { KnownTexts } from "./known-texts.ts";
 import { LiveHost } from "./live-host.ts";
 import { McpServers } from "./mcp-servers.ts";
 import { OpenDocuments } from "./open-documents.ts";
@@ -47,10 +48,11 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
       host?.callAsTask("documentIndexReport", { report }).catch(logFailure),
   });
   const openDocuments = new OpenDocuments(host);
+  const knownTexts = new KnownTexts();
   const tools = [
-    readTool(files, library, openDocuments),
+    readTool(files, library, openDocuments, knownTexts),
     ...searchTools(files, library),
-    ...writeTools(files, openDocuments),
+    ...writeTools(files, openDocuments, knownTexts),
     askTool(questions),
     ...(host ? canvasTools(files, host, openDocuments, environment.VELTRANE_DOC_AUTHOR) : []),
     ...(isUnconfined ? [commandTool(folder, { ...environment })] : []),

@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
+import { KnownTexts } from "./known-texts.ts";
 import { LiveHost } from "./live-host.ts";
 import { OpenDocuments } from "./open-documents.ts";
 import { TaskFiles } from "./task-files.ts";
@@ -23,7 +24,7 @@ async function start(answer: Answer) {
   });
   const tools = [
     ...canvasTools(files, host, openDocuments, "AI - a@b.example"),
-    ...writeTools(files, openDocuments),
+    ...writeTools(files, openDocuments, new KnownTexts()),
   ];
   const use = async (name: string, args: object) => {
     const tool = tools.find((candidate) => candidate.name === name)!;

@@ -3,6 +3,7 @@ import { dirname, join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { DocumentLibrary } from "../documents/library.ts";
+import { KnownTexts } from "../known-texts.ts";
 import { OpenDocuments } from "../open-documents.ts";
 import { TaskFiles } from "../task-files.ts";
 import { longPdf } from "../testing/sample-pdf.ts";
@@ -26,10 +27,11 @@ function toolsOn(contents: Record<string, string | Uint8Array>) {
   });
   const library = new DocumentLibrary({ workdir: root, docbundlesRoot: temporaryFolder() });
   const openDocuments = new OpenDocuments(undefined);
+  const knownTexts = new KnownTexts();
   const tools = [
-    readTool(files, library, openDocuments),
+    readTool(files, library, openDocuments, knownTexts),
     ...searchTools(files, library),
-    ...writeTools(files, openDocuments),
+    ...writeTools(files, openDocuments, knownTexts),
   ];
   const use = async (name: string, args: object): Promise<string> => {
     const { content } = await tools.find((tool) => tool.name === name)!.execute("call-1", args);
@@ -134,6 +136,19 @@ test("a long PDF is read in pieces that fit together", async () => {
     from = Number(/Read on from page (\d+)/.exec(heading)?.[1]);
   }
   expect(pages).toEqual(Array.from({ length: 40 }, (_, index) => String(index + 1)));
+});
+
+test("a file is never written over unread", async () => {
+  const { root, use } = toolsOn({ "a.md": "The person's own words.\n" });
+  const write = () => use("write", { path: "a.md", content: "New." });
+  await expect(write()).rejects.toThrow("text that you have not read");
+  await use("read", { path: "a.md" });
+  writeFileSync(join(root, "a.md"), "More words.");
+  await expect(write()).rejects.toThrow("text that you have not read");
+  await use("read", { path: "a.md" });
+  await write();
+  await write();
+  expect(readFileSync(join(root, "a.md"), "utf8")).toBe("New.");
 });
 
 test("an edit changes nothing but its text", async () => {

@@ -5,6 +5,7 @@ import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { linesTarget } from "../documents/citation-target.ts";
 import { type DocumentLibrary, readingOf, UNSUPPORTED } from "../documents/library.ts";
 import { linesOf, textOf } from "../documents/text-file.ts";
+import type { KnownTexts } from "../known-texts.ts";
 import type { OpenDocuments } from "../open-documents.ts";
 import type { FoundFile, TaskFiles } from "../task-files.ts";
 import { defineTool, fittingLines, MAX_RESULT_LENGTH } from "./tool.ts";
@@ -27,7 +28,10 @@ export function readTool(
   files: TaskFiles,
   library: DocumentLibrary,
   openDocuments: OpenDocuments,
+  knownTexts: KnownTexts,
 ): AgentTool {
+  const bytesOf = async (path: string) => knownTexts.watch(path, await openDocuments.read(path));
+
   return defineTool({
     name: "read",
     description:
@@ -46,7 +50,7 @@ export function readTool(
         case "unsupported":
           throw new Error(`${file.name} can't be read: ${UNSUPPORTED}.`);
         default:
-          return readLines(file, textOf(await openDocuments.read(file.path)), range);
+          return readLines(file, textOf(await bytesOf(file.path)), range);
       }
     },
   });

@@ -3,12 +3,18 @@ import { dirname } from "node:path";
 import type { AgentTool } from "@earendil-works/pi-agent-core";
 import { bool, obj, opt, str } from "@earendil-works/pi-schema";
 import { atomicWrite } from "@kyr/docbundle/atomic-write.ts";
+import { readIfPresent } from "@kyr/docbundle/files.ts";
 import { readingOf } from "../documents/library.ts";
+import type { KnownTexts } from "../known-texts.ts";
 import type { OpenDocuments } from "../open-documents.ts";
 import type { FoundFile, TaskFiles } from "../task-files.ts";
 import { defineTool } from "./tool.ts";
 
-export function writeTools(files: TaskFiles, openDocuments: OpenDocuments): AgentTool[] {
+export function writeTools(
+  files: TaskFiles,
+  openDocuments: OpenDocuments,
+  knownTexts: KnownTexts,
+): AgentTool[] {
   /** The file to change, with the person's own edits in it. */
   async function toChange(path: string): Promise<FoundFile> {
     const file = await files.toWrite(path);
@@ -27,8 +33,15 @@ export function writeTools(files: TaskFiles, openDocuments: OpenDocuments): Agen
     parameters: obj({ path: str({ minLength: 1 }), content: str() }),
     async run({ path, content }) {
       const file = await toChange(path);
+      const existing = await readIfPresent(file.path);
+      if (existing?.length && !knownTexts.isCurrent(file.path, existing)) {
+        throw new Error(
+          `${file.name} holds text that you have not read. Read it first, so that nothing is lost.`,
+        );
+      }
       await mkdir(dirname(file.path), { recursive: true });
       await atomicWrite(file.path, content);
+      knownTexts.set(file.path, content);
       return `${file.name} is written.`;
     },
   });
@@ -46,7 +59,8 @@ export function writeTools(files: TaskFiles, openDocuments: OpenDocuments): Agen
     }),
     async run({ path, oldText, newText, replaceAll = false }) {
       const file = await toChange(path);
-      const text = textOf(await readFile(file.path), file.name);
+      const bytes = await readFile(file.path);
+      const text = textOf(bytes, file.name);
       const { old, replacement } = withLineEndsOf(text, oldText, newText);
       const pieces = text.split(old);
       const count = pieces.length - 1;
@@ -58,7 +72,9 @@ export function writeTools(files: TaskFiles, openDocuments: OpenDocuments): Agen
           `The old text stands in ${file.name} ${count} times. Give more of the text around it.`,
         );
       }
-      await atomicWrite(file.path, pieces.join(replacement));
+      const changed = pieces.join(replacement);
+      await atomicWrite(file.path, changed);
+      if (knownTexts.isCurrent(file.path, bytes)) knownTexts.set(file.path, changed);
       return `${file.name} is changed${count > 1 ? ` in ${count} places` : ""}.`;
     },
   });
