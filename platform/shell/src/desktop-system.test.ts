@@ -39,7 +39,7 @@ test("what nothing can open is refused in a sentence", async () => {
     "No web browser could be opened.",
   );
   await expect(system.openExternal("mailto:anna@example.com")).rejects.toThrow(
-    "The system found no program to open mailto:anna@example.com.",
+    "No program on this computer opens such links.",
   );
   expect(shown()).not.toContain("mailto:");
 });

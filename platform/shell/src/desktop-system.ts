@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { stat } from "node:fs/promises";
+import { isAbsolute } from "node:path";
 import type { Automation } from "./automation.ts";
 import { browserPath, hasDisplay } from "./chromium/browser-process.ts";
 import { superuserOptions } from "./find-chromium.mjs";
@@ -54,13 +55,15 @@ export class DesktopSystem implements SystemPrograms {
 async function openWithSystem(target: string): Promise<void> {
   const [command, ...options] = OPENERS[process.platform] ?? ["xdg-open"];
   if (await starts(command!, [...options, target])) return;
-  const isForBrowser = /^https?:|\.pdf$/i.test(target);
+  const isForBrowser = /^https?:|\.(pdf|md|txt)$/i.test(target);
   if (isForBrowser && hasDisplay() && (await starts(browserPath(), browserOptions(target)))) return;
-  throw new Error(
-    /^https?:/i.test(target)
-      ? "No web browser could be opened. Choose a default browser in the system's settings, then try again."
-      : `The system found no program to open ${target}.`,
-  );
+  if (/^https?:/i.test(target)) {
+    throw new Error(
+      "No web browser could be opened. Choose a default browser in the system's settings, then try again.",
+    );
+  }
+  const kind = isAbsolute(target) ? "files" : "links";
+  throw new Error(`No program on this computer opens such ${kind}.`);
 }
 
 /** The browser that shows the app's windows, as one of its own: some systems name no default browser. */
