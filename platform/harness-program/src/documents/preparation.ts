@@ -37,10 +37,11 @@ export class Preparation {
 
   #change(entry: DocumentIndexEntry): void {
     this.#entries.set(entry.path, entry);
+    // A report names every document, so that those on many come less often.
     this.#timer ??= setTimeout(() => {
       this.#timer = undefined;
       this.#send();
-    }, PATIENCE_MS);
+    }, PATIENCE_MS + this.#entries.size);
   }
 
   #send(): void {
