@@ -1,9 +1,10 @@
 import { readdir, readlink, realpath, stat } from "node:fs/promises";
 import { join, relative, resolve } from "node:path";
-import { isInside, unlessCode, unlessMissing } from "@kyr/docbundle/files.ts";
+import { exists, isInside, unlessCode, unlessMissing } from "@kyr/docbundle/files.ts";
 import { isDocumentEntry } from "@kyr/harness/added-files.ts";
 import { isDeniedRead } from "@kyr/harness/sandbox/manifest.ts";
 import { createWorkdir } from "@kyr/runtime-contract/workdir.ts";
+import { documentOfTarget } from "./documents/citation-target.ts";
 
 export interface TaskFilesOptions {
   /** The task's folder. */
@@ -47,15 +48,17 @@ export class TaskFiles {
 
   /** An existing file or folder. */
   async toRead(name: string): Promise<FoundFile> {
-    const path = await unlessMissing(realpath(this.#lexical(name)));
+    const reachedBy = await this.#locate(name);
+    const path = await unlessMissing(realpath(reachedBy));
     if (path === null) throw new Error(`There is no "${name}" here.`);
     this.#refuseDenied(name, path);
-    return { path, name: await this.nameOf(path, this.#lexical(name)) };
+    return { path, name: await this.nameOf(path, reachedBy) };
   }
 
   /** The real path at which to write a file, which may not exist yet. */
   async toWrite(name: string): Promise<FoundFile> {
-    const path = await this.#realpathToWrite(name);
+    const reachedBy = await this.#locate(name);
+    const path = await this.#realpathToWrite(reachedBy);
     const { isUnconfined, hasLinksOnly, deniedWrites } = this.#options;
     if (!isUnconfined) {
       this.#refuseDenied(name, path);
@@ -67,7 +70,7 @@ export class TaskFiles {
         throw new Error(`"${name}" can't be changed: ${this.#whereToWrite()}`);
       }
     }
-    return { path, name: await this.nameOf(path, this.#lexical(name)) };
+    return { path, name: await this.nameOf(path, reachedBy) };
   }
 
   /**
@@ -111,18 +114,21 @@ export class TaskFiles {
     return link || path;
   }
 
-  #lexical(name: string): string {
-    return resolve(this.root, name);
+  /** Models know many files only by their citations, and take those for paths at times. */
+  async #locate(name: string): Promise<string> {
+    const path = resolve(this.root, name);
+    if (await exists(path)) return path;
+    const cited = resolve(this.root, documentOfTarget(name));
+    return (await exists(cited)) ? cited : path;
   }
 
   /** The real path that a file has, or will have once it is written. */
-  async #realpathToWrite(name: string): Promise<string> {
-    const path = this.#lexical(name);
+  async #realpathToWrite(path: string): Promise<string> {
     const existing = await unlessMissing(realpath(path));
     if (existing !== null) return existing;
     const target = await unlessCode(readlink(path), "ENOENT", "ENOTDIR", "EINVAL");
-    if (target !== null) throw new Error(`"${name}" is a link to ${target}, which is gone.`);
-    return createWorkdir(this.root).resolveForWrite(name);
+    if (target !== null) throw new Error(`"${path}" is a link to ${target}, which is gone.`);
+    return createWorkdir(this.root).resolveForWrite(path);
   }
 
   #isDenied(path: string): boolean {

@@ -1,6 +1,6 @@
-import { parseWorkspaceCitation } from "@kyr/agent-protocol/citation-link.ts";
+import { parseDocumentLink, parseWorkspaceCitation } from "@kyr/agent-protocol/citation-link.ts";
 import { expect, test } from "vitest";
-import { blockTarget, linesTarget, shortIds } from "./citation-target.ts";
+import { blockTarget, documentOfTarget, linesTarget, shortIds } from "./citation-target.ts";
 
 test.each([
   "contracts/lease.pdf",
@@ -17,7 +17,18 @@ test.each([
     page: 3,
     block: "1a2b3c4d",
   });
+  expect(documentOfTarget(target)).toBe(name);
   expect(parseWorkspaceCitation(linesTarget(name, 4, 9)).lines).toEqual({ start: 4, end: 9 });
+});
+
+test("documents elsewhere are known by their whole path", () => {
+  const target = blockTarget("/home/anna/a (1).pdf", 2, "1a2b3c4d");
+  expect(parseDocumentLink(target)).toMatchObject([
+    { document: { documentId: "/home/anna/a (1).pdf" }, page: 3 },
+  ]);
+  for (const text of [target, "/home/anna/a (1).pdf"]) {
+    expect(documentOfTarget(text)).toBe("/home/anna/a (1).pdf");
+  }
 });
 
 test("ids that begin alike stay whole", () => {

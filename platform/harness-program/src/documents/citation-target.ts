@@ -1,4 +1,9 @@
 import { isAbsolute } from "node:path";
+import {
+  isWorkspaceCitationHref,
+  parseDocumentLink,
+  parseWorkspaceCitation,
+} from "@kyr/agent-protocol/citation-link.ts";
 
 /**
  * The places that an answer can cite, each written as the destination of a Markdown link. `name` is
@@ -26,6 +31,16 @@ function destinationOf(name: string): string {
     Buffer.from(character).toString("hex").replace(/../g, "%$&").toUpperCase(),
   );
   return isAbsolute(name) ? `document://${path}` : path;
+}
+
+/** The name of the document in such a destination; any other text is given back as it is. */
+export function documentOfTarget(target: string): string {
+  try {
+    if (isWorkspaceCitationHref(target)) return parseWorkspaceCitation(target).document.documentId;
+    return parseDocumentLink(target)[0]?.document.documentId ?? target;
+  } catch {
+    return target;
+  }
 }
 
 /** The shortest beginnings, of at least 8 digits, by which the blocks of one document are told apart. */

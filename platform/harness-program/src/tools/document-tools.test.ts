@@ -60,6 +60,7 @@ test.each([
     { path: "notes/a.md", from: 3, to: 3 },
     /line 3 of 4\. .*\n3\tThe deposit is 900 euros\.$/,
   ],
+  ["read", { path: "notes%2Fa.md#page=1&lines=3-4" }, /^notes\/a\.md, lines 1 to 4/],
   ["read", { path: "page.png" }, /^page\.png\nimage\/png$/],
   [
     "search_documents",
