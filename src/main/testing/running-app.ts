@@ -23,6 +23,9 @@ export interface WindowDriver {
 
 export type AppEnvironment = Readonly<Record<string, string>>;
 
+// The test runner ends its processes by a signal; like this they still tell that they end.
+process.once("SIGTERM", () => process.exit());
+
 /** Starts the built app with data folders of its own. */
 export function launchApp(userData: string, env: AppEnvironment = {}): ChildProcess {
   const app = spawn(process.execPath, [resolve("out/main/index.mjs")], {
