@@ -1,5 +1,5 @@
 import { CloseIcon } from "@kyr/icons/icons-20.tsx";
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
@@ -7,6 +7,7 @@ import { ActionButton } from "./action-button.tsx";
 import { ActionIconButton } from "./action-icon-button.tsx";
 import { BreakpointsProvider } from "./breakpoints-provider.tsx";
 import { Dialog, DialogTitle } from "./dialog.tsx";
+import { Menu } from "./menu.tsx";
 import { Modal, ModalContent, type ModalContentProps } from "./modal.tsx";
 import { modalContext } from "./modal-contexts.ts";
 import { overlayContainerContext } from "./overlay-contexts.ts";
@@ -150,6 +151,62 @@ test("fades away before it goes, and follows a change of theme", async () => {
   await expect.poll(() => Number(getComputedStyle(underlay.element()).opacity)).toBeLessThan(1);
   await expect.element(underlay).not.toBeInTheDocument();
 });
+
+test("gives the focus back before it has faded away, and takes it again if it is needed", async () => {
+  await render(<Example disableAnimation={false} />);
+  await userEvent.keyboard("{Tab}{Enter}");
+  await expect.element(dialog).toHaveFocus();
+  const content = dialog.element();
+  const wasThere = vi.fn(() => content.isConnected);
+  document.addEventListener("focusin", wasThere, { once: true });
+  await userEvent.keyboard("{Escape}");
+  await expect.element(button("Open")).toHaveFocus();
+  expect(wasThere).toHaveReturnedWith(true);
+  await userEvent.keyboard("{Enter}");
+  await expect.element(dialog).toHaveFocus();
+  await userEvent.keyboard("{Escape}");
+  await expect.element(dialog).not.toBeInTheDocument();
+  await expect.element(button("Open")).toHaveFocus();
+});
+
+/** A menu whose item asks two questions, one after the other. */
+function Questions({ isRemovedAtOnce }: { readonly isRemovedAtOnce: boolean }) {
+  const [question, setQuestion] = useState(0);
+  const modalOf = (number: number) =>
+    (!isRemovedAtOnce || question === number) && (
+      <Modal isOpen={question === number} onOpenChange={() => setQuestion(0)}>
+        <ModalContent>
+          <Dialog aria-label={`Question ${number}`}>
+            <ActionButton label="Next" onPress={() => setQuestion(number + 1)} />
+          </Dialog>
+        </ModalContent>
+      </Modal>
+    );
+  return (
+    <>
+      <Menu
+        triggerLabel="Open"
+        items={[{ id: "delete", label: "Delete" }]}
+        onAction={() => setQuestion(1)}
+      />
+      {modalOf(1)}
+      {modalOf(2)}
+    </>
+  );
+}
+
+test.each([true, false])(
+  "leads the focus back past what has gone meanwhile, removed at once: %s",
+  async (isRemovedAtOnce) => {
+    await render(<Questions isRemovedAtOnce={isRemovedAtOnce} />);
+    await userEvent.keyboard("{Tab}{Enter}{Enter}");
+    await expect.element(page.getByRole("dialog", { name: "Question 1" })).toHaveFocus();
+    await userEvent.keyboard("{Tab}{Enter}");
+    await expect.element(page.getByRole("dialog", { name: "Question 2" })).toHaveFocus();
+    await userEvent.keyboard("{Escape}");
+    await expect.element(button("Open")).toHaveFocus();
+  },
+);
 
 test("on mobile devices it can be a drawer that shows the dialog's title and closes itself", async () => {
   await page.viewport(600, 700);

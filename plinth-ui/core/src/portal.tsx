@@ -2,6 +2,8 @@ import { type CSSProperties, type ReactNode, type Ref, useContext } from "react"
 import { Overlay } from "react-aria/Overlay";
 import { useUNSAFE_PortalContext } from "react-aria/PortalProvider";
 import { useIsHidden } from "react-aria/private/collections/Hidden";
+import { useObjectRef } from "react-aria/useObjectRef";
+import { useFocusReturn } from "./focus-return.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
 import { ThemeContext } from "./theme-context.ts";
 import { ThemeProvider } from "./theme-provider.tsx";
@@ -15,6 +17,8 @@ export interface OverlayPortalProps {
   readonly disableFocusManagement?: boolean;
   /** Keeps Tab inside, as any dialog in it does by itself. */
   readonly shouldContainFocus?: boolean;
+  /** Finds the element to give the focus back to; the one that had it before by default. */
+  readonly restoreFocus?: () => HTMLElement | null;
   readonly children?: ReactNode;
 }
 
@@ -30,7 +34,7 @@ export function usePortalContainer(portalContainer?: Element): Element | undefin
   return portalContainer ?? getContainer?.() ?? undefined;
 }
 
-export interface PortalProps extends OverlayPortalProps {
+export interface PortalProps extends Omit<OverlayPortalProps, "restoreFocus"> {
   readonly className?: string;
   readonly style?: CSSProperties;
   readonly "data-block-id"?: string;
@@ -50,11 +54,14 @@ export function Portal({
 }: PortalProps) {
   const { setTheme, ...themeProps } = useContext(ThemeContext);
   const portalContainer = usePortalContainer(overlayProps.portalContainer);
+  const rootRef = useObjectRef(ref);
+  const { isExiting = false, disableFocusManagement = false } = overlayProps;
+  const findOpener = useFocusReturn(rootRef, isExiting && !disableFocusManagement);
   return (
-    <OverlayPortal {...overlayProps} portalContainer={portalContainer}>
+    <OverlayPortal {...overlayProps} portalContainer={portalContainer} restoreFocus={findOpener}>
       <ThemeProvider
         {...themeProps}
-        ref={ref}
+        ref={rootRef}
         className={joinClassNames("PlinthUI-Portal", className)}
         style={style}
         data-block-id={blockId}

@@ -1,0 +1,53 @@
+import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from "react";
+import { focusSafely } from "react-aria/private/interactions/focusSafely";
+
+/** Of each overlay, by its root element, the elements that led to it, the latest first. */
+const openersByOverlay = new WeakMap<Element, readonly HTMLElement[]>();
+
+/**
+ * Tells which element is to have the focus after an overlay: the one that opened it or, if that went away
+ * meanwhile, the one before it. A dialog that an item of a menu opened leads back to the menu's button.
+ *
+ * An overlay that goes with an animation gives the focus back as soon as it starts to, so that a person
+ * at the keyboard doesn't wait, and takes it again if it comes back.
+ */
+export function useFocusReturn(
+  overlayRef: RefObject<HTMLElement | null>,
+  isExiting: boolean,
+): () => HTMLElement | null {
+  // Read while rendering: once the overlay is there, a part of it may have the focus already.
+  const [openers] = useState(readOpeners);
+  const findOpener = useCallback(() => openers.find(canHaveFocus) ?? null, [openers]);
+  const focusedInside = useRef<HTMLElement>(null);
+  useLayoutEffect(() => {
+    const overlay = overlayRef.current;
+    if (!overlay) return;
+    openersByOverlay.set(overlay, openers);
+    const focused = readFocusedElement();
+    if (!isExiting) {
+      if (focusedInside.current) focusSafely(focusedInside.current);
+      focusedInside.current = null;
+    } else if (overlay.contains(focused)) {
+      focusedInside.current = focused;
+      const opener = findOpener();
+      if (opener) focusSafely(opener);
+    }
+  }, [overlayRef, isExiting, openers, findOpener]);
+  return findOpener;
+}
+
+function readOpeners(): readonly HTMLElement[] {
+  const opener = readFocusedElement();
+  const overlay = opener?.closest(".PlinthUI-Portal");
+  return opener ? [opener, ...((overlay && openersByOverlay.get(overlay)) ?? [])] : [];
+}
+
+/** Whether an element that could be focused still can. */
+function canHaveFocus(element: HTMLElement): boolean {
+  return element.isConnected && !element.matches(":disabled, [inert], [inert] *");
+}
+
+function readFocusedElement(): HTMLElement | null {
+  const element = typeof document === "undefined" ? null : document.activeElement;
+  return element instanceof HTMLElement && element !== document.body ? element : null;
+}
