@@ -172,7 +172,7 @@ function Header({ title, icon: Icon, iconColor, showCloseButton, ...props }: Hea
       paddingInlineStart="lg"
       paddingInlineEnd={showCloseButton ? "sm" : "lg"}
       paddingTop={showCloseButton ? "sm" : "lg"}
-      paddingBottom={Icon && title ? "sm" : "md"}
+      paddingBottom={showCloseButton || (Icon && title) ? "sm" : "md"}
       className={rowClass}
     >
       <Box display="flex" justifyContent="space-between" alignItems="center" gap="md">

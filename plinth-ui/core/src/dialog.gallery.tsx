@@ -40,6 +40,8 @@ export function Drawers() {
           title="Cited pages"
           background={background}
           action={{ icon: CopyIcon, "aria-label": "Copy" }}
+          // As wide as its place here, not as the whole window.
+          style={{ maxWidth: "100%" }}
         >
           <Box padding="lg" typography="body.md.regular">
             Page 3

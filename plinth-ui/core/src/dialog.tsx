@@ -27,6 +27,7 @@ import { getElementByIdInRoot } from "./element-by-id.ts";
 import { modalDialogContext } from "./modal-contexts.ts";
 import { overlayContainerContext } from "./overlay-contexts.ts";
 import { compactAttributes } from "./primitives/attributes.ts";
+import { Text } from "./primitives/text.tsx";
 import { joinClassNames } from "./styles/join-class-names.ts";
 
 interface DialogTitleContextValue {
@@ -180,7 +181,9 @@ export function DialogTitle({ children, className, style, ref }: DialogTitleProp
   const hiddenStyle = isTitleHidden ? { display: "none" } : {};
   if (!isValidElement(children)) {
     return (
-      <h3
+      <Text
+        elementType="h3"
+        size="sm"
         {...titleProps}
         {...hiddenProps}
         ref={ref as Ref<HTMLHeadingElement>}
@@ -188,7 +191,7 @@ export function DialogTitle({ children, className, style, ref }: DialogTitleProp
         style={{ ...style, ...hiddenStyle }}
       >
         {children}
-      </h3>
+      </Text>
     );
   }
   const heading = children as ReactElement<
