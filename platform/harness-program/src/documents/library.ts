@@ -98,49 +98,54 @@ export class DocumentLibrary {
       shelf.unread.push(restOf(`there are more than ${MAX_DOCUMENTS} documents`));
       break;
     }
+    const outcomes = await this.#readEach(found, signal);
+    for (const [index, { file }] of found.entries()) {
+      const outcome = outcomes[index];
+      if (typeof outcome === "string") shelf.unread.push({ name: file.name, reason: outcome });
+      else if (outcome) shelf.documents.push({ file, document: outcome });
+    }
+    if (outcomes.length < found.length) shelf.unread.push(restOf("there is too much text"));
+    this.#forgetOthers(shelf);
+    return shelf;
+  }
+
+  /** Gives each document in its place, or the reason why it can't be read; stops at too much text. */
+  async #readEach(
+    found: readonly { file: FoundFile; reading: Reading }[],
+    signal: AbortSignal,
+  ): Promise<(ReadDocument | string)[]> {
     const preparation = new Preparation(this.#reportProgress);
     for (const { file, reading } of found) {
       if (reading === "pdf") preparation.set(file.name, "queued");
     }
-    try {
-      await this.#fill(shelf, found, preparation, signal);
-    } finally {
-      preparation.end();
-      this.#forgetOthers(shelf);
-    }
-    return shelf;
-  }
-
-  async #fill(
-    shelf: Shelf,
-    found: readonly { file: FoundFile; reading: Reading }[],
-    preparation: Preparation,
-    signal: AbortSignal,
-  ): Promise<void> {
-    const shelves = found.map((): Shelf => ({ documents: [], unread: [] }));
-    let length = 0;
+    const outcomes: (ReadDocument | string)[] = [];
     const left = found.entries();
+    let length = 0;
     const readOn = async () => {
-      for (const [index, { file, reading }] of left) {
+      while (length <= MAX_TEXT_LENGTH) {
         signal.throwIfAborted();
-        if (length > MAX_TEXT_LENGTH) return;
+        const { value } = left.next();
+        if (!value) return;
+        const [index, { file, reading }] = value;
         if (reading === "pdf") preparation.set(file.name, "preparing");
         try {
           const document = await this.read(file);
-          shelves[index]!.documents.push({ file, document });
+          outcomes[index] = document;
           length += document.length;
           if (reading === "pdf") preparation.set(file.name, "ready");
         } catch (error) {
           const reason = describeError(error);
-          shelves[index]!.unread.push({ name: file.name, reason });
+          outcomes[index] = reason;
           if (reading === "pdf") preparation.fail(file.name, reason);
         }
       }
     };
-    await untilAborted(Promise.all(Array.from({ length: READER_COUNT }, readOn)), signal);
-    shelf.documents.push(...shelves.flatMap(({ documents }) => documents));
-    shelf.unread.push(...shelves.flatMap(({ unread }) => unread));
-    if (length > MAX_TEXT_LENGTH) shelf.unread.push(restOf("there is too much text"));
+    try {
+      await untilAborted(Promise.all(Array.from({ length: READER_COUNT }, readOn)), signal);
+    } finally {
+      preparation.end();
+    }
+    return outcomes;
   }
 
   /** Makes room for the next search when there is little left. */
