@@ -1,10 +1,11 @@
 import { readdir } from "node:fs/promises";
 import { matchesGlob } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import type { AgentTool } from "@earendil-works/pi-agent-core";
 import { bool, obj, opt, str } from "@earendil-works/pi-schema";
 import { isDocumentEntry } from "@kyr/harness/added-files.ts";
 import type { DocumentLibrary, Shelf } from "../documents/library.ts";
-import { searchPassages } from "../documents/passage-search.ts";
+import { searchPassages, type WordIndex } from "../documents/passage-search.ts";
 import { linearPattern } from "../linear-pattern.ts";
 import type { FoundFile, TaskFiles } from "../task-files.ts";
 import { defineTool, fittingLines } from "./tool.ts";
@@ -28,10 +29,9 @@ export function searchTools(files: TaskFiles, library: DocumentLibrary): AgentTo
     async run({ query, folder }, { signal }) {
       const shelf = await library.readAll(within(folder), signal);
       const { documents } = shelf;
-      const matches = searchPassages(
-        documents.map(({ document }) => document.words),
-        query,
-      );
+      const indexes: WordIndex[] = [];
+      for await (const { document } of oneByOne(shelf, signal)) indexes.push(document.words);
+      const matches = searchPassages(indexes, query);
       const lines = matches.slice(0, MAX_PASSAGES).map(({ document: place, passage }) => {
         const { file, document } = documents[place]!;
         const { target, text } = document.passages[passage]!;
@@ -53,11 +53,12 @@ export function searchTools(files: TaskFiles, library: DocumentLibrary): AgentTo
     async run({ pattern, folder, matchCase = false }, { signal }) {
       const matches = linearPattern(pattern, !matchCase);
       const shelf = await library.readAll(within(folder), signal);
-      const lines = shelf.documents.flatMap(({ file, document }) =>
-        document.passages
-          .filter(({ text }) => matches(text))
-          .map(({ target, text }) => `${target(file.name)}\t${shortened(text)}`),
-      );
+      const lines: string[] = [];
+      for await (const { file, document } of oneByOne(shelf, signal)) {
+        for (const { target, text } of document.passages) {
+          if (matches(text)) lines.push(`${target(file.name)}\t${shortened(text)}`);
+        }
+      }
       return withHeading(lines, lines.length, shelf);
     },
   });
@@ -92,6 +93,14 @@ export function searchTools(files: TaskFiles, library: DocumentLibrary): AgentTo
   });
 
   return [searchDocuments, grep, find, ls];
+}
+
+/** The documents, with time for other work of the process between them. */
+async function* oneByOne({ documents }: Shelf, signal: AbortSignal) {
+  for (const document of documents) {
+    yield document;
+    await nextTurn(undefined, { signal });
+  }
 }
 
 /** Puts before the passages how many there are, and what could not be searched. */
