@@ -162,6 +162,19 @@ test("submenus follow the pointer, and one press beside the menus closes them al
   await expect.poll(menus).toHaveLength(0);
 });
 
+test("Escape closes the submenus that the pointer opened one by one", async () => {
+  await show();
+  await trigger.click();
+  await option("Share").hover();
+  await option("People").hover();
+  await expect.poll(menus).toHaveLength(3);
+  for (const left of [2, 1, 0]) {
+    await userEvent.keyboard("{Escape}");
+    await expect.poll(menus).toHaveLength(left);
+  }
+  await expect.element(trigger).toHaveFocus();
+});
+
 test("one selection goes through the whole menu, and acting goes on beside it", async () => {
   const [onAction, onSelectionChange] = [vi.fn(), vi.fn()];
   await show({

@@ -1,4 +1,11 @@
-import { type ReactElement, type Ref, type RefObject, useContext } from "react";
+import {
+  type ReactElement,
+  type Ref,
+  type RefObject,
+  useContext,
+  useEffect,
+  useEffectEvent,
+} from "react";
 import { mergeProps } from "react-aria/mergeProps";
 import { OverlayTriggerStateContext } from "react-aria-components/Dialog";
 import {
@@ -12,6 +19,7 @@ import {
 } from "react-aria-components/Menu";
 import { PopoverContext } from "react-aria-components/Popover";
 import { useSlottedContext } from "react-aria-components/slots";
+import type { OverlayTriggerState } from "react-stately/useOverlayTriggerState";
 import {
   isListSection,
   type ListEntry,
@@ -133,6 +141,7 @@ export function MenuPopover(props: PopoverContentProps) {
     useSlottedContext(PopoverContext) ?? {};
   const state = useContext(OverlayTriggerStateContext);
   const root = useContext(RootMenuTriggerStateContext);
+  useEscapeBesideSubmenu(triggerRef, state);
   if (!state || !root) return null;
   const popoverProps = mergeProps(
     {
@@ -147,6 +156,26 @@ export function MenuPopover(props: PopoverContentProps) {
   );
   // A press beside the menus closes them all. Single submenus are closed by the menu they belong to.
   return <PopoverContent {...popoverProps} state={{ isOpen: state.isOpen, close: root.close }} />;
+}
+
+/** A submenu that the pointer opened leaves the focus in its parent. Escape closes it from there, too. */
+function useEscapeBesideSubmenu(
+  triggerRef: RefObject<Element | null> | undefined,
+  state: OverlayTriggerState | null,
+): void {
+  const isOpen = state?.isOpen ?? false;
+  const close = useEffectEvent(() => state?.close());
+  useEffect(() => {
+    const parentMenu = triggerRef?.current?.closest<HTMLElement>('[role="menu"]');
+    if (!isOpen || !parentMenu) return;
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key !== "Escape") return;
+      event.stopPropagation();
+      close();
+    };
+    parentMenu.addEventListener("keydown", onKeyDown);
+    return () => parentMenu.removeEventListener("keydown", onKeyDown);
+  }, [triggerRef, isOpen]);
 }
 
 function isOutsideMenus(element: Element): boolean {
