@@ -13,6 +13,8 @@ export const optionClass = fixedStyle("reset", {
     display: "block",
     outline: "none",
     cursor: "default",
+    // A virtualized list turns its content off until 300 ms after a scroll. Nobody waits that long.
+    pointerEvents: "auto",
     selectors: {
       '[role="menu"] > &:first-child': { marginBlockStart: spacing.md },
       '[role="menu"] > &:last-child': { marginBlockEnd: spacing.md },

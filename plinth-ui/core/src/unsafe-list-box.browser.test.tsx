@@ -111,6 +111,15 @@ test("a person goes through a long list with the keyboard and never loses the fo
   expect(top >= view.top && bottom <= view.bottom).toBe(true);
 });
 
+test("an option can be chosen as soon as it is scrolled into sight", async () => {
+  await showVirtualized({ selectionMode: "single" });
+  list().scrollTop = 3600;
+  await nextFrame();
+  const { left, top } = list().getBoundingClientRect();
+  await userEvent.click(document.documentElement, { position: { x: left + 90, y: top + 90 } });
+  await expect.element(option("Page 103")).toHaveAttribute("aria-selected", "true");
+});
+
 /** Takes an option out of the page for a moment, as a virtualizer may. */
 async function replace(element: Element) {
   const { parentElement: parent } = element;
@@ -147,6 +156,8 @@ test("the handle reaches options that are far from being rendered", async () => 
   await expect.element(option("Page 509")).toBeVisible();
   handle.current?.setFocusedKey(502);
   await expect.element(option("Page 502")).toHaveFocus();
+  // The list, just entered, still scrolls to what has the focus.
+  await nextFrame();
   handle.current?.scrollIntoView(1000);
   await expect
     .poll(() => options().some(({ textContent }) => textContent === "Page 991"))

@@ -1,6 +1,7 @@
-import { useDragAndDrop } from "react-aria-components/useDragAndDrop";
+import { DropIndicator, useDragAndDrop } from "react-aria-components/useDragAndDrop";
 import { ListLayout, Virtualizer } from "react-aria-components/Virtualizer";
 import { useListData } from "react-stately/useListData";
+import { dropIndicatorVariants } from "./list-box-styles.css.ts";
 import type { ListEntry, ListItem } from "./list-option.tsx";
 import { Box } from "./primitives/box.tsx";
 import { UNSAFE_ListBox, type UnsafeListBoxProps } from "./unsafe-list-box.tsx";
@@ -65,6 +66,14 @@ export function Reorder() {
   const cities = useListData({ initialItems: [...CITIES] });
   const { dragAndDropHooks } = useDragAndDrop({
     getItems: (keys) => [...keys].map((key) => ({ "text/plain": String(key) })),
+    renderDropIndicator: (target) => (
+      <DropIndicator
+        target={target}
+        className={({ isDropTarget }) =>
+          dropIndicatorVariants({ orientation: "vertical", isDropTarget })
+        }
+      />
+    ),
     onReorder({ keys, target: { key, dropPosition } }) {
       if (dropPosition === "before") cities.moveBefore(key, keys);
       else cities.moveAfter(key, keys);
