@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { BROWSER_SETTING } from "./find-chromium.mjs";
 
@@ -52,6 +53,16 @@ test("an app without a window runs on until it is told to end", async () => {
   app.child.kill("SIGTERM");
   expect(await ended).toEqual([0, null]);
   expect(app.lines.slice(1)).toEqual(["before quit"]);
+});
+
+test("two apps that start together on the same data have a window each", async () => {
+  const data = temporaryFolder();
+  const apps = await Promise.all([startSmallApp("window", data), startSmallApp("window", data)]);
+  for (const app of apps) {
+    expect(app.lines).toHaveLength(1);
+    app.child.kill("SIGTERM");
+    await once(app.child, "exit");
+  }
 });
 
 test("a browser that is ended from outside closes the window, and nothing fails", async () => {

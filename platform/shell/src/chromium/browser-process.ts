@@ -1,5 +1,5 @@
 import { type ChildProcess, execFileSync, spawn } from "node:child_process";
-import { existsSync, mkdirSync, readlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import type { Readable, Writable } from "node:stream";
@@ -163,11 +163,11 @@ const PREFERENCES = {
   profile: { password_manager_enabled: false },
 };
 
-/** The first folder that no running browser holds: each instance of the app has a browser of its own. */
+/** The first folder that nobody else uses: each instance of the app has a browser of its own. */
 function freeProfile(dataFolder: string): string {
   for (let number = 1; ; number++) {
     const folder = number === 1 ? dataFolder : `${dataFolder}-${number}`;
-    if (isHeld(folder)) continue;
+    if (!claim(folder)) continue;
     const preferences = join(folder, "Default", "Preferences");
     if (!existsSync(preferences)) {
       mkdirSync(join(folder, "Default"), { recursive: true });
@@ -177,10 +177,40 @@ function freeProfile(dataFolder: string): string {
   }
 }
 
-/** The browser marks its folder with a link that names its machine and its process. */
-function isHeld(folder: string): boolean {
+/**
+ * Takes a folder for this process, as long as it runs. The mark is a link to the number of the
+ * process: a link is there at once with its content, so of two apps that start together one gets it.
+ */
+function claim(folder: string): boolean {
+  const mark = join(folder, "owner");
+  mkdirSync(folder, { recursive: true });
+  const owner = holderOf(mark);
+  if (owner === process.pid) return true;
+  // The browser has a mark of its own, which may outlive the app that has died.
+  if (owner || holderOf(join(folder, "SingletonLock"))) return false;
   try {
-    const pid = Number(/-(\d+)$/.exec(readlinkSync(join(folder, "SingletonLock")))?.[1]);
+    rmSync(mark, { force: true });
+    symlinkSync(String(process.pid), mark);
+    process.on("exit", () => rmSync(mark, { force: true }));
+    return true;
+  } catch (error) {
+    // Where links can't be made there is no mark.
+    return (error as NodeJS.ErrnoException).code !== "EEXIST";
+  }
+}
+
+/** The running process that a link names at its end; undefined when there is none. */
+function holderOf(link: string): number | undefined {
+  try {
+    const pid = Number(/\d+$/.exec(readlinkSync(link))?.[0]);
+    return isRunning(pid) ? pid : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function isRunning(pid: number): boolean {
+  try {
     process.kill(pid, 0);
     return true;
   } catch (error) {

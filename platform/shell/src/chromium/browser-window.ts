@@ -228,10 +228,8 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     root.post("Browser.setDownloadBehavior", { behavior: "deny" });
     void browser.exited.then((gone) => {
       if (!gone || gone.reason === "killed" || this.#isShown) return this.#end();
-      const complaint = browser.complaint();
-      this.fail(
-        new Error(`The browser that draws the window can't run here.\n${complaint}`.trim()),
-      );
+      const reason = "The browser that draws the window can't run here.";
+      this.fail(new Error(`${reason}\n${browser.complaint()}`));
     });
   }
 

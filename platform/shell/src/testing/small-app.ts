@@ -1,10 +1,12 @@
 /**
  * A whole app of one page, for tests that end processes. It prints what happens to it, line by line.
- * With the argument "no-window" it opens none.
+ * Arguments: "window" or "no-window", and a folder for its data.
  */
 import { startTestShell } from "./test-shell.ts";
 
+const [, , windows, data] = process.argv;
 const { shell, openWindow } = await startTestShell({ "/index.html": "<title>Small</title>" });
+if (data) shell.app.userDataFolder = data;
 const tell = (text: string) => console.log(text);
 shell.app.on("process-gone", ({ kind, reason }) => tell(`gone: ${kind} ${reason}`));
 shell.app.on("before-quit", () => tell("before quit"));
@@ -12,5 +14,5 @@ shell.app.on("window-all-closed", () => {
   tell("all closed");
   shell.app.quit();
 });
-if (process.argv[2] !== "no-window") await openWindow().page.loadUrl("kyr-app://desk/index.html");
+if (windows !== "no-window") await openWindow().page.loadUrl("kyr-app://desk/index.html");
 tell(`data: ${shell.app.userDataFolder}`);
