@@ -272,6 +272,16 @@ test("options can go to the end of their section, too", async () => {
   await expect.poll(() => onReorder.mock.lastCall?.[0]).toMatchObject({ target });
 });
 
+test("what an option shows is not drawn again for what happens to others", async () => {
+  const icon = vi.fn(() => null);
+  const items = (BIRDS as readonly ListItem[]).map((bird) => ({ ...bird, icon }));
+  await show({ items, selectionMode: "single" });
+  icon.mockClear();
+  await userEvent.keyboard("{Tab}{ArrowDown}{Enter}");
+  await expect.element(option("Finch")).toHaveAttribute("data-selected", "true");
+  expect(icon).not.toHaveBeenCalled();
+});
+
 test("a list that nothing can be dragged in has no drag handles", async () => {
   await show();
   expect(options().some(({ draggable }) => draggable)).toBe(false);

@@ -120,6 +120,21 @@ test("an option can be chosen as soon as it is scrolled into sight", async () =>
   await expect.element(option("Page 103")).toHaveAttribute("aria-selected", "true");
 });
 
+test("options that stay in sight are not drawn again by scrolling", async () => {
+  const drawn: string[] = [];
+  const renderOption: UnsafeListBoxProps["renderOption"] = ({ label }) => {
+    drawn.push(label);
+    return label;
+  };
+  await showVirtualized({ renderOption });
+  await expect.element(option("Page 1")).toBeVisible();
+  drawn.length = 0;
+  list().scrollTop = 360;
+  await expect.element(option("Page 20")).toBeVisible();
+  expect(drawn).toContain("Page 20");
+  expect(drawn).not.toContain("Page 10");
+});
+
 /** Takes an option out of the page for a moment, as a virtualizer may. */
 async function replace(element: Element) {
   const { parentElement: parent } = element;
