@@ -1,5 +1,6 @@
 import { type ChildProcess, execFile, execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
+import { readdirSync } from "node:fs";
 import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
@@ -73,11 +74,16 @@ test("a browser that is ended from outside closes the window, and nothing fails"
   await expect.poll(() => app.browserProcesses()).toEqual([]);
 });
 
-test("an app that dies leaves no browser behind", async () => {
-  const app = await startSmallApp();
+test("an app that dies leaves no browser behind, and its stored pages to the next one", async () => {
+  const data = temporaryFolder();
+  const app = await startSmallApp("window", data);
   app.child.kill("SIGKILL");
   await once(app.child, "exit");
   await expect.poll(() => app.browserProcesses(), { timeout: 10_000 }).toEqual([]);
+  const next = await startSmallApp("window", data);
+  expect(readdirSync(data).filter((name) => name.startsWith("pages"))).toEqual(["pages"]);
+  next.child.kill("SIGTERM");
+  await once(next.child, "exit");
 });
 
 test("a browser that can't start fails the app, and says why", async () => {
