@@ -170,6 +170,31 @@ test("a page reaches the network only as the rules say", async () => {
   server.close();
 });
 
+test("an answer that breaks off fails the request, as do connections that the app closes", async () => {
+  const waiting = Promise.withResolvers<void>();
+  const server = createServer((request, response) => {
+    response.writeHead(200, { "access-control-allow-origin": "*", "content-length": 10 });
+    response.write("half");
+    if (request.url === "/dies") setTimeout(() => response.destroy(), 50);
+    else waiting.resolve();
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const view = window.addView({ devTools: false }, "underneath");
+  await view.page.loadUrl(OTHER_URL);
+  const { port } = server.address() as AddressInfo;
+  const read = (path: string) =>
+    view.page.runScript(
+      `fetch("http://127.0.0.1:${port}${path}").then((answer) => answer.text()).catch(() => "failed")`,
+    );
+  expect(await read("/dies")).toBe("failed");
+  const cut = read("/waits");
+  await waiting.promise;
+  await host.shell.session.closeAllConnections();
+  expect(await cut).toBe("failed");
+  view.page.close();
+  server.close();
+});
+
 test("a page can't open a window, leave its place in the window or be granted anything", async () => {
   const { page } = window;
   const asked: string[] = [];

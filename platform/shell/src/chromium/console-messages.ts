@@ -17,18 +17,22 @@ export function followConsole(
   session: DevToolsSession,
   tell: (message: ConsoleMessage) => void,
 ): void {
-  // After a reload the browser tells everything again.
-  let last = 0;
-  const tellOnce = (time: number, message: ConsoleMessage) => {
-    if (time <= last) return;
-    last = time;
+  // After a reload the browser tells everything again, in the order of each kind.
+  const last = { call: 0, exception: 0, entry: 0 };
+  const tellOnce = (kind: keyof typeof last, time: number, message: ConsoleMessage) => {
+    if (time <= last[kind]) return;
+    last[kind] = time;
     tell(message);
   };
-  session.on("Runtime.consoleAPICalled", (call) => tellOnce(call.timestamp, messageOfCall(call)));
-  session.on("Runtime.exceptionThrown", ({ timestamp, exceptionDetails }) =>
-    tellOnce(timestamp, messageOfException(exceptionDetails)),
+  session.on("Runtime.consoleAPICalled", (call) =>
+    tellOnce("call", call.timestamp, messageOfCall(call)),
   );
-  session.on("Log.entryAdded", ({ entry }) => tellOnce(entry.timestamp, messageOfEntry(entry)));
+  session.on("Runtime.exceptionThrown", ({ timestamp, exceptionDetails }) =>
+    tellOnce("exception", timestamp, messageOfException(exceptionDetails)),
+  );
+  session.on("Log.entryAdded", ({ entry }) =>
+    tellOnce("entry", entry.timestamp, messageOfEntry(entry)),
+  );
 }
 
 /** What a script wrote to the console. */

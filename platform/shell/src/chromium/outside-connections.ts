@@ -21,7 +21,8 @@ export class OutsideConnections {
   }
 
   closeAll(): void {
-    for (const socket of this.#open) socket.destroy();
+    // With a reason, so that whoever waits for the connection hears of it.
+    for (const socket of this.#open) socket.destroy(new Error("The connection was closed."));
   }
 }
 

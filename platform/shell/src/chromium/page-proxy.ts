@@ -5,6 +5,7 @@ import {
   type ServerResponse,
 } from "node:http";
 import type { AddressInfo, Socket } from "node:net";
+import { pipeline } from "node:stream";
 import type { HandlerResponse, ProxyRules, RequestHandler } from "../session.ts";
 import { type AddressMap, WINDOW_ORIGIN } from "./addresses.ts";
 import { OutsideConnections } from "./outside-connections.ts";
@@ -139,7 +140,8 @@ export class PageProxy {
     forwarded.on("error", () => response.destroy());
     forwarded.on("response", (answer) => {
       response.writeHead(answer.statusCode ?? 502, answer.headers);
-      answer.pipe(response);
+      // An answer that breaks off is one that the page has to hear of.
+      pipeline(answer, response, () => {});
     });
     response.on("close", () => socket.destroy());
     request.pipe(forwarded);
