@@ -2,6 +2,7 @@ import { execFile } from "node:child_process";
 import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, extname, join } from "node:path";
+import { pathToFileURL } from "node:url";
 import { promisify } from "node:util";
 
 const run = promisify(execFile);
@@ -57,12 +58,17 @@ async function thumbnailerCommand(
       if (!line || !type || !types.includes(type)) continue;
       const values: Record<string, string> = {
         "%i": path,
-        "%u": `file://${encodeURI(path)}`,
+        "%u": pathToFileURL(path).href,
         "%o": output,
         "%s": String(longerSide),
       };
       return line.split(/\s+/).map((word) => values[word] ?? word);
     }
+  }
+  // Many systems have no thumbnailer for PDF, but the program that draws its pages.
+  if (type === "application/pdf") {
+    const size = ["-scale-to", String(longerSide)];
+    return ["pdftoppm", "-png", "-singlefile", ...size, path, output.replace(/\.png$/, "")];
   }
   throw new Error(`This system draws no thumbnail of ${basename(path)}.`);
 }
