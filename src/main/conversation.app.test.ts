@@ -11,6 +11,9 @@ import { startApp } from "./testing/running-app.ts";
 /** Names a folder for a picture of each step, for whoever wants to look at them. */
 const { TEST_PICTURES } = process.env;
 
+/** Has what means something else in a link. */
+const REPORT = "Report #2 (50% done).pdf";
+
 /** A folder with a report of 150 pages, and notes. */
 async function folderOfDocuments(): Promise<string> {
   const folder = join(temporaryFolder(), "Birds of the motorway");
@@ -20,7 +23,7 @@ async function folderOfDocuments(): Promise<string> {
   );
   pages[99]!.push(...paragraph(500, "The kestrel hovers over the motorway at dusk."));
   pages[119]!.push(...paragraph(400, "The osprey dives for trout in the reservoir."));
-  writeFileSync(join(folder, "report.pdf"), await samplePdf(pages));
+  writeFileSync(join(folder, REPORT), await samplePdf(pages));
   writeFileSync(
     join(folder, "notes.md"),
     "# Field notes\n\nThe counting of the owls starts on 4 October.\nBring a torch and a thermos.\n",
@@ -99,12 +102,12 @@ test("a person signs in, asks about documents, answers, stops, and goes on after
   await person.ask("Where does the kestrel hover?");
   await text("Working…").waitFor();
   await look("4-working");
-  const citation = link("report.pdf, page 100");
+  const citation = link(`${REPORT}, page 100`);
   await citation.waitFor();
   await look("5-answer");
-  expect(await citation.getAttribute("href")).toMatch(/^report\.pdf#page=100&block=\w+$/);
+  expect(await citation.getAttribute("href")).toMatch(/\.pdf#page=100&block=\w+$/);
   await citation.click();
-  expect(await opened.next()).toBe(join(folder, "report.pdf"));
+  expect(await opened.next()).toBe(join(folder, REPORT));
 
   await person.ask("Summarise the documents");
   await button("notes.md").waitFor();
@@ -125,7 +128,7 @@ test("a person signs in, asks about documents, answers, stops, and goes on after
   await text("Stopped").waitFor();
   await look("9-after-restart");
   await person.ask("Where does the osprey dive?");
-  await link("report.pdf, page 120").waitFor();
+  await link(`${REPORT}, page 120`).waitFor();
   await look("10-next-answer");
 });
 
@@ -154,7 +157,7 @@ test("a task that ends badly says why, and goes on with the next message", async
   wait();
 
   await person.ask("Where does the kestrel hover?");
-  await link("report.pdf, page 100").waitFor();
+  await link(`${REPORT}, page 100`).waitFor();
   await look("recovered");
 
   person.signOutElsewhere();

@@ -507,10 +507,11 @@ function placeOf(href: string): string {
   return `${document.documentId}, ${start === end ? `line ${start}` : `lines ${start}–${end}`}`;
 }
 
-/** The absolute path of the document that a citation names. */
+/** The document that a citation names, as a link to the file. */
 function citedFile(href: string, workspaceRoot: string): string | undefined {
   if (!isWorkspaceCitationHref(href)) return undefined;
-  return `${workspaceRoot}/${parseWorkspaceCitation(href).document.documentId}`;
+  const path = `${workspaceRoot}/${parseWorkspaceCitation(href).document.documentId}`;
+  return encodeURI(path).replace(/[?#]/g, encodeURIComponent);
 }
 
 function Question({ request, isAnswered }: { request: PendingUiRequest; isAnswered: boolean }) {
