@@ -87,9 +87,24 @@ export async function freePort(): Promise<number> {
 export async function driveWindow(port: number): Promise<WindowDriver> {
   const address = `http://127.0.0.1:${port}`;
   await soon(() => fetch(`${address}/json/version`).catch(() => undefined));
-  const browser = await chromium.connectOverCDP(address);
-  const found = await soon(() => findPage(browser));
-  return { ...found, close: () => browser.close() };
+  return soon(async () => {
+    const browser = await chromium.connectOverCDP(address);
+    const found = await soon(() => findPage(browser));
+    if (await isLoaded(found.page)) return { ...found, close: () => browser.close() };
+    await browser.close();
+    return undefined;
+  });
+}
+
+/**
+ * Whether the test driver has seen the page load. Where it comes in the middle of a load it may miss
+ * the end, and would then wait for it with every click.
+ */
+function isLoaded(page: Frame): Promise<boolean> {
+  return page.waitForLoadState("load", { timeout: 3000 }).then(
+    () => true,
+    () => false,
+  );
 }
 
 /** How long a busy machine may take to show a window. */
