@@ -6,26 +6,23 @@ import { AddressInbox, handOver } from "./address-inbox.ts";
 
 const LINK = "desk://billing/complete";
 
-test("an address goes to the app that ran first, and to nobody when none runs", async () => {
+test("an address goes to one of the apps that run, and to nobody when none does", async () => {
   const folder = join(temporaryFolder(), "data");
   expect(await handOver(LINK, folder)).toBe(false);
 
   const [first, second] = [vi.fn(), vi.fn()];
-  const inbox = new AddressInbox(first);
-  await inbox.open(folder);
-  const later = new AddressInbox(second);
-  await later.open(folder);
+  const inboxes = [new AddressInbox(first), new AddressInbox(second)];
+  for (const [index, inbox] of inboxes.entries()) inbox.open(folder, index + 2);
+  // What an app leaves behind that could not tidy up doesn't stand in the way.
+  writeFileSync(join(folder, "open-url-1.sock"), "");
   expect(await handOver(LINK, folder)).toBe(true);
   expect(await handOver("no address", folder)).toBe(true);
-  expect(first.mock.calls).toEqual([[LINK]]);
-  expect(second).not.toHaveBeenCalled();
+  expect([...first.mock.calls, ...second.mock.calls]).toEqual([[LINK]]);
 
-  inbox.close();
-  expect(await handOver(LINK, folder)).toBe(false);
-  // What an app leaves behind that could not tidy up doesn't stand in the way.
-  writeFileSync(join(folder, "open-url.sock"), "");
-  await later.open(folder);
+  const [used, other] = first.mock.calls.length ? [0, second] : [1, first];
+  inboxes[used]!.close();
   expect(await handOver(LINK, folder)).toBe(true);
-  expect(second.mock.calls).toEqual([[LINK]]);
-  later.close();
+  expect(other).toHaveBeenCalledExactlyOnceWith(LINK);
+  inboxes[1 - used]!.close();
+  expect(await handOver(LINK, folder)).toBe(false);
 });

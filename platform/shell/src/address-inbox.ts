@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, rmSync } from "node:fs";
+import { chmodSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import { connect, createServer, type Server, type Socket } from "node:net";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
@@ -6,6 +6,7 @@ import { text } from "node:stream/consumers";
 /** How long a running app may take to accept an address. */
 const ACCEPTING_TIME_MS = 2_000;
 const ACCEPTED = "accepted";
+const SOCKET_NAME = /^open-url-\d+\.sock$/;
 
 /**
  * Where the addresses arrive that the system opens with this app. It does so by starting the app
@@ -20,10 +21,9 @@ export class AddressInbox {
     this.#receive = receive;
   }
 
-  /** Takes the addresses for this data folder, unless an app that runs already does. */
-  async open(dataFolder: string): Promise<void> {
-    if (await handOver("", dataFolder)) return;
-    const path = socketPath(dataFolder);
+  /** Takes the addresses for the apps of a data folder, as each of them does that runs. */
+  open(dataFolder: string, id = process.pid): void {
+    const path = join(dataFolder, `open-url-${id}.sock`);
     const server = createServer({ allowHalfOpen: true }, (socket) => this.#accept(socket));
     // An app that can't listen there gets only the address that it was started with.
     server.on("error", () => {});
@@ -56,16 +56,26 @@ export function addressToOpen(): string | undefined {
   return process.argv.slice(2).find(isAddress);
 }
 
-/** Gives an address to the app that runs already on a data folder. False when there is none. */
+/** Gives an address to an app that runs already on a data folder. False when there is none. */
 export async function handOver(url: string, dataFolder: string): Promise<boolean> {
-  const socket = connect(socketPath(dataFolder));
-  socket.setTimeout(ACCEPTING_TIME_MS, () => socket.destroy());
-  socket.end(url);
-  return (await text(socket).catch(() => "")) === ACCEPTED;
+  for (const path of socketsIn(dataFolder)) {
+    const socket = connect(path);
+    socket.setTimeout(ACCEPTING_TIME_MS, () => socket.destroy());
+    socket.end(url);
+    if ((await text(socket).catch(() => "")) === ACCEPTED) return true;
+    // The app behind it has died, or hears nobody any more.
+    rmSync(path, { force: true });
+  }
+  return false;
 }
 
-function socketPath(dataFolder: string): string {
-  return join(dataFolder, "open-url.sock");
+function socketsIn(folder: string): string[] {
+  try {
+    const names = readdirSync(folder).filter((name) => SOCKET_NAME.test(name));
+    return names.map((name) => join(folder, name));
+  } catch {
+    return [];
+  }
 }
 
 function isAddress(word: string): boolean {

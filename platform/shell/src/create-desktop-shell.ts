@@ -163,7 +163,7 @@ class ChromiumShell implements DesktopShell, WindowOwner {
       const { userDataFolder } = this.app;
       const url = addressToOpen();
       if (url && (await handOver(url, userDataFolder))) return this.app.exit(0);
-      await this.#inbox.open(userDataFolder);
+      this.#inbox.open(userDataFolder);
       if (url) this.#openUrl(url);
       this.app.becomeReady();
     } catch (error) {
