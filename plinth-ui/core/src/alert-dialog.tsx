@@ -1,6 +1,6 @@
 import type { IconProps } from "@kyr/icons/drawing.tsx";
 import { CloseIcon } from "@kyr/icons/icons-20.tsx";
-import { type ComponentType, type ReactNode, useId } from "react";
+import { type ComponentType, memo, type ReactNode, useId } from "react";
 import { ActionButton } from "./action-button.tsx";
 import { ActionIconButton } from "./action-icon-button.tsx";
 import { actionClass, rowClass } from "./alert-dialog-styles.css.ts";
@@ -52,7 +52,7 @@ export interface AlertDialogProps
 const messages = declareMessages("alertDialog", { close: "Close" });
 
 /** Asks for a decision. It never closes by itself: whoever shows it does so when it calls back. */
-export function AlertDialog({
+export const AlertDialog = memo(function AlertDialog({
   title,
   icon,
   iconColor,
@@ -135,7 +135,7 @@ export function AlertDialog({
       />
     </Dialog>
   );
-}
+});
 
 type AriaProps = Pick<
   DialogProps,

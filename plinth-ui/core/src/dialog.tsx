@@ -28,6 +28,7 @@ import { modalDialogContext } from "./modal-contexts.ts";
 import { overlayContainerContext } from "./overlay-contexts.ts";
 import { compactAttributes } from "./primitives/attributes.ts";
 import { Text } from "./primitives/text.tsx";
+import type { BlockProps } from "./root-props.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
 
 interface DialogTitleContextValue {
@@ -41,6 +42,7 @@ export const dialogTitleContext = createContext<DialogTitleContextValue>({});
 
 export interface DialogProps
   extends AriaDialogProps,
+    BlockProps,
     Omit<HTMLAttributes<HTMLElement>, keyof AriaDialogProps> {
   /** How wide the dialog may be; "content" is as wide as what is in it. */
   readonly size?: "sm" | "md" | "lg" | "content";
@@ -48,8 +50,6 @@ export interface DialogProps
   /** Becomes a drawer, with a header and a close button, in a modal that slides in from the bottom. */
   readonly inheritDrawer?: boolean;
   readonly drawerBackground?: "subtle" | "medium";
-  readonly "data-block-id"?: string;
-  readonly "data-block-class"?: string;
   readonly ref?: Ref<HTMLElement>;
 }
 

@@ -12,11 +12,13 @@ import { compactAttributes } from "./primitives/attributes.ts";
 import { Box } from "./primitives/box.tsx";
 import { truncateClass } from "./primitives/shared-styles.css.ts";
 import { Text } from "./primitives/text.tsx";
+import type { BlockProps } from "./root-props.ts";
 import { Separator } from "./separator.tsx";
 import { joinClassNames } from "./styles/join-class-names.ts";
 
 export interface DrawerProps
   extends AriaDialogProps,
+    BlockProps,
     Omit<HTMLAttributes<HTMLDivElement>, keyof AriaDialogProps | "title"> {
   readonly title?: ReactNode;
   /** A button beside the one that closes the drawer. */
@@ -28,8 +30,6 @@ export interface DrawerProps
   readonly contentClassName?: string;
   readonly contentStyle?: CSSProperties;
   readonly "data-drawer"?: boolean;
-  readonly "data-block-id"?: string;
-  readonly "data-block-class"?: string;
   readonly ref?: Ref<HTMLElement>;
 }
 

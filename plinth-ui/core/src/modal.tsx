@@ -1,6 +1,5 @@
 import { AnimatePresence, type HTMLMotionProps, motion, useIsPresent } from "motion/react";
 import {
-  type CSSProperties,
   type ReactNode,
   type Ref,
   useCallback,
@@ -18,6 +17,7 @@ import { areaVariants, contentVariants, underlayVariants } from "./modal-styles.
 import { type OverlayContainer, overlayContainerContext } from "./overlay-contexts.ts";
 import { popoverSafetyContext } from "./popover-contexts.ts";
 import { Portal, usePortalContainer } from "./portal.tsx";
+import type { RootProps } from "./root-props.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
 import { ThemeContext } from "./theme-context.ts";
 import { useDevice } from "./use-device.ts";
@@ -38,7 +38,7 @@ export function Modal({ children, ...stateProps }: ModalProps) {
 
 type ByDrawerMode = boolean | ((isDrawer: boolean) => boolean);
 
-interface ModalContentCoreProps {
+interface ModalContentCoreProps extends RootProps {
   /** The content, normally a `Dialog`. */
   readonly children?: ReactNode | ((state: OverlayTriggerState) => ReactNode);
   /** Whether a press outside closes the modal; true by default. */
@@ -53,10 +53,6 @@ interface ModalContentCoreProps {
   readonly disableAnimation?: boolean;
   readonly disableFocusManagement?: boolean;
   readonly portalContainer?: HTMLElement;
-  readonly className?: string;
-  readonly style?: CSSProperties;
-  readonly "data-block-id"?: string;
-  readonly "data-block-class"?: string;
   readonly ref?: Ref<HTMLDivElement>;
 }
 

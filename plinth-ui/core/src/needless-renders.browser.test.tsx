@@ -4,6 +4,7 @@ import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
 import { ActionButton } from "./action-button.tsx";
 import { ActionIconButton } from "./action-icon-button.tsx";
+import { AlertDialog } from "./alert-dialog.tsx";
 import type { ButtonIcon } from "./button-icon.ts";
 import { Dialog } from "./dialog.tsx";
 import { Modal, ModalContent } from "./modal.tsx";
@@ -28,13 +29,14 @@ const itemsWith = (...icons: ButtonIcon[]) =>
 // Away from where the last test left the pointer, which would change something.
 const style = { position: "fixed", right: 0, bottom: 0 } as const;
 
-test.each<[string, (icon: ButtonIcon) => () => ReactNode]>([
+test.each<[string, (icon: ReturnType<typeof countingIcon>) => () => ReactNode]>([
   ["ActionButton", (icon) => () => <ActionButton label="x" iconStart={icon} style={style} />],
   [
     "ActionIconButton",
     (icon) => () => <ActionIconButton aria-label="x" icon={icon} style={style} />,
   ],
   ["ToggleButton", (icon) => () => <ToggleButton label="x" iconStart={icon} style={style} />],
+  ["AlertDialog", (icon) => () => <AlertDialog title="x" icon={icon} style={style} />],
   [
     "The button of a Tooltip",
     (icon) => () => (

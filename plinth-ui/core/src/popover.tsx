@@ -30,6 +30,7 @@ import {
   underlayClass,
 } from "./popover-styles.css.ts";
 import { Portal, usePortalContainer } from "./portal.tsx";
+import type { BlockProps } from "./root-props.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
 import { useElementSize } from "./use-element-size.ts";
 import { type OverlayKind, useOverlayOpening } from "./use-overlay-opening.ts";
@@ -139,7 +140,7 @@ export function renderStateValue<Value extends string | CSSProperties | undefine
   return typeof value === "function" ? value(state) : value;
 }
 
-interface PopoverSurfaceProps extends PopoverBehaviorProps {
+interface PopoverSurfaceProps extends PopoverBehaviorProps, BlockProps {
   readonly includeArrow?: boolean;
   /** Keeps the popover at a trigger that is scrolled, in place of closing it. */
   readonly shouldRepositionOnScroll?: boolean;
@@ -155,8 +156,6 @@ interface PopoverSurfaceProps extends PopoverBehaviorProps {
   readonly arrowStyle?: ByRenderState<CSSProperties | undefined>;
   readonly portalClassName?: string;
   readonly portalStyle?: CSSProperties;
-  readonly "data-block-id"?: string;
-  readonly "data-block-class"?: string;
   /** Receives what the owner of the popover may do to it. */
   readonly elementHandle?: Ref<{ readonly updatePosition: () => void }>;
   readonly ref?: Ref<HTMLDivElement>;

@@ -1,9 +1,10 @@
-import { type CSSProperties, type ReactNode, type Ref, useContext } from "react";
+import { type ReactNode, type Ref, useContext } from "react";
 import { Overlay } from "react-aria/Overlay";
 import { useUNSAFE_PortalContext } from "react-aria/PortalProvider";
 import { useIsHidden } from "react-aria/private/collections/Hidden";
 import { useObjectRef } from "react-aria/useObjectRef";
 import { useFocusReturn } from "./focus-return.ts";
+import type { RootProps } from "./root-props.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
 import { ThemeContext } from "./theme-context.ts";
 import { ThemeProvider } from "./theme-provider.tsx";
@@ -34,11 +35,7 @@ export function usePortalContainer(portalContainer?: Element): Element | undefin
   return portalContainer ?? getContainer?.() ?? undefined;
 }
 
-export interface PortalProps extends Omit<OverlayPortalProps, "restoreFocus"> {
-  readonly className?: string;
-  readonly style?: CSSProperties;
-  readonly "data-block-id"?: string;
-  readonly "data-block-class"?: string;
+export interface PortalProps extends RootProps, Omit<OverlayPortalProps, "restoreFocus"> {
   readonly ref?: Ref<HTMLDivElement>;
 }
 

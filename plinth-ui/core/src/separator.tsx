@@ -1,14 +1,13 @@
-import type { AriaAttributes, CSSProperties, ElementType, Ref } from "react";
+import { type AriaAttributes, type ElementType, memo, type Ref } from "react";
 import { useSeparator } from "react-aria/useSeparator";
 import { compactAttributes } from "./primitives/attributes.ts";
+import type { RootProps } from "./root-props.ts";
 import { separatorVariants } from "./separator-styles.css.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
 
 export interface SeparatorProps
-  extends Pick<
-    AriaAttributes,
-    "aria-label" | "aria-labelledby" | "aria-describedby" | "aria-details"
-  > {
+  extends RootProps,
+    Pick<AriaAttributes, "aria-label" | "aria-labelledby" | "aria-describedby" | "aria-details"> {
   readonly orientation?: "horizontal" | "vertical";
   readonly variant?: "primary" | "secondary";
   /** What to render; a `div` if nothing else is named. */
@@ -16,15 +15,11 @@ export interface SeparatorProps
   /** Leaves a mere line, for places where a separator may not stand. */
   readonly UNSAFE_omitRole?: boolean;
   readonly id?: string;
-  readonly className?: string;
-  readonly style?: CSSProperties;
-  readonly "data-block-id"?: string;
-  readonly "data-block-class"?: string;
   readonly ref?: Ref<HTMLElement>;
 }
 
 /** A thin line between two groups of things. */
-export function Separator({
+export const Separator = memo(function Separator({
   orientation = "horizontal",
   variant = "primary",
   elementType = "div",
@@ -51,4 +46,4 @@ export function Separator({
       style={props.style}
     />
   );
-}
+});

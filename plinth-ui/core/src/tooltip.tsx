@@ -1,7 +1,6 @@
 import {
   type AriaAttributes,
   type ContextType,
-  type CSSProperties,
   isValidElement,
   type ReactNode,
   type Ref,
@@ -30,6 +29,7 @@ import { enterAnimation } from "./overlay-animation.css.ts";
 import type { PlacementAxis } from "./placement-solver.ts";
 import { Portal, usePortalContainer } from "./portal.tsx";
 import { resolveOptionWithDefaults } from "./primitives/attributes.ts";
+import type { RootProps } from "./root-props.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
 import { arrowVariants, bodyVariants, surfaceClass } from "./tooltip-styles.css.ts";
 import {
@@ -59,7 +59,8 @@ interface TooltipTrigger {
 }
 
 export interface TooltipProps
-  extends TooltipLook,
+  extends RootProps,
+    TooltipLook,
     TooltipAttributes,
     OverlayPlacementProps,
     Pick<
@@ -71,10 +72,6 @@ export interface TooltipProps
   /** The element that the text is about, or a function that gives it the trigger's props itself. */
   readonly children?: ReactNode | ((trigger: TooltipTrigger) => ReactNode);
   readonly portalContainer?: Element;
-  readonly className?: string;
-  readonly style?: CSSProperties;
-  readonly "data-block-id"?: string;
-  readonly "data-block-class"?: string;
   readonly ref?: Ref<HTMLSpanElement>;
 }
 
