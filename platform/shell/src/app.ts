@@ -50,7 +50,10 @@ export interface AppEvents {
   "window-all-closed": undefined;
   /** The app is about to quit. Nothing waits for the listeners' promises. */
   "before-quit": undefined;
-  /** The person turned to the app again; on macOS that may happen with no window open. */
+  /**
+   * The person turned to the app again, in the Dock of macOS, where it may run without a window.
+   * This shell never tells it: the browser has the place there, and it ends with the window.
+   */
   activate: undefined;
   /**
    * The system opens an address with the app, such as a deep link: the app was started with it as an

@@ -200,6 +200,7 @@ class ChromiumShell implements DesktopShell, WindowOwner {
     });
     this.#browsers.add(browser);
     window.open(browser);
+    if (!headless) window.bounds.fitScreen();
     if (giveKeyboardBack) void window.keyboardTaken().then(giveKeyboardBack);
     const gone = await browser.exited;
     this.#browsers.delete(browser);

@@ -321,9 +321,9 @@ test("views lie over the page, and a transparent one lets it show through", asyn
 });
 
 async function colorsAt(points: readonly (readonly [number, number])[]): Promise<number[][]> {
-  const { png } = await window.capture();
-  // The window's own strip lies above the views.
-  const top = 32;
+  const { png, height } = await window.capture();
+  // The window may have a strip of its own above the pages.
+  const top = height - ((await run("innerHeight")) as number);
   const picture = JSON.stringify(Buffer.from(png).toString("base64"));
   return (await run(`(async () => {
     const picture = await createImageBitmap(new Blob([Uint8Array.fromBase64(${picture})]));

@@ -21,6 +21,22 @@ export class WindowBounds {
     this.#change(() => ({ windowState }));
   }
 
+  /** Makes a window that is larger than the screen as large as it, so that its buttons are in sight. */
+  fitScreen(): void {
+    this.#change(({ left, top, width, height }, screen) => {
+      const fitting = {
+        width: Math.min(width, screen.width),
+        height: Math.min(height, screen.height),
+      };
+      if (fitting.width === width && fitting.height === height) return undefined;
+      return {
+        ...fitting,
+        left: Math.min(left, screen.width - fitting.width),
+        top: Math.min(top, screen.height - fitting.height),
+      };
+    });
+  }
+
   /** Puts the window above all others, with the keyboard. */
   bringToFront(): void {
     this.#inTurn((session) => session.send("Page.bringToFront"));
@@ -60,7 +76,11 @@ export class WindowBounds {
   }
 }
 
-type BoundsChange = (bounds: Bounds, screen: Protocol.Browser.Bounds) => Protocol.Browser.Bounds;
+/** Gives the new bounds, or nothing to leave them. */
+type BoundsChange = (
+  bounds: Bounds,
+  screen: Omit<Bounds, "windowState">,
+) => Protocol.Browser.Bounds | undefined;
 
 async function apply(session: DevToolsSession, change: BoundsChange): Promise<void> {
   const { windowId, bounds } = await session.send("Browser.getWindowForTarget");
@@ -68,8 +88,6 @@ async function apply(session: DevToolsSession, change: BoundsChange): Promise<vo
     expression: "({ left: 0, top: 0, width: screen.availWidth, height: screen.availHeight })",
     returnByValue: true,
   });
-  await session.send("Browser.setWindowBounds", {
-    windowId,
-    bounds: change(bounds as Bounds, screen.value),
-  });
+  const changed = change(bounds as Bounds, screen.value);
+  if (changed) await session.send("Browser.setWindowBounds", { windowId, bounds: changed });
 }
