@@ -25,14 +25,15 @@ export async function fetchBillingCatalog(
       headers: { authorization: `Bearer ${accessToken}`, accept: "application/json" },
       signal: AbortSignal.timeout(TIMEOUT_MS),
     });
-    if (!response.ok) return { kind: "unavailable", reason: await reasonOf(response) };
+    if (!response.ok) return { kind: "unavailable", reason: await unavailableFor(response) };
     return { kind: "catalog", catalog: billingCatalog(PlansWire.parse(await response.json())) };
   } catch {
     return { kind: "unavailable", reason: "failed" };
   }
 }
 
-async function reasonOf(response: Response): Promise<BillingUnavailableReason> {
+/** Why a refused request shows no plans. */
+async function unavailableFor(response: Response): Promise<BillingUnavailableReason> {
   switch (response.status) {
     case 401:
     case 404:
