@@ -139,7 +139,7 @@ export function composeServices({ shell, env, mainWindow }: CompositionParts) {
 
   const appInfo = describeApp(app, harnessPaths.root);
   const traceEndpoint = resolveLangfuseEndpoint(env);
-  const sharesChats = () =>
+  const shareChatsEnabled = () =>
     privacy.current().shareChats && env.TESSARY_DIAGNOSTICS_DISABLED !== "1";
   if (!isPackaged) {
     console.error(
@@ -173,7 +173,7 @@ export function composeServices({ shell, env, mainWindow }: CompositionParts) {
       vudApiKey,
       auth,
       traceEndpoint,
-      sharesChats,
+      shareChatsEnabled,
       onMcpSkipped,
     }),
   });
@@ -225,7 +225,7 @@ export function composeServices({ shell, env, mainWindow }: CompositionParts) {
       }
     },
     developmentRendererUrl,
-    rendererUrl: developmentRendererUrl ?? APP_PAGE_URL,
+    appRendererUrl: developmentRendererUrl ?? APP_PAGE_URL,
     /** The cloud server in use. */
     cloudServerUrl,
   };

@@ -1,11 +1,11 @@
-import { createServer } from "node:http";
 import type { AssistantMessage } from "@earendil-works/pi-ai";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { SessionStore } from "@kyr/harness-program/session-store.ts";
 import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import { compare } from "@kyr/test-kit/bench.ts";
+import { startLocalServer } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { freePort, startApp } from "./testing/running-app.ts";
+import { startApp } from "./testing/running-app.ts";
 
 /** The whole built app, from its page to the agent's model. */
 
@@ -55,7 +55,7 @@ await compare({
 });
 
 await app.close();
-model.close();
+await model.close();
 
 /** Runs in the page: clicks on a task, and waits until its last answer stands there. */
 function openTask([title, lastAnswer]: readonly [title: string, lastAnswer: number]) {
@@ -80,14 +80,12 @@ async function startModel() {
     "/api/show": JSON.stringify({ capabilities: ["tools"] }),
     "/v1/chat/completions": `data: ${JSON.stringify({ id: "1", choices: [choice] })}\n\ndata: [DONE]\n\n`,
   };
-  const server = createServer(({ url = "" }, response) => {
+  const server = await startLocalServer(({ url = "" }, response) => {
     if (url.startsWith("/v1/")) onRequest();
     response.end(replies[url]);
   });
-  const port = await freePort();
-  await new Promise<void>((done) => server.listen(port, "127.0.0.1", done));
   return {
-    endpoint: `http://127.0.0.1:${port}`,
+    endpoint: server.origin,
     nextRequest: () =>
       new Promise<void>((resolve) => {
         onRequest = resolve;

@@ -15,13 +15,13 @@ const other = await serveText("other");
 let app: RunningApp;
 
 beforeAll(async () => {
-  app = await startApp({ TESSARY_CLOUD_API_URL: cloud.url });
+  app = await startApp({ TESSARY_CLOUD_API_URL: cloud.origin });
 });
 
 afterAll(async () => {
   await app?.close();
-  cloud.server.close();
-  other.server.close();
+  cloud.close();
+  other.close();
 });
 
 test("the page can ask what the app is made of", async () => {
@@ -78,8 +78,8 @@ test("the page reaches the configured cloud server, and no other one of this mac
         ),
       url,
     );
-  expect(await read(cloud.url)).toBe("cloud");
-  expect(await read(other.url)).toBe("blocked");
+  expect(await read(cloud.origin)).toBe("cloud");
+  expect(await read(other.origin)).toBe("blocked");
 });
 
 test("the app ends with its window", async () => {

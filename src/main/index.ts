@@ -31,14 +31,14 @@ shell.registerSchemes([APP_SCHEME_PRIVILEGE]);
 
 let mainWindow: ShellWindow | undefined;
 const services = composeServices({ shell, env, mainWindow: () => mainWindow });
-const { transport, broadcast, agentManager, rendererUrl, cloudServerUrl } = services;
+const { transport, broadcast, agentManager, appRendererUrl, cloudServerUrl } = services;
 
 async function start(): Promise<void> {
   shell.setThemeSource("system");
   await installPageEgressFloor({
     app,
     session,
-    appRendererUrl: rendererUrl,
+    appRendererUrl,
     developmentRendererUrl: services.developmentRendererUrl,
     cloudServerUrl: cloudServerUrl(),
   });
@@ -55,7 +55,7 @@ async function start(): Promise<void> {
   if (isHeadlessHost(env)) return;
 
   const openMainWindow = () => {
-    mainWindow = createWindow({ shell, files, transport, rendererUrl, env, fatal });
+    mainWindow = createWindow({ shell, files, transport, rendererUrl: appRendererUrl, env, fatal });
     mainWindow.on("closed", () => {
       mainWindow = undefined;
     });

@@ -1,6 +1,4 @@
 import { existsSync } from "node:fs";
-import type { AddressInfo } from "node:net";
-import { createServer } from "node:net";
 import { dirname, join } from "node:path";
 import type { CodexLoginEvent, TavriAuthStatus } from "@kyr/desktop-protocol/records.ts";
 import { readSavedAiGateway, setAiGatewaySession } from "@kyr/harness/llm/ai-gateway.ts";
@@ -8,6 +6,7 @@ import { fileCredentialStore } from "@kyr/harness/llm/credential-store.ts";
 import { writeSecretJson } from "@kyr/harness/llm/secret-file.ts";
 import { startServer } from "@kyr/harness/llm/testing/http-server.ts";
 import { eventually } from "@kyr/test-kit/eventually.ts";
+import { startLocalServer } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import {
@@ -214,11 +213,10 @@ describe("the ChatGPT sign-in", () => {
   });
 
   test("needs its port", async () => {
-    const other = createServer().listen(0, "127.0.0.1");
-    await new Promise((resolve) => other.once("listening", resolve));
-    const { port } = other.address() as AddressInfo;
+    const other = await startLocalServer(() => {});
+    const { port } = other;
     await expect(assertLoginPortFree(port)).rejects.toThrow(`127.0.0.1:${port} is already in use`);
-    await new Promise((resolve) => other.close(resolve));
+    await other.close();
     await assertLoginPortFree(port);
     await assertLoginPortFree(port);
   });

@@ -25,7 +25,7 @@ export function createTaskWorkspaces(context: WiringContext) {
   const isOwn = (root: string) => documentImport.isLinkedRoot(root) || isManagedWorkspace(root);
 
   /** Notes where a task works, and gives its scratch folder if it has one. */
-  function register(agentId: string, root: string): string | undefined {
+  function registerRoot(agentId: string, root: string): string | undefined {
     workspaceRootByAgent.set(agentId, root);
     if (!isOwn(root)) return undefined;
     const scratch = join(scratchDir, agentId);
@@ -52,13 +52,14 @@ export function createTaskWorkspaces(context: WiringContext) {
     unwatchByAgent.set(agentId, stopAll);
   }
 
-  /** Follows the folders of a task that was opened. If that fails, the task is closed again. */
-  async function adopt(
-    agent: AgentDescriptor,
-    { isNew }: { isNew: boolean },
+  /** Follows the folders of a task once it is open. If that fails, the task is closed again. */
+  async function attachWorkspaceWatch(
+    pending: Promise<AgentDescriptor>,
+    { newJob }: { newJob: boolean },
   ): Promise<AgentDescriptor> {
+    const agent = await pending;
     const { id, workspaceRoot: root } = agent;
-    const scratch = register(id, root);
+    const scratch = registerRoot(id, root);
     try {
       await watch(id, root, scratch);
       return agent;
@@ -69,7 +70,7 @@ export function createTaskWorkspaces(context: WiringContext) {
       });
       if (scratch !== undefined) {
         workspaceScratchByRoot.delete(resolve(root));
-        if (isNew) await rm(scratch, { recursive: true, force: true });
+        if (newJob) await rm(scratch, { recursive: true, force: true });
       }
       throw error;
     }
@@ -136,5 +137,5 @@ export function createTaskWorkspaces(context: WiringContext) {
     }
   }
 
-  return { register, adopt, unwatch, rootOf, release, startInOwn };
+  return { registerRoot, attachWorkspaceWatch, unwatch, rootOf, release, startInOwn };
 }

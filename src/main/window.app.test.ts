@@ -4,6 +4,7 @@ import { createDesktopServer } from "@kyr/desktop-protocol/server.ts";
 import { createDesktopShell } from "@kyr/shell/create-desktop-shell.ts";
 import type { ShellPage } from "@kyr/shell/page.ts";
 import type { ShellWindow } from "@kyr/shell/window.ts";
+import { freePort } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { appFilesAround } from "./app-files.ts";
@@ -17,7 +18,7 @@ import {
 import { createNativeDialogs } from "./native-dialogs.ts";
 import { installPageEgressFloor } from "./page-egress.ts";
 import { createShellServerTransport, peerIdOf } from "./shell-server-transport.ts";
-import { driveWindow, freePort, serveText } from "./testing/running-app.ts";
+import { driveWindow, serveText } from "./testing/running-app.ts";
 
 /**
  * The pieces around a window, put together as the app does it, but with a page of this test's own:
@@ -52,7 +53,7 @@ beforeAll(async () => {
     app: shell.app,
     session,
     appRendererUrl: APP_PAGE_URL,
-    cloudServerUrl: cloud.url,
+    cloudServerUrl: cloud.origin,
   });
   session.handleScheme("kyr-app", async () => ({
     status: 200,
@@ -74,8 +75,8 @@ beforeAll(async () => {
 
 afterAll(() => {
   window.close();
-  cloud.server.close();
-  local.server.close();
+  cloud.close();
+  local.close();
 });
 
 function loaded(page: ShellPage): Promise<void> {
@@ -92,8 +93,8 @@ const fetched = (url: string) =>
   run(`fetch(${JSON.stringify(url)}).then((r) => r.text(), () => "blocked")`);
 
 test("a page reaches the cloud server and nothing else on this machine", async () => {
-  const { port } = new URL(local.url);
-  expect(await fetched(cloud.url)).toBe("cloud");
+  const { port } = new URL(local.origin);
+  expect(await fetched(cloud.origin)).toBe("cloud");
   for (const host of ["127.0.0.1", "localhost", "[::1]", "0.0.0.0", "127.1"]) {
     expect(await fetched(`http://${host}:${port}`)).toBe("blocked");
   }

@@ -35,13 +35,13 @@ export function createJobMethods(context: WiringContext): JobMethods {
 
   async function resume(agentId: string): Promise<AgentDescriptor> {
     await assertCanRun();
-    return workspaces.adopt(await agentManager.resumeAgent(agentId), { isNew: false });
+    return workspaces.attachWorkspaceWatch(agentManager.resumeAgent(agentId), { newJob: false });
   }
 
   return {
     async listAgents() {
       const agents = await agentManager.listAgents();
-      for (const { id, workspaceRoot } of agents) workspaces.register(id, workspaceRoot);
+      for (const { id, workspaceRoot } of agents) workspaces.registerRoot(id, workspaceRoot);
       return agents;
     },
 
@@ -50,7 +50,7 @@ export function createJobMethods(context: WiringContext): JobMethods {
       const { title, model, thinkingLevel, unsafe } = request;
       const create = async (workspaceRoot: string) => {
         const options = { title, workspaceRoot, model, thinkingLevel, unsafe };
-        return workspaces.adopt(await agentManager.createAgent(options), { isNew: true });
+        return workspaces.attachWorkspaceWatch(agentManager.createAgent(options), { newJob: true });
       };
       if (!("workspaceRoot" in request)) return workspaces.startInOwn(request, create);
       context.assertNotManagedWorkspace(request.workspaceRoot);

@@ -34,7 +34,7 @@ export interface WorkerEnvironmentSources {
   /** Where traces go, in a build that has such a place. */
   traceEndpoint: LangfuseConfig | undefined;
   /** Whether chats may be traced. */
-  sharesChats: () => boolean;
+  shareChatsEnabled: () => boolean;
 }
 
 /**
@@ -63,7 +63,7 @@ export function workerEnvironment(
     [TAVRI_CREDENTIALS_PATH_ENV]: sources.developerSettings.credentialsPath,
     ...(judgeKey !== undefined && { [ZADUVODO_API_KEY_ENV]: judgeKey }),
     ...traceAttributionEnv({ status, appInfo }),
-    ...langfuseWorkerEnv(sources.sharesChats() ? sources.traceEndpoint : undefined),
+    ...langfuseWorkerEnv(sources.shareChatsEnabled() ? sources.traceEndpoint : undefined),
     [PRIVACY_FILE_ENV]: sources.privacy.file,
     // Signs the changes that the agent makes in documents.
     VELTRANE_DOC_AUTHOR: email ? `AI - ${email}` : undefined,

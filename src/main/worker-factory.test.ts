@@ -73,7 +73,7 @@ function services(overrides: Partial<WorkerServices> = {}): WorkerServices {
     vudApiKey: new VudApiKeyService({ credentialFile: join(folder, "vud.json") }),
     auth: { currentStatus: () => ({ signedIn: false, required: true }) },
     traceEndpoint: { baseUrl: "https://traces.example" },
-    sharesChats: () => true,
+    shareChatsEnabled: () => true,
     liveCallers: new Map(),
     harnessBin: () => join(folder, "program.mjs"),
     ...overrides,
@@ -154,7 +154,7 @@ test("what the app itself inherited goes on to the agent only where that is mean
     "ZADUVODO_API_KEY",
   ];
   for (const name of [...removed, ...kept]) vi.stubEnv(name, "inherited");
-  const parts = services({ sharesChats: () => false });
+  const parts = services({ shareChatsEnabled: () => false });
   writeFileSync(join(folder, "vud.json"), '{"apiKey":"judge-key"}');
   const { args, env, callers } = await run(parts, { resume: true, unsafe: true });
 
@@ -192,7 +192,7 @@ test("a bad end is told with the present choice about traces", async () => {
   writeFileSync(join(folder, "program.mjs"), "process.exit(3)");
   const onCrash = vi.fn();
   let shares = true;
-  const start = createWorkerFactory(services({ onCrash, sharesChats: () => shares }));
+  const start = createWorkerFactory(services({ onCrash, shareChatsEnabled: () => shares }));
   await start("a", { title: "", workspaceRoot });
   shares = false;
   await eventually(() => expect(onCrash).toHaveBeenCalled());

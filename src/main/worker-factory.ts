@@ -27,7 +27,7 @@ export interface WorkerServices extends WorkerEnvironmentSources {
 
 /** Makes the function that starts the agent process of a task. */
 export function createWorkerFactory(services: WorkerServices) {
-  const { liveCallers, harnessBin, sharesChats, onCrash, onMcpSkipped } = services;
+  const { liveCallers, harnessBin, shareChatsEnabled, onCrash, onMcpSkipped } = services;
 
   return async function workerFactory(agentId: string, options: SpawnOptions): Promise<JobWorker> {
     const { title, workspaceRoot, resume, model, thinkingLevel, unsafe = false } = options;
@@ -50,7 +50,7 @@ export function createWorkerFactory(services: WorkerServices) {
         ...(model !== undefined && { model }),
         ...(thinkingLevel !== undefined && { thinkingLevel }),
         onFrameError: createFrameErrorLog(agentId),
-        onCrash: (crash) => onCrash?.(agentId, crash, sharesChats()),
+        onCrash: (crash) => onCrash?.(agentId, crash, shareChatsEnabled()),
         ...(onMcpSkipped && { onMcpSkipped }),
         env: workerEnvironment(services, { callerToken, unsafe }),
       });

@@ -1,7 +1,4 @@
-import { once } from "node:events";
 import { mkdirSync, writeFileSync } from "node:fs";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { dirname } from "node:path";
 import { text } from "node:stream/consumers";
 import { readMcpOAuthRecord } from "@kyr/harness/mcp/oauth-records.ts";
@@ -12,8 +9,9 @@ import {
   type TestTool,
 } from "@kyr/harness/mcp/testing/mcp-server.ts";
 import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
+import { startTestServer } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
 import { McpServers } from "./mcp-servers.ts";
 import { Questions } from "./questions.ts";
 
@@ -155,17 +153,14 @@ test("a server that was started anew is taken up again at once", async () => {
     "tools/list": { tools: [{ name: "echo", inputSchema, annotations: { readOnlyHint: true } }] },
     "tools/call": { content: [{ type: "text", text: "hi" }] },
   };
-  const server = createServer(async (request, response) => {
+  const { origin } = await startTestServer(async (request, response) => {
     const { id, method } = JSON.parse((await text(request)) || "{}");
     const isKnown = method === "initialize" || request.headers["mcp-session-id"] === String(run);
     const result = isKnown && results[method];
     response.setHeader("content-type", "application/json").setHeader("mcp-session-id", run);
     response.statusCode = request.method === "GET" ? 405 : !isKnown ? 404 : result ? 200 : 202;
     response.end(result && JSON.stringify({ jsonrpc: "2.0", id, result }));
-  }).listen(0, "127.0.0.1");
-  onTestFinished(() => void server.close());
-  await once(server, "listening");
-  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  });
   const { mcp } = setUp({ notes: { ...(await startMcpServer()), origin } });
 
   const echo = (await mcp.tools())[0]!;

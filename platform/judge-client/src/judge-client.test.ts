@@ -1,7 +1,7 @@
-import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { ServerResponse } from "node:http";
 import { text } from "node:stream/consumers";
-import { afterEach, expect, test } from "vitest";
+import { startTestServer } from "@kyr/test-kit/local-server.ts";
+import { expect, test } from "vitest";
 import { JudgeClient, JudgeRateLimitError, type JudgeRequest } from "./judge-client.ts";
 
 const REQUEST: JudgeRequest = {
@@ -15,23 +15,15 @@ const REQUEST: JudgeRequest = {
   },
 };
 
-let close: (() => void) | undefined;
-afterEach(() => close?.());
-
 /** Starts a service that gives these answers in turn, the last one again and again. */
 async function startJudge(...answers: ((response: ServerResponse) => void)[]) {
   const seen: { path?: string; authorization?: string; body: unknown }[] = [];
-  const server = createServer(async (request: IncomingMessage, response) => {
+  const { origin } = await startTestServer(async (request, response) => {
     const body: unknown = JSON.parse(await text(request));
     seen.push({ path: request.url, authorization: request.headers.authorization, body });
     answers[Math.min(seen.length, answers.length) - 1]?.(response);
   });
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  close = () => {
-    server.closeAllConnections();
-    server.close();
-  };
-  return { seen, baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}/ai/` };
+  return { seen, baseUrl: `${origin}/ai/` };
 }
 
 const status =
@@ -64,7 +56,6 @@ test("retries only the statuses that the caller names, and not for ever", async 
   const retry = { httpStatuses: [503] };
   await new JudgeClient({ apiKey: "k", baseUrl: passing.baseUrl }).systemOne(REQUEST, { retry });
   expect(passing.seen).toHaveLength(2);
-  close?.();
 
   const down = await startJudge(status(503));
   const client = new JudgeClient({ apiKey: "k", baseUrl: down.baseUrl });

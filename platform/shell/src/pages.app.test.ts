@@ -1,5 +1,4 @@
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
+import { startTestServer } from "@kyr/test-kit/local-server.ts";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ConsoleMessage, LoadFailure, ShellPage } from "./page.ts";
 import { DESK_URL, startTestShell, type TestShell } from "./testing/test-shell.ts";
@@ -144,11 +143,9 @@ test("canvas pages are frames with origins of their own, reached by their addres
 });
 
 test("a page reaches the network only as the rules say", async () => {
-  const server = createServer((_, response) => {
+  const { port } = await startTestServer((_, response) => {
     response.writeHead(200, { "access-control-allow-origin": "*" }).end("outside");
   });
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  const { port } = server.address() as AddressInfo;
   const { session } = host.shell;
   const view = window.addView({ devTools: false }, "underneath");
   await view.page.loadUrl(OTHER_URL);
@@ -167,24 +164,21 @@ test("a page reaches the network only as the rules say", async () => {
   expect(await reach("localhost")).toBe("refused");
   view.page.close();
   await session.setProxy({ proxy: "direct://", bypass: "" });
-  server.close();
 });
 
 test("an answer that breaks off fails the request, as do connections that the app closes", async () => {
   const waiting = Promise.withResolvers<void>();
-  const server = createServer((request, response) => {
+  const { origin } = await startTestServer((request, response) => {
     response.writeHead(200, { "access-control-allow-origin": "*", "content-length": 10 });
     response.write("half");
     if (request.url === "/dies") setTimeout(() => response.destroy(), 50);
     else waiting.resolve();
   });
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const view = window.addView({ devTools: false }, "underneath");
   await view.page.loadUrl(OTHER_URL);
-  const { port } = server.address() as AddressInfo;
   const read = (path: string) =>
     view.page.runScript(
-      `fetch("http://127.0.0.1:${port}${path}").then((answer) => answer.text()).catch(() => "failed")`,
+      `fetch("${origin}${path}").then((answer) => answer.text()).catch(() => "failed")`,
     );
   expect(await read("/dies")).toBe("failed");
   const cut = read("/waits");
@@ -192,7 +186,6 @@ test("an answer that breaks off fails the request, as do connections that the ap
   await host.shell.session.closeAllConnections();
   expect(await cut).toBe("failed");
   view.page.close();
-  server.close();
 });
 
 test("a page can't open a window, leave its place in the window or be granted anything", async () => {
@@ -220,7 +213,7 @@ test("a page can't open a window, leave its place in the window or be granted an
 
 test("a rule for an address adds headers, cancels, and hears of the answer", async () => {
   const seen: (string | undefined)[] = [];
-  const server = createServer((request, response) => {
+  const { origin } = await startTestServer((request, response) => {
     const cors = {
       "access-control-allow-origin": "*",
       "access-control-allow-headers": "authorization",
@@ -228,8 +221,7 @@ test("a rule for an address adds headers, cancels, and hears of the answer", asy
     if (request.method !== "OPTIONS") seen.push(request.headers.authorization);
     response.writeHead(request.method === "OPTIONS" ? 204 : 402, cors).end();
   });
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/sign?in=1`;
+  const url = `${origin}/sign?in=1`;
   const { session } = host.shell;
   const origins: (string | undefined)[] = [];
   const statuses: number[] = [];
@@ -253,7 +245,6 @@ test("a rule for an address adds headers, cancels, and hears of the answer", asy
   session.onBeforeSendHeaders(url, async () => ({ cancel: true }));
   expect(await view.page.runScript(post)).toBe("cancelled");
   view.page.close();
-  server.close();
 });
 
 test("the app answers an outside origin itself", async () => {

@@ -1,10 +1,11 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { freePort } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { OpenedTarget } from "./automation.ts";
 import type { MessageBoxOptions } from "./dialogs.ts";
-import { connectDriver, type Driver, freePort } from "./testing/driver.ts";
+import { connectDriver, type Driver } from "./testing/driver.ts";
 import { DESK_URL, startTestShell, type TestShell } from "./testing/test-shell.ts";
 import type { ShellWindow } from "./window.ts";
 

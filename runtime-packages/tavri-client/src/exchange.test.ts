@@ -4,11 +4,11 @@ import { join } from "node:path";
 import { Readable } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
 import { eventually } from "@kyr/test-kit/eventually.ts";
+import { startTestServer } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { processFileInput } from "./file-input.ts";
 import { sendRequest } from "./http.ts";
-import { startServer } from "./testing/cloud.ts";
 
 const MB = 1024 * 1024;
 
@@ -20,7 +20,7 @@ function sign(baseUrl: string, data: Readable, timeout?: number) {
 
 test("a file is read only as fast as the service takes it", async () => {
   const arrived = Promise.withResolvers<[IncomingMessage, ServerResponse]>();
-  const baseUrl = await startServer((...request) => arrived.resolve(request));
+  const { origin: baseUrl } = await startTestServer((...request) => arrived.resolve(request));
   let read = 0;
   const file = Readable.from(
     (async function* () {
@@ -45,7 +45,7 @@ test("a file is read only as fast as the service takes it", async () => {
 });
 
 test("a reply that comes before the end of an upload ends it", async () => {
-  const baseUrl = await startServer((_, response) => {
+  const { origin: baseUrl } = await startTestServer((_, response) => {
     response.writeHead(413).end('{"message":"Too large."}');
   });
   const file = new Readable({ read() {} });
@@ -58,7 +58,7 @@ test("a reply that comes before the end of an upload ends it", async () => {
 });
 
 test("only a connection that stands still runs into the time limit", async () => {
-  const baseUrl = await startServer((request, response) => {
+  const { origin: baseUrl } = await startTestServer((request, response) => {
     request.resume().on("end", () => response.end("{}"));
   });
   const slow = async function* (pauses: number[]) {
@@ -74,7 +74,7 @@ test("only a connection that stands still runs into the time limit", async () =>
 });
 
 test("a server that changes the protocol has not replied", async () => {
-  const baseUrl = await startServer((request) => {
+  const { origin: baseUrl } = await startTestServer((request) => {
     request.socket.end(
       "HTTP/1.1 101 Switching Protocols\r\nConnection: upgrade\r\nUpgrade: x\r\n\r\n",
     );
@@ -83,7 +83,7 @@ test("a server that changes the protocol has not replied", async () => {
 });
 
 test("an upload ends with the error of its file", async () => {
-  const baseUrl = await startServer((request) => request.resume());
+  const { origin: baseUrl } = await startTestServer((request) => request.resume());
   const path = join(temporaryFolder(), "a.pdf");
   writeFileSync(path, Buffer.alloc(MB));
   const { data } = await processFileInput(path);

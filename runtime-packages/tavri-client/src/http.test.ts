@@ -1,5 +1,6 @@
 import { hash } from "node:crypto";
 import { Readable } from "node:stream";
+import { startTestServer } from "@kyr/test-kit/local-server.ts";
 import { expect, test, vi } from "vitest";
 import type { ClientOptions, CredentialProvider } from "./client-options.ts";
 import {
@@ -17,7 +18,7 @@ import {
   sendRequest,
   TAVRI_EXTRACTION_MAX_UPLOAD_BYTES,
 } from "./http.ts";
-import { startCloud, startServer } from "./testing/cloud.ts";
+import { startCloud } from "./testing/cloud.ts";
 
 const usage: RequestConfig = { method: "GET", endpoint: "/account/processor/usage" };
 const textFile = { data: Buffer.from("text"), filename: "a.txt" };
@@ -208,7 +209,7 @@ test.each([
 });
 
 test("an upload that data extraction would refuse is not sent, metered or logged", async () => {
-  const baseUrl = await startServer((request, response) => {
+  const { origin: baseUrl } = await startTestServer((request, response) => {
     request.resume().on("end", () => response.end("{}"));
   });
   const { events, options } = observedOptions();

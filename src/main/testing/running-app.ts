@@ -1,9 +1,8 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { createServer, type Server } from "node:http";
-import type { AddressInfo } from "node:net";
 import { join, resolve } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { freePort, type LocalServer, startLocalServer } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { type Browser, chromium, type Frame, type Page } from "playwright-core";
 
@@ -64,23 +63,10 @@ export async function startApp(
 }
 
 /** A server of this machine that answers every request with the same text. */
-export async function serveText(text: string): Promise<{ url: string; server: Server }> {
-  const server = createServer((_, response) => {
+export function serveText(text: string): Promise<LocalServer> {
+  return startLocalServer((_, response) => {
     response.writeHead(200, { "access-control-allow-origin": "*" }).end(text);
   });
-  return { url: `http://127.0.0.1:${await listen(server)}`, server };
-}
-
-async function listen(server: Server): Promise<number> {
-  await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
-  return (server.address() as AddressInfo).port;
-}
-
-export async function freePort(): Promise<number> {
-  const server = createServer();
-  const port = await listen(server);
-  await new Promise((done) => server.close(done));
-  return port;
 }
 
 /** Takes hold of the window whose browser answers at this port. */

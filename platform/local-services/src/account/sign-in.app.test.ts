@@ -1,6 +1,5 @@
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { findChromium } from "@kyr/shell/find-chromium.mjs";
+import { startTestServer } from "@kyr/test-kit/local-server.ts";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { startTestServices } from "../testing/services.ts";
@@ -17,14 +16,11 @@ afterAll(() => browser.close());
 /** The app's side of the sign-in: the address that the browser is sent back to. */
 async function startCallback() {
   const codes: (string | null)[] = [];
-  const server = createServer((request, response) => {
+  const { port } = await startTestServer((request, response) => {
     const url = new URL(request.url ?? "", "http://localhost");
     if (url.pathname === "/callback") codes.push(url.searchParams.get("code"));
     response.end("signed in");
   });
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  onTestFinished(() => void server.close());
-  const { port } = server.address() as AddressInfo;
   return { codes, redirect_uri: `http://localhost:${port}/callback` };
 }
 

@@ -1,5 +1,3 @@
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { type CDPSession, chromium, type Page } from "playwright-core";
 
 /** A test driver's hold of a window: its top document, as a person would use it. */
@@ -22,13 +20,4 @@ export async function connectDriver(port: number): Promise<Driver> {
       await new Promise((resolve) => setTimeout(resolve, 100));
     }
   }
-}
-
-/** A port that nothing listens at. */
-export async function freePort(): Promise<number> {
-  const server = createServer();
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  const { port } = server.address() as AddressInfo;
-  await new Promise((resolve) => server.close(resolve));
-  return port;
 }

@@ -1,8 +1,6 @@
-import { once } from "node:events";
-import { createServer, type IncomingMessage, type RequestListener } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { IncomingMessage } from "node:http";
 import { buffer } from "node:stream/consumers";
-import { onTestFinished } from "vitest";
+import { startTestServer } from "@kyr/test-kit/local-server.ts";
 
 /** What reached the service of a test. */
 export interface ReceivedRequest {
@@ -25,7 +23,7 @@ export interface PlannedReply {
  */
 export async function startCloud(...replies: PlannedReply[]) {
   const requests: ReceivedRequest[] = [];
-  const baseUrl = await startServer(async (request, response) => {
+  const { origin: baseUrl } = await startTestServer(async (request, response) => {
     const { method, url, headers } = request;
     requests.push({ method, url, headers, body: await buffer(request) });
     const reply = replies[Math.min(requests.length, replies.length) - 1];
@@ -36,15 +34,4 @@ export async function startCloud(...replies: PlannedReply[]) {
     );
   });
   return { baseUrl, requests };
-}
-
-/** Any other behaviour of a service, by its base URL. It ends with the running test. */
-export async function startServer(listener: RequestListener): Promise<string> {
-  const server = createServer(listener).listen(0, "127.0.0.1");
-  await once(server, "listening");
-  onTestFinished(() => {
-    server.close();
-    server.closeAllConnections();
-  });
-  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }

@@ -1,8 +1,6 @@
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { buffer } from "node:stream/consumers";
 import { zstdDecompressSync } from "node:zlib";
-import { onTestFinished } from "vitest";
+import { startTestServer } from "@kyr/test-kit/local-server.ts";
 
 export interface SeenRequest {
   /** The method and the path: "GET /api/tags". */
@@ -27,7 +25,7 @@ export interface Reply {
  */
 export async function startServer(answer: (request: SeenRequest) => Reply | undefined) {
   const requests: SeenRequest[] = [];
-  const server = createServer(async (incoming, response) => {
+  const { origin } = await startTestServer(async (incoming, response) => {
     const { headers, method, url } = incoming;
     const raw = await buffer(incoming);
     const bytes = headers["content-encoding"] === "zstd" ? zstdDecompressSync(raw) : raw;
@@ -45,12 +43,7 @@ export async function startServer(answer: (request: SeenRequest) => Reply | unde
     response.writeHead(reply.status ?? 200, { "content-type": type });
     response.end(reply.events?.map(eventText).join("") ?? reply.text ?? JSON.stringify(reply.json));
   });
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  onTestFinished(() => {
-    server.closeAllConnections();
-    server.close();
-  });
-  return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, requests };
+  return { url: origin, requests };
 }
 
 function eventText(event: object): string {

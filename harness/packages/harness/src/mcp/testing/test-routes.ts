@@ -1,7 +1,6 @@
-import { createServer, type IncomingHttpHeaders } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { IncomingHttpHeaders } from "node:http";
 import { text } from "node:stream/consumers";
-import { onTestFinished } from "vitest";
+import { startTestServer } from "@kyr/test-kit/local-server.ts";
 
 export interface TestRequest {
   headers: IncomingHttpHeaders;
@@ -25,7 +24,7 @@ export type TestRoutes = Record<string, (request: TestRequest) => TestReply | un
  */
 export async function startRoutes(routes: TestRoutes) {
   const requests: string[] = [];
-  const server = createServer(async (incoming, response) => {
+  const { origin } = await startTestServer(async (incoming, response) => {
     const { method, url = "/", headers } = incoming;
     const { pathname, searchParams: query } = new URL(url, "http://127.0.0.1");
     const line = `${method} ${pathname}`;
@@ -37,11 +36,5 @@ export async function startRoutes(routes: TestRoutes) {
     response.writeHead(reply.status ?? 200, { "content-type": type, ...reply.headers });
     response.end(reply.json === undefined ? reply.text : JSON.stringify(reply.json));
   });
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  onTestFinished(() => {
-    server.closeAllConnections();
-    server.close();
-  });
-  const { port } = server.address() as AddressInfo;
-  return { origin: `http://127.0.0.1:${port}`, requests };
+  return { origin, requests };
 }
