@@ -100,6 +100,7 @@ export function createTaskWorkspaces(context: WiringContext) {
   async function release(agentId: string, root: string | undefined): Promise<void> {
     unwatch(agentId);
     workspaceRootByAgent.delete(agentId);
+    context.bundleServiceByAgent.delete(agentId);
     if (root === undefined || !isOwn(root)) return;
     const agents = await agentManager.listAgents();
     const heir = agents.find(({ workspaceRoot }) => resolve(workspaceRoot) === resolve(root));

@@ -7,6 +7,7 @@ import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 import type { AppInfo } from "@kyr/desktop-protocol/results.ts";
 import { filesModeWorkdirMatcher } from "@kyr/harness/added-files.ts";
 import { isDeniedRead } from "@kyr/harness/sandbox/manifest.ts";
+import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
 import type { HarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import { realpathDeepest2 } from "@kyr/runtime-contract/workdir.ts";
 import type { ApiKeyService } from "./api-key-service.ts";
@@ -60,7 +61,7 @@ export type WiringContext = ReturnType<typeof createWiringContext>;
 /** What the desktop methods share in one run of the app: the services, what they remember, and the guards. */
 export function createWiringContext(services: DesktopServices) {
   const { harnessPaths, fsBroker, outsideDocuments } = services;
-  const { addedFilesDir, jobWorkspacesDir } = harnessPaths.state;
+  const { addedFilesDir, docbundlesDir, jobWorkspacesDir } = harnessPaths.state;
   const isManagedWorkspace = managedWorkspaceMatcher(jobWorkspacesDir);
   const documentImport: DocumentImportContext = {
     addedFilesParent: addedFilesDir,
@@ -70,7 +71,16 @@ export function createWiringContext(services: DesktopServices) {
   };
   /** The workspace of every task that was listed or opened. */
   const workspaceRootByAgent = new Map<string, string>();
+  const bundleServiceByAgent = new Map<string, BundleService>();
   const resumesInFlight = new Map<string, Promise<AgentDescriptor>>();
+
+  function requireWorkspaceRoot(agentId: string): string {
+    const root = workspaceRootByAgent.get(agentId);
+    if (root === undefined) {
+      throw new Error(`no workspace root registered for agent ${agentId}`);
+    }
+    return root;
+  }
 
   /** A task that is being resumed can be worked with once that is over, however it ends. */
   async function afterResume(agentId: string): Promise<void> {
@@ -82,17 +92,26 @@ export function createWiringContext(services: DesktopServices) {
     documentImport,
     isManagedWorkspace,
     workspaceRootByAgent,
+    bundleServiceByAgent,
     /** Real paths of the folders that the person has picked. */
     chosenFolders: new Set<string>(),
     /** Absolute paths of the files that the desk may show. */
     deskFiles: new Set<string>(),
 
-    requireWorkspaceRoot(agentId: string): string {
-      const root = workspaceRootByAgent.get(agentId);
-      if (root === undefined) {
-        throw new Error(`no workspace root registered for agent ${agentId}`);
-      }
-      return root;
+    requireWorkspaceRoot,
+
+    /** The document bundles of a task's workspace, through one service for each task. */
+    bundleServiceForAgent(agentId: string): BundleService {
+      const known = bundleServiceByAgent.get(agentId);
+      if (known) return known;
+      const workdir = requireWorkspaceRoot(agentId);
+      const service = createBundleService({
+        workdir,
+        docbundlesRoot: docbundlesDir,
+        providers: [],
+      });
+      bundleServiceByAgent.set(agentId, service);
+      return service;
     },
 
     afterResume,

@@ -120,8 +120,10 @@ test("a folder of the person's own outlives its task", async () => {
   const workspaceRoot = temporaryFolder();
   const { id } = await api.createAgent({ title: "Own", workspaceRoot });
   await api.closeAgent(id);
-  expect(api.context.requireWorkspaceRoot(id)).toBe(workspaceRoot);
+  const bundles = api.context.bundleServiceForAgent(id);
+  expect(api.context.bundleServiceForAgent(id)).toBe(bundles);
   await api.deleteJob(id);
+  expect(() => api.context.bundleServiceForAgent(id)).toThrow("no workspace root registered");
   expect(existsSync(workspaceRoot)).toBe(true);
 });
 
