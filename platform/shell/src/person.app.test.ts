@@ -179,6 +179,16 @@ test("the menu's keys work in every view, and the browser's own do nothing", asy
   view.page.close();
 });
 
+test("a script can't press the menu's keys", async () => {
+  chosen.length = 0;
+  await window.page.runScript(
+    `text.dispatchEvent(new KeyboardEvent("keydown", { key: "s", ctrlKey: true, bubbles: true })); 0`,
+  );
+  await driver.page.frameLocator("iframe").first().locator("#text").press("Control+n");
+  await expect.poll(() => chosen).toContain("New Task");
+  expect(chosen).toEqual(["New Task"]);
+});
+
 test("keys are kept from the browser, but for those of editing and of dialogs", async () => {
   await driver.page.frameLocator("iframe").first().locator("#text").click();
   await window.page.runScript(`window.kept = {};

@@ -67,7 +67,8 @@ export function startFrameGuard({ accelerators, devTools }: FrameGuardOptions): 
   }
 
   window.addEventListener("keydown", (event) => {
-    if (event.defaultPrevented || event.isComposing) return;
+    // Only the person chooses from the menu, and no script of a page in their place.
+    if (!event.isTrusted || event.defaultPrevented || event.isComposing) return;
     const keys = keysOf(event);
     if (current.has(keys)) {
       event.preventDefault();
