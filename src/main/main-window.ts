@@ -43,20 +43,26 @@ export function createWindow(parts: MainWindowParts): ShellWindow {
   return window;
 }
 
+const overlayViews = new WeakMap<ShellWindow, EmbeddedView>();
+
 /** The view of the chat overlay: the app's page again, above everything else in the window. */
 export function createOverlayView(parts: PageParts, window: ShellWindow): EmbeddedView {
   const view = window.addView(pageSettings(parts, parts.files.mainBridge), "on-top");
   parts.transport.bindPeer(view.page);
+  overlayViews.set(window, view);
   return view;
 }
 
-/** A view that shows documents. It hears no events until it is asked for work on its document. */
+/** A view that shows documents, below the chat overlay. It hears no events until it is asked for work on its document. */
 export function createViewerPageView(
   parts: PageParts,
   window: ShellWindow,
   placement: "on-top" | "underneath",
 ): EmbeddedView {
-  return window.addView(pageSettings(parts, parts.files.viewerBridge), placement);
+  const view = window.addView(pageSettings(parts, parts.files.viewerBridge), placement);
+  const overlay = overlayViews.get(window);
+  if (overlay && !overlay.page.isDestroyed()) overlay.moveToTop();
+  return view;
 }
 
 function pageSettings({ shell }: PageParts, bridgeScript: string): PageSettings {

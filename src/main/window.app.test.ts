@@ -3,7 +3,7 @@ import { join, resolve } from "node:path";
 import { createDesktopServer } from "@kyr/desktop-protocol/server.ts";
 import { createDesktopShell } from "@kyr/shell/create-desktop-shell.ts";
 import type { ShellPage } from "@kyr/shell/page.ts";
-import type { ShellWindow } from "@kyr/shell/window.ts";
+import type { EmbeddedView, ShellWindow } from "@kyr/shell/window.ts";
 import { freePort } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -221,6 +221,21 @@ test("a viewer page can only serve its document and tell what happens to it", as
   await page.runScript("kyrViewerEvents.documentEdited(); 0");
   await expect.poll(() => events).toEqual([[peerIdOf(page), { type: "document-edited" }]]);
   page.close();
+});
+
+test("the chat overlay stays above a viewer that comes later", async () => {
+  const overlay = createOverlayView(parts, window);
+  const viewer = createViewerPageView(parts, window, "on-top");
+  const driver = await driveWindow(devToolsPort);
+  const heightOf = ({ page }: EmbeddedView) =>
+    driver.window
+      .locator(`iframe[data-id="${page.id}"]`)
+      .evaluate((frame) => Number(getComputedStyle(frame).zIndex));
+  await expect
+    .poll(async () => (await heightOf(overlay)) - (await heightOf(viewer)))
+    .toBeGreaterThan(0);
+  await driver.close();
+  for (const { page } of [overlay, viewer]) page.close();
 });
 
 test("the chat overlay's page has the desktop methods and hears events", async () => {
