@@ -5,17 +5,29 @@ import { join, relative } from "node:path";
 import { ROOT } from "./files.mjs";
 
 /**
- * One thing to build. `build` gives the files that it was made of.
- * @typedef {{ name: string, build: () => Promise<string[]> }} Target
+ * One thing to build, and a file or folder that comes of it. `build` gives the files that it was made of.
+ * @typedef {{ name: string, output: string, build: (output: string) => Promise<string[]> }} Target
  */
 
 /** @type {Target[]} */
 const TARGETS = [
-  { name: "main", build: () => bundle("src/main/index.ts", "out/main/index.mjs", "node") },
-  { name: "preload", build: () => bundle("src/preload/index.ts", "out/preload/index.js", "page") },
-  { name: "viewer", build: () => bundle("src/preload/viewer.ts", "out/preload/viewer.js", "page") },
-  { name: "renderer", build: buildPage },
-  { name: "harness", build: buildAgentProgram },
+  {
+    name: "main",
+    output: "out/main/index.mjs",
+    build: (output) => bundle("src/main/index.ts", output, "node"),
+  },
+  {
+    name: "preload",
+    output: "out/preload/index.js",
+    build: (output) => bundle("src/preload/index.ts", output, "page"),
+  },
+  {
+    name: "viewer",
+    output: "out/preload/viewer.js",
+    build: (output) => bundle("src/preload/viewer.ts", output, "page"),
+  },
+  { name: "renderer", output: "out/renderer", build: buildPage },
+  { name: "harness", output: "dist", build: buildAgentProgram },
 ];
 
 /** A change in one of these may change everything. */
@@ -27,7 +39,7 @@ await Promise.all(changed.map(buildTarget));
 /** @param {Target} target */
 async function buildTarget(target) {
   const start = performance.now();
-  const inputs = await target.build();
+  const inputs = await target.build(target.output);
   const files = [...SHARED_INPUTS, ...inputs.map((file) => relative(ROOT, file)).filter(isSource)];
   mkdirSync(join(ROOT, "out/.inputs"), { recursive: true });
   writeFileSync(recordOf(target), JSON.stringify(files.map((file) => [file, stampOf(file)])));
@@ -35,12 +47,12 @@ async function buildTarget(target) {
 }
 
 /**
- * Whether nothing that the target was made of has changed since.
+ * Whether the target is there, and nothing that it was made of has changed since.
  * @param {Target} target
  */
 function isFresh(target) {
   const record = recordOf(target);
-  if (!existsSync(record)) return false;
+  if (!existsSync(record) || !existsSync(join(ROOT, target.output))) return false;
   /** @type {[string, string][]} */
   const inputs = JSON.parse(readFileSync(record, "utf8"));
   return inputs.every(([file, stamp]) => stampOf(file) === stamp);
