@@ -441,7 +441,10 @@ interface ChatActions {
 const ChatActionsContext = createContext<ChatActions>({ decide() {}, open() {} });
 
 const Message = memo(function Message({ message }: { message: ChatMessage }) {
-  const parts = message.parts.map((part, index) => <Part key={index} part={part} />);
+  const parts = message.parts.map((part, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: a part is told by its place alone
+    <Part key={index} part={part} />
+  ));
   if (message.role !== "user") {
     return <article className="flex flex-col gap-2 empty:hidden">{parts}</article>;
   }
