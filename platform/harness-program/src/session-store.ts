@@ -1,6 +1,7 @@
 import { closeSync, mkdirSync, openSync, readdirSync, readSync, rmSync, statSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
+import { hasCode } from "@kyr/docbundle/files.ts";
 import { SavedSession, type TaskRecord, taskRecordSchema } from "./saved-session.ts";
 
 /** A saved task as the app lists it. */
@@ -67,7 +68,7 @@ export class SessionStore {
     try {
       return readdirSync(this.#folder).filter((name) => name.endsWith(EXTENSION));
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === "ENOENT") return [];
+      if (hasCode(error, "ENOENT")) return [];
       throw error;
     }
   }

@@ -1,4 +1,5 @@
 import { readFileSync } from "node:fs";
+import { hasCode } from "@kyr/docbundle/files.ts";
 import type { Skill } from "./skills.ts";
 
 /** What the agent is told before the conversation. */
@@ -60,7 +61,7 @@ function readIfAny(file: string): string {
   try {
     return readFileSync(file, "utf8").trim();
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return "";
+    if (hasCode(error, "ENOENT")) return "";
     throw error;
   }
 }

@@ -7,6 +7,7 @@ import {
 } from "./notice-frame.ts";
 import {
   dedupeEntries,
+  isJsonObject,
   type JsonObject,
   type JsonValue,
   MODEL_CALL_FAILED_MESSAGE,
@@ -263,7 +264,7 @@ function assistantParts({ content }: WireMessage, streaming: boolean): ChatPart[
   if (!Array.isArray(content)) return parts;
   for (const block of content) {
     const isGrowing = streaming && block === content.at(-1);
-    const part = isObject(block) && partOfBlock(block, isGrowing);
+    const part = isJsonObject(block) && partOfBlock(block, isGrowing);
     if (part) parts.push(part);
   }
   return parts;
@@ -311,7 +312,7 @@ function joinedText(content: unknown, textOfOther: (block: JsonObject) => string
   if (!Array.isArray(content)) return "";
   let joined = "";
   for (const block of content) {
-    if (!isObject(block)) continue;
+    if (!isJsonObject(block)) continue;
     const { type, text } = block;
     joined += type === "text" && typeof text === "string" ? text : textOfOther(block);
   }
@@ -319,11 +320,7 @@ function joinedText(content: unknown, textOfOther: (block: JsonObject) => string
 }
 
 function blocksOf(content: unknown): JsonObject[] {
-  return Array.isArray(content) ? content.filter(isObject) : [];
-}
-
-function isObject(value: unknown): value is JsonObject {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
+  return Array.isArray(content) ? content.filter(isJsonObject) : [];
 }
 
 function cardsOf(prompts: Record<string, PendingPrompt>, resolved: boolean): Card[] {
@@ -374,8 +371,8 @@ function withLiveRecord(settled: SettledChat, live: JsonObject): ConversationPro
 }
 
 function streamingReply(settled: SettledChat, live: JsonObject): ProjectedMessage | undefined {
-  const message = isObject(live.generation) ? live.generation.message : undefined;
-  if (!isObject(message)) return undefined;
+  const message = isJsonObject(live.generation) ? live.generation.message : undefined;
+  if (!isJsonObject(message)) return undefined;
   const reply = replyMessage({ role: "assistant", ...message }, settled.replies, true);
   if (!isRunning(live)) {
     for (const part of reply.parts) {
@@ -422,7 +419,7 @@ function addCards(messages: ProjectedMessage[], cards: readonly Card[]) {
 }
 
 function liveNotice({ generation, compactions }: JsonObject): string | undefined {
-  if (isObject(generation) && isObject(generation.retry)) {
+  if (isJsonObject(generation) && isJsonObject(generation.retry)) {
     const { attempt, retry } = generation;
     return `Retrying after an error — attempt ${attempt}. ${retry.error}`;
   }

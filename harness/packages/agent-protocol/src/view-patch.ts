@@ -1,5 +1,6 @@
 import { describeMismatch } from "./errors.ts";
 import {
+  isJsonObject,
   type JsonObject,
   type JsonValue,
   type WireEntry,
@@ -101,7 +102,7 @@ function changed(
     if (next === undefined) throw misplaced(path);
     return step === parent.length ? [...parent, next] : parent.with(step, next);
   }
-  if (isObject(parent) && typeof step === "string") {
+  if (isJsonObject(parent) && typeof step === "string") {
     return next === undefined ? withoutMember(parent, step) : { ...parent, [step]: next };
   }
   throw misplaced(path);
@@ -109,7 +110,7 @@ function changed(
 
 function memberOf(parent: JsonValue | undefined, step: string | number): JsonValue | undefined {
   if (Array.isArray(parent)) return parent[step as number];
-  return isObject(parent) && Object.hasOwn(parent, step) ? parent[step] : undefined;
+  return isJsonObject(parent) && Object.hasOwn(parent, step) ? parent[step] : undefined;
 }
 
 function withoutMember(parent: JsonObject, name: string): JsonObject {
@@ -120,10 +121,6 @@ function withoutMember(parent: JsonObject, name: string): JsonObject {
 
 function misplaced(path: DocPath): Error {
   return new Error(`the view has no place for a change at ${path.join(".")}`);
-}
-
-function isObject(value: JsonValue | undefined): value is JsonObject {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
 /**
@@ -154,7 +151,7 @@ function collectDocOps(
   if (before === after) return;
   if (after === undefined) {
     ops.push(["unset", path]);
-  } else if (isObject(before) && isObject(after)) {
+  } else if (isJsonObject(before) && isJsonObject(after)) {
     for (const name of new Set([...Object.keys(before), ...Object.keys(after)])) {
       collectDocOps(memberOf(before, name), memberOf(after, name), [...path, name], ops);
     }

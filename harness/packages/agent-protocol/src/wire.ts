@@ -26,6 +26,11 @@ export type JsonValue =
   string | number | boolean | null | JsonValue[] | { [member: string]: JsonValue };
 export type JsonObject = { [member: string]: JsonValue };
 
+/** Whether a JSON value is an object, and no array. */
+export function isJsonObject(value: unknown): value is JsonObject {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
 /** Whatever comes out of the JSON parser is a JSON value, so that there is nothing left to check. */
 const jsonValue = z.unknown() as unknown as z.ZodType<JsonValue>;
 
@@ -200,8 +205,7 @@ export function parseFrame(line: string): Frame | UnhandledFrame {
 }
 
 function typeOf(value: JsonValue): string | undefined {
-  if (typeof value !== "object" || value === null || Array.isArray(value)) return undefined;
-  return typeof value.type === "string" ? value.type : undefined;
+  return isJsonObject(value) && typeof value.type === "string" ? value.type : undefined;
 }
 
 function isFrameType(type: string): type is FrameType {

@@ -3,8 +3,9 @@ import { mkdir, stat } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import type { Credential, CredentialStore } from "@earendil-works/pi-ai";
 import { describeMismatch } from "@kyr/agent-protocol/errors.ts";
+import { unlessCode } from "@kyr/docbundle/files.ts";
 import { z } from "zod";
-import { ifCode, takeFileLock } from "./file-lock.ts";
+import { takeFileLock } from "./file-lock.ts";
 import { readSecretJson, writeSecretJson } from "./secret-file.ts";
 
 /** Longest wait for the lock of an auth file. */
@@ -141,6 +142,6 @@ async function takeLock(authFile: string, signal?: AbortSignal): Promise<() => P
 }
 
 async function isAbandoned(lockFile: string): Promise<boolean> {
-  const found = await stat(lockFile).catch(ifCode("ENOENT", undefined));
-  return found !== undefined && Date.now() - found.mtimeMs > LOCK_STALE_MS;
+  const found = await unlessCode(stat(lockFile), "ENOENT");
+  return found !== null && Date.now() - found.mtimeMs > LOCK_STALE_MS;
 }

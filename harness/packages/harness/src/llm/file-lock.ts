@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { link, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { setTimeout as sleep } from "node:timers/promises";
+import { unlessCode } from "@kyr/docbundle/files.ts";
 
 /**
  * Locks between processes: a file that exists as long as somebody holds the lock. It appears with its
@@ -45,11 +46,11 @@ export async function takeFileLock(
 
 /** False when somebody holds the lock. */
 async function createLock(lockFile: string, owner: string): Promise<boolean> {
-  if ((await ownerOf(lockFile)) !== undefined) return false;
+  if ((await ownerOf(lockFile)) !== null) return false;
   const draft = `${lockFile}.${randomUUID()}.tmp`;
   try {
     await writeFile(draft, owner, { flag: "wx", mode: 0o600 });
-    return await link(draft, lockFile).then(() => true, ifCode("EEXIST", false));
+    return (await unlessCode(link(draft, lockFile), "EEXIST")) !== null;
   } finally {
     await rm(draft, { force: true });
   }
@@ -61,12 +62,11 @@ async function breakLock(
   { isAbandoned, onTakeover }: FileLockOptions,
 ): Promise<void> {
   const claimed = `${lockFile}.${randomUUID()}.stale`;
-  const found = await rename(lockFile, claimed).then(() => true, ifCode("ENOENT", false));
-  if (!found) return;
+  if ((await unlessCode(rename(lockFile, claimed), "ENOENT")) === null) return;
   try {
     // Between the look at the lock and the claim, another process may have taken it anew.
     if (await isAbandoned(claimed)) onTakeover?.();
-    else await link(claimed, lockFile).catch(ifCode("EEXIST", undefined));
+    else await unlessCode(link(claimed, lockFile), "EEXIST");
   } finally {
     await rm(claimed, { force: true });
   }
@@ -81,14 +81,6 @@ async function releaseLock(lockFile: string, owner: string): Promise<void> {
   }
 }
 
-function ownerOf(lockFile: string): Promise<string | undefined> {
-  return readFile(lockFile, "utf8").catch(ifCode("ENOENT", undefined));
-}
-
-/** Turns the file-system error that is expected into a value, and passes on every other. */
-export function ifCode<Value>(code: string, value: Value) {
-  return (error: NodeJS.ErrnoException): Value => {
-    if (error.code !== code) throw error;
-    return value;
-  };
+function ownerOf(lockFile: string): Promise<string | null> {
+  return unlessCode(readFile(lockFile, "utf8"), "ENOENT");
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
+import { hasCode } from "@kyr/docbundle/files.ts";
 
 /**
  * The JSON value of a settings file that may hold secrets; undefined when there is no such file.
@@ -11,7 +12,7 @@ export function readSecretJson(file: string): unknown {
   try {
     text = readFileSync(file, "utf8");
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
+    if (hasCode(error, "ENOENT")) return undefined;
     throw error;
   }
   return parseSecretJson(text, file);

@@ -1,4 +1,5 @@
 import { describeError } from "@kyr/agent-protocol/errors.ts";
+import { isJsonObject } from "@kyr/agent-protocol/wire.ts";
 import { readIfPresent } from "@kyr/docbundle/files.ts";
 import { assertUrlStaticallyAllowed } from "./url-guard.ts";
 
@@ -34,12 +35,12 @@ export async function loadMcpConfig(path: string): Promise<McpConfig | undefined
 /** Throws at the first fault. `source` says in its message where the text is from. */
 export function parseMcpConfig(text: string, source = "mcp.json"): McpConfig {
   const config = parseJson(text, source);
-  if (!isRecord(config)) throw new Error(`${source}: top level must be a JSON object`);
+  if (!isJsonObject(config)) throw new Error(`${source}: top level must be a JSON object`);
   const unknown = unknownKeys(config, ["servers"]);
   if (unknown) {
     throw new Error(`${source}: unknown top-level key(s): ${unknown} (only "servers" is allowed)`);
   }
-  if (!isRecord(config.servers)) {
+  if (!isJsonObject(config.servers)) {
     throw new Error(`${source}: "servers" must be an object mapping server name → server config`);
   }
   const servers: McpConfig["servers"] = Object.create(null);
@@ -50,7 +51,7 @@ export function parseMcpConfig(text: string, source = "mcp.json"): McpConfig {
       );
     }
     const at = `${source}: server "${name}"`;
-    if (!isRecord(entry)) throw new Error(`${at} must be an object`);
+    if (!isJsonObject(entry)) throw new Error(`${at} must be an object`);
     const server = parseServer(at, entry);
     if (server !== "retired") servers[name] = server;
   }
@@ -90,7 +91,7 @@ const EARLIER_SIGNED_IN_KEYS = ["transport", "url", "auth", "headers", "envHeade
 /** Earlier versions named the transport and the kind of sign-in, of which these are still served. */
 function isEarlierSignedInEntry(entry: Readonly<Record<string, unknown>>): boolean {
   const isEmpty = (value: unknown) =>
-    value === undefined || (isRecord(value) && Object.keys(value).length === 0);
+    value === undefined || (isJsonObject(value) && Object.keys(value).length === 0);
   return (
     entry.transport === "http" &&
     entry.auth === "oauth" &&
@@ -112,8 +113,4 @@ function parseJson(text: string, source: string): unknown {
   } catch (cause) {
     throw new Error(`${source}: not valid JSON — ${describeError(cause)}`, { cause });
   }
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }
