@@ -7,8 +7,6 @@ import type { HTMLAttributes, ReactNode } from "react";
 import { selectFieldMessage } from "./primitives/field-message.ts";
 import { fieldMessageVariants } from "./text-field-styles.css.ts";
 
-export { selectFieldMessage as pickFieldMessage } from "./primitives/field-message.ts";
-
 export type ValidationState = "valid" | "error" | "warning";
 export type LabelPosition = "top" | "start";
 

@@ -11,9 +11,9 @@ import { mergeProps } from "react-aria/mergeProps";
 import { useFocusRing } from "react-aria/useFocusRing";
 import { useObjectRef } from "react-aria/useObjectRef";
 import { type AriaTextFieldOptions, useTextField } from "react-aria/useTextField";
-import { FieldMessage, pickFieldMessage } from "./field-message.tsx";
+import { FieldMessage } from "./field-message.tsx";
 import { compactAttributes } from "./primitives/attributes.ts";
-import { shownDescription } from "./primitives/field-message.ts";
+import { selectFieldMessage, shownDescription } from "./primitives/field-message.ts";
 import { type FieldLook, SharedInput } from "./shared-input.tsx";
 import { joinClassNames } from "./styles/join-class-names.ts";
 import { textFieldInputVariants } from "./text-field-styles.css.ts";
@@ -72,7 +72,7 @@ export const TextInput = memo(function TextInput({
   const messages = { description, errorMessage, warningMessage };
   const warningId = useId();
   const describedBy = [field.inputProps["aria-describedby"]];
-  if (pickFieldMessage(messages) === "warningMessage") describedBy.push(warningId);
+  if (selectFieldMessage(messages) === "warningMessage") describedBy.push(warningId);
   const Input: ElementType = isMultiLine ? "textarea" : "input";
   return (
     <SharedInput
@@ -92,7 +92,7 @@ export const TextInput = memo(function TextInput({
       isReadOnly={isReadOnly}
       isMultiLine={isMultiLine}
       message={
-        pickFieldMessage(messages) && (
+        selectFieldMessage(messages) && (
           <FieldMessage
             {...messages}
             descriptionProps={field.descriptionProps}
