@@ -30,6 +30,9 @@
  * - A page can't open a window, and nothing that it embeds can replace the page around it.
  * - WebRTC sends nothing past the proxy.
  * - The browser keeps its process sandbox, unless the superuser starts the app.
+ *
+ * On macOS the Dock, the title bar and the window's opacity are the browser's own, so nothing here
+ * changes them.
  */
 import type { DesktopApp } from "./app.ts";
 import type { Automation } from "./automation.ts";
