@@ -43,10 +43,23 @@ test.each([
   ["innocent/key", "may hold secrets"],
   ["gone.md", "which is gone"],
   ["a.md", "can't be changed by a task"],
+  [".bashrc", "hidden files belong to the system"],
+  ["sub/.git/hooks/pre-commit", "hidden files belong to the system"],
+  [".agents/config", "hidden files belong to the system"],
 ])("a confined task may write %s: %s", async (name, refusal) => {
   const writing = filesOf(home()).toWrite(name);
   if (refusal) await expect(writing).rejects.toThrow(refusal);
   else expect((await writing).name).toMatch(/^sub\//);
+});
+
+test("of hidden files a confined task may write its own skills and what lies in scratch", async () => {
+  const folder = home();
+  writeFileSync(join(folder, "task/.profile"), "");
+  symlinkSync(".profile", join(folder, "task/plain.md"));
+  const files = filesOf(folder, { scratch: join(folder, "scratch") });
+  await expect(files.toWrite("plain.md")).rejects.toThrow("hidden files belong to the system");
+  await files.toWrite(".agents/skills/summary/SKILL.md");
+  await files.toWrite("../scratch/.notes");
 });
 
 test("reads across the computer, but no secrets, whatever they are called", async () => {

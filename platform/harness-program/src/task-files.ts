@@ -1,8 +1,9 @@
 import { readdir, readlink, realpath, stat } from "node:fs/promises";
-import { join, relative, resolve } from "node:path";
+import { join, relative, resolve, sep } from "node:path";
 import { exists, isInside, unlessCode, unlessMissing } from "@kyr/docbundle/files.ts";
 import { isDocumentEntry } from "@kyr/harness/added-files.ts";
 import { isDeniedRead } from "@kyr/harness/sandbox/manifest.ts";
+import { AGENTS_SKILLS_REL } from "@kyr/runtime-contract/harness-paths.ts";
 import { createWorkdir } from "@kyr/runtime-contract/workdir.ts";
 import { documentOfTarget } from "./documents/citation-target.ts";
 
@@ -31,7 +32,8 @@ export interface FoundFile {
 
 /**
  * Turns the paths that a model names into files. A confined agent changes files in its task's folder
- * alone, and reads no place that holds secrets. Paths are relative to the task's folder.
+ * alone, none that is hidden, and reads no place that holds secrets. Paths are relative to the task's
+ * folder.
  */
 export class TaskFiles {
   readonly root: string;
@@ -59,15 +61,14 @@ export class TaskFiles {
   async toWrite(name: string): Promise<FoundFile> {
     const reachedBy = await this.#locate(name);
     const path = await this.#realpathToWrite(reachedBy);
-    const { isUnconfined, hasLinksOnly, deniedWrites } = this.#options;
+    const { isUnconfined, deniedWrites } = this.#options;
     if (!isUnconfined) {
       this.#refuseDenied(name, path);
       if (deniedWrites.some((place) => isInside(path, place))) {
         throw new Error(`"${name}" can't be changed by a task.`);
       }
-      const isOpen = hasLinksOnly ? await this.#isLinked(path) : await isBelow(path, this.root);
-      if (!isOpen && !(this.scratch && (await isBelow(path, this.scratch)))) {
-        throw new Error(`"${name}" can't be changed: ${this.#whereToWrite()}`);
+      if (!this.scratch || !(await isBelow(path, this.scratch))) {
+        await this.#refuseOutsideTask(name, path);
       }
     }
     return { path, name: await this.nameOf(path, reachedBy) };
@@ -142,6 +143,17 @@ export class TaskFiles {
     }
   }
 
+  async #refuseOutsideTask(name: string, path: string): Promise<void> {
+    const { hasLinksOnly } = this.#options;
+    const isOpen = hasLinksOnly ? await this.#isLinked(path) : await isBelow(path, this.root);
+    if (!isOpen) throw new Error(`"${name}" can't be changed: ${this.#whereToWrite()}`);
+    if (!hasLinksOnly && isHidden(relative(await realpath(this.root), path))) {
+      throw new Error(
+        `"${name}" can't be changed by a task: hidden files belong to the system and its programs.`,
+      );
+    }
+  }
+
   #whereToWrite(): string {
     const scratch = this.scratch && `new files go in ${this.scratch}`;
     if (this.#options.hasLinksOnly) {
@@ -161,6 +173,14 @@ export class TaskFiles {
     }
     return undefined;
   }
+}
+
+/**
+ * Whether a path below the task's folder is hidden. Shells, editors and version control run what some
+ * hidden files say, so that whoever writes those can do anything. Skills are the agent's own.
+ */
+function isHidden(path: string): boolean {
+  return !path.startsWith(AGENTS_SKILLS_REL + sep) && !path.split(sep).every(isDocumentEntry);
 }
 
 async function isBelow(realPath: string, folder: string): Promise<boolean> {
