@@ -1,8 +1,8 @@
 import { execFileSync } from "node:child_process";
 import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { paragraph, samplePdf } from "@kyr/harness-program/testing/sample-pdf.ts";
 import { startTestServices } from "@kyr/local-services/testing/services.ts";
+import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { catchOpened, createAccount, openPersonsBrowser } from "./testing/persons-browser.ts";

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { parseWorkspaceCitation } from "@kyr/agent-protocol/citation-link.ts";
 import { MANIFEST_FILENAME } from "@kyr/docbundle/manifest.ts";
 import { DocumentLibrary } from "@kyr/harness-program/documents/library.ts";
-import { paragraph, samplePdf } from "@kyr/harness-program/testing/sample-pdf.ts";
+import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { describe, expect, test, vi } from "vitest";
 import { lookupBlocks, resolveBundlePath } from "./block-lookup.ts";

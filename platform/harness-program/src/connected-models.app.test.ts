@@ -6,11 +6,11 @@ import { startTestServices } from "@kyr/local-services/testing/services.ts";
 import { tokensOf } from "@kyr/local-services/testing/visitor.ts";
 import { writeCachedCredentials } from "@kyr/tavri-auth/credentials.ts";
 import { DEFAULT_SCOPES, TESSARY_DESKTOP_CLIENT_ID } from "@kyr/tavri-auth/oauth-config.ts";
+import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { serveLiveHost } from "./testing/live-host-server.ts";
 import { startTask } from "./testing/program-process.ts";
-import { paragraph, samplePdf } from "./testing/sample-pdf.ts";
 
 /** A home whose person is signed in to the cloud on this machine, with a token that has run out. */
 async function signedInHome() {

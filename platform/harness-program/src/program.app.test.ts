@@ -3,10 +3,10 @@ import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { parseHarnessDiagnostic } from "@kyr/agent-protocol/harness-diagnostics.ts";
+import { longPdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { startProcess, startTask } from "./testing/program-process.ts";
-import { longPdf } from "./testing/sample-pdf.ts";
 
 async function sessions(home: string, args: string[], input = "") {
   const { child, ended } = startProcess(home, ["sessions", ...args]);

@@ -22,7 +22,7 @@ test("processes killed while they write and lock leave every document and manife
   const letDeadLocksAge = lockUndertaker(docbundlesRoot, writers);
 
   async function startWriter(): Promise<void> {
-    const script = join(import.meta.dirname, "bundle-crash-writer.ts");
+    const script = join(import.meta.dirname, "testing/bundle-crash-writer.ts");
     const writer = fork(script, [workdir, docbundlesRoot, ...DOCUMENTS], { silent: true });
     writer.stderr!.on("data", (text) => failures.push(String(text)));
     await once(writer, "message");

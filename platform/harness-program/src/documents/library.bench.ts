@@ -3,8 +3,8 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { isMainThread, Worker, workerData } from "node:worker_threads";
 import { compare } from "@kyr/test-kit/bench.ts";
+import { longPdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { longPdf } from "../testing/sample-pdf.ts";
 import { DocumentLibrary } from "./library.ts";
 
 if (isMainThread) await measure();

@@ -6,9 +6,9 @@ import {
   type DocumentIndexReport,
   DocumentIndexReportSchema,
 } from "@kyr/agent-protocol/live-document.ts";
+import { longPdf, paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
-import { longPdf, paragraph, samplePdf } from "../testing/sample-pdf.ts";
 import { blockId } from "./block-index.ts";
 import { DocumentLibrary, paragraphsOf, readingOf } from "./library.ts";
 import { joinLines } from "./pdf-blocks.ts";

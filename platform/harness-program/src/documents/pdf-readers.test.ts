@@ -1,5 +1,5 @@
+import { longPdf } from "@kyr/test-kit/sample-pdf.ts";
 import { expect, test } from "vitest";
-import { longPdf } from "../testing/sample-pdf.ts";
 import { PdfReaders, READER_COUNT } from "./pdf-readers.ts";
 
 test("documents are read side by side", async () => {

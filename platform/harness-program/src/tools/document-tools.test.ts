@@ -1,12 +1,12 @@
 import { chmodSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { longPdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { DocumentLibrary } from "../documents/library.ts";
 import { KnownTexts } from "../known-texts.ts";
 import { OpenDocuments } from "../open-documents.ts";
 import { TaskFiles } from "../task-files.ts";
-import { longPdf } from "../testing/sample-pdf.ts";
 import { readTool } from "./read-tool.ts";
 import { searchTools } from "./search-tools.ts";
 import { writeTools } from "./write-tools.ts";

@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { atomicWrite } from "@kyr/docbundle/atomic-write.ts";
 import { DocBundleError } from "@kyr/docbundle/errors.ts";
 import { loadManifest } from "@kyr/docbundle/manifest.ts";
-import { createBundleService } from "./bundle-service.ts";
+import { createBundleService } from "../bundle-service.ts";
 
 // A process for the crash test to kill. It saves documents, refreshes their bundles and stores
 // extracts as fast as it can. Every version of a document is one letter repeated, so that a mixture
