@@ -46,7 +46,11 @@ test("asks for the scopes and the API, and brings back credentials that work", a
 });
 
 test.each([
-  ["?error=access_denied", "OAuth authorization failed: access_denied", "access_denied"],
+  [
+    "?error=access_denied&state=STATE",
+    "OAuth authorization failed: access_denied",
+    "access_denied",
+  ],
   [
     "?error=x&error_description=%3Cb%3Eno%3C/b%3E&state=STATE",
     "OAuth authorization failed: <b>no</b>",
@@ -54,6 +58,7 @@ test.each([
   ],
   ["?code=CODE&state=forged", "OAuth state mismatch", "not the one Tessary opened"],
   ["?code=CODE", "OAuth state mismatch", "not the one Tessary opened"],
+  ["?error=Call+555-0100", "OAuth state mismatch", "not the one Tessary opened"],
   ["?state=STATE&code=", "No authorization code received", "No authorization code was received"],
 ])("refuses the redirect %s and exchanges nothing", async (query, message, shown) => {
   const { signIn, authorizeUrl, redirectUri, exchanges } = await beginSignIn();

@@ -118,6 +118,13 @@ export function buildAuthorizeUrl(
 
 /** The code of the redirect, which must answer this sign-in. */
 function readCallback(query: URLSearchParams, state: string): string {
+  // Before anything is believed: any web page can send the browser here, with words of its own.
+  if (query.get("state") !== state) {
+    throw new CallbackRefusal(
+      "OAuth state mismatch",
+      "This sign-in link is not the one Tessary opened. Close this tab and sign in again.",
+    );
+  }
   const error = query.get("error");
   if (error) {
     const description = query.get("error_description") ?? error;
@@ -125,12 +132,6 @@ function readCallback(query: URLSearchParams, state: string): string {
       `OAuth authorization failed: ${description}`,
       escapeHtml(description),
       "You can close this tab and try again.",
-    );
-  }
-  if (query.get("state") !== state) {
-    throw new CallbackRefusal(
-      "OAuth state mismatch",
-      "This sign-in link is not the one Tessary opened. Close this tab and sign in again.",
     );
   }
   const code = query.get("code");
