@@ -91,3 +91,11 @@ test.each([
 ])("finds the code in %j", (text, expected) => {
   expect(findCodeRanges(text).map(({ start, end }) => text.slice(start, end))).toEqual(expected);
 });
+
+test.each(["```a\n", "[a](", "`", "[a](b("])(
+  "a model that goes astray and writes a million characters of %j holds up nothing",
+  (piece) => {
+    const text = piece.repeat(1_000_000 / piece.length);
+    expect(validateDocumentLinks(`[](${text}`, root).text).toBe(`[](${text}`);
+  },
+);

@@ -65,12 +65,13 @@ export function validateDocumentLinks(text: string, workspaceRoot: string): Vali
 /** What opens within code is no link; nor is anything within a link. */
 function* linksOutsideCode(text: string): Generator<LinkSpan> {
   const code = findCodeRanges(text);
+  const closings = closingParentheses(text);
   let nextCode = 0;
   let start = text.indexOf("[");
   while (start >= 0) {
     while (nextCode < code.length && code[nextCode]!.end <= start) nextCode++;
     const isInCode = nextCode < code.length && code[nextCode]!.start <= start;
-    const link = isInCode ? undefined : extractLinkSpan(text, start);
+    const link = isInCode ? undefined : extractLinkSpan(text, start, closings);
     if (link) yield link;
     start = text.indexOf("[", link?.end ?? start + 1);
   }
@@ -106,12 +107,18 @@ function inlineCode(text: string): TextRange[] {
 
 function fencedBlocks(text: string): TextRange[] {
   const blocks: TextRange[] = [];
+  /** The fences that close nowhere in the rest of the text, so that it is searched once for each. */
+  const unclosed = new Set<string>();
   let searchedTo = 0;
   for (const { index: start, 0: line, 1: indent, 2: fence } of text.matchAll(OPENING_FENCE)) {
-    if (start < searchedTo) continue;
-    const closing = new RegExp(`^${indent}${fence}[ \\t]*$`, "gm");
+    const opening = `${indent}${fence}`;
+    if (start < searchedTo || unclosed.has(opening)) continue;
+    const closing = new RegExp(`^${opening}[ \\t]*$`, "gm");
     closing.lastIndex = start + line.length + 1;
-    if (!closing.test(text)) continue;
+    if (!closing.test(text)) {
+      unclosed.add(opening);
+      continue;
+    }
     searchedTo = closing.lastIndex;
     blocks.push({ start, end: searchedTo });
   }
@@ -119,20 +126,31 @@ function fencedBlocks(text: string): TextRange[] {
 }
 
 /** The link that opens at a "[", if one does. */
-export function extractLinkSpan(text: string, start: number): LinkSpan | undefined {
+export function extractLinkSpan(
+  text: string,
+  start: number,
+  closings = closingParentheses(text),
+): LinkSpan | undefined {
   const labelEnd = text.indexOf("]", start);
-  if (labelEnd < 0 || text[labelEnd + 1] !== "(") return undefined;
-  const hrefStart = labelEnd + 2;
-  let depth = 1;
-  for (let at = hrefStart; at < text.length; at++) {
-    if (text[at] === "(") depth++;
-    if (text[at] === ")") depth--;
-    if (depth === 0) {
-      const label = text.slice(start + 1, labelEnd);
-      return { label, href: text.slice(hrefStart, at), start, end: at + 1 };
+  const hrefEnd = closings.get(labelEnd + 1);
+  if (labelEnd < 0 || hrefEnd === undefined) return undefined;
+  const label = text.slice(start + 1, labelEnd);
+  return { label, href: text.slice(labelEnd + 2, hrefEnd), start, end: hrefEnd + 1 };
+}
+
+/** Where each parenthesis closes that does, by where it opens. */
+function closingParentheses(text: string): Map<number, number> {
+  const closings = new Map<number, number>();
+  const open: number[] = [];
+  for (const { index, 0: sign } of text.matchAll(/[()]/g)) {
+    if (sign === "(") {
+      open.push(index);
+      continue;
     }
+    const opening = open.pop();
+    if (opening !== undefined) closings.set(opening, index);
   }
-  return undefined;
+  return closings;
 }
 
 /** Why a `document://` link leads to no document of the workspace; undefined when it does. */
