@@ -1,10 +1,10 @@
-import { setTimeout as sleep } from "node:timers/promises";
 import { vudFor } from "@kyr/harness/llm/vud-client.ts";
 import { startTestServices } from "@kyr/local-services/testing/services.ts";
 import { tokensOf } from "@kyr/local-services/testing/visitor.ts";
-import { describe, expect, test, vi } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import {
   createCitationSupportJudge,
+  JUDGMENT_BUDGET_MS,
   type JudgeOptions,
   MAX_CACHED_VERDICTS,
 } from "./citation-support-judge.ts";
@@ -28,6 +28,8 @@ async function judgeAt(options: JudgeOptions = {}) {
 
 const RENT: SupportPassage = { text: "The rent is 900 euros a month.", docPath: "lease.pdf" };
 const DEPOSIT: SupportPassage = { text: "The deposit is 1,800 euros.", docPath: "lease.pdf" };
+const sleep = (milliseconds: number) =>
+  new Promise<void>((resolve) => setTimeout(resolve, milliseconds));
 const claimNo = (number: number) => `Claim ${number} is about something else.`;
 
 test("grades a passage, and several together, asking once for each question", async () => {
@@ -106,10 +108,12 @@ describe("a failure is told for a minute", () => {
       { kind: "nonsense", body: '{"answers":{"supported":{"type":"noul","noul":1.5}}}' },
       "the judgment model returned no probability",
     ],
-    [{ kind: "delay", ms: 5000 }, "the judgment model gave no answer within 0.5 seconds"],
+    [{ kind: "delay", ms: 5000 }, "the judgment model gave no answer within 1 seconds"],
     [{ kind: "drop", afterBytes: 0 }, "fetch failed"],
   ] as const)("%j", async (fault, error) => {
-    const { judge, clock, requests, faults } = await judgeAt({ budgetMs: 500 });
+    const { judge, clock, requests, faults } = await judgeAt(
+      fault.kind === "delay" ? { budgetMs: 1000 } : {},
+    );
     faults.plan(ENDPOINT, fault, 1);
     const verdict = () => judge(RENT.text, [RENT, DEPOSIT], 1);
     expect(await verdict()).toEqual({ error });
@@ -122,13 +126,19 @@ describe("a failure is told for a minute", () => {
 });
 
 test("has six requests under way at most, each with its whole time", async () => {
-  const { judge, requests, faults } = await judgeAt({ budgetMs: 1500 });
-  faults.plan(ENDPOINT, { kind: "delay", ms: 1000 });
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const answers = { supported: { type: "noul", noul: 1 } };
+  const systemOne = vi.fn(async () => {
+    await sleep(JUDGMENT_BUDGET_MS - 1);
+    return { answers };
+  });
+  const judge = createCitationSupportJudge(() => ({ systemOne }));
   const verdicts = Array.from({ length: 8 }, (_, number) => judge(claimNo(number), [RENT], 0));
-  await sleep(500);
-  expect(requests()).toBe(6);
-  expect(await Promise.all(verdicts)).toEqual(Array(8).fill({ p: expect.any(Number) }));
-  expect(requests()).toBe(8);
+  await vi.advanceTimersByTimeAsync(JUDGMENT_BUDGET_MS - 2);
+  expect(systemOne).toHaveBeenCalledTimes(6);
+  await vi.advanceTimersByTimeAsync(JUDGMENT_BUDGET_MS);
+  expect(await Promise.all(verdicts)).toEqual(Array(8).fill({ p: 1 }));
 });
 
 test("forgets its verdicts when there are too many", async () => {

@@ -153,7 +153,7 @@ test("Ollama is connected and disconnected, and its models run at once", async (
 describe("the ChatGPT sign-in", () => {
   test("returns from the browser to a stored sign-in, with the real library", async () => {
     // Another run of the tests on this machine may hold the port for a moment.
-    await vi.waitFor(() => assertLoginPortFree(), { timeout: 4000 });
+    await eventually(() => assertLoginPortFree());
     const realFetch = globalThis.fetch;
     const claims = { "https://api.openai.com/auth": { chatgpt_account_id: "account" } };
     const tokens = {

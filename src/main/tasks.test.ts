@@ -74,4 +74,4 @@ test("an answer cites the right place of a long document, also after the process
   expect(await citedBlock(id, "osprey")).toEqual(blockAt(119, 400, "The osprey dives for trout."));
   expect(await manager.getChat(id)).toHaveLength(6);
   await manager.disposeAll();
-}, 60_000);
+});

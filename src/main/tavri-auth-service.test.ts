@@ -1,6 +1,5 @@
 import { mkdirSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
 import type { TavriAccountSummary } from "@kyr/desktop-protocol/records.ts";
 import { startTestServices } from "@kyr/local-services/testing/services.ts";
 import { signInAt } from "@kyr/local-services/testing/visitor.ts";
@@ -47,11 +46,13 @@ async function start(options: Partial<TavriAuthOptions> = {}) {
 function heldAccount() {
   const answers: ((account: TavriAccountSummary) => void)[] = [];
   const fetchAccount = () => new Promise<TavriAccountSummary>((resolve) => answers.push(resolve));
+  const asked = (position = 0) =>
+    eventually(() => expect(answers.length).toBeGreaterThan(position));
   const answer = async (account: TavriAccountSummary = {}, position = 0) => {
-    await eventually(() => expect(answers.length).toBeGreaterThan(position));
+    await asked(position);
     answers.splice(position, 1)[0]?.(account);
   };
-  return { fetchAccount, answer };
+  return { fetchAccount, asked, answer };
 }
 
 test("signs in, tells the account, opens the services, and signs out", async () => {
@@ -100,13 +101,13 @@ test("a product whose usage can't be read is left out", async () => {
 });
 
 test("a status that was being read at a sign-out is dropped", async () => {
-  const { fetchAccount, answer } = heldAccount();
+  const { fetchAccount, asked, answer } = heldAccount();
   const { service, told } = await start({ fetchAccount });
   const signIn = service.signIn();
   await answer();
   await signIn;
   const reading = service.getStatus();
-  await sleep(50);
+  await asked();
   await service.signOut();
   await answer({ usedCredits: 1 });
   expect(await reading).toEqual(NOT_SIGNED_IN);

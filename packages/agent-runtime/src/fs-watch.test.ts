@@ -11,7 +11,7 @@ import {
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { describe, expect, type TestContext, test, vi } from "vitest";
+import { describe, expect, onTestFinished, type TestContext, test, vi } from "vitest";
 import {
   WATCH_DEBOUNCE_MS,
   type WatchDirectory,
@@ -48,15 +48,12 @@ function watched(
 describe.concurrent.each([true, false])("with one watcher for the tree: %s", (isWhole) => {
   test("tells a burst of changes once, and nothing after the stop", async (context) => {
     const { root, at, after, stop } = watched(context, { isWhole });
-    const burst = async () => {
-      for (let change = 0; change < 10; change++) {
-        appendFileSync(at("a/b/notes.md"), "more");
-        await sleep(10);
-      }
+    const burst = () => {
+      for (let change = 0; change < 10; change++) appendFileSync(at("a/b/notes.md"), "more");
     };
     expect(await after(burst)).toEqual([{ type: "changed", root }]);
-    const stopInTime = async () => {
-      await burst();
+    const stopInTime = () => {
+      burst();
       stop();
     };
     expect(await after(stopInTime)).toEqual([]);
@@ -123,4 +120,20 @@ test.each([true, false])("fails when the folder itself can't be watched (%s)", (
   const start = () =>
     watchFolder(temporaryFolder(), () => {}, { watchImpl, nativeRecursiveWatch: isWhole });
   expect(start).toThrow("no watchers left");
+});
+
+test("tells a burst of changes when it has ended", () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const notify = vi.fn();
+  const watchImpl = vi.fn<WatchDirectory>(() => ({ close() {}, on() {} }));
+  watchFolder(temporaryFolder(), notify, { watchImpl, nativeRecursiveWatch: true });
+  const change = watchImpl.mock.lastCall![2];
+  for (let count = 0; count < 5; count++) {
+    change("change", "notes.md");
+    vi.advanceTimersByTime(WATCH_DEBOUNCE_MS - 1);
+  }
+  expect(notify).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(1);
+  expect(notify).toHaveBeenCalledOnce();
 });

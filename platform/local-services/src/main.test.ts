@@ -30,9 +30,7 @@ test("several apps share one server, and another process takes over when it is k
   first.child.kill("SIGKILL");
   await ended(first.child);
   await expect
-    .poll(() => accountStatus(first.origin, access_token).catch(() => "no answer"), {
-      timeout: 5000,
-    })
+    .poll(() => accountStatus(first.origin, access_token).catch(() => "no answer"))
     .toBe(200);
 
   // The program that started it goes away.

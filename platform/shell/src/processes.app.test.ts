@@ -25,7 +25,7 @@ async function startSmallApp(...args: string[]): Promise<SmallApp> {
   child.stdout!.setEncoding("utf8").on("data", (text: string) => {
     lines.push(...text.split("\n").filter(Boolean));
   });
-  await expect.poll(() => lines.at(-1), { timeout: 20_000 }).toMatch(/^data: /);
+  await expect.poll(() => lines.at(-1)).toMatch(/^data: /);
   const folder = lines.at(-1)!.slice("data: ".length);
   return {
     child,
@@ -79,7 +79,7 @@ test("an app that dies leaves no browser behind, and its stored pages to the nex
   const app = await startSmallApp("window", data);
   app.child.kill("SIGKILL");
   await once(app.child, "exit");
-  await expect.poll(() => app.browserProcesses(), { timeout: 10_000 }).toEqual([]);
+  await expect.poll(() => app.browserProcesses()).toEqual([]);
   const next = await startSmallApp("window", data);
   expect(readdirSync(data).filter((name) => name.startsWith("pages"))).toEqual(["pages"]);
   next.child.kill("SIGTERM");

@@ -55,7 +55,9 @@ test.each([
 ] as const)(
   "a cloud that %s gives a typed error, and the client goes on",
   async (_, fault, type, message) => {
-    const { services, client } = await signedInClient({ timeout: 1000 });
+    const { services, client } = await signedInClient(
+      fault.kind === "delay" ? { timeout: 1000 } : {},
+    );
     services.faults.plan("GET /account/:product/usage", fault, 1);
     const failure = await client.getUsage("processor").catch((error: unknown) => error);
     expect(failure).toBeInstanceOf(type);

@@ -24,7 +24,7 @@ test("the services move, and say so, when another program has taken their port",
   expect(warn).toHaveBeenCalledWith(expect.stringContaining("Apps have to sign in again."));
   await after.close();
   expect((await startTestServices({ dataFolder })).origin).toBe(after.origin);
-}, 15_000);
+});
 
 test("a damaged file is named and left as it is", async () => {
   const dataFolder = temporaryFolder();

@@ -58,13 +58,17 @@ function returningWith(change: (query: URLSearchParams) => void) {
   };
 }
 
-test.each<[string, (query: URLSearchParams) => void]>([
+test.each<[string, (query: URLSearchParams) => void, timeoutMs?: number]>([
   ["the sign-in was refused: access_denied", (query) => query.set("error", "access_denied")],
   ["the sign-in was refused: no authorization code was returned", (query) => query.delete("code")],
-  ["the sign-in was not finished in the browser in time", (query) => query.set("state", "forged")],
-])("stores nothing when %s", async (reason, change) => {
+  [
+    "the sign-in was not finished in the browser in time",
+    (query) => query.set("state", "forged"),
+    500,
+  ],
+])("stores nothing when %s", async (reason, change, timeoutMs) => {
   const openBrowser = returningWith(change);
-  const { dir, signIn } = await beginSignIn({ openBrowser, timeoutMs: 500 });
+  const { dir, signIn } = await beginSignIn({ openBrowser, timeoutMs });
   await expect(signIn()).rejects.toThrow(`Could not sign in to "mail": ${reason}`);
   expect(usableMcpOAuthRecord(dir, "mail")).toBeUndefined();
 });
