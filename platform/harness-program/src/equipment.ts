@@ -1,11 +1,18 @@
 import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
+import { isInside } from "@kyr/docbundle/files.ts";
 import { isFilesModeWorkdir } from "@kyr/harness/added-files.ts";
+import { ZADUVODO_API_KEY_ENV } from "@kyr/harness/llm/vud-client.ts";
 import type { UrlGuard } from "@kyr/harness/mcp/url-guard.ts";
 import { deniedReadPaths } from "@kyr/harness/sandbox/manifest.ts";
-import type { HarnessPaths, HomeEnvironment } from "@kyr/runtime-contract/harness-paths.ts";
+import {
+  type HarnessPaths,
+  type HomeEnvironment,
+  resolveUserSkillsDir,
+} from "@kyr/runtime-contract/harness-paths.ts";
 import { realpathDeepest2 } from "@kyr/runtime-contract/workdir.ts";
+import { defaultTavriCredentialsPath } from "@kyr/tavri-auth/credentials.ts";
 import { reportDiagnostic } from "./diagnostics.ts";
 import { DocumentLibrary } from "./documents/library.ts";
 import { KnownTexts } from "./known-texts.ts";
@@ -55,7 +62,7 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
     ...writeTools(files, openDocuments, knownTexts),
     askTool(questions),
     ...(host ? canvasTools(files, host, openDocuments, environment.VELTRANE_DOC_AUTHOR) : []),
-    ...(isUnconfined ? [commandTool(folder, { ...environment })] : []),
+    ...(isUnconfined ? [commandTool(folder, commandEnvironment(environment))] : []),
   ];
   const mcpServers = new McpServers({
     configFile: paths.config.mcpConfigFile,
@@ -90,28 +97,51 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
   };
 }
 
+/** What a command prints goes into the chat and to the model, so it doesn't get the person's saved key. */
+function commandEnvironment(environment: HomeEnvironment): HomeEnvironment {
+  const { [ZADUVODO_API_KEY_ENV]: _, ...others } = environment;
+  return others;
+}
+
 /** The agent's work doesn't depend on what the app does with a report. */
 function logFailure(error: unknown): void {
   console.error(`The app did not take a report: ${describeError(error)}`);
 }
+
+/** Places of a home that are not hidden, though programs are started from there or keep their settings. */
+const PROGRAM_PLACES = ["Library/Application Support", "Library/LaunchAgents"];
 
 function taskFiles({ jobId, folder, paths, environment }: Workplace, isUnconfined: boolean) {
   const hasLinksOnly = isFilesModeWorkdir(folder, paths.state.addedFilesDir);
   const isManaged = dirname(resolve(folder)) === resolve(paths.state.jobWorkspacesDir);
   const { VELTRANE_TAVRI_CREDENTIALS_PATH: credentials, VELTRANE_ALSO_DENY_WRITE: sandboxFile } =
     environment;
+  const home = homedir();
+  const root = realpathDeepest2(resolve(folder));
+  const dataHome = environment.XDG_DATA_HOME || join(home, ".local", "share");
   return new TaskFiles({
     root: folder,
     ...((hasLinksOnly || isManaged) && { scratch: join(paths.state.scratchDir, jobId) }),
     hasLinksOnly,
     isUnconfined,
     deniedReads: deniedReadPaths({
-      home: homedir(),
+      home,
       secretsDir: paths.config.secretsDir,
-      alsoDenyReadOutside: realPaths([credentials]),
+      // The sign-ins to all cloud servers, and the accounts of the one on this machine.
+      alsoDenyReadOutside: realPaths([
+        credentials,
+        dirname(defaultTavriCredentialsPath(environment, home)),
+        join(dataHome, "tessary", "local-services"),
+      ]),
     }),
-    // What confines the agent and tells it what to do is not the agent's to change.
-    deniedWrites: realPaths([sandboxFile, paths.config.dir]),
+    deniedWrites: [
+      // What confines the agent and tells it what to do is not the agent's to change.
+      ...realPaths([sandboxFile, paths.config.dir, resolveUserSkillsDir(environment)]),
+      // The person may have chosen a folder in such a place.
+      ...realPaths(PROGRAM_PLACES.map((place) => join(home, place))).filter(
+        (place) => !isInside(root, place),
+      ),
+    ],
   });
 }
 

@@ -1,6 +1,6 @@
 import type { ChildProcess } from "node:child_process";
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
 import { parseHarnessDiagnostic } from "@kyr/agent-protocol/harness-diagnostics.ts";
 import { longPdf } from "@kyr/test-kit/sample-pdf.ts";
@@ -114,29 +114,46 @@ test.each([
 test("settings and sign-ins are closed to a task whose folder holds them, also new ones", async () => {
   const home = temporaryFolder();
   const credentials = join(home, "credentials.json");
-  const environment = { VELTRANE_TAVRI_CREDENTIALS_PATH: credentials };
+  const environment = {
+    HOME: home,
+    XDG_CONFIG_HOME: join(home, "settings"),
+    XDG_DATA_HOME: join(home, "data"),
+    VELTRANE_TAVRI_CREDENTIALS_PATH: credentials,
+  };
   const { app, child } = await startTask(home, home, { environment });
   await app.ask('call write {"path":"notes.md","content":"Hi"}');
-  writeFileSync(credentials, "secret");
-  const tried = await app.ask(
-    'call write {"path":"config/mcp.json","content":"{}"}\ncall read {"path":"credentials.json"}',
-  );
-  expect(tried.slice(-2)).toEqual([
-    expect.stringContaining("can't be changed by a task"),
-    expect.stringContaining("may hold secrets"),
-  ]);
+  const secrets = [
+    "credentials.json",
+    "settings/tessary/credentials-1.json",
+    "data/tessary/local-services/state.json",
+  ];
+  for (const secret of secrets) {
+    mkdirSync(dirname(join(home, secret)), { recursive: true });
+    writeFileSync(join(home, secret), "secret");
+    expect((await app.ask(`call read {"path":"${secret}"}`)).at(-1)).toContain("may hold secrets");
+  }
+  const settings = [
+    "config/mcp.json",
+    ".agents/skills/own/SKILL.md",
+    "Library/LaunchAgents/new.plist",
+    "Library/Application Support/Tessary/privacy.json",
+  ];
+  for (const path of settings) {
+    const tried = await app.ask(`call write {"path":"${path}","content":"{}"}`);
+    expect(tried.at(-1)).toContain("can't be changed by a task");
+  }
   child.kill();
 });
 
 test("only a task with full access has commands", async () => {
   const [home, folder] = [temporaryFolder(), temporaryFolder()];
-  const run = 'call bash {"command":"echo $((6*7)); exit 3"}';
+  const run = 'call bash {"command":"echo $((6*7))$ZADUVODO_API_KEY; exit 3"}';
   const confined = await startTask(home, folder);
   expect((await confined.app.ask(run))[1]).toContain("bash: error Tool bash not found");
   confined.child.kill();
   const free = await startTask(home, folder, {
     isNew: false,
-    environment: { VELTRANE_UNSAFE_MODE: "1" },
+    environment: { VELTRANE_UNSAFE_MODE: "1", ZADUVODO_API_KEY: "saved-key" },
   });
   expect((await free.app.ask(run)).at(-1)).toBe("bash: error 42\n\n[exit code 3]");
   free.child.kill();
