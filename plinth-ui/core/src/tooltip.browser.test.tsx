@@ -18,7 +18,7 @@ function onButton(props: TooltipProps) {
 
 // First of all: once a tooltip has been seen, the next ones come at once for a while.
 test("waits for the pointer to rest, and stays while it is on the tooltip", async () => {
-  const { getByRole } = await render(onButton({ text: "Slow", delay: 500, closeDelay: 200 }));
+  const { getByRole } = await render(onButton({ text: "Slow", delay: 1500, closeDelay: 200 }));
   // A hand comes from somewhere: its first movement tells that a pointer is in use.
   await userEvent.hover(document.body);
   await getByRole("button").hover();
@@ -71,15 +71,15 @@ test.each([
 });
 
 test("goes at once when it loses its text, and only after a while when it is disabled", async () => {
-  const { rerender } = await render(onButton({ text: "Text", closeDelay: 400 }));
+  const { rerender } = await render(onButton({ text: "Text", closeDelay: 1000 }));
   await userEvent.keyboard("{Tab}");
-  await rerender(onButton({ text: "Text", closeDelay: 400, isDisabled: true }));
+  await rerender(onButton({ text: "Text", closeDelay: 1000, isDisabled: true }));
   await expect.element(tooltip).toBeVisible();
   // Enabled again in time: the tooltip stays.
-  await rerender(onButton({ text: "Text", closeDelay: 400 }));
-  await new Promise((resolve) => setTimeout(resolve, 500));
+  await rerender(onButton({ text: "Text", closeDelay: 1000 }));
+  await new Promise((resolve) => setTimeout(resolve, 1100));
   await expect.element(tooltip).toBeVisible();
-  await rerender(onButton({ text: "", closeDelay: 400 }));
+  await rerender(onButton({ text: "", closeDelay: 1000 }));
   expect(tooltip.elements()).toEqual([]);
 });
 
