@@ -11,7 +11,7 @@ const PINNED_NODE = join(TOOLS, process.platform === "win32" ? "node.cmd" : "nod
 const STAMP = join(ROOT, "node_modules", ".installed-packages");
 
 /** A piece that is missing and can't be installed: its message is all that the person needs. */
-export class MissingPieceError extends Error {}
+class MissingPieceError extends Error {}
 
 /**
  * Installs what is missing: packages, the pinned Node, and a browser. Does nothing where nothing has
@@ -46,7 +46,7 @@ export function runPinned(program, args) {
 }
 
 /** The environment in which "node" is the pinned one. */
-export function pinnedEnvironment() {
+function pinnedEnvironment() {
   return { ...process.env, PATH: TOOLS + delimiter + (process.env.PATH ?? "") };
 }
 

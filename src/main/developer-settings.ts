@@ -1,4 +1,3 @@
-import { createHash } from "node:crypto";
 import { mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { describeMismatch } from "@kyr/agent-protocol/errors.ts";
@@ -8,6 +7,7 @@ import {
   TavriEndpointSettingsSchema,
 } from "@kyr/desktop-protocol/records.ts";
 import type { DeveloperSettingsStatus } from "@kyr/desktop-protocol/results.ts";
+import { sha256Hex } from "@kyr/docbundle/renditions.ts";
 import { readSecretJson, replacePrivateFile } from "@kyr/harness/llm/secret-file.ts";
 import { TAVRI_CREDENTIALS_PATH_ENV } from "@kyr/tavri-auth/credentials.ts";
 import { hostsFromEnv } from "@kyr/tavri-auth/oauth-config.ts";
@@ -94,6 +94,6 @@ function load(file: string, inherited: TavriEndpointSettings): TavriEndpointSett
  */
 function credentialsPathFor(settings: TavriEndpointSettings, inheritedPath: string): string {
   if (settings.tavriApiBaseUrl === SERVICE_ADDRESS_SETTINGS.cloudApi.fallback) return inheritedPath;
-  const name = createHash("sha256").update(JSON.stringify(settings)).digest("hex").slice(0, 16);
+  const name = sha256Hex(JSON.stringify(settings)).slice(0, 16);
   return join(dirname(inheritedPath), `credentials-${name}.json`);
 }

@@ -1,5 +1,5 @@
-import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
+import { sha256Hex } from "@kyr/docbundle/renditions.ts";
 import shipped from "../../resources/samples/sample-agreement.json" with { type: "json" };
 
 /** Its name in the workspace of the sample task. */
@@ -9,6 +9,6 @@ export const SAMPLE_AGREEMENT_NAME = "Sample agreement.docx";
 export async function readSampleAgreement(path: string): Promise<Uint8Array> {
   if (!path) throw new Error("The sample agreement is unavailable.");
   const bytes = await readFile(path);
-  if (createHash("sha256").update(bytes).digest("hex") === shipped.sha256) return bytes;
+  if (sha256Hex(bytes) === shipped.sha256) return bytes;
   throw new Error("The sample agreement did not match the bundled version.");
 }

@@ -1,7 +1,7 @@
 import { StringDecoder } from "node:string_decoder";
 
 /** No frame comes near this; a text can't grow much longer. In UTF-16 units. */
-export const MAX_LINE_LENGTH = 256 * 1024 * 1024;
+const MAX_LINE_LENGTH = 256 * 1024 * 1024;
 
 /** What is left of a longer line: enough to tell by what it is. */
 const SHORTENED_LENGTH = 1000;

@@ -217,7 +217,7 @@ export const MODEL_PROVIDER_IDS = [
   "ollama",
   "veltrane-gateway",
 ] as const;
-export const ModelProviderIdSchema = z.enum(MODEL_PROVIDER_IDS);
+const ModelProviderIdSchema = z.enum(MODEL_PROVIDER_IDS);
 export type ModelProviderId = z.infer<typeof ModelProviderIdSchema>;
 
 /** The thinking level of a job that names none. */

@@ -15,7 +15,7 @@ import {
 
 // Conversations of other assistants
 
-export const ExternalSessionSchema = z.object({
+const ExternalSessionSchema = z.object({
   source: ExternalSessionSourceSchema,
   /** The file in which the other assistant keeps the conversation. */
   file: z.string(),

@@ -80,12 +80,12 @@ export function solvePlacement(problem: PlacementProblem): PlacementSolution {
   return { side, area, maxHeight, arrow, anchorPoint };
 }
 
-export function clamp(value: number, min: number, max: number): number {
+function clamp(value: number, min: number, max: number): number {
   return Math.max(min, Math.min(value, max));
 }
 
 /** Whether the overlay ends where the target starts. */
-export function isBefore(side: PlacementAxis): boolean {
+function isBefore(side: PlacementAxis): boolean {
   return side === "top" || side === "left";
 }
 

@@ -51,7 +51,7 @@ export async function indexPdf(bytes: Uint8Array): Promise<BlockIndex> {
   return { pageCount: pages.length, elements };
 }
 
-export function numberBlocks(pages: readonly TextBlock[][]): IndexedBlock[] {
+function numberBlocks(pages: readonly TextBlock[][]): IndexedBlock[] {
   const seen = new Map<string, number>();
   return pages.flatMap((blocks, pageIndex) =>
     blocks.map(({ text, bounds }) => {

@@ -10,7 +10,7 @@ import {
  * the document's path relative to the task's folder, or its absolute path when it lies elsewhere.
  */
 
-export function pageTarget(name: string, pageIndex: number): string {
+function pageTarget(name: string, pageIndex: number): string {
   return `${destinationOf(name)}#page=${pageIndex + 1}`;
 }
 
