@@ -142,6 +142,13 @@ test("a server that can't be reached is left out and named", async () => {
   expect([skipped.length, server.requests.length]).toEqual([1, requests]);
 });
 
+test("a server whose list of tools never ends holds up no turn", async () => {
+  const endless = await startMcpServer({ tools: TOOLS, hasEndlessTools: true });
+  const { mcp, skipped } = setUp({ endless });
+  expect(await mcp.tools()).toEqual([]);
+  expect(skipped).toEqual([["unreachable", ["endless"]]]);
+});
+
 test("a server that was started anew is taken up again at once", async () => {
   let run = 1;
   const results: Record<string, object> = {

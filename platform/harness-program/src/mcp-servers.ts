@@ -39,6 +39,8 @@ const CONNECT_TIMEOUT_MS = 10_000;
 const CALL_TIMEOUT_MS = 10 * 60_000;
 /** How long a server that could not be reached is left alone, so that it doesn't hold up each turn. */
 const RETRY_AFTER_MS = 60_000;
+/** More than any model could choose from. A turn begins only when all tools are known. */
+const MAX_TOOL_PAGES = 50;
 /** The longest tool name that all providers take. */
 const MAX_TOOL_NAME_LENGTH = 64;
 
@@ -201,12 +203,13 @@ export class McpServers {
 async function listTools(client: Client): Promise<Tool[]> {
   const tools: Tool[] = [];
   let cursor: string | undefined;
-  do {
+  for (let pages = 0; pages < MAX_TOOL_PAGES; pages++) {
     const page = await client.listTools({ cursor }, { timeout: CONNECT_TIMEOUT_MS });
     tools.push(...page.tools);
     cursor = page.nextCursor;
-  } while (cursor);
-  return tools;
+    if (!cursor) return tools;
+  }
+  throw new Error("its list of tools has no end");
 }
 
 /** The chat takes the server's name off again. */

@@ -25,11 +25,14 @@ export async function startMcpServer({
   host = "mcp.example",
   needsSignIn = false,
   tools = [],
+  hasEndlessTools = false,
 }: {
   /** The app takes public addresses alone, so the server has one; see `admitServers`. */
   host?: string;
   needsSignIn?: boolean;
   tools?: TestTool[];
+  /** Behind each page of the tools there is another. */
+  hasEndlessTools?: boolean;
 } = {}) {
   const settings = { needsSignIn };
   const signIn = new AuthorizationServer(`https://${host}`);
@@ -41,7 +44,7 @@ export async function startMcpServer({
     }),
     "POST /mcp": (request) => {
       const isRefused = settings.needsSignIn && !signIn.accepts(request.headers.authorization);
-      return isRefused ? { status: 401 } : answerMessage(request, tools);
+      return isRefused ? { status: 401 } : answerMessage(request, tools, hasEndlessTools);
     },
     // It sends nothing of its own accord.
     "GET /mcp": () => ({ status: 405 }),
@@ -59,10 +62,15 @@ export function admitServers(...places: readonly TestServerPlace[]): UrlGuard {
   };
 }
 
-function answerMessage({ body }: TestRequest, tools: readonly TestTool[]): TestReply {
+function answerMessage(
+  { body }: TestRequest,
+  tools: readonly TestTool[],
+  hasEndlessTools: boolean,
+): TestReply {
   const { id, method, params } = JSON.parse(body);
   if (id === undefined) return { status: 202 };
   const result = resultOf(method, params, tools);
+  if (method === "tools/list" && hasEndlessTools) Object.assign(result!, { nextCursor: "more" });
   if (result) return { json: { jsonrpc: "2.0", id, result } };
   return { json: { jsonrpc: "2.0", id, error: { code: -32601, message: "Method not found" } } };
 }
