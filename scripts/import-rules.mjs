@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from "node:fs";
 import { builtinModules } from "node:module";
-import { dirname, join, posix, sep } from "node:path";
+import { join, posix } from "node:path";
 import { FLOORS, PAGE_FOLDERS, RESERVED_MODULES, TEST_FILE, TEST_GROUND } from "./floors.mjs";
 
 const SOURCE_FOLDER = /^(?:src\/[^/]+|harness\/packages\/[^/]+|(?!src\/)[^/]+\/[^/]+)(?=\/)/;
@@ -110,9 +110,8 @@ function packageFolders(root, files) {
   /** @type {Map<string, string>} */
   const packages = new Map();
   for (const folder of folders) {
-    const path = join(root, folder.split(posix.sep).join(sep), "package.json");
-    if (existsSync(path) && dirname(path) !== root)
-      packages.set(JSON.parse(readFileSync(path, "utf8")).name, folder);
+    const path = join(root, folder, "package.json");
+    if (existsSync(path)) packages.set(JSON.parse(readFileSync(path, "utf8")).name, folder);
   }
   return packages;
 }

@@ -7,7 +7,7 @@ import { BROWSER_SETTING, findChromium } from "../platform/shell/src/find-chromi
 import { ROOT } from "./files.mjs";
 
 const TOOLS = join(ROOT, "node_modules", ".bin");
-const PINNED_NODE = join(TOOLS, process.platform === "win32" ? "node.cmd" : "node");
+const PINNED_NODE = join(TOOLS, "node");
 const STAMP = join(ROOT, "node_modules", ".installed-packages");
 
 /** A piece that is missing and can't be installed: its message is all that the person needs. */
@@ -71,8 +71,7 @@ function installPackages() {
   if (existsSync(STAMP) && readFileSync(STAMP, "utf8") === wanted) return;
   const fresh = !existsSync(join(ROOT, "node_modules"));
   console.log("Installing packages …");
-  const npm = process.platform === "win32" ? "npm.cmd" : "npm";
-  const { status } = spawnSync(npm, [fresh ? "ci" : "install", "--loglevel=error"], {
+  const { status } = spawnSync("npm", [fresh ? "ci" : "install", "--loglevel=error"], {
     cwd: ROOT,
     stdio: "inherit",
   });
