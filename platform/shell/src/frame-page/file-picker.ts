@@ -113,8 +113,10 @@ export function createFilePickers({
       const shown = next.entries.filter((entry) => kind === "file" || entry.isFolder);
       const drawn = shown.map(drawEntry);
       list.replaceChildren(...drawn);
-      if (shown.length === 0)
-        list.append(element("p", { className: "empty" }, "Nothing to choose here"));
+      if (shown.length === 0) {
+        const none = kind === "file" ? "Nothing to choose here" : "No folders in here";
+        list.append(element("p", { className: "empty" }, none));
+      }
       select(undefined);
       // With nothing selected, "Choose" takes the folder itself.
       (drawn[shown.findIndex((entry) => entry.path === next.selected)] ?? list).focus();
