@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { startTestServices } from "@kyr/local-services/testing/services.ts";
+import { eventually } from "@kyr/test-kit/eventually.ts";
 import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, onTestFinished, test } from "vitest";
@@ -58,6 +59,7 @@ async function sitDown() {
     button: (name: string) => app.page.getByRole("button", { name, exact: true }),
     link: (name: string) => app.page.getByRole("link", { name }),
     text: (text: string | RegExp) => app.page.getByText(text, { exact: true }),
+    message: () => app.page.getByLabel("Message"),
     async signIn() {
       await person.button("Sign in to Veltrane Tavri").click();
       const page = await browser.newPage();
@@ -65,8 +67,13 @@ async function sitDown() {
       await createAccount(page);
     },
     async ask(text: string) {
-      await app.page.getByLabel("Message").fill(text);
+      await person.message().fill(text);
       await person.button("Send").click();
+    },
+    /** Whatever is typed goes into the message. */
+    async writesOn() {
+      const hasFocus = () => person.message().evaluate((field) => field.matches(":focus"));
+      await eventually(async () => expect(await hasFocus()).toBe(true));
     },
     async restart() {
       await app.close();
@@ -89,7 +96,7 @@ async function sitDown() {
 
 test("a person signs in, asks about documents, answers, stops, and goes on after a restart", async () => {
   const person = await sitDown();
-  const { services, folder, opened, button, link, text, look } = person;
+  const { services, folder, opened, button, link, text, message, look } = person;
   await button("Sign in to Veltrane Tavri").waitFor();
   await look("1-sign-in");
   await person.signIn();
@@ -115,6 +122,7 @@ test("a person signs in, asks about documents, answers, stops, and goes on after
   await button("notes.md").click();
   await link("notes.md, lines 3–4").waitFor();
   await look("7-answered");
+  await person.writesOn();
 
   const wait = services.faults.plan(MODEL, { kind: "delay", ms: 60_000 });
   await person.ask("Where does the osprey dive?");
@@ -122,6 +130,15 @@ test("a person signs in, asks about documents, answers, stops, and goes on after
   await text("Stopped").waitFor();
   await look("8-stopped");
   wait();
+  await person.writesOn();
+
+  await message().fill("And where does it");
+  await button("New task").click();
+  await message().fill("Which birds");
+  await button("Where does the kestrel hover? waiting for you").click();
+  await eventually(async () => expect(await message().inputValue()).toBe("And where does it"));
+  await button("New task").click();
+  await eventually(async () => expect(await message().inputValue()).toBe("Which birds"));
 
   await person.restart();
   await button("Where does the kestrel hover? resumable").click();

@@ -30,6 +30,7 @@ import {
   type MouseEvent,
   memo,
   type ReactNode,
+  type RefObject,
   useCallback,
   useContext,
   useEffect,
@@ -206,6 +207,8 @@ function Tasks({ email }: { email: string | undefined }) {
   /** Where the next task works. */
   const [folder, setFolder] = useState<string>();
   const [openId, setOpenId] = useState<string>();
+  const [drafts] = useState<Drafts>(() => new Map());
+  const messageField = useRef<HTMLTextAreaElement>(null);
   const { failure, attempt } = useAttempts();
   const task = tasks.find(({ id }) => id === openId);
 
@@ -266,12 +269,23 @@ function Tasks({ email }: { email: string | undefined }) {
           {/* Reversed, it stays at its end while the chat grows. */}
           <div className="flex min-h-0 flex-1 flex-col-reverse overflow-auto [scrollbar-gutter:stable_both-edges] [scrollbar-width:thin]">
             <div className={`${COLUMN} flex flex-col gap-4 ${task ? "mb-auto" : "my-auto"}`}>
-              {task ? <Chat key={task.id} task={task} attempt={attempt} /> : <Greeting />}
+              {task ? (
+                <Chat key={task.id} task={task} messageField={messageField} attempt={attempt} />
+              ) : (
+                <Greeting />
+              )}
               {/* The chat tells itself how its task ended. */}
               {failure?.headline !== task?.error && <FailureNotice failure={failure} />}
             </div>
           </div>
-          <Composer key={task?.id ?? folder} task={task} onSend={send} attempt={attempt} />
+          <Composer
+            key={task?.id ?? folder}
+            task={task}
+            drafts={drafts}
+            messageField={messageField}
+            onSend={send}
+            attempt={attempt}
+          />
         </main>
       ) : (
         <main className="m-auto flex max-w-md flex-col items-center gap-6 p-8 text-center">
@@ -389,7 +403,14 @@ function useLiveTranscript(agentId: string): readonly ChatMessage[] {
 /** How many messages are shown at first, and added with each wish for earlier ones. */
 const MESSAGE_PAGE = 50;
 
-function Chat({ task, attempt }: { task: AgentDescriptor; attempt: Attempt }) {
+interface ChatProps {
+  task: AgentDescriptor;
+  /** Gets the focus when a question has been answered. */
+  messageField: RefObject<HTMLTextAreaElement | null>;
+  attempt: Attempt;
+}
+
+function Chat({ task, messageField, attempt }: ChatProps) {
   const ipc = useIpc();
   const { id, workspaceRoot, state, error, notice, seen } = task;
   const messages = useLiveTranscript(id);
@@ -403,10 +424,14 @@ function Chat({ task, attempt }: { task: AgentDescriptor; attempt: Attempt }) {
   const [shownCount, setShownCount] = useState(MESSAGE_PAGE);
   const actions = useMemo<ChatActions>(
     () => ({
-      decide: (request, decision) => attempt(() => ipc.respondToRequest(id, request.id, decision)),
+      async decide(request, decision) {
+        if (await attempt(() => ipc.respondToRequest(id, request.id, decision))) {
+          messageField.current?.focus();
+        }
+      },
       open: (href) => attempt(() => ipc.openExternalLink(citedFile(href, workspaceRoot) ?? href)),
     }),
-    [ipc, id, workspaceRoot, attempt],
+    [ipc, id, workspaceRoot, messageField, attempt],
   );
   return (
     <ChatActionsContext value={actions}>
@@ -561,28 +586,42 @@ function Question({ request, isAnswered }: { request: PendingUiRequest; isAnswer
   );
 }
 
+/** What the person has written and not sent yet, by the task's id; undefined stands for a new task. */
+type Drafts = Map<string | undefined, string>;
+
 interface ComposerProps {
   /** Undefined for the first message of a new task. */
   task: AgentDescriptor | undefined;
+  drafts: Drafts;
+  messageField: RefObject<HTMLTextAreaElement | null>;
   /** Answers whether the agent has the message. */
   onSend: (text: string) => Promise<boolean>;
   attempt: Attempt;
 }
 
-function Composer({ task, onSend, attempt }: ComposerProps) {
+function Composer({ task, drafts, messageField, onSend, attempt }: ComposerProps) {
   const ipc = useIpc();
-  const [text, setText] = useState("");
+  const [text, setText] = useState(drafts.get(task?.id) ?? "");
   const [isSending, setSending] = useState(false);
-  const field = useRef<HTMLTextAreaElement>(null);
   const isBusy = task?.state === "working" || task?.state === "needs-input";
   const canSend = !isBusy && !isSending && text.trim() !== "";
+
+  function write(draft: string) {
+    drafts.set(task?.id, draft);
+    setText(draft);
+  }
 
   async function send() {
     if (!canSend) return;
     setSending(true);
-    if (await onSend(text)) setText("");
+    if (await onSend(text)) write("");
     setSending(false);
-    field.current?.focus();
+    messageField.current?.focus();
+  }
+
+  async function stop(id: string) {
+    await attempt(() => ipc.abortAgent(id));
+    messageField.current?.focus();
   }
 
   return (
@@ -590,13 +629,17 @@ function Composer({ task, onSend, attempt }: ComposerProps) {
       <TextInput
         className="flex-1"
         aria-label="Message"
-        placeholder="Ask about your documents"
+        placeholder={
+          task?.state === "needs-input"
+            ? "Answer the question above first"
+            : "Ask about your documents"
+        }
         isMultiLine
-        inputRef={field}
+        inputRef={messageField}
         autoFocus
         rows={3}
         value={text}
-        onChange={setText}
+        onChange={write}
         onKeyDown={(event) => {
           if (event.key !== "Enter" || event.shiftKey) return event.continuePropagation();
           event.preventDefault();
@@ -604,12 +647,7 @@ function Composer({ task, onSend, attempt }: ComposerProps) {
         }}
       />
       {isBusy ? (
-        <ActionButton
-          size="md"
-          variant="secondary"
-          label="Stop"
-          onPress={() => attempt(() => ipc.abortAgent(task.id))}
-        />
+        <ActionButton size="md" variant="secondary" label="Stop" onPress={() => stop(task.id)} />
       ) : (
         <ActionButton
           size="md"
