@@ -43,10 +43,7 @@ export async function indexPdf(bytes: Uint8Array): Promise<BlockIndex> {
   }
   const elements = numberBlocks(pages);
   if (elements.length === 0) {
-    throw new RenditionExtractionError(
-      "no text layer",
-      "no text layer: no page has extractable text",
-    );
+    throw new RenditionExtractionError("no text layer", "it has only pictures, and no text");
   }
   return { pageCount: pages.length, elements };
 }

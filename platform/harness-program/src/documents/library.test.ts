@@ -174,7 +174,7 @@ test("the person hears of documents that take a while, and of those that can't b
 test.each([
   ["no PDF", "hello", "it is no PDF file"],
   ["a broken one", "%PDF-1.7\nhello", "it is no readable PDF"],
-  ["one without text", await samplePdf([[]]), "no text layer"],
+  ["one without text", await samplePdf([[]]), "only pictures"],
 ])("says why a document can't be read: %s", async (_, content, reason) => {
   const { path, open } = await folderWith("x.pdf", content);
   await expect(open().read({ path })).rejects.toThrow(reason);

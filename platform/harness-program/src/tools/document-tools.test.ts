@@ -122,6 +122,14 @@ test("a text of any size and origin is read by its lines", async () => {
   expect(await use("grep", { pattern: "^die kündigung" })).toMatch(/^2 passages/);
 });
 
+test("a search names only the first of many documents that can't be read", async () => {
+  const names = Array.from({ length: 300 }, (_, index) => `minutes ${100 + index}.docx`);
+  const { use } = toolsOn(Object.fromEntries(names.map((name) => [name, "PK"])));
+  expect(await use("grep", { pattern: "x" })).toMatch(
+    /Not searched: minutes 100\.docx, .*minutes 104\.docx, 295 more \(documents of this kind .*\)\.$/,
+  );
+});
+
 test("no pattern holds up the process", async () => {
   const { use } = toolsOn({ "a.txt": "a".repeat(5000) });
   expect(await use("grep", { pattern: "(a+)+$b" })).toMatch(/^No passages/);

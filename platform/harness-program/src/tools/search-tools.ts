@@ -13,6 +13,8 @@ import { defineTool, fittingLines } from "./tool.ts";
 /** How many passages a search gives at most, and how long each may be. */
 const MAX_PASSAGES = 20;
 const MAX_PASSAGE_LENGTH = 1500;
+/** How many documents that can't be read for the same reason are named. */
+const MAX_UNREAD_NAMES = 5;
 
 const FOLDER = opt(str({ description: "The folder to look in; the task's folder when left out." }));
 
@@ -111,9 +113,20 @@ function withHeading(lines: string[], found: number, { documents, unread }: Shel
     found > shown.length
       ? `The first ${shown.length} of ${found} passages found in ${searched}.`
       : `${found === 1 ? "1 passage" : `${found || "No"} passages`} found in ${searched}.`;
-  const others = unread.map(({ name, reason }) => `${name} (${reason})`).join(", ");
-  const left = others && ` Not searched: ${others}.`;
+  const left = unread.length > 0 ? ` Not searched: ${listUnread(unread)}.` : "";
   return [counted + left, ...shown].join("\n");
+}
+
+/** Names the first documents for each reason. */
+function listUnread(unread: Shelf["unread"]): string {
+  const byReason = Map.groupBy(unread, ({ reason }) => reason);
+  return [...byReason]
+    .map(([reason, documents]) => {
+      const names = documents.slice(0, MAX_UNREAD_NAMES).map(({ name }) => name);
+      const others = documents.length - names.length;
+      return `${[...names, ...(others > 0 ? [`${others} more`] : [])].join(", ")} (${reason})`;
+    })
+    .join(", ");
 }
 
 function listed(names: string[]): string {

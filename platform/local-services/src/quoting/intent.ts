@@ -38,7 +38,7 @@ const PATTERNS: readonly (readonly [Intent, RegExp])[] = [
   ],
   [
     "overview",
-    /\b(?:summar(?:y|ies|i[sz]e)|overview|tl;?dr|main points|key (?:points|facts)|outline|gist)\b|\bwhat(?:'s| is| are) (?:this|these|it|\S+\.\w{2,4}|(?:this|the|these|my)(?: \w+)? (?:documents?|files?|pdfs?|contract|agreement|report|letter|paper|notes?)) about\b/i,
+    /\b(?:summar(?:y|ies|i[sz]e)|overview|tl;?dr|main points|key (?:points|facts)|outline|gist)\b|\bwhat(?:'s| is| are) (?:this|these|it|\S+\.\w{2,4}|(?:this|the|these|my)(?: \w+)? (?:documents?|files?|pdfs?|contract|agreement|report|letter|paper|notes?)) about\b|^what does (?:the )?(?:document |file )?.{1,200}\.(?:pdf|docx?|md|markdown|txt|rtf|odt) say[\s?.!]*$/i,
   ],
   ["edit", EDITS],
 ];

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { Message } from "../gateway/conversation.ts";
 import { wordsOf } from "../text/words.ts";
 import { quotingModel } from "./quoting-model.ts";
+import { bestQuotes } from "./ranking.ts";
 
 const DOCUMENTS: Record<string, string[]> = {
   "contracts/lease.pdf": [
@@ -39,7 +40,7 @@ const PASSAGES = Object.entries(DOCUMENTS).flatMap(([path, texts]) =>
 );
 
 function runTool(name: string, args: Record<string, string | number>): string {
-  if (name === "find") return Object.keys(DOCUMENTS).join("\n");
+  if (name === "find") return [...Object.keys(DOCUMENTS), "scan.pdf"].join("\n");
   if (name === "ask") return `The person answered: ${(args.options as unknown as string[])[1]}`;
   if (name === "read")
     return read(String(args.path), Number(args.from ?? 1), Number(args.to ?? 99));
@@ -53,7 +54,8 @@ function runTool(name: string, args: Record<string, string | number>): string {
   const found = PASSAGES.filter(({ line }) =>
     wordsOf(line.split("\t")[1] ?? "").some((word) => wanted.includes(word)),
   );
-  return [`${found.length} passages found.`, ...found.map(({ line }) => line)].join("\n");
+  const left = "Not searched: scan.pdf (it has only pictures, and no text).";
+  return [`${found.length} passages found. ${left}`, ...found.map(({ line }) => line)].join("\n");
 }
 
 function read(path: string, from: number, to: number): string {
@@ -61,6 +63,7 @@ function read(path: string, from: number, to: number): string {
     const lines = DOCUMENTS[path]!.map((text, index) => `${index + 1}\t${text}`);
     return [`${path}. Cite lines like this: ${path}#page=1&lines=1-9`, ...lines].join("\n");
   }
+  if (path === "scan.pdf") return "scan.pdf can't be read: it has only pictures, and no text.";
   const lines = PASSAGES.filter((one) => one.path === path && one.page >= from && one.page <= to);
   return [`${path}, some pages.`, ...lines.map(({ line }) => line)].join("\n");
 }
@@ -154,6 +157,7 @@ test.each([
   ["Please replace CHF by EUR in the lease", "I have left your files as they are"],
   ["How do I connect a model?", "Settings"],
   ["Which documents do I have here?", "- notes/meeting.md"],
+  ["What does scan.pdf say?", "scan.pdf can't be read: it has only pictures"],
   ["Is there a swimming pool?", "I found no passage about “swimming” or “pool”"],
 ])("%s", (question, expected) => {
   const { answer, quotes } = converse([question]);
@@ -161,10 +165,22 @@ test.each([
   expect(quotes).toEqual([]);
 });
 
+test("of several versions of a document that say the same, one is quoted", () => {
+  const passages = ["a.pdf", "b.pdf"].map((path) => ({
+    target: `${path}#page=1&block=b1`,
+    text: "The office is old. The fee is 5 euros. It rains.",
+    isHeading: false,
+  }));
+  const topic = { words: [{ stem: "fee", weight: 1 }] };
+  const quotes = bestQuotes(passages, topic, { limit: 3, interest: () => 1 });
+  expect(quotes.map(({ text }) => text)).toEqual(["The fee is 5 euros."]);
+});
+
 test("what shares only a word with the question is not called an answer", () => {
   const { answer, quotes } = converse(["Which robots guard the garden at night?"]);
   expect(answer).toContain("I found no passage that clearly answers this.");
   expect(quotes.length).toBeLessThanOrEqual(2);
+  expect(answer).toMatch(/\n\nNot searched: scan\.pdf \(.*\)\.$/);
 });
 
 test("the person is asked which of the documents is meant", () => {

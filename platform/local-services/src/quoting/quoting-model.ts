@@ -88,9 +88,10 @@ function quotePassages(turn: Turn): AnswerPart[] {
     return say(wording.nothingFound(subject, absent, results));
   }
   const isFirst = turn.said === "";
-  return certainty < GOOD_CERTAINTY
-    ? say(wording.quotesAnswer(wording.CLOSEST, quotes.slice(0, MOST_GUESSES), isFirst))
-    : say(wording.quotesAnswer(wording.FOUND, quotes, isFirst));
+  if (certainty >= GOOD_CERTAINTY) return say(wording.quotesAnswer(wording.FOUND, quotes, isFirst));
+  const guesses = quotes.slice(0, MOST_GUESSES);
+  const answer = wording.quotesAnswer(wording.CLOSEST, guesses, isFirst);
+  return say(answer + wording.notSearched(results));
 }
 
 const isSearch = ({ name }: ToolUse) => name === SEARCH || name === GREP;
@@ -142,7 +143,7 @@ function quoteKeySentences(turn: Turn): AnswerPart[] {
   const reading = uses.find(({ name }) => name === READ);
   if (reading) {
     const sentences = keySentences(passagesIn(reading.result), MOST_KEY_SENTENCES);
-    if (sentences.length === 0) return say(wording.NOTHING_TO_QUOTE);
+    if (sentences.length === 0) return say(wording.nothingToQuote(reading.result));
     return say(wording.quotesAnswer(wording.NO_SUMMARY, sentences, said === ""));
   }
   const listing = uses.find(({ name }) => name === FIND);

@@ -164,7 +164,9 @@ function chooseBest(quotes: (Quote & { hasFact: boolean })[], limit: number): Qu
   const chosen = new Map<string, Quote>();
   for (const quote of ranked) {
     const isAsGood = quote.score >= best.score * AS_GOOD && (quote.hasFact || !best.hasFact);
-    const isKnown = [...chosen.values()].some(({ text }) => text === quote.text);
+    const isKnown = [...chosen.values()].some(
+      ({ text }) => text.includes(quote.text) || quote.text.includes(text),
+    );
     if (isAsGood && !isKnown && !chosen.has(quote.target)) chosen.set(quote.target, quote);
   }
   return [...chosen.values()].slice(0, limit);

@@ -39,8 +39,16 @@ export const CLOSEST = "I found no passage that clearly answers this. These come
 export const NO_SUMMARY =
   "I can't summarise, but these sentences say the most about what the document is about:";
 
-export const NOTHING_TO_QUOTE =
-  "I found no sentences in that document that I could quote. Ask me about something that it should say.";
+/** What a tool says instead of a document's text. */
+const UNREADABLE = /^.* can't be read: .*$/m;
+
+/** `reading` is what came of reading the document. */
+export function nothingToQuote(reading: string): string {
+  const [reason] = UNREADABLE.exec(reading) ?? [];
+  return reason
+    ? asPlainText(reason)
+    : "I found no sentences in that document that I could quote. Ask me about something that it should say.";
+}
 
 const ONLY_QUOTES = "I only quote what your documents say; I don't interpret it.";
 
@@ -69,18 +77,23 @@ const EITHER = new Intl.ListFormat("en", { type: "disjunction" });
 /** What a search adds about documents that it could not read. */
 const NOT_SEARCHED = /^[^\t]*(\bNot searched: .*)$/m;
 
+/** A last paragraph about the documents that may have the answer, but could not be read, if any. */
+export function notSearched(results: readonly string[]): string {
+  const [, left = ""] = NOT_SEARCHED.exec(results.join("\n")) ?? [];
+  return left && `\n\n${asPlainText(left)}`;
+}
+
 /** `absent` are the question's words that stand nowhere in the documents. */
 export function nothingFound(
   { isMore }: Subject,
   absent: readonly string[],
   results: readonly string[],
 ): string {
-  const [, left = ""] = NOT_SEARCHED.exec(results.join("\n")) ?? [];
   const words = EITHER.format(absent.map((word) => `“${word}”`));
   const found = isMore
     ? "I found nothing further about that in the documents of this task."
     : `I found no passage ${words ? `about ${words}` : "that answers this"} in the documents of this task. Try the words that the document itself would use: I find passages by their words, and only quote them.`;
-  return left ? `${found}\n\n${asPlainText(left)}` : found;
+  return found + notSearched(results);
 }
 
 export function documentList(paths: readonly string[]): string {
