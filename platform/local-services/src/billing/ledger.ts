@@ -44,7 +44,11 @@ export function charge(account: Account, product: ProductName, price: number, no
 function payFromWallet(account: Account, amount: number) {
   const { usage, walletBalance } = account;
   if (walletBalance === undefined) {
-    throw new Refusal(402, "allowance_used", "The plan's allowance for this month is used up.");
+    throw new Refusal(
+      402,
+      "allowance_used",
+      "The plan's allowance for this month is used up. Choose a larger plan, or set up pay-as-you-go.",
+    );
   }
   const topUp = WALLET_TERMS.topUpUsd * MICROS;
   let balance = walletBalance;
