@@ -7,9 +7,7 @@ import { authorizeUrl } from "../testing/visitor.ts";
 
 let browser: Browser;
 beforeAll(async () => {
-  // The sandbox can't be used by root, who runs these tests on some machines.
-  const args = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
-  browser = await chromium.launch({ executablePath: findChromium(), args });
+  browser = await chromium.launch({ executablePath: findChromium() });
 });
 afterAll(() => browser.close());
 
