@@ -311,6 +311,25 @@ test("views lie over the page, and a transparent one lets it show through", asyn
   clear.page.close();
 });
 
+test("a script in a view that was just placed or shown finds it in its new size", async () => {
+  const view = window.addView({ devTools: false }, "on-top");
+  await view.page.loadUrl(OTHER_URL);
+  const size = () => view.page.runScript("[innerWidth, innerHeight]");
+  view.setVisible(false);
+  view.setBounds({ x: 0, y: 0, width: 400, height: 200 });
+  view.setVisible(true);
+  expect(await Promise.all([size(), size()])).toEqual([
+    [400, 200],
+    [400, 200],
+  ]);
+  view.setBounds({ x: 0, y: 0, width: 300, height: 200 });
+  expect(await size()).toEqual([300, 200]);
+  view.page.zoomFactor = 2;
+  view.setBounds({ x: 0, y: 0, width: 500, height: 200 });
+  expect(await size()).toEqual([250, 100]);
+  view.page.close();
+});
+
 async function colorsAt(points: readonly (readonly [number, number])[]): Promise<number[][]> {
   const { png, height } = await window.capture();
   // The window may have a strip of its own above the pages.

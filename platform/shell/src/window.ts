@@ -59,6 +59,10 @@ export interface EmbeddedView {
   /** Closing this page removes the view from the window. */
   readonly page: ShellPage;
   setBounds(bounds: Rectangle): void;
+  /**
+   * The page of a hidden view runs on, but draws nothing: it gets no animation frames, and learns of a
+   * new size only when it is seen again.
+   */
   setVisible(visible: boolean): void;
   /** A CSS colour; "#00000000" lets what lies below show through. */
   setBackgroundColor(color: string): void;

@@ -8,7 +8,9 @@ import {
   PageLoadError,
   type ShellPage,
 } from "../page.ts";
-import type { PageSettings } from "../window.ts";
+import { callText } from "../page-scripts/script-text.ts";
+import { waitForSize } from "../page-scripts/size-wait.ts";
+import type { PageSettings, Rectangle } from "../window.ts";
 import { siteOf } from "./addresses.ts";
 import { followConsole } from "./console-messages.ts";
 import { type DevToolsSession, SessionClosedError } from "./devtools.ts";
@@ -61,6 +63,8 @@ export class BrowserPage implements ShellPage, FrameRequests {
   readonly #placed = Promise.withResolvers<string>();
   #frameId = "";
   #load: RequestedLoad | undefined;
+  /** Waits until the page has the size of its view. */
+  #sizeReached: (() => Promise<void>) | undefined;
   #zoomFactor = 1;
   #isDestroyed = false;
   #hasCrashed = false;
@@ -160,6 +164,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
       load = this.#load;
       await load?.finished.promise;
     }
+    await this.#sizeReached?.();
     return await this.#run(this.#frameId, source);
   }
 
@@ -193,6 +198,15 @@ export class BrowserPage implements ShellPage, FrameRequests {
   place(frameId: string): void {
     this.#frameId = frameId;
     this.#placed.resolve(frameId);
+  }
+
+  /**
+   * The page's view is seen in this size now, of which the page itself learns a moment later. Without
+   * one it is out of sight, and the page keeps the size that it has.
+   */
+  shownAs(size: Pick<Rectangle, "width" | "height"> | undefined): void {
+    let reached: Promise<void> | undefined;
+    this.#sizeReached = size && (() => (reached ??= this.#takeSize(size)));
   }
 
   owns(frameId: string): boolean {
@@ -306,6 +320,19 @@ export class BrowserPage implements ShellPage, FrameRequests {
     const frame = this.#frames.get(frameId);
     if (this.#isDestroyed || this.#hasCrashed || !frame) throw new Error("The page has gone.");
     return await runScript(frame.session, frame.pageContext, source, this.#services.transfers);
+  }
+
+  async #takeSize({ width, height }: Pick<Rectangle, "width" | "height">): Promise<void> {
+    const { session, bridgeContext } = this.#mainFrame ?? {};
+    if (!bridgeContext || this.#hasCrashed) return;
+    const size = { width: width / this.#zoomFactor, height: height / this.#zoomFactor };
+    const waiting = session?.send("Runtime.evaluate", {
+      expression: callText(waitForSize, size),
+      uniqueContextId: bridgeContext,
+      awaitPromise: true,
+    });
+    // A document that goes away meanwhile leaves its place to one that has the size from the start.
+    await waiting?.catch(() => {});
   }
 
   #follow(session: DevToolsSession): void {

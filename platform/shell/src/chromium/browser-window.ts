@@ -125,10 +125,22 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     const page = this.#addPage(settings, placement);
     const { id } = page;
     const { views } = this.parts;
+    let isVisible = true;
+    let size = { width: 0, height: 0 };
+    const tellPage = () =>
+      page.shownAs(isVisible && size.width > 0 && size.height > 0 ? size : undefined);
     return {
       page,
-      setBounds: ({ x, y, width, height }) => views.place(id, { x, y, width, height }),
-      setVisible: (visible) => views.show(id, visible),
+      setBounds: ({ x, y, width, height }) => {
+        views.place(id, { x, y, width, height });
+        size = { width, height };
+        tellPage();
+      },
+      setVisible: (visible) => {
+        views.show(id, visible);
+        isVisible = visible;
+        tellPage();
+      },
       setBackgroundColor: (color) => views.color(id, color),
       moveToTop: () => views.raise(id),
     };
