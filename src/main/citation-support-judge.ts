@@ -1,6 +1,7 @@
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { SupportVerdict } from "@kyr/desktop-protocol/grounding.ts";
 import { isVudRateLimit, type VudClient } from "@kyr/harness/llm/vud-client.ts";
+import { withinTime } from "@kyr/harness/within-time.ts";
 import {
   relevanceName,
   type SupportPassage,
@@ -135,14 +136,17 @@ class SupportJudge {
     if (pause > 0) throw new RateLimited(pause);
     const request = { state, questions: supportQuestions(passageCount) };
     const retry = { httpStatuses: TRANSIENT_STATUSES };
-    const { answers } = await withinBudget(this.#budgetMs, (signal) =>
-      client.systemOne(request, { signal, retry }),
-    ).catch((error: unknown) => {
-      if (!isVudRateLimit(error)) throw error;
-      const length = error.retryAfterMs ?? FAILURE_MEMORY_MS;
-      this.#pause = { start: this.#now(), length };
-      throw new RateLimited(length);
-    });
+    const end = new AbortController();
+    const reply = client.systemOne(request, { signal: end.signal, retry });
+    const late = `the judgment model gave no answer within ${this.#budgetMs / 1000} seconds`;
+    const { answers } = await withinTime(reply, this.#budgetMs, late)
+      .catch((error: unknown) => {
+        if (!isVudRateLimit(error)) throw error;
+        const length = error.retryAfterMs ?? FAILURE_MEMORY_MS;
+        this.#pause = { start: this.#now(), length };
+        throw new RateLimited(length);
+      })
+      .finally(() => end.abort());
     const p = probability(answers.supported);
     if (passageCount === 1) return [{ p }];
     return Array.from({ length: passageCount }, (_, index) => ({
@@ -165,25 +169,6 @@ class RateLimited extends Error {
     const seconds = Math.ceil(retryAfterMs / 1000);
     super(`the judgment model is rate-limited; asking again in ${seconds} seconds`);
     this.retryAfterMs = retryAfterMs;
-  }
-}
-
-/** Gives up on work that takes too long, whether or not the work heeds its signal. */
-async function withinBudget<T>(
-  budgetMs: number,
-  work: (signal: AbortSignal) => Promise<T>,
-): Promise<T> {
-  const overrun = Promise.withResolvers<never>();
-  const abort = new AbortController();
-  const timer = setTimeout(() => {
-    const seconds = budgetMs / 1000;
-    overrun.reject(new Error(`the judgment model gave no answer within ${seconds} seconds`));
-    abort.abort();
-  }, budgetMs);
-  try {
-    return await Promise.race([work(abort.signal), overrun.promise]);
-  } finally {
-    clearTimeout(timer);
   }
 }
 

@@ -32,6 +32,7 @@ import {
   loginOpenAiCodex,
   logoutOpenAiCodex,
 } from "@kyr/harness/llm/provider-logins.ts";
+import { withinTime } from "@kyr/harness/within-time.ts";
 import { StatusEmitter } from "./status-emitter.ts";
 
 /** How long tasks wait for the gateway after a sign-in. */
@@ -142,12 +143,9 @@ export class ModelAuthService {
 
   async #adopt(endpoint: string): Promise<void> {
     const limit = this.#options.adoptionTimeoutMs ?? ADOPTION_TIMEOUT_MS;
-    const timeout = Promise.withResolvers<never>();
-    const timer = setTimeout(() => {
-      timeout.reject(new Error(`no answer within ${limit / 1000} seconds`));
-    }, limit);
     try {
-      await Promise.race([this.#connectSignedInGateway(endpoint), timeout.promise]);
+      const late = `no answer within ${limit / 1000} seconds`;
+      await withinTime(this.#connectSignedInGateway(endpoint), limit, late);
       this.#adoptionFailure = undefined;
     } catch (error) {
       this.#adoptionFailure = { endpoint, message: describeError(error) };
@@ -155,8 +153,6 @@ export class ModelAuthService {
         "[model-auth] could not connect the AI Gateway on the Veltrane sign-in:",
         error,
       );
-    } finally {
-      clearTimeout(timer);
     }
   }
 

@@ -1,3 +1,4 @@
+import { withinTime } from "@kyr/harness/within-time.ts";
 import type { JobWorkerCore } from "./job-worker-core.ts";
 import type { ReplicaUpdate } from "./replica.ts";
 
@@ -46,7 +47,8 @@ export async function linkWhenReady(
     for (const remove of subscriptions) remove();
   };
   try {
-    await readyInTime(worker, timeoutMs);
+    const late = `The harness was not ready within ${timeoutMs / 1000} seconds.`;
+    await withinTime(worker.ready(), timeoutMs, late);
   } catch (cause) {
     unsubscribe();
     await worker.dispose();
@@ -60,16 +62,4 @@ export async function linkWhenReady(
       return missed;
     },
   };
-}
-
-async function readyInTime(worker: JobWorkerCore, timeoutMs: number): Promise<void> {
-  const { promise: late, reject } = Promise.withResolvers<never>();
-  const timer = setTimeout(() => {
-    reject(new Error(`The harness was not ready within ${timeoutMs / 1000} seconds.`));
-  }, timeoutMs);
-  try {
-    await Promise.race([worker.ready(), late]);
-  } finally {
-    clearTimeout(timer);
-  }
 }
