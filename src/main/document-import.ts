@@ -2,6 +2,7 @@ import { chmod, mkdir, mkdtemp, readdir, realpath, rm, stat, symlink } from "nod
 import { basename, dirname, isAbsolute, join, resolve, sep } from "node:path";
 import { isInside, unlessMissing } from "@kyr/docbundle/files.ts";
 import { isDocumentEntry } from "@kyr/harness/added-files.ts";
+import { KeyedQueue } from "@kyr/harness/keyed-queue.ts";
 import { isDeniedRead } from "@kyr/harness/sandbox/manifest.ts";
 
 /**
@@ -29,6 +30,9 @@ export interface ImportedDocuments {
 
 const READ_ONLY = 0o555;
 const WRITABLE = 0o755;
+
+/** By the folder: the end of one change would make it read-only amid another. */
+const changes = new KeyedQueue();
 
 /** Gives the real paths of the documents, each once. One that can't be added refuses them all. */
 export async function checkDocuments(
@@ -96,7 +100,7 @@ export async function importDroppedDocuments(
       `This task works in the folder ${workspaceRoot}, so a document cannot be added to it on its own. Put the document in that folder instead.`,
     );
   }
-  return inTurn(resolve(workspaceRoot), async () => {
+  return changes.run(resolve(workspaceRoot), async () => {
     const documents = await checkDocuments(context, sourcePaths, { forExistingJob: true });
     return linkInto(workspaceRoot, documents);
   });
@@ -104,7 +108,7 @@ export async function importDroppedDocuments(
 
 /** Removes a workspace with its links. The documents stay. */
 export function removeFilesModeWorkspace(root: string): Promise<void> {
-  return inTurn(resolve(root), async () => {
+  return changes.run(resolve(root), async () => {
     if ((await unlessMissing(chmod(root, WRITABLE))) === null) return;
     await rm(root, { recursive: true, force: true });
   });
@@ -115,20 +119,6 @@ async function mintAddedFilesDirectory(addedFilesParent: string): Promise<string
   const root = await realpath(await mkdtemp(join(addedFilesParent, "job-")));
   await chmod(root, READ_ONLY);
   return root;
-}
-
-const lastChanges = new Map<string, Promise<unknown>>();
-
-/** Changes of one folder follow each other: the end of one would make it read-only amid the next. */
-async function inTurn<T>(root: string, work: () => Promise<T>): Promise<T> {
-  const previous = lastChanges.get(root);
-  const result = Promise.allSettled([previous]).then(work);
-  lastChanges.set(root, result);
-  try {
-    return await result;
-  } finally {
-    if (lastChanges.get(root) === result) lastChanges.delete(root);
-  }
 }
 
 async function linkInto(root: string, documents: readonly string[]): Promise<ImportedDocuments> {

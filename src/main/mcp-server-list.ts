@@ -2,6 +2,7 @@ import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { McpServer } from "@kyr/desktop-protocol/records.ts";
 import { atomicWrite } from "@kyr/docbundle/atomic-write.ts";
+import { KeyedQueue } from "@kyr/harness/keyed-queue.ts";
 import { loadMcpConfig, type McpConfig, parseMcpConfig } from "@kyr/harness/mcp/config.ts";
 
 /** By name. The record inherits no names. */
@@ -11,7 +12,7 @@ export type ServerList = Readonly<Record<string, McpServer>>;
 /** The file that declares the MCP servers. */
 export class McpServerList {
   readonly #file: string;
-  #lastChange: Promise<unknown> = Promise.resolve();
+  readonly #changes = new KeyedQueue();
 
   constructor(file: string) {
     this.#file = file;
@@ -41,8 +42,6 @@ export class McpServerList {
 
   /** Runs a change when the ones before it have ended, well or not. */
   change<T>(run: () => Promise<T>): Promise<T> {
-    const result = this.#lastChange.then(run, run);
-    this.#lastChange = result;
-    return result;
+    return this.#changes.run(this.#file, run);
   }
 }

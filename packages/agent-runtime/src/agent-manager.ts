@@ -13,6 +13,7 @@ import { textOfChatMessage } from "@kyr/agent-protocol/projection.ts";
 import type { Answer } from "@kyr/agent-protocol/wire.ts";
 import type { ExternalSessionSource } from "@kyr/desktop-protocol/records.ts";
 import type { ExternalSessionCatalog } from "@kyr/desktop-protocol/results.ts";
+import { KeyedQueue } from "@kyr/harness/keyed-queue.ts";
 import type { AgentRecord, SpawnOptions } from "./agent-record.ts";
 import { toDescriptor } from "./descriptors.ts";
 import { type AgentManagerOptions, OpenTasks } from "./open-tasks.ts";
@@ -28,7 +29,7 @@ export type { AgentManagerOptions, AgentRecord, AgentRuntime, ProjectedChat, Spa
  */
 export class AgentManager extends OpenTasks {
   readonly #deletesInFlight = new Map<string, Promise<void>>();
-  readonly #modelChanges = new Map<string, Promise<void>>();
+  readonly #modelChanges = new KeyedQueue();
 
   // Tasks
 
@@ -192,14 +193,7 @@ export class AgentManager extends OpenTasks {
     choice: { provider: string; modelId: string; thinkingLevel?: string },
   ): Promise<void> {
     const record = this.requireRecord(agentId);
-    const previous = this.#modelChanges.get(agentId);
-    const change = Promise.allSettled([previous]).then(() => this.#changeModel(record, choice));
-    this.#modelChanges.set(agentId, change);
-    try {
-      await change;
-    } finally {
-      if (this.#modelChanges.get(agentId) === change) this.#modelChanges.delete(agentId);
-    }
+    await this.#modelChanges.run(agentId, () => this.#changeModel(record, choice));
   }
 
   async #changeModel(

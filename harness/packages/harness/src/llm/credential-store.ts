@@ -5,6 +5,7 @@ import type { Credential, CredentialStore } from "@earendil-works/pi-ai";
 import { describeMismatch } from "@kyr/agent-protocol/errors.ts";
 import { unlessCode } from "@kyr/docbundle/files.ts";
 import { z } from "zod";
+import { KeyedQueue } from "../keyed-queue.ts";
 import { takeFileLock } from "./file-lock.ts";
 import { readSecretJson, writeSecretJson } from "./secret-file.ts";
 
@@ -96,8 +97,8 @@ function parseCredential(authFile: string, providerId: string, entry: unknown): 
   throw new Error(`${authFile}: the "${providerId}" credential is malformed: ${reason}`);
 }
 
-/** The last write of each auth file that this process has begun or has yet to begin. */
-const lastWrites = new Map<string, Promise<unknown>>();
+/** This process's changes, by the file. */
+const changes = new KeyedQueue();
 
 /** Runs a change of the file when the earlier ones of this process are done and the lock is held. */
 async function whileLocked<T>(
@@ -106,23 +107,14 @@ async function whileLocked<T>(
   write: () => Promise<T>,
 ): Promise<T> {
   signal?.throwIfAborted();
-  const key = resolve(authFile);
-  const earlier = lastWrites.get(key);
-  const result = (async () => {
-    await earlier?.catch(() => {});
+  return changes.run(resolve(authFile), async () => {
     const release = await takeLock(authFile, signal);
     try {
       return await write();
     } finally {
       await release();
     }
-  })();
-  lastWrites.set(key, result);
-  try {
-    return await result;
-  } finally {
-    if (lastWrites.get(key) === result) lastWrites.delete(key);
-  }
+  });
 }
 
 /** Takes the lock that all processes honour, and gives the function that gives it back. */
