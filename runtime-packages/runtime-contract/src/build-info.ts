@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { parseJson } from "./parse-json.ts";
 
 /**
  * What the build of a packaged harness writes into it. The app's own main process is built without
@@ -41,23 +42,13 @@ const BakedFileSchema = z.object({ rel: z.string(), content: z.string() });
 /** The configuration files inside a packaged build; null when it has none. */
 export function parseBakedConfig(raw: string | undefined): BakedFile[] | null {
   if (raw === undefined) return null;
-  const files = parseJson(raw);
+  const files = parseJson(raw, "build-info: __HARNESS_BAKED_CONFIG__");
   if (!Array.isArray(files)) {
     throw new Error(
       "build-info: __HARNESS_BAKED_CONFIG__ must be a JSON array of { rel, content }",
     );
   }
   return files.map(parseBakedFile);
-}
-
-function parseJson(raw: string): unknown {
-  try {
-    return JSON.parse(raw);
-  } catch (error) {
-    throw new Error(
-      `build-info: __HARNESS_BAKED_CONFIG__ is not valid JSON: ${(error as Error).message}`,
-    );
-  }
 }
 
 function parseBakedFile(file: unknown, index: number): BakedFile {

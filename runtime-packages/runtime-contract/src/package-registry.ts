@@ -4,6 +4,7 @@ import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { exists, unlessMissing } from "@kyr/docbundle/files.ts";
 import { z } from "zod";
 import { DOCUMENT_RUNTIME_MARKER } from "./harness-paths.ts";
+import { parseJson } from "./parse-json.ts";
 
 /** Declares the packages of a document runtime folder. */
 export const MANIFEST_FILE = DOCUMENT_RUNTIME_MARKER;
@@ -158,14 +159,6 @@ async function readManifestText(path: string): Promise<string> {
     throw new Error(
       `${path} marks a runtime directory but could not be read: ${describeError(error)}`,
     );
-  }
-}
-
-function parseJson(manifestText: string, path: string): unknown {
-  try {
-    return JSON.parse(manifestText);
-  } catch (error) {
-    throw new Error(`${path} is not valid JSON: ${describeError(error)}`);
   }
 }
 

@@ -1,10 +1,10 @@
-import { describeError } from "@kyr/agent-protocol/errors.ts";
 import {
   assertEnvironmentSatisfiable,
   loadRegistryAt,
   MANIFEST_FILE,
   type PackageRegistry,
 } from "./package-registry.ts";
+import { parseJson } from "./parse-json.ts";
 
 /** The key of the selection file under which the enabled packages stand. */
 export const SELECTION_KEY = "enabled";
@@ -22,14 +22,6 @@ export function parsePackageSelection(raw: string, where: string): string[] {
   const names: unknown = Reflect.get(content, SELECTION_KEY);
   if (!Array.isArray(names)) throw new Error(`${selection} declares no "enabled" array`);
   return checkNames(names, where);
-}
-
-function parseJson(raw: string, selection: string): unknown {
-  try {
-    return JSON.parse(raw);
-  } catch (error) {
-    throw new Error(`${selection} is not valid JSON: ${describeError(error)}`);
-  }
 }
 
 /** Refuses what can't be a selection: a value that is no name, or a name that stands there twice. */

@@ -1,5 +1,6 @@
 import type { TavriAuthStatus } from "@kyr/desktop-protocol/records.ts";
 import type { AppInfo } from "@kyr/desktop-protocol/results.ts";
+import { parseJson } from "@kyr/runtime-contract/parse-json.ts";
 import { z } from "zod";
 
 /**
@@ -90,13 +91,7 @@ export function resolveTraceAttribution(env: Environment): TraceAttribution {
 
 function readMetadata(text: string | undefined): TraceMetadata {
   if (!text) return {};
-  let value: unknown;
-  try {
-    value = JSON.parse(text);
-  } catch (error) {
-    throw new Error(`LANGFUSE_TRACE_METADATA is not valid JSON: ${(error as Error).message}`);
-  }
-  const metadata = metadataSchema.safeParse(value);
+  const metadata = metadataSchema.safeParse(parseJson(text, "LANGFUSE_TRACE_METADATA"));
   if (metadata.success) return metadata.data;
   throw new Error("LANGFUSE_TRACE_METADATA must be a JSON object of strings, numbers and booleans");
 }
