@@ -17,6 +17,31 @@ export function linearPattern(source: string, ignoreCase: boolean): (text: strin
   return (text) => expression.test(ignoreCase ? text.toLowerCase() : text);
 }
 
+/**
+ * A test for paths that end as a pattern of the shell says: "*" and "?" stand for parts of one name,
+ * "**" for any folders, "{a,b}" for either, "[a-c]" for one of these characters. The runtime's own test
+ * for such patterns takes hours over one with many stars.
+ */
+export function pathPattern(glob: string): (path: string) => boolean {
+  return linearPattern(`^(?:.*/)?${expressionOf(glob.replace(/^\.\//, ""))}$`, false);
+}
+
+const GLOB_PARTS = /\{([^{}]*)\}|\[(!?)([^\]/]+)\]|\*\*\/|\*\*|./gs;
+const WILDCARDS: Record<string, string> = {
+  "**/": "(?:.*/)?",
+  "**": ".*",
+  "*": "[^/]*",
+  "?": "[^/]",
+};
+
+function expressionOf(glob: string): string {
+  return glob.replace(GLOB_PARTS, (part, choices?: string, not?: string, characters?: string) => {
+    if (choices !== undefined) return `(?:${choices.split(",").map(expressionOf).join("|")})`;
+    if (!characters) return WILDCARDS[part] ?? RegExp.escape(part);
+    return `[${not ? "^/" : ""}${characters.replace(/[\\^[]/g, "\\$&")}]`;
+  });
+}
+
 /** Escapes stay as they are: \S is not \s. */
 function inLowerCase(source: string): string {
   return source.replace(/\\.|[^\\]+/gs, (part) =>

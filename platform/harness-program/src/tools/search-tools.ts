@@ -1,12 +1,11 @@
 import { readdir } from "node:fs/promises";
-import { matchesGlob } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { AgentTool } from "@earendil-works/pi-agent-core";
 import { bool, obj, opt, str } from "@earendil-works/pi-schema";
 import { isDocumentEntry } from "@kyr/harness/added-files.ts";
 import type { DocumentLibrary, Shelf } from "../documents/library.ts";
 import { searchPassages, type WordIndex } from "../documents/passage-search.ts";
-import { linearPattern } from "../linear-pattern.ts";
+import { linearPattern, pathPattern } from "../linear-pattern.ts";
 import type { FoundFile, TaskFiles } from "../task-files.ts";
 import { defineTool, fittingLines } from "./tool.ts";
 
@@ -71,10 +70,9 @@ export function searchTools(files: TaskFiles, library: DocumentLibrary): AgentTo
       'Lists the files whose path matches a pattern such as "**/*.pdf" or "contracts/*2024*".',
     parameters: obj({ pattern: str({ minLength: 1 }), folder: FOLDER }),
     async run({ pattern, folder }) {
+      const fits = pathPattern(pattern);
       const found: string[] = [];
-      for await (const { name } of within(folder)) {
-        if (matchesGlob(name, pattern) || matchesGlob(name, `**/${pattern}`)) found.push(name);
-      }
+      for await (const { name } of within(folder)) if (fits(name)) found.push(name);
       return found.length > 0 ? listed(found) : "No file matches.";
     },
   });
