@@ -1,5 +1,6 @@
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 import { createFilesModeWorkspace, removeFilesModeWorkspace } from "./document-import.ts";
 import { createManagedWorkspace, removeManagedWorkspace } from "./managed-workspace.ts";
@@ -131,8 +132,7 @@ export function createTaskWorkspaces(context: WiringContext) {
       return await start(root);
     } catch (cause) {
       await remove(root).catch((error: unknown) => {
-        const message = cause instanceof Error ? cause.message : String(cause);
-        throw new AggregateError([cause, error], message, { cause });
+        throw new AggregateError([cause, error], describeError(cause), { cause });
       });
       throw cause;
     }
