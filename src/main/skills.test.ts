@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
@@ -40,11 +41,14 @@ test("lists what ships with the app, the person's own skills and those of the wo
     "runtime/skills/cite/SKILL.md": skill("cite", "Cites"),
     [`${HOME}/notes/SKILL.md`]: "No front matter",
     [`${HOME}/empty/other.txt`]: "",
+    [`${HOME}/pipe/other.txt`]: "",
     [`${WORK}/.drafting/SKILL.md`]: skill("drafts", "Writes drafts"),
     [`${WORK}/.plain/SKILL.md`]: "",
     [`${WORK}/SKILL.md`]: skill("no-folder"),
   });
   symlinkSync(join(root, HOME, "notes"), join(root, WORK, "linked"));
+  // Opened, it would wait for ever for somebody to write to it.
+  execFileSync("mkfifo", [join(root, HOME, "pipe/SKILL.md")]);
   const build = { layer: "build", editable: false, readable: true };
   const user = { description: "", layer: "user", enabled: true, editable: true, readable: false };
   const disabled = { layer: "workspace", workspaceRoot: workspace, enabled: false, editable: true };
@@ -53,6 +57,7 @@ test("lists what ships with the app, the person's own skills and those of the wo
     { ...build, name: "cite", description: "Cites", enabled: true },
     { ...user, name: "empty" },
     { ...user, name: "notes" },
+    { ...user, name: "pipe" },
     { ...disabled, name: "drafts", description: "Writes drafts", readable: true },
     { ...disabled, name: "plain", description: "", readable: false },
   ]);

@@ -1,8 +1,8 @@
-import { cp, lstat, mkdir, readdir, readFile, rm } from "node:fs/promises";
+import { cp, lstat, mkdir, readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { SkillHandle } from "@kyr/desktop-protocol/records.ts";
 import type { SkillEntry } from "@kyr/desktop-protocol/results.ts";
-import { unlessMissing } from "@kyr/docbundle/files.ts";
+import { readTextIfFile, unlessMissing } from "@kyr/docbundle/files.ts";
 import {
   AGENTS_SKILLS_REL,
   type HomeEnvironment,
@@ -135,7 +135,7 @@ async function readShippedSkills(runtimeDir: string | null): Promise<SkillEntry[
   const { skills } = await loadRegistryAt(runtimeDir);
   return Promise.all(
     skills.map(async ({ name, capable, skillFile }) => {
-      const text = await readText(skillFile);
+      const text = await readTextIfFile(skillFile);
       return {
         name,
         description: readSkillMeta(text ?? "").description ?? "",
@@ -157,7 +157,7 @@ async function readSkills({ path: parent, ...place }: SkillsFolder): Promise<Sto
       .sort((a, b) => a.localeCompare(b))
       .map(async (folderName) => {
         const path = join(parent, folderName);
-        const meta = readSkillMeta((await readText(join(path, SKILL_FILE))) ?? "");
+        const meta = readSkillMeta((await readTextIfFile(join(path, SKILL_FILE))) ?? "");
         const isDisabled = folderName.startsWith(DISABLED_PREFIX);
         const entry = {
           name: meta.name ?? (isDisabled ? folderName.slice(DISABLED_PREFIX.length) : folderName),
@@ -170,10 +170,6 @@ async function readSkills({ path: parent, ...place }: SkillsFolder): Promise<Sto
         return { path, folderName, entry };
       }),
   );
-}
-
-function readText(file: string): Promise<string | undefined> {
-  return readFile(file, "utf8").catch(() => undefined);
 }
 
 /** What a skill file says of its skill in its front matter. */

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
@@ -44,4 +45,14 @@ test("skills come with the app, from the person and from the task's folder", asy
   expect(await names()).toEqual(["charts", "letters", "leases"].map((n) => `name: ${n}`));
   writeFileSync(packageSelectionFile, "broken");
   expect(await names()).toEqual(["letters", "leases"].map((n) => `name: ${n}`));
+});
+
+test("a folder whose skill file is a pipe or a folder holds up no task", async () => {
+  const folder = temporaryFolder();
+  const skills = join(folder, ".agents/skills");
+  write(skills, { "leases/SKILL.md": skill("leases"), "odd/SKILL.md/notes.md": "", "pipe/a": "" });
+  execFileSync("mkfifo", [join(skills, "pipe/SKILL.md")]);
+  const environment = { HOME: temporaryFolder() };
+  const found = await findSkills({ folder, environment, packageSelectionFile: join(folder, "no") });
+  expect(found.map(({ file }) => file)).toEqual([join(skills, "leases/SKILL.md")]);
 });

@@ -1,7 +1,7 @@
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
-import { unlessMissing } from "@kyr/docbundle/files.ts";
+import { readTextIfFile, unlessMissing } from "@kyr/docbundle/files.ts";
 import {
   AGENTS_SKILLS_REL,
   type HomeEnvironment,
@@ -64,7 +64,7 @@ async function shippedSkills({ environment, packageSelectionFile: file }: SkillP
 
 /** The skill files of a folder. A skill whose folder's name begins with a dot is switched off. */
 async function skillsIn(folder: string): Promise<string[]> {
-  const entries = (await unlessMissing(readdir(folder, { withFileTypes: true }))) ?? [];
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   return entries
     .filter((entry) => entry.isDirectory() && !entry.name.startsWith("."))
     .map((entry) => join(folder, entry.name, SKILL_FILE))
@@ -72,7 +72,7 @@ async function skillsIn(folder: string): Promise<string[]> {
 }
 
 async function readSkill(file: string): Promise<Skill | undefined> {
-  const text = await unlessMissing(readFile(file, "utf8"));
+  const text = await readTextIfFile(file);
   const introduction = text && frontmatterOf(text)?.trim();
   return introduction ? { file, introduction } : undefined;
 }

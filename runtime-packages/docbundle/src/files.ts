@@ -37,6 +37,18 @@ export function readIfPresent(path: string): Promise<Buffer | null> {
   return unlessMissing(readFile(path));
 }
 
+/**
+ * The text of a file that came from elsewhere; undefined when there is none to be had. What is no
+ * regular file is not opened: reading a pipe or a device may never end.
+ */
+export async function readTextIfFile(path: string): Promise<string | undefined> {
+  try {
+    return (await stat(path)).isFile() ? await readFile(path, "utf8") : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
 /** Whether something (a link's target, for a link) stands at the path. */
 export async function exists(path: string): Promise<boolean> {
   return (await unlessMissing(stat(path))) !== null;
