@@ -148,7 +148,9 @@ class ChromiumShell implements DesktopShell, WindowOwner {
   }
 
   windowShown(_window: BrowserWindow, session: DevToolsSession): void {
-    void this.session.connect(session);
+    this.session.connect(session).catch(() => {
+      // The window has closed already. The next one removes what was to be removed.
+    });
   }
 
   windowClosed(_window: BrowserWindow, failure?: Error): void {
@@ -229,6 +231,8 @@ class ChromiumShell implements DesktopShell, WindowOwner {
     const time = new Promise((resolve) => setTimeout(resolve, CLEARING_TIME_MS));
     await Promise.race([this.session.settled(), time]);
     this.#window?.close();
+    // A dialog may stand in a small window of its own.
+    for (const { connection } of this.#browsers) connection.browser.post("Browser.close");
     await Promise.all([...this.#browsers].map((browser) => browser.exited));
     this.#proxy.close();
     this.#inbox.close();
