@@ -274,10 +274,14 @@ function Tasks({ email }: { email: string | undefined }) {
               ) : (
                 <Greeting />
               )}
-              {/* The chat tells itself how its task ended. */}
-              {failure?.headline !== task?.error && <FailureNotice failure={failure} />}
             </div>
           </div>
+          {/* The chat tells itself how its task ended. */}
+          {failure && failure.headline !== task?.error && (
+            <div className={COLUMN}>
+              <FailureNotice failure={failure} />
+            </div>
+          )}
           <Composer
             key={task?.id ?? folder}
             task={task}
