@@ -74,6 +74,8 @@ test("reads across the computer, but no secrets, whatever they are called", asyn
     await expect(files.toRead(name)).rejects.toThrow("may hold secrets");
   }
   await expect(files.toRead("x.md")).rejects.toThrow('no "x.md"');
+  const lost = filesOf(folder, { root: join(folder, "renamed") });
+  await expect(lost.toRead(".")).rejects.toThrow("The folder of this task is gone");
   expect(await namesIn(files)).toEqual(["a.md", "out.md", "sub/b.md"]);
   expect(await namesIn(files, "sub/b.md")).toEqual(["sub/b.md"]);
   expect(await namesIn(filesOf(folder, { root: folder }))).not.toContain("secret/key");

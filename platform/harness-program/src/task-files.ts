@@ -52,7 +52,10 @@ export class TaskFiles {
   async toRead(name: string): Promise<FoundFile> {
     const reachedBy = await this.#locate(name);
     const path = await unlessMissing(realpath(reachedBy));
-    if (path === null) throw new Error(`There is no "${name}" here.`);
+    if (path === null) {
+      if (await exists(this.root)) throw new Error(`There is no "${name}" here.`);
+      throw new Error(`The folder of this task is gone: nothing is at ${this.root} any more.`);
+    }
     this.#refuseDenied(name, path);
     return { path, name: await this.nameOf(path, reachedBy) };
   }

@@ -176,6 +176,21 @@ test("of several versions of a document that say the same, one is quoted", () =>
   expect(quotes.map(({ text }) => text)).toEqual(["The fee is 5 euros."]);
 });
 
+test.each([
+  ["The folder of this task is gone: nothing is at /x.", "The folder of this task is gone"],
+  ["No passages found in 0 documents.", "I found no documents"],
+])("a search that had nothing to look through is no answer: %s", (result, expected) => {
+  const answer = quotingModel({
+    tools: ["search_documents"],
+    messages: [
+      { kind: "person", text: "When is the rent due?" },
+      { kind: "call", id: "1", name: "search_documents", arguments: "" },
+      { kind: "result", callId: "1", text: result },
+    ],
+  });
+  expect(answer).toEqual([{ kind: "text", text: expect.stringContaining(expected) }]);
+});
+
 test("what shares only a word with the question is not called an answer", () => {
   const { answer, quotes } = converse(["Which robots guard the garden at night?"]);
   expect(answer).toContain("I found no passage that clearly answers this.");

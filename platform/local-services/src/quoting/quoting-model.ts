@@ -65,7 +65,10 @@ function quotePassages(turn: Turn): AnswerPart[] {
   const subject = subjectOf(turn);
   if (subject.keywords.length === 0) return say(wording.HELP);
   const results = turn.uses.filter(isSearch).map(({ result }) => result);
-  if (results.length === 0) return [call(SEARCH, { query: subject.keywords.join(" ") })];
+  const [first] = results;
+  if (first === undefined) return [call(SEARCH, { query: subject.keywords.join(" ") })];
+  const problem = wording.searchProblem(first);
+  if (problem) return say(problem);
 
   const [promising] = quotesFor(turn, subject, { headings: true });
   const isRead = turn.uses.some(({ name }) => name === READ);

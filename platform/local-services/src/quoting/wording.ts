@@ -1,4 +1,4 @@
-import type { Passage } from "./passages.ts";
+import { type Passage, passagesIn } from "./passages.ts";
 import type { Subject } from "./subject.ts";
 
 export const GREETING =
@@ -81,6 +81,13 @@ const NOT_SEARCHED = /^[^\t]*(\bNot searched: .*)$/m;
 export function notSearched(results: readonly string[]): string {
   const [, left = ""] = NOT_SEARCHED.exec(results.join("\n")) ?? [];
   return left && `\n\n${asPlainText(left)}`;
+}
+
+/** What the person has to know when a search had nothing to look through. */
+export function searchProblem(result: string): string | undefined {
+  if (passagesIn(result).length > 0) return undefined;
+  if (!/\bpassages? found\b/.test(result)) return asPlainText(result);
+  return /\bin 0 documents\.$/.test(result) ? NO_DOCUMENTS : undefined;
 }
 
 /** `absent` are the question's words that stand nowhere in the documents. */
