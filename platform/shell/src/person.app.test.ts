@@ -162,6 +162,19 @@ test("the menu is used with the keys alone, and gives the page its keyboard back
   await expect.poll(() => text.inputValue()).toBe("some words");
 });
 
+test("the Tab key leads from the page to the menu, and from there back", async () => {
+  const { page } = driver;
+  const text = page.frameLocator("iframe").first().locator("#text");
+  await text.click();
+  await page.keyboard.press("Tab");
+  await page.locator("[role=menuitem]:focus").waitFor();
+  const isBack = async () => {
+    await page.keyboard.press("Tab");
+    return text.evaluate((element) => document.hasFocus() && element.matches(":focus"));
+  };
+  await expect.poll(isBack).toBe(true);
+});
+
 test("the menu's keys work in every view, and the browser's own do nothing", async () => {
   const view = window.addView({ devTools: false }, "on-top");
   view.setBounds({ x: 300, y: 0, width: 300, height: 200 });

@@ -102,6 +102,8 @@ export function createMenuBar({ bar, element, keepFocus, choose }: MenuBarOption
   }
 
   bar.addEventListener("keydown", (event) => {
+    // Who came with this key goes on with it.
+    if (event.key === "Tab" && !giveFocusBack) return close();
     const act = keys[event.key];
     if (act) act();
     else if (event.key.length !== 1 || event.key === " " || event.ctrlKey || event.metaKey) return;
