@@ -244,7 +244,7 @@ function Tasks({ email }: { email: string | undefined }) {
     });
 
   return (
-    <div className="grid h-full grid-cols-[minmax(10rem,17rem)_minmax(0,1fr)]">
+    <div className="grid h-full grid-cols-[clamp(10rem,25vw,17rem)_minmax(0,1fr)]">
       <Box className="flex min-h-0 flex-col gap-4 p-4" backgroundColor="background.primary.medium">
         <ActionButton variant="secondary" size="md" label="New task" onPress={startNewTask} />
         <nav
