@@ -192,10 +192,12 @@ test.each([
 });
 
 test("what shares only a word with the question is not called an answer", () => {
-  const { answer, quotes } = converse(["Which robots guard the garden at night?"]);
+  const question = "Which robots guard the garden at night?";
+  const { answer, quotes } = converse([question]);
   expect(answer).toContain("I found no passage that clearly answers this.");
   expect(quotes.length).toBeLessThanOrEqual(2);
   expect(answer).toMatch(/\n\nNot searched: scan\.pdf \(.*\)\.$/);
+  expect(converse([question, question]).answer).not.toContain("Not searched");
 });
 
 test("the person is asked which of the documents is meant", () => {

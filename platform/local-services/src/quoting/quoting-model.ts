@@ -94,7 +94,8 @@ function quotePassages(turn: Turn): AnswerPart[] {
   if (certainty >= GOOD_CERTAINTY) return say(wording.quotesAnswer(wording.FOUND, quotes, isFirst));
   const guesses = quotes.slice(0, MOST_GUESSES);
   const answer = wording.quotesAnswer(wording.CLOSEST, guesses, isFirst);
-  return say(answer + wording.notSearched(results));
+  const left = wording.notSearched(results);
+  return say(turn.said.includes(left) ? answer : answer + left);
 }
 
 const isSearch = ({ name }: ToolUse) => name === SEARCH || name === GREP;
