@@ -2,6 +2,7 @@ import {
   isWorkspaceCitationHref,
   parseWorkspaceCitation,
 } from "@kyr/agent-protocol/citation-link.ts";
+import { textOfChatMessage } from "@kyr/agent-protocol/projection.ts";
 import { useSeededTranscript } from "@kyr/agent-ui/chat/use-transcript.ts";
 import { useIpc } from "@kyr/agent-ui/ipc-context.tsx";
 import { ActionButton } from "@kyr/core/action-button.tsx";
@@ -470,22 +471,23 @@ interface ChatActions {
 const ChatActionsContext = createContext<ChatActions>({ decide() {}, open() {} });
 
 const Message = memo(function Message({ message }: { message: ChatMessage }) {
-  const parts = message.parts.map((part, index) => (
-    // biome-ignore lint/suspicious/noArrayIndexKey: a part is told by its place alone
-    <Part key={index} part={part} />
-  ));
   if (message.role !== "user") {
+    const parts = message.parts.map((part, index) => (
+      // biome-ignore lint/suspicious/noArrayIndexKey: a part is told by its place alone
+      <Part key={index} part={part} />
+    ));
     return <article className="flex flex-col gap-2 empty:hidden">{parts}</article>;
   }
+  // Shown as it was typed: people who write "2*3*4" mean no Markdown.
   return (
     <Box
       elementType="article"
-      className="max-w-4/5 self-end [&_p]:whitespace-pre-wrap"
+      className="max-w-4/5 self-end wrap-anywhere whitespace-pre-wrap"
       padding="lg"
       borderRadius="lg"
       backgroundColor="background.secondary.subtle"
     >
-      {parts}
+      {textOfChatMessage(message)}
     </Box>
   );
 });
