@@ -36,9 +36,10 @@ const [short, long] = [conversationOf(2_500), conversationOf(5_000)];
 await compare({
   name: "projecting a conversation of 5,000 entries against one of 2,500",
   limit: 2.5,
-  rounds: 61,
-  subject: () => repeat(10, () => projectConversation(long)),
-  baseline: () => repeat(10, () => projectConversation(short)),
+  // Timed one by one, so that the median is a projection during which no garbage was collected.
+  rounds: 601,
+  subject: () => projectConversation(long),
+  baseline: () => projectConversation(short),
 });
 
 /** The conversation with one more word of a streamed reply. */
