@@ -65,13 +65,16 @@ function paragraphsIn(lines: readonly string[], linesTarget: string): [string, s
   return paragraphs.map(({ start, end, text }) => [`${linesTarget}${start}-${end}`, text]);
 }
 
+/** A heading's own number: "2.", "§ 6", "Article 12". */
+const NUMBERING = /^(?:§+|article|section|clause|artikel|abschnitt)?\s?[\d.()]+\s/i;
+
 /**
  * A few words that end no sentence, with no figure but the heading's own number. The questions of a
  * list of questions and answers count too.
  */
 function isHeading(text: string): boolean {
   if (/^#{1,6}\s/.test(text)) return true;
-  const words = text.replace(/^[\d.§()]+\s/, "");
+  const words = text.replace(NUMBERING, "");
   return words.split(/\s+/).length <= 7 && !/[.!:;,)…]$|\d/.test(words) && !MARKER.test(text);
 }
 

@@ -24,6 +24,12 @@ const DOCUMENTS: Record<string, string[]> = {
     "We decided to move the launch of the rent calculator to 15 September 2026.",
     "The **marketing budget** is 40,000 euros, see [the plan](plan.md).",
   ],
+  "cleaning.pdf": [
+    "§ 6 Place of jurisdiction",
+    "The place of jurisdiction is Kassel.",
+    "Article 7 Written form",
+    "Changes of this agreement need the written form.",
+  ],
   "report.pdf": [
     "We have decided to open a second warehouse in Gdansk. It will start operating in February 2027.",
     "The first warehouse employs 60 people, who are paid above the usual rates.",
@@ -123,6 +129,13 @@ test.each([
   ["What do the warehouse robots cost?", "Warehouse robots 4 CHF 90,000"],
 ])("%s", (question, expected) => {
   expect(quoteOf(question)).toContain(expected);
+});
+
+test.each([
+  ["Where is the place of jurisdiction?", "The place of jurisdiction is Kassel."],
+  ["What needs the written form?", "Changes of this agreement need the written form."],
+])("a heading with its number is no answer: %s", (question, expected) => {
+  expect(converse([question]).quotes.map(([, text]) => text)).toEqual([expected]);
 });
 
 test("a question may go on from the one before, and ask for more", () => {
