@@ -123,7 +123,9 @@ test("a picker finds a file, and creates and chooses a folder", async () => {
   );
   await page.getByRole("textbox", { name: "Path" }).fill(folder);
   await page.keyboard.press("Enter");
-  await page.getByRole("option", { name: "Reports" }).dblclick();
+  await page.getByRole("option", { name: "Reports" }).waitFor();
+  await page.keyboard.type("rep");
+  await page.keyboard.press("Enter");
   await page.getByRole("option", { name: "March.pdf" }).waitFor();
   await page.keyboard.type("mar");
   await page.keyboard.press("Enter");
@@ -138,7 +140,9 @@ test("a picker finds a file, and creates and chooses a folder", async () => {
   await page.getByRole("textbox", { name: "Name of the new folder" }).fill("Letters");
   await page.keyboard.press("Enter");
   await page.getByRole("option", { name: "Letters", selected: true }).waitFor();
-  await page.getByRole("button", { name: "Choose" }).click();
+  await page.keyboard.press("Enter");
+  await page.getByText("No folders in here").waitFor();
+  await page.keyboard.press("Enter");
   expect(await created).toEqual({ cancelled: false, paths: [join(folder, "Letters")] });
 });
 

@@ -108,6 +108,7 @@ export function createFilePickers({
       failure.textContent = next.failure ?? "";
       if (next.failure) return;
       folder = next;
+      typed = "";
       path.value = next.path;
       up.disabled = !next.parent;
       const shown = next.entries.filter((entry) => kind === "file" || entry.isFolder);
@@ -197,6 +198,7 @@ export function createFilePickers({
       const target = targets[event.key];
       if (target !== undefined) options.at(target % options.length)?.focus();
       else if (event.key === "Enter" && selected) open(selected);
+      else if (event.key === "Enter") form.requestSubmit();
       else if (event.key === "Backspace" && folder.parent) go(folder.parent);
       else return;
       event.preventDefault();
