@@ -227,18 +227,21 @@ test("a mouse's side buttons don't go back, and its wheel doesn't zoom", async (
     for (const type of ["mousePressed", "mouseReleased"] as const)
       await devTools.send("Input.dispatchMouseEvent", { ...place, type, button, clickCount: 1 });
   }
-  for (const modifiers of [0, 2]) {
-    const wheel = { ...place, deltaX: 0, deltaY: 20, modifiers };
-    await devTools.send("Input.dispatchMouseEvent", { type: "mouseWheel", ...wheel });
-  }
   await expect
     .poll(() => window.page.runScript("kept"))
     .toEqual([
       ["mouseup", false],
       ["mouseup", true],
-      ["wheel", false],
-      ["wheel", true],
     ]);
+
+  const turnWheel = async (modifiers: number) => {
+    const wheel = { ...place, deltaX: 0, deltaY: 20, modifiers };
+    await devTools.send("Input.dispatchMouseEvent", { type: "mouseWheel", ...wheel });
+    return window.page.runScript("kept.at(-1)");
+  };
+  // The browser may not ask a young page yet, nor until the wheel has rested for a moment.
+  await expect.poll(() => turnWheel(2), { interval: 1_000 }).toEqual(["wheel", true]);
+  await expect.poll(() => turnWheel(0)).toEqual(["wheel", false]);
 });
 
 test("the View menu changes the size of the page, whose views keep window pixels", async () => {

@@ -88,8 +88,11 @@ export function startFrameGuard({ accelerators, devTools }: FrameGuardOptions): 
   window.addEventListener("mouseup", (event) => {
     if (event.button > 2) event.preventDefault();
   });
-  window.addEventListener("wheel", (event) => event.ctrlKey && event.preventDefault(), {
-    passive: false,
+  // The browser sometimes forgets to ask a listener about the wheel that is older than the document.
+  window.addEventListener("DOMContentLoaded", () => {
+    window.addEventListener("wheel", (event) => event.ctrlKey && event.preventDefault(), {
+      passive: false,
+    });
   });
 
   for (const type of ["dragover", "drop"] as const) {
