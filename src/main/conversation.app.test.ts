@@ -142,6 +142,12 @@ test("a person signs in, asks about documents, answers, stops, and goes on after
 
   await person.restart();
   await button("Where does the kestrel hover? resumable").click();
+  // The agent is still on its way.
+  await message().fill("Thank you");
+  await message().press("Enter");
+  await message().pressSequentially("And now");
+  await text(/^You're welcome/).waitFor();
+  expect(await message().inputValue()).toBe("And now");
   await text("Stopped").waitFor();
   await look("9-after-restart");
   await person.ask("Where does the osprey dive?");

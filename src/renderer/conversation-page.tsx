@@ -620,7 +620,11 @@ function Composer({ task, drafts, messageField, onSend, attempt }: ComposerProps
   async function send() {
     if (!canSend) return;
     setSending(true);
-    if (await onSend(text)) write("");
+    if (await onSend(text)) {
+      // What was typed meanwhile is the beginning of the next message.
+      const draft = drafts.get(task?.id) ?? "";
+      write(draft.startsWith(text) ? draft.slice(text.length) : draft);
+    }
     setSending(false);
     messageField.current?.focus();
   }
