@@ -48,6 +48,8 @@ export class WindowBounds {
       this.#change((bounds) => ({
         windowState: bounds.windowState === windowState ? "normal" : windowState,
       }));
+      // A window that leaves the full screen may end up behind others.
+      this.bringToFront();
       return;
     }
     const before = this.#before;
