@@ -79,6 +79,8 @@ test.each<[string, (icon: ReturnType<typeof countingIcon>) => () => ReactNode]>(
 test("a tab stays as it is when others are selected", async () => {
   const icon = countingIcon();
   await render(<Tabs aria-label="x">{itemsWith(countingIcon(), countingIcon(), icon)}</Tabs>);
+  // Takes the pointer away from the last tab, should it have rested there.
+  await page.getByRole("tab", { name: "Tab 0" }).click();
   const before = icon.mock.calls.length;
   await page.getByRole("tab", { name: "Tab 1" }).click();
   await expect.element(page.getByRole("tabpanel")).toHaveTextContent("Panel 1");
