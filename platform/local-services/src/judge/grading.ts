@@ -1,5 +1,5 @@
-import { synonymsOf } from "../text/synonyms.ts";
-import { sentencesOf, stemOf, subjectsOf, wordsOf } from "../text/words.ts";
+import { haveSynonym } from "../text/synonyms.ts";
+import { sentencesOf, subjectsOf, wordsOf } from "../text/words.ts";
 import { areOpposed } from "./opposites.ts";
 
 /** The share of a claim's words that a passage needs to be as likely as not to support it. */
@@ -68,25 +68,21 @@ interface Evidence {
 }
 
 function evidenceFor(claim: string, text: string): Evidence {
+  const evidence: Evidence = { sentences: [], share: 0 };
   const wanted = [...new Set(subjectsOf(claim))];
-  const rest = sentencesOf(text).map((sentence) => ({
+  if (wanted.length === 0) return evidence;
+  const candidates = sentencesOf(text).map((sentence) => ({
     sentence,
     found: matches(wanted, sentence),
   }));
-  const evidence: Evidence = { sentences: [], share: 0 };
-  if (wanted.length === 0) return evidence;
   let covered = wanted.map(() => 0);
   while (evidence.sentences.length < MOST_SENTENCES) {
-    const together = rest.map(({ sentence, found }) => {
+    const together = candidates.map(({ sentence, found }) => {
       const both = covered.map((value, index) => Math.max(value, found[index] ?? 0));
       return { sentence, both, share: both.reduce((sum, value) => sum + value, 0) / wanted.length };
     });
-    const best = together.reduce((one, other) => (other.share > one.share ? other : one), {
-      sentence: "",
-      both: covered,
-      share: evidence.share,
-    });
-    if (best.share - evidence.share < WORTH_ADDING) break;
+    const [best] = together.toSorted((one, other) => other.share - one.share);
+    if (!best || best.share - evidence.share < WORTH_ADDING) break;
     covered = best.both;
     evidence.share = best.share;
     evidence.sentences.push(best.sentence);
@@ -99,7 +95,7 @@ function matches(wanted: readonly string[], sentence: string): number[] {
   const own = new Set(subjectsOf(sentence));
   return wanted.map((stem) => {
     if (own.has(stem)) return 1;
-    return synonymsOf(stem).some((word) => own.has(stemOf(word))) ? AS_SYNONYM : 0;
+    return haveSynonym(own, stem) ? AS_SYNONYM : 0;
   });
 }
 

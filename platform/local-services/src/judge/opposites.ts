@@ -19,7 +19,7 @@ const OPPOSITES = `
   licensor / licensee
   start begin commence / end terminate expire
   daily / weekly / monthly / quarterly / annually yearly
-  win won / lose lost`
+  win / lose`
   .trim()
   .split("\n")
   .map((line) => line.split("/").map((side) => side.trim().split(" ")));
@@ -34,9 +34,14 @@ const CLAUSES = /[;:,]\s|\s(?:and|but|und|aber)\s/;
 /** Whether a sentence that has a claim's words says the opposite of it. */
 export function areOpposed(claim: string, sentence: string): boolean {
   const clause = closestClause(claim, sentence);
-  const [ours, theirs] = [countNegations(claim), countNegations(clause)];
+  const negations = countNegations(claim) + countNegations(clause);
   // Two negations may cancel each other or not: only the clear cases count.
-  return ours + theirs === 1 || OPPOSITES.some((sides) => takeSides(sides, claim, sentence));
+  if (negations === 1) return true;
+  const [ours, theirs] = [formsIn(claim), formsIn(sentence)];
+  return OPPOSITES.some((sides) => {
+    const [one, other] = [sideOf(sides, ours), sideOf(sides, theirs)];
+    return one !== undefined && other !== undefined && one !== other;
+  });
 }
 
 function countNegations(text: string): number {
@@ -53,15 +58,15 @@ function closestClause(claim: string, sentence: string): string {
     .reduce((best, clause) => (shared(clause) > shared(best) ? clause : best), "");
 }
 
-/** Whether both texts take a side, and not the same one. */
-function takeSides(sides: readonly (readonly string[])[], one: string, other: string): boolean {
-  const sideOf = (text: string) => {
-    const words = new Set(
-      wordsOf(text).flatMap((word) => [word, word.replace(/(?:e?s|d)$/, ""), baseFormOf(word)]),
-    );
-    const taken = sides.filter((side) => side.some((word) => words.has(word)));
-    return taken.length === 1 ? taken[0] : undefined;
-  };
-  const [ours, theirs] = [sideOf(one), sideOf(other)];
-  return ours !== undefined && theirs !== undefined && ours !== theirs;
+/** A text's words, each also without an ending and in its base form. */
+function formsIn(text: string): Set<string> {
+  return new Set(
+    wordsOf(text).flatMap((word) => [word, word.replace(/(?:e?s|d)$/, ""), baseFormOf(word)]),
+  );
+}
+
+/** The one side that a text's words take, if it is only one. */
+function sideOf(sides: readonly (readonly string[])[], words: ReadonlySet<string>) {
+  const taken = sides.filter((side) => side.some((word) => words.has(word)));
+  return taken.length === 1 ? taken[0] : undefined;
 }

@@ -89,7 +89,7 @@ function converse(questions: readonly string[], tools = ALL_TOOLS) {
       for (const part of quotingModel({ messages, tools })) {
         if (part.kind === "text") {
           answer += part.text;
-          messages.push(part.kind === "text" ? { kind: "model", text: part.text } : part);
+          messages.push({ kind: "model", text: part.text });
           continue;
         }
         const id = `call ${messages.length}`;

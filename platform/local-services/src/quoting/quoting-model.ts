@@ -70,16 +70,9 @@ function quotePassages(turn: Turn): AnswerPart[] {
   const problem = wording.searchProblem(first);
   if (problem) return say(problem);
 
-  const [promising] = quotesFor(turn, subject, { headings: true });
-  const isRead = turn.uses.some(({ name }) => name === READ);
-  if (
-    promising?.isHeading &&
-    promising.score >= GOOD_SCORE &&
-    !isRead &&
-    turn.tools.includes(READ)
-  ) {
-    return [readUnder(promising)];
-  }
+  const canRead = turn.tools.includes(READ) && !turn.uses.some(({ name }) => name === READ);
+  const [promising] = canRead ? quotesFor(turn, subject, { headings: true }) : [];
+  if (promising?.isHeading && promising.score >= GOOD_SCORE) return [readUnder(promising)];
   const quotes = quotesFor(turn, subject, { headings: false });
   if (results.length === 1) {
     const further = furtherSearches(turn, subject, quotes[0]);
@@ -111,7 +104,11 @@ function furtherSearches({ tools }: Turn, subject: Subject, best: Quote | undefi
   ];
 }
 
-function quotesFor({ uses, request, said }: Turn, subject: Subject, { headings = false }): Quote[] {
+function quotesFor(
+  { uses, request, said }: Turn,
+  subject: Subject,
+  { headings }: { headings: boolean },
+): Quote[] {
   const found = uses.filter(isSearch).flatMap(({ result }) => passagesIn(result));
   const read = uses
     .filter(({ name }) => name === READ)

@@ -1,5 +1,5 @@
-import { synonymsOf } from "../text/synonyms.ts";
-import { sentencesOf, stemOf, subjectsOf } from "../text/words.ts";
+import { haveSynonym } from "../text/synonyms.ts";
+import { sentencesOf, subjectsOf } from "../text/words.ts";
 import { type Passage, placeOf } from "./passages.ts";
 
 /** What is looked for, and the kind of fact that would answer. */
@@ -94,8 +94,8 @@ function certaintyOf(found: readonly number[], { words }: Topic, weights: readon
 }
 
 /** How much those words count in the question that stand side by side there and in the quote. */
-function phraseWeight({ text }: Passage, { words }: Topic): number {
-  const spoken = ` ${subjectsOf(text).join(" ")} `;
+function phraseWeight({ stems }: Matched, { words }: Topic): number {
+  const spoken = ` ${stems.join(" ")} `;
   const pairs = words.slice(1).map((second, index) => [words[index]!, second] as const);
   const found = pairs.filter(([first, second]) =>
     spoken.includes(` ${first.stem} ${second.stem} `),
@@ -108,34 +108,38 @@ function rarity(count: number, total: number): number {
 }
 
 interface Matched extends Passage {
+  /** What its words are about, in order. */
+  stems: readonly string[];
   found: number[];
 }
 
 /** The passages' sentences, each with how well it has every one of the words. */
 function matchSentences(passages: readonly Passage[], words: readonly TopicWord[]): Matched[] {
-  const wanted = words.map(({ stem }) => ({ stem, synonyms: synonymsOf(stem).map(stemOf) }));
   const documents = new Map<string, Set<string>>();
-  for (const { target, text } of passages) {
-    const { path } = placeOf(target);
-    documents.set(path, new Set([...(documents.get(path) ?? []), ...subjectsOf(text)]));
-  }
-  return passages.flatMap((passage) => {
+  const read = passages.map((passage) => {
     const { path } = placeOf(passage.target);
+    const sentences = sentencesOf(passage.text).map((text) => ({ text, stems: subjectsOf(text) }));
+    const nearby = new Set(sentences.flatMap(({ stems }) => stems));
     const heading = new Set(subjectsOf(`${path} ${passage.heading ?? ""}`));
-    const nearby = new Set(subjectsOf(passage.text));
-    return sentencesOf(passage.text).map((text) => {
-      const own = new Set(subjectsOf(text));
-      const found = wanted.map(({ stem, synonyms }) => {
+    const inDocument = documents.get(path) ?? new Set();
+    documents.set(path, inDocument);
+    for (const stem of nearby) inDocument.add(stem);
+    return { passage, sentences, heading, nearby, inDocument };
+  });
+  return read.flatMap(({ passage, sentences, heading, nearby, inDocument }) =>
+    sentences.map(({ text, stems }) => {
+      const own = new Set(stems);
+      const found = words.map(({ stem }) => {
         if (own.has(stem)) return 1;
         if (heading.has(stem)) return IN_HEADING;
-        if (synonyms.some((other) => own.has(other))) return AS_SYNONYM;
-        if (synonyms.some((other) => heading.has(other))) return AS_SYNONYM * IN_HEADING;
+        if (haveSynonym(own, stem)) return AS_SYNONYM;
+        if (haveSynonym(heading, stem)) return AS_SYNONYM * IN_HEADING;
         if (nearby.has(stem)) return NEARBY;
-        return documents.get(path)?.has(stem) ? IN_DOCUMENT : 0;
+        return inDocument.has(stem) ? IN_DOCUMENT : 0;
       });
-      return { ...passage, text, found };
-    });
-  });
+      return { ...passage, text, stems, found };
+    }),
+  );
 }
 
 /** Each run of a few sentences of one passage that is short enough to be quoted. */
@@ -147,7 +151,8 @@ function excerptsOf(sentences: readonly Matched[]): (Matched & { length: number 
       const text = `${last.text} ${next.text}`;
       if (next.target !== first.target || text.length > LONGEST_QUOTE) break;
       const found = last.found.map((match, word) => Math.max(match, next.found[word] ?? 0));
-      excerpts.push({ ...last, text, found, length: last.length + 1 });
+      const stems = [...last.stems, ...next.stems];
+      excerpts.push({ ...last, text, stems, found, length: last.length + 1 });
     }
     return excerpts;
   });

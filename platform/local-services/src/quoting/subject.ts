@@ -21,10 +21,9 @@ const MOST_WORDS = 12;
 /** Words by which people ask, and not what they ask about. */
 const ASKING = new Set(
   `say says said tell tells show find look search give explain describe mention mentions mentioned
-  know need want like see read check list quote quotes passage passages document documents file files
+  know need want see read check list quote quotes passage passages document documents file files
   pdf docx txt page pages text anything something information details question answer happen happens
-  long often quickly fast soon big high expensive much many number kind exactly thing things there's
-  what's who's where's
+  long often quickly fast soon big high expensive many number kind exactly thing things
   lange oft schnell bald groß hoch teuer viel viele welche welcher welches darf gibt steht`.split(
     /\s+/,
   ),

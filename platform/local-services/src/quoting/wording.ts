@@ -104,15 +104,17 @@ export function nothingFound(
 }
 
 export function documentList(paths: readonly string[]): string {
-  const names = paths.map((path) => `- ${asPlainText(path)}`).join("\n");
-  return `This task's folder holds:\n\n${names}\n\nAsk me about any of them, and I'll quote what it says.`;
+  return `This task's folder holds:\n\n${listOf(paths)}\n\nAsk me about any of them, and I'll quote what it says.`;
 }
 
 export const WHICH_DOCUMENT = "Which document do you mean?";
 
 export function whichDocument(paths: readonly string[]): string {
-  const names = paths.map((path) => `- ${asPlainText(path)}`).join("\n");
-  return `${WHICH_DOCUMENT}\n\n${names}`;
+  return `${WHICH_DOCUMENT}\n\n${listOf(paths)}`;
+}
+
+function listOf(paths: readonly string[]): string {
+  return paths.map((path) => `- ${asPlainText(path)}`).join("\n");
 }
 
 /** Keeps a document's own characters from acting as Markdown. */

@@ -74,7 +74,16 @@ for (const group of GROUPS) {
   }
 }
 
+const stemsByStem = new Map(
+  Array.from(byStem, ([stem, others]) => [stem, Array.from(others, stemOf)] as const),
+);
+
 /** Other words for the one with this stem. */
 export function synonymsOf(stem: string): string[] {
   return [...(byStem.get(stem) ?? [])];
+}
+
+/** Whether one of these stems is that of another word for the one with this stem. */
+export function haveSynonym(stems: ReadonlySet<string>, stem: string): boolean {
+  return stemsByStem.get(stem)?.some((other) => stems.has(other)) ?? false;
 }
