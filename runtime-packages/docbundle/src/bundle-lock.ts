@@ -4,7 +4,7 @@ import { mkdir, rename, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { BundleBusyError, BundleLockReentryError } from "./errors.ts";
-import { hasCode, isMissing, readIfPresent, unlessMissing } from "./files.ts";
+import { hasCode, isMissing, readIfPresent, unlessCode, unlessMissing } from "./files.ts";
 
 // The lock is a folder inside the folder that it guards. Agent processes take it too, so its names
 // and times are a contract: the folder's modification time is the holder's heartbeat, and the owner
@@ -111,12 +111,7 @@ async function breakLockIfStale(lockPath: string, token: string): Promise<boolea
 async function removeLockIfOwned(lockPath: string, expected: string | null): Promise<boolean> {
   if ((await ownerOf(lockPath)) !== expected) return false;
   const moved = `${lockPath}.${randomUUID()}.gone`;
-  try {
-    await rename(lockPath, moved);
-  } catch (error) {
-    if (isMissing(error)) return false;
-    throw error;
-  }
+  if ((await unlessMissing(rename(lockPath, moved))) === null) return false;
   if ((await ownerOf(moved)) === expected) {
     await rm(moved, { recursive: true, force: true });
     return true;
@@ -137,13 +132,7 @@ async function isStale(folder: string): Promise<boolean> {
 
 /** Makes one folder and answers true, or false when something stands there already. */
 async function createFolder(path: string): Promise<boolean> {
-  try {
-    await mkdir(path);
-    return true;
-  } catch (error) {
-    if (hasCode(error, "EEXIST")) return false;
-    throw error;
-  }
+  return (await unlessCode(mkdir(path), "EEXIST")) !== null;
 }
 
 async function removeFolder(path: string): Promise<void> {

@@ -2,9 +2,12 @@ import { realpathSync } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
 import { sep } from "node:path";
 
+/** How a file operation fails when there is nothing at its path. */
+const MISSING = ["ENOENT", "ENOTDIR"];
+
 /** What a file operation answers, or null when it finds nothing at its path. */
 export function unlessMissing<T>(operation: Promise<T>): Promise<T | null> {
-  return unlessCode(operation, "ENOENT", "ENOTDIR");
+  return unlessCode(operation, ...MISSING);
 }
 
 /** What a file operation answers, or null when it fails with one of these system errors. */
@@ -12,7 +15,7 @@ export async function unlessCode<T>(operation: Promise<T>, ...codes: string[]): 
   try {
     return await operation;
   } catch (error) {
-    if (codes.some((code) => hasCode(error, code))) return null;
+    if (hasCode(error, ...codes)) return null;
     throw error;
   }
 }
@@ -56,10 +59,10 @@ export async function exists(path: string): Promise<boolean> {
 
 /** Whether a file operation failed because there is nothing at its path. */
 export function isMissing(error: unknown): boolean {
-  return hasCode(error, "ENOENT") || hasCode(error, "ENOTDIR");
+  return hasCode(error, ...MISSING);
 }
 
-/** Whether a failure is the system error of this code, such as "EEXIST". */
-export function hasCode(error: unknown, code: string): boolean {
-  return error instanceof Error && "code" in error && error.code === code;
+/** Whether a failure is one of these system errors, such as "EEXIST". */
+export function hasCode(error: unknown, ...codes: string[]): boolean {
+  return error instanceof Error && "code" in error && codes.some((code) => code === error.code);
 }

@@ -137,7 +137,7 @@ export function fileIdentity(path: string): string | undefined {
     const { dev, ino } = statSync(path, { bigint: true });
     return `${dev}:${ino}`;
   } catch (error) {
-    if (UNSEEN.some((code) => hasCode(error, code))) return undefined;
+    if (hasCode(error, ...UNSEEN)) return undefined;
     throw error;
   }
 }
