@@ -6,7 +6,6 @@ import { createAuthorize } from "./account/authorize.ts";
 import { ACCESS_TOKEN_SECONDS, createGrants } from "./account/grants.ts";
 import { oauthRoutes } from "./account/oauth-routes.ts";
 import { billingRoutes } from "./billing/billing-routes.ts";
-import { FREE_PLAN_ID } from "./billing/plans.ts";
 import { INSTANCE_PATH, listenAtOwnAddress, originOf, proofOf } from "./data/address.ts";
 import { openStore, type Store } from "./data/state.ts";
 import { gatewayRoutes } from "./gateway/gateway-routes.ts";
@@ -82,7 +81,7 @@ function routesOf(
   instance: string,
   { accessTokenSeconds = ACCESS_TOKEN_SECONDS }: LocalServicesOptions,
 ): Route[] {
-  const accounts = createAccounts(store, FREE_PLAN_ID);
+  const accounts = createAccounts(store);
   const people = createPeople(accounts);
   const grants = createGrants({ store, origin, accessTokenSeconds });
   const apiTokens = createApiTokens(store);

@@ -1,8 +1,10 @@
 import { randomUUID } from "node:crypto";
+import { FREE_PLAN_ID } from "../billing/plans.ts";
 import { hashPassword, hashSecret, isPassword, newSecret } from "../data/secrets.ts";
 import type { Account, Store } from "../data/state.ts";
 
-const BROWSER_LIFETIME_MS = 90 * 24 * 60 * 60 * 1000;
+/** How long a browser can use an account without its password. */
+export const BROWSER_LIFETIME_MS = 90 * 24 * 60 * 60 * 1000;
 const MIN_PASSWORD_LENGTH = 8;
 
 /** Why an account could not be made or used, in words for the person. */
@@ -24,7 +26,7 @@ export interface Accounts {
   rememberIn(secret: string | undefined, account: Account): Promise<string>;
 }
 
-export function createAccounts({ state, save }: Store, freePlanId: string): Accounts {
+export function createAccounts({ state, save }: Store): Accounts {
   const byId = (id: string) => state.accounts.find((account) => account.id === id);
   const byEmail = (email: string) => state.accounts.find((account) => account.email === email);
   const browserOf = (secret = "") => {
@@ -45,7 +47,7 @@ export function createAccounts({ state, save }: Store, freePlanId: string): Acco
       if (byEmail(address)) {
         throw new AccountError("This computer already has an account with that email. Sign in.");
       }
-      const account = newAccount(address, passwordHash, freePlanId);
+      const account = newAccount(address, passwordHash);
       state.accounts.push(account);
       await save();
       return account;
@@ -80,13 +82,13 @@ function normalizeEmail(email: string): string {
   return email.trim().toLowerCase();
 }
 
-function newAccount(email: string, passwordHash: string, planId: string): Account {
+function newAccount(email: string, passwordHash: string): Account {
   return {
     id: `user_${randomUUID()}`,
     organizationId: `org_${randomUUID()}`,
     email,
     passwordHash,
-    plan: { id: planId, period: "monthly" },
+    plan: { id: FREE_PLAN_ID, period: "monthly" },
     usage: emptyUsage(""),
   };
 }

@@ -1,6 +1,7 @@
 import { html } from "../pages/html.ts";
 import { page } from "../pages/page.ts";
 import type { People } from "../pages/person-form.ts";
+import { LOOPBACK_NAMES } from "../server/listener.ts";
 import { type Call, json, Refusal, type Reply, type Route, readForm } from "../server/route.ts";
 import type { Grants } from "./grants.ts";
 import { PRODUCT_SCOPES, SCOPES } from "./scopes.ts";
@@ -9,8 +10,6 @@ import { PRODUCT_SCOPES, SCOPES } from "./scopes.ts";
 const CLIENTS: ReadonlyMap<string, { name: string; callbackPath: string }> = new Map([
   ["tessary_desktop", { name: "Tessary", callbackPath: "/callback" }],
 ]);
-
-const LOOPBACK = new Set(["localhost", "127.0.0.1", "[::1]"]);
 
 interface SignInRequest {
   clientId: string;
@@ -135,7 +134,7 @@ async function withSignInRequest(
 function isCallback({ protocol, hostname, pathname, username, password }: URL, path: string) {
   return (
     protocol === "http:" &&
-    LOOPBACK.has(hostname) &&
+    LOOPBACK_NAMES.has(hostname) &&
     pathname === path &&
     username === "" &&
     password === ""
@@ -145,7 +144,9 @@ function isCallback({ protocol, hostname, pathname, username, password }: URL, p
 /** The resource may name this machine otherwise than the browser does. */
 function isThisServer(resource: string | null, { port }: URL): boolean {
   const named = resource === null ? undefined : URL.parse(resource);
-  return resource === null || (!!named && LOOPBACK.has(named.hostname) && named.port === port);
+  return (
+    resource === null || (!!named && LOOPBACK_NAMES.has(named.hostname) && named.port === port)
+  );
 }
 
 function backToApp(

@@ -4,8 +4,8 @@ import { page } from "../pages/page.ts";
 import type { Reply } from "../server/route.ts";
 import { countersOf, isPaying } from "./ledger.ts";
 import {
+  billedPrice,
   FREE_PLAN_ID,
-  MONTHS_PAID_A_YEAR,
   type Period,
   PLANS,
   type Plan,
@@ -61,7 +61,6 @@ function termsOf({ plan, period }: Purchase) {
       ],
     } as const;
   }
-  const total = period === "annual" ? plan.price * MONTHS_PAID_A_YEAR : plan.price;
   return {
     title: `Buy ${plan.name}`,
     button: `Buy ${plan.name}`,
@@ -69,7 +68,7 @@ function termsOf({ plan, period }: Purchase) {
       ["Included each month", usd(plan.includedUsd)],
       ["Billed", period === "annual" ? "Yearly" : "Monthly"],
       ["Tax", usd(0)],
-      ["Total", usd(total)],
+      ["Total", usd(billedPrice(plan, period))],
     ],
   } as const;
 }

@@ -12,8 +12,8 @@ import {
 } from "./billing-pages.ts";
 import { isPaying, openWallet } from "./ledger.ts";
 import {
+  billedPrice,
   FREE_PLAN_ID,
-  MONTHS_PAID_A_YEAR,
   type Period,
   PLANS,
   type Plan,
@@ -145,8 +145,8 @@ function planList(account: Account, period: Period, origin: string) {
   };
 }
 
-function priceOf({ price }: Plan, period: Period) {
+function priceOf(plan: Plan, period: Period) {
+  const price = billedPrice(plan, period);
   if (period === "monthly") return { price: money(price), billing_note: "Billed monthly" };
-  const yearly = price * MONTHS_PAID_A_YEAR;
-  return { price: money(yearly), monthly_price: money(yearly / 12), billing_note: "Billed yearly" };
+  return { price: money(price), monthly_price: money(price / 12), billing_note: "Billed yearly" };
 }

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { emptyUsage } from "../account/accounts.ts";
 import type { Account } from "../data/state.ts";
 import { startTestServices } from "../testing/services.ts";
 import { tokensOf } from "../testing/visitor.ts";
@@ -10,14 +11,7 @@ const MARCH = Date.UTC(2027, 2, 15);
 const APRIL = Date.UTC(2027, 3, 1);
 
 function newAccount(): Account {
-  const usage = {
-    month: "",
-    spentOn: {},
-    viewerSessions: 0,
-    fromAllowance: 0,
-    fromWallet: 0,
-    toppedUp: 0,
-  };
+  const usage = emptyUsage("");
   const plan = { id: FREE_PLAN_ID, period: "monthly" as const };
   return { id: "u", organizationId: "o", email: "a@b.c", passwordHash: "", plan, usage };
 }

@@ -1,5 +1,5 @@
 import { emptyUsage } from "../account/accounts.ts";
-import type { Account, ProductName } from "../data/state.ts";
+import type { Account, ProductName, Store } from "../data/state.ts";
 import { Refusal } from "../server/route.ts";
 import { FREE_PLAN_ID, planById, WALLET_TERMS } from "./plans.ts";
 
@@ -11,7 +11,7 @@ const MICROS_PER_CREDIT = 10_000;
 export const VIEWER_SESSION_PRICE = 0.002 * MICROS;
 
 /** An amount as the service's replies write it: a decimal text with at least two places. */
-export function formatMicros(micros: number): string {
+function formatMicros(micros: number): string {
   return (micros / MICROS).toFixed(6).replace(/0{1,4}$/, "");
 }
 
@@ -75,8 +75,18 @@ export function openWallet(account: Account, now = Date.now()) {
   countThisMonth(account, now).toppedUp += account.walletBalance;
 }
 
-/** What the account can still spend, for the reply header that reports it. */
-export function balanceOf(account: Account): string {
+/** Books the price of one use, or refuses it, and gives the reply headers that report it. */
+export async function pay(store: Store, account: Account, product: ProductName, price: number) {
+  charge(account, product, price);
+  await store.save();
+  return {
+    "x-veltrane-request-cost-usd": formatMicros(price),
+    "x-veltrane-balance-usd": balanceOf(account),
+  };
+}
+
+/** What the account can still spend. */
+function balanceOf(account: Account): string {
   const allowance = Math.max(0, allowanceOf(account) - account.usage.fromAllowance);
   return formatMicros(allowance + (account.walletBalance ?? 0));
 }

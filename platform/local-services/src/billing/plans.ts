@@ -48,7 +48,12 @@ export const PLANS: readonly Plan[] = [
 export const WALLET_TERMS = { topUpUsd: 10, reloadBelowUsd: 5, monthlyLimitUsd: 100 };
 
 /** Ten monthly payments buy a year. */
-export const MONTHS_PAID_A_YEAR = 10;
+const MONTHS_PAID_A_YEAR = 10;
+
+/** What is paid each time that the plan is billed. */
+export function billedPrice({ price }: Plan, period: Period): number {
+  return period === "annual" ? price * MONTHS_PAID_A_YEAR : price;
+}
 
 export function planById(id: string): Plan | undefined {
   return PLANS.find((plan) => plan.id === id);

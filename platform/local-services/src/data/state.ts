@@ -1,8 +1,8 @@
-import { randomBytes } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { z } from "zod";
 import { writePrivateFile } from "./private-file.ts";
+import { newSecret } from "./secrets.ts";
 
 /** An amount in millionths of a US dollar, so that sums stay exact. */
 const MicroUsd = z.int();
@@ -103,8 +103,14 @@ export async function openStore(folder: string): Promise<Store> {
 }
 
 function emptyState(): State {
-  const signingKey = randomBytes(32).toString("base64url");
-  return { version: 1, signingKey, accounts: [], browsers: [], grants: [], apiTokens: [] };
+  return {
+    version: 1,
+    signingKey: newSecret(),
+    accounts: [],
+    browsers: [],
+    grants: [],
+    apiTokens: [],
+  };
 }
 
 async function readState(path: string): Promise<State | undefined> {

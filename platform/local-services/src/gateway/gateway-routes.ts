@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import type { Authorize, Caller } from "../account/authorize.ts";
 import { PRODUCT_SCOPES } from "../account/scopes.ts";
-import { balanceOf, charge, formatMicros } from "../billing/ledger.ts";
+import { pay } from "../billing/ledger.ts";
 import type { Store } from "../data/state.ts";
 import { judge } from "../judge/judge.ts";
 import { quotingModel } from "../quoting/quoting-model.ts";
@@ -46,16 +46,8 @@ const JudgeRequest = z.object({
 export function gatewayRoutes(store: Store, authorize: Authorize): Route[] {
   const callerOf = (call: Call) => authorize(call, PRODUCT_SCOPES.ai_gateway);
 
-  /** Books the price of a use and gives the headers that report it. */
-  async function pay({ account }: Caller, inputTokens: number, outputTokens: number) {
-    const price = Math.ceil(inputTokens * PRICE.input + outputTokens * PRICE.output);
-    charge(account, "ai_gateway", price);
-    await store.save();
-    return {
-      "x-veltrane-request-cost-usd": formatMicros(price),
-      "x-veltrane-balance-usd": balanceOf(account),
-    };
-  }
+  const payTokens = ({ account }: Caller, input: number, output: number) =>
+    pay(store, account, "ai_gateway", Math.ceil(input * PRICE.input + output * PRICE.output));
 
   const completion = <Schema extends z.ZodType<{ model: string; stream?: boolean | null }>>(
     form: WireForm<Schema>,
@@ -64,7 +56,7 @@ export function gatewayRoutes(store: Store, authorize: Authorize): Route[] {
       const caller = callerOf(call);
       const request = await readJson(call, form.schema);
       const answer = answerOf(request.model, form.conversationOf(request));
-      const headers = await pay(caller, answer.inputTokens, answer.outputTokens);
+      const headers = await payTokens(caller, answer.inputTokens, answer.outputTokens);
       if (!request.stream) return json(form.whole(answer), 200, headers);
       return {
         status: 200,
@@ -76,7 +68,7 @@ export function gatewayRoutes(store: Store, authorize: Authorize): Route[] {
   const systemOne = inModelForm(async (call) => {
     const caller = callerOf(call);
     const { state, questions } = await readJson(call, JudgeRequest);
-    const headers = await pay(caller, countTokens(JSON.stringify(state)), 0);
+    const headers = await payTokens(caller, countTokens(JSON.stringify(state)), 0);
     return json({ answers: judge(state, questions) }, 200, headers);
   });
 

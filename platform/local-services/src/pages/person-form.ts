@@ -1,10 +1,9 @@
-import { AccountError, type Accounts } from "../account/accounts.ts";
+import { AccountError, type Accounts, BROWSER_LIFETIME_MS } from "../account/accounts.ts";
 import type { Account } from "../data/state.ts";
 import { type Call, Refusal, type Reply, readForm } from "../server/route.ts";
 import { html } from "./html.ts";
 import { type Page, page } from "./page.ts";
 
-const BROWSER_SECONDS = 90 * 24 * 60 * 60;
 const VIEWS = ["choose", "sign-in", "create"] as const;
 type View = (typeof VIEWS)[number];
 
@@ -148,5 +147,5 @@ function browserSecret(call: Call): string | undefined {
 }
 
 function browserCookie(call: Call, secret: string): string {
-  return `${cookieName(call)}=${secret}; Path=/; HttpOnly; SameSite=Lax; Max-Age=${BROWSER_SECONDS}`;
+  return `${cookieName(call)}=${secret}; Path=/; HttpOnly; SameSite=Lax; Max-Age=${BROWSER_LIFETIME_MS / 1000}`;
 }

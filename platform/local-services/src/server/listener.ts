@@ -4,7 +4,7 @@ import { type Endpoint, type Faults, replyUnder } from "./faults.ts";
 import { type Call, Refusal, type Reply, type Route, refusalReply } from "./route.ts";
 
 /** The names under which a browser or program on this machine may address the server. */
-const LOOPBACK_NAMES = new Set(["127.0.0.1", "localhost", "[::1]"]);
+export const LOOPBACK_NAMES = new Set(["127.0.0.1", "localhost", "[::1]"]);
 
 /** What the server answers with. */
 export interface Service {
@@ -38,7 +38,6 @@ export function createListener(service: Promise<Service>): Server {
       request,
       url,
       params: pattern.exec(url.pathname)?.groups ?? {},
-      signal: signalOf(response),
     };
     return replyUnder(faults.take(endpoint), async () => replyOf(route, call), response);
   }
@@ -81,12 +80,6 @@ function addressedUrl(request: IncomingMessage): URL {
   const url = URL.parse(request.url ?? "/", `http://${request.headers.host}`);
   if (url && LOOPBACK_NAMES.has(url.hostname) && request.url?.startsWith("/")) return url;
   throw new Refusal(421, "misdirected_request", "This server answers on this machine only.");
-}
-
-function signalOf(response: ServerResponse): AbortSignal {
-  const controller = new AbortController();
-  response.once("close", () => controller.abort());
-  return controller.signal;
 }
 
 async function send({ status, headers, body = "" }: Reply, response: ServerResponse) {

@@ -7,8 +7,6 @@ export interface Call {
   url: URL;
   /** The named pieces of the path: `product` for the route "/account/:product/usage". */
   params: Readonly<Record<string, string>>;
-  /** Raised when the caller goes away before the reply is complete. */
-  signal: AbortSignal;
 }
 
 export interface Reply {

@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import type { Authorize } from "../account/authorize.ts";
 import { PRODUCT_SCOPES } from "../account/scopes.ts";
-import { balanceOf, charge, formatMicros, VIEWER_SESSION_PRICE } from "../billing/ledger.ts";
+import { pay, VIEWER_SESSION_PRICE } from "../billing/ledger.ts";
 import type { Store } from "../data/state.ts";
-import { json, Refusal, type Route, refusalReply } from "../server/route.ts";
+import { type Call, json, Refusal, type Reply, type Route, refusalReply } from "../server/route.ts";
 
 const PATH = "/i/viewer/standalone/auth";
 
@@ -18,25 +18,21 @@ const READABLE = { "access-control-allow-origin": "*" };
 
 /** The handshake by which a viewer session begins, and is paid. */
 export function handshakeRoutes(store: Store, authorize: Authorize): Route[] {
-  const handshake: Route["handle"] = async (call) => {
+  async function handshake(call: Call): Promise<Reply> {
     const { account } = authorize(call, PRODUCT_SCOPES.viewer);
     if (!APP_ORIGIN.test(call.request.headers.origin ?? "")) {
       throw new Refusal(403, "unknown_app", "This app may not open documents here.");
     }
-    charge(account, "viewer", VIEWER_SESSION_PRICE);
-    await store.save();
-    return json({ session: randomUUID() }, 200, {
-      "x-veltrane-request-cost-usd": formatMicros(VIEWER_SESSION_PRICE),
-      "x-veltrane-balance-usd": balanceOf(account),
-    });
-  };
+    const headers = await pay(store, account, "viewer", VIEWER_SESSION_PRICE);
+    return json({ session: randomUUID() }, 200, headers);
+  }
 
   return [
     {
       method: "POST",
       path: PATH,
       async handle(call) {
-        const reply = await Promise.resolve(handshake(call)).catch((error: unknown) => {
+        const reply = await handshake(call).catch((error: unknown) => {
           if (error instanceof Refusal) return refusalReply(error);
           throw error;
         });
