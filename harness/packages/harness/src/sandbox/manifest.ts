@@ -134,12 +134,13 @@ function nameTest(pattern: string): RegExp {
 /** Tells files apart whatever they are called; undefined when nothing can be seen at the path. */
 export function fileIdentity(path: string): string | undefined {
   try {
-    const { dev, ino } = statSync(path, { bigint: true });
-    return `${dev}:${ino}`;
+    // Most of the denied places don't exist, and to throw takes longer than to look.
+    const found = statSync(path, { bigint: true, throwIfNoEntry: false });
+    return found && `${found.dev}:${found.ino}`;
   } catch (error) {
     if (hasCode(error, ...UNSEEN)) return undefined;
     throw error;
   }
 }
 
-const UNSEEN = ["ENOENT", "ENOTDIR", "EACCES", "EPERM", "ELOOP"];
+const UNSEEN = ["EACCES", "EPERM", "ELOOP"];
