@@ -1,10 +1,9 @@
 import { rmSync } from "node:fs";
 import type { Api, Model, ModelThinkingLevel } from "@earendil-works/pi-ai";
-import { describeMismatch } from "@kyr/agent-protocol/errors.ts";
 import { SERVICE_ADDRESSES } from "@kyr/agent-protocol/service-addresses.ts";
 import type { JudgeClientOptions } from "@kyr/judge-client/judge-client.ts";
 import { z } from "zod";
-import { normalizeEndpoint, providerFile } from "./provider-settings.ts";
+import { normalizeEndpoint, providerFile, readProviderFile } from "./provider-settings.ts";
 import { readSecretJson, writeSecretJson } from "./secret-file.ts";
 
 export const AI_GATEWAY_PROVIDER = "veltrane-gateway";
@@ -216,12 +215,7 @@ export function assertSystemOneListed({ endpoint, systemOneModels }: AiGatewayCo
 
 /** The saved connection with the ids of its chat models; undefined when none is saved. */
 export function readSavedAiGateway(authFile?: string): SavedAiGateway | undefined {
-  const file = gatewayFile(authFile);
-  const value = readSecretJson(file);
-  if (value === undefined) return undefined;
-  const saved = savedSchema.safeParse(value);
-  if (saved.success) return saved.data;
-  throw new Error(`${file} is malformed: ${describeMismatch(saved.error)}`);
+  return readProviderFile(gatewayFile(authFile), savedSchema);
 }
 
 /** The saved connection with all that is known of its models; undefined when none is saved. */

@@ -2,10 +2,9 @@ import { rmSync } from "node:fs";
 import type { Model, ModelThinkingLevel } from "@earendil-works/pi-ai";
 import { ANTHROPIC_MODELS } from "@earendil-works/pi-ai/providers/anthropic.models";
 import { OPENAI_CODEX_MODELS } from "@earendil-works/pi-ai/providers/openai-codex.models";
-import { describeMismatch } from "@kyr/agent-protocol/errors.ts";
 import { z } from "zod";
-import { normalizeEndpoint, providerFile } from "./provider-settings.ts";
-import { readSecretJson, writeSecretJson } from "./secret-file.ts";
+import { normalizeEndpoint, providerFile, readProviderFile } from "./provider-settings.ts";
+import { writeSecretJson } from "./secret-file.ts";
 
 export const OLLAMA_PROVIDER = "ollama";
 /** A model on one's own machine costs nothing. */
@@ -116,12 +115,7 @@ function thinkingOf(family: unknown): OllamaModel["thinking"] {
 
 /** The saved connection; undefined when there is none. */
 export function readOllamaConfig(authFile?: string): OllamaConfig | undefined {
-  const file = ollamaFile(authFile);
-  const value = readSecretJson(file);
-  if (value === undefined) return undefined;
-  const config = configSchema.safeParse(value);
-  if (config.success) return config.data;
-  throw new Error(`${file} is malformed: ${describeMismatch(config.error)}`);
+  return readProviderFile(ollamaFile(authFile), configSchema);
 }
 
 export function disconnectOllama(authFile?: string): void {

@@ -1,5 +1,8 @@
 import { dirname, join } from "node:path";
+import { describeMismatch } from "@kyr/agent-protocol/errors.ts";
 import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
+import type { z } from "zod";
+import { readSecretJson } from "./secret-file.ts";
 
 /** Where a provider's settings are: beside the auth file, or in this process's harness home. */
 export function providerFile(name: string, authFile?: string): string {
@@ -7,6 +10,15 @@ export function providerFile(name: string, authFile?: string): string {
     authFile ? dirname(authFile) : resolveHarnessPaths(process.env).config.secretsDir,
     name,
   );
+}
+
+/** What a provider's file holds; undefined when there is none. */
+export function readProviderFile<T>(file: string, schema: z.ZodType<T>): T | undefined {
+  const value = readSecretJson(file);
+  if (value === undefined) return undefined;
+  const settings = schema.safeParse(value);
+  if (settings.success) return settings.data;
+  throw new Error(`${file} is malformed: ${describeMismatch(settings.error)}`);
 }
 
 /**
