@@ -248,17 +248,20 @@ function showWindow(window: ShellWindow | undefined): void {
 }
 
 function describeApp(app: DesktopShell["app"], harnessHome: string): AppInfo {
-  const { shell, browser, runtime, system } = app.versions;
+  const { versions } = app;
   return {
     name: app.name,
     version: app.version,
     packaged: app.isPackaged,
     platform: process.platform,
     arch: process.arch,
-    osVersion: system,
-    shellVersion: shell,
-    chromiumVersion: browser,
-    runtimeVersion: runtime,
+    osVersion: versions.system,
+    shellVersion: versions.shell,
+    // It takes its time, which the start of the app doesn't need.
+    get chromiumVersion() {
+      return versions.browser;
+    },
+    runtimeVersion: versions.runtime,
     harnessHome,
   };
 }

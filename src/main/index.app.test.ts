@@ -31,6 +31,7 @@ test("the page can ask what the app is made of", async () => {
     name: "Tessary",
     version,
     packaged: false,
+    chromiumVersion: expect.stringMatching(/^\d+\.\d/),
     harnessHome: join(app.userData, "harness"),
   });
 });

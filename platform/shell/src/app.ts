@@ -80,7 +80,10 @@ export interface ProcessGone {
 export interface ShellVersions {
   /** Version of this shell. */
   readonly shell: string;
-  /** Version of the browser that draws the pages, such as "156.0.8078.159". */
+  /**
+   * Version of the browser that draws the pages, such as "156.0.8078.159". The first look at it waits
+   * for the browser's program to tell.
+   */
   readonly browser: string;
   /** Version of the script runtime, such as "26.15.1". */
   readonly runtime: string;

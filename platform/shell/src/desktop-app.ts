@@ -24,11 +24,11 @@ export class AppProcess implements DesktopApp {
   readonly resourcesFolder: string | undefined;
   readonly executablePath = process.execPath;
   readonly applicationDataFolder = applicationDataFolder();
+  readonly versions: ShellVersions = new Versions();
   userDataFolder: string;
   readonly #events = new EventHub<AppEvents>();
   readonly #ready = Promise.withResolvers<void>();
   readonly #ending: AppEnding;
-  #versions: ShellVersions | undefined;
   #userAgent: string | undefined;
   #isQuitting = false;
 
@@ -45,16 +45,6 @@ export class AppProcess implements DesktopApp {
 
   get isPackaged(): boolean {
     return this.resourcesFolder !== undefined;
-  }
-
-  get versions(): ShellVersions {
-    this.#versions ??= {
-      shell: packageFile.version,
-      browser: browserVersion(),
-      runtime: process.versions.node,
-      system: release(),
-    };
-    return this.#versions;
   }
 
   get userAgent(): string {
@@ -122,6 +112,18 @@ export class AppProcess implements DesktopApp {
     };
     const platform = system[process.platform as keyof typeof system] ?? "X11; Linux x86_64";
     return `Mozilla/5.0 (${platform}) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/${major}.0.0.0 Safari/537.36`;
+  }
+}
+
+class Versions implements ShellVersions {
+  readonly shell = packageFile.version;
+  readonly runtime = process.versions.node;
+  readonly system = release();
+  #browser: string | undefined;
+
+  get browser(): string {
+    this.#browser ??= browserVersion();
+    return this.#browser;
   }
 }
 
