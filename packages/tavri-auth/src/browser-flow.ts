@@ -1,6 +1,7 @@
 import { createHash, randomBytes } from "node:crypto";
 import type { Server, ServerResponse } from "node:http";
 import { startLoopbackServer } from "@kyr/harness/loopback-server.ts";
+import { withinTime } from "@kyr/harness/within-time.ts";
 import { callbackPage, escapeHtml } from "./callback-page.ts";
 import type { CachedCredentials } from "./credentials.ts";
 import type { OAuthFlowConfig } from "./oauth-config.ts";
@@ -67,10 +68,6 @@ export async function performBrowserOAuthFlow(
     }
   });
 
-  const timer = setTimeout(
-    () => outcome.reject(new Error("OAuth authentication timed out after 5 minutes")),
-    CALLBACK_TIMEOUT_MS,
-  );
   const abort = () => {
     outcome.reject(signal?.reason);
     listener.closeAllConnections();
@@ -83,9 +80,9 @@ export async function performBrowserOAuthFlow(
     logger.info("Opening browser for Veltrane authentication...");
     const url = buildAuthorizeUrl(config, clientId, redirectUri, challenge, state);
     Promise.try(openBrowser, url).catch(outcome.reject);
-    return await outcome.promise;
+    const late = "OAuth authentication timed out after 5 minutes";
+    return await withinTime(outcome.promise, CALLBACK_TIMEOUT_MS, late);
   } finally {
-    clearTimeout(timer);
     signal?.removeEventListener("abort", abort);
     listener.close();
   }

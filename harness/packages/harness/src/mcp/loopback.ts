@@ -1,5 +1,6 @@
 import { once } from "node:events";
 import { startLoopbackServer } from "../loopback-server.ts";
+import { withinTime } from "../within-time.ts";
 
 /** Takes the browser's redirect at the end of a sign-in, on a port of this machine alone. */
 
@@ -19,19 +20,15 @@ export async function listenForRedirect(): Promise<RedirectListener> {
   const { listener, port } = await startLoopbackServer(
     "mcp sign-in: the loopback listener has no port",
   );
-  let timer: NodeJS.Timeout | undefined;
 
   return {
     port,
     async code(state, timeoutMs, signal) {
       const { promise, resolve, reject } = Promise.withResolvers<string>();
-      timer = setTimeout(
-        () => reject(new Error("the sign-in was not finished in the browser in time")),
-        timeoutMs,
-      );
       const cancel = () => reject(new Error(CANCELLED));
       if (signal?.aborted) cancel();
       signal?.addEventListener("abort", cancel, { once: true });
+      listener.once("close", cancel);
       listener.on("request", async ({ url = "" }, response) => {
         const { status, page, code, refusal } = answerTo(url, state);
         const type = "text/plain; charset=utf-8";
@@ -42,14 +39,13 @@ export async function listenForRedirect(): Promise<RedirectListener> {
         if (refusal) reject(new Error(refusal));
       });
       try {
-        return await promise;
+        const late = "the sign-in was not finished in the browser in time";
+        return await withinTime(promise, timeoutMs, late);
       } finally {
-        clearTimeout(timer);
         signal?.removeEventListener("abort", cancel);
       }
     },
     async close() {
-      clearTimeout(timer);
       const closed = once(listener, "close");
       listener.close();
       listener.closeAllConnections();
