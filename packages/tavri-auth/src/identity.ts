@@ -1,3 +1,4 @@
+import { isJsonObject } from "@kyr/agent-protocol/wire.ts";
 import type { TavriSessionIdentity } from "@kyr/desktop-protocol/records.ts";
 
 /**
@@ -19,8 +20,8 @@ export function decodeJwtPayload(token: string): Record<string, unknown> | undef
   const parts = token.split(".");
   if (parts.length !== 3 || !parts[1]) return undefined;
   try {
-    const claims = JSON.parse(Buffer.from(parts[1], "base64url").toString("utf8"));
-    return typeof claims === "object" && !Array.isArray(claims) ? (claims ?? undefined) : undefined;
+    const claims: unknown = JSON.parse(Buffer.from(parts[1], "base64url").toString("utf8"));
+    return isJsonObject(claims) ? claims : undefined;
   } catch {
     return undefined;
   }

@@ -1,3 +1,4 @@
+import { isJsonObject } from "@kyr/agent-protocol/wire.ts";
 import {
   assertEnvironmentSatisfiable,
   loadRegistryAt,
@@ -16,10 +17,10 @@ export type PackageSelection = readonly string[] | null;
 export function parsePackageSelection(raw: string, where: string): string[] {
   const selection = `the package selection at ${where}`;
   const content = parseJson(raw, selection);
-  if (typeof content !== "object" || content === null || Array.isArray(content)) {
+  if (!isJsonObject(content)) {
     throw new Error(`${selection} must be a JSON object with an "enabled" array`);
   }
-  const names: unknown = Reflect.get(content, SELECTION_KEY);
+  const names = content[SELECTION_KEY];
   if (!Array.isArray(names)) throw new Error(`${selection} declares no "enabled" array`);
   return checkNames(names, where);
 }
