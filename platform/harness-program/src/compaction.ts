@@ -33,7 +33,8 @@ export async function summaryOf(
 ): Promise<Summary | undefined> {
   const { model } = usable;
   const cut = cutOf(session.entries, KEPT_SHARE * model.contextWindow);
-  const older = session.entries.slice(0, cut).filter(({ id }) => id >= keptFromOf(session));
+  const keptFrom = session.summary?.keptFrom ?? 0;
+  const older = session.entries.slice(0, cut).filter(({ id }) => id >= keptFrom);
   if (older.length === 0) return undefined;
   const madeAt = Date.now();
   const transcript = [session.summary?.text ?? "", ...older.map(({ message }) => textOf(message))];
@@ -61,10 +62,6 @@ async function summaryOfText(
     else if (isWorthRetrying(reply, ++failures)) await waitBeforeRetry(failures, signal);
     else throw new Error(reply.errorMessage);
   }
-}
-
-function keptFromOf({ summary }: SavedSession): number {
-  return summary?.keptFrom ?? 0;
 }
 
 /** Where the part begins that is kept word for word: never between a tool call and its result. */

@@ -145,7 +145,7 @@ export class McpServers {
         await this.#requirePermission(serverName, tool, id, signal);
         const result = await this.#call(serverName, { name: tool.name, arguments: args }, signal);
         const content = result.content.map(toolContent);
-        if (result.isError) throw new Error(content.map((part) => textOf(part)).join("\n"));
+        if (result.isError) throw new Error(content.map(textOf).join("\n"));
         return content;
       },
     });

@@ -1,5 +1,5 @@
-import { readFileSync } from "node:fs";
-import { hasCode } from "@kyr/docbundle/files.ts";
+import { readFile } from "node:fs/promises";
+import { unlessMissing } from "@kyr/docbundle/files.ts";
 import type { Skill } from "./skills.ts";
 
 /** What the agent is told before the conversation. */
@@ -26,14 +26,14 @@ The notice period is ninety days [1](contracts/lease.pdf#page=3&block=1a2b3c4d).
 
 Number the links from 1 in each answer. Cite the one passage that says it, not everything you read. Never make up a target, and never cite a passage that you have not read.`;
 
-export function systemPrompt(surroundings: Surroundings): string {
+export async function systemPrompt(surroundings: Surroundings): Promise<string> {
   const { systemPromptFile, instructionsFile, skills } = surroundings;
   const sections = [
-    readIfAny(systemPromptFile) || ROLE,
+    (await readIfAny(systemPromptFile)) || ROLE,
     CITATIONS,
     placesOf(surroundings),
     skills.length > 0 && skillsOf(skills),
-    readIfAny(instructionsFile),
+    await readIfAny(instructionsFile),
   ];
   return sections.filter(Boolean).join("\n\n");
 }
@@ -57,11 +57,6 @@ function skillsOf(skills: readonly Skill[]): string {
   return `# Skills\n\nInstructions for special kinds of work. Read the file of a skill before you do what it is for.\n\n${entries.join("\n\n")}`;
 }
 
-function readIfAny(file: string): string {
-  try {
-    return readFileSync(file, "utf8").trim();
-  } catch (error) {
-    if (hasCode(error, "ENOENT")) return "";
-    throw error;
-  }
+async function readIfAny(file: string): Promise<string | undefined> {
+  return (await unlessMissing(readFile(file, "utf8")))?.trim();
 }

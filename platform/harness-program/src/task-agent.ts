@@ -8,6 +8,7 @@ import {
 import {
   type AssistantMessage,
   clampThinkingLevel,
+  contentText,
   createInitialSystemMessage,
   isContextOverflow,
   type Message,
@@ -225,7 +226,7 @@ export class TaskAgent {
         this.#showTool(event.toolCallId, "");
         return;
       case "tool_execution_update":
-        this.#showTool(event.toolCallId, textOf(event.partialResult));
+        this.#showTool(event.toolCallId, contentText(event.partialResult.content, ""));
     }
   }
 
@@ -289,8 +290,4 @@ export class TaskAgent {
       timestamp: Date.now(),
     });
   }
-}
-
-function textOf(result: { content?: { type: string; text?: string }[] }): string {
-  return (result.content ?? []).map((block) => block.text ?? "").join("");
 }

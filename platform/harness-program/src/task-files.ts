@@ -109,8 +109,9 @@ export class TaskFiles {
 
   /** What to call a file: by the way that it was reached, when that lies in the task's folder. */
   async nameOf(path: string, reachedBy = path): Promise<string> {
+    const roots = [this.root, await realpath(this.root)];
     for (const candidate of [reachedBy, path]) {
-      for (const root of [this.root, await realpath(this.root)]) {
+      for (const root of roots) {
         if (isInside(candidate, root)) return relative(root, candidate) || ".";
       }
     }

@@ -37,9 +37,9 @@ export type CompactionReason = "overflow" | "manual" | "threshold";
 export class TaskView {
   readonly #send: (frame: Frame) => void;
   #conversationId = 0;
-  #shown: WireView = emptyView(0);
   #entries: WireEntry[] = [];
   #live: LiveState = {};
+  #shown = this.#view();
   #planned: NodeJS.Immediate | undefined;
 
   constructor(send: (frame: Frame) => void) {
@@ -91,10 +91,6 @@ export class TaskView {
       docs: { "pi.live": liveDocument(this.#live) },
     };
   }
-}
-
-function emptyView(id: number): WireView {
-  return { conversation: { id }, entries: [], docs: {} };
 }
 
 /** A copy, since the model library goes on writing in the message. */

@@ -1,6 +1,6 @@
-import { createHash } from "node:crypto";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { RenditionExtractionError } from "@kyr/docbundle/errors.ts";
+import { sha256Hex } from "@kyr/docbundle/renditions.ts";
 import type { PDFDocumentProxy } from "pdfjs-dist";
 import { CHARACTER_MAPS } from "./pdf-assets.ts";
 import { type Bounds, pageBlocks, type TextBlock } from "./pdf-blocks.ts";
@@ -25,7 +25,7 @@ export interface BlockIndex {
  * document is indexed anew, and when other text in it changes.
  */
 export function blockId(text: string, occurrence: number): string {
-  return createHash("sha256").update(`${occurrence}\n${text}`).digest("hex").slice(0, 16);
+  return sha256Hex(`${occurrence}\n${text}`).slice(0, 16);
 }
 
 /** Reads all text of a PDF. */

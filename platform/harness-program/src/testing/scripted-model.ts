@@ -1,4 +1,5 @@
 import {
+  contentText,
   createModels,
   type FauxResponseFactory,
   fauxAssistantMessage,
@@ -96,7 +97,5 @@ function citationOf(messages: readonly Message[], word: string): string {
 }
 
 function textOf(message: Message | undefined): string {
-  if (!message) return "";
-  if (typeof message.content === "string") return message.content;
-  return message.content.map((block) => ("text" in block ? block.text : "")).join("");
+  return message ? contentText(message.content, "") : "";
 }

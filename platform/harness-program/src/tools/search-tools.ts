@@ -3,7 +3,7 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import type { AgentTool } from "@earendil-works/pi-agent-core";
 import { bool, obj, opt, str } from "@earendil-works/pi-schema";
 import { isDocumentEntry } from "@kyr/harness/added-files.ts";
-import type { DocumentLibrary, Shelf } from "../documents/library.ts";
+import type { DocumentLibrary, Passage, Shelf } from "../documents/library.ts";
 import { searchPassages, type WordIndex } from "../documents/passage-search.ts";
 import { linearPattern, pathPattern } from "../linear-pattern.ts";
 import type { FoundFile, TaskFiles } from "../task-files.ts";
@@ -35,8 +35,7 @@ export function searchTools(files: TaskFiles, library: DocumentLibrary): AgentTo
       const matches = searchPassages(indexes, query);
       const lines = matches.slice(0, MAX_PASSAGES).map(({ document: place, passage }) => {
         const { file, document } = documents[place]!;
-        const { target, text } = document.passages[passage]!;
-        return `${target(file.name)}\t${shortened(text)}`;
+        return lineOf(file, document.passages[passage]!);
       });
       return withHeading(lines, matches.length, shelf);
     },
@@ -56,8 +55,8 @@ export function searchTools(files: TaskFiles, library: DocumentLibrary): AgentTo
       const shelf = await library.readAll(within(folder), signal);
       const lines: string[] = [];
       for await (const { file, document } of oneByOne(shelf, signal)) {
-        for (const { target, text } of document.passages) {
-          if (matches(text)) lines.push(`${target(file.name)}\t${shortened(text)}`);
+        for (const passage of document.passages) {
+          if (matches(passage.text)) lines.push(lineOf(file, passage));
         }
       }
       return withHeading(lines, lines.length, shelf);
@@ -133,6 +132,8 @@ function listed(names: string[]): string {
   return [...shown, ...(left > 0 ? [`… and ${left} more`] : [])].join("\n");
 }
 
-function shortened(text: string): string {
-  return text.length > MAX_PASSAGE_LENGTH ? `${text.slice(0, MAX_PASSAGE_LENGTH)}…` : text;
+/** How to cite a passage, and what it says. */
+function lineOf({ name }: FoundFile, { target, text }: Passage): string {
+  const isLong = text.length > MAX_PASSAGE_LENGTH;
+  return `${target(name)}\t${isLong ? `${text.slice(0, MAX_PASSAGE_LENGTH)}…` : text}`;
 }
