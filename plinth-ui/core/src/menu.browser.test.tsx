@@ -226,7 +226,8 @@ test("rows tell by their end what an item does", async () => {
   expect(row("Open").querySelector(".PlinthUI-Menu-OptionDescription")?.textContent).toBe("Enter");
   expect(row("Share").querySelector(".PlinthUI-Menu-OptionDescription")).toBeNull();
   expect(row("Share").querySelector(".PlinthUI-Menu-SubmenuChevron")).not.toBeNull();
-  expect(row("Open").getBoundingClientRect().height).toBe(36);
+  // Not by its rectangle, which the menu still moves as it appears.
+  expect(getComputedStyle(row("Open")).height).toBe("36px");
 });
 
 test("the caller draws the trigger and the options, and holds whether the menu is open", async () => {
