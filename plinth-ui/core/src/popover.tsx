@@ -14,7 +14,10 @@ import {
 } from "react";
 import { DismissButton } from "react-aria/Overlay";
 import type { OverlayTriggerAria } from "react-aria/useOverlayTrigger";
-import type { OverlayTriggerProps } from "react-stately/useOverlayTriggerState";
+import type {
+  OverlayTriggerProps,
+  OverlayTriggerState,
+} from "react-stately/useOverlayTriggerState";
 import { modalDialogContext, OUTSIDE_MODAL } from "./modal-contexts.ts";
 import { enterAnimation } from "./overlay-animation.css.ts";
 import { overlayContainerContext } from "./overlay-contexts.ts";
@@ -37,7 +40,6 @@ import { type OverlayKind, useOverlayOpening } from "./use-overlay-opening.ts";
 import { arrowSideOf } from "./use-overlay-position.ts";
 import {
   type PopoverBehaviorProps,
-  type PopoverState,
   usePopoverOverlay,
   useRepositionOnScroll,
 } from "./use-popover-overlay.ts";
@@ -161,23 +163,20 @@ interface PopoverSurfaceProps extends PopoverBehaviorProps, BlockProps {
   readonly ref?: Ref<HTMLDivElement>;
 }
 
-export interface PopoverContentProps<State extends PopoverState = PopoverState>
-  extends PopoverSurfaceProps {
+export interface PopoverContentProps extends PopoverSurfaceProps {
   /** Replaces the state of the `Popover` around. */
-  readonly state?: State;
+  readonly state?: OverlayTriggerState;
   readonly overlayProps?: OverlayTriggerAria["overlayProps"];
   /** The element to lie beside, where it isn't the trigger. */
   readonly triggerRef?: RefObject<HTMLElement | null>;
   readonly portalContainer?: Element;
-  readonly children?: ReactNode | ((state: State) => ReactNode);
+  readonly children?: ReactNode | ((state: OverlayTriggerState) => ReactNode);
 }
 
 /** The floating surface of a popover, there while the popover is open. */
-export function PopoverContent<State extends PopoverState = PopoverState>(
-  props: PopoverContentProps<State>,
-) {
+export function PopoverContent(props: PopoverContentProps) {
   const context = useContext(popoverContext);
-  const state = props.state ?? (context.state as unknown as State | null);
+  const state = props.state ?? context.state;
   const triggerRef = props.triggerRef ?? context.triggerRef;
   if (!triggerRef) throw new Error("Invariant failed");
   const portalContainer = usePortalContainer(props.portalContainer);
@@ -205,15 +204,15 @@ export function PopoverContent<State extends PopoverState = PopoverState>(
   );
 }
 
-interface PopoverContentCoreProps<State extends PopoverState> extends PopoverContentProps<State> {
-  readonly state: State;
+interface PopoverContentCoreProps extends PopoverContentProps {
+  readonly state: OverlayTriggerState;
   readonly triggerRef: RefObject<HTMLElement | null>;
   /** Told where the surface lies. */
   readonly setPopoverStyle: (style: CSSProperties) => void;
   readonly popoverContainerRef: RefObject<HTMLDivElement | null>;
 }
 
-export function PopoverContentCore<State extends PopoverState>({
+export function PopoverContentCore({
   state,
   triggerRef,
   overlayProps,
@@ -223,7 +222,7 @@ export function PopoverContentCore<State extends PopoverState>({
   children,
   ref,
   ...props
-}: PopoverContentCoreProps<State>) {
+}: PopoverContentCoreProps) {
   const { includeArrow = false, isNonModal = false } = props;
   const dialogRef = useRef<HTMLElement>(null);
   // A popover in a modal has a dialog of its own, which is no affair of the modal's.
@@ -309,7 +308,7 @@ const ARROW_HEIGHT = 8;
 
 function usePlacedSurface(
   props: PopoverSurfaceProps,
-  state: PopoverState,
+  state: OverlayTriggerState,
   triggerRef: RefObject<HTMLElement | null>,
   popoverRef: RefObject<HTMLDivElement | null>,
 ) {

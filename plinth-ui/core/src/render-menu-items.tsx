@@ -155,7 +155,7 @@ export function MenuPopover(props: PopoverContentProps) {
     props,
   );
   // A press beside the menus closes them all. Single submenus are closed by the menu they belong to.
-  return <PopoverContent {...popoverProps} state={{ isOpen: state.isOpen, close: root.close }} />;
+  return <PopoverContent {...popoverProps} state={{ ...state, close: root.close }} />;
 }
 
 /** A submenu that the pointer opened leaves the focus in its parent. Escape closes it from there, too. */

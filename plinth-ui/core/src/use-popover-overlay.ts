@@ -15,10 +15,6 @@ import {
 
 type ElementRef = RefObject<HTMLElement | null>;
 
-/** What a popover needs of the state that opens and closes it. */
-export type PopoverState = Pick<OverlayTriggerState, "isOpen" | "close"> &
-  Partial<Pick<OverlayTriggerState, "point">>;
-
 export interface PopoverBehaviorProps
   extends OverlayPlacementProps,
     Omit<FocusWithinProps, "isDisabled"> {
@@ -45,7 +41,7 @@ interface PopoverOverlayOptions extends PopoverBehaviorProps {
 }
 
 /** All that a popover's surface does: where it lies, what closes it, what it does to the page. */
-export function usePopoverOverlay(options: PopoverOverlayOptions, state: PopoverState) {
+export function usePopoverOverlay(options: PopoverOverlayOptions, state: OverlayTriggerState) {
   const { triggerRef, popoverRef, groupRef, isNonModal = false } = options;
   const { isOpen, close, point } = state;
   const isSubmenu = options.trigger === "SubmenuTrigger";
