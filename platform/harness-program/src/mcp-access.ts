@@ -1,10 +1,10 @@
 import { fetchChecked } from "@kyr/harness/mcp/checked-fetch.ts";
 import { followRedirectsGuarded } from "@kyr/harness/mcp/guarded-redirects.ts";
 import {
-  lockMcpOAuthRecord,
   type McpOAuthRecord,
   REFRESH_TIMEOUT_MS,
   usableMcpOAuthRecord,
+  whileRecordLocked,
   writeMcpOAuthRecord,
 } from "@kyr/harness/mcp/oauth-records.ts";
 import type { UrlGuard } from "@kyr/harness/mcp/url-guard.ts";
@@ -37,7 +37,7 @@ export function mcpFetch(access: McpAccess): FetchLike {
   };
   return async (url, init) => {
     if (access.public) return send(url, init);
-    const { access_token: token } = storedTokens(access);
+    const { access_token: token } = storedSignIn(access).tokens;
     const response = await send(url, init, token);
     if (response.status !== 401) return response;
     await response.body?.cancel();
@@ -47,29 +47,23 @@ export function mcpFetch(access: McpAccess): FetchLike {
   };
 }
 
-function storedTokens({ dir, serverName, url }: McpAccess): NonNullable<McpOAuthRecord["tokens"]> {
+function storedSignIn({ dir, serverName, url }: McpAccess) {
   const record = usableMcpOAuthRecord(dir, serverName);
-  if (record?.serverUrl === url && record.tokens) return record.tokens;
+  if (record?.serverUrl === url && record.tokens) return { ...record, tokens: record.tokens };
   throw signInNeeded({ serverName });
 }
 
 /** Only one process renews a sign-in at a time; the others take what it got. */
-async function renewToken(access: McpAccess, refused: string): Promise<string> {
+function renewToken(access: McpAccess, refused: string): Promise<string> {
   const { dir, serverName } = access;
-  let isLost = false;
-  const release = await lockMcpOAuthRecord(dir, serverName, () => {
-    isLost = true;
-  });
-  try {
-    const tokens = storedTokens(access);
+  return whileRecordLocked(dir, serverName, async () => {
+    const record = storedSignIn(access);
+    const { tokens } = record;
     if (tokens.access_token !== refused) return tokens.access_token;
-    const record = usableMcpOAuthRecord(dir, serverName)!;
     const renewed = await askForTokens(access, record);
     writeMcpOAuthRecord(dir, serverName, { ...record, tokens: { ...tokens, ...renewed } });
     return renewed.access_token;
-  } finally {
-    if (!isLost) await release();
-  }
+  });
 }
 
 async function askForTokens(access: McpAccess, { client, tokens, discovery }: McpOAuthRecord) {

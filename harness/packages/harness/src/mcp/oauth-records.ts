@@ -94,6 +94,23 @@ export async function lockMcpOAuthRecord(
   return lock(mcpOAuthFile(dir, serverName), { ...LOCK_OPTIONS, onCompromised: onLost });
 }
 
+/** Runs a change of a record, which exists, while no other process makes one. */
+export async function whileRecordLocked<T>(
+  dir: string,
+  serverName: string,
+  change: () => T | Promise<T>,
+): Promise<T> {
+  let isLost = false;
+  const release = await lockMcpOAuthRecord(dir, serverName, () => {
+    isLost = true;
+  });
+  try {
+    return await change();
+  } finally {
+    if (!isLost) await release();
+  }
+}
+
 /** Runs a synchronous change of a record when no other process is renewing its tokens. */
 export async function replaceRecord(
   dir: string,
@@ -101,15 +118,7 @@ export async function replaceRecord(
   replace: () => void,
 ): Promise<void> {
   if (!(await exists(mcpOAuthFile(dir, serverName)))) return replace();
-  let isLost = false;
-  const release = await lockMcpOAuthRecord(dir, serverName, () => {
-    isLost = true;
-  });
-  try {
-    replace();
-  } finally {
-    if (!isLost) await release();
-  }
+  await whileRecordLocked(dir, serverName, replace);
 }
 
 /** Forgets the sign-in to a server. */
