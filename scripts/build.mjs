@@ -1,7 +1,7 @@
 // Builds what has changed: the main process, the bridge scripts and the page, into out/, and the
 // agent program into dist/.
 import { existsSync, globSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
-import { join, relative } from "node:path";
+import { basename, dirname, join, relative } from "node:path";
 import { ROOT } from "./files.mjs";
 
 /**
@@ -11,20 +11,16 @@ import { ROOT } from "./files.mjs";
 
 /** @type {Target[]} */
 const TARGETS = [
-  {
-    name: "main",
-    output: "out/main/index.mjs",
-    build: (output) => bundle("src/main/index.ts", output, "node"),
-  },
+  { name: "main", output: "out/main/index.mjs", build: buildMain },
   {
     name: "preload",
     output: "out/preload/index.js",
-    build: (output) => bundle("src/preload/index.ts", output, "page"),
+    build: (output) => buildBridge("src/preload/index.ts", output),
   },
   {
     name: "viewer",
     output: "out/preload/viewer.js",
-    build: (output) => bundle("src/preload/viewer.ts", output, "page"),
+    build: (output) => buildBridge("src/preload/viewer.ts", output),
   },
   { name: "renderer", output: "out/renderer", build: buildPage },
   { name: "harness", output: "dist", build: buildAgentProgram },
@@ -78,22 +74,39 @@ function isSource(file) {
 }
 
 /**
+ * What the app can start without lies in parts of its own, which are read when they are needed.
+ * @param {string} output
+ */
+function buildMain(output) {
+  return bundle("src/main/index.ts", "node", {
+    dir: join(ROOT, dirname(output)),
+    entryFileNames: basename(output),
+    chunkFileNames: "parts/[name]-[hash].mjs",
+    cleanDir: true,
+  });
+}
+
+/**
  * @param {string} input
  * @param {string} output
- * @param {"node" | "page"} home where the script runs
  */
-async function bundle(input, output, home) {
+function buildBridge(input, output) {
+  const file = join(ROOT, output);
+  return bundle(input, "browser", { file, format: "iife", codeSplitting: false });
+}
+
+/**
+ * @param {string} input
+ * @param {"node" | "browser"} platform
+ * @param {import("rolldown").OutputOptions} output
+ */
+async function bundle(input, platform, output) {
   const { build } = await import("rolldown");
   const modules = moduleCollector();
   await build({
     input: join(ROOT, input),
-    platform: home === "node" ? "node" : "browser",
-    output: {
-      file: join(ROOT, output),
-      format: home === "node" ? "esm" : "iife",
-      sourcemap: true,
-      codeSplitting: false,
-    },
+    platform,
+    output: { ...output, sourcemap: true },
     plugins: [modules.plugin],
     onLog(level, log, handle) {
       // Left alone it would only fail when the app starts.
