@@ -1,6 +1,6 @@
 import { themeTokenVars } from "@kyr/tokens/token-contract.ts";
 import { touchTargetClasses, unstyledClass } from "./primitives/shared-styles.css.ts";
-import { doubleFocusRing, focusRing, insetRing, popoverOutline } from "./rings.ts";
+import { doubleFocusRing, focusOutline, focusRing, insetRing, popoverOutline } from "./rings.ts";
 import type { AtomicStyleProps } from "./styles/atomic-classes.ts";
 import { type Look, variantStyles } from "./styles/style-toolkit.ts";
 
@@ -64,14 +64,7 @@ const LOOKS = {
   toolbar: {
     atRest: { atomic: { color: "text.primary", borderRadius: "none" } },
     hovered: { atomic: { backgroundColor: "background.primary.strong" } },
-    focusVisible: {
-      atomic: {
-        outlineWidth: "2",
-        outlineStyle: "solid",
-        outlineOffset: "-2",
-        outlineColor: "focused.default",
-      },
-    },
+    focusVisible: focusOutline("-2"),
     disabled: GREYED,
     icon: "icon.primary",
   },

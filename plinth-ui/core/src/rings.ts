@@ -13,6 +13,18 @@ export const focusRing = insetRing(2, focused.default);
 /** Seen on every ground, also on one in the colour of the focus itself. */
 export const doubleFocusRing = `${focusRing}, ${insetRing(3, focused.inset)}`;
 
+/** The same as an outline: inside the edge, or at a distance around it. */
+export function focusOutline(outlineOffset: "-2" | "2"): Look {
+  return {
+    atomic: {
+      outlineWidth: "2",
+      outlineStyle: "solid",
+      outlineOffset,
+      outlineColor: "focused.default",
+    },
+  };
+}
+
 /** The line around what opens a popover, while it is pointed at or open. */
 export const popoverOutline = {
   atomic: {

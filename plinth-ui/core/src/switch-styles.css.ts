@@ -1,5 +1,6 @@
 import { themeTokenVars } from "@kyr/tokens/token-contract.ts";
 import { touchTargetClasses } from "./primitives/shared-styles.css.ts";
+import { focusOutline, insetRing } from "./rings.ts";
 import { fixedStyle, variantStyles } from "./styles/style-toolkit.ts";
 import { directionVar } from "./theme-vars.ts";
 
@@ -80,7 +81,7 @@ export const trackVariants = variantStyles({
       width: WIDTH,
       height: HEIGHT,
       padding: MARGIN,
-      boxShadow: `inset 0 0 0 1px ${color.icon.secondary}`,
+      boxShadow: insetRing(1, color.icon.secondary),
       transition: "background-color 0.2s ease-in-out",
       ...atOnceWithLessMotion,
     },
@@ -92,16 +93,7 @@ export const trackVariants = variantStyles({
         own: { boxShadow: "none" },
       },
     },
-    isFocusVisible: {
-      true: {
-        atomic: {
-          outlineWidth: "2",
-          outlineStyle: "solid",
-          outlineOffset: "2",
-          outlineColor: "focused.default",
-        },
-      },
-    },
+    isFocusVisible: { true: focusOutline("2") },
     isDisabled: { true: {} },
     isReadOnly: { true: {} },
   },
@@ -110,12 +102,12 @@ export const trackVariants = variantStyles({
       when: { isReadOnly: true },
       looks: {
         atomic: { backgroundColor: "background.secondary.subtle" },
-        own: { boxShadow: `inset 0 0 0 1px ${color.border.medium}` },
+        own: { boxShadow: insetRing(1, color.border.medium) },
       },
     },
     {
       when: { isDisabled: true, isSelected: false },
-      looks: { own: { boxShadow: `inset 0 0 0 1px ${color.icon.interactive.disabled}` } },
+      looks: { own: { boxShadow: insetRing(1, color.icon.interactive.disabled) } },
     },
     {
       when: { isDisabled: true, isSelected: true },

@@ -1,5 +1,5 @@
 import { themeTokenVars } from "@kyr/tokens/token-contract.ts";
-import { focusRing } from "./rings.ts";
+import { focusOutline, focusRing } from "./rings.ts";
 import { fixedStyle, variantStyles } from "./styles/style-toolkit.ts";
 
 const { color } = themeTokenVars;
@@ -124,15 +124,6 @@ export const actionClass = fixedStyle("base", {
 export const panelVariants = variantStyles({
   base: { atomic: { outline: "none" } },
   variants: {
-    isFocusVisible: {
-      true: {
-        atomic: {
-          outlineWidth: "2",
-          outlineStyle: "solid",
-          outlineOffset: "-2",
-          outlineColor: "focused.default",
-        },
-      },
-    },
+    isFocusVisible: { true: focusOutline("-2") },
   },
 });
