@@ -8,7 +8,7 @@ import {
   actionButtonVariants,
   chevronVariants,
 } from "./action-button-styles.css.ts";
-import type { ButtonIcon } from "./button-icon.ts";
+import { BUTTON_ICON_SIZES, type ButtonIcon } from "./button-icon.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
 import { resolveByUiState, stateAttributes } from "./ui-state.ts";
 import { useActionButton } from "./use-action-button.ts";
@@ -22,8 +22,6 @@ export interface ActionButtonProps extends CommonButtonProps {
   /** "sm" by default. */
   readonly size?: "sm" | "md" | "lg";
 }
-
-const ICON_SIZES = { sm: 16, md: 20, lg: 24 } as const;
 
 /** A command with a text. */
 export const ActionButton = memo(function ActionButton({ ref, ...ownProps }: ActionButtonProps) {
@@ -43,7 +41,7 @@ export const ActionButton = memo(function ActionButton({ ref, ...ownProps }: Act
   const { buttonProps, isPressed, isExpanded, uiStateOptions } = button;
   const { isHovered, isFocusVisible, isDisabled } = uiStateOptions;
   const icon = {
-    size: ICON_SIZES[size],
+    size: BUTTON_ICON_SIZES[size],
     className: actionButtonIconVariants({
       variant,
       isDisabled,

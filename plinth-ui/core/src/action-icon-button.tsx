@@ -1,25 +1,17 @@
 import { ChevronDownIcon } from "@kyr/icons/icons-8.tsx";
-import {
-  type DragEventHandler,
-  type ElementType,
-  type HTMLAttributes,
-  memo,
-  type RefObject,
-  useEffect,
-  useState,
-} from "react";
+import { type DragEventHandler, type ElementType, type HTMLAttributes, memo } from "react";
 import { mergeProps } from "react-aria/mergeProps";
 import { useObjectRef } from "react-aria/useObjectRef";
 import { useContextProps } from "react-aria-components/slots";
+import { useAccessibleNameText } from "./accessible-name.ts";
 import { ActionButtonContext, type CommonButtonProps } from "./action-button-context.ts";
 import { chevronVariants } from "./action-button-styles.css.ts";
 import {
   type ActionIconButtonVariant,
   actionIconButtonVariants,
 } from "./action-icon-button-styles.css.ts";
-import type { ButtonIcon } from "./button-icon.ts";
+import { BUTTON_ICON_SIZES, type ButtonIcon } from "./button-icon.ts";
 import { type ButtonTooltip, buttonTooltipProps } from "./button-tooltip-props.ts";
-import { getElementByIdInRoot } from "./element-by-id.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
 import { Tooltip } from "./tooltip.tsx";
 import { resolveByUiState, stateAttributes } from "./ui-state.ts";
@@ -55,13 +47,18 @@ export const ActionIconButton = memo(function ActionIconButton({
   ...props
 }: ActionIconButtonProps) {
   const buttonRef = useObjectRef(ref);
-  const label = useLabelText(buttonRef, props["aria-label"], props["aria-labelledby"]);
-  const { tooltipProps } = buttonTooltipProps({ label, tooltip });
+  // The tooltip says what names the button from elsewhere, and only else the button's own label.
+  const labelText = useAccessibleNameText(
+    { "aria-labelledby": tooltip ? props["aria-labelledby"] : undefined },
+    buttonRef,
+  );
+  const { tooltipProps } = buttonTooltipProps({
+    label: labelText || props["aria-label"],
+    tooltip,
+  });
   const button = <ActionIconButtonCore {...props} ref={buttonRef} />;
   return tooltipProps ? <Tooltip {...tooltipProps}>{button}</Tooltip> : button;
 });
-
-const ICON_SIZES = { xxs: 8, xs: 12, sm: 16, md: 20, lg: 24 } as const;
 
 const SEMANTIC_ATTRIBUTES = {
   tabIndex: undefined,
@@ -126,27 +123,10 @@ export function ActionIconButtonCore({ ref, ...ownProps }: ActionIconButtonCoreP
       style={resolveByUiState(style, button.uiStateOptions)}
       {...(isVisualOnly && SEMANTIC_ATTRIBUTES)}
     >
-      <Icon size={ICON_SIZES[size]} role="presentation" />
+      <Icon size={BUTTON_ICON_SIZES[size]} role="presentation" />
       {variant === "popover" && (
         <ChevronDownIcon size={8} className={chevronVariants({ isExpanded })} />
       )}
     </Root>
   );
-}
-
-/** What the button is called, by the elements that name it or else by its own label. */
-function useLabelText(
-  buttonRef: RefObject<HTMLElement | null>,
-  label = "",
-  labelledBy = "",
-): string {
-  const [text, setText] = useState(label);
-  useEffect(() => {
-    const button = buttonRef.current;
-    const texts = labelledBy
-      .split(/\s+/)
-      .map((id) => (button && id ? getElementByIdInRoot(button, id)?.textContent : ""));
-    setText(texts.filter(Boolean).join(" ") || label);
-  }, [buttonRef, label, labelledBy]);
-  return text;
 }

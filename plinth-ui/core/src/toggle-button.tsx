@@ -1,6 +1,6 @@
 import { type ElementType, memo, type ReactNode } from "react";
 import { useToggleState } from "react-stately/useToggleState";
-import type { ButtonIcon } from "./button-icon.ts";
+import { BUTTON_ICON_SIZES, type ButtonIcon } from "./button-icon.ts";
 import type { BlockProps } from "./root-props.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
 import { toggleButtonIconVariants, toggleButtonVariants } from "./toggle-button-styles.css.ts";
@@ -18,8 +18,6 @@ export interface ToggleButtonProps extends ActionButtonBehaviorProps, UiStateSty
   readonly defaultSelected?: boolean;
   readonly onChange?: (isSelected: boolean) => void;
 }
-
-const ICON_SIZES = { sm: 16, md: 20, lg: 24 } as const;
 
 /** A button that stays pressed until it is pressed again. */
 export const ToggleButton = memo(function ToggleButton({
@@ -60,7 +58,7 @@ export const ToggleButton = memo(function ToggleButton({
     >
       {Icon && (
         <Icon
-          size={ICON_SIZES[size]}
+          size={BUTTON_ICON_SIZES[size]}
           className={toggleButtonIconVariants({ isSelected, isDisabled })}
         />
       )}
