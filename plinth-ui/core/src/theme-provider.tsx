@@ -2,17 +2,7 @@ import { themeProperties } from "@kyr/tokens/theme-properties.ts";
 import type { Theme } from "@kyr/tokens/theme-schema.ts";
 import { propertyOf } from "@kyr/tokens/token-contract.ts";
 import { MotionConfig } from "motion/react";
-import {
-  type CSSProperties,
-  type HTMLAttributes,
-  type ReactNode,
-  type Ref,
-  useCallback,
-  useEffect,
-  useLayoutEffect,
-  useMemo,
-  useRef,
-} from "react";
+import { type CSSProperties, type HTMLAttributes, type ReactNode, type Ref, useMemo } from "react";
 import { useLocale } from "react-aria/I18nProvider";
 import { mergeProps } from "react-aria/mergeProps";
 import { contentsClass } from "./primitives/shared-styles.css.ts";
@@ -27,6 +17,7 @@ import {
 } from "./theme-context.ts";
 import { directionVar, minTouchTargetVar } from "./theme-vars.ts";
 import { useDevice } from "./use-device.ts";
+import { useStableProps } from "./use-stable-props.ts";
 import { warnOnce } from "./warn-once.ts";
 
 export interface ThemeProviderProps extends RootProps {
@@ -67,18 +58,22 @@ export function ThemeProvider({
   const { direction } = useLocale();
   const theme = resolveTheme(choice, preferences);
   const tokens = useMemo(() => themeProperties(theme), [theme]);
-  const askForTheme = useThemeRequest(setTheme, onThemeChange);
-  const context = useMemo(
-    () => ({
-      theme,
-      setTheme: askForTheme,
-      shouldHandleVirtualKeyboard,
-      reducedMotion,
-      minTouchTargetSize,
-    }),
-    [theme, askForTheme, shouldHandleVirtualKeyboard, reducedMotion, minTouchTargetSize],
-  );
-  useDeprecationWarning(setTheme !== undefined);
+  const context = useStableProps({
+    theme,
+    setTheme: (wanted: ThemeChoice) => {
+      setTheme?.(wanted);
+      onThemeChange?.(wanted);
+    },
+    shouldHandleVirtualKeyboard,
+    reducedMotion,
+    minTouchTargetSize,
+  });
+  if (setTheme) {
+    warnOnce(
+      "ThemeProvider:setTheme",
+      "ThemeProvider: The `setTheme` prop is deprecated and will be removed in a future version of Plinth UI. Use the `onThemeChange` prop instead.",
+    );
+  }
 
   const attributes = {
     "data-theme": theme.name,
@@ -117,25 +112,4 @@ function resolveTheme(choice: ThemeChoice, preferences: SystemPreferences): Them
 
 function isMotionReduced(setting: ReducedMotion, preferences: SystemPreferences): boolean {
   return setting === "user" ? preferences.reducedMotion : setting === "always";
-}
-
-/** One function for the provider's life, so that new callbacks don't render everything below again. */
-function useThemeRequest(...callbacks: (((theme: ThemeChoice) => void) | undefined)[]) {
-  const latest = useRef(callbacks);
-  useLayoutEffect(() => {
-    latest.current = callbacks;
-  });
-  return useCallback((theme: ThemeChoice) => {
-    for (const callback of latest.current) callback?.(theme);
-  }, []);
-}
-
-function useDeprecationWarning(isDeprecatedPropGiven: boolean): void {
-  useEffect(() => {
-    if (!isDeprecatedPropGiven) return;
-    warnOnce(
-      "ThemeProvider:setTheme",
-      "ThemeProvider: The `setTheme` prop is deprecated and will be removed in a future version of Plinth UI. Use the `onThemeChange` prop instead.",
-    );
-  }, [isDeprecatedPropGiven]);
 }
