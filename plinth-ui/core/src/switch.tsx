@@ -60,6 +60,11 @@ export const Switch = memo(function Switch({
   const { isSelected, isDisabled, isReadOnly } = toggle;
   const { focusProps, isFocused, isFocusVisible } = useFocusRing();
   const { hoverProps, isHovered } = useHover(props);
+  const labelText = label && (
+    <span id={labelId} className="PlinthUI-Switch-Label">
+      {label}
+    </span>
+  );
   const track = <Track {...{ isSelected, isDisabled, isReadOnly, isFocusVisible }} />;
   return (
     <label
@@ -81,10 +86,9 @@ export const Switch = memo(function Switch({
       data-block-id={blockId}
       data-block-class={blockClass}
     >
-      {label && !description && <LabelText id={labelId}>{label}</LabelText>}
-      {description && (
+      {description ? (
         <span className={textClass}>
-          {label && <LabelText id={labelId}>{label}</LabelText>}
+          {labelText}
           <span
             {...descriptionProps}
             className={joinClassNames(
@@ -95,15 +99,23 @@ export const Switch = memo(function Switch({
             {description}
           </span>
         </span>
+      ) : (
+        labelText
       )}
       <VisuallyHidden>
         <input {...mergeProps(inputProps, focusProps)} ref={inputRef} />
       </VisuallyHidden>
       {statusLabel ? (
         <span className={statusClass}>
-          <StatusLabel id={statusId} isDisabled={isDisabled}>
+          <span
+            id={statusId}
+            className={joinClassNames(
+              statusLabelVariants({ isDisabled }),
+              "PlinthUI-Switch-Status-Label",
+            )}
+          >
             {isSelected ? statusLabel.on : statusLabel.off}
-          </StatusLabel>
+          </span>
           {track}
         </span>
       ) : (
@@ -112,38 +124,6 @@ export const Switch = memo(function Switch({
     </label>
   );
 });
-
-interface NamingTextProps {
-  /** By which the switch is labelled. */
-  readonly id: string;
-  readonly children: ReactNode;
-}
-
-function LabelText({ id, children }: NamingTextProps) {
-  return (
-    <span id={id} className="PlinthUI-Switch-Label">
-      {children}
-    </span>
-  );
-}
-
-function StatusLabel({
-  id,
-  isDisabled,
-  children,
-}: NamingTextProps & { readonly isDisabled: boolean }) {
-  return (
-    <span
-      id={id}
-      className={joinClassNames(
-        statusLabelVariants({ isDisabled }),
-        "PlinthUI-Switch-Status-Label",
-      )}
-    >
-      {children}
-    </span>
-  );
-}
 
 interface TrackProps {
   readonly isSelected: boolean;

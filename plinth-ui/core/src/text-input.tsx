@@ -17,6 +17,7 @@ import { selectFieldMessage, shownDescription } from "./primitives/field-message
 import { type FieldLook, SharedInput } from "./shared-input.tsx";
 import { joinClassNames } from "./styles/join-class-names.ts";
 import { textFieldInputVariants } from "./text-field-styles.css.ts";
+import { stateAttributes } from "./ui-state.ts";
 
 type InputElement = HTMLInputElement | HTMLTextAreaElement;
 
@@ -70,9 +71,10 @@ export const TextInput = memo(function TextInput({
   const errorMessage = props.errorMessage || field.validationErrors.join(" ");
   const validationState = errorMessage ? "error" : props.validationState;
   const messages = { description, errorMessage, warningMessage };
+  const shownMessage = selectFieldMessage(messages);
   const warningId = useId();
   const describedBy = [field.inputProps["aria-describedby"]];
-  if (selectFieldMessage(messages) === "warningMessage") describedBy.push(warningId);
+  if (shownMessage === "warningMessage") describedBy.push(warningId);
   const Input: ElementType = isMultiLine ? "textarea" : "input";
   return (
     <SharedInput
@@ -92,7 +94,7 @@ export const TextInput = memo(function TextInput({
       isReadOnly={isReadOnly}
       isMultiLine={isMultiLine}
       message={
-        selectFieldMessage(messages) && (
+        shownMessage && (
           <FieldMessage
             {...messages}
             descriptionProps={field.descriptionProps}
@@ -106,12 +108,10 @@ export const TextInput = memo(function TextInput({
     >
       <Input
         {...mergeProps(field.inputProps, focusProps)}
+        {...stateAttributes({ isDisabled, isFocused, isFocusVisible })}
         {...compactAttributes({
           "data-readonly": isReadOnly,
-          "data-disabled": isDisabled,
           "data-validation-state": validationState,
-          "data-focused": isFocused,
-          "data-focus-visible": isFocusVisible,
         })}
         aria-describedby={describedBy.filter(Boolean).join(" ") || undefined}
         ref={elementRef as Ref<never>}
