@@ -1,12 +1,9 @@
 import type { TokenSet } from "../theme-schema.ts";
-import { commonTokens } from "./common-tokens.ts";
-import { systemTypography } from "./system-typography.ts";
 import { veltraneLight } from "./veltrane-light.ts";
 
 /** Warm neutrals with pink marks, on a dark ground. */
 export const veltraneDark: TokenSet = {
-  ...commonTokens,
-  rounded: veltraneLight.rounded,
+  ...veltraneLight,
   color: {
     support: {
       error: {
@@ -129,5 +126,4 @@ export const veltraneDark: TokenSet = {
       },
     },
   },
-  typography: systemTypography,
 };
