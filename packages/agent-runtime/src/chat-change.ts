@@ -16,8 +16,12 @@ export function chatChange(
   if (old.some(({ id }, place) => id !== current[place]?.id)) return { kind: "rewound" };
   const updated = current
     .slice(0, old.length)
-    .filter(({ parts }, place) => !isDeepStrictEqual(parts, old[place]!.parts));
+    .filter((message, place) => !saysTheSame(message, old[place]!));
   return { kind: "continued", updated, appended: current.slice(old.length) };
+}
+
+function saysTheSame(a: ProjectedMessage, b: ProjectedMessage): boolean {
+  return a === b || isDeepStrictEqual(a.parts, b.parts);
 }
 
 /** How many messages at the beginning of both chats are the same objects. */

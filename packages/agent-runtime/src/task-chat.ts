@@ -55,7 +55,11 @@ export class TaskChat {
       prompts: snapshot.prompts,
     });
     const known = sharedLength(this.#projected, messages);
-    const news = messages.slice(known).map((message) => this.#finished(message, end !== undefined));
+    const news = messages.slice(known).map((message, index) => {
+      const place = known + index;
+      if (message === this.#projected[place]) return this.#shown[place]!;
+      return this.#finished(message, end !== undefined);
+    });
     const shown = [...this.#shown.slice(0, known), ...news];
     this.#conversationId = conversationId;
     this.#projected = messages;

@@ -57,3 +57,20 @@ await compare({
   subject: () => repeat(10, () => project(withWord(long))),
   baseline: () => repeat(10, () => projectConversation(withWord(long))),
 });
+
+let growing = long;
+
+function addEntry() {
+  const { history } = growing;
+  growing = { ...growing, history: [...history, entryAt(history.length)] };
+}
+
+await compare({
+  name: "one more entry after 5,000 against projecting them anew",
+  limit: 0.7,
+  subject() {
+    addEntry();
+    project(growing);
+  },
+  baseline: () => projectConversation(long),
+});

@@ -219,3 +219,30 @@ test("projecting again while a reply streams keeps the settled messages and give
   expect(after).toEqual(projectConversation(second));
   expect(after.messages[0]).toBe(before.messages[0]);
 });
+
+test("a conversation that goes on gives the same chat as one that is projected anew", () => {
+  const entries = [
+    user("a"),
+    reply([call("1"), call("2")]),
+    result("1", "one"),
+    failed("busy"),
+    reply("done"),
+    user("b"),
+    reply([call("1")]),
+    result("2", "late"),
+    result("1", "again"),
+    failed("down"),
+  ];
+  const prompts = { resolved: { old: prompt(1, "1") }, pending: { new: prompt(2, "2") } };
+  const project = createProjector();
+  const steps = entries.flatMap((_, last) =>
+    [{ run: 1 }, undefined].map((live) => {
+      const now = conversation(entries.slice(0, last + 1), live, prompts);
+      const projected = project(now);
+      expect(projected).toEqual(projectConversation(now));
+      return { projected, asItWas: structuredClone(projected) };
+    }),
+  );
+  for (const { projected, asItWas } of steps) expect(projected).toEqual(asItWas);
+  expect(steps.at(-1)?.projected.messages[0]).toBe(steps.at(-3)?.projected.messages[0]);
+});

@@ -53,15 +53,16 @@ export function projectConversation(conversation: Conversation): ConversationPro
 }
 
 /**
- * A projection for a conversation that is projected again and again while a reply streams in. What
- * only the live record changes costs the same however long the conversation is: the other messages
- * are the same objects as the last time, so don't change them.
+ * A projection for a conversation that is projected again and again while it goes on. Only what is new
+ * is made anew: the other messages are the same objects as the last time, so don't change them.
  */
 export function createProjector(): (conversation: Conversation) => ConversationProjection {
   let settled: SettledChat | undefined;
   return (conversation) => {
     const live = liveRecordOf(conversation.view);
-    if (!settled?.isOf(conversation, live)) settled = new SettledChat(conversation, live);
+    if (!settled?.isOf(conversation, live)) {
+      settled = new SettledChat(conversation, live, settled);
+    }
     return withLiveRecord(settled, live);
   };
 }
@@ -85,57 +86,35 @@ interface Card {
   part: { kind: "permission"; request: PendingUiRequest; resolved: boolean };
 }
 
-/** The chat as the transcript's entries and the prompts give it, without the live record. */
-class SettledChat {
+/** The messages that entries alone make, whatever is going on. More entries can follow. */
+class Transcript {
+  readonly #entries: WireEntry[] = [];
+  /** None is changed in place: earlier chats hold them too. */
   readonly messages: ProjectedMessage[] = [];
-  readonly pendingRequests: PendingUiRequest[] = [];
-  /** The cards that no message of this chat has a place for. */
-  readonly unplacedCards: Card[] = [];
   /** The message that showed a tool call last. */
-  readonly #holders = new Map<string, number>();
+  readonly holders = new Map<string, number>();
   /** The message that showed it first, for the ids that have come again. */
   readonly #firstHolders = new Map<string, number>();
   replies = 0;
   /** The last reply, unless the person has written since. */
-  #lastReply: WireMessage | undefined;
+  lastReply: WireMessage | undefined;
 
-  readonly #conversation: Conversation;
-  readonly #running: boolean;
-
-  constructor(conversation: Conversation, live: JsonObject) {
-    this.#conversation = conversation;
-    this.#running = isRunning(live);
-    const entries = dedupeEntries([...conversation.history, ...conversation.view.entries]);
-    const superseded = supersededAttempts(entries, this.#running);
-    for (const entry of entries) if (!superseded.has(entry)) this.#add(entry);
-    if (!this.#running) this.#failUnfinishedCalls();
-    this.#placeCards();
+  /** The transcript of these entries. An earlier one is continued if they begin with its own. */
+  static of(entries: readonly WireEntry[], earlier = new Transcript()): Transcript {
+    const goesOn = earlier.#entries.every((entry, place) => entry === entries[place]);
+    const transcript = goesOn ? earlier : new Transcript();
+    for (const entry of entries.slice(transcript.#entries.length)) transcript.#add(entry);
+    return transcript;
   }
 
-  /** Whether this is also the settled chat of that conversation. */
-  isOf({ view, history, prompts }: Conversation, live: JsonObject): boolean {
-    const own = this.#conversation;
-    return (
-      own.view.entries === view.entries &&
-      own.history === history &&
-      own.prompts === prompts &&
-      this.#running === isRunning(live)
-    );
-  }
-
-  /** Why the conversation ended in failure, if it did. */
-  get failure(): string | undefined {
-    if (this.#running || this.#lastReply?.stopReason !== "error") return undefined;
-    return errorOf(this.#lastReply);
-  }
-
-  /** The place of the message that showed this tool call last. */
-  holderOf(toolCallId: string): number | undefined {
-    return this.#holders.get(toolCallId);
+  firstHolderOf(toolCallId: string | undefined): number | undefined {
+    if (toolCallId === undefined) return undefined;
+    return this.#firstHolders.get(toolCallId) ?? this.holders.get(toolCallId);
   }
 
   #add(entry: WireEntry) {
-    if (entry.kind === "pi.user") this.#lastReply = undefined;
+    this.#entries.push(entry);
+    if (entry.kind === "pi.user") this.lastReply = undefined;
     const message = entry.model?.[0];
     if (message === undefined) return;
     if (entry.kind === "pi.user" || entry.kind === "tessary.notice") {
@@ -153,11 +132,11 @@ class SettledChat {
     const reply = replyMessage(message, this.replies++, false);
     for (const part of reply.parts) {
       if (part.kind !== "tool-call") continue;
-      const earlier = this.#holders.get(part.toolCallId);
+      const earlier = this.holders.get(part.toolCallId);
       if (earlier !== undefined && !this.#firstHolders.has(part.toolCallId)) {
         this.#firstHolders.set(part.toolCallId, earlier);
       }
-      this.#holders.set(part.toolCallId, place);
+      this.holders.set(part.toolCallId, place);
     }
     const { stopReason } = message;
     if (stopReason === "error") reply.parts.push({ kind: "error", message: errorOf(message) });
@@ -166,33 +145,65 @@ class SettledChat {
     }
     if (stopReason === "aborted") reply.parts.push({ kind: "stopped" });
     this.messages.push(reply);
-    this.#lastReply = message;
+    this.lastReply = message;
   }
 
   #addResult({ toolCallId, isError, content }: WireMessage) {
-    const part = typeof toolCallId === "string" ? this.#callPart(toolCallId) : undefined;
-    if (!part) return;
-    part.status = isError === true ? "error" : "ok";
+    const holder = typeof toolCallId === "string" ? this.holders.get(toolCallId) : undefined;
+    if (holder === undefined) return;
     const result = resultText(content);
-    if (result !== undefined) part.result = result;
+    this.messages[holder] = withCall(this.messages[holder]!, toolCallId, (call) => ({
+      ...call,
+      status: isError === true ? "error" : "ok",
+      ...(result !== undefined && { result }),
+    }));
+  }
+}
+
+/** The transcript with the cards of the prompts, as it stands without the live record. */
+class SettledChat {
+  readonly messages: ProjectedMessage[];
+  readonly pendingRequests: PendingUiRequest[] = [];
+  /** The cards that no message of this chat has a place for. */
+  readonly unplacedCards: Card[] = [];
+  readonly transcript: Transcript;
+
+  readonly #conversation: Conversation;
+  readonly #running: boolean;
+
+  constructor(conversation: Conversation, live: JsonObject, previous?: SettledChat) {
+    this.#conversation = conversation;
+    this.#running = isRunning(live);
+    const entries = dedupeEntries([...conversation.history, ...conversation.view.entries]);
+    const superseded = supersededAttempts(entries, this.#running);
+    const shown = entries.filter((entry) => !superseded.has(entry));
+    this.transcript = Transcript.of(shown, previous?.transcript);
+    this.messages = [...this.transcript.messages];
+    if (!this.#running) this.#failUnfinishedCalls();
+    this.#placeCards();
   }
 
-  #callPart(toolCallId: string): ToolCallPart | undefined {
-    const holder = this.#holders.get(toolCallId);
-    return holder === undefined
-      ? undefined
-      : this.messages[holder]?.parts.findLast((part) => isCall(part, toolCallId));
+  /** Whether this is also the settled chat of that conversation. */
+  isOf({ view, history, prompts }: Conversation, live: JsonObject): boolean {
+    const own = this.#conversation;
+    return (
+      own.view.entries === view.entries &&
+      own.history === history &&
+      own.prompts === prompts &&
+      this.#running === isRunning(live)
+    );
   }
 
-  #firstHolderOf(toolCallId: string | undefined): number | undefined {
-    if (toolCallId === undefined) return undefined;
-    return this.#firstHolders.get(toolCallId) ?? this.#holders.get(toolCallId);
+  /** Why the conversation ended in failure, if it did. */
+  get failure(): string | undefined {
+    const { lastReply } = this.transcript;
+    if (this.#running || lastReply?.stopReason !== "error") return undefined;
+    return errorOf(lastReply);
   }
 
   #failUnfinishedCalls() {
-    for (const toolCallId of this.#holders.keys()) {
-      const part = this.#callPart(toolCallId);
-      if (part?.status === "running") Object.assign(part, UNFINISHED_CALL);
+    for (const [toolCallId, holder] of this.transcript.holders) {
+      this.messages[holder] = withRunningCall(this.messages[holder]!, toolCallId, UNFINISHED_CALL);
     }
   }
 
@@ -201,16 +212,16 @@ class SettledChat {
     const cards = [...cardsOf(resolved, true), ...cardsOf(pending, false)];
     for (const card of cards) {
       if (!card.part.resolved) this.pendingRequests.push(card.part.request);
-      const holder = this.#firstHolderOf(card.toolCallId);
+      const holder = this.transcript.firstHolderOf(card.toolCallId);
       if (holder === undefined) this.unplacedCards.push(card);
-      else placeBehindCall(this.messages[holder]!.parts, card);
+      else this.messages[holder] = withCard(this.messages[holder]!, card);
     }
   }
 }
 
 const UNFINISHED_CALL = { status: "error", result: "The tool call did not complete." } as const;
 
-function isCall(part: ChatPart, toolCallId: string | undefined): part is ToolCallPart {
+function isCall(part: ChatPart, toolCallId: unknown): part is ToolCallPart {
   return part.kind === "tool-call" && part.toolCallId === toolCallId;
 }
 
@@ -339,6 +350,12 @@ function toRequest(id: string, prompt: PendingPrompt): PendingUiRequest {
   return { id, ...question };
 }
 
+function withCard(message: ProjectedMessage, card: Card): ProjectedMessage {
+  const parts = [...message.parts];
+  placeBehindCall(parts, card);
+  return { ...message, parts };
+}
+
 /** Puts a card behind its tool call and the cards that the call already has. */
 function placeBehindCall(parts: ChatPart[], { toolCallId, part }: Card): boolean {
   const call = parts.findIndex((other) => isCall(other, toolCallId));
@@ -357,8 +374,9 @@ function withLiveRecord(settled: SettledChat, live: JsonObject): ConversationPro
   for (const [callId, output] of toolOutputs(live)) {
     const holder = reply?.parts.some((part) => isCall(part, callId))
       ? messages.length - 1
-      : settled.holderOf(callId);
-    if (holder !== undefined) messages[holder] = withOutput(messages[holder]!, callId, output);
+      : settled.transcript.holders.get(callId);
+    if (holder === undefined) continue;
+    messages[holder] = withRunningCall(messages[holder]!, callId, { result: output });
   }
   if (settled.unplacedCards.length > 0) addCards(messages, settled.unplacedCards);
   const notice = liveNotice(live);
@@ -373,7 +391,7 @@ function withLiveRecord(settled: SettledChat, live: JsonObject): ConversationPro
 function streamingReply(settled: SettledChat, live: JsonObject): ProjectedMessage | undefined {
   const message = isJsonObject(live.generation) ? live.generation.message : undefined;
   if (!isJsonObject(message)) return undefined;
-  const reply = replyMessage({ role: "assistant", ...message }, settled.replies, true);
+  const reply = replyMessage({ role: "assistant", ...message }, settled.transcript.replies, true);
   if (!isRunning(live)) {
     for (const part of reply.parts) {
       if (part.kind === "tool-call") Object.assign(part, UNFINISHED_CALL);
@@ -393,12 +411,26 @@ function toolOutputs({ tools }: JsonObject): Map<string, string> {
   return outputs;
 }
 
-/** The message with this output as the result of the call, if the call is still running. */
-function withOutput(message: ProjectedMessage, callId: string, output: string): ProjectedMessage {
+/** The message with this change to a call, if the call is still running. */
+function withRunningCall(
+  message: ProjectedMessage,
+  callId: string,
+  change: Partial<ToolCallPart>,
+): ProjectedMessage {
+  return withCall(message, callId, (call) =>
+    call.status === "running" ? { ...call, ...change } : call,
+  );
+}
+
+function withCall(
+  message: ProjectedMessage,
+  callId: unknown,
+  change: (call: ToolCallPart) => ToolCallPart,
+): ProjectedMessage {
   const place = message.parts.findLastIndex((part) => isCall(part, callId));
-  const part = message.parts[place] as ToolCallPart;
-  if (part.status !== "running") return message;
-  return { ...message, parts: message.parts.with(place, { ...part, result: output }) };
+  const call = message.parts[place] as ToolCallPart;
+  const changed = change(call);
+  return changed === call ? message : { ...message, parts: message.parts.with(place, changed) };
 }
 
 /** Shows cards that the settled messages have no place for: in the last reply, or behind it. */
