@@ -2,8 +2,11 @@ import { subjectsOf } from "../text/words.ts";
 import { type Passage, placeOf } from "./passages.ts";
 import type { Request } from "./turn.ts";
 
-/** A name with the extension of a document, as a listing has it on a line of its own. */
-const LISTED = /^\s*(?:[-•]\s+)?(.*\.(?:pdf|docx?|md|markdown|txt|rtf|odt))\s*$/i;
+/** A pattern for how the names of documents end. */
+export const EXTENSION = String.raw`\.(?:pdf|docx?|md|markdown|txt|rtf|odt)`;
+
+/** Such a name as a listing has it, on a line of its own. */
+const LISTED = new RegExp(String.raw`^\s*(?:[-•]\s+)?(.*${EXTENSION})\s*$`, "i");
 
 /** The documents that a listing names, one a line. */
 export function pathsIn(listing: string): string[] {

@@ -1,4 +1,5 @@
 import { keywordsOf } from "../text/words.ts";
+import { EXTENSION } from "./documents.ts";
 
 /** What a person wants, as far as their first words tell. */
 export type Intent =
@@ -38,8 +39,9 @@ const PATTERNS: readonly (readonly [Intent, RegExp])[] = [
   ],
   [
     "overview",
-    /\b(?:summar(?:y|ies|i[sz]e)|overview|tl;?dr|main points|key (?:points|facts)|outline|gist)\b|\bwhat(?:'s| is| are) (?:this|these|it|\S+\.\w{2,4}|(?:this|the|these|my)(?: \w+)? (?:documents?|files?|pdfs?|contract|agreement|report|letter|paper|notes?)) about\b|^what does (?:the )?(?:document |file )?.{1,200}\.(?:pdf|docx?|md|markdown|txt|rtf|odt) say[\s?.!]*$/i,
+    /\b(?:summar(?:y|ies|i[sz]e)|overview|tl;?dr|main points|key (?:points|facts)|outline|gist)\b|\bwhat(?:'s| is| are) (?:this|these|it|\S+\.\w{2,4}|(?:this|the|these|my)(?: \w+)? (?:documents?|files?|pdfs?|contract|agreement|report|letter|paper|notes?)) about\b/i,
   ],
+  ["overview", new RegExp(String.raw`^what does .{1,200}${EXTENSION} say[\s?.!]*$`, "i")],
   ["edit", EDITS],
 ];
 

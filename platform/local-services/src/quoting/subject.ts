@@ -30,7 +30,7 @@ const ASKING = new Set(
 );
 
 /** Verbs that say little without the words around them. */
-const LIGHT = new Set("give take make use keep put go come do happen work".split(" ").map(stemOf));
+const LIGHT = new Set("give take make use keep put go come happen work".split(" ").map(stemOf));
 const LIGHT_WEIGHT = 0.4;
 
 const DURATION =
