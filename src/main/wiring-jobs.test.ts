@@ -1,67 +1,25 @@
 import { existsSync, mkdirSync, readdirSync, statSync, writeFileSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { textOfChatMessage } from "@kyr/agent-protocol/projection.ts";
-import { AgentManager } from "@kyr/agent-runtime/agent-manager.ts";
-import type { SpawnOptions } from "@kyr/agent-runtime/agent-record.ts";
 import { FsBroker } from "@kyr/agent-runtime/fs-broker.ts";
-import { JobWorker } from "@kyr/agent-runtime/job-worker.ts";
-import { NO_SESSION_STORE, type SessionSummary } from "@kyr/agent-runtime/session-store.ts";
+import { startManager } from "@kyr/agent-runtime/testing/start-manager.ts";
 import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
 import { isOutsideWorkspace } from "@kyr/desktop-protocol/ipc-errors.ts";
 import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { createOutsideDocuments } from "./external-links.ts";
 import { createWiringContext, type DesktopServices } from "./wiring-context.ts";
 import { createJobMethods } from "./wiring-jobs.ts";
 
-const AGENT = resolve("packages/agent-runtime/src/testing/conversing-agent.ts");
-
-const managers: AgentManager[] = [];
-
-beforeEach(() => {
-  vi.spyOn(process.stderr, "write").mockReturnValue(true);
-});
-
-afterEach(async () => {
-  await Promise.all(managers.splice(0).map((manager) => manager.disposeAll()));
-  vi.restoreAllMocks();
-});
-
 /** The methods over real folders and processes, for a person who is signed in. */
-function setUp({ bin = AGENT }: { bin?: string } = {}) {
+function setUp(workerOptions: { bin?: string } = {}) {
   const home = temporaryFolder();
   const harnessPaths = resolveHarnessPaths({ VELTRANE_HARNESS_HOME: join(home, "harness") });
   const secrets = join(home, "secrets");
-  const saved: SessionSummary[] = [];
-  const launches: SpawnOptions[] = [];
   const events: DesktopEvent[] = [];
-  const agentManager = new AgentManager({
-    async workerFactory(jobId, launch) {
-      const { title, workspaceRoot, resume } = launch;
-      launches.push(launch);
-      const worker = new JobWorker({
-        jobId,
-        workspaceRoot,
-        bin,
-        ...(!resume && { create: { title } }),
-      });
-      if (!resume) {
-        saved.push({ agentId: jobId, sessionPath: jobId, workspaceRoot, title, lastActivityAt: 1 });
-      }
-      return worker;
-    },
-    sessionStore: {
-      ...NO_SESSION_STORE,
-      listAll: async () => [...saved],
-      async delete(path) {
-        const index = saved.findIndex(({ sessionPath }) => sessionPath === path);
-        saved.splice(index, 1);
-      },
-    },
-  });
-  managers.push(agentManager);
+  const { manager: agentManager, launches, saved } = startManager({}, workerOptions);
   const workspaceScratchByRoot = new Map<string, string>();
   const context = createWiringContext({
     harnessPaths,

@@ -5,68 +5,19 @@ import { frameNotice } from "@kyr/agent-protocol/notice-frame.ts";
 import { textOfChatMessage } from "@kyr/agent-protocol/projection.ts";
 import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { AgentManager, type AgentManagerOptions, type SpawnOptions } from "./agent-manager.ts";
-import { JobWorker, type JobWorkerOptions } from "./job-worker.ts";
+import { expect, test, vi } from "vitest";
+import type { SpawnOptions } from "./agent-manager.ts";
+import { JobWorker } from "./job-worker.ts";
 import { NO_SESSION_STORE, type SessionSummary } from "./session-store.ts";
+import { startManager } from "./testing/start-manager.ts";
 
-const managers: AgentManager[] = [];
-
-beforeEach(() => {
-  vi.spyOn(process.stderr, "write").mockReturnValue(true);
-});
-
-afterEach(async () => {
-  await Promise.all(managers.splice(0).map((manager) => manager.disposeAll()));
-  vi.restoreAllMocks();
-});
-
-/** A manager over the small agent, whose store lists every task that was ever started. */
-function setUp(
-  options: Partial<AgentManagerOptions> = {},
-  workerOptions: Partial<JobWorkerOptions> = {},
-) {
-  const saved: SessionSummary[] = [];
-  const launches: SpawnOptions[] = [];
-  const workers: JobWorker[] = [];
-  const notes: unknown[][] = [];
+/** A manager over the small agent, with what it tells. */
+function setUp(...options: Parameters<typeof startManager>) {
+  const started = startManager(...options);
+  const { manager } = started;
   const events: string[] = [];
   let inbox: InboxItem[] = [];
   let latest: AgentDescriptor | undefined;
-  const manager = new AgentManager({
-    async workerFactory(jobId, launch) {
-      const { title, workspaceRoot, resume, model, thinkingLevel } = launch;
-      launches.push(launch);
-      if (!resume) {
-        const sessionPath = `/sessions/${jobId}`;
-        saved.push({ agentId: jobId, sessionPath, workspaceRoot, title, lastActivityAt: 1 });
-      }
-      const worker = new JobWorker({
-        jobId,
-        workspaceRoot,
-        ...(!resume && { create: { title } }),
-        ...(model !== undefined && { model }),
-        ...(thinkingLevel !== undefined && { thinkingLevel }),
-        bin: join(import.meta.dirname, "testing/conversing-agent.ts"),
-        ...workerOptions,
-      });
-      workers.push(worker);
-      return worker;
-    },
-    sessionStore: {
-      ...NO_SESSION_STORE,
-      listAll: async () => [...saved],
-      appendNote: async (...note) => void notes.push(note),
-      delete: async (path) => {
-        saved.splice(
-          saved.findIndex(({ sessionPath }) => sessionPath === path),
-          1,
-        );
-      },
-    },
-    ...options,
-  });
-  managers.push(manager);
   manager.onAgentUpdated((agent) => {
     latest = agent;
     events.push(`agent ${agent.state ?? agent.status}`);
@@ -92,11 +43,7 @@ function setUp(
     return (await manager.getChat(id)).map(textOfChatMessage);
   }
   return {
-    manager,
-    saved,
-    launches,
-    workers,
-    notes,
+    ...started,
     events,
     create,
     until,
