@@ -17,7 +17,7 @@ import { KeyedQueue } from "@kyr/harness/keyed-queue.ts";
 import type { AgentRecord, SpawnOptions } from "./agent-record.ts";
 import { toDescriptor } from "./descriptors.ts";
 import { type AgentManagerOptions, OpenTasks } from "./open-tasks.ts";
-import type { ImportProjection } from "./session-store.ts";
+import type { SessionStore } from "./session-store.ts";
 import type { AgentRuntime, ProjectedChat } from "./task-chat.ts";
 
 export type { AgentManagerOptions, AgentRecord, AgentRuntime, ProjectedChat, SpawnOptions };
@@ -98,15 +98,9 @@ export class AgentManager extends OpenTasks {
 
   /** Saves the conversation of another assistant as a task, which is not opened yet. */
   async importExternalSession(
-    source: ExternalSessionSource,
-    file: string,
-    workdir: string,
-    projection: ImportProjection,
-    allowDuplicate = false,
+    ...request: Parameters<SessionStore["importExternalSession"]>
   ): Promise<AgentDescriptor> {
-    return this.describeIdle(
-      await this.store.importExternalSession(source, file, workdir, projection, allowDuplicate),
-    );
+    return this.describeIdle(await this.store.importExternalSession(...request));
   }
 
   /** Lets the task's next turn see documents that were added to its workspace. */

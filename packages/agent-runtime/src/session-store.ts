@@ -29,7 +29,7 @@ export interface SessionStore {
     file: string,
     workdir: string,
     projection: ImportProjection,
-    allowDuplicate: boolean,
+    allowDuplicate?: boolean,
   ): Promise<SessionSummary>;
 }
 
