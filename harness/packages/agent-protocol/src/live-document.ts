@@ -35,25 +35,16 @@ export const CANVAS_RPC_METHOD = {
 export const DOCUMENT_INDEX_RPC_METHOD = { report: "documentIndexReport" } as const;
 export const CREDIT_REFUSAL_RPC_METHOD = { report: "creditRefusalReport" } as const;
 
-/** A method name out of one of the tables above. */
-type MethodOf<Table> = Table[keyof Table];
-
+/** Tells whether a name is one of the methods of a table. */
 function memberTest<Table extends Record<string, string>>(table: Table) {
   const names = new Set<string>(Object.values(table));
-  return (name: string): name is MethodOf<Table> => names.has(name);
+  return (name: string): name is Table[keyof Table] => names.has(name);
 }
 
-export const isLiveDocumentRpcMethod: (
-  name: string,
-) => name is MethodOf<typeof LIVE_DOCUMENT_RPC_METHOD> = memberTest(LIVE_DOCUMENT_RPC_METHOD);
-export const isCanvasRpcMethod: (name: string) => name is MethodOf<typeof CANVAS_RPC_METHOD> =
-  memberTest(CANVAS_RPC_METHOD);
-export const isDocumentIndexRpcMethod: (
-  name: string,
-) => name is MethodOf<typeof DOCUMENT_INDEX_RPC_METHOD> = memberTest(DOCUMENT_INDEX_RPC_METHOD);
-export const isCreditRefusalRpcMethod: (
-  name: string,
-) => name is MethodOf<typeof CREDIT_REFUSAL_RPC_METHOD> = memberTest(CREDIT_REFUSAL_RPC_METHOD);
+export const isLiveDocumentRpcMethod = memberTest(LIVE_DOCUMENT_RPC_METHOD);
+export const isCanvasRpcMethod = memberTest(CANVAS_RPC_METHOD);
+export const isDocumentIndexRpcMethod = memberTest(DOCUMENT_INDEX_RPC_METHOD);
+export const isCreditRefusalRpcMethod = memberTest(CREDIT_REFUSAL_RPC_METHOD);
 
 /** The answer to a request: a failure when it has an `error`, else a success. */
 export const RpcReplySchema = z.object({
