@@ -68,6 +68,7 @@ function addEntry() {
 await compare({
   name: "one more entry after 5,000 against projecting them anew",
   limit: 0.7,
+  rounds: 101,
   subject() {
     addEntry();
     project(growing);
