@@ -8,13 +8,17 @@ const bareList = {
   own: { listStyle: "none", margin: 0, padding: 0, outline: "none" },
 } as const;
 
-export const listBoxVariants = variantStyles({
-  base: [fixedStyle("reset", bareList), { own: { overflow: "auto", borderRadius: "inherit" } }],
-  variants: {
-    /** How a stack runs. The rows of a grid are arranged by whoever asks for one. */
-    stack: {
-      vertical: { atomic: { display: "flex", flexDirection: "column" } },
-      horizontal: { atomic: { display: "flex", flexDirection: "row" } },
+export const listClass = fixedStyle("base", [
+  fixedStyle("reset", bareList),
+  { own: { overflow: "auto", borderRadius: "inherit" } },
+]);
+
+/** How a stack runs. The rows of a grid are arranged by whoever asks for one. */
+export const stackClass = fixedStyle("base", {
+  own: {
+    selectors: {
+      '&[data-layout="stack"]': { display: "flex", flexDirection: "column" },
+      '&[data-layout="stack"][data-orientation="horizontal"]': { flexDirection: "row" },
     },
   },
 });

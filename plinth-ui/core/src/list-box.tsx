@@ -33,14 +33,15 @@ import {
   Option,
   type OptionProps,
 } from "./list-box-option.tsx";
-import { listBoxVariants, sectionClass, sectionListClass } from "./list-box-styles.css.ts";
+import { listClass, sectionClass, sectionListClass, stackClass } from "./list-box-styles.css.ts";
 import type { ListEntry } from "./list-option.tsx";
 import { type ListSectionLooks, resolveBySection } from "./list-section.tsx";
-import { sectionHeaderClass } from "./list-section-styles.css.ts";
+import { sectionHeaderVariants } from "./list-section-styles.css.ts";
 import { compactAttributes } from "./primitives/attributes.ts";
 import { Box } from "./primitives/box.tsx";
 import { Separator } from "./separator.tsx";
 import { joinClassNames } from "./styles/join-class-names.ts";
+import { stateAttributes } from "./ui-state.ts";
 import { useDragAutoScroll } from "./use-drag-auto-scroll.ts";
 import {
   type DropIndicatorLooks,
@@ -157,21 +158,12 @@ export function ListBoxCore({ state, ref, ...props }: ListBoxCoreProps) {
   return (
     <ul
       {...mergeProps(listBoxProps, focusProps, collectionProps)}
-      {...compactAttributes({
-        "data-empty": state.collection.size === 0,
-        "data-focused": isFocused,
-        "data-focus-visible": isFocusVisible,
-        "data-block-id": props["data-block-id"],
-        "data-block-class": props["data-block-class"],
-      })}
+      {...stateAttributes({ isFocused, isFocusVisible })}
+      {...compactAttributes({ "data-empty": state.collection.size === 0 })}
       data-layout={layout}
       data-orientation={orientation}
       ref={listRef}
-      className={joinClassNames(
-        listBoxVariants({ stack: layout === "stack" ? orientation : undefined }),
-        "PlinthUI-ListBox",
-        props.className,
-      )}
+      className={joinClassNames(listClass, stackClass, "PlinthUI-ListBox", props.className)}
       style={props.style}
     >
       {[...state.collection].map((node) =>
@@ -275,11 +267,11 @@ export function ListBoxCoreSection({
             <Box
               {...headingProps}
               ref={headerRef as RefObject<HTMLDivElement | null>}
-              className={joinClassNames(sectionHeaderClass, "PlinthUI-ListBox-SectionHeader")}
+              className={joinClassNames(
+                sectionHeaderVariants({ isIndented: withSectionHeaderPadding }),
+                "PlinthUI-ListBox-SectionHeader",
+              )}
               typography="label.md.medium"
-              color="text.primary"
-              paddingRight="lg"
-              paddingLeft={withSectionHeaderPadding ? "5xl" : "lg"}
             >
               {section.rendered}
             </Box>

@@ -1,12 +1,18 @@
 import { themeTokenVars } from "@kyr/tokens/token-contract.ts";
-import { fixedStyle } from "./styles/style-toolkit.ts";
+import { fixedStyle, variantStyles } from "./styles/style-toolkit.ts";
 
 const { border } = themeTokenVars.color;
 
 /** The default header of a section, as high as an option. */
-export const sectionHeaderClass = fixedStyle("base", {
-  atomic: { display: "flex", alignItems: "center" },
-  own: { boxSizing: "border-box", minHeight: 36 },
+export const sectionHeaderVariants = variantStyles({
+  base: {
+    atomic: { display: "flex", alignItems: "center", paddingX: "lg", color: "text.primary" },
+    own: { boxSizing: "border-box", minHeight: 36 },
+  },
+  variants: {
+    /** Begins where the labels of options begin that have a check mark. */
+    isIndented: { true: { atomic: { paddingLeft: "5xl" } } },
+  },
 });
 
 /** A section of a menu, with a line between it and the one before. */

@@ -8,6 +8,7 @@ import {
   type Selection,
   type SelectionMode,
 } from "react-aria-components/Menu";
+import { sectionListClass } from "./list-box-styles.css.ts";
 import {
   type ListComponentName,
   ListOption,
@@ -16,7 +17,7 @@ import {
 } from "./list-option.tsx";
 import {
   menuSectionClass,
-  sectionHeaderClass,
+  sectionHeaderVariants,
   virtualizedSeparatorClass,
 } from "./list-section-styles.css.ts";
 import { Box } from "./primitives/box.tsx";
@@ -88,7 +89,7 @@ export const ListSection = memo(function ListSection({
       id={section.id}
       aria-label={section.title}
       className={joinClassNames(
-        componentName === "Menu" && menuSectionClass,
+        componentName === "Menu" ? menuSectionClass : sectionListClass,
         isVirtualized && !isFirstCollectionItem && virtualizedSeparatorClass,
         `PlinthUI-${componentName}-Section`,
         resolveBySection(sectionClassName, section),
@@ -100,13 +101,10 @@ export const ListSection = memo(function ListSection({
           {renderSectionHeader?.(section) || (
             <Box
               className={joinClassNames(
-                sectionHeaderClass,
+                sectionHeaderVariants({ isIndented: withSectionHeaderPadding }),
                 `PlinthUI-${componentName}-SectionHeaderDefault`,
               )}
               typography="label.md.semibold"
-              color="text.primary"
-              paddingRight="lg"
-              paddingLeft={withSectionHeaderPadding ? "5xl" : "lg"}
             >
               {section.title}
             </Box>

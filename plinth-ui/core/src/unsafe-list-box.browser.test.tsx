@@ -89,6 +89,15 @@ test("only what is in sight of a long list is in the page, lines between its sec
   expect(lines).toEqual(["auto", "1px"]);
 });
 
+test("the sections of a horizontal list stand in one row", async () => {
+  const children = ["One", "Two"].map((label) => ({ id: label, label }));
+  const items = [{ id: "A", title: "A", children }, ...SECTIONS.slice(1)];
+  await show({ items, orientation: "horizontal" });
+  const places = options().map((each) => each.getBoundingClientRect());
+  expect(new Set(places.map(({ top }) => top)).size).toBe(1);
+  expect(new Set(places.map(({ left }) => left)).size).toBe(3);
+});
+
 test("screen readers tell the place of an option among all, also in sections", async () => {
   await showVirtualized({ items: SECTIONS, showSectionHeader: true });
   const places = options().map(({ ariaPosInSet, ariaSetSize }) => [ariaPosInSet, ariaSetSize]);
