@@ -26,10 +26,10 @@ import { Drawer } from "./drawer.tsx";
 import { getElementByIdInRoot } from "./element-by-id.ts";
 import { modalDialogContext } from "./modal-contexts.ts";
 import { overlayContainerContext } from "./overlay-contexts.ts";
-import { compactAttributes } from "./primitives/attributes.ts";
 import { Text } from "./primitives/text.tsx";
 import type { BlockProps } from "./root-props.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
+import { stateAttributes } from "./ui-state.ts";
 
 interface DialogTitleContextValue {
   /** The id by which the title names the dialog, if it does. */
@@ -91,7 +91,7 @@ function SectionDialog({
     <dialogTitleContext.Provider value={title}>
       <section
         {...mergeProps(attributes, dialogProps, focusProps)}
-        {...compactAttributes({ "data-focus-visible": isFocusVisible })}
+        {...stateAttributes({ isFocusVisible })}
         ref={ref}
         data-overlay-type={isWithinModal ? "modal" : "popover"}
         className={joinClassNames(

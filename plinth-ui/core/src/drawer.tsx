@@ -8,13 +8,13 @@ import { ActionIconButton, type ActionIconButtonProps } from "./action-icon-butt
 import { contentClass, drawerVariants, headerClass } from "./drawer-styles.css.ts";
 import { declareMessages } from "./message-ids.ts";
 import { useMessageFormatter } from "./messages.tsx";
-import { compactAttributes } from "./primitives/attributes.ts";
 import { Box } from "./primitives/box.tsx";
 import { truncateClass } from "./primitives/shared-styles.css.ts";
 import { Text } from "./primitives/text.tsx";
 import type { BlockProps } from "./root-props.ts";
 import { Separator } from "./separator.tsx";
 import { joinClassNames } from "./styles/join-class-names.ts";
+import { stateAttributes } from "./ui-state.ts";
 
 export interface DrawerProps
   extends AriaDialogProps,
@@ -57,7 +57,7 @@ export function Drawer({
   return (
     <div
       {...mergeProps(attributes, dialogProps, focusProps)}
-      {...compactAttributes({ "data-focus-visible": isFocusVisible })}
+      {...stateAttributes({ isFocusVisible })}
       ref={ref as Ref<HTMLDivElement>}
       className={joinClassNames(
         drawerVariants({ background, isFocusVisible }),

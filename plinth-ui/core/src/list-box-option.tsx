@@ -18,8 +18,8 @@ import {
   optionRowClass,
   optionSurfaceVariants,
 } from "./list-option-styles.css.ts";
-import { compactAttributes } from "./primitives/attributes.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
+import { stateAttributes } from "./ui-state.ts";
 import { DraggableListOption, type DropIndicatorLooks } from "./use-list-reorder.tsx";
 
 export type ListNode = Node<ListEntry>;
@@ -146,13 +146,13 @@ export function DefaultListOption({
   return (
     <li
       {...mergeProps(liProps, hoverProps)}
-      {...compactAttributes({
-        "data-selected": isSelected,
-        "data-disabled": isDisabled,
-        "data-focused": isFocused,
-        "data-hovered": isHovered,
-        "data-pressed": isPressed,
-        "data-focus-visible": isFocusVisible,
+      {...stateAttributes({
+        isSelected,
+        isDisabled,
+        isFocused,
+        isHovered,
+        isPressed,
+        isFocusVisible,
       })}
       data-selection-mode={selectionManager.selectionMode}
       ref={ref}
