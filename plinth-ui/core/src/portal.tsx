@@ -50,12 +50,11 @@ export function Portal({
   ...overlayProps
 }: PortalProps) {
   const { setTheme, ...themeProps } = useContext(ThemeContext);
-  const portalContainer = usePortalContainer(overlayProps.portalContainer);
   const rootRef = useObjectRef(ref);
   const { isExiting = false, disableFocusManagement = false } = overlayProps;
   const findOpener = useFocusReturn(rootRef, isExiting && !disableFocusManagement);
   return (
-    <OverlayPortal {...overlayProps} portalContainer={portalContainer} restoreFocus={findOpener}>
+    <OverlayPortal {...overlayProps} restoreFocus={findOpener}>
       <ThemeProvider
         {...themeProps}
         ref={rootRef}

@@ -27,7 +27,7 @@ import {
 import { keepExposed } from "./assistive-exposure.ts";
 import { enterAnimation } from "./overlay-animation.css.ts";
 import type { PlacementAxis } from "./placement-solver.ts";
-import { Portal, usePortalContainer } from "./portal.tsx";
+import { Portal } from "./portal.tsx";
 import { resolveOptionWithDefaults } from "./primitives/attributes.ts";
 import type { RootProps } from "./root-props.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
@@ -101,7 +101,6 @@ export function Tooltip({
   const { triggerProps, tooltipProps } = useTooltipTrigger(options, state, triggerRef);
   const focusable = useStableProps({ ...triggerProps, ref: triggerRef });
   const [lastPlacement, setLastPlacement] = useState<PlacementAxis>("bottom");
-  const portalContainer = usePortalContainer(props.portalContainer);
   useSwitching({ isDisabled, hasText }, state, triggerRef);
   const { className, style, "data-block-id": blockId, "data-block-class": blockClass } = props;
   return (
@@ -110,7 +109,7 @@ export function Tooltip({
       {state.isOpen && hasText && (
         <Portal
           disableFocusManagement
-          portalContainer={portalContainer}
+          portalContainer={props.portalContainer}
           className={className}
           style={style}
           data-block-id={blockId}
