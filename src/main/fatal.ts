@@ -1,5 +1,6 @@
 import { appendFileSync } from "node:fs";
 import { join } from "node:path";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { DesktopApp } from "@kyr/shell/app.ts";
 import type { Dialogs } from "@kyr/shell/dialogs.ts";
 import { type Environment, isAutomatedRun } from "./environment.ts";
@@ -9,7 +10,7 @@ export class FatalStageError extends Error {
   readonly stage: string;
 
   constructor(stage: string, cause: unknown) {
-    super(cause instanceof Error ? cause.message : String(cause), { cause });
+    super(describeError(cause), { cause });
     this.stage = stage;
   }
 }

@@ -75,6 +75,7 @@ test("the newest handler serves the requests, and only its own removal stops it"
 test.each([
   [new Error("No."), "No."],
   [42, "42"],
+  [{ reason: "No." }, '{"reason":"No."}'],
 ])("a handler that fails with %s answers %j", async (thrown, error) => {
   const { transport, endpoint, receive } = connect();
   transport.serveCanvasRequests(() => {

@@ -1,3 +1,4 @@
+import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { PageReply } from "@kyr/desktop-protocol/ipc.ts";
 
 /** Runs the page's handler and sends what comes of it under the request's id. */
@@ -10,6 +11,6 @@ export async function correlateRequest<Request extends { id: string }>(
   try {
     send({ id, ok: true, result: await handler(request) });
   } catch (failure) {
-    send({ id, ok: false, error: failure instanceof Error ? failure.message : String(failure) });
+    send({ id, ok: false, error: describeError(failure) });
   }
 }
