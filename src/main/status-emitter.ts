@@ -1,6 +1,8 @@
+import { HandlerSet } from "@kyr/agent-runtime/handler-set.ts";
+
 /** Tells its listeners each status that differs from the last one. */
 export class StatusEmitter<Status> {
-  readonly #listeners = new Set<(status: Status) => void>();
+  readonly #listeners = new HandlerSet<[Status]>();
   #last: string | undefined;
 
   /** `initial` is what the listeners know without being told. */
@@ -10,8 +12,7 @@ export class StatusEmitter<Status> {
 
   /** Adds a listener, and returns the function that removes it. */
   subscribe(listener: (status: Status) => void): () => void {
-    this.#listeners.add(listener);
-    return () => this.#listeners.delete(listener);
+    return this.#listeners.add(listener);
   }
 
   /** `force` tells the listeners even when nothing changed. */
@@ -19,7 +20,7 @@ export class StatusEmitter<Status> {
     const text = JSON.stringify(status);
     const isNews = force || text !== this.#last;
     this.#last = text;
-    if (isNews) for (const listener of this.#listeners) listener(status);
+    if (isNews) this.#listeners.call(status);
     return status;
   }
 }
