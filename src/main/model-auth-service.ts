@@ -72,8 +72,8 @@ export class ModelAuthService {
   readonly #environment: Readonly<Record<string, string | undefined>>;
   readonly #statuses = new StatusEmitter<ModelAuthStatus>();
   #pendingLogin: PendingLogin | undefined;
-  #adoption: Promise<void> = Promise.resolve();
-  #adopting = false;
+  /** While the gateway is being connected. */
+  #adoption: Promise<void> | undefined;
   #adoptionFailure: { endpoint: string; message: string } | undefined;
 
   constructor(options: ModelAuthOptions) {
@@ -132,12 +132,9 @@ export class ModelAuthService {
    * wrong is told by `assertAvailable`. While it runs, a second call joins it.
    */
   adoptAiGateway(endpoint: string): Promise<void> {
-    if (!this.#adopting) {
-      this.#adopting = true;
-      this.#adoption = this.#adopt(endpoint).finally(() => {
-        this.#adopting = false;
-      });
-    }
+    this.#adoption ??= this.#adopt(endpoint).finally(() => {
+      this.#adoption = undefined;
+    });
     return this.#adoption;
   }
 
