@@ -7,6 +7,7 @@ import {
 import type { TavriProductName, TavriRefusal } from "@kyr/desktop-protocol/products.ts";
 import type { TavriAccountSummary, TavriAuthStatus } from "@kyr/desktop-protocol/records.ts";
 import type { AiGatewaySession } from "@kyr/harness/llm/ai-gateway.ts";
+import { withinTime } from "@kyr/harness/within-time.ts";
 import { fetchBillingCatalog } from "@kyr/tavri-auth/billing-catalog.ts";
 import type { BrowserOpener } from "@kyr/tavri-auth/browser-flow.ts";
 import { invalidateCachedToken, peekCachedCredentials } from "@kyr/tavri-auth/credentials.ts";
@@ -237,13 +238,9 @@ export class TavriAuthService {
     if (last !== undefined && this.#now() - last < REFUSAL_QUIET_MS) return;
     this.#refusedAt.set(refusal.product, this.#now());
 
-    const waited = Promise.withResolvers<void>();
-    const timer = setTimeout(
-      waited.resolve,
-      this.#options.balanceWaitMs ?? REFUSAL_BALANCE_WAIT_MS,
-    );
-    await Promise.race([this.#readBalance(), waited.promise]);
-    clearTimeout(timer);
+    const limit = this.#options.balanceWaitMs ?? REFUSAL_BALANCE_WAIT_MS;
+    // The refusal is told all the same when the balance is late.
+    await withinTime(this.#readBalance(), limit, "no balance yet").catch(() => {});
     this.#refusedAt.set(refusal.product, this.#now());
     this.#refusals.publish(refusal, true);
   }
