@@ -35,28 +35,26 @@ export function createDeveloperSettings(
 ): DeveloperSettingsStore {
   const file = join(userDataDir, "developer-settings.json");
   const inherited = hostsFromEnv({ credentialsPath: defaultCredentialsPath }, env);
-  let saved = load(file, inherited);
-  let active = saved;
-  let credentialsPath = inherited.credentialsPath;
+  let settings = load(file, inherited);
 
+  const credentialsPath = () => credentialsPathFor(settings, inherited.credentialsPath);
   const activate = () => {
-    active = saved;
-    credentialsPath = credentialsPathFor(active, inherited.credentialsPath);
-    env.TAVRI_API_BASE_URL = active.tavriApiBaseUrl;
-    env.AUTH_SERVER_URL = active.authServerUrl;
-    env[TAVRI_CREDENTIALS_PATH_ENV] = credentialsPath;
+    env.TAVRI_API_BASE_URL = settings.tavriApiBaseUrl;
+    env.AUTH_SERVER_URL = settings.authServerUrl;
+    env[TAVRI_CREDENTIALS_PATH_ENV] = credentialsPath();
   };
+  // What is saved is in use at once.
   const current = () => ({
-    active: { ...active },
-    saved: { ...saved },
-    restartRequired: JSON.stringify(saved) !== JSON.stringify(active),
+    active: { ...settings },
+    saved: { ...settings },
+    restartRequired: false,
   });
   activate();
 
   return {
     file,
     get credentialsPath() {
-      return credentialsPath;
+      return credentialsPath();
     },
     current,
     save(value) {
@@ -66,7 +64,7 @@ export function createDeveloperSettings(
       }
       mkdirSync(userDataDir, { recursive: true });
       replacePrivateFile(file, `${JSON.stringify(next)}\n`, process.pid);
-      saved = next;
+      settings = next;
       activate();
       return current();
     },
