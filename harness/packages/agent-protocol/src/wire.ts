@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { PendingUiRequestSchema } from "./domain.ts";
 import { describeMismatch } from "./errors.ts";
 
 /**
@@ -64,13 +65,8 @@ export type WireView = z.infer<typeof wireViewSchema>;
 export const wireOpSchema = z.tuple([z.string()], z.unknown());
 export type WireOp = z.infer<typeof wireOpSchema>;
 
-/** A question that the agent puts to the person. */
-export const pendingPromptSchema = z.object({
-  method: z.enum(["confirm", "select", "input"]),
-  title: z.string(),
-  message: z.string().optional(),
-  options: z.array(z.string()).optional(),
-  placeholder: z.string().optional(),
+/** A question that the agent puts to the person. Its id is its name in the document. */
+export const pendingPromptSchema = PendingUiRequestSchema.omit({ id: true }).extend({
   /** The tool call that waits on the answer. */
   toolCallId: z.string().optional(),
   createdAt: z.number(),
