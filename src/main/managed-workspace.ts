@@ -1,7 +1,8 @@
-import { lstatSync, realpathSync } from "node:fs";
+import { lstatSync } from "node:fs";
 import { mkdir, mkdtemp, realpath, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { realpathIfPresent } from "@kyr/docbundle/files.ts";
+import { realpathDeepest2 } from "@kyr/runtime-contract/workdir.ts";
 
 /**
  * Folders for tasks that are started without one. Each lies directly in one folder of the app, its
@@ -42,7 +43,7 @@ export function managedWorkspaceMatcher(parent: string): (root: string) => boole
     if (realParent === undefined) return false;
     const folder = dirname(path);
     const isInParent =
-      folder === writtenParent || folder === realParent || realpathOrNone(folder) === realParent;
+      folder === writtenParent || folder === realParent || realpathDeepest2(folder) === realParent;
     return isInParent && isRegularFile(ownerMarker(path, realParent));
   };
 }
@@ -63,14 +64,6 @@ export async function removeManagedWorkspace(root: string, parent: string): Prom
 /** The marker file of a workspace. `parent` is the real path of the folder that both lie in. */
 export function ownerMarker(root: string, parent: string): string {
   return join(parent, `.${basename(resolve(root))}.managed`);
-}
-
-function realpathOrNone(path: string): string | undefined {
-  try {
-    return realpathSync.native(path);
-  } catch {
-    return undefined;
-  }
 }
 
 function isRegularFile(path: string): boolean {
