@@ -9,8 +9,9 @@ import {
   chevronVariants,
 } from "./action-button-styles.css.ts";
 import { BUTTON_ICON_SIZES, type ButtonIcon } from "./button-icon.ts";
+import { resolveValue } from "./resolve-value.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
-import { resolveByUiState, stateAttributes } from "./ui-state.ts";
+import { stateAttributes } from "./ui-state.ts";
 import { useActionButton } from "./use-action-button.ts";
 
 export interface ActionButtonProps extends CommonButtonProps {
@@ -65,9 +66,9 @@ export const ActionButton = memo(function ActionButton({ ref, ...ownProps }: Act
           isExpanded,
         }),
         "PlinthUI-ActionButton",
-        resolveByUiState(className, uiStateOptions),
+        resolveValue(className, uiStateOptions),
       )}
-      style={resolveByUiState(style, uiStateOptions)}
+      style={resolveValue(style, uiStateOptions)}
     >
       {IconStart && <IconStart {...icon} />}
       {label}

@@ -12,9 +12,10 @@ import {
 } from "./action-icon-button-styles.css.ts";
 import { BUTTON_ICON_SIZES, type ButtonIcon } from "./button-icon.ts";
 import { type ButtonTooltip, buttonTooltipProps } from "./button-tooltip-props.ts";
+import { resolveValue } from "./resolve-value.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
 import { Tooltip } from "./tooltip.tsx";
-import { resolveByUiState, stateAttributes } from "./ui-state.ts";
+import { stateAttributes } from "./ui-state.ts";
 import { useActionButton } from "./use-action-button.ts";
 import { warnOnce } from "./warn-once.ts";
 
@@ -118,9 +119,9 @@ export function ActionIconButtonCore({ ref, ...ownProps }: ActionIconButtonCoreP
           isActive: button.isPressed || isExpanded,
         }),
         "PlinthUI-ActionIconButton",
-        resolveByUiState(className, button.uiStateOptions),
+        resolveValue(className, button.uiStateOptions),
       )}
-      style={resolveByUiState(style, button.uiStateOptions)}
+      style={resolveValue(style, button.uiStateOptions)}
       {...(isVisualOnly && SEMANTIC_ATTRIBUTES)}
     >
       <Icon size={BUTTON_ICON_SIZES[size]} role="presentation" />

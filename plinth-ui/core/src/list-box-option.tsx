@@ -18,6 +18,7 @@ import {
   optionRowClass,
   optionSurfaceVariants,
 } from "./list-option-styles.css.ts";
+import { resolveValue } from "./resolve-value.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
 import { stateAttributes } from "./ui-state.ts";
 import { DraggableListOption, type DropIndicatorLooks } from "./use-list-reorder.tsx";
@@ -76,8 +77,8 @@ export function Option({
   const option = useOption({ key: item.key }, state, ref);
   const value = itemOf(item, "ListSection should not be passed to ListOption");
   const looks = {
-    className: resolveByOption(optionClassName, value, option),
-    style: resolveByOption(optionStyle, value, option),
+    className: resolveValue(optionClassName, value, option),
+    style: resolveValue(optionStyle, value, option),
   };
   const render = (dragProps: HTMLAttributes<HTMLElement> = {}) => {
     const optionProps = mergeProps(option.optionProps, dragProps, looks);
@@ -94,16 +95,6 @@ export function Option({
 function itemOf({ value }: ListNode, complaint: string): ListItem {
   if (!value || !("label" in value) || !value.label) throw new Error(complaint);
   return value;
-}
-
-function resolveByOption<Value>(
-  value: ByOption<Value>,
-  item: ListItem,
-  { isFocusVisible, isSelected, isFocused, isDisabled, isPressed }: InteractionState,
-): Value {
-  if (typeof value !== "function") return value;
-  const resolve = value as (item: ListItem, state: InteractionState) => Value;
-  return resolve(item, { isFocusVisible, isSelected, isFocused, isDisabled, isPressed });
 }
 
 const renderDefaultOption: NonNullable<ListBoxOptionLooks["renderOption"]> = (

@@ -35,10 +35,11 @@ import {
 } from "./list-box-option.tsx";
 import { listClass, sectionClass, sectionListClass, stackClass } from "./list-box-styles.css.ts";
 import type { ListEntry } from "./list-option.tsx";
-import { type ListSectionLooks, resolveBySection } from "./list-section.tsx";
+import type { ListSectionLooks } from "./list-section.tsx";
 import { sectionHeaderVariants } from "./list-section-styles.css.ts";
 import { compactAttributes } from "./primitives/attributes.ts";
 import { Box } from "./primitives/box.tsx";
+import { resolveValue } from "./resolve-value.ts";
 import { Separator } from "./separator.tsx";
 import { joinClassNames } from "./styles/join-class-names.ts";
 import { stateAttributes } from "./ui-state.ts";
@@ -256,10 +257,10 @@ export function ListBoxCoreSection({
         {...itemProps}
         className={joinClassNames(
           sectionClass,
-          resolveBySection(sectionClassName, value),
+          resolveValue(sectionClassName, value),
           "PlinthUI-ListBox-Section",
         )}
-        style={{ ...itemProps.style, ...resolveBySection(sectionStyle, value) }}
+        style={{ ...itemProps.style, ...resolveValue(sectionStyle, value) }}
       >
         {showSectionHeader &&
           section.rendered &&

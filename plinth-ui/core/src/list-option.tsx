@@ -33,6 +33,7 @@ import {
   optionRowClass,
   optionSurfaceVariants,
 } from "./list-option-styles.css.ts";
+import { resolveValue } from "./resolve-value.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
 
 /** An action of a menu, or something to choose in a menu or list box. */
@@ -128,9 +129,9 @@ export const ListOption = memo(function ListOption({
       joinClassNames(
         optionClass,
         `PlinthUI-${componentName}-Option`,
-        resolveByOption(optionClassName, item, state),
+        resolveValue(optionClassName, item, state),
       ),
-    style: (state: ListOptionState) => resolveByOption(optionStyle, item, state),
+    style: (state: ListOptionState) => resolveValue(optionStyle, item, state),
     children: (state: ListOptionState) => renderOption(item, state),
   };
   if (componentName === "Menu") return <MenuItem {...option} />;
@@ -143,12 +144,6 @@ export const ListOption = memo(function ListOption({
     />
   );
 });
-
-function resolveByOption<Value>(value: ByOption<Value>, item: ListItem, state: ListOptionState) {
-  return typeof value === "function"
-    ? (value as (item: ListItem, state: ListOptionState) => Value)(item, state)
-    : value;
-}
 
 function useOptionEvents(itemId: Key, props: ItemProps): Pick<ItemProps, "onPress" | "onKeyDown"> {
   const { onPress, onKeyDown } = useContext(ListOptionEventsContext);

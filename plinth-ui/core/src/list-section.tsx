@@ -21,6 +21,7 @@ import {
   virtualizedSeparatorClass,
 } from "./list-section-styles.css.ts";
 import { Box } from "./primitives/box.tsx";
+import { resolveValue } from "./resolve-value.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
 
 type BySection<Value> = Value | ((section: ListSectionItem) => Value);
@@ -92,9 +93,9 @@ export const ListSection = memo(function ListSection({
         componentName === "Menu" ? menuSectionClass : sectionListClass,
         isVirtualized && !isFirstCollectionItem && virtualizedSeparatorClass,
         `PlinthUI-${componentName}-Section`,
-        resolveBySection(sectionClassName, section),
+        resolveValue(sectionClassName, section),
       )}
-      style={resolveBySection(sectionStyle, section)}
+      style={resolveValue(sectionStyle, section)}
     >
       {showSectionHeader && (
         <Header className={`PlinthUI-${componentName}-SectionHeader`}>
@@ -117,10 +118,3 @@ export const ListSection = memo(function ListSection({
     </Section>
   );
 });
-
-/** A value, or what a function makes of the section. */
-export function resolveBySection<Value>(value: BySection<Value>, section: ListSectionItem): Value {
-  return typeof value === "function"
-    ? (value as (section: ListSectionItem) => Value)(section)
-    : value;
-}

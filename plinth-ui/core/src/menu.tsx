@@ -26,6 +26,7 @@ import {
   MenuPopover,
   type SelectionBySection,
 } from "./render-menu-items.tsx";
+import { resolveValue } from "./resolve-value.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
 
 type BySection<Value> = Readonly<Record<Key, Value>>;
@@ -229,7 +230,7 @@ export function MyTrigger({
       "The `triggerLabel` prop is required when no `renderTrigger` or `children` is provided.",
     );
   }, [triggerLabel, renderTrigger]);
-  const label = typeof triggerLabel === "function" ? triggerLabel(isOpen) : triggerLabel;
+  const label = resolveValue(triggerLabel, isOpen);
   return renderTrigger({
     buttonProps: { isDisabled, label, isOpen, className: "PlinthUI-Menu-Trigger" },
     ref,

@@ -17,6 +17,7 @@ import { areaVariants, contentVariants, underlayVariants } from "./modal-styles.
 import { type OverlayContainer, overlayContainerContext } from "./overlay-contexts.ts";
 import { popoverSafetyContext } from "./popover-contexts.ts";
 import { Portal, usePortalContainer } from "./portal.tsx";
+import { resolveValue } from "./resolve-value.ts";
 import type { RootProps } from "./root-props.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
 import { ThemeContext } from "./theme-context.ts";
@@ -85,13 +86,13 @@ export function ModalContentCore(props: ModalContentCoreProps) {
   const [popoverSafety, areAllPopoversClosed] = usePopoverSafety();
   const { modalProps, underlayProps } = useModalBehavior(
     {
-      isDismissable: areAllPopoversClosed && inMode(props.isDismissable ?? true, isDrawer),
-      isKeyboardDismissDisabled: inMode(props.isKeyboardDismissDisabled ?? false, isDrawer),
+      isDismissable: areAllPopoversClosed && resolveValue(props.isDismissable ?? true, isDrawer),
+      isKeyboardDismissDisabled: resolveValue(props.isKeyboardDismissDisabled ?? false, isDrawer),
       shouldCloseOnInteractOutside: (element) =>
         isWithinReach(element, overlayContainer, portalContainer) &&
         (props.shouldCloseOnInteractOutside?.(element) ?? true),
       root: coveredRoot(overlayContainer, portalContainer),
-      shouldUseInert: inMode(props.UNSAFE_enableInert ?? false, isDrawer),
+      shouldUseInert: resolveValue(props.UNSAFE_enableInert ?? false, isDrawer),
     },
     state,
     modalRef,
@@ -129,7 +130,7 @@ export function ModalContentCore(props: ModalContentCoreProps) {
             className={joinClassNames(contentVariants({ isDrawer }), "PlinthUI-Modal-Content")}
             data-drawer={isDrawer || undefined}
           >
-            {typeof children === "function" ? children(state) : children}
+            {resolveValue(children, state)}
           </motion.div>
         </Portal>
       </popoverSafetyContext.Provider>
@@ -155,10 +156,6 @@ function inAndOut(
   transition: Motion["transition"],
 ): Motion {
   return { initial: closed, animate: open, exit: closed, transition } as Motion;
-}
-
-function inMode(value: ByDrawerMode, isDrawer: boolean): boolean {
-  return typeof value === "function" ? value(isDrawer) : value;
 }
 
 /** What may not scroll or be read behind the modal. */

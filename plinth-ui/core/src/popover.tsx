@@ -33,6 +33,7 @@ import {
   underlayClass,
 } from "./popover-styles.css.ts";
 import { Portal, usePortalContainer } from "./portal.tsx";
+import { resolveValue } from "./resolve-value.ts";
 import type { BlockProps } from "./root-props.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
 import { useElementSize } from "./use-element-size.ts";
@@ -135,11 +136,8 @@ interface RenderState {
 type ByRenderState<Value> = Value | ((state: RenderState) => Value);
 
 /** A value, or what a function makes of the popover's state. */
-export function renderStateValue<Value extends string | CSSProperties | undefined>(
-  value: ByRenderState<Value>,
-  state: RenderState,
-): Value {
-  return typeof value === "function" ? value(state) : value;
+export function renderStateValue<Value>(value: ByRenderState<Value>, state: RenderState): Value {
+  return resolveValue(value, state);
 }
 
 interface PopoverSurfaceProps extends PopoverBehaviorProps, BlockProps {
@@ -294,7 +292,7 @@ export function PopoverContentCore({
           style={renderStateValue(props.contentContainerStyle, { isOpen })}
         >
           <modalDialogContext.Provider value={dialogContext}>
-            {typeof children === "function" ? children(state) : children}
+            {resolveValue(children, state)}
           </modalDialogContext.Provider>
         </div>
         <DismissButton onDismiss={state.close} />

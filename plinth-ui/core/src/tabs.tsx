@@ -19,6 +19,7 @@ import { Item, type ItemProps } from "react-stately/Item";
 import { type TabListState, useTabListState } from "react-stately/useTabListState";
 import { ActionIconButton, type ActionIconButtonProps } from "./action-icon-button.tsx";
 import type { ButtonIcon } from "./button-icon.ts";
+import { resolveValue } from "./resolve-value.ts";
 import type { RootProps } from "./root-props.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
 import {
@@ -30,7 +31,7 @@ import {
   tabListVariants,
   tabVariants,
 } from "./tabs-styles.css.ts";
-import { resolveByUiState, stateAttributes } from "./ui-state.ts";
+import { stateAttributes } from "./ui-state.ts";
 
 type Key = string | number;
 type TabsVariant = "primary" | "ghost";
@@ -180,7 +181,7 @@ export function TabsBase<Content extends TabContent>({
               className={(uiState) =>
                 joinClassNames(
                   position > 0 && dividerClass,
-                  resolveByUiState(action.className, uiState),
+                  resolveValue(action.className, uiState),
                 )
               }
             />

@@ -1,10 +1,11 @@
 import { type ElementType, memo, type ReactNode } from "react";
 import { useToggleState } from "react-stately/useToggleState";
 import { BUTTON_ICON_SIZES, type ButtonIcon } from "./button-icon.ts";
+import { resolveValue } from "./resolve-value.ts";
 import type { BlockProps } from "./root-props.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
 import { toggleButtonIconVariants, toggleButtonVariants } from "./toggle-button-styles.css.ts";
-import { resolveByUiState, stateAttributes, type UiStateStyling } from "./ui-state.ts";
+import { stateAttributes, type UiStateStyling } from "./ui-state.ts";
 import { type ActionButtonBehaviorProps, useToggleActionButton } from "./use-action-button.ts";
 
 export interface ToggleButtonProps extends ActionButtonBehaviorProps, UiStateStyling, BlockProps {
@@ -52,9 +53,9 @@ export const ToggleButton = memo(function ToggleButton({
           isDisabled,
         }),
         "PlinthUI-ToggleButton",
-        resolveByUiState(className, uiStateOptions),
+        resolveValue(className, uiStateOptions),
       )}
-      style={resolveByUiState(style, uiStateOptions)}
+      style={resolveValue(style, uiStateOptions)}
     >
       {Icon && (
         <Icon

@@ -13,15 +13,11 @@ export interface UiState {
 }
 
 /** A value, or how it follows from the control's state. */
-export type ByUiState<Value> = Value | ((state: UiState) => Value);
+type ByUiState<Value> = Value | ((state: UiState) => Value);
 
 export interface UiStateStyling {
   readonly className?: ByUiState<string | undefined>;
   readonly style?: ByUiState<CSSProperties | undefined>;
-}
-
-export function resolveByUiState<Value>(value: ByUiState<Value>, state: UiState): Value {
-  return typeof value === "function" ? (value as (state: UiState) => Value)(state) : value;
 }
 
 /** The attributes that tell pages and tests of each state while it holds. */
