@@ -1,8 +1,9 @@
 import { themeTokenVars } from "@kyr/tokens/token-contract.ts";
 import { createVar, type StyleRule } from "@vanilla-extract/css";
+import { focusOutline } from "./rings.ts";
 import { fixedStyle, variantStyles } from "./styles/style-toolkit.ts";
 
-const { color, spacing } = themeTokenVars;
+const { spacing } = themeTokenVars;
 
 /** The width that there is for dialogs. */
 export const availableWidthVar = createVar();
@@ -47,9 +48,7 @@ export const dialogVariants = variantStyles({
       primary: { atomic: { borderColor: "border.medium" } },
       ghost: { atomic: { borderColor: "transparent" } },
     },
-    isFocusVisible: {
-      true: { own: { outline: `2px solid ${color.focused.default}`, outlineOffset: -1 } },
-    },
+    isFocusVisible: { true: focusOutline("-1") },
   },
 });
 

@@ -1,7 +1,5 @@
-import { themeTokenVars } from "@kyr/tokens/token-contract.ts";
+import { focusOutline } from "./rings.ts";
 import { fixedStyle, variantStyles } from "./styles/style-toolkit.ts";
-
-const { color } = themeTokenVars;
 
 export const drawerVariants = variantStyles({
   base: {
@@ -29,9 +27,7 @@ export const drawerVariants = variantStyles({
       subtle: { atomic: { backgroundColor: "background.primary.subtle" } },
       medium: { atomic: { backgroundColor: "background.primary.medium" } },
     },
-    isFocusVisible: {
-      true: { own: { outline: `2px solid ${color.focused.default}`, outlineOffset: -2 } },
-    },
+    isFocusVisible: { true: focusOutline("-2") },
   },
 });
 

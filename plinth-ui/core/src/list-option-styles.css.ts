@@ -1,8 +1,9 @@
 import { themeTokenVars } from "@kyr/tokens/token-contract.ts";
 import { truncateClass } from "./primitives/shared-styles.css.ts";
+import { focusOutline } from "./rings.ts";
 import { fixedStyle, variantStyles } from "./styles/style-toolkit.ts";
 
-const { color, spacing } = themeTokenVars;
+const { spacing } = themeTokenVars;
 
 /**
  * The element with the option's role. All that is seen of it is the row inside. The first and the last
@@ -34,9 +35,7 @@ export const optionSurfaceVariants = variantStyles({
   },
   variants: {
     isHovered: { true: { atomic: { backgroundColor: "background.primary.medium" } } },
-    isFocusVisible: {
-      true: { own: { outline: `2px solid ${color.focused.default}`, outlineOffset: -2 } },
-    },
+    isFocusVisible: { true: focusOutline("-2") },
     isDisabled: {
       true: {
         atomic: { color: "text.interactive.disabled" },

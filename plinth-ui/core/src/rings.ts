@@ -14,7 +14,7 @@ export const focusRing = insetRing(2, focused.default);
 export const doubleFocusRing = `${focusRing}, ${insetRing(3, focused.inset)}`;
 
 /** The same as an outline: inside the edge, or at a distance around it. */
-export function focusOutline(outlineOffset: "-2" | "2"): Look {
+export function focusOutline(outlineOffset: "-2" | "-1" | "2"): Look {
   return {
     atomic: {
       outlineWidth: "2",
