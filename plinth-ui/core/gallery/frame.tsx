@@ -12,10 +12,10 @@ const LABELS: Record<Setting, string> = {
 
 /** The list of components and the switches, around the stage that shows the chosen page. */
 function Frame() {
-  const [settings, setSettings] = useState(() => ({
-    ...readSettings(location.search),
-    page: readSettings(location.search).page || ([...GALLERY_PAGES.keys()][0] ?? ""),
-  }));
+  const [settings, setSettings] = useState(() => {
+    const given = readSettings(location.search);
+    return { ...given, page: given.page || ([...GALLERY_PAGES.keys()][0] ?? "") };
+  });
   const change = (changed: Partial<Settings>) => {
     const next = { ...settings, ...changed };
     history.replaceState(null, "", writeSettings(next));

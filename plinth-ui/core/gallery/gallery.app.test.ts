@@ -1,41 +1,25 @@
 import { globSync, readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { basename, join } from "node:path";
-import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import type { AxeResults } from "axe-core";
-import { type Browser, chromium } from "playwright-core";
-import { build, type PreviewServer, preview } from "vite";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
-import { findChromium } from "../../../platform/shell/src/find-chromium.mjs";
+import { openBuiltGallery } from "./built-gallery.ts";
 
 const PAGES = globSync(join(import.meta.dirname, "../../*/src/**/*.gallery.tsx")).map((file) =>
   basename(file, ".gallery.tsx"),
 );
 const AXE = createRequire(import.meta.url).resolve("axe-core/axe.min.js");
 
-let folder: string;
-let server: PreviewServer;
-let browser: Browser;
+let gallery: Awaited<ReturnType<typeof openBuiltGallery>>;
 
 beforeAll(async () => {
-  folder = temporaryFolder();
-  const options = {
-    configFile: join(import.meta.dirname, "vite.config.ts"),
-    logLevel: "error",
-    build: { outDir: folder },
-  } as const;
-  await build(options);
-  server = await preview({ ...options, preview: { port: 0 } });
-  browser = await chromium.launch({ executablePath: findChromium() });
+  gallery = await openBuiltGallery();
 });
 
-afterAll(async () => {
-  await browser?.close();
-  await server?.close();
-});
+afterAll(() => gallery?.close());
 
 test("the built page has one stylesheet with one block for each layer, atomic rules first", () => {
-  const [sheet, ...others] = globSync(join(folder, "assets/*.css"));
+  const [sheet, ...others] = globSync(join(gallery.folder, "assets/*.css"));
   expect(others).toEqual([]);
   const css = readFileSync(sheet ?? "", "utf8");
   expect(css).toMatch(/^@layer gallery, plu;/);
@@ -54,13 +38,13 @@ describe.each(PAGES)("the gallery's %s", (name) => {
   test.each(["dir=ltr&theme=all", "dir=rtl&theme=base-light"])(
     "renders without complaint and for everyone, %s",
     async (settings) => {
-      const page = await browser.newPage();
+      const page = await gallery.browser.newPage();
       const complaints: string[] = [];
       page.on("console", (message) => {
         if (["error", "warning"].includes(message.type())) complaints.push(message.text());
       });
       page.on("pageerror", (error) => complaints.push(error.message));
-      await page.goto(`${server.resolvedUrls?.local[0]}stage.html?page=${name}&${settings}`);
+      await page.goto(`${gallery.stage}?page=${name}&${settings}`);
       await page.locator("[data-example]").first().waitFor();
       await page.addScriptTag({ path: AXE });
       const { violations }: AxeResults = await page.evaluate("axe.run()");

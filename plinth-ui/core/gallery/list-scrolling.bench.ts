@@ -1,27 +1,15 @@
-import { join } from "node:path";
 import { compare } from "@kyr/test-kit/bench.ts";
-import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { chromium } from "playwright-core";
-import { build, preview } from "vite";
-import { findChromium } from "../../../platform/shell/src/find-chromium.mjs";
+import { openBuiltGallery } from "./built-gallery.ts";
 
 const FRAMES = 120;
 /** As far as a quick turn of the wheel takes a list in one frame, in px. All rounds get to its end. */
 const STEP = 350;
 
-const options = {
-  configFile: join(import.meta.dirname, "vite.config.ts"),
-  logLevel: "error",
-  build: { outDir: temporaryFolder() },
-} as const;
-await build(options);
-const server = await preview({ ...options, preview: { port: 0 } });
-const browser = await chromium.launch({ executablePath: findChromium() });
+const gallery = await openBuiltGallery();
 
 for (const example of ["Virtualized", "VirtualizedSections"]) {
-  const page = await browser.newPage();
-  const address = `${server.resolvedUrls?.local[0]}stage.html`;
-  await page.goto(`${address}?page=unsafe-list-box&example=${example}`);
+  const page = await gallery.browser.newPage();
+  await page.goto(`${gallery.stage}?page=unsafe-list-box&example=${example}`);
   await page.locator(".PlinthUI-ListBox-Option").first().waitFor();
   await page.evaluate(addPlainElement);
   await compare({
@@ -32,8 +20,7 @@ for (const example of ["Virtualized", "VirtualizedSections"]) {
   });
   await page.close();
 }
-await browser.close();
-await server.close();
+await gallery.close();
 
 /** Adds an element as high as the list that does nothing but scroll. */
 function addPlainElement() {
