@@ -1,6 +1,5 @@
 import { type AriaAttributes, type ElementType, memo, type Ref } from "react";
 import { useSeparator } from "react-aria/useSeparator";
-import { compactAttributes } from "./primitives/attributes.ts";
 import type { RootProps } from "./root-props.ts";
 import { separatorVariants } from "./separator-styles.css.ts";
 import { joinClassNames } from "./styles/join-class-names.ts";
@@ -32,12 +31,10 @@ export const Separator = memo(function Separator({
     <Root
       {...separatorProps}
       {...(omitRole && { role: undefined })}
-      {...compactAttributes({
-        "data-block-id": props["data-block-id"],
-        "data-block-class": props["data-block-class"],
-      })}
       ref={props.ref}
       data-orientation={orientation}
+      data-block-id={props["data-block-id"]}
+      data-block-class={props["data-block-class"]}
       className={joinClassNames(
         separatorVariants({ orientation, variant }),
         "PlinthUI-Separator",
