@@ -12,10 +12,8 @@ interface PopoverContextValue {
 
 export const popoverContext = createContext<PopoverContextValue>({ state: null });
 
-export type PopoverTriggerProps = Partial<OverlayTriggerAria["triggerProps"]>;
-
 /** What a button takes over to open the popover around it. */
-export interface PopoverTriggerContextValue extends PopoverTriggerProps {
+export interface PopoverTriggerContextValue extends Partial<OverlayTriggerAria["triggerProps"]> {
   /** Whether the popover is open. */
   readonly isSelected: boolean;
   readonly ref?: RefObject<HTMLElement | null>;
