@@ -83,7 +83,9 @@ test("tabs can be removed with a press or with Backspace", async () => {
   await userEvent.keyboard("{Backspace}");
   await expect.element(tab("Page 3")).not.toBeInTheDocument();
   await expect.element(tab("Page 4")).toHaveFocus();
-  await userEvent.keyboard("{Backspace}{End}");
+  await userEvent.keyboard("{Backspace}");
+  await expect.element(tab("Page 5")).toHaveFocus();
+  await userEvent.keyboard("{End}");
   await expect.element(tab("Page 14")).toHaveFocus();
   await expect.element(tab("Page 14")).toBeInViewport({ ratio: 1 });
 });
