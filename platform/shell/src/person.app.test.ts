@@ -62,22 +62,15 @@ const WARNING: MessageBoxOptions = {
 
 test("a message box is answered by mouse and by keys", async () => {
   const { page } = driver;
-  const ask = async () => {
+  const answerTo = async (act: () => Promise<void>) => {
     const answer = host.shell.dialogs.showMessageBox(WARNING, window);
     await page.getByRole("alertdialog", { name: WARNING.message }).waitFor();
+    await act();
     return answer;
   };
-  const click = ask();
-  await page.getByRole("button", { name: "Discard" }).click();
-  expect(await click).toBe(1);
-  const enter = ask();
-  await page.getByRole("button", { name: "Save" }).waitFor();
-  await page.keyboard.press("Enter");
-  expect(await enter).toBe(0);
-  const dismissal = ask();
-  await page.getByRole("button", { name: "Save" }).waitFor();
-  await page.keyboard.press("Escape");
-  expect(await dismissal).toBe(2);
+  expect(await answerTo(() => page.getByRole("button", { name: "Discard" }).click())).toBe(1);
+  expect(await answerTo(() => page.keyboard.press("Enter"))).toBe(0);
+  expect(await answerTo(() => page.keyboard.press("Escape"))).toBe(2);
 });
 
 test("an error box shows in the window that is open", async () => {
