@@ -17,14 +17,12 @@ import { type DevToolsSession, SessionClosedError } from "./devtools.ts";
 import { BRIDGE_WORLD, FrameRegistry, type KnownFrame } from "./frame-registry.ts";
 import type { FailureName } from "./load-failures.ts";
 import { PageChannel } from "./page-channel.ts";
-import { type PageServices, scriptsOf } from "./page-services.ts";
+import { type PageServices, prepareTarget } from "./page-services.ts";
 import type { FrameRequests } from "./request-rules.ts";
 import { runScript } from "./script-runner.ts";
 
 /** What a page asks of the window that holds it. */
 export interface PageHolder {
-  /** The conversation with one of the targets of the window's browser. */
-  target(sessionId: string): DevToolsSession;
   /** The conversation with the window's document, once it is there. */
   frameSession(): Promise<DevToolsSession>;
   /** Removes the page's place from the window. */
@@ -58,7 +56,6 @@ export class BrowserPage implements ShellPage, FrameRequests {
   readonly #holder: PageHolder;
   readonly #events = new EventHub<PageEvents>();
   readonly #frames = new FrameRegistry();
-  readonly #sessions = new Set<DevToolsSession>();
   readonly #channel: PageChannel;
   readonly #placed = Promise.withResolvers<string>();
   #frameId = "";
@@ -190,7 +187,6 @@ export class BrowserPage implements ShellPage, FrameRequests {
     this.#load?.finished.resolve();
     this.#placed.resolve("");
     this.#channel.close();
-    for (const session of this.#sessions) this.#services.requests.forget(session);
     this.#events.emit("destroyed", undefined);
   }
 
@@ -216,7 +212,6 @@ export class BrowserPage implements ShellPage, FrameRequests {
   /** Takes over a target that shows one of the page's frames. It waits until this is done with it. */
   adopt(session: DevToolsSession, frameId: string): void {
     const isMainFrame = frameId === this.#frameId;
-    this.#sessions.add(session);
     this.#frames.attach(
       frameId,
       isMainFrame ? undefined : this.#frames.get(frameId)?.parentId,
@@ -224,21 +219,10 @@ export class BrowserPage implements ShellPage, FrameRequests {
     );
     this.#frames.follow(session);
     this.#follow(session);
-    session.post("Target.setAutoAttach", {
-      autoAttach: true,
-      waitForDebuggerOnStart: true,
-      flatten: true,
-    });
-    session.post("Page.enable");
-    session.post("Runtime.enable");
+    const use = { settings: this.settings, hasBridge: isMainFrame, frames: this };
+    prepareTarget(session, use, this.#services);
     session.post("Log.enable");
-    session.post("Emulation.setEmulatedMedia", this.#services.emulatedMedia());
     session.post("Runtime.addBinding", { name: "kyrPost", executionContextName: BRIDGE_WORLD });
-    for (const { source, isBridge } of scriptsOf(this.settings, isMainFrame, this.#services)) {
-      const worldName = isBridge ? BRIDGE_WORLD : undefined;
-      session.post("Page.addScriptToEvaluateOnNewDocument", { source, worldName });
-    }
-    this.#services.requests.apply(session, this);
     session.post("Runtime.runIfWaitingForDebugger");
   }
 
@@ -263,9 +247,9 @@ export class BrowserPage implements ShellPage, FrameRequests {
   }
 
   applyMedia(): void {
-    for (const session of this.#sessions) {
-      session.post("Emulation.setEmulatedMedia", this.#services.emulatedMedia());
-    }
+    const media = this.#services.emulatedMedia();
+    for (const session of this.#frames.sessions())
+      session.post("Emulation.setEmulatedMedia", media);
   }
 
   mayLoad({
@@ -336,10 +320,9 @@ export class BrowserPage implements ShellPage, FrameRequests {
   }
 
   #follow(session: DevToolsSession): void {
-    session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
-      const child = this.#holder.target(sessionId);
-      if (targetInfo.type === "iframe") this.adopt(child, targetInfo.targetId);
-      else child.post("Runtime.runIfWaitingForDebugger");
+    session.takeTargets((target, { type, targetId }) => {
+      if (type === "iframe") this.adopt(target, targetId);
+      else target.post("Runtime.runIfWaitingForDebugger");
     });
     session.on("Runtime.bindingCalled", ({ payload }) => {
       if (payload.startsWith("!")) this.#holder.chooseAccelerator(payload.slice(1));

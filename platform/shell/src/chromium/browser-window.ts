@@ -7,15 +7,14 @@ import {
   windowDocument,
 } from "../frame-page/window-document.ts";
 import type { ShellImage } from "../image.ts";
-import { startFrameGuard } from "../page-scripts/frame-guard.ts";
 import { callText } from "../page-scripts/script-text.ts";
 import type { EmbeddedView, PageSettings, ShellWindow, WindowOptions } from "../window.ts";
 import { WINDOW_ORIGIN } from "./addresses.ts";
 import { BrowserPage, type PageHolder } from "./browser-page.ts";
 import type { BrowserProcess } from "./browser-process.ts";
 import type { DevToolsSession } from "./devtools.ts";
-import { BRIDGE_WORLD } from "./frame-registry.ts";
-import type { PageServices } from "./page-services.ts";
+import { type PageServices, prepareTarget } from "./page-services.ts";
+import type { FrameRequests } from "./request-rules.ts";
 import { runScript } from "./script-runner.ts";
 import { WindowBounds } from "./window-bounds.ts";
 import { WindowDialogs } from "./window-dialogs.ts";
@@ -167,10 +166,6 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     });
   }
 
-  target(sessionId: string): DevToolsSession {
-    return this.#browser!.connection.session(sessionId);
-  }
-
   frameSession(): Promise<DevToolsSession> {
     return this.#document.promise;
   }
@@ -219,23 +214,17 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     this.#browser = browser;
     const root = browser.connection.browser;
     let documentId: string | undefined;
-    root.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
-      if (targetInfo.type !== "page")
-        this.target(sessionId).post("Runtime.runIfWaitingForDebugger");
+    root.takeTargets((target, { type, targetId }) => {
+      if (type !== "page") target.post("Runtime.runIfWaitingForDebugger");
       // Whatever window the browser opens by itself, the app has none of it.
-      else if (documentId) root.post("Target.closeTarget", { targetId: targetInfo.targetId });
+      else if (documentId) root.post("Target.closeTarget", { targetId });
       else {
-        documentId = sessionId;
-        this.#adopt(this.target(sessionId));
+        documentId = target.id;
+        this.#adopt(target);
       }
     });
     root.on("Target.detachedFromTarget", ({ sessionId }) => {
       if (sessionId === documentId) this.#end();
-    });
-    root.post("Target.setAutoAttach", {
-      autoAttach: true,
-      waitForDebuggerOnStart: true,
-      flatten: true,
     });
     root.post("Browser.setDownloadBehavior", { behavior: "deny" });
     void browser.exited.then((gone) => {
@@ -300,10 +289,10 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   /** Prepares the conversation with the window's document, then lets it load. */
   #adopt(session: DevToolsSession): void {
     const { services } = this.#owner;
-    session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
-      const page = this.#pageOf(targetInfo.targetId);
-      if (page) page.adopt(this.target(sessionId), targetInfo.targetId);
-      else this.target(sessionId).post("Runtime.runIfWaitingForDebugger");
+    session.takeTargets((target, { targetId }) => {
+      const page = this.#pageOf(targetId);
+      if (page) page.adopt(target, targetId);
+      else target.post("Runtime.runIfWaitingForDebugger");
     });
     session.on("Runtime.bindingCalled", ({ payload }) => {
       if (payload.startsWith("!")) this.chooseAccelerator(payload.slice(1));
@@ -314,29 +303,16 @@ export class BrowserWindow implements ShellWindow, PageHolder {
       services.pageCrashed();
       this.#end();
     });
-    session.post("Target.setAutoAttach", {
-      autoAttach: true,
-      waitForDebuggerOnStart: true,
-      flatten: true,
-    });
-    session.post("Page.enable");
-    session.post("Runtime.enable");
-    session.post("Runtime.addBinding", { name: "kyrPost" });
-    session.post("Emulation.setEmulatedMedia", services.emulatedMedia());
-    session.post("Page.addScriptToEvaluateOnNewDocument", {
-      source: callText(startFrameGuard, {
-        accelerators: services.accelerators(),
-        devTools: this.#options.page.devTools,
-      }),
-      worldName: BRIDGE_WORLD,
-    });
     // A page's first document is asked for before the page has a target of its own.
-    services.requests.apply(session, {
+    const frames: FrameRequests = {
       mayLoad: (request) => this.#pageOf(request.frameId)?.mayLoad(request) ?? true,
       loadFailed: (frameId, url, failure) =>
         this.#pageOf(frameId)?.loadFailed(frameId, url, failure),
       originOf: (frameId) => this.#pageOf(frameId)?.originOf(frameId) ?? "null",
-    });
+    };
+    const { page: settings } = this.#options;
+    prepareTarget(session, { settings, hasBridge: false, frames }, services);
+    session.post("Runtime.addBinding", { name: "kyrPost" });
     session.post("Runtime.runIfWaitingForDebugger");
     this.#adopted.resolve();
   }

@@ -1,8 +1,10 @@
 import type { Readable, Writable } from "node:stream";
+import type { Protocol } from "devtools-protocol/types/protocol.js";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
+import { EventHub } from "../event-hub.ts";
 
 type Commands = ProtocolMapping.Commands;
-type Events = ProtocolMapping.Events;
+type Events = { [Name in keyof ProtocolMapping.Events]: ProtocolMapping.Events[Name][0] };
 type ParamsOf<Method extends keyof Commands> = Commands[Method]["paramsType"];
 type ResultOf<Method extends keyof Commands> = Promise<Commands[Method]["returnType"]>;
 
@@ -14,13 +16,17 @@ export class SessionClosedError extends Error {
 /** One conversation with the browser, or with one of its targets. */
 export interface DevToolsSession {
   readonly id: string | undefined;
+  /** Resolves when the target has gone, or the browser has. */
+  readonly closed: Promise<void>;
   send<Method extends keyof Commands>(
     method: Method,
     ...params: ParamsOf<Method>
   ): ResultOf<Method>;
   /** Sends without an interest in the answer. */
   post<Method extends keyof Commands>(method: Method, ...params: ParamsOf<Method>): void;
-  on<Event extends keyof Events>(event: Event, listener: (event: Events[Event][0]) => void): void;
+  on<Event extends keyof Events>(event: Event, listener: (event: Events[Event]) => void): void;
+  /** Takes each target that belongs to this one. It is held back until it is told to run. */
+  takeTargets(take: (target: DevToolsSession, info: Protocol.Target.TargetInfo) => void): void;
 }
 
 /** The DevTools protocol over the two pipes of a browser: JSON messages that end with a zero byte. */
@@ -55,6 +61,7 @@ export class DevToolsConnection {
   /** Fails everything that still waits for an answer. */
   close(): void {
     this.#closed = true;
+    for (const session of this.#sessions.values()) session.close();
     const waiting = [...this.#pending.values()];
     this.#pending.clear();
     for (const command of waiting) command.reject(new SessionClosedError("the browser has gone"));
@@ -97,6 +104,7 @@ export class DevToolsConnection {
   }
 
   #forget(sessionId: string): void {
+    this.#sessions.get(sessionId)?.close();
     this.#sessions.delete(sessionId);
     this.#failCommands(sessionId);
   }
@@ -137,7 +145,9 @@ function pageGone(): SessionClosedError {
 class Session implements DevToolsSession {
   readonly id: string | undefined;
   readonly #connection: DevToolsConnection;
-  readonly #listeners = new Map<string, ((event: never) => void)[]>();
+  readonly #events = new EventHub<Events>();
+  readonly #closed = Promise.withResolvers<void>();
+  readonly closed = this.#closed.promise;
 
   constructor(connection: DevToolsConnection, id: string | undefined) {
     this.#connection = connection;
@@ -155,13 +165,26 @@ class Session implements DevToolsSession {
     this.send(method, ...params).catch(() => {});
   }
 
-  on<Event extends keyof Events>(event: Event, listener: (event: Events[Event][0]) => void): void {
-    const listeners = this.#listeners.get(event);
-    if (listeners) listeners.push(listener);
-    else this.#listeners.set(event, [listener]);
+  on<Event extends keyof Events>(event: Event, listener: (event: Events[Event]) => void): void {
+    this.#events.on(event, listener);
+  }
+
+  takeTargets(take: (target: DevToolsSession, info: Protocol.Target.TargetInfo) => void): void {
+    this.on("Target.attachedToTarget", ({ sessionId, targetInfo }) =>
+      take(this.#connection.session(sessionId), targetInfo),
+    );
+    this.post("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+    });
+  }
+
+  close(): void {
+    this.#closed.resolve();
   }
 
   emit(event: string, params: unknown): void {
-    for (const listener of this.#listeners.get(event) ?? []) listener(params as never);
+    this.#events.emit(event as keyof Events, params as never);
   }
 }

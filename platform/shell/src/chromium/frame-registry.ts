@@ -31,6 +31,11 @@ export class FrameRegistry {
       .flatMap((frame) => [frame, ...this.inOrder(frame.id)]);
   }
 
+  /** The conversations with all targets that the frames belong to. */
+  sessions(): Set<DevToolsSession> {
+    return new Set([...this.#frames.values()].map(({ session }) => session));
+  }
+
   /** Enters a frame, or notes that it has moved to another target. */
   attach(id: string, parentId: string | undefined, session: DevToolsSession): void {
     const known = this.#frames.get(id);

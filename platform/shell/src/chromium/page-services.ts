@@ -9,8 +9,10 @@ import { createValueCoding } from "../page-scripts/value-coding.ts";
 import { createWorldLink } from "../page-scripts/world-link.ts";
 import type { PageSettings } from "../window.ts";
 import { type AddressMap, TRANSFER_PATH } from "./addresses.ts";
+import type { DevToolsSession } from "./devtools.ts";
+import { BRIDGE_WORLD } from "./frame-registry.ts";
 import type { MessageRouter } from "./page-messages.ts";
-import type { RequestRules } from "./request-rules.ts";
+import type { FrameRequests, RequestRules } from "./request-rules.ts";
 import type { BrowserSession } from "./shell-session.ts";
 import type { Transfers } from "./transfers.ts";
 
@@ -29,23 +31,38 @@ export interface PageServices {
 }
 
 /** A script of the shell, for the page's own context or for the bridge context. */
-export interface PageScript {
+interface PageScript {
   source: string;
   isBridge: boolean;
 }
 
-/** The scripts that run in each new document of a frame, in this order. */
-export function scriptsOf(
-  settings: PageSettings,
-  isMainFrame: boolean,
+/** What a target shows, and who answers for the requests of its frames. */
+export interface TargetUse {
+  settings: PageSettings;
+  /** Only a page's own document has a bridge: not the window's around it, nor the frames in it. */
+  hasBridge: boolean;
+  frames: FrameRequests;
+}
+
+/** Prepares the conversation with a target that is held back, and each document that it will show. */
+export function prepareTarget(
+  session: DevToolsSession,
+  { settings, hasBridge, frames }: TargetUse,
   services: PageServices,
-): PageScript[] {
+): void {
+  session.post("Page.enable");
+  session.post("Runtime.enable");
+  session.post("Emulation.setEmulatedMedia", services.emulatedMedia());
   const guard = callText(startFrameGuard, {
     accelerators: services.accelerators(),
     devTools: settings.devTools,
   });
-  const scripts = [{ source: guard, isBridge: true }];
-  return isMainFrame ? [...bridgeScriptsOf(settings, services), ...scripts] : scripts;
+  const bridge = hasBridge ? bridgeScriptsOf(settings, services) : [];
+  for (const { source, isBridge } of [...bridge, { source: guard, isBridge: true }]) {
+    const worldName = isBridge ? BRIDGE_WORLD : undefined;
+    session.post("Page.addScriptToEvaluateOnNewDocument", { source, worldName });
+  }
+  services.requests.apply(session, frames);
 }
 
 function bridgeScriptsOf({ bridgeScript }: PageSettings, services: PageServices): PageScript[] {

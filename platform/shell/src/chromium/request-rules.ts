@@ -19,7 +19,7 @@ export interface FrameRequests {
  * addresses that the app has rules for.
  */
 export class RequestRules {
-  readonly #pages = new Map<DevToolsSession, FrameRequests>();
+  readonly #sessions = new Set<DevToolsSession>();
   readonly #handledOrigins: () => string[];
   readonly #addressOfHandled: (url: string) => string | undefined;
   #beforeSend: { url: string; handler: BeforeSendHeaders } | undefined;
@@ -33,15 +33,12 @@ export class RequestRules {
     this.#addressOfHandled = addressOfHandled;
   }
 
-  /** Holds the requests of one target against the rules, from now on. */
+  /** Holds the requests of one target against the rules, as long as it is there. */
   apply(session: DevToolsSession, frames: FrameRequests): void {
-    this.#pages.set(session, frames);
+    this.#sessions.add(session);
+    void session.closed.then(() => this.#sessions.delete(session));
     session.on("Fetch.requestPaused", (request) => this.#decide(session, frames, request));
     session.post("Fetch.enable", { patterns: this.#patterns() });
-  }
-
-  forget(session: DevToolsSession): void {
-    this.#pages.delete(session);
   }
 
   setBeforeSend(url: string, handler: BeforeSendHeaders): void {
@@ -56,7 +53,7 @@ export class RequestRules {
 
   /** Tells all targets which requests to hold back now. */
   refresh(): void {
-    for (const session of this.#pages.keys())
+    for (const session of this.#sessions)
       session.post("Fetch.enable", { patterns: this.#patterns() });
   }
 
@@ -77,10 +74,7 @@ export class RequestRules {
   #decide(session: DevToolsSession, frames: FrameRequests, paused: PausedRequest): void {
     const { requestId, request } = paused;
     if (paused.responseErrorReason || paused.responseStatusCode !== undefined) {
-      this.#noteAnswer(frames, paused);
-      if (isEmptyRefusal(paused))
-        session.post("Fetch.failRequest", { requestId, errorReason: "Failed" });
-      else session.post("Fetch.continueRequest", { requestId });
+      this.#passAnswer(session, frames, paused);
     } else if (paused.resourceType === "Document" && !mayLoad(frames, paused)) {
       session.post("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     } else if (request.url === this.#beforeSend?.url) {
@@ -93,14 +87,16 @@ export class RequestRules {
     }
   }
 
-  #noteAnswer(frames: FrameRequests, paused: PausedRequest): void {
+  #passAnswer(session: DevToolsSession, frames: FrameRequests, paused: PausedRequest): void {
     const {
+      requestId,
       frameId,
       request,
       responseErrorReason: reason,
       responseStatusCode: statusCode,
     } = paused;
-    const failure = isEmptyRefusal(paused) ? NO_DOCUMENT : reason && failureOf(reason);
+    const isRefusal = isEmptyRefusal(paused);
+    const failure = isRefusal ? NO_DOCUMENT : reason && failureOf(reason);
     if (failure && paused.resourceType === "Document")
       frames.loadFailed(frameId, request.url, failure);
     if (
@@ -110,6 +106,8 @@ export class RequestRules {
     ) {
       this.#completed.listener({ statusCode });
     }
+    if (isRefusal) session.post("Fetch.failRequest", { requestId, errorReason: "Failed" });
+    else session.post("Fetch.continueRequest", { requestId });
   }
 
   async #askBeforeSend(session: DevToolsSession, frames: FrameRequests, paused: PausedRequest) {
