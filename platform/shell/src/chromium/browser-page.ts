@@ -57,6 +57,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
   readonly #events = new EventHub<PageEvents>();
   readonly #frames = new FrameRegistry();
   readonly #channel: PageChannel;
+  /** The page's frame in the window's document; fails when the window can't open. */
   readonly #placed = Promise.withResolvers<string>();
   #frameId = "";
   #load: RequestedLoad | undefined;
@@ -65,7 +66,6 @@ export class BrowserPage implements ShellPage, FrameRequests {
   #zoomFactor = 1;
   #isDestroyed = false;
   #hasCrashed = false;
-  #openingFailure: Error | undefined;
 
   constructor({ id, site, settings }: PageIdentity, services: PageServices, holder: PageHolder) {
     this.id = id;
@@ -79,6 +79,8 @@ export class BrowserPage implements ShellPage, FrameRequests {
       services.messages,
       services.transfers,
     );
+    // A window may fail before anything is loaded in it.
+    this.#placed.promise.catch(() => {});
   }
 
   get session() {
@@ -125,20 +127,11 @@ export class BrowserPage implements ShellPage, FrameRequests {
     this.#load = load;
     try {
       const frameId = await this.#placed.promise;
-      if (this.#openingFailure) throw this.#openingFailure;
-      const session = this.#mainFrame?.session ?? (await this.#holder.frameSession());
-      if (this.#load !== load) return;
-      const { errorText } = await session.send("Page.navigate", { url: load.url, frameId });
-      if (errorText && errorText !== "net::ERR_ABORTED") {
-        const code = load.failure?.description ?? errorText.replace("net::", "");
-        throw new PageLoadError(code, url);
-      }
-      if (errorText) return;
-      await load.finished.promise;
-    } catch (error) {
-      const isCutOff =
-        this.#isDestroyed || this.#load !== load || error instanceof SessionClosedError;
-      if (!isCutOff || error === this.#openingFailure) throw error;
+      await this.#navigate(load, frameId, url).catch((error) => {
+        const isCutOff =
+          this.#isDestroyed || this.#load !== load || error instanceof SessionClosedError;
+        if (!isCutOff) throw error;
+      });
     } finally {
       load.finished.resolve();
     }
@@ -183,9 +176,9 @@ export class BrowserPage implements ShellPage, FrameRequests {
   markDestroyed(openingFailure?: Error): void {
     if (this.#isDestroyed) return;
     this.#isDestroyed = true;
-    this.#openingFailure = openingFailure;
     this.#load?.finished.resolve();
-    this.#placed.resolve("");
+    if (openingFailure) this.#placed.reject(openingFailure);
+    else this.#placed.resolve("");
     this.#channel.close();
     this.#events.emit("destroyed", undefined);
   }
@@ -298,6 +291,18 @@ export class BrowserPage implements ShellPage, FrameRequests {
 
   get #mainFrame(): KnownFrame | undefined {
     return this.#frames.get(this.#frameId);
+  }
+
+  async #navigate(load: RequestedLoad, frameId: string, url: string): Promise<void> {
+    const session = this.#mainFrame?.session ?? (await this.#holder.frameSession());
+    if (this.#load !== load) return;
+    const { errorText } = await session.send("Page.navigate", { url: load.url, frameId });
+    if (errorText === "net::ERR_ABORTED") return;
+    if (errorText) {
+      const code = load.failure?.description ?? errorText.replace("net::", "");
+      throw new PageLoadError(code, url);
+    }
+    await load.finished.promise;
   }
 
   async #run(frameId: string, source: string): Promise<unknown> {
