@@ -147,13 +147,13 @@ class ChromiumShell implements DesktopShell, WindowOwner {
     else this.#menu.press(keys);
   }
 
-  windowShown(_window: BrowserWindow, session: DevToolsSession): void {
+  windowShown(session: DevToolsSession): void {
     this.session.connect(session).catch(() => {
       // The window has closed already. The next one removes what was to be removed.
     });
   }
 
-  windowClosed(_window: BrowserWindow, failure?: Error): void {
+  windowClosed(failure?: Error): void {
     this.#window = undefined;
     this.session.disconnect();
     if (!failure) this.app.emit("window-all-closed", undefined);

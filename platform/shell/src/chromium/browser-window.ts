@@ -27,9 +27,9 @@ export interface WindowOwner {
   chooseMenuItem(id: number): void;
   chooseAccelerator(keys: string): void;
   /** The window's document is there, before its first page. */
-  windowShown(window: BrowserWindow, session: DevToolsSession): void;
+  windowShown(session: DevToolsSession): void;
   /** The window has ended, with a failure when it could not open at all. */
-  windowClosed(window: BrowserWindow, failure?: Error): void;
+  windowClosed(failure?: Error): void;
 }
 
 /** How long the browser may take to end by itself. */
@@ -324,7 +324,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   #receive(session: DevToolsSession, message: WindowMessage): void {
     switch (message.kind) {
       case "ready":
-        this.#owner.windowShown(this, session);
+        this.#owner.windowShown(session);
         this.#isShown = true;
         this.#document.resolve(session);
         break;
@@ -380,7 +380,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     this.#pages.clear();
     this.#endBrowser();
     this.#events.emit("closed", undefined);
-    this.#owner.windowClosed(this, failure);
+    this.#owner.windowClosed(failure);
   }
 
   #endBrowser(): void {
