@@ -232,7 +232,7 @@ class ChromiumShell implements DesktopShell, WindowOwner {
     await Promise.race([this.session.settled(), time]);
     this.#window?.close();
     // A dialog may stand in a small window of its own.
-    for (const { connection } of this.#browsers) connection.browser.post("Browser.close");
+    for (const browser of this.#browsers) browser.close();
     await Promise.all([...this.#browsers].map((browser) => browser.exited));
     this.#proxy.close();
     this.#inbox.close();

@@ -74,6 +74,14 @@ test("a browser that is ended from outside closes the window, and nothing fails"
   await expect.poll(() => app.browserProcesses()).toEqual([]);
 });
 
+test("a browser that hangs is ended with its app", async () => {
+  const app = await startSmallApp();
+  for (const id of app.browserProcesses()) process.kill(id, "SIGSTOP");
+  app.child.kill("SIGTERM");
+  expect(await once(app.child, "exit")).toEqual([0, null]);
+  await expect.poll(() => app.browserProcesses()).toEqual([]);
+});
+
 test("an app that dies leaves no browser behind, and its stored pages to the next one", async () => {
   const data = temporaryFolder();
   const app = await startSmallApp("window", data);

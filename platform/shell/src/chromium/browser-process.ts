@@ -36,11 +36,14 @@ export interface BrowserProcess {
   readonly exited: Promise<Omit<ProcessGone, "kind"> | undefined>;
   /** The program, and the last that it has said of its troubles. */
   complaint(): string;
-  /** Ends the process at once, with everything that it started. */
-  kill(): void;
+  /** Has the browser close its windows and end. One that doesn't is ended with all that it started. */
+  close(): void;
 }
 
 const COMPLAINT_LINES = 8;
+
+/** How long the browser may take to end by itself. */
+const CLOSING_TIME_MS = 3_000;
 
 /** Whether the person can see a window on this machine. */
 export function hasDisplay(env = process.env, platform = process.platform): boolean {
@@ -85,7 +88,12 @@ export function startBrowser(options: BrowserOptions): BrowserProcess {
     process.off("exit", kill);
     connection.close();
   });
-  return { connection, exited, complaint: () => [path, ...lines].join("\n"), kill };
+  const close = () => {
+    connection.browser.post("Browser.close");
+    const timer = setTimeout(kill, CLOSING_TIME_MS);
+    void exited.then(() => clearTimeout(timer));
+  };
+  return { connection, exited, complaint: () => [path, ...lines].join("\n"), close };
 }
 
 function killGroup(child: ChildProcess): void {

@@ -32,9 +32,6 @@ export interface WindowOwner {
   windowClosed(failure?: Error): void;
 }
 
-/** How long the browser may take to end by itself. */
-const CLOSING_TIME_MS = 3_000;
-
 const EDIT_KEYS: Record<EditCommand, { key: string; code: string; shift?: true }> = {
   undo: { key: "z", code: "KeyZ" },
   redo: { key: "z", code: "KeyZ", shift: true },
@@ -378,17 +375,9 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     this.dialogs.dismissAll();
     for (const page of this.#pages) page.markDestroyed(failure);
     this.#pages.clear();
-    this.#endBrowser();
+    this.#browser?.close();
     this.#events.emit("closed", undefined);
     this.#owner.windowClosed(failure);
-  }
-
-  #endBrowser(): void {
-    if (!this.#browser) return;
-    const { connection, kill, exited } = this.#browser;
-    connection.browser.post("Browser.close");
-    const timer = setTimeout(kill, CLOSING_TIME_MS);
-    void exited.then(() => clearTimeout(timer));
   }
 }
 
