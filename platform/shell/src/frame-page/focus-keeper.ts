@@ -2,7 +2,7 @@
 export type KeepFocus = () => () => void;
 
 export interface FocusKeeperOptions {
-  /** The page that had the keyboard last. */
+  /** The page that has the keyboard. */
   focusedPage(): HTMLIFrameElement | undefined;
   /** A page has the keyboard again, but not the element in it that had it before. */
   pageFocused(frame: HTMLIFrameElement): void;
@@ -15,8 +15,7 @@ export interface FocusKeeperOptions {
 export function createFocusKeeper({ focusedPage, pageFocused }: FocusKeeperOptions): KeepFocus {
   return () => {
     const { activeElement } = document;
-    const before =
-      activeElement instanceof HTMLIFrameElement ? (focusedPage() ?? activeElement) : activeElement;
+    const before = focusedPage() ?? activeElement;
     // A dialog that closes would give it back by itself, and not always to the right page.
     if (activeElement instanceof HTMLElement) activeElement.blur();
     return () => {

@@ -16,6 +16,7 @@ export interface Views {
   blur(id: number): void;
   /** A page has the keyboard. The document itself sees only that one of them has. */
   noteFocus(id: number): void;
+  /** The page that has the keyboard. */
   focused(): HTMLIFrameElement | undefined;
   idOf(frame: HTMLIFrameElement): number;
 }
@@ -30,10 +31,9 @@ export function createViews(content: HTMLElement): Views {
   /** What a page in the window may do at all; pages are asked no questions and open no windows. */
   const SANDBOX = "allow-scripts allow-same-origin allow-forms";
   const frames = new Map<number, HTMLIFrameElement>();
-  const zooms = new Map<number, number>();
   /** From the lowest to the highest. */
   let order: number[] = [];
-  let focused: HTMLIFrameElement | undefined;
+  let lastFocused: HTMLIFrameElement | undefined;
 
   const elementOf = (id: number): HTMLIFrameElement => {
     const frame = frames.get(id);
@@ -45,23 +45,17 @@ export function createViews(content: HTMLElement): Views {
     for (const [index, id] of order.entries()) elementOf(id).style.zIndex = String(index);
   }
 
-  function size(
-    frame: HTMLIFrameElement,
-    factor: number,
-    { width, height }: { width: string; height: string },
-  ) {
-    frame.style.width = `calc(${width} / ${factor})`;
-    frame.style.height = `calc(${height} / ${factor})`;
-    frame.style.transform = factor === 1 ? "" : `scale(${factor})`;
+  function focused(): HTMLIFrameElement | undefined {
+    const { activeElement } = document;
+    if (!(activeElement instanceof HTMLIFrameElement)) return undefined;
+    // When a click moves the keyboard from one page to another, the first stays the active element.
+    return lastFocused ?? activeElement;
   }
 
   /** Takes the keyboard from a page. False when the page doesn't have it. */
   function takeFocus(frame: HTMLIFrameElement): boolean {
-    // When a click moves the keyboard from one page to another, the first stays the active element.
-    const { activeElement } = document;
-    if (!(activeElement instanceof HTMLIFrameElement) || (focused ?? activeElement) !== frame)
-      return false;
-    activeElement.blur();
+    if (focused() !== frame) return false;
+    (document.activeElement as HTMLIFrameElement).blur();
     return true;
   }
 
@@ -76,14 +70,11 @@ export function createViews(content: HTMLElement): Views {
       frame.setAttribute("sandbox", SANDBOX);
       frame.allow = "clipboard-write *";
       frame.dataset.id = String(id);
-      frame.dataset.width = order.length === 0 ? "100%" : "0px";
-      frame.dataset.height = frame.dataset.width;
       frames.set(id, frame);
       // The window's own page stays below all views.
       const [page, ...views] = order;
       if (page === undefined) order = [id];
       else order = placement === "on-top" ? [page, ...views, id] : [page, id, ...views];
-      size(frame, 1, { width: frame.dataset.width, height: frame.dataset.height });
       stack();
       content.append(frame);
       return frame;
@@ -91,19 +82,17 @@ export function createViews(content: HTMLElement): Views {
     remove(id) {
       const frame = elementOf(id);
       leaveFocus(frame);
-      if (focused === frame) focused = undefined;
+      if (lastFocused === frame) lastFocused = undefined;
       frame.remove();
       frames.delete(id);
-      zooms.delete(id);
       order = order.filter((other) => other !== id);
     },
     place(id, { x, y, width, height }) {
-      const frame = elementOf(id);
-      frame.style.left = `${x}px`;
-      frame.style.top = `${y}px`;
-      frame.dataset.width = `${width}px`;
-      frame.dataset.height = `${height}px`;
-      size(frame, zooms.get(id) ?? 1, { width: frame.dataset.width, height: frame.dataset.height });
+      const { style } = elementOf(id);
+      style.left = `${x}px`;
+      style.top = `${y}px`;
+      style.setProperty("--width", `${width}px`);
+      style.setProperty("--height", `${height}px`);
     },
     show(id, visible) {
       const frame = elementOf(id);
@@ -118,9 +107,9 @@ export function createViews(content: HTMLElement): Views {
       stack();
     },
     zoom(id, factor) {
-      const frame = elementOf(id);
-      zooms.set(id, factor);
-      size(frame, factor, { width: frame.dataset.width!, height: frame.dataset.height! });
+      const { style } = elementOf(id);
+      style.setProperty("--zoom", String(factor));
+      style.transform = factor === 1 ? "" : `scale(${factor})`;
     },
     focus(id) {
       if (document.activeElement === document.body) elementOf(id).focus();
@@ -129,9 +118,9 @@ export function createViews(content: HTMLElement): Views {
       takeFocus(elementOf(id));
     },
     noteFocus(id) {
-      focused = elementOf(id);
+      lastFocused = elementOf(id);
     },
-    focused: () => focused,
+    focused,
     idOf: (frame) => Number(frame.dataset.id),
   };
 }

@@ -41,8 +41,12 @@ button, input { font: inherit; color: inherit; }
 .corner { position: fixed; right: 0; bottom: 0; width: 14px; height: 14px; cursor: nwse-resize; z-index: 1; }
 
 #content { position: relative; flex: 1; overflow: hidden; isolation: isolate; }
-#content iframe { position: absolute; left: 0; top: 0; border: 0; transform-origin: 0 0; background: #fff; }
-#content iframe:first-child { background: Canvas; }
+#content iframe {
+  --width: 0px; --height: 0px; --zoom: 1;
+  position: absolute; left: 0; top: 0; width: calc(var(--width) / var(--zoom)); height: calc(var(--height) / var(--zoom));
+  border: 0; transform-origin: 0 0; background: #fff;
+}
+#content iframe:first-child { --width: 100%; --height: 100%; background: Canvas; }
 
 dialog {
   border: 1px solid var(--line); border-radius: 12px; padding: 22px; color: inherit; background: var(--surface);
