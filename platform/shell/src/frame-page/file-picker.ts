@@ -1,6 +1,6 @@
 import type { OpenDialogOptions } from "../dialogs.ts";
 import type { element as makeElement } from "./element.ts";
-import type { KeepFocus } from "./focus-keeper.ts";
+import type { OpenDialog } from "./modal-dialogs.ts";
 
 /** A folder as the picker shows it. */
 export interface ListedFolder {
@@ -35,7 +35,7 @@ export interface FilePickers {
 
 export interface FilePickersOptions {
   element: typeof makeElement;
-  keepFocus: KeepFocus;
+  openDialog: OpenDialog;
   request(id: number, request: PickerRequest): void;
 }
 
@@ -48,7 +48,7 @@ export interface FilePickersOptions {
  */
 export function createFilePickers({
   element,
-  keepFocus,
+  openDialog,
   request,
 }: FilePickersOptions): FilePickers {
   const pickers = new Map<number, (folder: ListedFolder) => void>();
@@ -61,7 +61,8 @@ export function createFilePickers({
   ) {
     let folder = first;
     let selected: ListedEntry | undefined;
-    const giveFocusBack = keepFocus();
+    let typed = "";
+    let forgetTyped: ReturnType<typeof setTimeout> | undefined;
     const go = (path: string) => request(id, { kind: "list", path });
 
     const up = element(
@@ -154,14 +155,9 @@ export function createFilePickers({
 
     function finish(answer: string | null): void {
       pickers.delete(id);
-      dialog.close();
-      dialog.remove();
-      giveFocusBack();
+      close();
       request(id, { kind: "answer", path: answer });
     }
-
-    let typed = "";
-    let forgetTyped: ReturnType<typeof setTimeout> | undefined;
 
     /** Selects the first entry whose name begins with what has been typed without a pause. */
     function selectTyped(letter: string): void {
@@ -226,10 +222,6 @@ export function createFilePickers({
       name.select();
     };
     cancel.onclick = () => finish(null);
-    dialog.oncancel = (event) => {
-      event.preventDefault();
-      finish(null);
-    };
     form.onsubmit = (event) => {
       event.preventDefault();
       if (kind === "folder") finish(selected?.path ?? folder.path);
@@ -237,9 +229,7 @@ export function createFilePickers({
     };
 
     pickers.set(id, show);
-    document.body.append(dialog);
-    window.focus();
-    dialog.showModal();
+    const close = openDialog(dialog, () => finish(null));
     show(first);
   }
 

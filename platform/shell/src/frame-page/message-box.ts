@@ -1,6 +1,6 @@
 import type { MessageBoxOptions } from "../dialogs.ts";
 import type { element as makeElement } from "./element.ts";
-import type { KeepFocus } from "./focus-keeper.ts";
+import type { OpenDialog } from "./modal-dialogs.ts";
 
 /** Questions with a few buttons, shown over the window's pages. */
 export interface MessageBoxes {
@@ -9,7 +9,7 @@ export interface MessageBoxes {
 
 export interface MessageBoxesOptions {
   element: typeof makeElement;
-  keepFocus: KeepFocus;
+  openDialog: OpenDialog;
   answer(id: number, button: number): void;
 }
 
@@ -19,7 +19,7 @@ export interface MessageBoxesOptions {
  */
 export function createMessageBoxes({
   element,
-  keepFocus,
+  openDialog,
   answer,
 }: MessageBoxesOptions): MessageBoxes {
   const SIGNS = { warning: "!", info: "i", error: "×" };
@@ -44,10 +44,6 @@ export function createMessageBoxes({
           role: "alertdialog",
           "aria-labelledby": `message-${id}`,
           "aria-describedby": `detail-${id}`,
-          oncancel: (event: Event) => {
-            event.preventDefault();
-            finish(cancelButton);
-          },
         },
         element("span", { className: "sign", "aria-hidden": "true" }, SIGNS[type]),
         element(
@@ -58,18 +54,13 @@ export function createMessageBoxes({
         ),
         element("footer", {}, ...drawn),
       );
-      const giveFocusBack = keepFocus();
+      const close = openDialog(dialog, () => finish(cancelButton));
 
       function finish(button: number): void {
-        dialog.close();
-        dialog.remove();
-        giveFocusBack();
+        close();
         answer(id, button);
       }
 
-      document.body.append(dialog);
-      window.focus();
-      dialog.showModal();
       drawn[defaultButton]?.focus();
     },
   };

@@ -4,6 +4,7 @@ import { createFilePickers, type FilePickers, type PickerRequest } from "./file-
 import { createFocusKeeper } from "./focus-keeper.ts";
 import { createMenuBar, type MenuBar } from "./menu-bar.ts";
 import { createMessageBoxes, type MessageBoxes } from "./message-box.ts";
+import { createDialogOpener } from "./modal-dialogs.ts";
 import { createViews, type Views } from "./views.ts";
 import { drawWindowButtons, type WindowButton } from "./window-buttons.ts";
 import { WINDOW_STYLE } from "./window-style.ts";
@@ -48,6 +49,7 @@ export function windowDocument({ title, icon, drawsButtons }: WindowDocumentOpti
     createFocusKeeper,
     createViews,
     createMenuBar,
+    createDialogOpener,
     createMessageBoxes,
     createFilePickers,
     drawWindowButtons,
@@ -72,6 +74,7 @@ interface DocumentParts {
   createFocusKeeper: typeof createFocusKeeper;
   createViews: typeof createViews;
   createMenuBar: typeof createMenuBar;
+  createDialogOpener: typeof createDialogOpener;
   createMessageBoxes: typeof createMessageBoxes;
   createFilePickers: typeof createFilePickers;
   drawWindowButtons: typeof drawWindowButtons;
@@ -93,6 +96,7 @@ function startWindowDocument(parts: DocumentParts): void {
     keepFocus,
     choose: (id) => tell({ kind: "menu-item", id }),
   });
+  const openDialog = parts.createDialogOpener(keepFocus);
   globalThis.kyrWindow = {
     views,
     menu: {
@@ -104,12 +108,12 @@ function startWindowDocument(parts: DocumentParts): void {
     },
     messages: parts.createMessageBoxes({
       element,
-      keepFocus,
+      openDialog,
       answer: (id, button) => tell({ kind: "message-answer", id, button }),
     }),
     pickers: parts.createFilePickers({
       element,
-      keepFocus,
+      openDialog,
       request: (id, request) => tell({ kind: "picker", id, request }),
     }),
     title: {
