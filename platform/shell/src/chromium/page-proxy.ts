@@ -9,7 +9,7 @@ import { pipeline } from "node:stream";
 import type { HandlerResponse, ProxyRules, RequestHandler } from "../session.ts";
 import { type AddressMap, WINDOW_ORIGIN } from "./addresses.ts";
 import { OutsideConnections } from "./outside-connections.ts";
-import { describeRoute, parseProxy, routeOf } from "./proxy-rules.ts";
+import { describeRoute, parseProxy, routeOf, unbracketed } from "./proxy-rules.ts";
 import { Transfers } from "./transfers.ts";
 
 /**
@@ -88,8 +88,8 @@ export class PageProxy {
   }
 
   describeRoute(url: string): string {
-    const { hostname, port, protocol } = new URL(url);
-    return describeRoute(routeOf(this.#rules, hostname, portOf(port, protocol)));
+    const { hostname, port } = placeOf(new URL(url));
+    return describeRoute(routeOf(this.#rules, hostname, port));
   }
 
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -126,14 +126,13 @@ export class PageProxy {
   }
 
   async #forward(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const { hostname, port, protocol, pathname, search } = new URL(request.url ?? "");
-    const route = routeOf(this.#rules, hostname, portOf(port, protocol));
-    const socket = await this.#outside.open(route, unbracketed(hostname), portOf(port, protocol));
+    const url = new URL(request.url ?? "");
+    const socket = await this.#connect(url);
     const headers = { ...request.headers };
     delete headers["proxy-connection"];
     const forwarded = requestOutside({
       method: request.method,
-      path: pathname + search,
+      path: url.pathname + url.search,
       headers,
       createConnection: () => socket,
     });
@@ -150,9 +149,7 @@ export class PageProxy {
   async #tunnel(request: IncomingMessage, socket: Socket): Promise<void> {
     socket.on("error", () => socket.destroy());
     try {
-      const { hostname, port } = new URL(`https://${request.url}`);
-      const route = routeOf(this.#rules, hostname, Number(port || 443));
-      const outside = await this.#outside.open(route, unbracketed(hostname), Number(port || 443));
+      const outside = await this.#connect(new URL(`https://${request.url}`));
       socket.on("close", () => outside.destroy());
       outside.on("close", () => socket.destroy());
       socket.write("HTTP/1.1 200 OK\r\n\r\n");
@@ -161,6 +158,12 @@ export class PageProxy {
     } catch {
       socket.end("HTTP/1.1 502 Bad Gateway\r\n\r\n");
     }
+  }
+
+  /** A connection to the server of an address, on the way that the rules give it now. */
+  #connect(url: URL): Promise<Socket> {
+    const { hostname, port } = placeOf(url);
+    return this.#outside.open(routeOf(this.#rules, hostname, port), hostname, port);
   }
 }
 
@@ -204,10 +207,8 @@ function withBrowserPolicies(answer: HandlerResponse, addresses: AddressMap): Ha
   return { ...answer, headers, body };
 }
 
-function portOf(port: string, protocol: string): number {
-  return Number(port) || (protocol === "https:" || protocol === "wss:" ? 443 : 80);
-}
-
-function unbracketed(hostname: string): string {
-  return hostname.replace(/^\[|\]$/g, "");
+/** Where the server of an address listens. */
+function placeOf({ hostname, port, protocol }: URL): { hostname: string; port: number } {
+  const usualPort = protocol === "https:" || protocol === "wss:" ? 443 : 80;
+  return { hostname: unbracketed(hostname), port: Number(port) || usualPort };
 }

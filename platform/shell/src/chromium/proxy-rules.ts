@@ -5,7 +5,7 @@ export type Route = { kind: "direct" } | { kind: "socks5"; host: string; port: n
 
 /** The way that the rules give a request to this host and port. */
 export function routeOf(rules: ProxyRules, hostname: string, port: number): Route {
-  const host = hostname.toLowerCase().replace(/^\[|\]$/g, "");
+  const host = unbracketed(hostname.toLowerCase());
   const entries = rules.bypass
     .split(";")
     .map((entry) => entry.trim().toLowerCase())
@@ -31,8 +31,13 @@ export function parseProxy(proxy: string): Route {
 
 function matches(entry: string, host: string, port: number): boolean {
   const [, name, wantedPort] = /^(\[[^\]]+\]|[^:]+)(?::(\d+))?$/.exec(entry) ?? [];
-  if (name?.replace(/^\[|\]$/g, "") !== host) return false;
+  if (name === undefined || unbracketed(name) !== host) return false;
   return wantedPort === undefined || Number(wantedPort) === port;
+}
+
+/** The host of an address as a connection takes it: without the brackets of IPv6. */
+export function unbracketed(hostname: string): string {
+  return hostname.replace(/^\[|\]$/g, "");
 }
 
 function isLoopback(host: string): boolean {
