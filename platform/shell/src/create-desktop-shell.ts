@@ -19,7 +19,7 @@ import { RequestRules } from "./chromium/request-rules.ts";
 import { BrowserSession } from "./chromium/shell-session.ts";
 import { hasWindowManager, keepKeyboard } from "./chromium/window-manager.ts";
 import { AppProcess } from "./desktop-app.ts";
-import { DesktopDialogs } from "./desktop-dialogs.ts";
+import { DesktopDialogs, notice } from "./desktop-dialogs.ts";
 import type { DesktopShell, ShellOptions } from "./desktop-shell.ts";
 import { DesktopSystem } from "./desktop-system.ts";
 import type { ShellImage } from "./image.ts";
@@ -260,9 +260,7 @@ class ChromiumShell implements DesktopShell, WindowOwner {
 
   async #showAbout(): Promise<void> {
     const { name, version } = this.app;
-    const options = { type: "info", buttons: ["OK"], defaultButton: 0, cancelButton: 0 } as const;
-    const message = { ...options, buttons: ["OK"], message: name, detail: `Version ${version}` };
-    await this.dialogs.showMessageBox(message, this.#window);
+    await this.dialogs.showMessageBox(notice("info", name, `Version ${version}`), this.#window);
   }
 
   #zoom(step: -1 | 0 | 1): void {

@@ -13,6 +13,15 @@ export interface DialogPlaces {
   openSmallWindow(title: string): Promise<BrowserWindow | undefined>;
 }
 
+/** A message that the person can only take note of. */
+export function notice(
+  type: MessageBoxOptions["type"],
+  message: string,
+  detail: string,
+): MessageBoxOptions {
+  return { type, buttons: ["OK"], defaultButton: 0, cancelButton: 0, message, detail };
+}
+
 /** Dialogs, over the windows that draw them and the test driver that may answer in their place. */
 export class DesktopDialogs implements Dialogs {
   readonly #places: DialogPlaces;
@@ -49,10 +58,7 @@ export class DesktopDialogs implements Dialogs {
 
   async showErrorBox(title: string, text: string): Promise<void> {
     if (this.#ask({ kind: "error", text: title, buttons: ["OK"] })) return;
-    const options = { type: "error", buttons: ["OK"], defaultButton: 0, cancelButton: 0 } as const;
-    await this.#in(undefined, 0, ({ dialogs }) =>
-      dialogs.askMessage({ ...options, buttons: ["OK"], message: title, detail: text }),
-    );
+    await this.#in(undefined, 0, ({ dialogs }) => dialogs.askMessage(notice("error", title, text)));
   }
 
   #ask(

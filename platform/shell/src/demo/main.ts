@@ -41,9 +41,9 @@ let note: EmbeddedView | undefined;
 const answers: Record<string, () => Promise<string>> = {
   async ask() {
     const buttons = ["Yes", "No"];
-    const question = { type: "info", defaultButton: 0, cancelButton: 1, buttons } as const;
     const message = "Does this window look like an app's?";
-    const answer = await shell.dialogs.showMessageBox({ ...question, buttons, message }, window);
+    const question = { message, buttons, defaultButton: 0, cancelButton: 1 };
+    const answer = await shell.dialogs.showMessageBox({ type: "info", ...question }, window);
     return `You answered “${buttons[answer]}”.`;
   },
   async choose() {
