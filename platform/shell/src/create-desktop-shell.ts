@@ -202,6 +202,7 @@ class ChromiumShell implements DesktopShell, WindowOwner {
     });
     this.#browsers.add(browser);
     window.open(browser);
+    window.bounds.hasManager = !drawsButtons;
     if (!headless) window.bounds.fitScreen();
     if (giveKeyboardBack) void window.keyboardTaken().then(giveKeyboardBack);
     const gone = await browser.exited;

@@ -201,7 +201,6 @@ export class BrowserWindow implements ShellWindow, PageHolder {
    * nothing that it says is lost.
    */
   async html(options: { icon: string | undefined; drawsButtons: boolean }): Promise<string> {
-    this.bounds.hasManager = !options.drawsButtons;
     await this.#adopted.promise;
     return windowDocument({ title: this.#options.title, ...options });
   }

@@ -52,8 +52,8 @@ export class WindowBounds {
       this.bringToFront();
       return;
     }
-    const before = this.#before;
     this.#change((bounds, screen) => {
+      const before = this.#before;
       this.#before = before ? undefined : bounds;
       return before ?? screen;
     });
