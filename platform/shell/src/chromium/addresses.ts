@@ -28,13 +28,7 @@ export const TRANSFER_PATH = "/.kyr-shell/";
 
 export function createAddressMap(schemes: () => readonly string[]): AddressMap {
   return {
-    toBrowser(url, site) {
-      const [, scheme = "", host, rest = ""] =
-        /^([a-z0-9+.-]+):\/\/([^/?#]+)(.*)$/is.exec(url) ?? [];
-      if (!schemes().includes(scheme.toLowerCase())) return url;
-      const labels = [host, scheme.toLowerCase(), site, "localhost"].filter(Boolean);
-      return `http://${labels.join(".")}${rest.startsWith("/") ? "" : "/"}${rest}`;
-    },
+    toBrowser: (url, site) => browserAddress(url, schemes(), site),
     toApp(url) {
       const match = /^http:\/\/([^/?#]+?)\.([^./?#]+)(?:\.site\d+)?\.localhost(?=[/?#]|$)/.exec(
         url,
@@ -51,6 +45,18 @@ export function createAddressMap(schemes: () => readonly string[]): AddressMap {
       return admitTransfers(mapped);
     },
   };
+}
+
+/**
+ * The browser's address for one of the app's, and any other as it is.
+ *
+ * Pages get the source text of this function, so it may use nothing from outside of itself.
+ */
+export function browserAddress(url: string, schemes: readonly string[], site?: string): string {
+  const [, scheme = "", host, rest = ""] = /^([a-z0-9+.-]+):\/\/([^/?#]+)(.*)$/is.exec(url) ?? [];
+  if (!schemes.includes(scheme.toLowerCase())) return url;
+  const labels = [host, scheme.toLowerCase(), site, "localhost"].filter(Boolean);
+  return `http://${labels.join(".")}${rest.startsWith("/") ? "" : "/"}${rest}`;
 }
 
 const TRANSFERS = `http://*.localhost${TRANSFER_PATH}`;

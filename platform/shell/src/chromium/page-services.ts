@@ -8,7 +8,7 @@ import { callText } from "../page-scripts/script-text.ts";
 import { createValueCoding } from "../page-scripts/value-coding.ts";
 import { createWorldLink } from "../page-scripts/world-link.ts";
 import type { PageSettings } from "../window.ts";
-import { type AddressMap, TRANSFER_PATH } from "./addresses.ts";
+import { type AddressMap, browserAddress, TRANSFER_PATH } from "./addresses.ts";
 import type { DevToolsSession } from "./devtools.ts";
 import { BRIDGE_WORLD } from "./frame-registry.ts";
 import type { MessageRouter } from "./page-messages.ts";
@@ -70,6 +70,7 @@ function bridgeScriptsOf({ bridgeScript }: PageSettings, services: PageServices)
   const page = callText(startPageWorld, {
     secret,
     schemes: services.schemes(),
+    toBrowser: browserAddress,
     worldLink: createWorldLink,
   });
   const bridge = callText(startBridgeContext, {

@@ -1,9 +1,11 @@
+import type { browserAddress } from "../chromium/addresses.ts";
 import type { createWorldLink } from "./world-link.ts";
 
 export interface PageWorldOptions {
   secret: string;
   /** The app's own URL schemes. */
   schemes: string[];
+  toBrowser: typeof browserAddress;
   worldLink: typeof createWorldLink;
 }
 
@@ -13,20 +15,12 @@ export interface PageWorldOptions {
  *
  * Pages get the source text of this function, so it may use nothing from outside of itself.
  */
-export function startPageWorld({ secret, schemes, worldLink }: PageWorldOptions): void {
+export function startPageWorld({ secret, schemes, toBrowser, worldLink }: PageWorldOptions): void {
   if (window.parent !== window.top) return;
   worldLink({ side: "page", secret });
 
   const setAttribute = Element.prototype.setAttribute;
   const source = Object.getOwnPropertyDescriptor(HTMLIFrameElement.prototype, "src")!;
-
-  /** The browser's address for one of the app's, as the address map of the shell writes it. */
-  function toBrowser(url: string): string {
-    const match = /^([a-z0-9+.-]+):\/\/([^/?#]+)(.*)$/is.exec(url);
-    return match && schemes.includes(match[1]!.toLowerCase())
-      ? `http://${match[2]}.${match[1]!.toLowerCase()}.localhost${match[3]}`
-      : url;
-  }
 
   const given = new WeakMap<HTMLIFrameElement, string>();
   Object.defineProperty(HTMLIFrameElement.prototype, "src", {
@@ -43,7 +37,7 @@ export function startPageWorld({ secret, schemes, worldLink }: PageWorldOptions)
       setAttribute.call(this, name, value);
       return;
     }
-    const address = toBrowser(String(value));
+    const address = toBrowser(String(value), schemes);
     if (address === value) given.delete(this);
     else given.set(this, value);
     setAttribute.call(this, name, address);
