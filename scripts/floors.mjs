@@ -20,6 +20,7 @@ export const FLOORS = [
   ["src/preload", [...CONTRACTS, "platform/shell"]],
   ["src/renderer", ["packages/ui", ...DESIGN_SYSTEM, ...CONTRACTS, ...DOCUMENTS_AND_CLOUD]],
 
+  ["packages/node-kit", []],
   ["packages/ui", [...DESIGN_SYSTEM, ...CONTRACTS, ...DOCUMENTS_AND_CLOUD]],
   ["packages/desktop-protocol", ["harness/packages/agent-protocol"]],
   ["packages/*", [...DOCUMENTS_AND_CLOUD, ...CONTRACTS]],
@@ -53,8 +54,91 @@ export const FLOORS = [
   ["plinth-ui/core", ["plinth-ui/icons", "plinth-ui/tokens"]],
   ["plinth-ui/icons", ["plinth-ui/tokens"]],
 
-  ["platform/harness-program", ["packages/tavri-auth", ...DOCUMENTS_AND_CLOUD, ...CONTRACTS]],
+  [
+    "platform/harness-program",
+    [
+      "packages/tavri-auth",
+      "platform/pdf-text",
+      "platform/pagewell-viewer",
+      ...DOCUMENTS_AND_CLOUD,
+      ...CONTRACTS,
+    ],
+  ],
+  ["platform/local-services", ["platform/pdf-text"]],
 ];
+
+/** General helpers, which know nothing of the house. Every folder may import them. */
+export const HELPERS = "packages/node-kit";
+
+/**
+ * The rooms of crowded folders, from the top down. A room imports only the rooms after it; rooms in
+ * one list stand side by side and don't import each other. Modules outside the rooms may import all
+ * of them, and no room imports those.
+ * @type {Record<string, (string | string[])[]>}
+ */
+export const ROOMS = {
+  "src/main": [
+    "api",
+    "agents",
+    "window",
+    "live-documents",
+    "canvas",
+    "pages",
+    "citations",
+    "workspaces",
+    "account",
+    "settings",
+    "app",
+    "diagnostics",
+  ],
+  "src/renderer": ["layout", "account", "jobs", "chat", "canvas", "desk", "shared"],
+  "packages/agent-runtime/src": ["tasks", ["worker", "citations", "files"]],
+  "packages/ui/src/chat": [["composer", "messages"], "markdown"],
+  "packages/ui/src/viewer": [["docx", "text"], "shared"],
+  "platform/harness-program/src": ["turn", "tools", "app", "documents", "model", "session"],
+  "plinth-ui/core/src": [
+    ["tabs", "alert"],
+    "lists",
+    "dialogs",
+    "fields",
+    "buttons",
+    ["popover", "tooltip"],
+    "overlays",
+    ["messages", "theme"],
+    "primitives",
+    "styles",
+    "utils",
+  ],
+};
+
+/**
+ * Folders whose rooms are ordered as in `ROOMS`, but share the folder with modules that any room may
+ * import.
+ * @type {Record<string, string[]>}
+ */
+export const OPEN_ROOMS = { "packages/ui/src": ["inbox", "files", "viewer", "chat", "lib"] };
+
+/**
+ * Rooms that may import fewer rooms than those after them.
+ * @type {Record<string, string[]>}
+ */
+export const NARROW_ROOMS = {
+  "src/main/agents": ["live-documents", "account", "settings", "app", "diagnostics"],
+  "src/main/window": ["live-documents", "canvas", "pages", "app", "diagnostics"],
+  "src/main/live-documents": ["canvas", "pages"],
+  "src/main/canvas": ["pages"],
+  "src/main/pages": [],
+  "src/main/citations": [],
+  "src/main/workspaces": [],
+  "src/main/account": [],
+  "src/main/settings": [],
+};
+
+/**
+ * Single imports that the tables above would refuse, by the module that makes them.
+ * @type {Record<string, string>}
+ */
+export const EXCEPTIONS = { "src/main/canvas/canvas-stylesheet.ts": "src/renderer/styles.css" };
 
 /** Folders whose modules are loaded by pages: no Node built-in in them or under them. */
 export const PAGE_FOLDERS = ["src/renderer", "packages/ui", "plinth-ui/*"];

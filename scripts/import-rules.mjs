@@ -1,7 +1,18 @@
 import { existsSync, readFileSync } from "node:fs";
 import { builtinModules } from "node:module";
 import { join, posix } from "node:path";
-import { FLOORS, PAGE_FOLDERS, RESERVED_MODULES, TEST_FILE, TEST_GROUND } from "./floors.mjs";
+import {
+  EXCEPTIONS,
+  FLOORS,
+  HELPERS,
+  NARROW_ROOMS,
+  OPEN_ROOMS,
+  PAGE_FOLDERS,
+  RESERVED_MODULES,
+  ROOMS,
+  TEST_FILE,
+  TEST_GROUND,
+} from "./floors.mjs";
 
 const SOURCE_FOLDER = /^(?:src\/[^/]+|harness\/packages\/[^/]+|(?!src\/)[^/]+\/[^/]+)(?=\/)/;
 const IMPORT =
@@ -33,13 +44,35 @@ export function brokenImportRules(root, files) {
 function whyRefused(file, target) {
   const reserved = /** @type {Record<string, string[]>} */ (RESERVED_MODULES)[target];
   if (reserved && !reserved.includes(file)) return `which only ${reserved.join(", ")} may import`;
+  if (EXCEPTIONS[file] === target) return undefined;
   const from = folderOf(file);
   const to = folderOf(target);
-  if (!from || !to || from === to) return undefined;
+  if (!from || !to || to === HELPERS) return undefined;
+  if (from === to) return TEST_FILE.test(file) ? undefined : whyRoomRefused(file, target);
   if (TEST_FILE.test(file) && matches(to, TEST_GROUND)) return undefined;
   const allowed = FLOORS.find(([pattern]) => matches(from, String(pattern)))?.[1] ?? [];
   if ([...allowed].some((pattern) => matches(to, pattern))) return undefined;
   return `but ${from} may not import ${to} (scripts/floors.mjs)`;
+}
+
+/**
+ * @param {string} file
+ * @param {string} target a module of the same package
+ */
+function whyRoomRefused(file, target) {
+  for (const [folder, rooms] of Object.entries({ ...ROOMS, ...OPEN_ROOMS })) {
+    if (!file.startsWith(`${folder}/`) || !target.startsWith(`${folder}/`)) continue;
+    const [from = "", to = ""] = [file, target].map(
+      (path) => path.slice(folder.length + 1).split("/")[0],
+    );
+    const levelOf = (/** @type {string} */ room) =>
+      rooms.findIndex((level) => [level].flat().includes(room));
+    if (from === to || levelOf(from) < 0) continue;
+    if (levelOf(to) < 0 && folder in OPEN_ROOMS) continue;
+    const allowed = NARROW_ROOMS[`${folder}/${from}`]?.includes(to) ?? levelOf(to) > levelOf(from);
+    if (!allowed) return `but the room ${from} may not import ${to} (scripts/floors.mjs)`;
+  }
+  return undefined;
 }
 
 /** @param {Map<string, { target?: string, specifier: string, erased: boolean }[]>} imports */
@@ -94,7 +127,8 @@ function importsOf(root, file, packages) {
  * @param {Map<string, string>} packages
  */
 function resolve(file, specifier, packages) {
-  if (specifier.startsWith(".")) return posix.join(posix.dirname(file), specifier);
+  if (specifier.startsWith("."))
+    return posix.join(posix.dirname(file), specifier.replace(/\?.*/, ""));
   const [scope, name, ...path] = specifier.split("/");
   const folder = packages.get(`${scope}/${name}`);
   return folder && posix.join(folder, "src", ...path);

@@ -1,6 +1,6 @@
 import type { AssistantMessage } from "@earendil-works/pi-ai";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
-import { SessionStore } from "@kyr/harness-program/session-store.ts";
+import { SessionStore } from "@kyr/harness-program/session/session-store.ts";
 import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import { compare } from "@kyr/test-kit/bench.ts";
 import { startLocalServer } from "@kyr/test-kit/local-server.ts";

@@ -1,15 +1,15 @@
 import { createDesktopShell } from "@kyr/shell/create-desktop-shell.ts";
 import type { ShellWindow } from "@kyr/shell/window.ts";
 import packageFile from "../../package.json" with { type: "json" };
-import { appFilesAround } from "./app-files.ts";
-import { appMenuTemplate } from "./app-menu.ts";
-import { APP_SCHEME_PRIVILEGE, installAppProtocol } from "./app-protocol.ts";
-import { automationOf } from "./automation.ts";
+import { appFilesAround } from "./app/app-files.ts";
+import { automationOf } from "./app/automation.ts";
+import { isHeadlessHost, userDataOverride } from "./app/environment.ts";
+import { createFatalPath, endOnUnhandledFailures } from "./app/fatal.ts";
 import { composeServices } from "./composition.ts";
-import { isHeadlessHost, userDataOverride } from "./environment.ts";
-import { createFatalPath, endOnUnhandledFailures } from "./fatal.ts";
-import { createWindow } from "./main-window.ts";
-import { installPageEgressFloor } from "./page-egress.ts";
+import { APP_SCHEME_PRIVILEGE, installAppProtocol } from "./pages/app-protocol.ts";
+import { installPageEgressFloor } from "./pages/page-egress.ts";
+import { appMenuTemplate } from "./window/app-menu.ts";
+import { createWindow } from "./window/main-window.ts";
 
 /** The entry of the main process: everything starts here, in this order. */
 

@@ -1,9 +1,12 @@
-import type { AgentManager } from "@kyr/agent-runtime/agent-manager.ts";
+import type { AgentManager } from "@kyr/agent-runtime/tasks/agent-manager.ts";
 import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
-import type { ApiKeyService } from "./api-key-service.ts";
-import { type ModelAuthService, routeSignInThroughAiGateway } from "./model-auth-service.ts";
-import type { TavriAuthService } from "./tavri-auth-service.ts";
-import type { VudApiKeyService } from "./vud-api-key-service.ts";
+import type { ApiKeyService } from "./account/api-key-service.ts";
+import {
+  type ModelAuthService,
+  routeSignInThroughAiGateway,
+} from "./account/model-auth-service.ts";
+import type { TavriAuthService } from "./account/tavri-auth-service.ts";
+import type { VudApiKeyService } from "./account/vud-api-key-service.ts";
 
 export interface TellingServices {
   auth: TavriAuthService;

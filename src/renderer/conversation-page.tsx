@@ -5,14 +5,14 @@ import {
 import { textOfChatMessage } from "@kyr/agent-protocol/projection.ts";
 import { useSeededTranscript } from "@kyr/agent-ui/chat/use-transcript.ts";
 import { useIpc } from "@kyr/agent-ui/ipc-context.tsx";
-import { ActionButton } from "@kyr/core/action-button.tsx";
-import type { ActionButtonVariant } from "@kyr/core/action-button-styles.css.ts";
-import { InlineAlert } from "@kyr/core/inline-alert.tsx";
+import { InlineAlert } from "@kyr/core/alert/inline-alert.tsx";
+import { ActionButton } from "@kyr/core/buttons/action-button.tsx";
+import type { ActionButtonVariant } from "@kyr/core/buttons/action-button-styles.css.ts";
+import { TextInput } from "@kyr/core/fields/text-input.tsx";
 import { Box } from "@kyr/core/primitives/box.tsx";
+import { ProgressSpinner } from "@kyr/core/primitives/progress-spinner.tsx";
 import { Text } from "@kyr/core/primitives/text.tsx";
-import { ProgressSpinner } from "@kyr/core/progress-spinner.tsx";
-import { TextInput } from "@kyr/core/text-input.tsx";
-import { ThemeProvider } from "@kyr/core/theme-provider.tsx";
+import { ThemeProvider } from "@kyr/core/theme/theme-provider.tsx";
 import { TAVRI_PAYMENTS_URL } from "@kyr/desktop-protocol/billing-rules.ts";
 import {
   type ErrorPresentation,

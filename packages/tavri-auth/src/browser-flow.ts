@@ -1,7 +1,7 @@
 import { createHash, randomBytes } from "node:crypto";
 import type { Server, ServerResponse } from "node:http";
-import { startLoopbackServer } from "@kyr/harness/loopback-server.ts";
-import { withinTime } from "@kyr/harness/within-time.ts";
+import { startLoopbackServer } from "@kyr/node-kit/loopback-server.ts";
+import { withinTime } from "@kyr/node-kit/within-time.ts";
 import { callbackPage, escapeHtml } from "./callback-page.ts";
 import type { CachedCredentials } from "./credentials.ts";
 import type { OAuthFlowConfig } from "./oauth-config.ts";

@@ -3,7 +3,7 @@ import { rmSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
-import { readSecretJson, writeSecretJson } from "@kyr/harness/llm/secret-file.ts";
+import { readSecretJson, writeSecretJson } from "@kyr/node-kit/secret-file.ts";
 import { z } from "zod";
 import type { Logger } from "./logging.ts";
 import { whileRotating } from "./rotation-lock.ts";

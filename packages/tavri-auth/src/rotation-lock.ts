@@ -1,6 +1,6 @@
 import { mkdir, readFile } from "node:fs/promises";
 import { dirname } from "node:path";
-import { takeFileLock } from "@kyr/harness/llm/file-lock.ts";
+import { takeFileLock } from "@kyr/node-kit/file-lock.ts";
 import { z } from "zod";
 import type { Logger } from "./logging.ts";
 import { FETCH_TIMEOUT_MS } from "./token-endpoint.ts";

@@ -1,4 +1,4 @@
-import { parseSecretJson } from "@kyr/harness/llm/secret-file.ts";
+import { parseSecretJson } from "@kyr/node-kit/secret-file.ts";
 import { z } from "zod";
 import type { CachedCredentials } from "./credentials.ts";
 import { redact } from "./logging.ts";

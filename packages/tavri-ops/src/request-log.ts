@@ -1,7 +1,7 @@
 import { appendFileSync, chmodSync, mkdirSync } from "node:fs";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
+import type { Environment } from "@kyr/node-kit/environment.ts";
 import {
-  type HomeEnvironment,
   isUsableSessionId,
   resolveHarnessPaths,
   SESSION_ENV,
@@ -54,7 +54,7 @@ const MAX_THROWN_VALUE_CHARS = 500;
 const SECRET_MEMBER = /password|secret|api_?key|token$/i;
 
 export interface TavriRequestLogOptions {
-  env?: HomeEnvironment;
+  env?: Environment;
   now?: () => Date;
   /** By default the log folder of the harness home. */
   dir?: string;
@@ -96,7 +96,7 @@ function appendPrivately(folder: string, file: string, text: string): void {
   appendFileSync(file, text, { mode: 0o600 });
 }
 
-function sessionFor(env: HomeEnvironment): string {
+function sessionFor(env: Environment): string {
   const id = env[SESSION_ENV] ?? "";
   return isUsableSessionId(id) ? id : UNATTRIBUTED_SESSION;
 }

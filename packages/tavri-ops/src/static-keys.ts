@@ -1,8 +1,7 @@
+import type { Environment } from "@kyr/node-kit/environment.ts";
 import type { ClientProduct } from "@kyr/tavri-client/http.ts";
 
 /** Keys of the cloud service that a process is started with, in place of a sign-in. */
-
-type Environment = Readonly<Record<string, string | undefined>>;
 
 export const TAVRI_KEY_ENV_VARS: Readonly<Record<ClientProduct, string>> = {
   processor: "VELTRANE_TAVRI_PROCESSOR_API_KEY",

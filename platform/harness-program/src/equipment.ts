@@ -1,43 +1,40 @@
 import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
-import { isInside } from "@kyr/docbundle/files.ts";
 import { isFilesModeWorkdir } from "@kyr/harness/added-files.ts";
 import { ZADUVODO_API_KEY_ENV } from "@kyr/harness/llm/vud-client.ts";
 import type { UrlGuard } from "@kyr/harness/mcp/url-guard.ts";
 import { deniedReadPaths } from "@kyr/harness/sandbox/manifest.ts";
-import {
-  type HarnessPaths,
-  type HomeEnvironment,
-  resolveUserSkillsDir,
-} from "@kyr/runtime-contract/harness-paths.ts";
-import { realpathDeepest2 } from "@kyr/runtime-contract/workdir.ts";
+import type { Environment } from "@kyr/node-kit/environment.ts";
+import { isInside, realpathDeepest } from "@kyr/node-kit/files.ts";
+import { type HarnessPaths, resolveUserSkillsDir } from "@kyr/runtime-contract/harness-paths.ts";
+
 import { defaultTavriCredentialsPath } from "@kyr/tavri-auth/credentials.ts";
-import { reportDiagnostic } from "./diagnostics.ts";
+import { reportDiagnostic } from "./app/diagnostics.ts";
+import { LiveHost } from "./app/live-host.ts";
+import { OpenDocuments } from "./app/open-documents.ts";
+import type { Questions } from "./app/questions.ts";
 import { DocumentLibrary } from "./documents/library.ts";
-import { KnownTexts } from "./known-texts.ts";
-import { LiveHost } from "./live-host.ts";
-import { McpServers } from "./mcp-servers.ts";
-import { OpenDocuments } from "./open-documents.ts";
-import { creditRefusalOf } from "./provider-errors.ts";
-import type { Questions } from "./questions.ts";
-import { findSkills } from "./skills.ts";
-import { systemPrompt } from "./system-prompt.ts";
-import type { Equipper } from "./task-agent.ts";
-import { TaskFiles } from "./task-files.ts";
+import { TaskFiles } from "./documents/task-files.ts";
+import { creditRefusalOf } from "./model/provider-errors.ts";
 import { askTool } from "./tools/ask-tool.ts";
 import { canvasTools } from "./tools/canvas-tools.ts";
 import { commandTool } from "./tools/command-tool.ts";
+import { KnownTexts } from "./tools/known-texts.ts";
+import { McpServers } from "./tools/mcp-servers.ts";
 import { readTool } from "./tools/read-tool.ts";
 import { searchTools } from "./tools/search-tools.ts";
 import { writeTools } from "./tools/write-tools.ts";
+import { findSkills } from "./turn/skills.ts";
+import { systemPrompt } from "./turn/system-prompt.ts";
+import type { Equipper } from "./turn/task-agent.ts";
 
 export interface Workplace {
   jobId: string;
   /** The task's folder. */
   folder: string;
   paths: HarnessPaths;
-  environment: HomeEnvironment;
+  environment: Environment;
   /** Checks the address of an MCP server before anything is sent there. */
   validateMcpUrl: UrlGuard;
 }
@@ -98,7 +95,7 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
 }
 
 /** What a command prints goes into the chat and to the model, so it doesn't get the person's saved key. */
-function commandEnvironment(environment: HomeEnvironment): HomeEnvironment {
+function commandEnvironment(environment: Environment): Environment {
   const { [ZADUVODO_API_KEY_ENV]: _, ...others } = environment;
   return others;
 }
@@ -117,7 +114,7 @@ function taskFiles({ jobId, folder, paths, environment }: Workplace, isUnconfine
   const { VELTRANE_TAVRI_CREDENTIALS_PATH: credentials, VELTRANE_ALSO_DENY_WRITE: sandboxFile } =
     environment;
   const home = homedir();
-  const root = realpathDeepest2(resolve(folder));
+  const root = realpathDeepest(resolve(folder));
   const dataHome = environment.XDG_DATA_HOME || join(home, ".local", "share");
   return new TaskFiles({
     root: folder,
@@ -147,5 +144,5 @@ function taskFiles({ jobId, folder, paths, environment }: Workplace, isUnconfine
 
 /** Also of places where something may only come to lie while the task runs. */
 function realPaths(places: readonly (string | undefined)[]): string[] {
-  return places.flatMap((place) => (place ? realpathDeepest2(resolve(place)) : []));
+  return places.flatMap((place) => (place ? realpathDeepest(resolve(place)) : []));
 }

@@ -1,5 +1,5 @@
 import { assertRemoteMcpUrlAllowed } from "@kyr/harness/mcp/url-guard.ts";
-import { connectedModels } from "./connected-models.ts";
+import { connectedModels } from "./model/connected-models.ts";
 import { startProgram } from "./program.ts";
 
 await startProgram({

@@ -4,13 +4,13 @@ import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { frameNotice } from "@kyr/agent-protocol/notice-frame.ts";
 import type { Frame } from "@kyr/agent-protocol/wire.ts";
 import type { UrlGuard } from "@kyr/harness/mcp/url-guard.ts";
+import { onLine } from "@kyr/node-kit/line-splitter.ts";
 import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
+import { crashDiagnostic, reportDiagnostic } from "./app/diagnostics.ts";
 import { type Command, parseCommandLine } from "./command-line.ts";
-import { crashDiagnostic, reportDiagnostic } from "./diagnostics.ts";
-import { onLine } from "./lines.ts";
-import type { ModelSource } from "./models.ts";
-import type { SavedSession } from "./saved-session.ts";
-import { SessionStore } from "./session-store.ts";
+import type { ModelSource } from "./model/models.ts";
+import type { SavedSession } from "./session/saved-session.ts";
+import { SessionStore } from "./session/session-store.ts";
 import { requireThinkingLevel, TaskProcess } from "./task-process.ts";
 
 /** What tests put in the place of the outside world. */

@@ -1,7 +1,7 @@
 import { obj, str } from "@earendil-works/pi-schema";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
-import { SessionStore } from "./session-store.ts";
+import { SessionStore } from "./session/session-store.ts";
 import { TaskProcess } from "./task-process.ts";
 import { AppSide } from "./testing/app-side.ts";
 import { scriptedModels } from "./testing/scripted-model.ts";

@@ -9,11 +9,11 @@ import {
   requestSchema,
   type WireRequest,
 } from "@kyr/agent-protocol/wire.ts";
-import type { ModelSource } from "./models.ts";
-import { Questions } from "./questions.ts";
-import type { SavedSession } from "./saved-session.ts";
-import type { Equipper, TaskAgent } from "./task-agent.ts";
-import { TaskView } from "./task-view.ts";
+import { Questions } from "./app/questions.ts";
+import type { ModelSource } from "./model/models.ts";
+import type { SavedSession } from "./session/saved-session.ts";
+import type { Equipper, TaskAgent } from "./turn/task-agent.ts";
+import { TaskView } from "./turn/task-view.ts";
 
 export interface TaskProcessOptions {
   session: SavedSession;
@@ -179,7 +179,7 @@ export class TaskProcess {
   async #createAgent(): Promise<TaskAgent> {
     const { session, models, equipper } = this.#options;
     const [{ TaskAgent }, equipment] = await Promise.all([
-      import("./task-agent.ts"),
+      import("./turn/task-agent.ts"),
       equipper(this.#questions),
     ]);
     this.#equipper = equipment;

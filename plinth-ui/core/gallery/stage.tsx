@@ -2,8 +2,8 @@ import { type ComponentType, StrictMode } from "react";
 import { I18nProvider } from "react-aria/I18nProvider";
 import { createRoot } from "react-dom/client";
 import { Box } from "../src/primitives/box.tsx";
-import type { ReducedMotion } from "../src/theme-context.ts";
-import { ThemeProvider } from "../src/theme-provider.tsx";
+import type { ReducedMotion } from "../src/theme/theme-context.ts";
+import { ThemeProvider } from "../src/theme/theme-provider.tsx";
 import { GALLERY_PAGES } from "./pages.ts";
 import { chosenThemes, readSettings, type Settings } from "./settings.ts";
 

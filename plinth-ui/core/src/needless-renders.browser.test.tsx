@@ -2,17 +2,17 @@ import { type ReactNode, useContext } from "react";
 import { expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
-import { ActionButton } from "./action-button.tsx";
-import { ActionIconButton } from "./action-icon-button.tsx";
-import { AlertDialog } from "./alert-dialog.tsx";
-import type { ButtonIcon } from "./button-icon.ts";
-import { Dialog } from "./dialog.tsx";
-import { Modal, ModalContent } from "./modal.tsx";
-import { modalDialogContext } from "./modal-contexts.ts";
-import { Popover, PopoverContent, PopoverTrigger } from "./popover.tsx";
-import { TabItem, Tabs } from "./tabs.tsx";
-import { ToggleButton } from "./toggle-button.tsx";
-import { Tooltip } from "./tooltip.tsx";
+import { ActionButton } from "./buttons/action-button.tsx";
+import { ActionIconButton } from "./buttons/action-icon-button.tsx";
+import type { ButtonIcon } from "./buttons/button-icon.ts";
+import { ToggleButton } from "./buttons/toggle-button.tsx";
+import { AlertDialog } from "./dialogs/alert-dialog.tsx";
+import { Dialog } from "./dialogs/dialog.tsx";
+import { Modal, ModalContent } from "./dialogs/modal.tsx";
+import { modalDialogContext } from "./overlays/modal-contexts.ts";
+import { Popover, PopoverContent, PopoverTrigger } from "./popover/popover.tsx";
+import { TabItem, Tabs } from "./tabs/tabs.tsx";
+import { Tooltip } from "./tooltip/tooltip.tsx";
 
 /** Is drawn whenever what it stands in renders. */
 function countingIcon() {

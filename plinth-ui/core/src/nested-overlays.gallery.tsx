@@ -1,12 +1,12 @@
 import { GearIcon } from "@kyr/icons/icons-24.tsx";
 import { type ReactNode, useState } from "react";
-import { ActionButton } from "./action-button.tsx";
-import { ActionIconButton } from "./action-icon-button.tsx";
-import { AlertDialog } from "./alert-dialog.tsx";
-import { Dialog, DialogTitle } from "./dialog.tsx";
-import { Menu } from "./menu.tsx";
-import { Modal, ModalContent } from "./modal.tsx";
-import { Popover, PopoverContent, PopoverTrigger } from "./popover.tsx";
+import { ActionButton } from "./buttons/action-button.tsx";
+import { ActionIconButton } from "./buttons/action-icon-button.tsx";
+import { AlertDialog } from "./dialogs/alert-dialog.tsx";
+import { Dialog, DialogTitle } from "./dialogs/dialog.tsx";
+import { Modal, ModalContent } from "./dialogs/modal.tsx";
+import { Menu } from "./lists/menu.tsx";
+import { Popover, PopoverContent, PopoverTrigger } from "./popover/popover.tsx";
 import { Box } from "./primitives/box.tsx";
 
 const ITEMS = [

@@ -3,8 +3,14 @@ import { randomUUID } from "node:crypto";
 import { mkdir, rename, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import {
+  hasCode,
+  isMissing,
+  readIfPresent,
+  unlessCode,
+  unlessMissing,
+} from "@kyr/node-kit/files.ts";
 import { BundleBusyError, BundleLockReentryError } from "./errors.ts";
-import { hasCode, isMissing, readIfPresent, unlessCode, unlessMissing } from "./files.ts";
 
 // The lock is a folder inside the folder that it guards. Agent processes take it too, so its names
 // and times are a contract: the folder's modification time is the holder's heartbeat, and the owner

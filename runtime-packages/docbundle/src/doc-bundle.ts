@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
-import { atomicWrite } from "./atomic-write.ts";
+import { atomicWrite } from "@kyr/node-kit/atomic-write.ts";
+import { exists, readIfPresent } from "@kyr/node-kit/files.ts";
 import { withBundleLock } from "./bundle-lock.ts";
 import {
   DivergenceError,
@@ -11,7 +12,6 @@ import {
   UnsupportedFormatError,
   ValidationError,
 } from "./errors.ts";
-import { exists, readIfPresent } from "./files.ts";
 import {
   authoritativeStateOf,
   type BundleManifest,

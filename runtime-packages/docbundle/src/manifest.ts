@@ -1,7 +1,7 @@
 import { join } from "node:path";
-import { atomicWrite } from "./atomic-write.ts";
+import { atomicWrite } from "@kyr/node-kit/atomic-write.ts";
+import { readIfPresent } from "@kyr/node-kit/files.ts";
 import { ValidationError } from "./errors.ts";
-import { readIfPresent } from "./files.ts";
 import { memberOf, type RenditionSettings, type RenditionState } from "./renditions.ts";
 
 export const MANIFEST_FILENAME = "manifest.json";

@@ -3,12 +3,12 @@ import { basename, dirname, join } from "node:path";
 import { canonicalStoreRootDir } from "@kyr/agent-protocol/bundle-paths.ts";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { DocBundle } from "@kyr/docbundle/doc-bundle.ts";
-import { readIfPresent, unlessMissing } from "@kyr/docbundle/files.ts";
 import {
   authoritativeStateOf,
   type BundleManifest,
   MANIFEST_FILENAME,
 } from "@kyr/docbundle/manifest.ts";
+import { readIfPresent, unlessMissing } from "@kyr/node-kit/files.ts";
 
 /** Holds a folder for each canonical bundle, whose lock is taken while that bundle is first made. */
 export const INITIALIZERS_DIRNAME = ".initializers";

@@ -4,9 +4,9 @@ import { basename, dirname, join } from "node:path";
 import { CANONICAL_DIRECTORY } from "@kyr/agent-protocol/bundle-paths.ts";
 import { LOCK_DIRNAME } from "@kyr/docbundle/bundle-lock.ts";
 import { DocBundle, type OpenOptions } from "@kyr/docbundle/doc-bundle.ts";
-import { readIfPresent } from "@kyr/docbundle/files.ts";
 import { loadManifest, MANIFEST_FILENAME } from "@kyr/docbundle/manifest.ts";
 import { sha256Hex } from "@kyr/docbundle/renditions.ts";
+import { readIfPresent } from "@kyr/node-kit/files.ts";
 import { documentHashIn, findManifests, IMPORT_INFIX } from "./bundle-search.ts";
 
 export interface Seed extends OpenOptions {

@@ -7,7 +7,6 @@ import {
 } from "@kyr/agent-protocol/bundle-paths.ts";
 import { withBundleLock } from "@kyr/docbundle/bundle-lock.ts";
 import { DocBundle } from "@kyr/docbundle/doc-bundle.ts";
-import { exists, readIfPresent, unlessMissing } from "@kyr/docbundle/files.ts";
 import { authoritativeStateOf, loadManifest, MANIFEST_FILENAME } from "@kyr/docbundle/manifest.ts";
 import {
   type RenditionFormat,
@@ -15,6 +14,7 @@ import {
   sha256Hex,
   sniffFormat,
 } from "@kyr/docbundle/renditions.ts";
+import { exists, readIfPresent, unlessMissing } from "@kyr/node-kit/files.ts";
 import { BundleHashIndex, INITIALIZERS_DIRNAME } from "./bundle-search.ts";
 import { seedGlobalBundle } from "./bundle-seed.ts";
 import { type ReadOptions, type ReadResult, readRendition } from "./rendition-reader.ts";

@@ -1,12 +1,10 @@
 import { join } from "node:path";
+import type { Environment } from "@kyr/node-kit/environment.ts";
 
 /**
  * Where the app and its harness processes keep what they share: the harness home with its
  * configuration, secrets and state. Nothing here creates a folder; each holder makes its own.
  */
-
-/** The environment variables on which the places depend. */
-export type HomeEnvironment = Readonly<Record<string, string | undefined>>;
 
 /** The folder of skills under a home or a workspace. */
 export const AGENTS_SKILLS_REL = join(".agents", "skills");
@@ -27,7 +25,7 @@ export const DOCUMENT_RUNTIME_MARKER = "packages.json";
 export type HarnessPaths = ReturnType<typeof resolveHarnessPaths>;
 
 /** The harness home: `VELTRANE_HARNESS_HOME` as it stands, else a folder in the person's home. */
-export function resolveHarnessPaths(env: HomeEnvironment) {
+export function resolveHarnessPaths(env: Environment) {
   const root = resolveHarnessHome(env);
   const config = join(root, "config");
   const secrets = join(config, "secrets");
@@ -74,7 +72,7 @@ export function resolveHarnessPaths(env: HomeEnvironment) {
   };
 }
 
-function resolveHarnessHome(env: HomeEnvironment): string {
+function resolveHarnessHome(env: Environment): string {
   if (env.VELTRANE_HARNESS_HOME !== undefined) return env.VELTRANE_HARNESS_HOME;
   if (env.HOME) return join(env.HOME, ".veltrane-harness");
   throw new Error(
@@ -83,7 +81,7 @@ function resolveHarnessHome(env: HomeEnvironment): string {
 }
 
 /** The folder of the person's own skills. */
-export function resolveUserSkillsDir(env: HomeEnvironment): string {
+export function resolveUserSkillsDir(env: Environment): string {
   const home = env.VELTRANE_AGENTS_HOME ?? env.HOME;
   if (home) return join(home, AGENTS_SKILLS_REL);
   throw new Error(

@@ -1,7 +1,7 @@
 import { readdir, readFile } from "node:fs/promises";
 import { isAbsolute, join, normalize, sep } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
-import { exists, unlessMissing } from "@kyr/docbundle/files.ts";
+import { exists, unlessMissing } from "@kyr/node-kit/files.ts";
 import { z } from "zod";
 import { DOCUMENT_RUNTIME_MARKER } from "./harness-paths.ts";
 import { parseJson } from "./parse-json.ts";

@@ -3,7 +3,6 @@ import { join } from "node:path";
 import { withBundleLock } from "@kyr/docbundle/bundle-lock.ts";
 import { DocBundle } from "@kyr/docbundle/doc-bundle.ts";
 import { ProviderRouteError, RenditionExtractionError } from "@kyr/docbundle/errors.ts";
-import { readIfPresent } from "@kyr/docbundle/files.ts";
 import { authoritativeStateOf, type BundleManifest } from "@kyr/docbundle/manifest.ts";
 import {
   computeRenditionId,
@@ -15,6 +14,7 @@ import {
   type RenditionState,
   routeProvider,
 } from "@kyr/docbundle/renditions.ts";
+import { readIfPresent } from "@kyr/node-kit/files.ts";
 import { DERIVATION_LOCKS_DIRNAME } from "./bundle-search.ts";
 
 export interface ReadOptions {

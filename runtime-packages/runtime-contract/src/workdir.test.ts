@@ -1,8 +1,9 @@
 import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { realpathDeepest } from "@kyr/node-kit/files.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
-import { createWorkdir, realpathDeepest2 } from "./workdir.ts";
+import { createWorkdir } from "./workdir.ts";
 
 /** A working folder with a document, and a link to a folder and to a document outside of it. */
 function workspace() {
@@ -38,6 +39,6 @@ test("finds the place of a document that is still to be written", async () => {
 
 test("takes the real path of whatever part exists", () => {
   const { root, outside } = workspace();
-  expect(realpathDeepest2(join(root, "linked/x/y.pdf"))).toBe(join(outside, "x/y.pdf"));
-  expect(realpathDeepest2("/")).toBe("/");
+  expect(realpathDeepest(join(root, "linked/x/y.pdf"))).toBe(join(outside, "x/y.pdf"));
+  expect(realpathDeepest("/")).toBe("/");
 });

@@ -1,8 +1,7 @@
-import { realpathSync } from "node:fs";
 import { realpath as realpathOnDisk } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
-import { unlessMissing } from "@kyr/docbundle/files.ts";
+import { unlessMissing } from "@kyr/node-kit/files.ts";
 
 export type Realpath = (path: string) => Promise<string>;
 
@@ -47,14 +46,4 @@ export function createWorkdir(
       );
     },
   };
-}
-
-/** The real path of whatever part of the path exists, with the rest of it below. */
-export function realpathDeepest2(target: string): string {
-  try {
-    return realpathSync.native(target);
-  } catch {
-    const parent = dirname(target);
-    return parent === target ? target : join(realpathDeepest2(parent), basename(target));
-  }
 }

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { join, resolve } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { untilPageListed } from "@kyr/shell/testing/driver.ts";
 import { freePort, type LocalServer, startLocalServer } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { type Browser, chromium, type Frame, type Page } from "playwright-core";
@@ -72,7 +73,7 @@ export function serveText(text: string): Promise<LocalServer> {
 /** Takes hold of the window whose browser answers at this port. */
 export async function driveWindow(port: number): Promise<WindowDriver> {
   const address = `http://127.0.0.1:${port}`;
-  await soon(() => fetch(`${address}/json/version`).catch(() => undefined));
+  await untilPageListed(port, "/index.html");
   return soon(async () => {
     const browser = await chromium.connectOverCDP(address);
     const found = await soon(() => findPage(browser));

@@ -1,5 +1,5 @@
 import { dirname, resolve } from "node:path";
-import { realpathIfPresent } from "@kyr/docbundle/files.ts";
+import { realpathIfPresent } from "@kyr/node-kit/files.ts";
 
 /**
  * A task that was started from hand-picked documents works in a folder of its own, directly below

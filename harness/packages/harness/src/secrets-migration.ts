@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
-import { hasCode, realpathIfPresent } from "@kyr/docbundle/files.ts";
+import { hasCode, realpathIfPresent } from "@kyr/node-kit/files.ts";
 import type { HarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 
 /**

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { DocBundle } from "@kyr/docbundle/doc-bundle.ts";
 import type { RenditionProvider } from "@kyr/docbundle/renditions.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { resolveBundlePath } from "../block-lookup.ts";
+import { resolveBundlePath } from "../citations/block-lookup.ts";
 
 /** A PDF in a workspace whose blocks have been indexed, as a task's process leaves it. */
 export async function indexedDocument(elements: readonly unknown[]) {

@@ -1,8 +1,12 @@
 import { join } from "node:path";
 import { onTestFinished, vi } from "vitest";
-import { AgentManager, type AgentManagerOptions, type SpawnOptions } from "../agent-manager.ts";
-import { JobWorker, type JobWorkerOptions } from "../job-worker.ts";
-import { NO_SESSION_STORE, type SessionSummary } from "../session-store.ts";
+import {
+  AgentManager,
+  type AgentManagerOptions,
+  type SpawnOptions,
+} from "../tasks/agent-manager.ts";
+import { NO_SESSION_STORE, type SessionSummary } from "../tasks/session-store.ts";
+import { JobWorker, type JobWorkerOptions } from "../worker/job-worker.ts";
 
 /**
  * A manager over the small agent, whose store lists every task that was ever started. Its processes

@@ -3,14 +3,14 @@ import { classifyDocument, extensionOf, resolveViewerKind } from "@kyr/agent-pro
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { DocumentIndexReport } from "@kyr/agent-protocol/live-document.ts";
 import type { RenditionProvider } from "@kyr/docbundle/renditions.ts";
+import { untilAborted } from "@kyr/node-kit/until-aborted.ts";
 import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
-import type { FoundFile } from "../task-files.ts";
-import { untilAborted } from "../until-aborted.ts";
 import type { BlockIndex } from "./block-index.ts";
 import { blockTarget, linesTarget, shortIds } from "./citation-target.ts";
 import { indexWords, type WordIndex } from "./passage-search.ts";
 import { PdfReaders, READER_COUNT } from "./pdf-readers.ts";
 import { Preparation } from "./preparation.ts";
+import type { FoundFile } from "./task-files.ts";
 import { bytesOf, textOf } from "./text-file.ts";
 
 /** A piece of a document that can be cited. */

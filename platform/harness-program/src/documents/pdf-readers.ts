@@ -2,7 +2,7 @@ import { availableParallelism } from "node:os";
 import { Worker } from "node:worker_threads";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { RenditionExtractionError } from "@kyr/docbundle/errors.ts";
-import { hasCode } from "@kyr/docbundle/files.ts";
+import { hasCode } from "@kyr/node-kit/files.ts";
 import { READER_MODULE } from "./pdf-assets.ts";
 import type { ReaderReply } from "./pdf-reader.ts";
 

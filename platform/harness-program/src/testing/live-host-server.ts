@@ -1,7 +1,7 @@
 import { createServer, type Socket } from "node:net";
 import { join } from "node:path";
+import { onLine } from "@kyr/node-kit/line-splitter.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { onLine } from "../lines.ts";
 
 /** What the app answers to a method; what it throws is the error of the reply. */
 export type Answer = (method: string, params: unknown) => unknown;

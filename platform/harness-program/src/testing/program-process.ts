@@ -1,8 +1,8 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
+import { onLine } from "@kyr/node-kit/line-splitter.ts";
 import { onTestFinished } from "vitest";
-import { onLine } from "../lines.ts";
 import { AppSide } from "./app-side.ts";
 
 const SOURCES = join(import.meta.dirname, "..");

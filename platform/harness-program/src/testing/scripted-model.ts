@@ -10,7 +10,7 @@ import {
   type Message,
   type TranscriptContext,
 } from "@earendil-works/pi-ai";
-import type { ModelSource } from "../models.ts";
+import type { ModelSource } from "../model/models.ts";
 
 /**
  * A model that does what the prompt says, a line a step, so that a test drives the whole program with

@@ -1,6 +1,6 @@
 import type { AgentTool } from "@earendil-works/pi-agent-core";
 import { arr, obj, opt, str } from "@earendil-works/pi-schema";
-import type { Questions } from "../questions.ts";
+import type { Questions } from "../app/questions.ts";
 import { defineTool } from "./tool.ts";
 
 export function askTool(questions: Questions): AgentTool {

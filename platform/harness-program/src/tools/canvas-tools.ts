@@ -7,9 +7,9 @@ import {
   MAX_EVALUATE_TIMEOUT_MS,
 } from "@kyr/agent-protocol/live-document.ts";
 import type { JsonValue } from "@kyr/agent-protocol/wire.ts";
-import type { LiveHost } from "../live-host.ts";
-import type { OpenDocuments } from "../open-documents.ts";
-import type { TaskFiles } from "../task-files.ts";
+import type { LiveHost } from "../app/live-host.ts";
+import type { OpenDocuments } from "../app/open-documents.ts";
+import type { TaskFiles } from "../documents/task-files.ts";
 import { defineTool } from "./tool.ts";
 
 /** What needs the app's window: the canvas beside the chat, and the documents open in it. */

@@ -2,12 +2,12 @@ import { readFile, stat } from "node:fs/promises";
 import type { AgentTool } from "@earendil-works/pi-agent-core";
 import { int, obj, opt, str } from "@earendil-works/pi-schema";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
+import type { OpenDocuments } from "../app/open-documents.ts";
 import { linesTarget } from "../documents/citation-target.ts";
 import { type DocumentLibrary, readingOf, UNSUPPORTED } from "../documents/library.ts";
+import type { FoundFile, TaskFiles } from "../documents/task-files.ts";
 import { linesOf, textOf } from "../documents/text-file.ts";
-import type { KnownTexts } from "../known-texts.ts";
-import type { OpenDocuments } from "../open-documents.ts";
-import type { FoundFile, TaskFiles } from "../task-files.ts";
+import type { KnownTexts } from "./known-texts.ts";
 import { defineTool, fittingLines, MAX_RESULT_LENGTH } from "./tool.ts";
 
 /** Providers refuse images that take more than 5 MiB in a request, which are a third longer there. */

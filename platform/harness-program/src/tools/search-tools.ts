@@ -5,8 +5,8 @@ import { bool, obj, opt, str } from "@earendil-works/pi-schema";
 import { isDocumentEntry } from "@kyr/harness/added-files.ts";
 import type { DocumentLibrary, Passage, Shelf } from "../documents/library.ts";
 import { searchPassages, type WordIndex } from "../documents/passage-search.ts";
-import { linearPattern, pathPattern } from "../linear-pattern.ts";
-import type { FoundFile, TaskFiles } from "../task-files.ts";
+import type { FoundFile, TaskFiles } from "../documents/task-files.ts";
+import { linearPattern, pathPattern } from "./linear-pattern.ts";
 import { defineTool, fittingLines } from "./tool.ts";
 
 /** How many passages a search gives at most, and how long each may be. */

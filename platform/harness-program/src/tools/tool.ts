@@ -1,7 +1,7 @@
 import type { AgentTool } from "@earendil-works/pi-agent-core";
 import type { ImageContent, TextContent } from "@earendil-works/pi-ai";
 import type { Static } from "@earendil-works/pi-schema";
-import { untilAborted } from "../until-aborted.ts";
+import { untilAborted } from "@kyr/node-kit/until-aborted.ts";
 
 /** What a tool may need beside its arguments. */
 export interface Call {

@@ -2,12 +2,12 @@ import { mkdir, readFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { AgentTool } from "@earendil-works/pi-agent-core";
 import { bool, obj, opt, str } from "@earendil-works/pi-schema";
-import { atomicWrite } from "@kyr/docbundle/atomic-write.ts";
-import { readIfPresent } from "@kyr/docbundle/files.ts";
+import { atomicWrite } from "@kyr/node-kit/atomic-write.ts";
+import { readIfPresent } from "@kyr/node-kit/files.ts";
+import type { OpenDocuments } from "../app/open-documents.ts";
 import { readingOf } from "../documents/library.ts";
-import type { KnownTexts } from "../known-texts.ts";
-import type { OpenDocuments } from "../open-documents.ts";
-import type { FoundFile, TaskFiles } from "../task-files.ts";
+import type { FoundFile, TaskFiles } from "../documents/task-files.ts";
+import type { KnownTexts } from "./known-texts.ts";
 import { defineTool } from "./tool.ts";
 
 export function writeTools(

@@ -17,3 +17,15 @@ export function connectDriver(port: number): Promise<Driver> {
     return { page, devTools, disconnect: () => browser.close() };
   });
 }
+
+/**
+ * Waits until the browser at a port lists a page whose address contains `part`. A driver that attaches
+ * earlier competes with the shell for the new page, which then may never load.
+ */
+export function untilPageListed(port: number, part: string): Promise<void> {
+  return eventually(async () => {
+    const reply = await fetch(`http://127.0.0.1:${port}/json/list`);
+    const targets: { url: string }[] = await reply.json();
+    if (!targets.some(({ url }) => url.includes(part))) throw new Error(`No page at ${part} yet.`);
+  });
+}

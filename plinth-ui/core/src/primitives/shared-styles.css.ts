@@ -1,7 +1,7 @@
 import { themeTokenVars } from "@kyr/tokens/token-contract.ts";
 import type { StyleRule } from "@vanilla-extract/css";
 import { fixedStyle, variantStyles } from "../styles/style-toolkit.ts";
-import { minTouchTargetVar } from "../theme-vars.ts";
+import { minTouchTargetVar } from "../styles/theme-vars.ts";
 
 /** The element makes no box of its own. */
 export const contentsClass = fixedStyle("reset", { own: { display: "contents" } });

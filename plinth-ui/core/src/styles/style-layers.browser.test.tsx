@@ -1,8 +1,8 @@
 import { themeProperties } from "@kyr/tokens/theme-properties.ts";
 import { themes } from "@kyr/tokens/themes.ts";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { textFieldFrameVariants, textFieldIconVariants } from "../fields/text-field-styles.css.ts";
 import { rowFlexClass, unstyledClass } from "../primitives/shared-styles.css.ts";
-import { textFieldFrameVariants, textFieldIconVariants } from "../text-field-styles.css.ts";
 import { atomicClasses } from "./atomic-classes.ts";
 
 const { color } = themes.base.light;

@@ -1,7 +1,7 @@
 import { join } from "node:path";
-import { atomicWrite } from "@kyr/docbundle/atomic-write.ts";
 import { DocBundleError } from "@kyr/docbundle/errors.ts";
 import { loadManifest } from "@kyr/docbundle/manifest.ts";
+import { atomicWrite } from "@kyr/node-kit/atomic-write.ts";
 import { createBundleService } from "../bundle-service.ts";
 
 // A process for the crash test to kill. It saves documents, refreshes their bundles and stores

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
+import { writeSecretJson } from "@kyr/node-kit/secret-file.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { afterEach, describe, expect, test } from "vitest";
 import {
@@ -12,7 +13,6 @@ import {
   readSavedAiGateway,
   setAiGatewaySession,
 } from "./ai-gateway.ts";
-import { writeSecretJson } from "./secret-file.ts";
 import { startServer } from "./testing/http-server.ts";
 import { vudFor } from "./vud-client.ts";
 

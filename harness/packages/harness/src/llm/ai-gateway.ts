@@ -2,9 +2,9 @@ import { rmSync } from "node:fs";
 import type { Api, Model, ModelThinkingLevel } from "@earendil-works/pi-ai";
 import { SERVICE_ADDRESSES } from "@kyr/agent-protocol/service-addresses.ts";
 import type { JudgeClientOptions } from "@kyr/judge-client/judge-client.ts";
+import { readSecretJson, writeSecretJson } from "@kyr/node-kit/secret-file.ts";
 import { z } from "zod";
 import { normalizeEndpoint, providerFile, readProviderFile } from "./provider-settings.ts";
-import { readSecretJson, writeSecretJson } from "./secret-file.ts";
 
 export const AI_GATEWAY_PROVIDER = "veltrane-gateway";
 /** The model that a task gets on the gateway when none is named. */

@@ -3,11 +3,11 @@ import { mkdir, stat } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import type { Credential, CredentialStore } from "@earendil-works/pi-ai";
 import { describeMismatch } from "@kyr/agent-protocol/errors.ts";
-import { unlessCode } from "@kyr/docbundle/files.ts";
+import { takeFileLock } from "@kyr/node-kit/file-lock.ts";
+import { unlessCode } from "@kyr/node-kit/files.ts";
+import { KeyedQueue } from "@kyr/node-kit/keyed-queue.ts";
+import { readSecretJson, writeSecretJson } from "@kyr/node-kit/secret-file.ts";
 import { z } from "zod";
-import { KeyedQueue } from "../keyed-queue.ts";
-import { takeFileLock } from "./file-lock.ts";
-import { readSecretJson, writeSecretJson } from "./secret-file.ts";
 
 /** Longest wait for the lock of an auth file. */
 export const LOCK_WAIT_MS = 30_000;

@@ -1,12 +1,12 @@
 import { join } from "node:path";
 import type { Api, Model } from "@earendil-works/pi-ai";
+import { writeSecretJson } from "@kyr/node-kit/secret-file.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { afterEach, expect, test } from "vitest";
 import { type AiGatewayChatModel, setAiGatewaySession } from "./ai-gateway.ts";
 import { fileCredentialStore } from "./credential-store.ts";
 import { modelProviders } from "./model-providers.ts";
 import { resolveModel } from "./models.ts";
-import { writeSecretJson } from "./secret-file.ts";
 import { startServer } from "./testing/http-server.ts";
 
 afterEach(() => setAiGatewaySession(undefined));

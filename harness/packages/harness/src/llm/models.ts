@@ -5,7 +5,8 @@ import { OPENAI_MODELS } from "@earendil-works/pi-ai/providers/openai.models";
 import { OPENAI_CODEX_MODELS } from "@earendil-works/pi-ai/providers/openai-codex.models";
 import type { ModelProviderId } from "@kyr/desktop-protocol/records.ts";
 import type { ModelCost, ModelOption } from "@kyr/desktop-protocol/results.ts";
-import { type HomeEnvironment, resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
+import type { Environment } from "@kyr/node-kit/environment.ts";
+import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import {
   AI_GATEWAY_AGENT_MODEL,
   activeAiGateway,
@@ -106,7 +107,7 @@ export function catalogProviderOf(provider: ModelProviderId): CatalogProviderId 
 }
 
 /** The file of model credentials in the harness home that the environment names. */
-export function modelAuthFile(environment: HomeEnvironment): string {
+export function modelAuthFile(environment: Environment): string {
   return resolveHarnessPaths(environment).config.authFile;
 }
 

@@ -2,9 +2,9 @@ import { rmSync } from "node:fs";
 import type { Model, ModelThinkingLevel } from "@earendil-works/pi-ai";
 import { ANTHROPIC_MODELS } from "@earendil-works/pi-ai/providers/anthropic.models";
 import { OPENAI_CODEX_MODELS } from "@earendil-works/pi-ai/providers/openai-codex.models";
+import { writeSecretJson } from "@kyr/node-kit/secret-file.ts";
 import { z } from "zod";
 import { normalizeEndpoint, providerFile, readProviderFile } from "./provider-settings.ts";
-import { writeSecretJson } from "./secret-file.ts";
 
 export const OLLAMA_PROVIDER = "ollama";
 /** A model on one's own machine costs nothing. */

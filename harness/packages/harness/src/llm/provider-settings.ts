@@ -1,8 +1,8 @@
 import { dirname, join } from "node:path";
 import { describeMismatch } from "@kyr/agent-protocol/errors.ts";
+import { readSecretJson } from "@kyr/node-kit/secret-file.ts";
 import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import type { z } from "zod";
-import { readSecretJson } from "./secret-file.ts";
 
 /** Where a provider's settings are: beside the auth file, or in this process's harness home. */
 export function providerFile(name: string, authFile?: string): string {

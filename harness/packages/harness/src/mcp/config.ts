@@ -1,6 +1,6 @@
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { isJsonObject } from "@kyr/agent-protocol/wire.ts";
-import { readIfPresent } from "@kyr/docbundle/files.ts";
+import { readIfPresent } from "@kyr/node-kit/files.ts";
 import { assertUrlStaticallyAllowed } from "./url-guard.ts";
 
 /**

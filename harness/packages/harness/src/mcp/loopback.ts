@@ -1,6 +1,6 @@
 import { once } from "node:events";
-import { startLoopbackServer } from "../loopback-server.ts";
-import { withinTime } from "../within-time.ts";
+import { startLoopbackServer } from "@kyr/node-kit/loopback-server.ts";
+import { withinTime } from "@kyr/node-kit/within-time.ts";
 
 /** Takes the browser's redirect at the end of a sign-in, on a port of this machine alone. */
 

@@ -1,6 +1,7 @@
 import { rmSync } from "node:fs";
 import { join } from "node:path";
-import { exists } from "@kyr/docbundle/files.ts";
+import { exists } from "@kyr/node-kit/files.ts";
+import { readSecretJson, writeSecretJson } from "@kyr/node-kit/secret-file.ts";
 import {
   OAuthClientInformationFullSchema,
   OAuthClientInformationSchema,
@@ -11,7 +12,6 @@ import {
 } from "@modelcontextprotocol/sdk/shared/auth.js";
 import { lock } from "proper-lockfile";
 import { z } from "zod";
-import { readSecretJson, writeSecretJson } from "../llm/secret-file.ts";
 import { isMcpServerName } from "./config.ts";
 
 /**

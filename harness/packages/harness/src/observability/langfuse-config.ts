@@ -1,9 +1,8 @@
 import { SERVICE_ADDRESSES } from "@kyr/agent-protocol/service-addresses.ts";
+import type { Environment } from "@kyr/node-kit/environment.ts";
 import { z } from "zod";
 
 /** Where traces go: a relay that speaks the Langfuse protocol. */
-
-type Environment = Readonly<Record<string, string | undefined>>;
 
 /** Tells an agent process the relay's address, or `LANGFUSE_OFF`. */
 export const TRACE_RELAY_ENV = "TESSARY_LANGFUSE_BASE_URL";

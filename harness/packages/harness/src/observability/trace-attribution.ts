@@ -1,5 +1,6 @@
 import type { TavriAuthStatus } from "@kyr/desktop-protocol/records.ts";
 import type { AppInfo } from "@kyr/desktop-protocol/results.ts";
+import type { Environment } from "@kyr/node-kit/environment.ts";
 import { parseJson } from "@kyr/runtime-contract/parse-json.ts";
 import { z } from "zod";
 
@@ -7,8 +8,6 @@ import { z } from "zod";
  * How traces are labelled. The app derives the labels from the sign-in and writes them as environment
  * variables; its own tracer and every agent process read them back by the same rules.
  */
-
-type Environment = Readonly<Record<string, string | undefined>>;
 
 /** What the labels are derived from. */
 export interface AttributionSource {

@@ -1,6 +1,6 @@
 import { existsSync, realpathSync, statSync } from "node:fs";
 import { basename, dirname, join, resolve, sep } from "node:path";
-import { hasCode, isInside } from "@kyr/docbundle/files.ts";
+import { hasCode, isInside } from "@kyr/node-kit/files.ts";
 
 /** Where credentials, mail, browser profiles and shell histories lie; "*" is any part of a name. */
 export const SECRET_PATHS_UNDER_HOME = [

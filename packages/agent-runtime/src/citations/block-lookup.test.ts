@@ -1,0 +1,261 @@
+import { mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { parseWorkspaceCitation } from "@kyr/agent-protocol/citation-link.ts";
+import { MANIFEST_FILENAME } from "@kyr/docbundle/manifest.ts";
+import { DocumentLibrary } from "@kyr/harness-program/documents/library.ts";
+import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { describe, expect, test, vi } from "vitest";
+import { indexedDocument } from "../testing/indexed-document.ts";
+import { lookupBlocks, resolveBundlePath } from "./block-lookup.ts";
+
+const bounds = { x: 1, y: 2, width: 30, height: 4 };
+const page = { pageIndex: 1 };
+const LONG = "x".repeat(700);
+const DEADLINE = "The tenant pays the rent by the 12";
+const REVISION = { type: "ins", author: "AI - Ann", text: "rent" };
+const CHANGE = { property: "bold", before: "off", after: "on" };
+
+const ELEMENTS = [
+  { id: "aaaaaaaa00000001", page, bounds, text: LONG },
+  { id: "aaaaaaaa00000002", page, bounds, text: DEADLINE },
+  {
+    id: "bbbbbbbb00000001",
+    page,
+    cells: [
+      { id: "cccccccc00000001", bounds, text: "in a table", cells: [null, "no element"] },
+      { id: "cccccccc00000002", page: { pageIndex: 7 }, bounds },
+    ],
+  },
+  { id: "dddddddd00000001", page, bounds },
+  { id: "dddddddd00000001", page, bounds },
+  { id: "dddddddd00000001", page, bounds },
+  {
+    id: "eeeeeeee00000001",
+    page,
+    pointer: "/body/3",
+    text: "A paragraph that people can edit.",
+    revisions: [
+      { ...REVISION, date: 5 },
+      { type: "rPrChange", properties: [CHANGE, { property: "x" }] },
+      { author: "no type" },
+      [],
+      null,
+    ],
+  },
+  { id: "eeeeeeee00000002", page, pointer: "/body/4" },
+  { id: "ffffffff00000001", bounds },
+  { id: "", page, bounds },
+  { page, bounds },
+  null,
+];
+
+const miss = (kind: string) => ({ ok: false, miss: kind });
+const asBlocks = (ids: readonly string[]) => ids.map((blockId) => ({ blockId }));
+
+test("finds each block of one request by its id or the beginning of it", async () => {
+  const found = await indexedDocument(ELEMENTS);
+  const expected = {
+    aaaaaaa: miss("id-too-short"),
+    aaaaaaaa: miss("ambiguous-id"),
+    aaaaaaaa00000001: {
+      ok: true,
+      value: { pageIndex: 1, bounds, text: `${"x".repeat(600)}…`, wholeText: LONG },
+    },
+    AAAAAAAA00000001: miss("unknown-id"),
+    bbbbbbbb: miss("no-geometry"),
+    cccccccc00000001: {
+      ok: true,
+      value: { pageIndex: 1, bounds, text: "in a table", wholeText: "in a table" },
+    },
+    cccccccc00000002: { ok: true, value: { pageIndex: 7, bounds } },
+    dddddddd: miss("unknown-id"),
+    eeeeeeee00000001: {
+      ok: true,
+      value: {
+        pageIndex: 1,
+        pointer: "/body/3",
+        blockText: "A paragraph that people can edit.",
+        text: "A paragraph that people can edit.",
+        wholeText: "A paragraph that people can edit.",
+        revisions: [REVISION, { type: "rPrChange", properties: [CHANGE] }],
+      },
+    },
+    eeeeeeee00000002: { ok: true, value: { pageIndex: 1, pointer: "/body/4", revisions: [] } },
+    ffffffff: miss("no-geometry"),
+  };
+  const results = await lookupBlocks({ ...found, blocks: asBlocks(Object.keys(expected)) });
+  expect(results).toStrictEqual(Object.values(expected));
+});
+
+test("finds what the agent program cites, also when its page has moved", async () => {
+  const [workdir, docbundlesRoot] = [temporaryFolder(), temporaryFolder()];
+  const document = join(workdir, "lease.pdf");
+  const sentence = "Either party may end this lease in writing.";
+  writeFileSync(document, await samplePdf([paragraph(100, "Lease"), paragraph(120, sentence)]));
+  const library = new DocumentLibrary({ workdir, docbundlesRoot });
+  const { passages } = await library.read({ path: document });
+
+  const { block = "" } = parseWorkspaceCitation(passages[1]!.target("lease.pdf"));
+  const place = resolveBundlePath(docbundlesRoot, workdir, "lease.pdf");
+  if (!place.ok) throw new Error(place.refusal);
+  const request = { ...place.value, blocks: [{ blockId: block }] };
+  const value = { pageIndex: 1, text: sentence, wholeText: sentence };
+  expect(await lookupBlocks(request)).toMatchObject([
+    { ok: true, value: { ...value, bounds: { x: expect.closeTo(72, 0) } } },
+  ]);
+
+  writeFileSync(document, await samplePdf([paragraph(120, sentence)]));
+  const currentPageTexts = async () => [`1\n${sentence}`];
+  expect(await lookupBlocks({ ...request, currentPageTexts })).toStrictEqual([
+    { ok: true, value: { ...value, pageIndex: 0 } },
+  ]);
+});
+
+describe("when the document has changed since", () => {
+  const OTHER = "Something else altogether, at great length";
+  test.each([
+    ["on one page", [OTHER, "x", `…\nTHE  tenant {++pays++} the rent by the 12. Then`], 2],
+    ["in two places of a page", [`${DEADLINE} ${DEADLINE}`], undefined],
+    ["on two pages", [DEADLINE, OTHER, DEADLINE], undefined],
+    ["in a longer number", [`${DEADLINE}.5`], undefined],
+    ["in a longer word", [`${DEADLINE}th`], undefined],
+    ["behind the end of a word", [`Brea${DEADLINE}`], undefined],
+    ["behind a letter of two units", [`𐐨${DEADLINE}`], undefined],
+    ["nowhere", [OTHER], undefined],
+    ["in a text that can't be had", null, undefined],
+  ])("a block is found by its text: %s", async (_, pages, pageIndex) => {
+    const found = await indexedDocument(ELEMENTS);
+    writeFileSync(found.document, "%PDF-1.7 second");
+    const currentPageTexts = vi.fn(async () => pages);
+    const ids = ["aaaaaaaa00000002", "cccccccc00000001", "cccccccc00000002", "gggggggg", "short"];
+    const results = await lookupBlocks({ ...found, blocks: asBlocks(ids), currentPageTexts });
+    expect(results).toStrictEqual([
+      pageIndex === undefined
+        ? miss("stale")
+        : { ok: true, value: { pageIndex, text: DEADLINE, wholeText: DEADLINE } },
+      miss("stale"),
+      miss("stale"),
+      miss("stale"),
+      miss("id-too-short"),
+    ]);
+    expect(currentPageTexts).toHaveBeenCalledOnce();
+  });
+
+  test("an editor's block keeps its text, but no pointer", async () => {
+    const found = await indexedDocument(ELEMENTS);
+    rmSync(found.document);
+    const [result] = await lookupBlocks({
+      ...found,
+      blocks: asBlocks(["eeeeeeee00000001"]),
+      currentPageTexts: async () => ["a paragraph that people can edit."],
+    });
+    const text = "A paragraph that people can edit.";
+    expect(result).toMatchObject({ ok: true, value: { pageIndex: 0, blockText: text } });
+    expect(result).not.toHaveProperty("value.pointer");
+  });
+
+  test("no text is asked for without need, and a failure to give it is no failure", async () => {
+    const found = await indexedDocument(ELEMENTS);
+    writeFileSync(found.document, "%PDF-1.7 second");
+    const currentPageTexts = vi.fn(async () => {
+      throw new Error("The reader has crashed.");
+    });
+    const look = (...ids: string[]) =>
+      lookupBlocks({ ...found, blocks: asBlocks(ids), currentPageTexts });
+    expect(await look("cccccccc00000002")).toEqual([miss("stale")]);
+    expect(currentPageTexts).not.toHaveBeenCalled();
+    expect(await look("aaaaaaaa00000002")).toEqual([miss("stale")]);
+  });
+
+  test("an index of the content before it is out of date, too", async () => {
+    const found = await indexedDocument(ELEMENTS);
+    const second = Buffer.from("%PDF-1.7 second");
+    writeFileSync(found.document, second);
+    await found.bundle.reconcile("pdf", { bytes: second });
+    const request = { ...found, blocks: asBlocks(["aaaaaaaa00000001"]) };
+    expect(await lookupBlocks(request)).toEqual([miss("stale")]);
+  });
+});
+
+describe("a broken bundle", () => {
+  const ids = ["aaaaaaaa00000001", "short"];
+
+  test.each([
+    ["no manifest", null, "no-bundle"],
+    ["a cut manifest", '{"renditions": {', "no-bundle"],
+    ["a manifest that is no object", "null", "no-bundle"],
+    ["no renditions", '{"authoritativeRendition": "pdf"}', "no-bundle"],
+    ["no original", '{"authoritativeRendition": "constructor", "renditions": {}}', "no-bundle"],
+  ])("with %s", async (_, text, kind) => {
+    const found = await indexedDocument(ELEMENTS);
+    const manifest = join(found.bundleDir, MANIFEST_FILENAME);
+    if (text === null) rmSync(manifest);
+    else writeFileSync(manifest, text);
+    const results = await lookupBlocks({ ...found, blocks: asBlocks(ids) });
+    expect(results).toEqual([miss(kind), miss("id-too-short")]);
+  });
+
+  test.each([
+    ["is gone", null],
+    ["is cut", '{"elements": [{"id": "aaaa'],
+    ["has no elements", "{}"],
+    ["has no ids", '{"elements": [{"page": {"pageIndex": 1}}]}'],
+  ])("whose index %s, until that is mended", async (_, text) => {
+    const found = await indexedDocument([...ELEMENTS, { text }]);
+    const { path } = Object.values(found.bundle.getManifest().renditions).find(
+      ({ format }) => format === "irlite",
+    )!;
+    const file = join(found.bundleDir, path);
+    const sound = readFileSync(file);
+    if (text === null) rmSync(file);
+    else writeFileSync(file, text);
+    const look = () => lookupBlocks({ ...found, blocks: asBlocks(ids) });
+    expect(await look()).toEqual([miss("no-irlite"), miss("id-too-short")]);
+    writeFileSync(file, sound);
+    expect((await look())[0]).toMatchObject({ ok: true });
+  });
+});
+
+test("what the bundle doesn't know, the document's earlier bundle may", async () => {
+  const found = await indexedDocument([ELEMENTS[0]]);
+  const earlier = [
+    { id: "aaaaaaaa00000001", page: { pageIndex: 5 }, bounds },
+    { id: "99999999", page, bounds },
+  ];
+  await found.index(found.legacyBundleDir!, earlier);
+  const ids = ["aaaaaaaa00000001", "99999999", "88888888"];
+  const results = await lookupBlocks({ ...found, blocks: asBlocks(ids) });
+  expect(results).toMatchObject([
+    { ok: true, value: { pageIndex: 1 } },
+    { ok: true, value: { pageIndex: 1 } },
+    miss("unknown-id"),
+  ]);
+});
+
+test("finds the bundles of a document by its real path", () => {
+  const top = temporaryFolder();
+  const workspace = join(top, "workspace");
+  mkdirSync(join(workspace, "sub"), { recursive: true });
+  symlinkSync(workspace, join(top, "link"));
+  symlinkSync(join(workspace, "sub"), join(workspace, "folder"));
+  writeFileSync(join(top, "outside.pdf"), "");
+  const locate = (path: string, allowExternal = false) =>
+    resolveBundlePath(join(top, "bundles"), join(top, "link"), path, { allowExternal });
+
+  const place = locate("sub/a.pdf");
+  expect(place).toMatchObject({
+    ok: true,
+    value: { checkoutPath: join(workspace, "sub/a.pdf"), relPath: "sub/a.pdf" },
+  });
+  expect(locate("folder/a.pdf")).toEqual(place);
+  expect(locate(join(top, "link/folder/a.pdf"))).toEqual(place);
+
+  const outside = join(top, "outside.pdf");
+  expect(locate("../outside.pdf")).toEqual({ ok: false, refusal: "escapes-workspace" });
+  const external = locate(outside, true);
+  expect(external).toMatchObject({ ok: true, value: { checkoutPath: outside, relPath: outside } });
+  expect(external).not.toHaveProperty("value.legacyBundleDir");
+  rmSync(workspace, { recursive: true });
+  expect(locate("a.pdf", true)).toEqual({ ok: false, refusal: "no-workspace" });
+});

@@ -1,0 +1,186 @@
+import { createHash } from "node:crypto";
+import { createReadStream, realpathSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { join, resolve } from "node:path";
+import { canonicalBundleDir, locateLegacyBundle } from "@kyr/agent-protocol/bundle-paths.ts";
+import { normaliseForQuote } from "@kyr/agent-protocol/quote-match.ts";
+import type { CitationMiss } from "@kyr/desktop-protocol/grounding.ts";
+import { MANIFEST_FILENAME } from "@kyr/docbundle/manifest.ts";
+import { computeRenditionId, memberOf } from "@kyr/docbundle/renditions.ts";
+import { realpathDeepest } from "@kyr/node-kit/files.ts";
+
+import { z } from "zod";
+import { loadIndex, MIN_BLOCK_ID_PREFIX } from "./block-index.ts";
+import { resolveCurrentText } from "./current-text.ts";
+import { type BlockLookupResult, type BlockMiss, resolveOne } from "./located-block.ts";
+
+export type { BlockLookupResult };
+
+/**
+ * Finds the blocks that an answer cites: where they lie and what they say. The task's processes have
+ * stored that in the documents' bundles; here it is only read.
+ */
+
+export type BundlePath =
+  | {
+      ok: true;
+      value: {
+        /** The document's real path. */
+        checkoutPath: string;
+        /** Relative to the workspace, but the real path for a document outside it. */
+        relPath: string;
+        bundleDir: string;
+        /** Where earlier versions kept the bundle of a workspace document. */
+        legacyBundleDir?: string;
+      };
+    }
+  | { ok: false; refusal: "no-workspace" | "escapes-workspace" };
+
+/** Where the bundles of a document lie. Its path is relative to the workspace, or absolute. */
+export function resolveBundlePath(
+  docbundlesRoot: string,
+  workspaceRoot: string,
+  documentPath: string,
+  /** Whether the document may lie outside the workspace. */
+  { allowExternal = false }: { allowExternal?: boolean } = {},
+): BundlePath {
+  let workspace: string;
+  try {
+    workspace = realpathSync.native(workspaceRoot);
+  } catch {
+    return { ok: false, refusal: "no-workspace" };
+  }
+  const checkoutPath = realpathDeepest(resolve(workspace, documentPath));
+  const bundleDir = canonicalBundleDir(docbundlesRoot, checkoutPath);
+  const legacy = locateLegacyBundle(docbundlesRoot, workspace, checkoutPath);
+  if (legacy.ok) {
+    const { relPath, bundleDir: legacyBundleDir } = legacy.value;
+    return { ok: true, value: { checkoutPath, relPath, bundleDir, legacyBundleDir } };
+  }
+  if (!allowExternal) return { ok: false, refusal: "escapes-workspace" };
+  return { ok: true, value: { checkoutPath, relPath: checkoutPath, bundleDir } };
+}
+
+export interface BlockLookupRequest {
+  bundleDir: string;
+  legacyBundleDir?: string;
+  /** The document itself. */
+  checkoutPath: string;
+  /** Each by its id or the beginning of it. */
+  blocks: readonly { blockId: string }[];
+  /** The document's present text by page. Asked for only when the document has changed. */
+  currentPageTexts?: () => Promise<readonly string[] | null | undefined>;
+}
+
+/** What only an earlier bundle of the document may still know. */
+const MISSES_OF_NEW_BUNDLES: readonly CitationMiss[] = ["no-bundle", "no-irlite", "unknown-id"];
+
+/** One result for each block, in their order. */
+export async function lookupBlocks(request: BlockLookupRequest): Promise<BlockLookupResult[]> {
+  const { bundleDir, legacyBundleDir } = request;
+  const results = await lookupInOneBundle(request);
+  const isOpen = (result: BlockLookupResult) =>
+    !result.ok && MISSES_OF_NEW_BUNDLES.includes(result.miss);
+  if (!legacyBundleDir || legacyBundleDir === bundleDir || !results.some(isOpen)) return results;
+  const earlier = await lookupInOneBundle({ ...request, bundleDir: legacyBundleDir });
+  return results.map((result, place) => {
+    const other = earlier[place];
+    return isOpen(result) && other?.ok ? other : result;
+  });
+}
+
+async function lookupInOneBundle(request: BlockLookupRequest): Promise<BlockLookupResult[]> {
+  const ids = request.blocks.map(({ blockId }) => blockId);
+  const longIds = ids.filter((id) => id.length >= MIN_BLOCK_ID_PREFIX);
+  const found = longIds.length > 0 ? await lookupLongIds(longIds, request) : [];
+  const results = found.values();
+  return ids.map((id) =>
+    id.length < MIN_BLOCK_ID_PREFIX ? missed("id-too-short") : results.next().value!,
+  );
+}
+
+function missed(miss: CitationMiss): BlockMiss {
+  return { ok: false, miss };
+}
+
+async function lookupLongIds(
+  ids: readonly string[],
+  { bundleDir, checkoutPath, currentPageTexts }: BlockLookupRequest,
+): Promise<BlockLookupResult[]> {
+  const manifest = await unlessFailed(readManifest(bundleDir));
+  const original = memberOf(manifest?.renditions, manifest?.authoritativeRendition ?? "");
+  if (!manifest || !original) return ids.map(() => missed("no-bundle"));
+
+  const rendition = pickCurrentIrlite(Object.values(manifest.renditions));
+  const index =
+    rendition && (await unlessFailed(loadIndex(join(bundleDir, rendition.path), rendition.hash)));
+  if (!index?.hasIds) return ids.map(() => missed("no-irlite"));
+
+  const results = ids.map((id) => resolveOne(index, id));
+  const source = rendition?.derivedFrom;
+  const isIndexCurrent =
+    !source || memberOf(manifest.renditions, source.rendition)?.hash === source.sourceHash;
+  const isCurrent =
+    isIndexCurrent && (await unlessFailed(sha256OfFile(checkoutPath))) === original.hash;
+  return isCurrent ? results : placeInCurrentText(results, currentPageTexts);
+}
+
+/** Nothing that goes wrong here concerns the caller: the block is just not found. */
+async function unlessFailed<T>(work: Promise<T>): Promise<T | undefined> {
+  try {
+    return await work;
+  } catch {
+    return undefined;
+  }
+}
+
+const RenditionSchema = z.object({
+  id: z.string(),
+  format: z.string(),
+  path: z.string(),
+  hash: z.string(),
+  derivedFrom: z.object({ rendition: z.string(), sourceHash: z.string() }).optional(),
+});
+type Rendition = z.infer<typeof RenditionSchema>;
+
+/** The part of a bundle's manifest that a look-up needs. */
+const ManifestSchema = z.object({
+  authoritativeRendition: z.string(),
+  renditions: z.record(z.string(), RenditionSchema),
+});
+
+/** Takes no lock: writers replace the manifest as a whole. */
+async function readManifest(bundleDir: string): Promise<z.infer<typeof ManifestSchema>> {
+  const text = await readFile(join(bundleDir, MANIFEST_FILENAME), "utf8");
+  return ManifestSchema.parse(JSON.parse(text));
+}
+
+/** The block index in its present form, or else any. */
+export function pickCurrentIrlite(renditions: readonly Rendition[]): Rendition | undefined {
+  const indexes = renditions.filter(({ format }) => format === "irlite");
+  const currentId = computeRenditionId("irlite");
+  return indexes.find(({ id }) => id === currentId) ?? indexes[0];
+}
+
+/** Piece by piece, so that a large document neither fills the memory nor holds up the process. */
+async function sha256OfFile(path: string): Promise<string> {
+  const hash = createHash("sha256");
+  for await (const piece of createReadStream(path, { highWaterMark: 1 << 20 })) hash.update(piece);
+  return hash.digest("hex");
+}
+
+/** Finds blocks of an earlier state of the document by their texts. Only their pages can be told. */
+async function placeInCurrentText(
+  results: readonly BlockLookupResult[],
+  currentPageTexts: BlockLookupRequest["currentPageTexts"],
+): Promise<BlockLookupResult[]> {
+  const hasTexts = results.some((result) => result.ok && result.value.wholeText);
+  const texts = hasTexts && currentPageTexts && (await unlessFailed(currentPageTexts()));
+  const pages = texts ? texts.map(normaliseForQuote) : [];
+  return results.map((result) => {
+    if (!result.ok) return missed("stale");
+    const { bounds: _bounds, pointer: _pointer, ...value } = result.value;
+    const pageIndex = resolveCurrentText(value.wholeText ?? "", pages);
+    return pageIndex === undefined ? missed("stale") : { ok: true, value: { ...value, pageIndex } };
+  });
+}

@@ -1,0 +1,197 @@
+import { statSync } from "node:fs";
+import { resolve } from "node:path";
+import {
+  isWorkspaceCitationHref,
+  parseDocumentLink,
+  parseWorkspaceCitation,
+  workspaceCitationPage,
+} from "@kyr/agent-protocol/citation-link.ts";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+import { isInside } from "@kyr/node-kit/files.ts";
+
+/** A text of the agent in which every link to a document can be followed. */
+export interface ValidatedText {
+  /** The text that was given, when nothing had to be changed. */
+  text: string;
+  /** Links to documents that can't be found. Their labels stay as plain text. */
+  stripped: { label: string; href: string; reason: string }[];
+  /** Citations that name no place on their page, and the links to the page that they became. */
+  degraded: { label: string; href: string; to: string }[];
+}
+
+/** A part of a text, from the first character to the one after the last. */
+export interface TextRange {
+  start: number;
+  end: number;
+}
+
+/** A Markdown link as it stands in a text. */
+export interface LinkSpan extends TextRange {
+  label: string;
+  href: string;
+}
+
+/** Mends the links in a Markdown text of the agent, which stand outside code. */
+export function validateDocumentLinks(text: string, workspaceRoot: string): ValidatedText {
+  const result: ValidatedText = { text, stripped: [], degraded: [] };
+  if (!text.includes("](")) return result;
+  let mended = "";
+  let copied = 0;
+  for (const { label, href: destination, start, end } of linksOutsideCode(text)) {
+    // Brackets let a destination hold blanks; they are no part of it.
+    const href = /^<(.*)>$/.exec(destination)?.[1] ?? destination;
+    let replacement: string;
+    if (href.startsWith("document://")) {
+      const reason = unresolvableReason(href, workspaceRoot);
+      if (reason === undefined) continue;
+      console.warn(
+        `[citation-link-validator] stripped unresolvable document link (${reason}): ${href}`,
+      );
+      result.stripped.push({ label, href, reason });
+      replacement = label;
+    } else {
+      const to = degradedHref(href);
+      if (to === undefined) continue;
+      console.warn(`[citation-link-validator] degraded incomplete citation: ${href} -> ${to}`);
+      result.degraded.push({ label, href, to });
+      replacement = `[${label}](${destination.replace(href, () => to)})`;
+    }
+    mended += text.slice(copied, start) + replacement;
+    copied = end;
+  }
+  return { ...result, text: copied === 0 ? text : mended + text.slice(copied) };
+}
+
+/** What opens within code is no link; nor is anything within a link. */
+function* linksOutsideCode(text: string): Generator<LinkSpan> {
+  const code = findCodeRanges(text);
+  const closings = closingParentheses(text);
+  let nextCode = 0;
+  let start = text.indexOf("[");
+  while (start >= 0) {
+    while (nextCode < code.length && code[nextCode]!.end <= start) nextCode++;
+    const isInCode = nextCode < code.length && code[nextCode]!.start <= start;
+    const link = isInCode ? undefined : extractLinkSpan(text, start, closings);
+    if (link) yield link;
+    start = text.indexOf("[", link?.end ?? start + 1);
+  }
+}
+
+const OPENING_FENCE = /^([ \t]*)(`{3,}|~{3,}).*$/gm;
+
+/** The code blocks and pieces of inline code of a Markdown text, in order. */
+export function findCodeRanges(text: string): TextRange[] {
+  const blocks = fencedBlocks(text);
+  let rest = "";
+  for (const { start, end } of blocks) {
+    rest += text.slice(rest.length, start) + " ".repeat(end - start);
+  }
+  rest += text.slice(rest.length);
+  return [...blocks, ...inlineCode(rest)].sort((a, b) => a.start - b.start);
+}
+
+/**
+ * What stands between two runs of backticks, with as many of them on either side as the shorter run
+ * has. Each run is looked at once: a model that goes astray writes a hundred thousand backticks.
+ */
+function inlineCode(text: string): TextRange[] {
+  const pieces: TextRange[] = [];
+  let opening: TextRange = { start: 0, end: 0 };
+  for (const { index, 0: run } of text.matchAll(/`+/g)) {
+    const length = Math.min(opening.end - opening.start, run.length);
+    if (length > 0) pieces.push({ start: opening.end - length, end: index + length });
+    opening = { start: index + length, end: index + run.length };
+  }
+  return pieces;
+}
+
+function fencedBlocks(text: string): TextRange[] {
+  const blocks: TextRange[] = [];
+  /** The fences that close nowhere in the rest of the text, so that it is searched once for each. */
+  const unclosed = new Set<string>();
+  let searchedTo = 0;
+  for (const { index: start, 0: line, 1: indent, 2: fence } of text.matchAll(OPENING_FENCE)) {
+    const opening = `${indent}${fence}`;
+    if (start < searchedTo || unclosed.has(opening)) continue;
+    const closing = new RegExp(`^${opening}[ \\t]*$`, "gm");
+    closing.lastIndex = start + line.length + 1;
+    if (!closing.test(text)) {
+      unclosed.add(opening);
+      continue;
+    }
+    searchedTo = closing.lastIndex;
+    blocks.push({ start, end: searchedTo });
+  }
+  return blocks;
+}
+
+/** The link that opens at a "[", if one does. */
+export function extractLinkSpan(
+  text: string,
+  start: number,
+  closings = closingParentheses(text),
+): LinkSpan | undefined {
+  const labelEnd = text.indexOf("]", start);
+  const hrefEnd = closings.get(labelEnd + 1);
+  if (labelEnd < 0 || hrefEnd === undefined) return undefined;
+  const label = text.slice(start + 1, labelEnd);
+  return { label, href: text.slice(labelEnd + 2, hrefEnd), start, end: hrefEnd + 1 };
+}
+
+/** Where each parenthesis closes that does, by where it opens. */
+function closingParentheses(text: string): Map<number, number> {
+  const closings = new Map<number, number>();
+  const open: number[] = [];
+  for (const { index, 0: sign } of text.matchAll(/[()]/g)) {
+    if (sign === "(") {
+      open.push(index);
+      continue;
+    }
+    const opening = open.pop();
+    if (opening !== undefined) closings.set(opening, index);
+  }
+  return closings;
+}
+
+/** Why a `document://` link leads to no document of the workspace; undefined when it does. */
+export function unresolvableReason(href: string, workspaceRoot: string): string | undefined {
+  let documentId: string | undefined;
+  try {
+    documentId = parseDocumentLink(href)[0]?.document.documentId;
+  } catch (error) {
+    return `failed to parse: ${describeError(error)}`;
+  }
+  if (documentId === undefined) return "link payload named no document";
+  const root = resolve(workspaceRoot);
+  const path = resolve(root, documentId);
+  if (!isInside(path, root)) return `resolved path escapes workspace root: ${documentId}`;
+  return isFile(path) ? undefined : `no document at ${path}`;
+}
+
+function isFile(path: string): boolean {
+  try {
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
+}
+
+/** The link to the page, or to the document, that an incomplete citation is good for. */
+export function degradedHref(href: string): string | undefined {
+  const hash = href.indexOf("#");
+  if (!isWorkspaceCitationHref(href) || hash < 0 || isCompleteCitation(href)) return undefined;
+  const path = href.slice(0, hash);
+  const page = workspaceCitationPage(href);
+  const target = page === undefined ? path : `${path}#page=${page}`;
+  return target === href ? undefined : target;
+}
+
+/** A link that can't be read is left alone, like one that names its place. */
+function isCompleteCitation(href: string): boolean {
+  try {
+    const { block, lines } = parseWorkspaceCitation(href);
+    return block !== undefined || lines !== undefined;
+  } catch {
+    return true;
+  }
+}

@@ -1,0 +1,49 @@
+import { lstat, realpath } from "node:fs/promises";
+import { resolve } from "node:path";
+import { markOutsideWorkspace } from "@kyr/desktop-protocol/ipc-errors.ts";
+import { isInside, unlessCode } from "@kyr/node-kit/files.ts";
+import { createWorkdir } from "@kyr/runtime-contract/workdir.ts";
+
+/**
+ * Paths below a folder that a task may reach. Each is tested twice, as it is written and by where its
+ * links lead, and given back as it is written.
+ */
+
+/** The path of something that exists. */
+export async function resolveUnderRoot(root: string, subpath: string): Promise<string> {
+  const { path, realRoot } = await resolveAsWritten(root, subpath);
+  if (!isInside(await realpath(path), realRoot)) throw escapesByLink(subpath);
+  return path;
+}
+
+/** The path of something that may not exist yet, nor the folders that it will lie in. */
+export async function resolveUnderRootAllowingMissing(
+  root: string,
+  subpath: string,
+): Promise<string> {
+  const { path, realRoot } = await resolveAsWritten(root, subpath);
+  const isThere = (await unlessCode(lstat(path), "ENOENT")) !== null;
+  const real = isThere
+    ? await unlessCode(realpath(path), "ENOENT")
+    : await createWorkdir(root).resolveForWrite(subpath);
+  if (real === null) {
+    throw escapesByLink(`${subpath} (dangling — its target cannot be resolved)`);
+  }
+  if (!isInside(real, realRoot)) throw escapesByLink(subpath);
+  return path;
+}
+
+/** An absolute subpath may go by the root's real path, too. */
+async function resolveAsWritten(root: string, subpath: string) {
+  const folder = resolve(root);
+  const realRoot = await realpath(folder);
+  const path = resolve(folder, subpath);
+  if (!isInside(path, folder) && !isInside(path, realRoot)) {
+    throw markOutsideWorkspace(new Error(`path escapes agent root: ${subpath}`));
+  }
+  return { path, realRoot };
+}
+
+function escapesByLink(subpath: string): Error {
+  return markOutsideWorkspace(new Error(`path escapes agent root via symlink: ${subpath}`));
+}

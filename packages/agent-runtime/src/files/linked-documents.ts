@@ -1,0 +1,82 @@
+import { lstat, readdir, readlink, realpath, stat } from "node:fs/promises";
+import { basename, dirname, isAbsolute, join, resolve } from "node:path";
+import { markOutsideWorkspace } from "@kyr/desktop-protocol/ipc-errors.ts";
+import { isDocumentEntry } from "@kyr/harness/added-files.ts";
+import { unlessCode, unlessMissing } from "@kyr/node-kit/files.ts";
+
+/**
+ * Paths in a folder that holds nothing but links to hand-picked documents. A document can be named
+ * by its link or by where it lies itself; what is read and written is always the document.
+ */
+
+export interface LinkedEntry {
+  link: string;
+  /** The document's real path; null when the folder has no such link. */
+  target: string | null;
+}
+
+/** The document to read. */
+export async function resolveLinkedDocument(root: string, subpath: string): Promise<string> {
+  const { link, target } = await resolveLinkedEntry(root, subpath);
+  if (target !== null) return target;
+  throw Object.assign(new Error(`no such document: ${link}`), { code: "ENOENT" });
+}
+
+/** The document to replace, wherever it lies. */
+export async function resolveLinkedWrite(root: string, subpath: string): Promise<string> {
+  const { link, target } = await resolveLinkedEntry(root, subpath);
+  if (target !== null) return target;
+  throw new Error(
+    `${link} cannot be created: a files-mode working directory is read-only, and a new file goes in scratch`,
+  );
+}
+
+export async function resolveLinkedEntry(root: string, subpath: string): Promise<LinkedEntry> {
+  const link = await linkNamedBy(resolve(root), subpath);
+  if (link === undefined) {
+    throw markOutsideWorkspace(
+      new Error(`a files-mode working directory holds only its documents, not "${subpath}"`),
+    );
+  }
+  const entry = await unlessCode(lstat(link), "ENOENT");
+  if (!entry) return { link, target: null };
+  if (!entry.isSymbolicLink()) {
+    throw new Error(
+      `${link} was not added as a document; a files-mode working directory holds nothing else`,
+    );
+  }
+  const target = await unlessCode(realpath(link), "ENOENT");
+  if (target === null) {
+    throw new Error(`the document ${basename(link)} links to is gone: ${await readlink(link)}`);
+  }
+  if (!(await stat(target)).isFile()) {
+    throw new Error(`${link} links to ${target}, which is not a file`);
+  }
+  return { link, target };
+}
+
+async function linkNamedBy(folder: string, subpath: string): Promise<string | undefined> {
+  const realFolder = await realpath(folder);
+  const path = resolve(folder, subpath);
+  const parent = dirname(path);
+  if (path !== folder && (parent === folder || parent === realFolder)) {
+    return join(folder, basename(path));
+  }
+  return isAbsolute(subpath) ? linkToDocument(folder, path) : undefined;
+}
+
+/** The link to the document at this absolute path. One that is gone is known by the link's text. */
+export async function linkToDocument(folder: string, path: string): Promise<string | undefined> {
+  const real = await unlessMissing(realpath(path));
+  for (const entry of await readdir(folder, { withFileTypes: true })) {
+    if (!isDocumentEntry(entry.name) || !entry.isSymbolicLink()) continue;
+    const link = join(folder, entry.name);
+    const target = await unlessMissing(real === null ? textOf(link) : realpath(link));
+    if (target === (real ?? path)) return link;
+  }
+  return undefined;
+}
+
+async function textOf(link: string): Promise<string> {
+  return resolve(dirname(link), await readlink(link));
+}

@@ -1,0 +1,338 @@
+import { rmSync } from "node:fs";
+import { join } from "node:path";
+import type { AgentDescriptor, InboxItem } from "@kyr/agent-protocol/domain.ts";
+import { frameNotice } from "@kyr/agent-protocol/notice-frame.ts";
+import { textOfChatMessage } from "@kyr/agent-protocol/projection.ts";
+import { eventually } from "@kyr/test-kit/eventually.ts";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { expect, test, vi } from "vitest";
+import { startManager } from "../testing/start-manager.ts";
+import { JobWorker } from "../worker/job-worker.ts";
+import type { SpawnOptions } from "./agent-manager.ts";
+import { NO_SESSION_STORE, type SessionSummary } from "./session-store.ts";
+
+/** A manager over the small agent, with what it tells. */
+function setUp(...options: Parameters<typeof startManager>) {
+  const started = startManager(...options);
+  const { manager } = started;
+  const events: string[] = [];
+  let inbox: InboxItem[] = [];
+  let latest: AgentDescriptor | undefined;
+  manager.onAgentUpdated((agent) => {
+    latest = agent;
+    events.push(`agent ${agent.state ?? agent.status}`);
+  });
+  manager.onAgentRemoved(() => events.push("removed"));
+  manager.onChatSeeded((_, messages) => events.push(`seeded ${messages.length}`));
+  manager.onChatRewound((_, messages) => events.push(`rewound ${messages.length}`));
+  manager.onChatAppended((_, message) => events.push(`appended ${message.id}`));
+  manager.onChatUpdated((_, id, parts) =>
+    events.push(`updated ${id} ${parts.map((part) => ("text" in part ? part.text : part.kind))}`),
+  );
+  manager.onInboxUpdated((items) => {
+    inbox = items;
+    events.push("inbox");
+  });
+
+  async function create(more: Partial<SpawnOptions> = {}) {
+    const workspaceRoot = temporaryFolder();
+    return (await manager.createAgent({ title: "Task", workspaceRoot, ...more })).id;
+  }
+  const until = (state: string) => eventually(() => expect(latest?.state).toBe(state));
+  async function chat(id: string) {
+    return (await manager.getChat(id)).map(textOfChatMessage);
+  }
+  return {
+    ...started,
+    events,
+    create,
+    until,
+    chat,
+    inbox: () => inbox.map(({ id: _, agentId: __, createdAt: ___, ...item }) => item),
+    latest: () => latest,
+    /** Waits until the task has answered with this text. */
+    answered: (id: string, text: string) =>
+      eventually(async () => expect((await chat(id)).at(-1)).toBe(text)),
+  };
+}
+
+test("a new task streams its answer and tells each change once", async () => {
+  const { manager, events, create, answered, latest } = setUp();
+  const id = await create({ model: "m1" });
+  expect(events).toEqual(["agent idle", "seeded 0"]);
+  expect(latest()).toMatchObject({ status: "running", model: "m1", thinkingLevel: "medium" });
+  events.length = 0;
+  await manager.sendPrompt(id, "say one two");
+  await answered(id, "one two");
+  await eventually(() => expect(latest()?.state).toBe("idle"));
+  expect(events.filter((event) => !event.startsWith("agent"))).toEqual([
+    "appended user:1",
+    "appended assistant:0",
+    "inbox",
+    "updated assistant:0 one two",
+    "updated assistant:0 one two",
+    "inbox",
+  ]);
+  expect(latest()).toMatchObject({ seen: false });
+});
+
+test("a question reaches the inbox, and its answer the agent", async () => {
+  const { manager, create, until, answered, inbox } = setUp();
+  const id = await create();
+  await manager.sendPrompt(id, "ask Which one?");
+  await until("needs-input");
+  const question = { kind: "question", title: "Which one?", resolved: false };
+  expect(inbox()).toEqual([question]);
+  const answer = { kind: "value", value: "This" } as const;
+  await expect(manager.respondToRequest(id, "toString", answer)).rejects.toThrow(
+    `agent ${id} has no pending request toString`,
+  );
+  await manager.respondToRequest(id, "question", answer);
+  await answered(id, '{"value":"This"}');
+  expect(inbox()).toEqual([{ ...question, resolved: true }]);
+});
+
+test("a killed process is told, and the next prompt goes on with the conversation", async () => {
+  const { manager, create, until, answered, chat, inbox, launches, events } = setUp();
+  const id = await create();
+  await manager.sendPrompt(id, "say before");
+  await answered(id, "before");
+  await manager.sendPrompt(id, "die");
+  await until("error");
+  expect(inbox()).toEqual([
+    {
+      kind: "notify",
+      title: "Task failed",
+      detail: "harness exited with signal SIGKILL",
+      resolved: false,
+    },
+  ]);
+  events.length = 0;
+  await manager.sendPrompt(id, "say after");
+  await answered(id, "after");
+  expect(await chat(id)).toEqual(["say before", "before", "die", "say after", "after"]);
+  expect(launches.at(-1)).toMatchObject({ resume: true, unsafe: false, title: "Task" });
+  expect(inbox()).toEqual([]);
+  expect(events).not.toContain("rewound 3");
+});
+
+test("a process that hangs is replaced with the prompt after the one that it left unanswered", async () => {
+  const { manager, create, answered } = setUp({}, { disposeKillTimeoutMs: 50 });
+  const id = await create();
+  await manager.sendPrompt(id, "hang");
+  // These are its last words.
+  await answered(id, "hang");
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  const unanswered = expect(manager.sendPrompt(id, "say one")).rejects.toThrow(
+    "The harness did not acknowledge prompt within 30 seconds.",
+  );
+  await vi.advanceTimersByTimeAsync(30_000);
+  vi.useRealTimers();
+  await unanswered;
+  await manager.sendPrompt(id, "say two");
+  await answered(id, "two");
+});
+
+test("a process that ends in the middle of a turn leaves nothing running", async () => {
+  const { manager, create, until, inbox, answered } = setUp();
+  const id = await create();
+  await manager.sendPrompt(id, "say fine");
+  await answered(id, "fine");
+  await manager.sendPrompt(id, "exit 0");
+  await until("done");
+  expect(inbox()).toEqual([{ kind: "review", title: "Task finished", resolved: false }]);
+  await manager.postNotice(id, "x");
+});
+
+test("a task that was never saved can't go on", async () => {
+  const { manager, create, until, saved, latest } = setUp();
+  const id = await create();
+  saved.length = 0;
+  await manager.sendPrompt(id, "die");
+  await until("error");
+  const message =
+    "This task stopped before its conversation was saved. Start a new task to continue.";
+  await expect(manager.sendPrompt(id, "Hi")).rejects.toThrow(message);
+  expect(latest()).toMatchObject({ status: "running", state: "error", error: message });
+});
+
+test("what is on screen goes before the person's text, once it has been saved", async () => {
+  const steps: string[] = [];
+  const { manager, create, answered } = setUp({
+    beforeTurn: async () => void steps.push("saved"),
+    turnContext: async () => `Page ${steps.push("described") + 1}`,
+  });
+  const id = await create();
+  await manager.sendPrompt(id, "Hello");
+  await answered(id, "Page 3\n\nHello");
+  expect(steps).toEqual(["saved", "described"]);
+});
+
+test("the application prompts in its own name, and alone when the agent is busy", async () => {
+  const turnContext = vi.fn(async () => "Page 3");
+  const { manager, create, until, chat } = setUp({ turnContext });
+  const id = await create();
+  await manager.sendPrompt(id, "work");
+  await until("working");
+  await manager.promptFromApplication(id, {
+    displayText: "work",
+    wireText: frameNotice("canvas-submitted", "work"),
+  });
+  await eventually(async () => expect(await chat(id)).toContain("work"));
+  expect((await manager.getChat(id))[1]).toMatchObject({
+    role: "system",
+    parts: [{ text: "work" }],
+  });
+  expect(turnContext).toHaveBeenCalledTimes(1);
+  await expect(
+    manager.promptFromApplication(id, { displayText: "a", wireText: frameNotice("t", "b") }),
+  ).rejects.toThrow("an application prompt's wireText must be frameNotice(tag, displayText)");
+});
+
+test("a task is rewound to a message, whose text comes back", async () => {
+  const { manager, create, answered, until, chat, events } = setUp();
+  const id = await create();
+  for (const word of ["one", "two"]) {
+    await manager.sendPrompt(id, `say ${word}`);
+    await answered(id, word);
+  }
+  await until("idle");
+  await expect(manager.rewindToMessage(id, "user:99")).rejects.toThrow("has no message user:99");
+  await expect(manager.rewindToMessage(id, "assistant:0")).rejects.toThrow(
+    "message assistant:0 is a assistant message; only a user message can be rewound to",
+  );
+  expect(await manager.rewindToMessage(id, "user:3")).toEqual({ text: "say two" });
+  expect(await chat(id)).toEqual(["say one", "one"]);
+  expect(events).toContain("rewound 2");
+  await manager.sendPrompt(id, "work");
+  await until("working");
+  await expect(manager.rewindToMessage(id, "user:1")).rejects.toThrow("while a turn is in flight");
+  await manager.abortAgent(id);
+  await until("idle");
+});
+
+test("a change of access takes effect with the next turn, even one that comes meanwhile", async () => {
+  const { manager, create, launches, answered } = setUp();
+  const id = await create();
+  await manager.setAgentAccessMode(id, "full-access");
+  await manager.setAgentAccessMode(id, "full-access");
+  expect(launches).toHaveLength(1);
+  const prompt = manager.sendPrompt(id, "say hi");
+  await eventually(() => expect(launches).toHaveLength(2));
+  manager.refreshGrantsBeforeNextTurn(id);
+  await manager.setAgentAccessMode(id, "sandboxed");
+  await prompt;
+  await answered(id, "hi");
+  expect(launches.map(({ unsafe }) => unsafe)).toEqual([undefined, true, false]);
+});
+
+test("the model's changes follow each other", async () => {
+  const { manager, create, latest } = setUp();
+  const id = await create();
+  const choices = ["a", "b"].map((modelId) =>
+    manager.setAgentModel(id, { provider: "p", modelId }),
+  );
+  await Promise.all(choices);
+  await eventually(() => expect(latest()).toMatchObject({ model: "b" }));
+});
+
+test("closed tasks stay listed until they are deleted", async () => {
+  const { manager, create, events, saved, notes } = setUp();
+  const [open, closed, gone] = [await create(), await create(), await create()];
+  await manager.closeAgent(closed);
+  await manager.closeAgent(gone);
+  rmSync(saved[2]!.workspaceRoot, { recursive: true });
+  expect((await manager.listAgents()).map(({ id, status }) => [id, status])).toEqual([
+    [open, "running"],
+    [closed, "idle-resumable"],
+    [gone, "disappeared"],
+  ]);
+  await manager.postNotice(closed, "Restored.");
+  expect(notes).toEqual([[`/sessions/${closed}`, "Restored.", "document-restored"]]);
+  await manager.resumeAgent(closed);
+  await expect(manager.resumeAgent(closed)).rejects.toThrow(`agent ${closed} is already running`);
+  events.length = 0;
+  await Promise.all([manager.deleteJob(closed), manager.deleteJob(closed)]);
+  expect(events).toEqual(["inbox", "removed"]);
+  await expect(manager.resumeAgent(closed)).rejects.toThrow("could not be restored");
+  expect(events).toEqual(["inbox", "removed", "removed"]);
+  await expect(manager.sendPrompt(closed, "Hi")).rejects.toThrow(
+    `no agent registered with id ${closed}`,
+  );
+});
+
+test("a task that is opened again while it closes stays open, with one process at a time", async () => {
+  let lookUps = 0;
+  const opened = Promise.withResolvers<void>();
+  const { manager, create, saved, workers, latest } = setUp({
+    sessionStore: {
+      ...NO_SESSION_STORE,
+      async listAll() {
+        // The first look-up is that of the opening, the second that of the closing.
+        if (++lookUps === 2) await opened.promise;
+        return saved;
+      },
+    },
+  });
+  const id = await create();
+  const exits: boolean[] = [];
+  workers[0]!.onExit(() => exits.push(workers.length === 1));
+  const closing = manager.closeAgent(id);
+  await manager.resumeAgent(id);
+  opened.resolve();
+  await closing;
+  expect(exits).toEqual([true]);
+  expect(latest()).toMatchObject({ id, status: "running" });
+});
+
+test("a task closed while it reconnects takes its new process along", async () => {
+  const { manager, create, launches } = setUp();
+  const id = await create();
+  manager.refreshGrantsBeforeNextTurn(id);
+  const prompt = manager.sendPrompt(id, "Hi");
+  const refused = expect(prompt).rejects.toThrow("This task was closed while reconnecting.");
+  await eventually(() => expect(launches).toHaveLength(2));
+  await manager.closeAgent(id);
+  await refused;
+});
+
+test("a task is told to be idle when the store fails after its process has stopped", async () => {
+  const listAll = vi.fn(async (): Promise<SessionSummary[]> => []);
+  const { manager, create, latest } = setUp({ sessionStore: { ...NO_SESSION_STORE, listAll } });
+  listAll.mockRejectedValue(new Error("The store is broken."));
+  for (const stop of ["closeAgent", "deleteJob"] as const) {
+    const id = await create();
+    await expect(manager[stop](id)).rejects.toThrow("The store is broken.");
+    expect(latest()).toMatchObject({ id, status: "idle-resumable" });
+  }
+});
+
+test("a start that fails tells why, and leaves no task behind", async () => {
+  const { manager } = setUp({
+    workerFactory: async (jobId, { workspaceRoot }) =>
+      new JobWorker({ jobId, workspaceRoot, bin: join(workspaceRoot, "missing.mjs") }),
+  });
+  const start = manager.createAgent({ title: "Task", workspaceRoot: temporaryFolder() });
+  await expect(start).rejects.toThrow(/^harness exited with code 1: [\s\S]*missing\.mjs/);
+  expect(await manager.listAgents()).toEqual([]);
+});
+
+test("tasks that are still starting end with all others", async () => {
+  const workers: JobWorker[] = [];
+  const { manager, events } = setUp({
+    async workerFactory(jobId, { workspaceRoot }) {
+      const bin = join(import.meta.dirname, "../testing/scripted-agent.ts");
+      const env = { AGENT_STEPS: '[{"stay":true}]' };
+      const options = { jobId, workspaceRoot, bin, env, disposeKillTimeoutMs: 50 };
+      workers.push(new JobWorker(options));
+      return workers[0]!;
+    },
+  });
+  const start = manager.createAgent({ title: "Task", workspaceRoot: temporaryFolder() });
+  const failed = expect(start).rejects.toThrow("before the task was ready");
+  await eventually(() => expect(workers).toHaveLength(1));
+  await manager.disposeAll();
+  expect(workers[0]?.hasExited).toBe(true);
+  await failed;
+  expect(events).toEqual([]);
+});

@@ -1,0 +1,122 @@
+import type { AgentDescriptor, ChatPart, PendingUiRequest } from "@kyr/agent-protocol/domain.ts";
+import { createProjector, type ProjectedMessage } from "@kyr/agent-protocol/projection.ts";
+import type { WireView } from "@kyr/agent-protocol/wire.ts";
+import { validateDocumentLinks } from "../citations/citation-link-validator.ts";
+import type { JobSnapshot, Replica } from "../worker/replica.ts";
+import { sharedLength } from "./chat-change.ts";
+
+/** What a task is at. */
+export interface AgentRuntime {
+  state: NonNullable<AgentDescriptor["state"]>;
+  pendingRequest?: PendingUiRequest;
+  error?: string;
+  notice?: string;
+}
+
+export interface ProjectedChat {
+  conversationId: number;
+  messages: ProjectedMessage[];
+  runtime: AgentRuntime;
+  /** The ids of the requests that still wait on the person. */
+  pendingIds: ReadonlySet<string>;
+}
+
+/** How a task's process ended, with the last problem that it told. */
+export interface ProcessEnd {
+  code: number | null;
+  fault?: string | undefined;
+}
+
+/**
+ * The chat of one task. Messages that did not change between two projections are the same objects
+ * in both, so that a long chat costs little while a reply streams in; don't change them.
+ */
+export class TaskChat {
+  readonly #agentId: string;
+  readonly #workspaceRoot: string;
+  readonly #project = createProjector();
+  /** The validated form of each finished text, so that a text never changes once it is shown. */
+  readonly #validatedTexts = new Map<string, string>();
+  #conversationId: number | undefined;
+  #projected: readonly ProjectedMessage[] = [];
+  #shown: readonly ProjectedMessage[] = [];
+
+  constructor(agentId: string, workspaceRoot: string) {
+    this.#agentId = agentId;
+    this.#workspaceRoot = workspaceRoot;
+  }
+
+  /** The chat as a worker tells it; `end` is given once the worker's process has ended. */
+  project(snapshot: JobSnapshot, end?: ProcessEnd): ProjectedChat {
+    const { conversationId, view, history } = this.#replicaToShow(snapshot, end !== undefined);
+    const { messages, pendingRequests, ...projected } = this.#project({
+      view: end ? withoutRun(view) : view,
+      history,
+      prompts: snapshot.prompts,
+    });
+    const known = sharedLength(this.#projected, messages);
+    const news = messages.slice(known).map((message, index) => {
+      const place = known + index;
+      if (message === this.#projected[place]) return this.#shown[place]!;
+      return this.#finished(message, end !== undefined);
+    });
+    const shown = [...this.#shown.slice(0, known), ...news];
+    this.#conversationId = conversationId;
+    this.#projected = messages;
+    this.#shown = shown;
+    return {
+      conversationId,
+      messages: shown,
+      runtime: end ? endedRuntime(end, projected.error) : projected,
+      pendingIds: new Set(end ? [] : pendingRequests.map(({ id }) => id)),
+    };
+  }
+
+  /** A process that ended between two conversations leaves the last one on show. */
+  #replicaToShow({ activeConversationId: active, replicas }: JobSnapshot, ended: boolean): Replica {
+    const last = ended ? replicas.get(this.#conversationId ?? Number.NaN) : undefined;
+    const replica = active === null ? last : (replicas.get(active) ?? last);
+    if (replica) return replica;
+    const problem =
+      active === null
+        ? "has not said which conversation it shows"
+        : `holds no replica of conversation ${active}`;
+    throw new Error(`agent ${this.#agentId}: the worker ${problem}`);
+  }
+
+  /** The message with its links validated, and without growing texts if the process has ended. */
+  #finished(message: ProjectedMessage, ended: boolean): ProjectedMessage {
+    if (message.role !== "assistant") return message;
+    return { ...message, parts: message.parts.map((part) => this.#finishedPart(part, ended)) };
+  }
+
+  #finishedPart(part: ChatPart, ended: boolean): ChatPart {
+    if (part.kind !== "text" || (part.streaming && !ended)) return part;
+    return { kind: "text", text: this.#validated(part.text) };
+  }
+
+  #validated(text: string): string {
+    const known = this.#validatedTexts.get(text);
+    if (known !== undefined) return known;
+    const { text: validated } = validateDocumentLinks(text, this.#workspaceRoot);
+    this.#validatedTexts.set(text, validated);
+    return validated;
+  }
+}
+
+/** The view of a process that has ended: no turn is running any more. */
+function withoutRun(view: WireView): WireView {
+  const { "pi.live": live, ...docs } = view.docs;
+  if (!live) return view;
+  const { run: _, ...rest } = live;
+  return { ...view, docs: { ...docs, "pi.live": rest } };
+}
+
+/** What a task is at when its process has ended. */
+function endedRuntime(end: ProcessEnd, projectedError?: string): AgentRuntime {
+  const error = end.fault ?? projectedError;
+  if (error !== undefined) return { state: "error", error };
+  if (end.code === 0) return { state: "done" };
+  const reason = end.code === null ? "terminated by signal" : `exited with code ${end.code}`;
+  return { state: "error", error: `process ${reason}` };
+}

@@ -1,0 +1,2 @@
+/** The environment variables of a process, such as `process.env`. */
+export type Environment = Readonly<Record<string, string | undefined>>;

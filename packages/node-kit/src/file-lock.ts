@@ -1,0 +1,86 @@
+import { randomUUID } from "node:crypto";
+import { link, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { setTimeout as sleep } from "node:timers/promises";
+import { unlessCode } from "./files.ts";
+
+/**
+ * Locks between processes: a file that exists as long as somebody holds the lock. It appears with its
+ * text in it, so that a crash never leaves a lock that names no holder.
+ */
+
+export interface FileLockOptions {
+  /** The lock file's text, made anew for each try. It tells this holder from every other. */
+  owner: () => string;
+  /** Whether the lock at this path was left behind by a holder that died. */
+  isAbandoned: (lockFile: string) => Promise<boolean>;
+  /** Told before an abandoned lock is taken over. */
+  onTakeover?: () => void;
+  /** Longest wait while others hold the lock, in milliseconds. */
+  waitMs: number;
+  /** Pause between two tries, in milliseconds. */
+  pollMs: number;
+  signal?: AbortSignal | undefined;
+}
+
+/**
+ * Takes the lock, in a folder that exists, and gives the function that gives it back; undefined when
+ * others held it for the whole wait.
+ */
+export async function takeFileLock(
+  lockFile: string,
+  options: FileLockOptions,
+): Promise<(() => Promise<void>) | undefined> {
+  const deadline = Date.now() + options.waitMs;
+  for (;;) {
+    options.signal?.throwIfAborted();
+    const owner = options.owner();
+    if (await createLock(lockFile, owner)) return () => releaseLock(lockFile, owner);
+    if (await options.isAbandoned(lockFile)) {
+      await breakLock(lockFile, options);
+      continue;
+    }
+    if (Date.now() >= deadline) return undefined;
+    await sleep(options.pollMs);
+  }
+}
+
+/** False when somebody holds the lock. */
+async function createLock(lockFile: string, owner: string): Promise<boolean> {
+  if ((await ownerOf(lockFile)) !== null) return false;
+  const draft = `${lockFile}.${randomUUID()}.tmp`;
+  try {
+    await writeFile(draft, owner, { flag: "wx", mode: 0o600 });
+    return (await unlessCode(link(draft, lockFile), "EEXIST")) !== null;
+  } finally {
+    await rm(draft, { force: true });
+  }
+}
+
+/** Removes an abandoned lock. Claiming it first keeps two processes from each breaking one. */
+async function breakLock(
+  lockFile: string,
+  { isAbandoned, onTakeover }: FileLockOptions,
+): Promise<void> {
+  const claimed = `${lockFile}.${randomUUID()}.stale`;
+  if ((await unlessCode(rename(lockFile, claimed), "ENOENT")) === null) return;
+  try {
+    // Between the look at the lock and the claim, another process may have taken it anew.
+    if (await isAbandoned(claimed)) onTakeover?.();
+    else await unlessCode(link(claimed, lockFile), "EEXIST");
+  } finally {
+    await rm(claimed, { force: true });
+  }
+}
+
+/** Never fails: a lock that can't be removed counts as abandoned after a while. */
+async function releaseLock(lockFile: string, owner: string): Promise<void> {
+  try {
+    if ((await ownerOf(lockFile)) === owner) await rm(lockFile, { force: true });
+  } catch {
+    // What was done under the lock is done.
+  }
+}
+
+function ownerOf(lockFile: string): Promise<string | null> {
+  return unlessCode(readFile(lockFile, "utf8"), "ENOENT");
+}

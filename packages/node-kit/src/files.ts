@@ -1,0 +1,78 @@
+import { realpathSync } from "node:fs";
+import { readFile, stat } from "node:fs/promises";
+import { basename, dirname, join, sep } from "node:path";
+
+/** How a file operation fails when there is nothing at its path. */
+const MISSING = ["ENOENT", "ENOTDIR"];
+
+/** What a file operation answers, or null when it finds nothing at its path. */
+export function unlessMissing<T>(operation: Promise<T>): Promise<T | null> {
+  return unlessCode(operation, ...MISSING);
+}
+
+/** What a file operation answers, or null when it fails with one of these system errors. */
+export async function unlessCode<T>(operation: Promise<T>, ...codes: string[]): Promise<T | null> {
+  try {
+    return await operation;
+  } catch (error) {
+    if (hasCode(error, ...codes)) return null;
+    throw error;
+  }
+}
+
+/** The path with every link resolved and as the disk spells it; undefined when nothing is there. */
+export function realpathIfPresent(path: string): string | undefined {
+  try {
+    return realpathSync.native(path);
+  } catch (error) {
+    if (hasCode(error, "ENOENT")) return undefined;
+    throw error;
+  }
+}
+
+/** The real path of whatever part of the path exists, with the rest of it below. */
+export function realpathDeepest(target: string): string {
+  try {
+    return realpathSync.native(target);
+  } catch {
+    const parent = dirname(target);
+    return parent === target ? target : join(realpathDeepest(parent), basename(target));
+  }
+}
+
+/** Whether an absolute path is the folder itself or lies below it, by the letters of both. */
+export function isInside(path: string, folder: string): boolean {
+  return path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
+}
+
+/** The file's bytes, or null when there is no such file. */
+export function readIfPresent(path: string): Promise<Buffer | null> {
+  return unlessMissing(readFile(path));
+}
+
+/**
+ * The text of a file that came from elsewhere; undefined when there is none to be had. What is no
+ * regular file is not opened: reading a pipe or a device may never end.
+ */
+export async function readTextIfFile(path: string): Promise<string | undefined> {
+  try {
+    return (await stat(path)).isFile() ? await readFile(path, "utf8") : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Whether something (a link's target, for a link) stands at the path. */
+export async function exists(path: string): Promise<boolean> {
+  return (await unlessMissing(stat(path))) !== null;
+}
+
+/** Whether a file operation failed because there is nothing at its path. */
+export function isMissing(error: unknown): boolean {
+  return hasCode(error, ...MISSING);
+}
+
+/** Whether a failure is one of these system errors, such as "EEXIST". */
+export function hasCode(error: unknown, ...codes: string[]): boolean {
+  return error instanceof Error && "code" in error && codes.some((code) => code === error.code);
+}

@@ -1,0 +1,113 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { expect, test } from "vitest";
+import { TaskFiles } from "../documents/task-files.ts";
+import { type Answer, serveLiveHost } from "../testing/live-host-server.ts";
+import { canvasTools } from "../tools/canvas-tools.ts";
+import { KnownTexts } from "../tools/known-texts.ts";
+import { writeTools } from "../tools/write-tools.ts";
+import { LiveHost } from "./live-host.ts";
+import { OpenDocuments } from "./open-documents.ts";
+
+async function start(answer: Answer) {
+  const folder = temporaryFolder();
+  const server = await serveLiveHost(answer);
+  const host = LiveHost.from({ VELTRANE_LIVE_HOST: server.path, VELTRANE_LIVE_CALLER: "token" })!;
+  const openDocuments = new OpenDocuments(host);
+  const files = new TaskFiles({
+    root: folder,
+    hasLinksOnly: false,
+    isUnconfined: false,
+    deniedReads: [],
+    deniedWrites: [],
+  });
+  const tools = [
+    ...canvasTools(files, host, openDocuments, "AI - a@b.example"),
+    ...writeTools(files, openDocuments, new KnownTexts()),
+  ];
+  const use = async (name: string, args: object) => {
+    const tool = tools.find((candidate) => candidate.name === name)!;
+    const { content } = await tool.execute("call-1", args);
+    return content.map((part) => (part.type === "text" ? part.text : "")).join("");
+  };
+  return { folder, host, server, use };
+}
+
+const OPEN = {
+  sessionId: "ui:1:/x",
+  docPath: "/x",
+  kind: "unrecognized",
+  onScreen: true,
+  dirty: true,
+  capabilities: ["current-bytes", "operate-in-place"],
+};
+
+test("there is no host unless the app names one", () => {
+  expect(LiveHost.from({})).toBeUndefined();
+});
+
+test("answers find their calls in any order, and a broken connection fails those that wait", async () => {
+  const { host, server } = await start((method, params) => {
+    if (method === "readBytes") return new Promise(() => {});
+    if (method === "save") throw new Error("the document is no longer open in the UI");
+    const { path } = params as { path: string };
+    return new Promise((resolve) => setTimeout(resolve, path === "/slow" ? 30 : 0, path));
+  });
+  const calls = ["/slow", "/fast"].map((path) => host.call("liveDocument", { path }));
+  expect(await Promise.all(calls)).toEqual(["/slow", "/fast"]);
+  await expect(host.call("save", { sessionId: "x" })).rejects.toThrow("no longer open");
+
+  const waiting = host.call("readBytes", { sessionId: "x" });
+  server.dropConnections();
+  await expect(waiting).rejects.toThrow("can't be reached");
+  expect(await host.call("liveDocument", { path: "/again" })).toBe("/again");
+});
+
+test("shows a page, opens a document and works in it, as the task that it is", async () => {
+  const { folder, server, use } = await start((method) => {
+    if (method === "liveDocument") return OPEN;
+    if (method === "evaluate") return { fields: 3 };
+    if (method === "save") return { path: "/x", bytes: 1, canonical: "/x", version: 4 };
+    if (method === "canvasCloseTab") return { closed: false, tabs: [] };
+    return { visible: true, pageId: "p", docPath: "/x", readOnly: true };
+  });
+  writeFileSync(join(folder, "page.html"), "<p>Hi</p>");
+
+  expect(await use("show_page", { file: "page.html", title: "Hi" })).toContain("on the canvas");
+  expect(await use("open_document", { path: "page.html" })).toContain("can't be changed there");
+  expect(await use("close_tab", {})).toContain("unsaved edits");
+  const script = "({ instance }) => instance.count";
+  expect(await use("run_in_document", { path: "page.html", script })).toContain('"fields": 3');
+  expect(await use("save_document", { path: "page.html" })).toContain("version 4");
+
+  const page = { token: "token", file: "page.html", html: "<p>Hi</p>", title: "Hi" };
+  expect(server.calls).toEqual([
+    ["canvasRender", page],
+    ["canvasOpenDocument", { token: "token", path: join(folder, "page.html") }],
+    ["canvasCloseTab", { token: "token" }],
+    ["liveDocument", { path: join(folder, "page.html") }],
+    ["evaluate", { sessionId: "ui:1:/x", source: script, author: "AI - a@b.example" }],
+    ["liveDocument", { path: join(folder, "page.html") }],
+    ["save", { sessionId: "ui:1:/x" }],
+  ]);
+});
+
+test("files can be changed while the app can't be reached", async () => {
+  const { folder, use, server } = await start(() => null);
+  await server.close();
+  await use("write", { path: "a.md", content: "one" });
+  expect(readFileSync(join(folder, "a.md"), "utf8")).toBe("one");
+  await expect(use("close_tab", {})).rejects.toThrow("can't be reached");
+});
+
+test("a change of an open text builds on what the person has typed in it", async () => {
+  const { folder, use } = await start((method) => {
+    if (method === "liveDocument") return OPEN;
+    writeFileSync(join(folder, "a.md"), "one two typed");
+    return { path: "/x", bytes: 1, canonical: "/x" };
+  });
+  writeFileSync(join(folder, "a.md"), "one two");
+  await use("edit", { path: "a.md", oldText: "two", newText: "three" });
+  expect(readFileSync(join(folder, "a.md"), "utf8")).toBe("one three typed");
+});

@@ -1,0 +1,203 @@
+import { readdir, readlink, realpath, stat } from "node:fs/promises";
+import { join, relative, resolve, sep } from "node:path";
+import { isDocumentEntry } from "@kyr/harness/added-files.ts";
+import { isDeniedRead } from "@kyr/harness/sandbox/manifest.ts";
+import { exists, isInside, unlessCode, unlessMissing } from "@kyr/node-kit/files.ts";
+import { AGENTS_SKILLS_REL } from "@kyr/runtime-contract/harness-paths.ts";
+import { createWorkdir } from "@kyr/runtime-contract/workdir.ts";
+import { documentOfTarget } from "./citation-target.ts";
+
+export interface TaskFilesOptions {
+  /** The task's folder. */
+  root: string;
+  /** Where a task without a folder of the person's own puts new files. */
+  scratch?: string;
+  /** The folder holds nothing but links to documents that were picked by hand. */
+  hasLinksOnly: boolean;
+  /** Full access: the agent may change files anywhere. */
+  isUnconfined: boolean;
+  /** Places that a confined agent may not read; each may hold "*" for any name. */
+  deniedReads: readonly string[];
+  /** Files and folders that it may read, but not change. */
+  deniedWrites: readonly string[];
+}
+
+/** A file or folder, where it is and what the agent and its citations call it. */
+export interface FoundFile {
+  /** Every link resolved. */
+  path: string;
+  /** Relative to the task's folder, or absolute when it lies elsewhere. */
+  name: string;
+}
+
+/**
+ * Turns the paths that a model names into files. A confined agent changes files in its task's folder
+ * alone, none that is hidden, and reads no place that holds secrets. Paths are relative to the task's
+ * folder.
+ */
+export class TaskFiles {
+  readonly root: string;
+  readonly scratch: string | undefined;
+  readonly hasLinksOnly: boolean;
+  readonly #options: TaskFilesOptions;
+
+  constructor(options: TaskFilesOptions) {
+    this.root = resolve(options.root);
+    this.scratch = options.scratch && resolve(options.scratch);
+    this.hasLinksOnly = options.hasLinksOnly;
+    this.#options = options;
+  }
+
+  /** An existing file or folder. */
+  async toRead(name: string): Promise<FoundFile> {
+    const reachedBy = await this.#locate(name);
+    const path = await unlessMissing(realpath(reachedBy));
+    if (path === null) {
+      if (await exists(this.root)) throw new Error(`There is no "${name}" here.`);
+      throw new Error(`The folder of this task is gone: nothing is at ${this.root} any more.`);
+    }
+    this.#refuseDenied(name, path);
+    return { path, name: await this.nameOf(path, reachedBy) };
+  }
+
+  /** The real path at which to write a file, which may not exist yet. */
+  async toWrite(name: string): Promise<FoundFile> {
+    const reachedBy = await this.#locate(name);
+    const path = await this.#realpathToWrite(reachedBy);
+    const { isUnconfined, deniedWrites } = this.#options;
+    if (!isUnconfined) {
+      this.#refuseDenied(name, path);
+      if (deniedWrites.some((place) => isInside(path, place))) {
+        throw new Error(`"${name}" can't be changed by a task.`);
+      }
+      if (!this.scratch || !(await isBelow(path, this.scratch))) {
+        await this.#refuseOutsideTask(name, path);
+      }
+    }
+    return { path, name: await this.nameOf(path, reachedBy) };
+  }
+
+  /**
+   * Every file below a folder, in the order of their names, or the one file that was named. Hidden
+   * files are left out, and folders that can't be looked into.
+   */
+  async *walk(start: FoundFile): AsyncGenerator<FoundFile> {
+    if ((await stat(start.path)).isFile()) {
+      yield start;
+      return;
+    }
+    // The test looks at every place each time; most folders hold none of them.
+    const isGuarded = this.#options.deniedReads.some((place) =>
+      isInside(place.replace(/\*.*$/s, ""), start.path),
+    );
+    yield* this.#walk(start, isGuarded);
+  }
+
+  async *#walk(folder: FoundFile, isGuarded: boolean): AsyncGenerator<FoundFile> {
+    const entries = await readdir(folder.path, { withFileTypes: true }).catch(() => []);
+    entries.sort((a, b) => a.name.localeCompare(b.name));
+    for (const entry of entries) {
+      if (!isDocumentEntry(entry.name) || entry.name === "node_modules") continue;
+      const name = join(folder.name, entry.name);
+      const path = join(folder.path, entry.name);
+      const real = entry.isSymbolicLink() ? await realpathOfFile(path) : path;
+      if (!real || ((isGuarded || real !== path) && this.#isDenied(real))) continue;
+      if (entry.isDirectory()) yield* this.#walk({ path, name }, isGuarded);
+      else if (entry.isFile() || real !== path) yield { path: real, name };
+    }
+  }
+
+  /** What to call a file: by the way that it was reached, when that lies in the task's folder. */
+  async nameOf(path: string, reachedBy = path): Promise<string> {
+    const roots = [this.root, await realpath(this.root)];
+    for (const candidate of [reachedBy, path]) {
+      for (const root of roots) {
+        if (isInside(candidate, root)) return relative(root, candidate) || ".";
+      }
+    }
+    const link = this.#options.hasLinksOnly && (await this.#linkTo(path));
+    return link || path;
+  }
+
+  /** Models know many files only by their citations, and take those for paths at times. */
+  async #locate(name: string): Promise<string> {
+    const path = resolve(this.root, name);
+    if (await exists(path)) return path;
+    const cited = resolve(this.root, documentOfTarget(name));
+    return (await exists(cited)) ? cited : path;
+  }
+
+  /** The real path that a file has, or will have once it is written. */
+  async #realpathToWrite(path: string): Promise<string> {
+    const existing = await unlessMissing(realpath(path));
+    if (existing !== null) return existing;
+    const target = await unlessCode(readlink(path), "ENOENT", "ENOTDIR", "EINVAL");
+    if (target !== null) throw new Error(`"${path}" is a link to ${target}, which is gone.`);
+    return createWorkdir(this.root).resolveForWrite(path);
+  }
+
+  #isDenied(path: string): boolean {
+    const { isUnconfined, deniedReads } = this.#options;
+    return !isUnconfined && isDeniedRead(path, deniedReads);
+  }
+
+  #refuseDenied(name: string, path: string): void {
+    if (this.#isDenied(path)) {
+      throw new Error(`"${name}" is closed to this task, because that place may hold secrets.`);
+    }
+  }
+
+  async #refuseOutsideTask(name: string, path: string): Promise<void> {
+    const { hasLinksOnly } = this.#options;
+    const isOpen = hasLinksOnly ? await this.#isLinked(path) : await isBelow(path, this.root);
+    if (!isOpen) throw new Error(`"${name}" can't be changed: ${this.#whereToWrite()}`);
+    if (!hasLinksOnly && isHidden(relative(await realpath(this.root), path))) {
+      throw new Error(
+        `"${name}" can't be changed by a task: hidden files belong to the system and its programs.`,
+      );
+    }
+  }
+
+  #whereToWrite(): string {
+    const scratch = this.scratch && `new files go in ${this.scratch}`;
+    if (this.#options.hasLinksOnly) {
+      return `only the documents of this task can be changed${scratch ? `, and ${scratch}` : ""}.`;
+    }
+    return `this task only changes files in its own folder${scratch ? `, and ${scratch}` : ""}.`;
+  }
+
+  async #isLinked(path: string): Promise<boolean> {
+    return (await this.#linkTo(path)) !== undefined;
+  }
+
+  async #linkTo(path: string): Promise<string | undefined> {
+    for (const entry of await readdir(this.root, { withFileTypes: true })) {
+      if (!entry.isSymbolicLink() || !isDocumentEntry(entry.name)) continue;
+      if ((await realpathOfFile(join(this.root, entry.name))) === path) return entry.name;
+    }
+    return undefined;
+  }
+}
+
+/**
+ * Whether a path below the task's folder is hidden. Shells, editors and version control run what some
+ * hidden files say, so that whoever writes those can do anything. Skills are the agent's own.
+ */
+function isHidden(path: string): boolean {
+  return !path.startsWith(AGENTS_SKILLS_REL + sep) && !path.split(sep).every(isDocumentEntry);
+}
+
+async function isBelow(realPath: string, folder: string): Promise<boolean> {
+  const realFolder = await unlessMissing(realpath(folder));
+  return realFolder !== null && isInside(realPath, realFolder);
+}
+
+/** The real path of a regular file; undefined for a folder and for a link that leads nowhere. */
+async function realpathOfFile(path: string): Promise<string | undefined> {
+  try {
+    const found = await realpath(path);
+    return (await stat(found)).isFile() ? found : undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,78 @@
+import type { AssistantMessage, ImageContent, Message, TextContent } from "@earendil-works/pi-ai";
+import type { Entry, Summary } from "../session/saved-session.ts";
+
+/** How much image data a request holds at most, in characters; providers refuse some 30 million. */
+const MAX_IMAGE_DATA = 16_000_000;
+const IMAGE_LEFT_OUT = "[This image is no longer here. Read its file again to look at it.]";
+
+/**
+ * The transcript as the model reads it: its older part summed up, failed replies and the images of
+ * long ago left out.
+ */
+export function modelMessages(entries: readonly Entry[], summary?: Summary): Message[] {
+  const recent = summary ? entries.filter((entry) => entry.id >= summary.keptFrom) : entries;
+  const usable = recent.map((entry) => entry.message).filter(isUsable);
+  const messages = withLatestImages(inToolOrder(usable));
+  return summary ? [summaryMessage(summary), ...messages] : messages;
+}
+
+function isUsable(message: Message): boolean {
+  return (
+    message.role !== "assistant" ||
+    (message.stopReason !== "error" && message.stopReason !== "aborted")
+  );
+}
+
+/**
+ * Providers want the results of tool calls right behind the reply that made them. What the person
+ * said while the tools were at work comes after them.
+ */
+function inToolOrder(messages: readonly Message[]): Message[] {
+  const ordered: Message[] = [];
+  let waiting: Message[] = [];
+  let open = new Set<string>();
+  for (const message of messages) {
+    if (message.role === "toolResult") open.delete(message.toolCallId);
+    else if (open.size > 0 && message.role === "user") {
+      waiting.push(message);
+      continue;
+    }
+    if (message.role === "assistant") {
+      ordered.push(...waiting);
+      waiting = [];
+      open = new Set(toolCallIds(message));
+    }
+    ordered.push(message);
+    if (open.size > 0) continue;
+    ordered.push(...waiting);
+    waiting = [];
+  }
+  return [...ordered, ...waiting];
+}
+
+function withLatestImages(messages: readonly Message[]): Message[] {
+  let left = MAX_IMAGE_DATA;
+  const latestFirst = messages.toReversed().map((message) => {
+    if (message.role !== "toolResult" || message.content.every(isText)) return message;
+    const content = message.content.map((block) => {
+      if (isText(block)) return block;
+      left -= block.data.length;
+      return left >= 0 ? block : { type: "text" as const, text: IMAGE_LEFT_OUT };
+    });
+    return { ...message, content };
+  });
+  return latestFirst.reverse();
+}
+
+function isText(block: TextContent | ImageContent): block is TextContent {
+  return block.type === "text";
+}
+
+function toolCallIds({ content }: AssistantMessage): string[] {
+  return content.flatMap((block) => (block.type === "toolCall" ? block.id : []));
+}
+
+function summaryMessage({ text, madeAt }: Summary): Message {
+  const content = `<summary>\nThe conversation so far, summed up to save space:\n${text}\n</summary>`;
+  return { role: "user", content, timestamp: madeAt };
+}

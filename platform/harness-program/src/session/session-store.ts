@@ -1,0 +1,104 @@
+import { closeSync, mkdirSync, openSync, readdirSync, readSync, rmSync, statSync } from "node:fs";
+import { dirname, join, resolve } from "node:path";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+import { hasCode } from "@kyr/node-kit/files.ts";
+import { SavedSession, type TaskRecord, taskRecordSchema } from "./saved-session.ts";
+
+/** A saved task as the app lists it. */
+export interface SessionSummary {
+  agentId: string;
+  sessionPath: string;
+  workspaceRoot: string;
+  title: string;
+  /** When something was last added to the task; milliseconds since the Unix epoch. */
+  lastActivityAt: number;
+}
+
+const EXTENSION = ".jsonl";
+/** The first line holds a title and a path; a longer one is no session. */
+const MAX_TASK_RECORD_BYTES = 64 * 1024;
+
+/** The folder that holds one file for each saved task. */
+export class SessionStore {
+  readonly #folder: string;
+
+  constructor(folder: string) {
+    this.#folder = resolve(folder);
+  }
+
+  create(task: Omit<TaskRecord, "type" | "version">): SavedSession {
+    const path = this.#pathOf(task.jobId);
+    mkdirSync(this.#folder, { recursive: true, mode: 0o700 });
+    return SavedSession.create(path, task);
+  }
+
+  open(jobId: string): SavedSession {
+    return SavedSession.open(this.#pathOf(jobId));
+  }
+
+  /** Every saved task, the latest first. A file that is none is named on standard error. */
+  list(): SessionSummary[] {
+    return this.#fileNames()
+      .flatMap((name) => this.#summaryOf(join(this.#folder, name)))
+      .sort((a, b) => b.lastActivityAt - a.lastActivityAt);
+  }
+
+  openAt(sessionPath: string): SavedSession {
+    return SavedSession.open(this.#requireOwn(sessionPath));
+  }
+
+  delete(sessionPath: string): void {
+    rmSync(this.#requireOwn(sessionPath), { force: true });
+  }
+
+  #pathOf(jobId: string): string {
+    if (!/^[\w-]+$/.test(jobId)) throw new Error(`"${jobId}" is not the id of a task`);
+    return join(this.#folder, jobId + EXTENSION);
+  }
+
+  #requireOwn(sessionPath: string): string {
+    const path = resolve(sessionPath);
+    if (dirname(path) !== this.#folder || !path.endsWith(EXTENSION)) {
+      throw new Error(`${sessionPath} is not a saved task`);
+    }
+    return path;
+  }
+
+  #fileNames(): string[] {
+    try {
+      return readdirSync(this.#folder).filter((name) => name.endsWith(EXTENSION));
+    } catch (error) {
+      if (hasCode(error, "ENOENT")) return [];
+      throw error;
+    }
+  }
+
+  #summaryOf(path: string): SessionSummary[] {
+    try {
+      const task = taskRecordSchema.parse(JSON.parse(firstLineOf(path)));
+      return [
+        {
+          agentId: task.jobId,
+          sessionPath: path,
+          workspaceRoot: task.workdir,
+          title: task.title,
+          lastActivityAt: Math.round(statSync(path).mtimeMs),
+        },
+      ];
+    } catch (error) {
+      console.error(`${path} is not listed: ${describeError(error)}`);
+      return [];
+    }
+  }
+}
+
+function firstLineOf(path: string): string {
+  const file = openSync(path, "r");
+  try {
+    const start = Buffer.alloc(MAX_TASK_RECORD_BYTES);
+    const length = readSync(file, start);
+    return start.toString("utf8", 0, Math.max(0, start.subarray(0, length).indexOf("\n")));
+  } finally {
+    closeSync(file);
+  }
+}

@@ -1,0 +1,180 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { dirname } from "node:path";
+import { text } from "node:stream/consumers";
+import { readMcpOAuthRecord } from "@kyr/harness/mcp/oauth-records.ts";
+import { signInToMcpServer } from "@kyr/harness/mcp/sign-in.ts";
+import {
+  admitServers,
+  startMcpServer,
+  type TestTool,
+} from "@kyr/harness/mcp/testing/mcp-server.ts";
+import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
+import { startTestServer } from "@kyr/test-kit/local-server.ts";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { expect, test } from "vitest";
+import { Questions } from "../app/questions.ts";
+import { McpServers } from "./mcp-servers.ts";
+
+const inputSchema = { type: "object" as const, properties: { text: { type: "string" } } };
+const TOOLS: TestTool[] = [
+  {
+    name: "echo",
+    inputSchema,
+    annotations: { readOnlyHint: true },
+    call: ({ text }) => `${text}!`,
+  },
+  {
+    name: "delete.all",
+    inputSchema,
+    call: () => {
+      throw new Error("the disk is full");
+    },
+  },
+];
+
+type Server = Awaited<ReturnType<typeof startMcpServer>>;
+
+function setUp(servers: Record<string, Server>, isPublic = true) {
+  const { config } = resolveHarnessPaths({ VELTRANE_HARNESS_HOME: temporaryFolder() });
+  const skipped: unknown[] = [];
+  const asked: string[] = [];
+  const declare = (names: string[]) => {
+    const entries = names.map((name) => [
+      name,
+      { url: servers[name]!.url, ...(isPublic && { public: true }) },
+    ]);
+    mkdirSync(dirname(config.mcpConfigFile), { recursive: true });
+    writeFileSync(config.mcpConfigFile, JSON.stringify({ servers: Object.fromEntries(entries) }));
+  };
+  const questions: Questions = new Questions({
+    answered: [],
+    recordAnswered: () => {},
+    publish: ({ pending }) => {
+      for (const [id, { title }] of Object.entries(pending)) {
+        asked.push(title);
+        questions.answer(id, { confirmed: asked.length > 1 });
+      }
+    },
+  });
+  const mcp = new McpServers({
+    configFile: config.mcpConfigFile,
+    secretsDir: config.secretsDir,
+    validateUrl: admitServers(...Object.values(servers)),
+    onSkipped: (...skip) => skipped.push(skip),
+    questions,
+  });
+  const use = async (name: string, args: object) => {
+    const tool = (await mcp.tools()).find((candidate) => candidate.name === name)!;
+    return (await tool.execute("call-1", args)).content;
+  };
+  declare(Object.keys(servers));
+  return { mcp, use, skipped, asked, declare, dir: `${config.secretsDir}/mcp-oauth` };
+}
+
+test("the tools of all servers are there, and go with them", async () => {
+  const [one, two] = [
+    await startMcpServer({ tools: TOOLS }),
+    await startMcpServer({ host: "two.example", tools: TOOLS.slice(0, 1) }),
+  ];
+  const { mcp, use, declare, asked } = setUp({ one, two });
+  const names = async () => (await mcp.tools()).map(({ name }) => name);
+  expect(await names()).toEqual(["mcp__one__echo", "mcp__one__delete_all", "mcp__two__echo"]);
+  expect(await use("mcp__one__echo", { text: "hi" })).toEqual([{ type: "text", text: "hi!" }]);
+
+  expect(await use("mcp__one__echo", { text: "x".repeat(50_000) })).toMatchObject([
+    { text: expect.stringMatching(/^x{40000}… \[10001 more characters\]$/) },
+  ]);
+
+  const deleteAll = () => use("mcp__one__delete_all", {});
+  await expect(deleteAll).rejects.toThrow("did not allow");
+  await expect(deleteAll).rejects.toThrow("the disk is full");
+  await expect(deleteAll).rejects.toThrow("the disk is full");
+  expect(asked).toHaveLength(2);
+
+  declare(["two"]);
+  expect(await names()).toEqual(["mcp__two__echo"]);
+});
+
+test("a stored sign-in is used and renewed; without one the server is left out", async () => {
+  const notes = await startMcpServer({ needsSignIn: true, tools: TOOLS });
+  const { mcp, use, skipped, dir } = setUp({ notes }, false);
+  expect(await mcp.tools()).toEqual([]);
+  expect(await mcp.tools()).toEqual([]);
+  expect(skipped).toEqual([["sign-in", ["notes"]]]);
+
+  await signInToMcpServer({
+    dir,
+    serverName: "notes",
+    serverUrl: notes.url,
+    validateUrl: admitServers(notes),
+    openBrowser: async (url) => {
+      const { pathname, search } = new URL(url);
+      await fetch(notes.origin + pathname + search);
+    },
+  });
+  expect(await use("mcp__notes__echo", { text: "hi" })).toMatchObject([{ text: "hi!" }]);
+
+  const before = readMcpOAuthRecord(dir, "notes");
+  notes.signIn.expireTokens();
+  expect(await Promise.all(["a", "b"].map((text) => use("mcp__notes__echo", { text })))).toEqual([
+    [{ type: "text", text: "a!" }],
+    [{ type: "text", text: "b!" }],
+  ]);
+  const { tokens, ...rest } = readMcpOAuthRecord(dir, "notes")!;
+  expect(before).toMatchObject(rest);
+  expect(tokens).not.toEqual(before?.tokens);
+
+  notes.signIn.expireTokens(true);
+  await expect(use("mcp__notes__echo", { text: "c" })).rejects.toThrow("notes needs a sign-in");
+  expect(await mcp.tools()).toEqual([]);
+  expect(skipped).toHaveLength(2);
+});
+
+test("a server that can't be reached is left out and named", async () => {
+  const server = await startMcpServer({ tools: TOOLS });
+  const away = { ...server, url: "https://away.example/mcp", origin: "http://127.0.0.1:1" };
+  const { mcp, skipped } = setUp({ away, here: server });
+  expect((await mcp.tools()).map(({ name }) => name)).toContain("mcp__here__echo");
+  expect(skipped).toEqual([["unreachable", ["away"]]]);
+  // It is left alone for a while, and heard of once.
+  const requests = server.requests.length;
+  await mcp.tools();
+  expect([skipped.length, server.requests.length]).toEqual([1, requests]);
+});
+
+test("a server whose list of tools never ends holds up no turn", async () => {
+  const endless = await startMcpServer({ tools: TOOLS, hasEndlessTools: true });
+  const { mcp, skipped } = setUp({ endless });
+  expect(await mcp.tools()).toEqual([]);
+  expect(skipped).toEqual([["unreachable", ["endless"]]]);
+});
+
+test("a server that was started anew is taken up again at once", async () => {
+  let run = 1;
+  const results: Record<string, object> = {
+    initialize: {
+      protocolVersion: "2025-06-18",
+      capabilities: { tools: {} },
+      serverInfo: { name: "test", version: "1" },
+    },
+    "tools/list": { tools: [{ name: "echo", inputSchema, annotations: { readOnlyHint: true } }] },
+    "tools/call": { content: [{ type: "text", text: "hi" }] },
+  };
+  const { origin } = await startTestServer(async (request, response) => {
+    const { id, method } = JSON.parse((await text(request)) || "{}");
+    const isKnown = method === "initialize" || request.headers["mcp-session-id"] === String(run);
+    const result = isKnown && results[method];
+    response.setHeader("content-type", "application/json").setHeader("mcp-session-id", run);
+    response.statusCode = request.method === "GET" ? 405 : !isKnown ? 404 : result ? 200 : 202;
+    response.end(result && JSON.stringify({ jsonrpc: "2.0", id, result }));
+  });
+  const { mcp } = setUp({ notes: { ...(await startMcpServer()), origin } });
+
+  const echo = (await mcp.tools())[0]!;
+  run++;
+  const answers = await Promise.all(["a", "b"].map((id) => echo.execute(id, {})));
+  expect(answers.map(({ content }) => content)).toEqual([
+    [{ type: "text", text: "hi" }],
+    [{ type: "text", text: "hi" }],
+  ]);
+});

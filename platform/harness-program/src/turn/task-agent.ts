@@ -1,0 +1,293 @@
+import {
+  type AgentContext,
+  type AgentEvent,
+  type AgentLoopConfig,
+  type AgentTool,
+  runAgentLoopContinue,
+} from "@earendil-works/pi-agent-core";
+import {
+  type AssistantMessage,
+  clampThinkingLevel,
+  contentText,
+  createInitialSystemMessage,
+  isContextOverflow,
+  type Message,
+  type ModelThinkingLevel,
+  toToolDeclaration,
+} from "@earendil-works/pi-ai";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+import { untilAborted } from "@kyr/node-kit/until-aborted.ts";
+import { isNearlyFull, summaryOf } from "../model/compaction.ts";
+import { modelMessages } from "../model/model-context.ts";
+import type { ModelSource, UsableModel } from "../model/models.ts";
+import { readableError } from "../model/provider-errors.ts";
+import { isWorthRetrying, waitBeforeRetry } from "../model/retries.ts";
+import type { Entry, EntryKind, SavedSession } from "../session/saved-session.ts";
+import type { CompactionReason, LiveState, TaskView } from "./task-view.ts";
+
+/** What the agent works with in one turn. */
+export interface Equipment {
+  systemPrompt: string;
+  tools: AgentTool[];
+}
+
+export interface Equipper {
+  /** Called before each turn, so that a turn sees tools and settings as they are then. */
+  equip: () => Promise<Equipment>;
+  /** Told of each reply that failed. */
+  onFailedReply?: (reply: AssistantMessage) => void;
+  /** Called before the process ends: lets go of what others may wait for. */
+  close?: () => Promise<void>;
+}
+
+export interface TaskAgentOptions extends Equipper {
+  session: SavedSession;
+  view: TaskView;
+  models: ModelSource;
+}
+
+/**
+ * Answers the person: asks the model, lets it use its tools, and records every step in the session
+ * before it shows it.
+ */
+export class TaskAgent {
+  readonly #options: TaskAgentOptions;
+  #stop: AbortController | undefined;
+  #turn: Promise<void> = Promise.resolve();
+  #usable: UsableModel | undefined;
+  #equipment: Equipment = { systemPrompt: "", tools: [] };
+  /** From a request to the model until its reply has ended, the transcript waits for that reply. */
+  #isAsking = false;
+  /** The person has said something that no request to the model has held yet. */
+  #hasNews = false;
+  #failures = 0;
+  /** The keys of messages that wait for the reply, or for the whole turn, to end. */
+  #heldForReply: number[] = [];
+  #heldForTurn: number[] = [];
+
+  constructor(options: TaskAgentOptions) {
+    this.#options = options;
+  }
+
+  get isBusy(): boolean {
+    return this.#stop !== undefined;
+  }
+
+  /**
+   * Takes up what the person says. While a turn runs, the agent hears of it at its next step, or with
+   * "followUp" once it has finished. Fails when no model can answer; nothing is recorded then.
+   */
+  async prompt(text: string, whenBusy: "steer" | "followUp" = "steer"): Promise<void> {
+    if (!this.isBusy) await this.#resolveModel();
+    const message: Message = { role: "user", content: text, timestamp: Date.now() };
+    const { session } = this.#options;
+    if (!this.isBusy) this.#start(() => this.#answer(), session.append("pi.user", message));
+    else if (whenBusy === "steer") this.#say("pi.user", message);
+    else this.#heldForTurn.push(session.hold("pi.user", message));
+  }
+
+  /** Records something that happened, for the model to know at its next step. */
+  note(text: string): void {
+    this.#say("tessary.notice", { role: "user", content: text, timestamp: Date.now() });
+  }
+
+  /** Stops the turn; resolves when it has ended. */
+  async abort(): Promise<void> {
+    this.#stop?.abort();
+    await this.#turn;
+  }
+
+  /** Sums up the conversation, to make room in the model's context. */
+  async compact(instructions?: string): Promise<void> {
+    if (this.isBusy) throw new Error("A conversation can't be compacted while a turn is running.");
+    await this.#resolveModel();
+    this.#hasNews = false;
+    this.#start(async () => {
+      await this.#compact("manual", instructions);
+      if (this.#hasNews) await this.#answer();
+    });
+  }
+
+  #say(kind: EntryKind, message: Message): void {
+    const { session } = this.#options;
+    if (this.#isAsking) this.#heldForReply.push(session.hold(kind, message));
+    else this.#show(session.append(kind, message));
+  }
+
+  #release(keys: number[]): void {
+    for (const key of keys.splice(0)) this.#show(this.#options.session.release(key));
+  }
+
+  #show(entry: Entry, live?: Partial<LiveState>): void {
+    if (entry.kind === "pi.user") this.#hasNews = true;
+    this.#options.view.add(entry, live);
+  }
+
+  /** The message that a turn answers appears together with the mark that the turn runs. */
+  #start(work: () => Promise<unknown>, prompt?: Entry): void {
+    this.#stop = new AbortController();
+    const run = { startedAt: Date.now() };
+    if (prompt) this.#show(prompt, { run });
+    else this.#options.view.update({ run });
+    this.#turn = this.#finish(work);
+  }
+
+  async #finish(work: () => Promise<unknown>): Promise<void> {
+    try {
+      await work();
+    } catch (error) {
+      this.#recordFailure(error);
+    } finally {
+      this.#isAsking = false;
+      this.#stop = undefined;
+      this.#release(this.#heldForReply);
+      this.#release(this.#heldForTurn);
+      const nothing = { run: undefined, generation: undefined, tools: undefined };
+      this.#options.view.update({ ...nothing, compactions: undefined });
+      this.#options.view.flush();
+    }
+  }
+
+  get #signal(): AbortSignal {
+    return this.#stop!.signal;
+  }
+
+  /** Goes on until the model has had its say on everything. */
+  async #answer(): Promise<void> {
+    this.#failures = 0;
+    this.#equipment = await untilAborted(this.#options.equip(), this.#signal);
+    while (!this.#signal.aborted) {
+      await runAgentLoopContinue(
+        this.#context(),
+        this.#loopConfig(),
+        (event) => this.#onEvent(event),
+        this.#signal,
+        (model, context, options) => this.#usable!.stream(model, context, options),
+      );
+      if (!this.#hasNews && !(await this.#shouldTryAgain())) return;
+    }
+  }
+
+  #loopConfig(): AgentLoopConfig {
+    return {
+      ...this.#modelSettings(),
+      convertToLlm: (messages) => messages as Message[],
+      sessionId: this.#options.session.task.jobId,
+      identity: { userAgent: { custom: "Tessary" }, attribution: null },
+      prepareRequest: async () => {
+        await this.#resolveModel();
+        const { messages } = this.#context();
+        if (isNearlyFull(messages as Message[], this.#usable!)) await this.#compact("threshold");
+        this.#isAsking = true;
+        this.#hasNews = false;
+        const { model, reasoning } = this.#modelSettings();
+        return { context: this.#context(), model, thinkingLevel: reasoning ?? "off" };
+      },
+      finishTurn: ({ toolResults }) => {
+        if (toolResults.length === 0 && !this.#hasNews) this.#release(this.#heldForTurn);
+        return this.#hasNews ? { action: "continue" } : undefined;
+      },
+    };
+  }
+
+  /** The model and the way it thinks, as they are chosen now; both may change during a turn. */
+  #modelSettings(): Pick<AgentLoopConfig, "model" | "reasoning"> {
+    const { model } = this.#usable!;
+    const wanted = (this.#options.session.thinkingLevel ?? "off") as ModelThinkingLevel;
+    const level = clampThinkingLevel(model, wanted);
+    return level === "off" ? { model } : { model, reasoning: level };
+  }
+
+  async #resolveModel(): Promise<void> {
+    this.#usable = await this.#options.models.resolve(this.#options.session.model ?? {});
+  }
+
+  #context(): AgentContext {
+    const { session } = this.#options;
+    const { systemPrompt, tools } = this.#equipment;
+    const head = createInitialSystemMessage(systemPrompt, tools.map(toToolDeclaration));
+    const messages = modelMessages(session.entries, session.summary);
+    return { messages: head ? [head, ...messages] : messages, tools };
+  }
+
+  #onEvent(event: AgentEvent): void {
+    switch (event.type) {
+      case "message_start":
+      case "message_update":
+        if (event.message.role !== "assistant") return;
+        this.#options.view.update({
+          generation: { attempt: this.#failures + 1, message: event.message },
+        });
+        return;
+      case "message_end":
+        this.#record(event.message as Message);
+        return;
+      case "tool_execution_start":
+        this.#showTool(event.toolCallId, "");
+        return;
+      case "tool_execution_update":
+        this.#showTool(event.toolCallId, contentText(event.partialResult.content, ""));
+    }
+  }
+
+  #record(message: Message): void {
+    const { session, view } = this.#options;
+    if (message.role === "assistant") {
+      this.#isAsking = false;
+      const failed = message.stopReason === "error";
+      this.#failures = failed ? this.#failures + 1 : 0;
+      if (failed) this.#options.onFailedReply?.(message);
+      this.#show(session.append("pi.assistant", message), { generation: undefined });
+      this.#release(this.#heldForReply);
+    } else if (message.role === "toolResult") {
+      const tools = view.live.tools?.filter((tool) => tool.callId !== message.toolCallId);
+      this.#show(session.append("pi.tool-result", message), { tools });
+    }
+  }
+
+  #showTool(callId: string, output: string): void {
+    const { view } = this.#options;
+    const others = view.live.tools?.filter((tool) => tool.callId !== callId) ?? [];
+    view.update({ tools: [...others, { callId, output }] });
+  }
+
+  /** After a failed reply: waits, or makes room, when that may help. */
+  async #shouldTryAgain(): Promise<boolean> {
+    const { session, view } = this.#options;
+    const last = session.entries.at(-1)?.message;
+    if (last?.role !== "assistant" || last.stopReason !== "error") return false;
+    if (isContextOverflow(last)) return this.#failures === 1 && this.#compact("overflow");
+    if (!isWorthRetrying(last, this.#failures)) return false;
+    const error = readableError(last.errorMessage ?? "");
+    view.update({ generation: { attempt: this.#failures + 1, retry: { error } } });
+    await waitBeforeRetry(this.#failures, this.#signal);
+    return true;
+  }
+
+  async #compact(reason: CompactionReason, instructions?: string): Promise<boolean> {
+    const { session, view } = this.#options;
+    view.update({ compactions: [{ reason }], generation: undefined });
+    const summary = await summaryOf(session, this.#usable!, this.#signal, instructions);
+    if (summary) session.summarise(summary);
+    view.update({ compactions: undefined });
+    return summary !== undefined;
+  }
+
+  /** A turn that failed on our side ends like one that failed at the model's. */
+  #recordFailure(error: unknown): void {
+    if (this.#signal.aborted) return;
+    const { choice, model } = this.#usable!;
+    const none = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 };
+    this.#record({
+      role: "assistant",
+      content: [],
+      api: model.api,
+      provider: choice.provider,
+      model: choice.modelId,
+      usage: { ...none, totalTokens: 0, cost: { ...none, total: 0 } },
+      stopReason: "error",
+      errorMessage: describeError(error),
+      timestamp: Date.now(),
+    });
+  }
+}

@@ -1,0 +1,142 @@
+import type { Message } from "@earendil-works/pi-ai";
+import { viewOps } from "@kyr/agent-protocol/view-patch.ts";
+import type {
+  Frame,
+  JsonObject,
+  WireEntry,
+  WireMessage,
+  WireView,
+} from "@kyr/agent-protocol/wire.ts";
+import { readableError } from "../model/provider-errors.ts";
+import type { Entry } from "../session/saved-session.ts";
+
+/** What goes on in a conversation besides its finished messages; the app shows it as it happens. */
+export interface LiveState {
+  /** Present while a turn runs. */
+  run?: { startedAt: number };
+  /** The reply being written. */
+  generation?: {
+    attempt: number;
+    message?: Message;
+    /** Why the last attempt failed; present while the next one is waited for. */
+    retry?: { error: string };
+  };
+  /** The tools at work, with what they have put out so far. */
+  tools?: { callId: string; output: string }[];
+  /** The older part of the conversation is being summed up. */
+  compactions?: { reason: CompactionReason }[];
+}
+
+/** The model refused a request that was too long, the person asked for it, or it will soon be time. */
+export type CompactionReason = "overflow" | "manual" | "threshold";
+
+/**
+ * Shows the app the active conversation: whole once, then only what changes. Pieces of a reply that
+ * arrive together leave together.
+ */
+export class TaskView {
+  readonly #send: (frame: Frame) => void;
+  #conversationId = 0;
+  #entries: WireEntry[] = [];
+  #live: LiveState = {};
+  #shown = this.#view();
+  #planned: NodeJS.Immediate | undefined;
+
+  constructor(send: (frame: Frame) => void) {
+    this.#send = send;
+  }
+
+  get live(): Readonly<LiveState> {
+    return this.#live;
+  }
+
+  /** Shows a conversation whole. */
+  open(conversationId: number, entries: readonly Entry[]): void {
+    this.#conversationId = conversationId;
+    // The view holds what is new since now; the app keeps the history beside it.
+    this.#entries = [];
+    this.#shown = this.#view();
+    const history = entries.map(wireEntry);
+    this.#send({ type: "view", conversationId, value: this.#shown, history });
+  }
+
+  /** Shows a finished message, and in the same step what it changes in the live state. */
+  add(entry: Entry, live: Partial<LiveState> = {}): void {
+    this.#entries = [...this.#entries, wireEntry(entry)];
+    this.#live = { ...this.#live, ...live };
+    this.flush();
+  }
+
+  /** Changes the live state; a member that is set to undefined goes. */
+  update(live: Partial<LiveState>): void {
+    this.#live = { ...this.#live, ...live };
+    this.#planned ??= setImmediate(() => this.flush());
+  }
+
+  /** Sends what has changed. */
+  flush(): void {
+    clearImmediate(this.#planned);
+    this.#planned = undefined;
+    const next = this.#view();
+    const ops = viewOps(this.#shown, next);
+    if (ops.length === 0) return;
+    this.#shown = next;
+    this.#send({ type: "ops", conversationId: this.#conversationId, ops });
+  }
+
+  #view(): WireView {
+    return {
+      conversation: { id: this.#conversationId },
+      entries: this.#entries,
+      docs: { "pi.live": liveDocument(this.#live) },
+    };
+  }
+}
+
+/** A copy, since the model library goes on writing in the message. */
+function liveDocument({ generation, ...rest }: LiveState): JsonObject {
+  const shown = generation?.message
+    ? { ...generation, message: wireMessage(generation.message) }
+    : generation;
+  return withoutUndefined({ ...rest, generation: shown && withoutUndefined(shown) });
+}
+
+function withoutUndefined(record: object): JsonObject {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined));
+}
+
+function wireEntry({ id, kind, message }: Entry): WireEntry {
+  return { id, kind, model: [wireMessage(message)] };
+}
+
+/** What the app needs of a message: no signatures, no token counts, no image data. */
+function wireMessage(message: Message): WireMessage {
+  const { role, timestamp } = message;
+  const content = Array.isArray(message.content) ? message.content.map(wireBlock) : message.content;
+  if (role === "assistant") {
+    const { stopReason } = message;
+    const errorMessage = message.errorMessage && readableError(message.errorMessage);
+    return withoutUndefined({ role, content, timestamp, stopReason, errorMessage }) as WireMessage;
+  }
+  if (role === "toolResult") {
+    return { role, content, timestamp, toolCallId: message.toolCallId, isError: message.isError };
+  }
+  return { role, content, timestamp };
+}
+
+type Block = Exclude<Message["content"], string>[number];
+
+function wireBlock(block: Block): JsonObject {
+  switch (block.type) {
+    case "text":
+      return { type: "text", text: block.text };
+    case "thinking":
+      return { type: "thinking", thinking: block.thinking };
+    case "toolCall": {
+      const { id, name } = block;
+      return { type: "toolCall", id, name, arguments: block.arguments as JsonObject };
+    }
+    case "image":
+      return { type: "image", mimeType: block.mimeType };
+  }
+}

@@ -1,0 +1,23 @@
+import { useMemo } from "react";
+import { type OverlayTriggerAria, useOverlayTrigger } from "react-aria/useOverlayTrigger";
+import {
+  type OverlayTriggerProps,
+  type OverlayTriggerState,
+  useOverlayTriggerState,
+} from "react-stately/useOverlayTriggerState";
+import { useStableProps } from "../utils/use-stable-props.ts";
+
+/** What opens, as screen readers announce it at the trigger. */
+export type OverlayKind = Parameters<typeof useOverlayTrigger>[0]["type"];
+
+/** Whether an overlay is open, and what its trigger and its content are to have because of it. */
+export function useOverlayOpening(
+  type: OverlayKind,
+  stateProps: OverlayTriggerProps,
+): readonly [OverlayTriggerState, OverlayTriggerAria] {
+  const state = useStableProps(useOverlayTriggerState(stateProps));
+  const aria = useOverlayTrigger({ type }, state);
+  const triggerProps = useStableProps(aria.triggerProps);
+  const overlayProps = useStableProps(aria.overlayProps);
+  return [state, useMemo(() => ({ triggerProps, overlayProps }), [triggerProps, overlayProps])];
+}

@@ -1,0 +1,36 @@
+import { themeTokenVars } from "@kyr/tokens/token-contract.ts";
+import type { Look } from "./style-toolkit.ts";
+
+const { focused } = themeTokenVars.color;
+
+/** A line inside the edge that takes no room, as a box shadow. */
+export function insetRing(width: number, color: string): string {
+  return `inset 0 0 0 ${width}px ${color}`;
+}
+
+export const focusRing = insetRing(2, focused.default);
+
+/** Seen on every ground, also on one in the colour of the focus itself. */
+export const doubleFocusRing = `${focusRing}, ${insetRing(3, focused.inset)}`;
+
+/** The same as an outline: inside the edge, or at a distance around it. */
+export function focusOutline(outlineOffset: "-2" | "-1" | "2"): Look {
+  return {
+    atomic: {
+      outlineWidth: "2",
+      outlineStyle: "solid",
+      outlineOffset,
+      outlineColor: "focused.default",
+    },
+  };
+}
+
+/** The line around what opens a popover, while it is pointed at or open. */
+export const popoverOutline = {
+  atomic: {
+    outlineWidth: "1",
+    outlineStyle: "solid",
+    outlineOffset: "-1",
+    outlineColor: "border.medium",
+  },
+} as const satisfies Look;

@@ -1,0 +1,223 @@
+import { existsSync } from "node:fs";
+import { dirname, join } from "node:path";
+import type { CodexLoginEvent, TavriAuthStatus } from "@kyr/desktop-protocol/records.ts";
+import { readSavedAiGateway, setAiGatewaySession } from "@kyr/harness/llm/ai-gateway.ts";
+import { fileCredentialStore } from "@kyr/harness/llm/credential-store.ts";
+import { startServer } from "@kyr/harness/llm/testing/http-server.ts";
+import { writeSecretJson } from "@kyr/node-kit/secret-file.ts";
+import { eventually } from "@kyr/test-kit/eventually.ts";
+import { startLocalServer } from "@kyr/test-kit/local-server.ts";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import {
+  assertLoginPortFree,
+  CodexLoginInProgressError,
+  type ModelAuthOptions,
+  ModelAuthService,
+  routeSignInThroughAiGateway,
+} from "./model-auth-service.ts";
+
+beforeEach(() => {
+  vi.spyOn(console, "error").mockReturnValue();
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  setAiGatewaySession(undefined);
+});
+
+function newService(options: Partial<ModelAuthOptions> = {}) {
+  const service = new ModelAuthService({
+    openBrowser: () => {},
+    emit: () => {},
+    environment: { VELTRANE_HARNESS_HOME: temporaryFolder() },
+    ...options,
+  });
+  const authFile = service.authFile();
+  return { service, authFile, gatewayFile: join(dirname(authFile), "ai-gateway.json") };
+}
+
+const MODEL_LIST = {
+  data: [
+    {
+      id: "veltrane-m",
+      veltrane: {
+        reasoning_efforts: null,
+        input_modalities: null,
+        max_output_tokens: 1000,
+        context_window: 8000,
+        usd_per_million_tokens: { input: "1", cached_input: "1", output: "1" },
+      },
+    },
+  ],
+  models: [{ name: "veltrane-systemone" }],
+};
+
+/** The cloud account, signed in and out at will, with the gateway of one server. */
+function signInAt(endpoint: string) {
+  let tell: (status: TavriAuthStatus) => void = () => {};
+  return {
+    aiGatewaySession: () => ({ endpoint, token: () => "token" }),
+    onStatusChanged(listener: typeof tell) {
+      tell = listener;
+      return () => {};
+    },
+    publish: (signedIn: boolean) => tell({ signedIn, required: true }),
+  };
+}
+
+describe("the AI gateway", () => {
+  test("is connected at each sign-in, and everything waits for it", async () => {
+    const { url, requests } = await startServer(() => ({ json: MODEL_LIST }));
+    const { service, authFile } = newService();
+    await expect(service.assertAvailable()).rejects.toThrow("No model is available — sign in");
+    const models: (string | null)[] = [];
+    service.onStatusChanged((status) => models.push(status.model));
+
+    const account = signInAt(`${url}/`);
+    routeSignInThroughAiGateway(account, service);
+    account.publish(false);
+    expect(requests).toEqual([]);
+    account.publish(true);
+    account.publish(true);
+    void service.adoptAiGateway("https://another.example");
+    expect((await service.getStatus()).model).toBe("veltrane-m");
+    await service.assertAvailable();
+    expect(requests).toMatchObject([{ authorization: "Bearer token" }]);
+    expect(models).toEqual(["veltrane-m"]);
+    expect(await service.listModelOptions()).toHaveLength(1);
+    expect(readSavedAiGateway(authFile)).toMatchObject({ enabled: true, endpoint: url });
+
+    account.publish(false);
+    account.publish(true);
+    await service.getStatus();
+    expect(requests).toHaveLength(2);
+  });
+
+  const saved = { enabled: true, endpoint: "https://old.example", systemOneModels: [] };
+  test.each([
+    ["without a key", { ...saved, chatModels: [] }, false],
+    ["of an earlier version", { ...saved, chatModels: ["a"], apiKey: "own" }, false],
+    ["with the person's own key", { ...saved, chatModels: [], apiKey: "own" }, true],
+  ])("saved for another server %s: kept until the new one works is %j", async (_, file, isKept) => {
+    let status = 500;
+    const { url } = await startServer(() => ({ status, json: MODEL_LIST }));
+    const { service, authFile, gatewayFile } = newService();
+    writeSecretJson(gatewayFile, file);
+    setAiGatewaySession({ endpoint: url, token: () => "token" });
+
+    await service.adoptAiGateway(url);
+    expect(existsSync(gatewayFile)).toBe(isKept);
+    status = 200;
+    await service.adoptAiGateway(url);
+    expect(readSavedAiGateway(authFile)).toMatchObject({
+      endpoint: url,
+      chatModels: ["veltrane-m"],
+    });
+    expect(await service.getAiGatewayStatus()).toMatchObject({ enabled: true, keySaved: false });
+  });
+
+  test("that does not answer is tried once more before a task is refused", async () => {
+    const { url, requests } = await startServer(() => undefined);
+    const { service } = newService({ adoptionTimeoutMs: 50 });
+    setAiGatewaySession({ endpoint: url, token: () => "token" });
+    await service.adoptAiGateway(url);
+    await expect(service.assertAvailable()).rejects.toThrow(
+      "No model is available — the Veltrane AI Gateway could not be connected: no answer within 0.05 seconds",
+    );
+    expect(requests).toHaveLength(2);
+  });
+
+  test("can't be set by hand", async () => {
+    const { service } = newService();
+    await expect(service.connectAiGateway("https://a.example", "k")).rejects.toThrow("Sign out to");
+    await expect(service.disableAiGateway()).rejects.toThrow("follows your Tavri sign-in");
+  });
+});
+
+test("Ollama is connected and disconnected, and its models run at once", async () => {
+  const { url } = await startServer(({ line }) => ({
+    json: line === "GET /api/tags" ? { models: [{ name: "m" }] } : { capabilities: ["tools"] },
+  }));
+  const { service } = newService();
+  const none = { endpoint: "http://localhost:11434", configured: false, modelCount: 0 };
+  expect(await service.disconnectOllama()).toEqual(none);
+  expect(await service.connectOllama(url)).toEqual({
+    endpoint: url,
+    configured: true,
+    modelCount: 1,
+  });
+  expect((await service.getStatus()).model).toBe("m");
+  expect(await service.disconnectOllama()).toEqual(none);
+});
+
+describe("the ChatGPT sign-in", () => {
+  test("returns from the browser to a stored sign-in, with the real library", async () => {
+    // Another run of the tests on this machine may hold the port for a moment.
+    await eventually(() => assertLoginPortFree());
+    const realFetch = globalThis.fetch;
+    const claims = { "https://api.openai.com/auth": { chatgpt_account_id: "account" } };
+    const tokens = {
+      access_token: `h.${btoa(JSON.stringify(claims))}.s`,
+      refresh_token: "refresh",
+      expires_in: 3600,
+    };
+    vi.spyOn(globalThis, "fetch").mockImplementation(async () => Response.json(tokens));
+    const events: CodexLoginEvent["kind"][] = [];
+    const { service, authFile } = newService({
+      emit: (event) => events.push(event.kind),
+      openBrowser: async (url) => {
+        const { searchParams } = new URL(url);
+        const callback = searchParams.get("redirect_uri")?.replace("localhost", "127.0.0.1");
+        await realFetch(`${callback}?code=c&state=${searchParams.get("state")}`);
+      },
+    });
+    const status = await service.startCodexLogin();
+    expect(status.model).toBe("gpt-6-sol");
+    expect(events.toSorted()).toEqual(["auth-url", "manual-code"]);
+    expect(await fileCredentialStore(authFile).read("openai-codex")).toMatchObject({
+      type: "oauth",
+      refresh: "refresh",
+    });
+    expect((await service.signOutCodex()).model).toBeNull();
+  });
+
+  test("takes a pasted code, can be cancelled, and runs one at a time", async () => {
+    const answers: string[] = [];
+    const { service } = newService({
+      login: async ({ interaction }) => {
+        answers.push(await interaction.prompt({ type: "select", message: "How?", options: [] }));
+        answers.push(await interaction.prompt({ type: "manual_code", message: "Code?" }));
+      },
+    });
+    const first = service.startCodexLogin();
+    await expect(service.startCodexLogin()).rejects.toThrow(CodexLoginInProgressError);
+    await eventually(() => expect(answers).toEqual(["browser"]));
+    await service.submitCodexLoginCode("1234");
+    await first;
+    expect(answers).toEqual(["browser", "1234"]);
+
+    const second = service.startCodexLogin();
+    await eventually(() => expect(answers).toHaveLength(3));
+    void service.cancelCodexLogin();
+    await expect(second).rejects.toThrow("startCodexLogin: cancelled");
+    await service.cancelCodexLogin();
+  });
+
+  test("refuses what the window can't answer", async () => {
+    const { service } = newService({
+      login: async ({ interaction }) => {
+        await interaction.prompt({ type: "secret", message: "Password?" });
+      },
+    });
+    await expect(service.startCodexLogin()).rejects.toThrow('the sign-in asked for "secret"');
+  });
+
+  test("needs its port", async () => {
+    const other = await startLocalServer(() => {});
+    const { port } = other;
+    await expect(assertLoginPortFree(port)).rejects.toThrow(`127.0.0.1:${port} is already in use`);
+    await other.close();
+    await assertLoginPortFree(port);
+    await assertLoginPortFree(port);
+  });
+});

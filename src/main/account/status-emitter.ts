@@ -1,0 +1,26 @@
+import { HandlerSet } from "@kyr/node-kit/handler-set.ts";
+
+/** Tells its listeners each status that differs from the last one. */
+export class StatusEmitter<Status> {
+  readonly #listeners = new HandlerSet<[Status]>();
+  #last: string | undefined;
+
+  /** `initial` is what the listeners know without being told. */
+  constructor(initial?: Status) {
+    this.#last = JSON.stringify(initial);
+  }
+
+  /** Adds a listener, and returns the function that removes it. */
+  subscribe(listener: (status: Status) => void): () => void {
+    return this.#listeners.add(listener);
+  }
+
+  /** `force` tells the listeners even when nothing changed. */
+  publish(status: Status, force = false): Status {
+    const text = JSON.stringify(status);
+    const isNews = force || text !== this.#last;
+    this.#last = text;
+    if (isNews) this.#listeners.call(status);
+    return status;
+  }
+}

@@ -1,0 +1,74 @@
+import { LIVE_CALLER_ENV, LIVE_HOST_ENV } from "@kyr/agent-protocol/live-document.ts";
+import type { AppInfo } from "@kyr/desktop-protocol/results.ts";
+import { ZADUVODO_API_KEY_ENV } from "@kyr/harness/llm/vud-client.ts";
+import {
+  type LangfuseConfig,
+  langfuseWorkerEnv,
+} from "@kyr/harness/observability/langfuse-config.ts";
+import { PRIVACY_FILE_ENV } from "@kyr/harness/observability/privacy-file.ts";
+import { traceAttributionEnv } from "@kyr/harness/observability/trace-attribution.ts";
+import { LIVE_DOC_RUNTIME_ENV } from "@kyr/runtime-contract/harness-paths.ts";
+import { TAVRI_CREDENTIALS_PATH_ENV } from "@kyr/tavri-auth/credentials.ts";
+import type { TavriAuthService } from "../account/tavri-auth-service.ts";
+import type { VudApiKeyService } from "../account/vud-api-key-service.ts";
+import type { DeveloperSettingsStore } from "../settings/developer-settings.ts";
+import type { PrivacyPreferencesStore } from "../settings/privacy-preferences.ts";
+import {
+  type SandboxPreferencesStore,
+  sandboxPreferencesEnv,
+} from "../settings/sandbox-preferences.ts";
+
+/** What an agent process is told of the app. Functions and stores are asked for each process anew. */
+export interface WorkerEnvironmentSources {
+  appInfo: AppInfo;
+  /** The socket on which the app serves open documents, while it does. */
+  liveDocumentSocket?: () => string | undefined;
+  /** The folder of packages and skills that ships with the app. */
+  runtimeDir: string | null;
+  /** The app's own folder of search tools. */
+  toolsDir: string | undefined;
+  /** The Contents folder of an installed macOS app. */
+  appBundleDir: string | undefined;
+  sandbox: SandboxPreferencesStore;
+  privacy: Pick<PrivacyPreferencesStore, "file">;
+  developerSettings: Pick<DeveloperSettingsStore, "credentialsPath">;
+  vudApiKey: Pick<VudApiKeyService, "currentStoredKey">;
+  auth: Pick<TavriAuthService, "currentStatus">;
+  /** Where traces go, in a build that has such a place. */
+  traceEndpoint: LangfuseConfig | undefined;
+  /** Whether chats may be traced. */
+  shareChatsEnabled: () => boolean;
+}
+
+/**
+ * What is laid over the app's own environment for an agent process. An entry that is undefined
+ * removes the variable; one that is not there lets the app's own value through.
+ */
+export function workerEnvironment(
+  sources: WorkerEnvironmentSources,
+  { callerToken, unsafe }: { callerToken: string; unsafe: boolean },
+): Record<string, string | undefined> {
+  const { appInfo, runtimeDir, sandbox } = sources;
+  const socket = sources.liveDocumentSocket?.();
+  const judgeKey = sources.vudApiKey.currentStoredKey();
+  const status = sources.auth.currentStatus();
+  const email = status.identity?.email;
+  return {
+    TESSARY_HARNESS_DIAGNOSTICS: "1",
+    VELTRANE_UNSAFE_MODE: unsafe ? "1" : "0",
+    // The process then refuses to work without its sandbox.
+    VELTRANE_SANDBOX_REQUIRED: appInfo.packaged && !unsafe ? "1" : undefined,
+    ...sandboxPreferencesEnv(sandbox),
+    ...(socket !== undefined && { [LIVE_HOST_ENV]: socket, [LIVE_CALLER_ENV]: callerToken }),
+    ...(runtimeDir !== null && { [LIVE_DOC_RUNTIME_ENV]: runtimeDir }),
+    VELTRANE_SEARCH_TOOLS_DIR: sources.toolsDir,
+    VELTRANE_APP_BUNDLE: sources.appBundleDir,
+    [TAVRI_CREDENTIALS_PATH_ENV]: sources.developerSettings.credentialsPath,
+    ...(judgeKey !== undefined && { [ZADUVODO_API_KEY_ENV]: judgeKey }),
+    ...traceAttributionEnv({ status, appInfo }),
+    ...langfuseWorkerEnv(sources.shareChatsEnabled() ? sources.traceEndpoint : undefined),
+    [PRIVACY_FILE_ENV]: sources.privacy.file,
+    // Signs the changes that the agent makes in documents.
+    VELTRANE_DOC_AUTHOR: email ? `AI - ${email}` : undefined,
+  };
+}

@@ -1,0 +1,145 @@
+import { mkdir, rm, writeFile } from "node:fs/promises";
+import { join, resolve } from "node:path";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
+import {
+  createFilesModeWorkspace,
+  removeFilesModeWorkspace,
+} from "../workspaces/document-import.ts";
+import { createManagedWorkspace, removeManagedWorkspace } from "../workspaces/managed-workspace.ts";
+import { readSampleAgreement, SAMPLE_AGREEMENT_NAME } from "../workspaces/sample-agreement.ts";
+import type { WiringContext } from "./wiring-context.ts";
+
+/** What a workspace of the app's making is for: picked documents, the sample, or nothing yet. */
+export interface WorkspacePurpose {
+  documents?: readonly string[] | undefined;
+  sampleAgreement?: true | undefined;
+}
+
+/**
+ * The folders in which tasks work. Those that the app made itself end with their task, and have a
+ * scratch folder beside them; a folder of the person's own is never touched.
+ */
+export function createTaskWorkspaces(context: WiringContext) {
+  const { agentManager, fsBroker, harnessPaths, workspaceScratchByRoot } = context;
+  const { documentImport, isManagedWorkspace, workspaceRootByAgent, broadcast } = context;
+  const { jobWorkspacesDir, scratchDir } = harnessPaths.state;
+  const unwatchByAgent = new Map<string, () => void>();
+
+  const isOwn = (root: string) => documentImport.isLinkedRoot(root) || isManagedWorkspace(root);
+
+  /** Notes where a task works, and gives its scratch folder if it has one. */
+  function registerRoot(agentId: string, root: string): string | undefined {
+    workspaceRootByAgent.set(agentId, root);
+    if (!isOwn(root)) return undefined;
+    const scratch = join(scratchDir, agentId);
+    workspaceScratchByRoot.set(resolve(root), scratch);
+    return scratch;
+  }
+
+  /** Tells the pages of every change in the task's folders, and of a failure to see them. */
+  async function watch(agentId: string, root: string, scratch: string | undefined) {
+    const tell = () => broadcast({ type: "fs-changed", agentId, root });
+    const stops = [fsBroker.watch(root, tell)];
+    const stopAll = () => {
+      for (const stop of stops) stop();
+    };
+    try {
+      if (scratch !== undefined) {
+        await mkdir(scratch, { recursive: true });
+        stops.push(fsBroker.watch(scratch, tell));
+      }
+    } catch (error) {
+      stopAll();
+      throw error;
+    }
+    unwatchByAgent.set(agentId, stopAll);
+  }
+
+  /** Follows the folders of a task once it is open. If that fails, the task is closed again. */
+  async function attachWorkspaceWatch(
+    pending: Promise<AgentDescriptor>,
+    { newJob }: { newJob: boolean },
+  ): Promise<AgentDescriptor> {
+    const agent = await pending;
+    const { id, workspaceRoot: root } = agent;
+    const scratch = registerRoot(id, root);
+    try {
+      await watch(id, root, scratch);
+      return agent;
+    } catch (error) {
+      workspaceRootByAgent.delete(id);
+      await agentManager.closeAgent(id).catch((failure) => {
+        console.error(`[main] the task ${id} could not be closed`, failure);
+      });
+      if (scratch !== undefined) {
+        workspaceScratchByRoot.delete(resolve(root));
+        if (newJob) await rm(scratch, { recursive: true, force: true });
+      }
+      throw error;
+    }
+  }
+
+  function unwatch(agentId: string): void {
+    unwatchByAgent.get(agentId)?.();
+    unwatchByAgent.delete(agentId);
+  }
+
+  async function rootOf(agentId: string): Promise<string | undefined> {
+    const known = workspaceRootByAgent.get(agentId);
+    if (known !== undefined) return known;
+    const agents = await agentManager.listAgents();
+    return agents.find(({ id }) => id === agentId)?.workspaceRoot;
+  }
+
+  async function remove(root: string): Promise<void> {
+    if (documentImport.isLinkedRoot(root)) await removeFilesModeWorkspace(root);
+    else await removeManagedWorkspace(root, jobWorkspacesDir);
+  }
+
+  /**
+   * Forgets a deleted task and removes what the app made for it. A workspace in which another task
+   * works stays.
+   */
+  async function release(agentId: string, root: string | undefined): Promise<void> {
+    unwatch(agentId);
+    workspaceRootByAgent.delete(agentId);
+    context.bundleServiceByAgent.delete(agentId);
+    if (root === undefined || !isOwn(root)) return;
+    const agents = await agentManager.listAgents();
+    const heir = agents.find(({ workspaceRoot }) => resolve(workspaceRoot) === resolve(root));
+    if (heir) {
+      workspaceScratchByRoot.set(resolve(root), join(scratchDir, heir.id));
+    } else {
+      workspaceScratchByRoot.delete(resolve(root));
+      // A second deletion of the task may have been faster.
+      if (isOwn(root)) await remove(root);
+    }
+    await rm(join(scratchDir, agentId), { recursive: true, force: true });
+  }
+
+  /** Makes a workspace and starts a task in it. If that fails, the workspace goes again. */
+  async function startInOwn(
+    { documents = [], sampleAgreement }: WorkspacePurpose,
+    start: (workspaceRoot: string) => Promise<AgentDescriptor>,
+  ): Promise<AgentDescriptor> {
+    const root =
+      documents.length > 0
+        ? (await createFilesModeWorkspace(documentImport, documents)).workspaceRoot
+        : await createManagedWorkspace(jobWorkspacesDir, sampleAgreement === true);
+    try {
+      if (sampleAgreement) {
+        const bytes = await readSampleAgreement(context.sampleAgreementPath);
+        await writeFile(join(root, SAMPLE_AGREEMENT_NAME), bytes, { flag: "wx", mode: 0o600 });
+      }
+      return await start(root);
+    } catch (cause) {
+      await remove(root).catch((error: unknown) => {
+        throw new AggregateError([cause, error], describeError(cause), { cause });
+      });
+      throw cause;
+    }
+  }
+
+  return { registerRoot, attachWorkspaceWatch, unwatch, rootOf, release, startInOwn };
+}

@@ -1,0 +1,162 @@
+import { basename, resolve } from "node:path";
+import type { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
+import type { AgentManager } from "@kyr/agent-runtime/tasks/agent-manager.ts";
+import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
+import { markOutsideWorkspace } from "@kyr/desktop-protocol/ipc-errors.ts";
+import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
+import type { AppInfo } from "@kyr/desktop-protocol/results.ts";
+import { filesModeWorkdirMatcher } from "@kyr/harness/added-files.ts";
+import { isDeniedRead } from "@kyr/harness/sandbox/manifest.ts";
+import { realpathDeepest } from "@kyr/node-kit/files.ts";
+import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
+import type { HarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
+
+import type { ApiKeyService } from "../account/api-key-service.ts";
+import type { ModelAuthService } from "../account/model-auth-service.ts";
+import type { TavriAuthService } from "../account/tavri-auth-service.ts";
+import type { VudApiKeyService } from "../account/vud-api-key-service.ts";
+import type { DeveloperSettingsStore } from "../settings/developer-settings.ts";
+import type { McpServersService } from "../settings/mcp-servers.ts";
+import type { PackageSelectionService } from "../settings/package-selection-service.ts";
+import type { PrivacyPreferencesStore } from "../settings/privacy-preferences.ts";
+import type { SandboxPreferencesStore } from "../settings/sandbox-preferences.ts";
+import type { SkillsService } from "../settings/skills.ts";
+import type { NativeDialogs } from "../window/native-dialogs.ts";
+import type { DocumentImportContext } from "../workspaces/document-import.ts";
+import { type OutsideDocuments, outsideDocumentPath } from "../workspaces/external-links.ts";
+import { managedWorkspaceMatcher } from "../workspaces/managed-workspace.ts";
+
+/** The services and operations that the desktop methods stand on. */
+export interface DesktopServices
+  extends Pick<NativeDialogs, "chooseDirectory" | "chooseDocumentFile"> {
+  harnessPaths: HarnessPaths;
+  privacy: Omit<PrivacyPreferencesStore, "file">;
+  sandbox: SandboxPreferencesStore;
+  agentManager: AgentManager;
+  fsBroker: FsBroker;
+  /**
+   * The scratch folder of the task in a workspace, by the workspace's absolute path. The file broker
+   * reads it.
+   */
+  workspaceScratchByRoot: Map<string, string>;
+  auth: TavriAuthService;
+  apiKey: ApiKeyService;
+  vudApiKey: VudApiKeyService;
+  modelAuth: ModelAuthService;
+  developerSettings: Pick<DeveloperSettingsStore, "current">;
+  packageSelection: PackageSelectionService;
+  skills: SkillsService;
+  mcpServers: McpServersService;
+  /** Answers a data URL. */
+  renderThumbnail: (path: string) => Promise<string>;
+  sampleAgreementPath: string;
+  /** Opens a file or an address in the program that the system has for it. */
+  openExternalLink: (target: string) => Promise<void>;
+  outsideDocuments: OutsideDocuments;
+  appInfo: AppInfo;
+  broadcast: (event: DesktopEvent) => void;
+}
+
+export type WiringContext = ReturnType<typeof createWiringContext>;
+
+/** What the desktop methods share in one run of the app: the services, what they remember, and the guards. */
+export function createWiringContext(services: DesktopServices) {
+  const { harnessPaths, fsBroker, outsideDocuments } = services;
+  const { addedFilesDir, docbundlesDir, jobWorkspacesDir } = harnessPaths.state;
+  const isManagedWorkspace = managedWorkspaceMatcher(jobWorkspacesDir);
+  const documentImport: DocumentImportContext = {
+    addedFilesParent: addedFilesDir,
+    isLinkedRoot: filesModeWorkdirMatcher(addedFilesDir),
+    harnessHome: harnessPaths.root,
+    deniedReads: outsideDocuments.deniedReads,
+  };
+  /** The workspace of every task that was listed or opened. */
+  const workspaceRootByAgent = new Map<string, string>();
+  const bundleServiceByAgent = new Map<string, BundleService>();
+  const resumesInFlight = new Map<string, Promise<AgentDescriptor>>();
+
+  function requireWorkspaceRoot(agentId: string): string {
+    const root = workspaceRootByAgent.get(agentId);
+    if (root === undefined) {
+      throw new Error(`no workspace root registered for agent ${agentId}`);
+    }
+    return root;
+  }
+
+  /** A task that is being resumed can be worked with once that is over, however it ends. */
+  async function afterResume(agentId: string): Promise<void> {
+    await Promise.allSettled([resumesInFlight.get(agentId)]);
+  }
+
+  return {
+    ...services,
+    documentImport,
+    isManagedWorkspace,
+    workspaceRootByAgent,
+    bundleServiceByAgent,
+    /** Real paths of the folders that the person has picked. */
+    chosenFolders: new Set<string>(),
+    /** Absolute paths of the files that the desk may show. */
+    deskFiles: new Set<string>(),
+
+    requireWorkspaceRoot,
+
+    /** The document bundles of a task's workspace, through one service for each task. */
+    bundleServiceForAgent(agentId: string): BundleService {
+      const known = bundleServiceByAgent.get(agentId);
+      if (known) return known;
+      const workdir = requireWorkspaceRoot(agentId);
+      const service = createBundleService({
+        workdir,
+        docbundlesRoot: docbundlesDir,
+        providers: [],
+      });
+      bundleServiceByAgent.set(agentId, service);
+      return service;
+    },
+
+    afterResume,
+
+    /** The same operation on a task, which waits for a resume of the task that is under way. */
+    onceResumed:
+      <Args extends unknown[], Result>(
+        operation: (agentId: string, ...args: Args) => Promise<Result>,
+      ) =>
+      async (agentId: string, ...args: Args): Promise<Result> => {
+        await afterResume(agentId);
+        return operation(agentId, ...args);
+      },
+
+    /** Resumes a task, unless that is under way: then the caller gets the outcome of that. */
+    joinResume(agentId: string, resume: () => Promise<AgentDescriptor>): Promise<AgentDescriptor> {
+      const inFlight = resumesInFlight.get(agentId);
+      if (inFlight) return inFlight;
+      const resumed = resume().finally(() => resumesInFlight.delete(agentId));
+      resumesInFlight.set(agentId, resumed);
+      return resumed;
+    },
+
+    assertNotManagedWorkspace(root: string): void {
+      if (!isManagedWorkspace(root)) return;
+      refuseFolder(
+        "This folder belongs to an existing task. Open that task or choose a different folder.",
+      );
+    },
+
+    assertNotDeniedWorkspace(root: string): void {
+      const real = realpathDeepest(resolve(root));
+      if (!isDeniedRead(real, outsideDocuments.deniedReads())) return;
+      refuseFolder(
+        `${basename(root)} is in a location Tessary keeps from its tools. Choose a different folder.`,
+      );
+    },
+
+    /** The real path of a document outside the workspace; undefined for one inside. */
+    outsidePath: (root: string, subpath: string) =>
+      outsideDocumentPath(fsBroker, outsideDocuments, root, subpath),
+  };
+}
+
+function refuseFolder(message: string): never {
+  throw markOutsideWorkspace(new Error(message));
+}

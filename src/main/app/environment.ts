@@ -1,0 +1,23 @@
+import type { Environment } from "@kyr/node-kit/environment.ts";
+
+/** The switches by which the environment changes how the app starts. "1" turns one on. */
+
+/** The services run, but no window opens. */
+export function isHeadlessHost(env: Environment): boolean {
+  return env.KYR_HEADLESS_HOST === "1";
+}
+
+/** Windows open without taking the focus. */
+export function windowsStayInactive(env: Environment): boolean {
+  return env.KYR_INACTIVE_WINDOWS === "1";
+}
+
+/** Nobody sits in front of the app. */
+export function isAutomatedRun(env: Environment): boolean {
+  return env.KYR_AUTOMATED_RUN === "1";
+}
+
+/** The folder that takes the place of the app's own data folder. An empty first setting hides the second. */
+export function userDataOverride(env: Environment): string | undefined {
+  return (env.KYR_HEADLESS_USER_DATA ?? env.KYR_USER_DATA) || undefined;
+}

@@ -1,0 +1,76 @@
+import { appendFileSync } from "node:fs";
+import { join } from "node:path";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+import type { Environment } from "@kyr/node-kit/environment.ts";
+import type { DesktopApp } from "@kyr/shell/app.ts";
+import type { Dialogs } from "@kyr/shell/dialogs.ts";
+import { isAutomatedRun } from "./environment.ts";
+
+/** A failure that is reported under the name of the start-up stage that it belongs to. */
+export class FatalStageError extends Error {
+  readonly stage: string;
+
+  constructor(stage: string, cause: unknown) {
+    super(describeError(cause), { cause });
+    this.stage = stage;
+  }
+}
+
+/**
+ * Tells the failure wherever it can be told, and ends the process. A failure that knows its stage is
+ * told under that one. The promise never settles.
+ */
+export type FatalPath = (stage: string, error: unknown) => Promise<never>;
+
+export interface FatalPathOptions {
+  app: Pick<DesktopApp, "exit" | "userDataFolder">;
+  dialogs: Pick<Dialogs, "showErrorBox">;
+  env: Environment;
+}
+
+export function createFatalPath({ app, dialogs, env }: FatalPathOptions): FatalPath {
+  const never = new Promise<never>(() => {});
+  let isEnding = false;
+
+  return async (where, error) => {
+    const stage = error instanceof FatalStageError ? error.stage : where;
+    const detail = describe(error);
+    if (isEnding) {
+      console.error(
+        `[main] fatal during ${stage} arrived while already handling one; dropping it: ${detail}`,
+      );
+      return never;
+    }
+    isEnding = true;
+    const line = `[main] fatal during ${stage}: ${detail}`;
+    console.error(line);
+    try {
+      const log = join(app.userDataFolder, "startup-error.log");
+      appendFileSync(log, `${new Date().toISOString()} ${line}\n`);
+    } catch {
+      // Without a data folder the line on standard error has to do.
+    }
+    try {
+      if (!isAutomatedRun(env)) await dialogs.showErrorBox("Tessary cannot start", detail);
+    } catch {
+      // The process ends all the same.
+    }
+    app.exit(1);
+    return never;
+  };
+}
+
+function describe(error: unknown): string {
+  if (error instanceof Error) return error.stack ?? error.message;
+  try {
+    return String(error);
+  } catch {
+    return "[error could not be converted to a string]";
+  }
+}
+
+/** Has every failure that nobody handles end the app. */
+export function endOnUnhandledFailures(fatal: FatalPath): void {
+  process.on("uncaughtException", (error) => void fatal("uncaughtException", error));
+  process.on("unhandledRejection", (reason) => void fatal("unhandledRejection", reason));
+}

@@ -1,0 +1,95 @@
+import { mkdirSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { describeMismatch } from "@kyr/agent-protocol/errors.ts";
+import { SERVICE_ADDRESS_SETTINGS } from "@kyr/agent-protocol/service-addresses.ts";
+import {
+  type TavriEndpointSettings,
+  TavriEndpointSettingsSchema,
+} from "@kyr/desktop-protocol/records.ts";
+import type { DeveloperSettingsStatus } from "@kyr/desktop-protocol/results.ts";
+import { sha256Hex } from "@kyr/docbundle/renditions.ts";
+import { readSecretJson, replacePrivateFile } from "@kyr/node-kit/secret-file.ts";
+import { TAVRI_CREDENTIALS_PATH_ENV } from "@kyr/tavri-auth/credentials.ts";
+import { hostsFromEnv } from "@kyr/tavri-auth/oauth-config.ts";
+
+/** Which cloud server the app signs in to and works with. */
+export interface DeveloperSettingsStore {
+  readonly file: string;
+  /** Where the sign-in of the present server is kept. */
+  readonly credentialsPath: string;
+  current(): DeveloperSettingsStatus;
+  /** Takes effect at once. Fails, and changes nothing, when the settings are not valid. */
+  save(value: unknown): DeveloperSettingsStatus;
+}
+
+/**
+ * Loads the settings and writes the server into `env`, where sign-in and agent processes find it. A
+ * damaged file is an error: the app must not quietly sign in somewhere else.
+ */
+export function createDeveloperSettings(
+  userDataDir: string,
+  env: NodeJS.ProcessEnv,
+  defaultCredentialsPath: string,
+): DeveloperSettingsStore {
+  const file = join(userDataDir, "developer-settings.json");
+  const inherited = hostsFromEnv({ credentialsPath: defaultCredentialsPath }, env);
+  let settings = load(file, inherited);
+
+  const credentialsPath = () => credentialsPathFor(settings, inherited.credentialsPath);
+  const activate = () => {
+    env.TAVRI_API_BASE_URL = settings.tavriApiBaseUrl;
+    env.AUTH_SERVER_URL = settings.authServerUrl;
+    env[TAVRI_CREDENTIALS_PATH_ENV] = credentialsPath();
+  };
+  // What is saved is in use at once.
+  const current = () => ({
+    active: { ...settings },
+    saved: { ...settings },
+    restartRequired: false,
+  });
+  activate();
+
+  return {
+    file,
+    get credentialsPath() {
+      return credentialsPath();
+    },
+    current,
+    save(value) {
+      const next = TavriEndpointSettingsSchema.parse(value);
+      if (next.authServerUrl !== next.tavriApiBaseUrl) {
+        throw new Error("Sign-in and Tavri must use the same server URL.");
+      }
+      mkdirSync(userDataDir, { recursive: true });
+      replacePrivateFile(file, `${JSON.stringify(next)}\n`, process.pid);
+      settings = next;
+      activate();
+      return current();
+    },
+  };
+}
+
+/** The saved settings, or those of the environment. Sign-in always uses the server of the API. */
+function load(file: string, inherited: TavriEndpointSettings): TavriEndpointSettings {
+  const value = readSecretJson(file);
+  const { tavriApiBaseUrl, authServerUrl } = inherited;
+  const settings = TavriEndpointSettingsSchema.safeParse(
+    value === undefined ? { tavriApiBaseUrl, authServerUrl } : value,
+  );
+  if (!settings.success) {
+    const source = value === undefined ? "The environment's cloud server" : file;
+    throw new Error(`${source} is not valid: ${describeMismatch(settings.error)}`);
+  }
+  const server = settings.data.tavriApiBaseUrl;
+  return { tavriApiBaseUrl: server, authServerUrl: server };
+}
+
+/**
+ * Every server but the maker's own has a credentials file of its own, so that no server ever sees the
+ * tokens of another.
+ */
+function credentialsPathFor(settings: TavriEndpointSettings, inheritedPath: string): string {
+  if (settings.tavriApiBaseUrl === SERVICE_ADDRESS_SETTINGS.cloudApi.fallback) return inheritedPath;
+  const name = sha256Hex(JSON.stringify(settings)).slice(0, 16);
+  return join(dirname(inheritedPath), `credentials-${name}.json`);
+}

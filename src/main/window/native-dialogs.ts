@@ -1,0 +1,85 @@
+import { appendFile } from "node:fs/promises";
+import { basename } from "node:path";
+import type { UnsavedChangesAnswer } from "@kyr/desktop-protocol/results.ts";
+import type { Environment } from "@kyr/node-kit/environment.ts";
+import type { Dialogs, OpenDialogOptions } from "@kyr/shell/dialogs.ts";
+import type { ShellWindow } from "@kyr/shell/window.ts";
+import { isAutomatedRun } from "../app/environment.ts";
+
+/** What the main process asks the person. A dialog belongs to the main window while there is one. */
+export interface NativeDialogs {
+  askAboutUnsavedChanges(docPath: string): Promise<UnsavedChangesAnswer>;
+  /** A folder to work in, or null. */
+  chooseDirectory(): Promise<string | null>;
+  chooseDocumentFile(): Promise<string | null>;
+  /** Whether to delete these things and start afresh. */
+  confirmFactoryReset(targets: readonly { label: string }[]): Promise<boolean>;
+}
+
+export interface NativeDialogsOptions {
+  dialogs: Dialogs;
+  mainWindow: () => ShellWindow | undefined;
+  env: Environment;
+}
+
+export function createNativeDialogs(options: NativeDialogsOptions): NativeDialogs {
+  const { dialogs, mainWindow, env } = options;
+  const automated = (name: string) => (isAutomatedRun(env) && env[name]) || undefined;
+
+  async function pick(question: OpenDialogOptions): Promise<string | null> {
+    const { cancelled, paths } = await dialogs.showOpenDialog(question, mainWindow());
+    return cancelled ? null : (paths[0] ?? null);
+  }
+
+  return {
+    async askAboutUnsavedChanges(docPath) {
+      const message = `Save changes to ${basename(docPath)}?`;
+      const log = automated("KYR_AUTOMATION_DIALOG_LOG");
+      if (log) {
+        await appendFile(log, `${message}\n`);
+        return "cancel";
+      }
+      const answers = ["save", "discard", "cancel"] as const;
+      const button = await dialogs.showMessageBox(
+        {
+          type: "warning",
+          buttons: ["Save", "Discard", "Cancel"],
+          defaultButton: 0,
+          cancelButton: 2,
+          message,
+          detail: "Closing this document discards any edits that are not on disk.",
+        },
+        mainWindow(),
+      );
+      return answers[button] ?? "cancel";
+    },
+
+    async chooseDirectory() {
+      const chosen = automated("KYR_AUTOMATION_PICK");
+      return chosen ?? pick({ title: "Choose a workspace folder", pick: "folder" });
+    },
+
+    chooseDocumentFile: () => pick({ title: "Choose a document", pick: "file" }),
+
+    async confirmFactoryReset(targets) {
+      const button = await dialogs.showMessageBox(
+        {
+          type: "warning",
+          buttons: ["Cancel", "Reset and restart"],
+          defaultButton: 0,
+          cancelButton: 0,
+          message: "Reset this app and restart?",
+          detail: [
+            "This deletes, permanently:",
+            "",
+            ...targets.map(({ label }) => `  • ${label}`),
+            "",
+            "Your documents and folders you chose are not touched. The app restarts at the sign-in screen.",
+          ].join("\n"),
+        },
+        mainWindow(),
+      );
+      return button === 1;
+    },
+  };
+}

@@ -1,0 +1,74 @@
+import { lstatSync } from "node:fs";
+import { mkdir, mkdtemp, realpath, rm, writeFile } from "node:fs/promises";
+import { basename, dirname, join, resolve } from "node:path";
+import { realpathDeepest, realpathIfPresent } from "@kyr/node-kit/files.ts";
+
+/**
+ * Folders for tasks that are started without one. Each lies directly in one folder of the app, its
+ * parent, and beside it a marker file that proves it to be the app's own.
+ */
+
+const PREFIX = "job-";
+/** The only record that a workspace is the sample task's. */
+const SAMPLE_PREFIX = "job-sample-";
+
+/** Makes an empty workspace and gives its real path. */
+export async function createManagedWorkspace(
+  parent: string,
+  sampleAgreement = false,
+): Promise<string> {
+  await mkdir(parent, { recursive: true });
+  const realParent = await realpath(parent);
+  const prefix = sampleAgreement ? SAMPLE_PREFIX : PREFIX;
+  const root = await realpath(await mkdtemp(join(realParent, prefix)));
+  try {
+    const marker = ownerMarker(root, realParent);
+    await writeFile(marker, "managed workspace\n", { flag: "wx", mode: 0o600 });
+  } catch (error) {
+    await rm(root, { recursive: true, force: true });
+    throw error;
+  }
+  return root;
+}
+
+/** Makes the test whether a path is a managed workspace in this parent, which may not exist yet. */
+export function managedWorkspaceMatcher(parent: string): (root: string) => boolean {
+  const writtenParent = resolve(parent);
+  let realParent: string | undefined;
+  return (root) => {
+    const path = resolve(root);
+    if (!basename(path).startsWith(PREFIX)) return false;
+    realParent ??= realpathIfPresent(writtenParent);
+    if (realParent === undefined) return false;
+    const folder = dirname(path);
+    const isInParent =
+      folder === writtenParent || folder === realParent || realpathDeepest(folder) === realParent;
+    return isInParent && isRegularFile(ownerMarker(path, realParent));
+  };
+}
+
+/** Removes a managed workspace, and nothing else. One that was removed in part is removed whole. */
+export async function removeManagedWorkspace(root: string, parent: string): Promise<void> {
+  if (!managedWorkspaceMatcher(parent)(root)) {
+    throw new Error(
+      `refusing to remove a workspace outside the app's managed workspace directory: ${root}`,
+    );
+  }
+  const marker = ownerMarker(root, await realpath(parent));
+  await rm(root, { recursive: true, force: true });
+  // Last, so that a removal that was cut short can be done again.
+  await rm(marker, { force: true });
+}
+
+/** The marker file of a workspace. `parent` is the real path of the folder that both lie in. */
+export function ownerMarker(root: string, parent: string): string {
+  return join(parent, `.${basename(resolve(root))}.managed`);
+}
+
+function isRegularFile(path: string): boolean {
+  try {
+    return lstatSync(path).isFile();
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,14 @@
+import { readFile } from "node:fs/promises";
+import { sha256Hex } from "@kyr/docbundle/renditions.ts";
+import shipped from "../../../resources/samples/sample-agreement.json" with { type: "json" };
+
+/** Its name in the workspace of the sample task. */
+export const SAMPLE_AGREEMENT_NAME = "Sample agreement.docx";
+
+/** The document of the sample task. Fails unless it is the one that this build was made with. */
+export async function readSampleAgreement(path: string): Promise<Uint8Array> {
+  if (!path) throw new Error("The sample agreement is unavailable.");
+  const bytes = await readFile(path);
+  if (sha256Hex(bytes) === shipped.sha256) return bytes;
+  throw new Error("The sample agreement did not match the bundled version.");
+}
