@@ -8,7 +8,7 @@ import {
 import type { TavriAuthService } from "./account/tavri-auth-service.ts";
 import type { VudApiKeyService } from "./account/vud-api-key-service.ts";
 
-export interface TellingServices {
+interface ObservableServices {
   auth: TavriAuthService;
   apiKey: ApiKeyService;
   vudApiKey: VudApiKeyService;
@@ -16,9 +16,9 @@ export interface TellingServices {
   agentManager: AgentManager;
 }
 
-/** Passes on to the pages what the services tell, for the life of the process. */
-export function tellPages(
-  { auth, apiKey, vudApiKey, modelAuth, agentManager }: TellingServices,
+/** Turns the notifications of the services into desktop events, for the life of the process. */
+export function broadcastServiceEvents(
+  { auth, apiKey, vudApiKey, modelAuth, agentManager }: ObservableServices,
   broadcast: (event: DesktopEvent) => void,
 ): void {
   auth.onStatusChanged((status) => broadcast({ type: "auth-changed", status }));
@@ -33,7 +33,7 @@ export function tellPages(
     );
   });
   modelAuth.onStatusChanged((status) => broadcast({ type: "model-auth-changed", status }));
-  // After the pages have heard of the sign-in.
+  // Subscribed last, so that the pages learn of a sign-in before its gateway session.
   routeSignInThroughAiGateway(auth, modelAuth);
 
   agentManager.onAgentUpdated((agent) => broadcast({ type: "agent-updated", agent }));

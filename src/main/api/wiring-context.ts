@@ -1,66 +1,28 @@
 import { basename, resolve } from "node:path";
 import type { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
-import type { AgentManager } from "@kyr/agent-runtime/tasks/agent-manager.ts";
-import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
 import { markOutsideWorkspace } from "@kyr/desktop-protocol/ipc-errors.ts";
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
-import type { AppInfo } from "@kyr/desktop-protocol/results.ts";
 import { filesModeWorkdirMatcher } from "@kyr/harness/added-files.ts";
 import { isDeniedRead } from "@kyr/harness/sandbox/manifest.ts";
 import { realpathDeepest } from "@kyr/node-kit/files.ts";
 import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
 import type { HarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 
-import type { ApiKeyService } from "../account/api-key-service.ts";
-import type { ModelAuthService } from "../account/model-auth-service.ts";
-import type { TavriAuthService } from "../account/tavri-auth-service.ts";
-import type { VudApiKeyService } from "../account/vud-api-key-service.ts";
-import type { DeveloperSettingsStore } from "../settings/developer-settings.ts";
-import type { McpServersService } from "../settings/mcp-servers.ts";
-import type { PackageSelectionService } from "../settings/package-selection-service.ts";
-import type { PrivacyPreferencesStore } from "../settings/privacy-preferences.ts";
-import type { SandboxPreferencesStore } from "../settings/sandbox-preferences.ts";
-import type { SkillsService } from "../settings/skills.ts";
-import type { NativeDialogs } from "../window/native-dialogs.ts";
 import type { DocumentImportContext } from "../workspaces/document-import.ts";
 import { type OutsideDocuments, outsideDocumentPath } from "../workspaces/external-links.ts";
 import { managedWorkspaceMatcher } from "../workspaces/managed-workspace.ts";
 
-/** The services and operations that the desktop methods stand on. */
-export interface DesktopServices
-  extends Pick<NativeDialogs, "chooseDirectory" | "chooseDocumentFile"> {
+/** The services under the state that all groups of desktop methods share. */
+export interface ContextServices {
   harnessPaths: HarnessPaths;
-  privacy: Omit<PrivacyPreferencesStore, "file">;
-  sandbox: SandboxPreferencesStore;
-  agentManager: AgentManager;
   fsBroker: FsBroker;
-  /**
-   * The scratch folder of the task in a workspace, by the workspace's absolute path. The file broker
-   * reads it.
-   */
-  workspaceScratchByRoot: Map<string, string>;
-  auth: TavriAuthService;
-  apiKey: ApiKeyService;
-  vudApiKey: VudApiKeyService;
-  modelAuth: ModelAuthService;
-  developerSettings: Pick<DeveloperSettingsStore, "current">;
-  packageSelection: PackageSelectionService;
-  skills: SkillsService;
-  mcpServers: McpServersService;
-  /** Answers a data URL. */
-  renderThumbnail: (path: string) => Promise<string>;
-  sampleAgreementPath: string;
-  /** Opens a file or an address in the program that the system has for it. */
-  openExternalLink: (target: string) => Promise<void>;
   outsideDocuments: OutsideDocuments;
-  appInfo: AppInfo;
-  broadcast: (event: DesktopEvent) => void;
 }
 
 export type WiringContext = ReturnType<typeof createWiringContext>;
 
-/** What the desktop methods share in one run of the app: the services, what they remember, and the guards. */
-export function createWiringContext(services: DesktopServices) {
+/** What the desktop methods share in one run of the app: what they remember, and the guards. */
+export function createWiringContext(services: ContextServices) {
   const { harnessPaths, fsBroker, outsideDocuments } = services;
   const { addedFilesDir, docbundlesDir, jobWorkspacesDir } = harnessPaths.state;
   const isManagedWorkspace = managedWorkspaceMatcher(jobWorkspacesDir);
@@ -89,7 +51,6 @@ export function createWiringContext(services: DesktopServices) {
   }
 
   return {
-    ...services,
     documentImport,
     isManagedWorkspace,
     workspaceRootByAgent,

@@ -1,12 +1,31 @@
 import { realpath } from "node:fs/promises";
+import type { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
+import type { AgentManager } from "@kyr/agent-runtime/tasks/agent-manager.ts";
+import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
+import type { NativeDialogs } from "../window/native-dialogs.ts";
 import { checkDocuments, importDroppedDocuments } from "../workspaces/document-import.ts";
+import type { OutsideDocuments } from "../workspaces/external-links.ts";
 import {
   isSupportedExternalFileLinkTarget,
   localFileLinkPath,
 } from "../workspaces/external-links.ts";
 import { readSampleAgreement } from "../workspaces/sample-agreement.ts";
 import type { WiringContext } from "./wiring-context.ts";
+
+/** What the methods of the desk need. */
+export interface DeskServices
+  extends Pick<NativeDialogs, "chooseDirectory" | "chooseDocumentFile"> {
+  agentManager: Pick<AgentManager, "refreshGrantsBeforeNextTurn">;
+  fsBroker: FsBroker;
+  outsideDocuments: OutsideDocuments;
+  /** Returns a PNG data URL. */
+  renderThumbnail: (path: string) => Promise<string>;
+  sampleAgreementPath: string;
+  /** Opens a file or an address in the program that the system has for it. */
+  openExternalLink: (target: string) => Promise<void>;
+  broadcast: (event: DesktopEvent) => void;
+}
 
 type DeskMethods = Pick<
   DesktopApi,
@@ -23,8 +42,8 @@ type DeskMethods = Pick<
  * The desktop methods that bring folders and documents in, and those that lead out of the app. A page
  * may name any path, so each thing that the person picked or that the app listed is remembered.
  */
-export function createDeskMethods(context: WiringContext): DeskMethods {
-  const { documentImport, deskFiles, outsideDocuments } = context;
+export function createDeskMethods(services: DeskServices, context: WiringContext): DeskMethods {
+  const { documentImport, deskFiles } = context;
 
   async function acceptForNewTask(paths: readonly string[]): Promise<string[]> {
     const accepted = await checkDocuments(documentImport, paths, { forExistingJob: false });
@@ -34,7 +53,7 @@ export function createDeskMethods(context: WiringContext): DeskMethods {
 
   return {
     async chooseWorkspaceRoot() {
-      const chosen = await context.chooseDirectory();
+      const chosen = await services.chooseDirectory();
       if (chosen === null) return null;
       const root = await realpath(chosen);
       context.assertNotManagedWorkspace(root);
@@ -47,18 +66,18 @@ export function createDeskMethods(context: WiringContext): DeskMethods {
       if (!deskFiles.has(file)) {
         throw new Error(`documentThumbnail: ${file} is not a document this app listed or checked`);
       }
-      return context.renderThumbnail(await outsideDocuments.resolvePreview(file));
+      return services.renderThumbnail(await services.outsideDocuments.resolvePreview(file));
     },
 
     checkDocuments: acceptForNewTask,
 
     /** Fails when the sample task could not be started. */
     async prepareSampleAgreement() {
-      await readSampleAgreement(context.sampleAgreementPath);
+      await readSampleAgreement(services.sampleAgreementPath);
     },
 
     async chooseDocument() {
-      const chosen = await context.chooseDocumentFile();
+      const chosen = await services.chooseDocumentFile();
       if (chosen === null) return null;
       const [accepted] = await acceptForNewTask([chosen]);
       if (accepted !== undefined) return accepted;
@@ -69,7 +88,7 @@ export function createDeskMethods(context: WiringContext): DeskMethods {
       const added = await importDroppedDocuments(documentImport, paths, workspaceRoot);
       for (const [agentId, root] of context.workspaceRootByAgent) {
         if (root === added.workspaceRoot) {
-          context.agentManager.refreshGrantsBeforeNextTurn(agentId);
+          services.agentManager.refreshGrantsBeforeNextTurn(agentId);
         }
       }
       return added;
@@ -78,13 +97,13 @@ export function createDeskMethods(context: WiringContext): DeskMethods {
     /** With a task, a document that the app can show opens in the app. */
     async openExternalLink(target, agentId) {
       if (agentId === undefined || !isSupportedExternalFileLinkTarget(target)) {
-        return context.openExternalLink(target);
+        return services.openExternalLink(target);
       }
       const root = context.requireWorkspaceRoot(agentId);
       const docPath = localFileLinkPath(target);
       const outside = await context.outsidePath(root, docPath);
-      if (outside === undefined) await context.fsBroker.resolve(root, docPath);
-      context.broadcast({
+      if (outside === undefined) await services.fsBroker.resolve(root, docPath);
+      services.broadcast({
         type: "external-document-open-requested",
         agentId,
         docPath,

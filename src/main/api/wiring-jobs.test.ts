@@ -10,7 +10,7 @@ import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { createOutsideDocuments } from "../workspaces/external-links.ts";
-import { createWiringContext, type DesktopServices } from "./wiring-context.ts";
+import { createWiringContext } from "./wiring-context.ts";
 import { createJobMethods } from "./wiring-jobs.ts";
 
 /** The methods over real folders and processes, for a person who is signed in. */
@@ -21,19 +21,20 @@ function setUp(workerOptions: { bin?: string } = {}) {
   const events: DesktopEvent[] = [];
   const { manager: agentManager, launches, saved } = startManager({}, workerOptions);
   const workspaceScratchByRoot = new Map<string, string>();
-  const context = createWiringContext({
+  const services = {
     harnessPaths,
     agentManager,
     workspaceScratchByRoot,
     fsBroker: new FsBroker({ isLinkedRoot: () => false, scratchFor: () => undefined }),
     auth: { assertSignedIn: async () => {} },
-    modelAuth: { assertAvailable: async () => {} },
+    modelAuth: { assertAvailable: async () => {}, authFile: () => harnessPaths.config.authFile },
     outsideDocuments: createOutsideDocuments(() => [secrets]),
     sampleAgreementPath: resolve("resources/samples/Sample agreement.docx"),
     broadcast: (event: DesktopEvent) => events.push(event),
-  } as Partial<Record<keyof DesktopServices, unknown>> as DesktopServices);
+  };
+  const context = createWiringContext(services);
   return {
-    ...createJobMethods(context),
+    ...createJobMethods(services, context),
     context,
     launches,
     saved,

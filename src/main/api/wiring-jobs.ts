@@ -1,8 +1,16 @@
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 import { providerForModel } from "@kyr/harness/llm/models.ts";
-import { createTaskWorkspaces } from "./task-workspaces.ts";
+import type { ModelAuthService } from "../account/model-auth-service.ts";
+import type { TavriAuthService } from "../account/tavri-auth-service.ts";
+import { createJobWorkspaces, type JobWorkspaceServices } from "./job-workspaces.ts";
 import type { WiringContext } from "./wiring-context.ts";
+
+/** What the methods for jobs need. */
+export interface JobServices extends JobWorkspaceServices {
+  auth: Pick<TavriAuthService, "assertSignedIn">;
+  modelAuth: Pick<ModelAuthService, "assertAvailable" | "authFile">;
+}
 
 type JobMethods = Pick<
   DesktopApi,
@@ -24,9 +32,10 @@ type JobMethods = Pick<
 >;
 
 /** The desktop methods that start, lead and end tasks. */
-export function createJobMethods(context: WiringContext): JobMethods {
-  const { agentManager, auth, modelAuth, onceResumed } = context;
-  const workspaces = createTaskWorkspaces(context);
+export function createJobMethods(services: JobServices, context: WiringContext): JobMethods {
+  const { agentManager, auth, modelAuth } = services;
+  const { onceResumed } = context;
+  const workspaces = createJobWorkspaces(services, context);
 
   async function assertCanRun(): Promise<void> {
     await auth.assertSignedIn();

@@ -1,6 +1,27 @@
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import type { McpServerListing } from "@kyr/desktop-protocol/results.ts";
-import type { DesktopServices } from "./wiring-context.ts";
+import type { ApiKeyService } from "../account/api-key-service.ts";
+import type { ModelAuthService } from "../account/model-auth-service.ts";
+import type { TavriAuthService } from "../account/tavri-auth-service.ts";
+import type { VudApiKeyService } from "../account/vud-api-key-service.ts";
+import type { McpServersService } from "../settings/mcp-servers.ts";
+import type { PackageSelectionService } from "../settings/package-selection-service.ts";
+import type { PrivacyPreferencesStore } from "../settings/privacy-preferences.ts";
+import type { SandboxPreferencesStore } from "../settings/sandbox-preferences.ts";
+import type { SkillsService } from "../settings/skills.ts";
+
+/** What the methods for settings and accounts need. */
+export interface SettingsServices {
+  privacy: Omit<PrivacyPreferencesStore, "file">;
+  sandbox: SandboxPreferencesStore;
+  auth: TavriAuthService;
+  apiKey: ApiKeyService;
+  vudApiKey: VudApiKeyService;
+  modelAuth: ModelAuthService;
+  packageSelection: PackageSelectionService;
+  skills: SkillsService;
+  mcpServers: McpServersService;
+}
 
 type SettingsMethods = Pick<
   DesktopApi,
@@ -44,7 +65,7 @@ type SettingsMethods = Pick<
 >;
 
 /** The desktop methods for preferences, the cloud account, and what the agent works with. */
-export function createSettingsMethods(services: DesktopServices): SettingsMethods {
+export function createSettingsMethods(services: SettingsServices): SettingsMethods {
   const { privacy, sandbox, auth, apiKey, vudApiKey, modelAuth } = services;
   const { packageSelection, skills, mcpServers } = services;
 

@@ -1,9 +1,16 @@
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
-import { createAppMethods } from "./wiring-app.ts";
-import { createWiringContext, type DesktopServices } from "./wiring-context.ts";
-import { createDeskMethods } from "./wiring-desk.ts";
-import { createJobMethods } from "./wiring-jobs.ts";
-import { createSettingsMethods } from "./wiring-settings.ts";
+import { type AppServices, createAppMethods } from "./wiring-app.ts";
+import { type ContextServices, createWiringContext } from "./wiring-context.ts";
+import { createDeskMethods, type DeskServices } from "./wiring-desk.ts";
+import { createJobMethods, type JobServices } from "./wiring-jobs.ts";
+import { createSettingsMethods, type SettingsServices } from "./wiring-settings.ts";
+
+/** Each group of methods declares the services that it uses. */
+type DesktopServices = ContextServices &
+  JobServices &
+  DeskServices &
+  SettingsServices &
+  AppServices;
 
 /**
  * Everything that pages can ask of the main process, in one object. Its arguments have been checked
@@ -12,8 +19,8 @@ import { createSettingsMethods } from "./wiring-settings.ts";
 export function createDesktopApi(services: DesktopServices) {
   const context = createWiringContext(services);
   return {
-    ...createJobMethods(context),
-    ...createDeskMethods(context),
+    ...createJobMethods(services, context),
+    ...createDeskMethods(services, context),
     ...createSettingsMethods(services),
     ...createAppMethods(services),
   } satisfies Partial<DesktopApi>;

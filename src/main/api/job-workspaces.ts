@@ -1,7 +1,11 @@
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
+import type { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
+import type { AgentManager } from "@kyr/agent-runtime/tasks/agent-manager.ts";
+import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
+import type { HarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import {
   createFilesModeWorkspace,
   removeFilesModeWorkspace,
@@ -9,6 +13,17 @@ import {
 import { createManagedWorkspace, removeManagedWorkspace } from "../workspaces/managed-workspace.ts";
 import { readSampleAgreement, SAMPLE_AGREEMENT_NAME } from "../workspaces/sample-agreement.ts";
 import type { WiringContext } from "./wiring-context.ts";
+
+/** What managing the workspaces of jobs needs. */
+export interface JobWorkspaceServices {
+  agentManager: AgentManager;
+  fsBroker: FsBroker;
+  harnessPaths: HarnessPaths;
+  /** The scratch folder of each workspace, by its absolute path. The file broker reads this map. */
+  workspaceScratchByRoot: Map<string, string>;
+  sampleAgreementPath: string;
+  broadcast: (event: DesktopEvent) => void;
+}
 
 /** What a workspace of the app's making is for: picked documents, the sample, or nothing yet. */
 export interface WorkspacePurpose {
@@ -20,9 +35,9 @@ export interface WorkspacePurpose {
  * The folders in which tasks work. Those that the app made itself end with their task, and have a
  * scratch folder beside them; a folder of the person's own is never touched.
  */
-export function createTaskWorkspaces(context: WiringContext) {
-  const { agentManager, fsBroker, harnessPaths, workspaceScratchByRoot } = context;
-  const { documentImport, isManagedWorkspace, workspaceRootByAgent, broadcast } = context;
+export function createJobWorkspaces(services: JobWorkspaceServices, context: WiringContext) {
+  const { agentManager, fsBroker, harnessPaths, workspaceScratchByRoot, broadcast } = services;
+  const { documentImport, isManagedWorkspace, workspaceRootByAgent } = context;
   const { jobWorkspacesDir, scratchDir } = harnessPaths.state;
   const unwatchByAgent = new Map<string, () => void>();
 
@@ -37,17 +52,17 @@ export function createTaskWorkspaces(context: WiringContext) {
     return scratch;
   }
 
-  /** Tells the pages of every change in the task's folders, and of a failure to see them. */
+  /** Broadcasts every change in the job's folders, and every failure of their watchers. */
   async function watch(agentId: string, root: string, scratch: string | undefined) {
-    const tell = () => broadcast({ type: "fs-changed", agentId, root });
-    const stops = [fsBroker.watch(root, tell)];
+    const reportChange = () => broadcast({ type: "fs-changed", agentId, root });
+    const stops = [fsBroker.watch(root, reportChange)];
     const stopAll = () => {
       for (const stop of stops) stop();
     };
     try {
       if (scratch !== undefined) {
         await mkdir(scratch, { recursive: true });
-        stops.push(fsBroker.watch(scratch, tell));
+        stops.push(fsBroker.watch(scratch, reportChange));
       }
     } catch (error) {
       stopAll();
@@ -129,7 +144,7 @@ export function createTaskWorkspaces(context: WiringContext) {
         : await createManagedWorkspace(jobWorkspacesDir, sampleAgreement === true);
     try {
       if (sampleAgreement) {
-        const bytes = await readSampleAgreement(context.sampleAgreementPath);
+        const bytes = await readSampleAgreement(services.sampleAgreementPath);
         await writeFile(join(root, SAMPLE_AGREEMENT_NAME), bytes, { flag: "wx", mode: 0o600 });
       }
       return await start(root);

@@ -1,0 +1,52 @@
+import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
+import type { AppInfo } from "@kyr/desktop-protocol/results.ts";
+import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
+import type { DesktopShell } from "@kyr/shell/desktop-shell.ts";
+import type { ShellWindow } from "@kyr/shell/window.ts";
+import { createPrivacyPreferences } from "../settings/privacy-preferences.ts";
+import { createSandboxPreferences } from "../settings/sandbox-preferences.ts";
+
+/** What the entry hands to the composition root. */
+export interface CompositionParts {
+  shell: DesktopShell;
+  /** The process's own: the cloud server in use is written into it, for harnesses to inherit. */
+  env: NodeJS.ProcessEnv;
+  mainWindow: () => ShellWindow | undefined;
+}
+
+export type Base = ReturnType<typeof composeBase>;
+
+/** What nearly every service is built from: the shell, the preferences, the paths, the broadcast. */
+export function composeBase(parts: CompositionParts, broadcast: (event: DesktopEvent) => void) {
+  const { app, system } = parts.shell;
+  const harnessPaths = resolveHarnessPaths(parts.env);
+  return {
+    ...parts,
+    /** Sends a desktop event to every page. */
+    broadcast,
+    openBrowser: (url: string) => system.openExternal(url),
+    privacy: createPrivacyPreferences(app.userDataFolder),
+    sandbox: createSandboxPreferences(app.userDataFolder),
+    harnessPaths,
+    appInfo: describeApp(app, harnessPaths.root),
+  };
+}
+
+function describeApp(app: DesktopShell["app"], harnessHome: string): AppInfo {
+  const { versions } = app;
+  return {
+    name: app.name,
+    version: app.version,
+    packaged: app.isPackaged,
+    platform: process.platform,
+    arch: process.arch,
+    osVersion: versions.system,
+    shellVersion: versions.shell,
+    // Read on demand: asking the browser for it would slow the start down.
+    get chromiumVersion() {
+      return versions.browser;
+    },
+    runtimeVersion: versions.runtime,
+    harnessHome,
+  };
+}

@@ -1,0 +1,40 @@
+import { homedir } from "node:os";
+import { join, resolve } from "node:path";
+import { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
+import { filesModeWorkdirMatcher } from "@kyr/harness/added-files.ts";
+import { deniedReadPaths } from "@kyr/harness/sandbox/manifest.ts";
+import { realpathIfPresent } from "@kyr/node-kit/files.ts";
+import { dataUrlOf } from "@kyr/shell/image.ts";
+import { createExternalLinkOpener, createOutsideDocuments } from "../workspaces/external-links.ts";
+import { SAMPLE_AGREEMENT_NAME } from "../workspaces/sample-agreement.ts";
+import type { Base } from "./base.ts";
+
+/** The longer side of a document's thumbnail, in pixels. */
+const THUMBNAIL_SIDE = 320;
+
+export type Workspaces = ReturnType<typeof composeWorkspaces>;
+
+/** Access to files: inside the workspaces of jobs, and outside them. */
+export function composeWorkspaces({ shell: { app, system }, harnessPaths }: Base) {
+  const workspaceScratchByRoot = new Map<string, string>();
+  const isLinkedRoot = filesModeWorkdirMatcher(harnessPaths.state.addedFilesDir);
+  const { secretsDir } = harnessPaths.config;
+  const resources = app.resourcesFolder ?? join(app.appFolder, "resources");
+  return {
+    workspaceScratchByRoot,
+    isLinkedRoot,
+    fsBroker: new FsBroker({
+      isLinkedRoot,
+      scratchFor: (root) =>
+        workspaceScratchByRoot.get(resolve(root)) ??
+        workspaceScratchByRoot.get(realpathIfPresent(root) ?? ""),
+    }),
+    outsideDocuments: createOutsideDocuments(() =>
+      deniedReadPaths({ home: homedir(), secretsDir }),
+    ),
+    openExternalLink: createExternalLinkOpener(system),
+    renderThumbnail: async (path: string) =>
+      dataUrlOf(await system.thumbnail(path, THUMBNAIL_SIDE)),
+    sampleAgreementPath: join(resources, "samples", SAMPLE_AGREEMENT_NAME),
+  };
+}
