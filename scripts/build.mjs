@@ -1,7 +1,9 @@
 // Builds what has changed: the main process, the bridge scripts and the page, into out/, and the
-// agent program into dist/.
+// agent program and its document runtime into dist/.
 import { existsSync, globSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { basename, dirname, join, relative } from "node:path";
+import { bundle, moduleCollector } from "./bundle.mjs";
+import { DOCUMENT_RUNTIME_FOLDER, stageDocumentRuntime } from "./document-runtime.mjs";
 import { ROOT } from "./files.mjs";
 
 /**
@@ -24,10 +26,11 @@ const TARGETS = [
   },
   { name: "renderer", output: "out/renderer", build: buildPage },
   { name: "harness", output: "dist", build: buildAgentProgram },
+  { name: "runtime", output: DOCUMENT_RUNTIME_FOLDER, build: stageDocumentRuntime },
 ];
 
 /** A change in one of these may change everything. */
-const SHARED_INPUTS = ["package-lock.json", "scripts/build.mjs"];
+const SHARED_INPUTS = ["package-lock.json", "scripts/build.mjs", "scripts/bundle.mjs"];
 
 const changed = TARGETS.filter((target) => !isFresh(target));
 await Promise.all(changed.map(buildTarget));
@@ -95,27 +98,6 @@ function buildBridge(input, output) {
   return bundle(input, "browser", { file, format: "iife", codeSplitting: false });
 }
 
-/**
- * @param {string} input
- * @param {"node" | "browser"} platform
- * @param {import("rolldown").OutputOptions} output
- */
-async function bundle(input, platform, output) {
-  const { build } = await import("rolldown");
-  const modules = moduleCollector();
-  await build({
-    input: join(ROOT, input),
-    platform,
-    output: { ...output, sourcemap: true },
-    plugins: [modules.plugin],
-    onLog(level, log, handle) {
-      // Left alone it would only fail when the app starts.
-      handle(log.code === "UNRESOLVED_IMPORT" ? "error" : level, log);
-    },
-  });
-  return modules.files;
-}
-
 async function buildPage() {
   const { build } = await import("vite");
   const modules = moduleCollector();
@@ -134,18 +116,4 @@ async function buildAgentProgram() {
   const { buildHarnessProgram } = await import("../platform/harness-program/build.mjs");
   const { inputs } = await buildHarnessProgram();
   return inputs;
-}
-
-/** Notes the files that a bundle is made of. */
-function moduleCollector() {
-  /** @type {string[]} */
-  const files = [];
-  /** @type {import("rolldown").Plugin} */
-  const plugin = {
-    name: "module-collector",
-    buildEnd() {
-      for (const id of this.getModuleIds()) files.push(id.replace(/\?.*/, ""));
-    },
-  };
-  return { files, plugin };
 }

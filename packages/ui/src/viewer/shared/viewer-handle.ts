@@ -1,0 +1,70 @@
+import type { LiveBytes } from "@kyr/desktop-protocol/ipc.ts";
+import type { CitationTarget } from "@kyr/desktop-protocol/records.ts";
+import type { ViewerAttention, ViewerPageReport } from "@kyr/desktop-protocol/viewer-attention.ts";
+
+/** How the main process reads and saves a document on screen: `readBytes`, write, `markSaved`. */
+export interface LiveOps {
+  /** Whether there are changes that no `markSaved` has covered. */
+  isDirty(): boolean;
+  /** Exports the content. `version` is the change count at the start of the export. */
+  readBytes(): Promise<LiveBytes>;
+  /** Records that the bytes of an export were written. Throws for a version never handed out. */
+  markSaved(version: number): void;
+  /** Runs an operation against the engine. */
+  evaluate?(source: string, arg: unknown): Promise<unknown>;
+}
+
+/** A mounted document, whatever its engine. */
+export interface ViewerHandle {
+  /** Absent when the engine cannot serve its bytes. */
+  live?: LiveOps;
+  /** Turns a read-only preview into an editor. */
+  makeEditable?(): Promise<void>;
+  /** Calls back after every edit. Returns a function that unsubscribes. */
+  onEdited?(callback: () => void): () => void;
+  /** Calls back at once and on every page change. Returns a function that unsubscribes. */
+  onPageChange?(callback: (page: ViewerPageReport) => void): () => void;
+  /** What the person is looking at or doing; null when no sample could be taken. */
+  sampleAttention?(): Promise<ViewerAttention | null>;
+  /** Brings the cited place into view and marks it. Rejects when it cannot. */
+  showCitation(target: CitationTarget): Promise<void>;
+  /** Takes new bytes from disk into the open document. Returns false when it cannot. */
+  applyDiskBytes?(bytes: Uint8Array): boolean;
+  /** Releases the engine and everything that the mount installed. */
+  destroy(): void;
+}
+
+/** Ties a mount's saved state to a version that one of its exports really handed out. */
+export interface SaveWatermark extends Pick<LiveOps, "isDirty" | "markSaved"> {
+  /** Notes that an export with this version is handed out, and returns the version. */
+  issue(version: number): number;
+}
+
+/**
+ * Creates the watermark of one mount. `owner` labels its errors; `changeCount` returns the number of
+ * edits since the mount.
+ */
+export function createSaveWatermark(owner: string, changeCount: () => number): SaveWatermark {
+  let savedAt = 0;
+  let highestIssued: number | null = null;
+  return {
+    isDirty: () => changeCount() > savedAt,
+    issue(version) {
+      highestIssued = Math.max(highestIssued ?? version, version);
+      return version;
+    },
+    markSaved(version) {
+      if (highestIssued === null) {
+        throw new Error(
+          `${owner}: markSaved() was called before any readBytes(), so nothing has been exported and no bytes of this document can have been written to disk. A save is readBytes → write → markSaved; clearing the dirty flag here would claim a write that never happened.`,
+        );
+      }
+      if (!Number.isInteger(version) || version < 0 || version > highestIssued) {
+        throw new Error(
+          `${owner}: markSaved(${version}) is not a version this mount handed out — a version is a whole number from 0 to the newest readBytes() returned, ${highestIssued}. Clearing the dirty flag to it would claim a write of bytes that never existed.`,
+        );
+      }
+      savedAt = version;
+    },
+  };
+}

@@ -1,0 +1,38 @@
+import { join } from "node:path";
+import { ROOT } from "./files.mjs";
+
+/**
+ * Bundles a module, named from the root. Returns the files that the bundle was made of.
+ * @param {string} input
+ * @param {"node" | "browser"} platform
+ * @param {import("rolldown").OutputOptions} output
+ */
+export async function bundle(input, platform, output) {
+  const { build } = await import("rolldown");
+  const modules = moduleCollector();
+  await build({
+    input: join(ROOT, input),
+    platform,
+    output: { ...output, sourcemap: true },
+    plugins: [modules.plugin],
+    onLog(level, log, handle) {
+      // Left alone it would only fail when the app starts.
+      handle(log.code === "UNRESOLVED_IMPORT" ? "error" : level, log);
+    },
+  });
+  return modules.files;
+}
+
+/** Notes the files that a bundle is made of. */
+export function moduleCollector() {
+  /** @type {string[]} */
+  const files = [];
+  /** @type {import("rolldown").Plugin} */
+  const plugin = {
+    name: "module-collector",
+    buildEnd() {
+      for (const id of this.getModuleIds()) files.push(id.replace(/\?.*/, ""));
+    },
+  };
+  return { files, plugin };
+}
