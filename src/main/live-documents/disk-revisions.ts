@@ -1,0 +1,45 @@
+import { resolve } from "node:path";
+import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
+import { KeyedQueue } from "@kyr/node-kit/keyed-queue.ts";
+
+/** The revision that one opened copy of a file is based on. Saves of that copy move it forward. */
+export interface BaseRevision {
+  readonly revision: DiskRevision;
+}
+
+/**
+ * Tracks which disk revision each open copy of a document is based on. A `holder` is the id of the
+ * document source that has the copy; each holder has its own base, so that opening, reloading or
+ * saving by one never hides a change from another.
+ */
+export interface DiskRevisions {
+  /** The document's key: its canonical path. Rejects when the file does not exist. */
+  keyFor(root: string, subpath: string): Promise<string>;
+  /** Runs the work after all earlier work on this document has settled. */
+  serialize<T>(key: string, work: () => Promise<T>): Promise<T>;
+  /** The base of the copy that the holder opened last. */
+  base(key: string, holder: string): BaseRevision | undefined;
+  /** Notes that the holder has a new copy, read at this revision. */
+  record(key: string, holder: string, revision: DiskRevision): void;
+  /** Notes that the holder's copy was written to disk as this revision. */
+  advance(key: string, holder: string, revision: DiskRevision): void;
+}
+
+/** Creates the process's revision tracker. Bases are kept for as long as the app runs. */
+export function createDiskRevisions(
+  canonicalise: (path: string) => Promise<string>,
+): DiskRevisions {
+  const queue = new KeyedQueue();
+  const bases = new Map<string, { revision: DiskRevision }>();
+  const entryOf = (key: string, holder: string) => `${holder}:${key}`;
+  return {
+    keyFor: (root, subpath) => canonicalise(resolve(root, subpath)),
+    serialize: (key, work) => queue.run(key, work),
+    base: (key, holder) => bases.get(entryOf(key, holder)),
+    record: (key, holder, revision) => void bases.set(entryOf(key, holder), { revision }),
+    advance(key, holder, revision) {
+      const entry = entryOf(key, holder);
+      bases.set(entry, Object.assign(bases.get(entry) ?? {}, { revision }));
+    },
+  };
+}
