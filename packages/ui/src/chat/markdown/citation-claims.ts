@@ -1,0 +1,115 @@
+import { MIN_CLAIM_WORDS, type Prose, withoutLinks, wordCount } from "./claim-links.ts";
+
+/** The longest claim in code units, before its Markdown is removed. */
+const MAX_CLAIM_CHARS = 600;
+
+/**
+ * The sentence that the link at `offset` backs, as plain text. There is none when no inline link
+ * covers the offset, or when the sentence is too short to state anything.
+ */
+export function claimAt(markdown: string, offset: number | undefined): string | undefined {
+  if (offset === undefined || offset < 0 || offset >= markdown.length) return undefined;
+  const { span, prose, sentences } = readBlock(markdown, offset);
+  const at = offset - span.start;
+  const link = prose.links.find(({ start, end }) => start <= at && at < end);
+  if (!link) return undefined;
+  const anchor = link.isMark ? lastCharBefore(prose.text, link.position) : link.position;
+  const sentence = sentences.find(({ start, end }) => start <= anchor && anchor < end);
+  if (!sentence) return undefined;
+  const wanted = anchor - Math.floor(MAX_CLAIM_CHARS * 0.75);
+  const from = Math.max(sentence.start, Math.min(wanted, sentence.end - MAX_CLAIM_CHARS));
+  const claim = tidy(prose.text.slice(from, Math.min(sentence.end, from + MAX_CLAIM_CHARS)));
+  return wordCount(claim) < MIN_CLAIM_WORDS ? undefined : claim;
+}
+
+interface Span {
+  start: number;
+  end: number;
+}
+
+interface ReadBlock {
+  readonly markdown: string;
+  readonly span: Span;
+  readonly prose: Prose;
+  readonly sentences: readonly Span[];
+}
+
+/** Claims are asked for in reading order, so a block with many citations is read only once. */
+let lastBlock: ReadBlock | undefined;
+
+function readBlock(markdown: string, offset: number): ReadBlock {
+  if (lastBlock?.markdown === markdown) {
+    const { start, end } = lastBlock.span;
+    if (start <= offset && offset < end) return lastBlock;
+  }
+  const span = blockAround(markdown, offset);
+  const prose = withoutLinks(markdown.slice(span.start, span.end).replaceAll("\n", " "));
+  const sentences = prose.byCell ? [{ start: 0, end: prose.text.length }] : sentencesOf(prose.text);
+  lastBlock = { markdown, span, prose, sentences };
+  return lastBlock;
+}
+
+const BLOCK_START = /^\s*(?:(?:[-+*]|\d+[.)]|#{1,6})(?:\s|$)|[>|]|```|~~~)/;
+const HEADING = /^\s*#{1,6}\s/;
+const ENDS_WITH_MARK = /\[\s*\d+\s*\]\((?:<[^>]*>|\S*)\)[.,;:!?]?\s*$/;
+
+/** The paragraph, heading, list item, quote line or table row around an offset. */
+function blockAround(markdown: string, offset: number): Span {
+  let first = lineAt(markdown, offset);
+  let last = first;
+  if (HEADING.test(first.text) || first.text.trim() === "") return first;
+  while (first.start > 0 && !BLOCK_START.test(first.text)) {
+    const above = lineAt(markdown, first.start - 1);
+    if (!above.text.trim() || HEADING.test(above.text) || ENDS_WITH_MARK.test(above.text)) break;
+    first = above;
+  }
+  while (last.end < markdown.length && !ENDS_WITH_MARK.test(last.text)) {
+    const below = lineAt(markdown, last.end + 1);
+    if (!below.text.trim() || BLOCK_START.test(below.text)) break;
+    last = below;
+  }
+  return { start: first.start, end: last.end };
+}
+
+function lineAt(markdown: string, offset: number): Span & { text: string } {
+  const start = offset === 0 ? 0 : markdown.lastIndexOf("\n", offset - 1) + 1;
+  const lineFeed = markdown.indexOf("\n", offset);
+  const end = lineFeed < 0 ? markdown.length : lineFeed;
+  return { start, end, text: markdown.slice(start, end) };
+}
+
+/** The offset of the last character of the sentence that a mark at `position` closes. */
+function lastCharBefore(text: string, position: number): number {
+  let end = position;
+  while (end > 0 && /[\s*_”’)\]"]/.test(text[end - 1]!)) end--;
+  return Math.max(0, end - 1);
+}
+
+const ABBREVIATION_END =
+  /(?:^|[^\p{L}.])(?:Co|Corp|Inc|Ltd|Bros|Cl|Art|Sec|Sch|No|Nos|Para|Ex|p|pp|vs|e\.g|i\.e)\. *$/u;
+
+const sentenceSegmenter = new Intl.Segmenter(undefined, { granularity: "sentence" });
+
+/** Splits into sentences, but not after the "No." of "No. 5", where the segmenter would. */
+function sentencesOf(text: string): Span[] {
+  const sentences: Span[] = [];
+  let previous = "";
+  for (const { segment, index } of sentenceSegmenter.segment(text)) {
+    const end = index + segment.length;
+    if (ABBREVIATION_END.test(previous) && !/^\p{Lu}/u.test(segment)) sentences.at(-1)!.end = end;
+    else sentences.push({ start: index, end });
+    previous = segment;
+  }
+  return sentences;
+}
+
+/** Removes emphasis, a leading block marker, cell borders and stray white space. */
+function tidy(text: string): string {
+  return text
+    .replace(/[*`]+|_{2,}|~{2,}/g, "")
+    .replace(/^\s*(?:[-+*]|\d+[.)]|#{1,6}|>)\s+/, "")
+    .replaceAll("|", " ")
+    .replace(/\s+/g, " ")
+    .replace(/ (?=[.,;:!?。、！？])/g, "")
+    .trim();
+}
