@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { statSync } from "node:fs";
-import type { SpawnOptions } from "@kyr/agent-runtime/tasks/agent-record.ts";
+import type { SpawnOptions } from "@kyr/agent-runtime/tasks/launcher.ts";
 import type { McpSkippedHandler } from "@kyr/agent-runtime/worker/crash-notes.ts";
 import { type HarnessCrashReport, JobWorker } from "@kyr/agent-runtime/worker/job-worker.ts";
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";

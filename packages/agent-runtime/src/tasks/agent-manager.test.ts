@@ -1,4 +1,4 @@
-import { rmSync } from "node:fs";
+import { rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import type { AgentDescriptor, InboxItem } from "@kyr/agent-protocol/domain.ts";
 import { frameNotice } from "@kyr/agent-protocol/notice-frame.ts";
@@ -8,7 +8,7 @@ import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test, vi } from "vitest";
 import { startManager } from "../testing/start-manager.ts";
 import { JobWorker } from "../worker/job-worker.ts";
-import type { SpawnOptions } from "./agent-manager.ts";
+import type { SpawnOptions } from "./launcher.ts";
 import { NO_SESSION_STORE, type SessionSummary } from "./session-store.ts";
 
 /** A manager over the small agent, with what it tells. */
@@ -224,6 +224,44 @@ test("a change of access takes effect with the next turn, even one that comes me
   await prompt;
   await answered(id, "hi");
   expect(launches.map(({ unsafe }) => unsafe)).toEqual([undefined, true, false]);
+});
+
+test("two prompts at once after a change of access share one new process", async () => {
+  const { manager, create, launches, workers } = setUp();
+  const id = await create();
+  await manager.setAgentAccessMode(id, "full-access");
+  await Promise.all([manager.sendPrompt(id, "say one"), manager.sendPrompt(id, "say two")]);
+  expect(launches.map(({ unsafe }) => unsafe)).toEqual([undefined, true]);
+  await manager.setAgentAccessMode(id, "sandboxed");
+  await manager.closeAgent(id);
+  expect(workers.map(({ hasExited }) => hasExited)).toEqual([true, true]);
+});
+
+test("a job that is sandboxed while its turn is prepared takes the turn sandboxed", async () => {
+  const { manager, create, launches, answered } = setUp({
+    beforeTurn: (agentId): Promise<void> => manager.setAgentAccessMode(agentId, "sandboxed"),
+  });
+  const id = await create({ unsafe: true });
+  await manager.sendPrompt(id, "say hi");
+  expect(launches.map(({ unsafe }) => unsafe)).toEqual([true, false]);
+  await answered(id, "hi");
+});
+
+test("a job can't be resumed while it is being deleted", async () => {
+  const { manager, create, launches } = setUp();
+  const id = await create();
+  const deletion = manager.deleteJob(id);
+  await expect(manager.resumeAgent(id)).rejects.toThrow("This task is being deleted.");
+  await deletion;
+  expect(launches).toHaveLength(1);
+});
+
+test("a saved job whose folder can't be examined is listed as disappeared", async () => {
+  const { manager, saved } = setUp();
+  const workspaceRoot = join(temporaryFolder(), "loop");
+  symlinkSync(workspaceRoot, workspaceRoot);
+  saved.push({ agentId: "a", sessionPath: "/a", workspaceRoot, title: "A", lastActivityAt: 1 });
+  expect(await manager.listAgents()).toMatchObject([{ id: "a", status: "disappeared" }]);
 });
 
 test("the model's changes follow each other", async () => {

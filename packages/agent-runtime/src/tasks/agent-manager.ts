@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import type {
   AccessMode,
   AgentDescriptor,
@@ -11,69 +12,126 @@ import {
 } from "@kyr/agent-protocol/notice-frame.ts";
 import { textOfChatMessage } from "@kyr/agent-protocol/projection.ts";
 import type { Answer } from "@kyr/agent-protocol/wire.ts";
-import type { ExternalSessionSource } from "@kyr/desktop-protocol/records.ts";
+import {
+  DEFAULT_THINKING_LEVEL,
+  type ExternalSessionSource,
+} from "@kyr/desktop-protocol/records.ts";
 import type { ExternalSessionCatalog } from "@kyr/desktop-protocol/results.ts";
 import { KeyedQueue } from "@kyr/node-kit/keyed-queue.ts";
-import type { AgentRecord, SpawnOptions } from "./agent-record.ts";
-import { toDescriptor } from "./descriptors.ts";
-import { type AgentManagerOptions, OpenTasks } from "./open-tasks.ts";
-import type { SessionStore } from "./session-store.ts";
-import type { AgentRuntime, ProjectedChat } from "./task-chat.ts";
+import { createAgentEvents, subscriberOf } from "./agent-events.ts";
+import { toIdleDescriptor } from "./descriptors.ts";
+import {
+  discard,
+  Launcher,
+  resumeOptions,
+  type SpawnOptions,
+  type WorkerFactory,
+} from "./launcher.ts";
+import { OpenJob } from "./open-job.ts";
+import { NO_SESSION_STORE, type SessionStore, type SessionSummary } from "./session-store.ts";
 
-export type { AgentManagerOptions, AgentRecord, AgentRuntime, ProjectedChat, SpawnOptions };
+export interface AgentManagerOptions {
+  workerFactory: WorkerFactory;
+  sessionStore?: SessionStore;
+  /** Makes a new unique id. */
+  idFactory?: () => string;
+  /** Milliseconds since the Unix epoch. */
+  now?: () => number;
+  /** Describes what is on screen for a job; put before what the person writes. */
+  turnContext?: (agentId: string) => Promise<string | null>;
+  /** Does what has to be done before the agent takes a turn, such as saving open documents. */
+  beforeTurn?: (agentId: string) => Promise<void>;
+  /** Whether a folder holds links to documents that were picked by hand. */
+  isLinkedRoot?: (root: string) => boolean;
+  /** Whether the app made a folder for a job that had none. */
+  isEmptyWorkspaceRoot?: (root: string) => boolean;
+}
+
+const DEFAULTS = {
+  sessionStore: NO_SESSION_STORE,
+  idFactory: randomUUID,
+  now: Date.now,
+  turnContext: async () => null,
+  beforeTurn: async () => {},
+  isLinkedRoot: () => false,
+  isEmptyWorkspaceRoot: () => false,
+};
 
 /**
- * Everything that can be done with the tasks of the app. Each open task has a process of its own,
- * which is never restarted by itself: when it has ended, or when what it may reach has changed, the
- * next turn that needs it starts a new one, which goes on with the saved task.
+ * Everything that can be done with the jobs of the app. Listeners get copies of messages and parts,
+ * which they may keep or change.
  */
-export class AgentManager extends OpenTasks {
+export class AgentManager {
+  readonly #options: Required<AgentManagerOptions>;
+  readonly #launcher: Launcher;
+  readonly #events = createAgentEvents();
+  readonly #jobs = new Map<string, OpenJob>();
+  /** The processes that are being ended, by job. */
+  readonly #stops = new Map<string, Promise<void>>();
   readonly #deletesInFlight = new Map<string, Promise<void>>();
   readonly #modelChanges = new KeyedQueue();
 
-  // Tasks
+  readonly onAgentUpdated = subscriberOf(this.#events.agentUpdated);
+  readonly onAgentRemoved = subscriberOf(this.#events.agentRemoved);
+  /** Emits the whole chat of a job that was opened. */
+  readonly onChatSeeded = subscriberOf(this.#events.chatSeeded);
+  /** Emits the whole chat when it no longer continues what was emitted before. */
+  readonly onChatRewound = subscriberOf(this.#events.chatRewound);
+  readonly onChatAppended = subscriberOf(this.#events.chatAppended);
+  readonly onChatUpdated = subscriberOf(this.#events.chatUpdated);
+  /** Emits every item of every open job. */
+  readonly onInboxUpdated = subscriberOf(this.#events.inboxUpdated);
 
-  /** Every open task, then every task that is only saved. */
+  constructor(options: AgentManagerOptions) {
+    this.#options = { ...DEFAULTS, ...options };
+    this.#launcher = new Launcher(options.workerFactory);
+  }
+
+  // Jobs
+
+  /** Every open job, then every job that is only saved. */
   async listAgents(): Promise<AgentDescriptor[]> {
-    const saved = await this.store.listAll();
+    const saved = await this.#options.sessionStore.listAll();
     return [
-      ...this.agents.values().map(toDescriptor),
+      ...this.#jobs.values().map((job) => job.toDescriptor()),
       ...saved
-        .filter(({ agentId }) => !this.agents.has(agentId))
-        .map((summary) => this.describeIdle(summary)),
+        .filter(({ agentId }) => !this.#jobs.has(agentId))
+        .map((summary) => toIdleDescriptor(summary, this.#options)),
     ];
   }
 
   async createAgent(options: Omit<SpawnOptions, "resume">): Promise<AgentDescriptor> {
-    return toDescriptor(await this.spawnRecord(this.options.idFactory(), options));
+    const { thinkingLevel = DEFAULT_THINKING_LEVEL } = options;
+    return this.#open(this.#options.idFactory(), { ...options, thinkingLevel });
   }
 
-  /** Opens a saved task. */
+  /** Opens a saved job. */
   async resumeAgent(agentId: string): Promise<AgentDescriptor> {
-    if (this.agents.has(agentId)) throw new Error(`agent ${agentId} is already running`);
-    const summary = await this.findSaved(agentId);
+    if (this.#jobs.has(agentId)) throw new Error(`agent ${agentId} is already running`);
+    const summary = await this.#findSaved(agentId);
     if (this.#deletesInFlight.has(agentId)) throw new Error("This task is being deleted.");
     if (!summary) {
-      this.emitAgentRemoved(agentId);
+      this.#events.agentRemoved.call(agentId);
       throw new Error(
         "This task's conversation could not be restored because its saved session is missing or cannot be read. It has been removed from your tasks.",
       );
     }
-    return toDescriptor(await this.reopen(summary));
+    // Two processes would write the same conversation.
+    await this.#stops.get(agentId);
+    return this.#open(agentId, resumeOptions(summary));
   }
 
-  /** Ends a task's process; the task stays saved. */
+  /** Ends a job's process; the job stays saved. */
   async closeAgent(agentId: string): Promise<void> {
-    const record = this.requireRecord(agentId);
-    await this.stopProcess(record);
-    const summary = await this.afterStop(record, () => this.findSaved(agentId));
+    const job = this.#requireJob(agentId);
+    const summary = await this.#stopThen(job, () => this.#findSaved(agentId));
     // It may have been opened again meanwhile.
-    if (this.agents.has(agentId)) return;
-    if (summary) this.emitDescriptorUpdated(this.describeIdle(summary));
-    else this.emitAgentRemoved(agentId);
+    if (this.#jobs.has(agentId)) return;
+    if (summary) this.#events.agentUpdated.call(toIdleDescriptor(summary, this.#options));
+    else this.#events.agentRemoved.call(agentId);
   }
 
-  /** Deletes a task and its conversation. A second call joins the first. */
+  /** Deletes a job and its conversation. A second call joins the first. */
   deleteJob(agentId: string): Promise<void> {
     const inFlight = this.#deletesInFlight.get(agentId);
     if (inFlight) return inFlight;
@@ -82,51 +140,115 @@ export class AgentManager extends OpenTasks {
     return deletion;
   }
 
-  async #delete(agentId: string): Promise<void> {
-    const record = this.agents.get(agentId);
-    if (record) await this.stopProcess(record);
-    await this.afterStop(record, async () => {
-      const summary = await this.findSaved(agentId);
-      if (summary) await this.store.delete(summary.sessionPath);
-    });
-    this.emitAgentRemoved(agentId);
+  /** Ends every process, also those that are starting or stopping. Emits nothing. */
+  async disposeAll(): Promise<void> {
+    const closings = [...this.#jobs.values()].map((job) => job.process.close());
+    this.#jobs.clear();
+    await Promise.all([...closings, this.#launcher.cancel(), ...this.#stops.values()]);
   }
 
   listExternalSessions(source: ExternalSessionSource): Promise<ExternalSessionCatalog> {
-    return this.store.listExternalSessions(source);
+    return this.#options.sessionStore.listExternalSessions(source);
   }
 
-  /** Saves the conversation of another assistant as a task, which is not opened yet. */
+  /** Saves the conversation of another assistant as a job, which is not opened yet. */
   async importExternalSession(
     ...request: Parameters<SessionStore["importExternalSession"]>
   ): Promise<AgentDescriptor> {
-    return this.describeIdle(await this.store.importExternalSession(...request));
+    const summary = await this.#options.sessionStore.importExternalSession(...request);
+    return toIdleDescriptor(summary, this.#options);
   }
 
-  /** Lets the task's next turn see documents that were added to its workspace. */
+  /** Lets the job's next turn see documents that were added to its workspace. */
   refreshGrantsBeforeNextTurn(agentId: string): void {
-    const record = this.agents.get(agentId);
-    if (record) outdate(record);
+    this.#jobs.get(agentId)?.process.outdate();
   }
 
-  /** Takes effect with the task's next turn. */
+  /** Takes effect with the job's next turn. */
   async setAgentAccessMode(agentId: string, mode: AccessMode): Promise<void> {
-    const record = this.requireRecord(agentId);
-    if (record.accessMode === mode) return;
-    record.accessMode = mode;
-    outdate(record);
-    this.emitAgentUpdated(record);
+    const job = this.#requireJob(agentId);
+    if (job.process.accessMode === mode) return;
+    job.process.outdate(mode);
+    job.emitAgentUpdated();
+  }
+
+  #requireJob(agentId: string): OpenJob {
+    const job = this.#jobs.get(agentId);
+    if (!job) throw new Error(`no agent registered with id ${agentId}`);
+    return job;
+  }
+
+  async #findSaved(agentId: string): Promise<SessionSummary | undefined> {
+    const saved = await this.#options.sessionStore.listAll();
+    return saved.find((summary) => summary.agentId === agentId);
+  }
+
+  async #open(agentId: string, options: SpawnOptions): Promise<AgentDescriptor> {
+    const link = await this.#launcher.launch(agentId, options);
+    let job: OpenJob;
+    try {
+      job = new OpenJob(agentId, options, link, {
+        ...this.#options,
+        launcher: this.#launcher,
+        events: this.#events,
+        findSaved: (id) => this.#findSaved(id),
+        emitInboxUpdated: () => this.#emitInboxUpdated(),
+      });
+    } catch (error) {
+      await discard(link);
+      throw error;
+    }
+    this.#jobs.set(agentId, job);
+    job.announce();
+    return job.toDescriptor();
+  }
+
+  async #delete(agentId: string): Promise<void> {
+    const deleteSaved = async () => {
+      const summary = await this.#findSaved(agentId);
+      if (summary) await this.#options.sessionStore.delete(summary.sessionPath);
+    };
+    const job = this.#jobs.get(agentId);
+    await (job ? this.#stopThen(job, deleteSaved) : deleteSaved());
+    this.#events.agentRemoved.call(agentId);
+  }
+
+  /**
+   * Ends a job's process, then does some work in the session store. When that fails, the job is
+   * emitted as idle before the error is passed on, so that no page goes on showing it as running.
+   */
+  async #stopThen<Result>(job: OpenJob, work: () => Promise<Result>): Promise<Result> {
+    this.#jobs.delete(job.id);
+    const stop = job.process.close();
+    this.#stops.set(job.id, stop);
+    await stop;
+    this.#stops.delete(job.id);
+    this.#emitInboxUpdated();
+    try {
+      return await work();
+    } catch (error) {
+      const summary = { ...job.toDescriptor(), agentId: job.id };
+      this.#events.agentUpdated.call(toIdleDescriptor(summary, this.#options));
+      throw error;
+    }
+  }
+
+  #emitInboxUpdated(): void {
+    const items = [...this.#jobs.values()].flatMap(({ inbox }) => inbox);
+    this.#events.inboxUpdated.call(items.map((item) => ({ ...item })));
   }
 
   // Turns
 
   /** Settles once the agent has taken the text. */
   async sendPrompt(agentId: string, text: string): Promise<void> {
-    const record = this.requireRecord(agentId);
-    await this.ensureCurrentExecutor(record);
-    await this.ensureLiveProcess(record);
-    await record.worker.prompt(await this.#withTurnContext(record, text));
-    this.noteActivity(record);
+    const job = this.#requireJob(agentId);
+    await job.process.ensureCurrentExecutor();
+    await job.process.ensureLiveProcess();
+    const turn = await this.#withTurnContext(job, text);
+    // Read only now: preparing the turn may have replaced the worker.
+    await job.process.worker.prompt(turn);
+    job.noteActivity();
   }
 
   /**
@@ -137,34 +259,34 @@ export class AgentManager extends OpenTasks {
     agentId: string,
     { displayText, wireText }: { displayText: string; wireText: string },
   ): Promise<void> {
-    const record = this.requireRecord(agentId);
+    const job = this.#requireJob(agentId);
     const tag = unframeNotice(wireText)?.tag;
     if (tag === undefined || frameNotice(tag, displayText) !== wireText) {
       throw new Error("an application prompt's wireText must be frameNotice(tag, displayText)");
     }
-    const { state } = record.runtime;
+    const { state } = job;
     const isBusy = state === "working" || state === "needs-input";
-    if (!isBusy) await this.ensureCurrentExecutor(record);
-    const text = isBusy ? wireText : await this.#withTurnContext(record, wireText);
-    await record.worker.prompt(text, { whenBusy: "followUp" });
-    this.noteActivity(record);
+    if (!isBusy) await job.process.ensureCurrentExecutor();
+    const text = isBusy ? wireText : await this.#withTurnContext(job, wireText);
+    await job.process.worker.prompt(text, { whenBusy: "followUp" });
+    job.noteActivity();
   }
 
-  async #withTurnContext(record: AgentRecord, text: string): Promise<string> {
-    await this.options.beforeTurn(record.id);
-    const context = await this.options.turnContext(record.id);
+  async #withTurnContext(job: OpenJob, text: string): Promise<string> {
+    await this.#options.beforeTurn(job.id);
+    const context = await this.#options.turnContext(job.id);
     // What the process may reach can have changed meanwhile.
-    await this.ensureCurrentExecutor(record);
+    await job.process.ensureCurrentExecutor();
     return context === null ? text : `${context}\n\n${text}`;
   }
 
   /** Goes back to before a person's message; returns its text, to be written anew. */
   async rewindToMessage(agentId: string, messageId: string): Promise<{ text: string }> {
-    const record = this.requireRecord(agentId);
-    if (record.runtime.state === "working") {
+    const job = this.#requireJob(agentId);
+    if (job.state === "working") {
       throw new Error(`cannot rewind agent ${agentId} while a turn is in flight`);
     }
-    const message = record.chat.find(({ id }) => id === messageId);
+    const message = job.messages.find(({ id }) => id === messageId);
     if (!message) throw new Error(`agent ${agentId} has no message ${messageId}`);
     const { role, entryId, selection = [] } = message;
     if (role !== "user") {
@@ -175,9 +297,9 @@ export class AgentManager extends OpenTasks {
     if (entryId === undefined) {
       throw new Error(`message ${messageId} has no transcript entry; it cannot be rewound to`);
     }
-    await this.ensureLiveProcess(record);
-    await record.worker.rewind(entryId);
-    this.refresh(record);
+    await job.process.ensureLiveProcess();
+    await job.process.worker.rewind(entryId);
+    job.refresh();
     return { text: frameDeskSelection(textOfChatMessage(message), selection) };
   }
 
@@ -186,59 +308,51 @@ export class AgentManager extends OpenTasks {
     agentId: string,
     choice: { provider: string; modelId: string; thinkingLevel?: string },
   ): Promise<void> {
-    const record = this.requireRecord(agentId);
-    await this.#modelChanges.run(agentId, () => this.#changeModel(record, choice));
+    const job = this.#requireJob(agentId);
+    await this.#modelChanges.run(agentId, () => this.#changeModel(job, choice));
   }
 
   async #changeModel(
-    record: AgentRecord,
+    job: OpenJob,
     { provider, modelId, thinkingLevel }: Parameters<AgentManager["setAgentModel"]>[1],
   ): Promise<void> {
-    await this.ensureLiveProcess(record);
-    await record.worker.setModel(provider, modelId);
-    if (thinkingLevel !== undefined) await record.worker.setThinkingLevel(thinkingLevel);
-    this.emitAgentUpdated(record);
+    await job.process.ensureLiveProcess();
+    await job.process.worker.setModel(provider, modelId);
+    if (thinkingLevel !== undefined) await job.process.worker.setThinkingLevel(thinkingLevel);
+    job.emitAgentUpdated();
   }
 
-  /** Tells the agent what happened in the application, whether or not its process runs. */
+  /** Adds a notice of the application to the conversation, whether or not its process runs. */
   async postNotice(agentId: string, text: string, tag = "document-restored"): Promise<void> {
-    const record = this.agents.get(agentId);
-    await Promise.allSettled([record?.recovery]);
-    if (record && !record.processExited) return record.worker.note(text, tag);
-    const summary = await this.findSaved(agentId);
+    const job = this.#jobs.get(agentId);
+    await job?.process.settled();
+    if (job && !job.process.end) return job.process.worker.note(text, tag);
+    const summary = await this.#findSaved(agentId);
     if (!summary) throw new Error(`no persisted session for agent ${agentId}`);
-    return this.store.appendNote(summary.sessionPath, text, tag);
+    return this.#options.sessionStore.appendNote(summary.sessionPath, text, tag);
   }
 
   async respondToRequest(agentId: string, requestId: string, decision: UiDecision): Promise<void> {
-    const record = this.requireRecord(agentId);
-    const { pending = {} } = record.worker.snapshot().prompts ?? {};
+    const job = this.#requireJob(agentId);
+    const { pending = {} } = job.process.worker.snapshot().prompts ?? {};
     if (!Object.hasOwn(pending, requestId)) {
       throw new Error(`agent ${agentId} has no pending request ${requestId}`);
     }
-    await record.worker.answer(requestId, answerOf(decision));
-    this.noteActivity(record);
+    await job.process.worker.answer(requestId, answerOf(decision));
+    job.noteActivity();
   }
 
   async abortAgent(agentId: string): Promise<void> {
-    await this.requireRecord(agentId).worker.abort();
+    await this.#requireJob(agentId).process.worker.abort();
   }
 
   async markSeen(agentId: string): Promise<void> {
-    const record = this.requireRecord(agentId);
-    record.seen = true;
-    this.emitAgentUpdated(record);
+    this.#requireJob(agentId).markSeen();
   }
 
   async getChat(agentId: string): Promise<ChatMessage[]> {
-    return structuredClone([...this.requireRecord(agentId).chat]);
+    return this.#requireJob(agentId).copyChat();
   }
-}
-
-/** What the process may reach has changed since it was started. */
-function outdate(record: AgentRecord) {
-  record.executorRevision++;
-  record.executorStale = true;
 }
 
 function answerOf(decision: UiDecision): Answer {

@@ -1,7 +1,6 @@
 import { statSync } from "node:fs";
 import { basename } from "node:path";
 import type { AgentDescriptor } from "@kyr/agent-protocol/domain.ts";
-import type { AgentRecord } from "./agent-record.ts";
 import type { SessionSummary } from "./session-store.ts";
 
 /** What distinguishes the workspaces that the app itself makes. */
@@ -26,27 +25,6 @@ function managedFields(root: string, tests: WorkspaceTests): Partial<AgentDescri
   return { emptyWorkspace: true, ...(isSample && { sampleAgreement: true }) };
 }
 
-/** Describes a task that is open, whether or not its process still runs. */
-export function toDescriptor(record: AgentRecord): AgentDescriptor {
-  const { id, title, workspaceRoot, accessMode, lastActivityAt, seen } = record;
-  const { state, ...details } = record.runtime;
-  const { model, thinkingLevel } = record.worker.snapshot().agent ?? {};
-  return {
-    id,
-    title,
-    workspaceRoot,
-    ...record.workspaceKind,
-    status: "running",
-    accessMode,
-    state,
-    lastActivityAt,
-    seen,
-    ...details,
-    ...(model && { model: model.modelId }),
-    ...(typeof thinkingLevel === "string" && { thinkingLevel }),
-  };
-}
-
 /** Describes a task that is only saved. */
 export function toIdleDescriptor(
   summary: Omit<SessionSummary, "sessionPath">,
@@ -65,6 +43,11 @@ export function toIdleDescriptor(
   };
 }
 
+/** A folder that can't be examined counts as gone, so that one job never fails the whole list. */
 function isFolder(path: string): boolean {
-  return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+  try {
+    return statSync(path).isDirectory();
+  } catch {
+    return false;
+  }
 }

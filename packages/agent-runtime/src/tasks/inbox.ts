@@ -1,5 +1,5 @@
 import type { InboxItem } from "@kyr/agent-protocol/domain.ts";
-import type { AgentRuntime } from "./task-chat.ts";
+import type { AgentRuntime } from "./job-chat.ts";
 
 /** What happened to a task, as far as its inbox goes. */
 export interface InboxEvent {

@@ -1,10 +1,7 @@
 import { join } from "node:path";
 import { onTestFinished, vi } from "vitest";
-import {
-  AgentManager,
-  type AgentManagerOptions,
-  type SpawnOptions,
-} from "../tasks/agent-manager.ts";
+import { AgentManager, type AgentManagerOptions } from "../tasks/agent-manager.ts";
+import type { SpawnOptions } from "../tasks/launcher.ts";
 import { NO_SESSION_STORE, type SessionSummary } from "../tasks/session-store.ts";
 import { JobWorker, type JobWorkerOptions } from "../worker/job-worker.ts";
 

@@ -31,7 +31,7 @@ export interface ProcessEnd {
  * The chat of one task. Messages that did not change between two projections are the same objects
  * in both, so that a long chat costs little while a reply streams in; don't change them.
  */
-export class TaskChat {
+export class JobChat {
   readonly #agentId: string;
   readonly #workspaceRoot: string;
   readonly #project = createProjector();
