@@ -4,6 +4,7 @@ import type { AgentManager } from "@kyr/agent-runtime/tasks/agent-manager.ts";
 import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import type { NativeDialogs } from "../window/native-dialogs.ts";
+import { listDesk } from "../workspaces/desk.ts";
 import { checkDocuments, importDroppedDocuments } from "../workspaces/document-import.ts";
 import type { OutsideDocuments } from "../workspaces/external-links.ts";
 import {
@@ -16,7 +17,7 @@ import type { WiringContext } from "./wiring-context.ts";
 /** What the methods of the desk need. */
 export interface DeskServices
   extends Pick<NativeDialogs, "chooseDirectory" | "chooseDocumentFile"> {
-  agentManager: Pick<AgentManager, "refreshGrantsBeforeNextTurn">;
+  agentManager: Pick<AgentManager, "listAgents" | "refreshGrantsBeforeNextTurn">;
   fsBroker: FsBroker;
   outsideDocuments: OutsideDocuments;
   /** Returns a PNG data URL. */
@@ -30,6 +31,7 @@ export interface DeskServices
 type DeskMethods = Pick<
   DesktopApi,
   | "chooseWorkspaceRoot"
+  | "deskListing"
   | "documentThumbnail"
   | "checkDocuments"
   | "prepareSampleAgreement"
@@ -51,6 +53,13 @@ export function createDeskMethods(services: DeskServices, context: WiringContext
     return accepted;
   }
 
+  async function isKnownFolder(folder: string): Promise<boolean> {
+    if (context.chosenFolders.has(folder)) return true;
+    if (context.workspaceRootByAgent.values().some((root) => root === folder)) return true;
+    const agents = await services.agentManager.listAgents();
+    return agents.some(({ workspaceRoot }) => workspaceRoot === folder);
+  }
+
   return {
     async chooseWorkspaceRoot() {
       const chosen = await services.chooseDirectory();
@@ -60,6 +69,20 @@ export function createDeskMethods(services: DeskServices, context: WiringContext
       context.assertNotDeniedWorkspace(root);
       context.chosenFolders.add(root);
       return root;
+    },
+
+    async deskListing(folder, options) {
+      if (!(await isKnownFolder(folder))) {
+        throw new Error(
+          `deskListing: ${folder} is not a folder the person chose or a task works in`,
+        );
+      }
+      const listing = await listDesk(folder, options);
+      const { groups, workingFiles = [] } = listing;
+      for (const file of [...groups.flatMap(({ files }) => files), ...workingFiles]) {
+        if (!file.missing) deskFiles.add(file.absolutePath);
+      }
+      return listing;
     },
 
     async documentThumbnail(file) {

@@ -1,0 +1,62 @@
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
+import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
+import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { expect, test } from "vitest";
+import { createOutsideDocuments } from "../workspaces/external-links.ts";
+import { createWiringContext } from "./wiring-context.ts";
+import { createDeskMethods } from "./wiring-desk.ts";
+
+/** The methods over a folder that the picker offers through a link. */
+function setUp() {
+  const home = temporaryFolder();
+  const folder = join(home, "contracts");
+  const link = join(home, "link");
+  const secrets = join(home, "secrets");
+  mkdirSync(join(folder, "old"), { recursive: true });
+  mkdirSync(secrets);
+  for (const name of ["lease.pdf", "old/offer.pdf"]) writeFileSync(join(folder, name), "");
+  writeFileSync(join(secrets, "key.pdf"), "");
+  symlinkSync(join(secrets, "key.pdf"), join(folder, "key.pdf"));
+  symlinkSync(folder, link);
+  const jobs: AgentDescriptor[] = [];
+  const services = {
+    harnessPaths: resolveHarnessPaths({ VELTRANE_HARNESS_HOME: join(home, "harness") }),
+    fsBroker: new FsBroker({ isLinkedRoot: () => false, scratchFor: () => undefined }),
+    outsideDocuments: createOutsideDocuments(() => [secrets]),
+    agentManager: { listAgents: async () => jobs, refreshGrantsBeforeNextTurn: () => {} },
+    chooseDirectory: async () => link,
+    chooseDocumentFile: async () => null,
+    renderThumbnail: async (path: string) => `thumbnail of ${path}`,
+    sampleAgreementPath: "",
+    openExternalLink: async () => {},
+    broadcast: () => {},
+  };
+  return { api: createDeskMethods(services, createWiringContext(services)), folder, link, jobs };
+}
+
+test("a folder is listed once the person has chosen it, and only by its real path", async () => {
+  const { api, folder, link } = setUp();
+  await expect(api.deskListing(folder, undefined)).rejects.toThrow(
+    `deskListing: ${folder} is not a folder the person chose or a task works in`,
+  );
+  expect(await api.chooseWorkspaceRoot()).toBe(folder);
+  expect((await api.deskListing(folder, undefined)).summary.folderCount).toBe(1);
+  await expect(api.deskListing(link, undefined)).rejects.toThrow("is not a folder");
+});
+
+test("a stored job's folder is listed, and only what it showed gets a thumbnail", async () => {
+  const { api, folder, jobs } = setUp();
+  const thumbnail = (name: string) => api.documentThumbnail(join(folder, name));
+  const stored = { status: "idle-resumable", lastActivityAt: 0, seen: true } as const;
+  jobs.push({ ...stored, id: "1", title: "Lease", workspaceRoot: folder });
+  await expect(thumbnail("lease.pdf")).rejects.toThrow("is not a document this app listed");
+
+  await api.deskListing(folder, { documents: ["later.pdf"] });
+  writeFileSync(join(folder, "later.pdf"), "");
+  expect(await thumbnail("old/offer.pdf")).toBe(`thumbnail of ${folder}/old/offer.pdf`);
+  await expect(thumbnail("later.pdf")).rejects.toThrow("is not a document this app listed");
+  await expect(thumbnail("key.pdf")).rejects.toThrow();
+});
