@@ -138,7 +138,10 @@ export const NARROW_ROOMS = {
  * Single imports that the tables above would refuse, by the module that makes them.
  * @type {Record<string, string>}
  */
-export const EXCEPTIONS = { "src/main/canvas/canvas-stylesheet.ts": "src/renderer/styles.css" };
+export const EXCEPTIONS = {
+  "src/main/canvas/canvas-stylesheet.ts": "src/renderer/styles.css",
+  "packages/ui/src/testing/render-screen.tsx": "src/renderer/styles.css",
+};
 
 /** Folders whose modules are loaded by pages: no Node built-in in them or under them. */
 export const PAGE_FOLDERS = ["src/renderer", "packages/ui", "plinth-ui/*"];

@@ -89,7 +89,8 @@ function withTimes(messages: readonly ChatMessage[]) {
 
 const NO_MESSAGES: readonly ChatMessage[] = [];
 
-class Transcript {
+/** The state behind the hooks. A page that keeps its transcript outside React holds one itself. */
+export class Transcript {
   /** The job whose changes count. */
   #followed: string | undefined;
   /** The job that the page asked for in its last render. */

@@ -1,0 +1,36 @@
+import { createStore } from "./store.ts";
+
+// What the main area shows while no job is selected. `jobs/navigation` switches between the screens.
+
+/** Where a job works, as its header names it. */
+export interface JobLocation {
+  label: string;
+  /** Present for a folder of the person's own. */
+  fullPath?: string;
+}
+
+/** A job that the main process is still creating. */
+export interface StartingJobState {
+  title: string;
+  location: JobLocation;
+  firstMessage: string;
+}
+
+/** The sections of the settings screen. */
+export type SettingsSection =
+  "mcp-servers" | "sandbox" | "account" | "api-key" | "privacy" | "about" | "acknowledgements";
+
+/** The job being created, whose placeholder the new-task screen shows. */
+export const startingJob = createStore<StartingJobState | undefined>(undefined);
+
+/** The identity of the new-task composer: raising it discards the draft and mounts a fresh one. */
+export const composerGeneration = createStore(0);
+
+/** A checked document path that the next new-task composer starts with. */
+export const initialDocument = createStore<string | undefined>(undefined);
+
+/** Whether the settings cover the new-task screen. */
+export const settingsOpen = createStore(false);
+
+/** The section at which the settings open. */
+export const settingsInitialSection = createStore<SettingsSection>("mcp-servers");
