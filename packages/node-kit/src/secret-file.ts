@@ -23,6 +23,7 @@ export function parseSecretJson(text: string, source: string): unknown {
   try {
     return JSON.parse(text);
   } catch (error) {
+    // No `cause`: the original error may quote a secret.
     throw new SyntaxError(`${source}: ${withoutExcerpt((error as Error).message)}`);
   }
 }

@@ -3,6 +3,7 @@ import { rmSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
+import type { Environment } from "@kyr/node-kit/environment.ts";
 import { readSecretJson, writeSecretJson } from "@kyr/node-kit/secret-file.ts";
 import { z } from "zod";
 import type { Logger } from "./logging.ts";
@@ -41,7 +42,7 @@ export interface CredentialsPlace {
 
 /** The credentials file while no other is asked for. */
 export function defaultTavriCredentialsPath(
-  env: Readonly<Record<string, string | undefined>> = process.env,
+  env: Environment = process.env,
   home = homedir(),
 ): string {
   return join(

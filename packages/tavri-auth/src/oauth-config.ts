@@ -1,4 +1,5 @@
 import { SERVICE_ADDRESSES } from "@kyr/agent-protocol/service-addresses.ts";
+import type { Environment } from "@kyr/node-kit/environment.ts";
 import { type CredentialsPlace, TAVRI_CREDENTIALS_PATH_ENV } from "./credentials.ts";
 import { consoleLogger, type Logger } from "./logging.ts";
 
@@ -51,7 +52,7 @@ export interface OAuthFlowConfig extends CredentialsPlace {
 /** The servers that the environment names, by default those of the maker's cloud. */
 export function hostsFromEnv(
   { credentialsPath, headless = false, logger, scopes }: SignInInputs,
-  env: Readonly<Record<string, string | undefined>>,
+  env: Environment,
 ): SignInHosts {
   return {
     authServerUrl: env.AUTH_SERVER_URL || SERVICE_ADDRESSES.cloudApi,

@@ -3,7 +3,7 @@ import { dirname } from "node:path";
 import { takeFileLock } from "@kyr/node-kit/file-lock.ts";
 import { z } from "zod";
 import type { Logger } from "./logging.ts";
-import { FETCH_TIMEOUT_MS } from "./token-endpoint.ts";
+import { FETCH_TIMEOUT_MS } from "./token-timeout.ts";
 
 /**
  * A refresh token works once. Whoever refreshes or stores credentials, the app or an agent process,

@@ -3,12 +3,11 @@ import { z } from "zod";
 import type { CachedCredentials } from "./credentials.ts";
 import { redact } from "./logging.ts";
 import type { OAuthFlowConfig } from "./oauth-config.ts";
+import { FETCH_TIMEOUT_MS } from "./token-timeout.ts";
 import { unreachable } from "./unreachable.ts";
 
 /** The two requests of the OAuth token endpoint: tokens for a code, and for a refresh token. */
 
-/** Time limit of each request. */
-export const FETCH_TIMEOUT_MS = 15_000;
 /** How long a refreshed token works when the server does not say. */
 export const DEFAULT_TOKEN_TTL_MS = 60 * 60 * 1000;
 

@@ -13,7 +13,7 @@ import { startTestServices } from "@kyr/local-services/testing/services.ts";
 import { tokensOf } from "@kyr/local-services/testing/visitor.ts";
 import { VeltraneClient } from "@kyr/tavri-client/client.ts";
 import { NetworkError } from "@kyr/tavri-client/errors.ts";
-import type { AttemptInfo, AttemptOutcome } from "@kyr/tavri-client/http.ts";
+import type { AttemptInfo, AttemptOutcome } from "@kyr/tavri-client/request.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test, vi } from "vitest";
 import { createTavriRequestLog } from "./request-log.ts";

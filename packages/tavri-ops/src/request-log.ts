@@ -9,7 +9,7 @@ import {
   UNATTRIBUTED_SESSION,
 } from "@kyr/runtime-contract/harness-paths.ts";
 import type { ClientOptions } from "@kyr/tavri-client/client-options.ts";
-import type { AttemptInfo, AttemptOutcome, ClientResponse } from "@kyr/tavri-client/http.ts";
+import type { AttemptInfo, AttemptOutcome, ClientResponse } from "@kyr/tavri-client/request.ts";
 import { isStream, toPlainData } from "@kyr/tavri-client/request-data.ts";
 
 /** One line of the log: an attempt to reach the cloud service, and what came of it. */

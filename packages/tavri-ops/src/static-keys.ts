@@ -1,5 +1,5 @@
 import type { Environment } from "@kyr/node-kit/environment.ts";
-import type { ClientProduct } from "@kyr/tavri-client/http.ts";
+import type { ClientProduct } from "@kyr/tavri-client/request.ts";
 
 /** Keys of the cloud service that a process is started with, in place of a sign-in. */
 

@@ -1,9 +1,10 @@
-import type { ThemeOverrides, TokenSet } from "./theme-schema.ts";
+import type { ThemeOverrides } from "./theme-schema.ts";
+import type { TokenValues } from "./token-contract.ts";
 
 type Tree = { readonly [key: string]: string | Tree | undefined };
 
 /** A new set with the values of `base`, except where `overrides` has one. Neither is changed. */
-export function mergeTokens<T extends TokenSet>(base: T, overrides: ThemeOverrides): T {
+export function mergeTokens<T extends TokenValues>(base: T, overrides: ThemeOverrides): T {
   return mergeTrees(base, overrides) as T;
 }
 

@@ -1,11 +1,11 @@
-import type { TokenSet } from "./theme-schema.ts";
+import type { TokenValues } from "./token-contract.ts";
 import { propertyOf, themeTokenVars } from "./token-contract.ts";
 
 /**
  * What an element has to carry so that everything in it follows the theme: each token's custom
  * property with the theme's value, unchanged.
  */
-export function themeProperties(theme: TokenSet): Record<string, string> {
+export function themeProperties(theme: TokenValues): Record<string, string> {
   return Object.fromEntries(pairs(themeTokenVars, theme));
 }
 

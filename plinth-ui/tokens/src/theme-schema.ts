@@ -1,14 +1,11 @@
 import { z } from "zod";
 import { type TokenValues, themeTokenVars } from "./token-contract.ts";
 
-/** A value for every token, without the name that makes it a theme. */
-export type TokenSet = TokenValues;
-
 /**
  * Everything that decides how the design system looks. The name labels the provider's element and
  * has no effect of its own.
  */
-export type Theme = { readonly name?: string } & TokenSet;
+export type Theme = { readonly name?: string } & TokenValues;
 
 export type ThemeTypography = Theme["typography"];
 

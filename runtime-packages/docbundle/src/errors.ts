@@ -49,8 +49,8 @@ export class RenditionExtractionError extends DocBundleError {
   /** A short machine phrase, such as "no text layer". */
   readonly reason: string;
 
-  constructor(reason: string, message: string) {
-    super(message);
+  constructor(reason: string, message: string, options?: ErrorOptions) {
+    super(message, options);
     this.reason = reason;
   }
 }

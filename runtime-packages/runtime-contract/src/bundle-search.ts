@@ -81,6 +81,7 @@ async function hashInBundle(dir: string): Promise<string | undefined> {
   } catch (error) {
     throw new Error(
       `bundle-service: corrupt manifest during hash-index scan at ${path}: ${describeError(error)}`,
+      { cause: error },
     );
   }
 }

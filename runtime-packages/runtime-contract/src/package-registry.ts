@@ -158,6 +158,7 @@ async function readManifestText(path: string): Promise<string> {
   } catch (error) {
     throw new Error(
       `${path} marks a runtime directory but could not be read: ${describeError(error)}`,
+      { cause: error },
     );
   }
 }

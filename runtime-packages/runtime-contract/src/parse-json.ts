@@ -5,6 +5,6 @@ export function parseJson(text: string, source: string): unknown {
   try {
     return JSON.parse(text);
   } catch (error) {
-    throw new Error(`${source} is not valid JSON: ${describeError(error)}`);
+    throw new Error(`${source} is not valid JSON: ${describeError(error)}`, { cause: error });
   }
 }

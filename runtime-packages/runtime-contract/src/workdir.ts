@@ -27,7 +27,9 @@ export function createWorkdir(
       try {
         return await realpath(resolve(root, relativePath));
       } catch (error) {
-        throw new Error(`document not found: ${relativePath}: ${describeError(error)}`);
+        throw new Error(`document not found: ${relativePath}: ${describeError(error)}`, {
+          cause: error,
+        });
       }
     },
     async resolveForWrite(relativePath) {

@@ -1,5 +1,5 @@
 import { ValidationError } from "./errors.ts";
-import type { AttemptInfo, AttemptOutcome, ClientProduct, MeterInfo } from "./http.ts";
+import type { AttemptInfo, AttemptOutcome, ClientProduct, MeterInfo } from "./request.ts";
 
 /** A key, or what gives one: it is asked anew at every attempt. */
 export type ApiKey = string | (() => Promise<string>);

@@ -1,5 +1,6 @@
 import { type ClientOptions, validateOptions } from "./client-options.ts";
-import { type RequestConfig, sendRequest } from "./http.ts";
+import { sendRequest } from "./http.ts";
+import type { RequestConfig } from "./request.ts";
 
 /** The cloud document service. A client keeps no state, so that its operations may overlap. */
 export class VeltraneClient {

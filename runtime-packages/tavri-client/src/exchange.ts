@@ -98,7 +98,7 @@ function begin({ url, method, headers, body, timeoutMs }: Exchange): ClientReque
       timeout: timeoutMs,
     });
   } catch (error) {
-    throw new InvalidRequestError(describeError(error));
+    throw new InvalidRequestError(describeError(error), { cause: error });
   }
 }
 

@@ -7,7 +7,7 @@ import {
   VeltraneError,
 } from "./errors.ts";
 import { InvalidRequestError, NoReplyError } from "./exchange.ts";
-import type { RequestConfig } from "./http.ts";
+import type { RequestConfig } from "./request.ts";
 import { hashRequestBody, isRecord } from "./request-data.ts";
 
 /** How everything that can go wrong with a request becomes a typed error. */

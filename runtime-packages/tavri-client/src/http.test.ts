@@ -10,14 +10,8 @@ import {
   ValidationError,
   type VeltraneError,
 } from "./errors.ts";
-import {
-  type AttemptInfo,
-  type AttemptOutcome,
-  DEFAULT_BASE_URL,
-  type RequestConfig,
-  sendRequest,
-  TAVRI_EXTRACTION_MAX_UPLOAD_BYTES,
-} from "./http.ts";
+import { DEFAULT_BASE_URL, sendRequest, TAVRI_EXTRACTION_MAX_UPLOAD_BYTES } from "./http.ts";
+import type { AttemptInfo, AttemptOutcome, RequestConfig } from "./request.ts";
 import { startCloud } from "./testing/cloud.ts";
 
 const usage: RequestConfig = { method: "GET", endpoint: "/account/processor/usage" };

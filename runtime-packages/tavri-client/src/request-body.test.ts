@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { ValidationError } from "./errors.ts";
 import type { RequestBody } from "./exchange.ts";
 import type { NormalizedFile } from "./file-input.ts";
-import type { RequestConfig } from "./http.ts";
+import type { RequestConfig } from "./request.ts";
 import { prepareRequestBody } from "./request-body.ts";
 
 const pdf = { data: Buffer.from("%PDF"), filename: "a.pdf" };

@@ -1,8 +1,8 @@
 import { ValidationError } from "./errors.ts";
 import type { RequestBody } from "./exchange.ts";
 import type { NormalizedFile } from "./file-input.ts";
-import type { RequestConfig } from "./http.ts";
 import { MultipartForm } from "./multipart.ts";
+import type { RequestConfig } from "./request.ts";
 import { isStream } from "./request-data.ts";
 
 /** What the operations that may upload files hand over; each endpoint has some of the members. */

@@ -26,12 +26,13 @@ import {
 } from "@kyr/harness/llm/models.ts";
 import { connectOllama, disconnectOllama, readOllamaConfig } from "@kyr/harness/llm/ollama.ts";
 import {
-  type LoginInteraction,
-  type LoginNotice,
-  type LoginPrompt,
+  type AuthEvent,
+  type AuthInteraction,
+  type AuthPrompt,
   loginOpenAiCodex,
   logoutOpenAiCodex,
 } from "@kyr/harness/llm/provider-logins.ts";
+import type { Environment } from "@kyr/node-kit/environment.ts";
 import { withinTime } from "@kyr/node-kit/within-time.ts";
 import { StatusEmitter } from "./status-emitter.ts";
 
@@ -53,7 +54,7 @@ export interface ModelAuthOptions {
   /** Receives what the ChatGPT sign-in tells and asks. */
   emit: (event: CodexLoginEvent) => void;
   /** Names the harness home; by default the process's environment. */
-  environment?: Readonly<Record<string, string | undefined>>;
+  environment?: Environment;
   /** Signs in to ChatGPT in place of the model library. */
   login?: typeof loginOpenAiCodex;
   /** By default `ADOPTION_TIMEOUT_MS`. */
@@ -69,7 +70,7 @@ interface PendingLogin {
 /** The model providers: which are connected, what they offer, and how to connect them. */
 export class ModelAuthService {
   readonly #options: ModelAuthOptions;
-  readonly #environment: Readonly<Record<string, string | undefined>>;
+  readonly #environment: Environment;
   readonly #statuses = new StatusEmitter<ModelAuthStatus>();
   #pendingLogin: PendingLogin | undefined;
   /** While the gateway is being connected. */
@@ -197,7 +198,7 @@ export class ModelAuthService {
   }
 
   /** What the ChatGPT sign-in may ask and tell. */
-  interaction(pending: PendingLogin): LoginInteraction {
+  interaction(pending: PendingLogin): AuthInteraction {
     return {
       signal: pending.cancellation.signal,
       prompt: (prompt) => this.#answer(pending, prompt),
@@ -205,7 +206,7 @@ export class ModelAuthService {
     };
   }
 
-  async #answer(pending: PendingLogin, prompt: LoginPrompt): Promise<string> {
+  async #answer(pending: PendingLogin, prompt: AuthPrompt): Promise<string> {
     if (prompt.type === "select") return "browser";
     if (prompt.type !== "manual_code") {
       throw new Error(
@@ -221,7 +222,7 @@ export class ModelAuthService {
     return code.promise;
   }
 
-  #tell(event: LoginNotice): void {
+  #tell(event: AuthEvent): void {
     const { emit } = this.#options;
     switch (event.type) {
       case "auth_url":

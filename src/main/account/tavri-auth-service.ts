@@ -7,6 +7,7 @@ import {
 import type { TavriProductName, TavriRefusal } from "@kyr/desktop-protocol/products.ts";
 import type { TavriAccountSummary, TavriAuthStatus } from "@kyr/desktop-protocol/records.ts";
 import type { AiGatewaySession } from "@kyr/harness/llm/ai-gateway.ts";
+import type { Environment } from "@kyr/node-kit/environment.ts";
 import { withinTime } from "@kyr/node-kit/within-time.ts";
 import { fetchBillingCatalog } from "@kyr/tavri-auth/billing-catalog.ts";
 import type { BrowserOpener } from "@kyr/tavri-auth/browser-flow.ts";
@@ -47,7 +48,7 @@ export interface TavriAuthOptions {
   /** By default only warnings and errors are written. */
   logger?: Logger;
   /** Read afresh at each use, because a change of the server is written into it. */
-  env?: Readonly<Record<string, string | undefined>>;
+  env?: Environment;
   fetchAccount?: (config: OAuthFlowConfig, apiBaseUrl: string) => Promise<TavriAccountSummary>;
   discoverScopes?: (authServerUrl: string) => Promise<ReadonlySet<string>>;
   /** The time in milliseconds. */
@@ -69,7 +70,7 @@ const SIGNED_OUT: TavriAuthStatus = { signedIn: false, required: true };
  */
 export class TavriAuthService {
   readonly #logger: Logger;
-  readonly #env: Readonly<Record<string, string | undefined>>;
+  readonly #env: Environment;
   readonly #options: TavriAuthOptions;
   readonly #statuses = new StatusEmitter(SIGNED_OUT);
   readonly #refusals = new StatusEmitter<TavriRefusal>();
@@ -180,7 +181,7 @@ export class TavriAuthService {
       return await getToken(await this.#flowConfig());
     } catch (error) {
       if (!(error instanceof HeadlessAuthError)) throw error;
-      throw new Error("Not signed in to Veltrane Tavri — sign in to open a PDF.");
+      throw new Error("Not signed in to Veltrane Tavri — sign in to open a PDF.", { cause: error });
     }
   }
 

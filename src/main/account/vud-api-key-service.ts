@@ -52,7 +52,9 @@ export class VudApiKeyService {
     } catch (error) {
       const problem = error instanceof SyntaxError ? "is not valid JSON" : "could not be read";
       const reason = describeError(error).replace(`${this.#file}: `, "");
-      throw new Error(`the stored Vud key at ${this.#file} ${problem}: ${reason}`);
+      throw new Error(`the stored Vud key at ${this.#file} ${problem}: ${reason}`, {
+        cause: error,
+      });
     }
   }
 

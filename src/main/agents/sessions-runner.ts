@@ -138,7 +138,9 @@ function parsedOutput(stdout: string, subcommand: string): unknown {
     return JSON.parse(stdout);
   } catch (error) {
     const reason = describeError(error);
-    throw new Error(`harness sessions ${subcommand} produced unparseable output: ${reason}`);
+    throw new Error(`harness sessions ${subcommand} produced unparseable output: ${reason}`, {
+      cause: error,
+    });
   }
 }
 

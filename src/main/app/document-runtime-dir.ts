@@ -1,12 +1,13 @@
 import { existsSync } from "node:fs";
 import { basename, dirname, extname, join } from "node:path";
+import type { Environment } from "@kyr/node-kit/environment.ts";
 import {
   DOCUMENT_RUNTIME_MARKER,
   LIVE_DOC_RUNTIME_ENV,
 } from "@kyr/runtime-contract/harness-paths.ts";
 
 export interface DocumentRuntimePlaces {
-  env: Readonly<Record<string, string | undefined>>;
+  env: Environment;
   isPackaged: boolean;
   resourcesPath: string | undefined;
   execPath: string;

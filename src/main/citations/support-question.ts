@@ -1,6 +1,6 @@
 import { basename } from "node:path";
 import type { BlockRevision } from "@kyr/agent-runtime/citations/located-block.ts";
-import type { VudQuestion } from "@kyr/harness/llm/vud-client.ts";
+import type { JudgeQuestion } from "@kyr/harness/llm/vud-client.ts";
 import { revisionStatus } from "./revision-lines.ts";
 
 /** A passage that an answer cites for a claim. */
@@ -21,7 +21,7 @@ export interface SupportState extends Record<string, string> {
   source: string;
 }
 
-export const SUPPORT_QUESTION: VudQuestion = {
+export const SUPPORT_QUESTION: JudgeQuestion = {
   type: "noul",
   instructions: "The passage supports the claim.",
   criteria: {
@@ -32,7 +32,7 @@ export const SUPPORT_QUESTION: VudQuestion = {
 };
 
 /** Asks of one of several passages, counted from 1, whether the claim relies on it. */
-export function relevanceQuestion(passage: number): VudQuestion {
+export function relevanceQuestion(passage: number): JudgeQuestion {
   return {
     type: "noul",
     instructions: `Passage [${passage}] contains information the claim relies on.`,
@@ -49,8 +49,8 @@ export function relevanceName(index: number): string {
 }
 
 /** The questions about a claim that cites this many passages, by name. */
-export function supportQuestions(passageCount: number): Record<string, VudQuestion> {
-  const questions: Record<string, VudQuestion> = { supported: SUPPORT_QUESTION };
+export function supportQuestions(passageCount: number): Record<string, JudgeQuestion> {
+  const questions: Record<string, JudgeQuestion> = { supported: SUPPORT_QUESTION };
   if (passageCount === 1) return questions;
   for (let index = 0; index < passageCount; index++) {
     questions[relevanceName(index)] = relevanceQuestion(index + 1);

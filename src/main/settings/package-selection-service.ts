@@ -77,6 +77,8 @@ function readStoredSelection(file: string): string | null {
     return readFileSync(file, "utf8");
   } catch (error) {
     if (isMissing(error)) return null;
-    throw new Error(`the package selection at ${file} could not be read: ${describeError(error)}`);
+    throw new Error(`the package selection at ${file} could not be read: ${describeError(error)}`, {
+      cause: error,
+    });
   }
 }

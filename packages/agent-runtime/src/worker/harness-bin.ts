@@ -2,12 +2,13 @@ import { type ChildProcess, type SpawnOptions, spawn } from "node:child_process"
 import { closeSync, existsSync, fstatSync, openSync, readSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { HARNESS_BUNDLE_EXTENSION, RUN_AS_SCRIPT_ENV } from "@kyr/agent-protocol/harness-launch.ts";
+import type { Environment } from "@kyr/node-kit/environment.ts";
 
 /** Finds the agent program's bundle, and says how it is started. */
 
 /** Where to look for the bundle; each has the running process's own value by default. */
 export interface HarnessBinLookup {
-  env: Readonly<Record<string, string | undefined>>;
+  env: Environment;
   platform: string;
   arch: string;
   /** The shell's resources folder, where a packaged app keeps the bundle. */

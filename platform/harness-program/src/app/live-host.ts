@@ -7,6 +7,7 @@ import {
   type LiveDocumentCalls,
   RpcReplySchema,
 } from "@kyr/agent-protocol/live-document.ts";
+import type { Environment } from "@kyr/node-kit/environment.ts";
 import { onLine } from "@kyr/node-kit/line-splitter.ts";
 
 type Method = keyof LiveDocumentCalls;
@@ -37,7 +38,7 @@ export class LiveHost {
   }
 
   /** The host that the app has named to this process, if it runs one. */
-  static from(environment: Readonly<Record<string, string | undefined>>): LiveHost | undefined {
+  static from(environment: Environment): LiveHost | undefined {
     const path = environment[LIVE_HOST_ENV];
     return path ? new LiveHost(path, environment[LIVE_CALLER_ENV] ?? "") : undefined;
   }

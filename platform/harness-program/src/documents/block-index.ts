@@ -76,11 +76,14 @@ async function openPdf(bytes: Uint8Array): Promise<PDFDocumentProxy> {
     }).promise;
   } catch (error) {
     if (error instanceof PasswordException) {
-      throw new RenditionExtractionError("password", "it is protected by a password");
+      throw new RenditionExtractionError("password", "it is protected by a password", {
+        cause: error,
+      });
     }
     throw new RenditionExtractionError(
       "unreadable",
       `it is no readable PDF: ${describeError(error)}`,
+      { cause: error },
     );
   }
 }

@@ -72,7 +72,9 @@ async function useCloudSignIn(environment: Environment): Promise<void> {
   const token = () =>
     getToken(flow).catch((error) => {
       if (!(error instanceof HeadlessAuthError)) throw error;
-      throw new Error("You are signed out of Veltrane Tavri. Sign in again to go on.");
+      throw new Error("You are signed out of Veltrane Tavri. Sign in again to go on.", {
+        cause: error,
+      });
     });
   setAiGatewaySession({ endpoint: hosts.tavriApiBaseUrl, token });
 }

@@ -1,5 +1,4 @@
 import { createRef, type RefObject, useLayoutEffect, useMemo } from "react";
-import { useOverlayFocusContain } from "react-aria/private/overlays/Overlay";
 import type { OverlayTriggerState } from "react-stately/useOverlayTriggerState";
 import { hideOutside, keepExposed } from "../overlays/assistive-exposure.ts";
 import {
@@ -7,6 +6,7 @@ import {
   useOverlayDismissal,
 } from "../overlays/overlay-dismissal.ts";
 import { useScrollLock } from "../overlays/scroll-lock.ts";
+import { useOverlayFocusContain } from "../utils/widget-internals.ts";
 
 interface ModalBehaviorOptions
   extends Pick<

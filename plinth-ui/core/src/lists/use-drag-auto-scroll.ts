@@ -1,6 +1,5 @@
 import { type RefObject, useEffect } from "react";
-import { getScrollParent } from "react-aria/private/utils/getScrollParent";
-import { isScrollable } from "react-aria/private/utils/isScrollable";
+import { getScrollParent, isScrollable } from "../utils/widget-internals.ts";
 
 /** How near to an edge, in px, a drag begins to scroll. */
 const EDGE_ZONE = 48;

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect } from "react";
-import { scrollIntoView } from "react-aria/private/utils/scrollIntoView";
+import { scrollIntoView } from "../utils/widget-internals.ts";
 
 const ARROWS = new Set(["ArrowLeft", "ArrowRight", "ArrowUp", "ArrowDown"]);
 

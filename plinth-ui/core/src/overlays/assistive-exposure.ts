@@ -1,4 +1,4 @@
-import { ariaHideOutside } from "react-aria/private/overlays/ariaHideOutside";
+import { ariaHideOutside } from "../utils/widget-internals.ts";
 
 interface HidingOptions {
   /** Nothing outside this element is hidden; the body by default. */

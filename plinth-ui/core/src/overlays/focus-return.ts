@@ -1,5 +1,5 @@
 import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from "react";
-import { focusSafely } from "react-aria/private/interactions/focusSafely";
+import { focusSafely } from "../utils/widget-internals.ts";
 
 /** Of each overlay, by its root element, the elements that led to it, the latest first. */
 const openersByOverlay = new WeakMap<Element, readonly HTMLElement[]>();

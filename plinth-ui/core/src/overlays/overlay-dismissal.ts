@@ -1,7 +1,7 @@
 import { type FocusEvent, type RefObject, useEffect, useRef } from "react";
-import { isElementInChildOfActiveScope } from "react-aria/private/focus/FocusScope";
 import { useFocusWithin } from "react-aria/useFocusWithin";
 import { useKeyboard } from "react-aria/useKeyboard";
+import { isElementInChildOfActiveScope } from "../utils/widget-internals.ts";
 import { useOutsideInteraction } from "./outside-interaction.ts";
 
 type OverlayRef = RefObject<HTMLElement | null>;

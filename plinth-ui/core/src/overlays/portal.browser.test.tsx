@@ -1,11 +1,11 @@
 import { themes } from "@kyr/tokens/themes.ts";
 import { useState } from "react";
 import { UNSAFE_PortalProvider } from "react-aria/PortalProvider";
-import { useOverlayFocusContain } from "react-aria/private/overlays/Overlay";
 import { expect, test } from "vitest";
 import { userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
 import { ThemeProvider } from "../theme/theme-provider.tsx";
+import { useOverlayFocusContain } from "../utils/widget-internals.ts";
 import { Portal } from "./portal.tsx";
 
 function Contained() {

@@ -1,12 +1,12 @@
 import { type ReactNode, type Ref, useContext } from "react";
 import { Overlay } from "react-aria/Overlay";
 import { useUNSAFE_PortalContext } from "react-aria/PortalProvider";
-import { useIsHidden } from "react-aria/private/collections/Hidden";
 import { useObjectRef } from "react-aria/useObjectRef";
 import { joinClassNames } from "../styles/join-class-names.ts";
 import { ThemeContext } from "../theme/theme-context.ts";
 import { ThemeProvider } from "../theme/theme-provider.tsx";
 import type { RootProps } from "../utils/root-props.ts";
+import { useIsHidden } from "../utils/widget-internals.ts";
 import { useFocusReturn } from "./focus-return.ts";
 
 export interface OverlayPortalProps {

@@ -1,8 +1,11 @@
 import { type RefObject, useLayoutEffect } from "react";
-import { getNonce } from "react-aria/private/utils/getNonce";
-import { getScrollParent } from "react-aria/private/utils/getScrollParent";
-import { isScrollable } from "react-aria/private/utils/isScrollable";
-import { isIOS, isWebKit } from "react-aria/private/utils/platform";
+import {
+  getNonce,
+  getScrollParent,
+  isIOS,
+  isScrollable,
+  isWebKit,
+} from "../utils/widget-internals.ts";
 import {
   mayShowKeyboard,
   waitForKeyboardChange,

@@ -1,6 +1,10 @@
-import { willOpenKeyboard } from "react-aria/private/utils/keyboard";
-import { isAndroid, isIOS, isWebKit } from "react-aria/private/utils/platform";
-import { getActiveElement } from "react-aria/private/utils/shadowdom/DOMFunctions";
+import {
+  getActiveElement,
+  isAndroid,
+  isIOS,
+  isWebKit,
+  willOpenKeyboard,
+} from "../utils/widget-internals.ts";
 
 /**
  * What is known of the keyboard on the screen. Browsers don't tell: it is read from the height that the

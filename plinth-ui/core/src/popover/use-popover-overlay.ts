@@ -1,6 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect } from "react";
 import { mergeProps } from "react-aria/mergeProps";
-import { getInteractionModality } from "react-aria/private/interactions/useFocusVisible";
 import { type FocusWithinProps, useFocusWithin } from "react-aria/useFocusWithin";
 import type { OverlayTriggerState } from "react-stately/useOverlayTriggerState";
 import { hideOutside, keepExposed } from "../overlays/assistive-exposure.ts";
@@ -12,6 +11,7 @@ import {
   type PositionedOverlay,
   useOverlayPosition,
 } from "../overlays/use-overlay-position.ts";
+import { getInteractionModality } from "../utils/widget-internals.ts";
 
 type ElementRef = RefObject<HTMLElement | null>;
 

@@ -11,8 +11,6 @@ import {
   useState,
 } from "react";
 import { mergeProps } from "react-aria/mergeProps";
-import { FocusableContext } from "react-aria/private/interactions/useFocusable";
-import { isFocusVisible } from "react-aria/private/interactions/useFocusVisible";
 import { useObjectRef } from "react-aria/useObjectRef";
 import {
   type TooltipTriggerAria,
@@ -38,6 +36,7 @@ import { joinClassNames } from "../styles/join-class-names.ts";
 import type { RootProps } from "../utils/root-props.ts";
 import { useStableProps } from "../utils/use-stable-props.ts";
 import { warnOnce } from "../utils/warn-once.ts";
+import { FocusableContext, isFocusVisible } from "../utils/widget-internals.ts";
 import { arrowVariants, bodyVariants, surfaceClass } from "./tooltip-styles.css.ts";
 
 type FocusableValue = ContextType<typeof FocusableContext>;

@@ -1,8 +1,8 @@
-import type { TokenSet } from "../theme-schema.ts";
+import type { TokenValues } from "../token-contract.ts";
 import { baseLight } from "./base-light.ts";
 
 /** White text and pale violet marks on dark grey. Shapes and type are those of the light set. */
-export const baseDark: TokenSet = {
+export const baseDark: TokenValues = {
   ...baseLight,
   color: {
     support: {

@@ -1,9 +1,9 @@
 import { mergeTokens } from "../merge-tokens.ts";
-import type { TokenSet } from "../theme-schema.ts";
+import type { TokenValues } from "../token-contract.ts";
 import { baseDark } from "./base-dark.ts";
 
 /** The dark set on near-black surfaces. */
-export const baseHighContrastDark: TokenSet = mergeTokens(baseDark, {
+export const baseHighContrastDark: TokenValues = mergeTokens(baseDark, {
   color: {
     support: {
       error: {

@@ -1,9 +1,9 @@
 import { mergeTokens } from "../merge-tokens.ts";
-import type { TokenSet } from "../theme-schema.ts";
+import type { TokenValues } from "../token-contract.ts";
 import { baseLight } from "./base-light.ts";
 
 /** The light set with darker text, icons and inverse surfaces. */
-export const baseHighContrastLight: TokenSet = mergeTokens(baseLight, {
+export const baseHighContrastLight: TokenValues = mergeTokens(baseLight, {
   color: {
     support: {
       error: {

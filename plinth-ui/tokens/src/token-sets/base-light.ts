@@ -1,9 +1,9 @@
-import type { TokenSet } from "../theme-schema.ts";
+import type { TokenValues } from "../token-contract.ts";
 import { commonTokens } from "./common-tokens.ts";
 import { systemTypography } from "./system-typography.ts";
 
 /** The set that all others are measured against: dark text and violet marks on white. */
-export const baseLight: TokenSet = {
+export const baseLight: TokenValues = {
   ...commonTokens,
   rounded: {
     xs: "2px",

@@ -1,7 +1,7 @@
-import type { TokenSet } from "../theme-schema.ts";
+import type { TokenValues } from "../token-contract.ts";
 
 /** What no theme of the design system changes. */
-export const commonTokens: Pick<TokenSet, "elevation" | "opacity" | "spacing"> = {
+export const commonTokens: Pick<TokenValues, "elevation" | "opacity" | "spacing"> = {
   elevation: {
     low: "0 0 4px 0 rgba(0, 0, 0, 0.4)",
     medium: "0 4px 16px 0 rgba(0, 0, 0, 0.15)",

@@ -1,10 +1,10 @@
 import { mergeTokens } from "../merge-tokens.ts";
-import type { TokenSet } from "../theme-schema.ts";
+import type { TokenValues } from "../token-contract.ts";
 import { baseDark } from "./base-dark.ts";
 import { tamselRounded, tamselTypography } from "./tamsel-shapes.ts";
 
 /** White marks on black, in the typefaces of the Tamsel brand. */
-export const tamselDark: TokenSet = mergeTokens(baseDark, {
+export const tamselDark: TokenValues = mergeTokens(baseDark, {
   rounded: tamselRounded,
   typography: tamselTypography,
   color: {

@@ -1,10 +1,10 @@
 import { mergeTokens } from "../merge-tokens.ts";
-import type { TokenSet } from "../theme-schema.ts";
+import type { TokenValues } from "../token-contract.ts";
 import { baseLight } from "./base-light.ts";
 import { tamselRounded, tamselTypography } from "./tamsel-shapes.ts";
 
 /** Black marks on white, in the typefaces of the Tamsel brand. */
-export const tamselLight: TokenSet = mergeTokens(baseLight, {
+export const tamselLight: TokenValues = mergeTokens(baseLight, {
   rounded: tamselRounded,
   typography: tamselTypography,
   color: {

@@ -1,4 +1,5 @@
-import type { ThemeTypography, TokenSet } from "../theme-schema.ts";
+import type { ThemeTypography } from "../theme-schema.ts";
+import type { TokenValues } from "../token-contract.ts";
 import { typeStyle } from "../type-style.ts";
 
 const WEIGHTS = { regular: 400, medium: 500, semibold: 700 };
@@ -13,7 +14,7 @@ function text(weights: typeof WEIGHTS, size: string, lineHeight: number, letterS
 }
 
 /** Square small corners, round large ones. */
-export const tamselRounded: TokenSet["rounded"] = {
+export const tamselRounded: TokenValues["rounded"] = {
   xs: "0",
   sm: "0",
   md: "12px",

@@ -1,8 +1,8 @@
-import type { TokenSet } from "../theme-schema.ts";
+import type { TokenValues } from "../token-contract.ts";
 import { veltraneLight } from "./veltrane-light.ts";
 
 /** Warm neutrals with pink marks, on a dark ground. */
-export const veltraneDark: TokenSet = {
+export const veltraneDark: TokenValues = {
   ...veltraneLight,
   color: {
     support: {

@@ -1,9 +1,9 @@
-import type { TokenSet } from "../theme-schema.ts";
+import type { TokenValues } from "../token-contract.ts";
 import { commonTokens } from "./common-tokens.ts";
 import { systemTypography } from "./system-typography.ts";
 
 /** Warm neutrals with pink marks, on a light ground. */
-export const veltraneLight: TokenSet = {
+export const veltraneLight: TokenValues = {
   ...commonTokens,
   rounded: {
     xs: "8px",

@@ -174,7 +174,7 @@ export interface ModelRequest {
   /** The model that was asked for. A blank one means the default, whatever the environment says. */
   requestedModel?: string;
   provider?: ModelProviderId;
-  environment: Readonly<Record<string, string | undefined>>;
+  environment: Environment;
   authFile: string;
   /** Begins the message of each error. */
   caller: string;

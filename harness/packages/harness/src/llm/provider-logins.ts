@@ -3,9 +3,7 @@ import { ModelsError } from "@earendil-works/pi-ai/models";
 import { modelProviders } from "./model-providers.ts";
 
 /** How a sign-in asks the person and tells what it does. */
-export type LoginInteraction = AuthInteraction;
-export type LoginPrompt = AuthPrompt;
-export type LoginNotice = AuthEvent;
+export type { AuthEvent, AuthInteraction, AuthPrompt };
 
 /** The key is blank, so nothing was stored. */
 export class EmptyAnthropicKeyError extends Error {
@@ -18,7 +16,7 @@ export class EmptyAnthropicKeyError extends Error {
 /** Signs in to ChatGPT and stores the tokens in the auth file. */
 export async function loginOpenAiCodex(options: {
   authFile: string;
-  interaction: LoginInteraction;
+  interaction: AuthInteraction;
 }): Promise<void> {
   const providers = modelProviders(options.authFile);
   await providers.login("openai-codex", "oauth", options.interaction).catch(throwStoreError);

@@ -12,7 +12,7 @@ export const ZADUVODO_API_KEY_ENV = "ZADUVODO_API_KEY";
 
 /** What judgements are asked of. */
 export type VudClient = Pick<JudgeClient, "systemOne">;
-export type VudQuestion = JudgeQuestion;
+export type { JudgeQuestion };
 
 /** Whether the judge has had too many requests; `retryAfterMs` then says when to come back. */
 export function isVudRateLimit(error: unknown): error is JudgeRateLimitError {
