@@ -1,0 +1,20 @@
+import type { ErrorPresentation } from "@kyr/desktop-protocol/present-ipc-error.ts";
+
+/** Why a document could not be opened, in words for the person. */
+export type LoadFailure = ErrorPresentation;
+
+/** Takes the place of a document that could not be opened. */
+export function DocumentLoadFailure({ failure }: { readonly failure: LoadFailure }) {
+  return (
+    <div
+      role="alert"
+      data-testid="document-load-failure"
+      className="flex size-full flex-col items-center justify-center gap-1 p-6 text-center"
+    >
+      <p className="wrap-anywhere text-sm">{failure.headline}</p>
+      {failure.detail && (
+        <p className="wrap-anywhere text-muted-foreground text-xs">{failure.detail}</p>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,84 @@
+import {
+  isExternalFileLinkTarget,
+  isExternalProtocolLinkTarget,
+} from "@kyr/desktop-protocol/external-links.ts";
+import { type ComponentProps, createContext, type MouseEvent, useContext } from "react";
+import Markdown, { defaultUrlTransform } from "react-markdown";
+import remarkGfm from "remark-gfm";
+import { TextEditor, type TextEditorProps } from "./text-editor.tsx";
+
+/** Opens a link outside the page. */
+export type OpenExternalLink = (target: string) => unknown;
+
+interface MarkdownViewerProps extends Omit<TextEditorProps, "language" | "renderPreview"> {
+  /** Without it the preview's links do nothing. */
+  readonly onOpenExternalLink?: OpenExternalLink;
+}
+
+const OpenLinkContext = createContext<OpenExternalLink | undefined>(undefined);
+
+/** A Markdown file in the source editor, with a rendered preview. */
+export function MarkdownViewer({ onOpenExternalLink, ...props }: MarkdownViewerProps) {
+  return (
+    <OpenLinkContext value={onOpenExternalLink}>
+      <TextEditor {...props} language="markdown" renderPreview={renderPreview} />
+    </OpenLinkContext>
+  );
+}
+
+const FRONTMATTER = /^---[ \t]*\r?\n(.*?)\r?\n---[ \t]*(?:\r?\n|$)/s;
+
+/** Separates a leading block between two lines of three hyphens from the rest of the text. */
+export function splitFrontmatter(text: string): { body: string; frontmatter?: string } {
+  const match = FRONTMATTER.exec(text);
+  return match ? { frontmatter: match[1]!, body: text.slice(match[0].length) } : { body: text };
+}
+
+const PLUGINS = [remarkGfm];
+const COMPONENTS = { a: PreviewLink };
+
+function renderPreview(text: string) {
+  const { body, frontmatter } = splitFrontmatter(text);
+  return (
+    <div className="markdown-prose mx-auto max-w-3xl px-6 py-5 text-sm">
+      {frontmatter !== undefined && <pre data-testid="frontmatter">{frontmatter}</pre>}
+      <Markdown remarkPlugins={PLUGINS} components={COMPONENTS} urlTransform={filterUrl}>
+        {body}
+      </Markdown>
+    </div>
+  );
+}
+
+function isExternal(target: string): boolean {
+  return isExternalFileLinkTarget(target) || isExternalProtocolLinkTarget(target);
+}
+
+function filterUrl(target: string): string {
+  return isExternal(target) ? target : defaultUrlTransform(target);
+}
+
+const LINK_CLASS = "underline decoration-dotted underline-offset-2";
+
+function PreviewLink({ href, children }: ComponentProps<"a">) {
+  const openLink = useContext(OpenLinkContext);
+  if (!href || !openLink || !isExternal(href)) {
+    return (
+      <span title={href} className={LINK_CLASS}>
+        {children}
+      </span>
+    );
+  }
+  const open = async (event: MouseEvent) => {
+    event.preventDefault();
+    try {
+      await openLink(href);
+    } catch (error) {
+      console.error("[renderer] openExternalLink failed", error);
+    }
+  };
+  return (
+    <a href={href} data-external-link="" onClick={open} className={LINK_CLASS}>
+      {children}
+    </a>
+  );
+}

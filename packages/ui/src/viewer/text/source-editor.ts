@@ -1,0 +1,175 @@
+import { defaultKeymap, history, historyKeymap } from "@codemirror/commands";
+import { markdown, markdownLanguage } from "@codemirror/lang-markdown";
+import { syntaxHighlighting } from "@codemirror/language";
+import {
+  Annotation,
+  EditorState,
+  type Extension,
+  RangeSetBuilder,
+  StateEffect,
+  StateField,
+  type Text,
+} from "@codemirror/state";
+import {
+  Decoration,
+  type DecorationSet,
+  drawSelection,
+  EditorView,
+  highlightActiveLine,
+  highlightActiveLineGutter,
+  keymap,
+  lineNumbers,
+} from "@codemirror/view";
+import type { LineRange } from "@kyr/agent-protocol/citation-link.ts";
+import { computeReplacement } from "./source-ranges.ts";
+import { CITED_LINE_CLASS, editorTheme, markdownHighlightStyle } from "./source-theme.ts";
+
+/** A place in the text. Both count from 1, the column in UTF-16 code units. */
+export interface CursorPosition {
+  readonly line: number;
+  readonly column: number;
+}
+
+/** What a source editor is mounted with. */
+export interface SourceEditorOptions {
+  /** Lines end in LF. */
+  readonly text: string;
+  readonly readOnly: boolean;
+  readonly language: "plain" | "markdown";
+  /** The editor's accessible name. */
+  readonly label: string;
+  /** Called after each edit by the person. */
+  readonly onChange: () => void;
+  /** Called after each change of the selection or of the text, whoever made it. */
+  readonly onCursorChange?: (cursor: CursorPosition) => void;
+}
+
+/** A mounted source editor. */
+export interface SourceEditorHandle {
+  getText(): string;
+  /** The number of lines; a text that ends in LF has an empty last one. */
+  lineCount(): number;
+  /** The text of the main selection; empty for a caret. */
+  selectedText(): string;
+  cursor(): CursorPosition;
+  /** The person's edits since the mount. */
+  changeCount(): number;
+  /** Highlights lines that exist, in place of those highlighted before, and centres the first. */
+  showLines(range: LineRange): void;
+  /** Takes a text from outside as one small change that is no edit. Returns whether it differed. */
+  applyText(text: string): boolean;
+  /** Measures the layout again, which is needed after the container was hidden. */
+  refresh(): void;
+  /** A second call does nothing. */
+  destroy(): void;
+}
+
+/** Marks a change that the app makes on its own account. */
+const externalWrite = Annotation.define<boolean>();
+
+/** Replaces the cited lines by those that a character range touches, or by none. */
+const setCitation = StateEffect.define<{ from: number; to: number } | null>();
+
+const citedLine = Decoration.line({
+  class: CITED_LINE_CLASS,
+  attributes: { "data-citation-highlight": "true" },
+});
+
+const citationField = StateField.define<DecorationSet>({
+  create: () => Decoration.none,
+  update(cited, { changes, effects, newDoc }) {
+    const request = effects.findLast((effect) => effect.is(setCitation));
+    if (!request) return cited.map(changes);
+    return request.value ? citedLines(newDoc, request.value) : Decoration.none;
+  },
+  provide: (field) => EditorView.decorations.from(field),
+});
+
+function citedLines(doc: Text, { from, to }: { from: number; to: number }): DecorationSet {
+  const lines = new RangeSetBuilder<Decoration>();
+  const last = doc.lineAt(to).number;
+  for (let number = doc.lineAt(from).number; number <= last; number++) {
+    const start = doc.line(number).from;
+    lines.add(start, start, citedLine);
+  }
+  return lines.finish();
+}
+
+/** The line and column of an offset in the document. */
+export function cursorAt({ doc }: EditorState, offset: number): CursorPosition {
+  const line = doc.lineAt(offset);
+  return { line: line.number, column: offset - line.from + 1 };
+}
+
+/** The editor's configuration. `onEdit` is called once for each update that the person made. */
+export function extensionsFor(options: SourceEditorOptions, onEdit: () => void): Extension[] {
+  return [
+    lineNumbers(),
+    highlightActiveLine(),
+    highlightActiveLineGutter(),
+    history(),
+    drawSelection(),
+    EditorView.lineWrapping,
+    keymap.of([...defaultKeymap, ...historyKeymap]),
+    options.language === "markdown"
+      ? [markdown({ base: markdownLanguage }), syntaxHighlighting(markdownHighlightStyle)]
+      : [],
+    citationField,
+    editorTheme,
+    EditorState.readOnly.of(options.readOnly),
+    EditorView.editable.of(!options.readOnly),
+    // The tab index keeps a read-only text within reach of the keyboard.
+    EditorView.contentAttributes.of({ "aria-label": options.label, tabindex: "0" }),
+    EditorView.updateListener.of(({ docChanged, selectionSet, transactions, state }) => {
+      if (docChanged && !transactions.some((change) => change.annotation(externalWrite))) onEdit();
+      if (docChanged || selectionSet) {
+        options.onCursorChange?.(cursorAt(state, state.selection.main.head));
+      }
+    }),
+  ];
+}
+
+/** Creates a source editor that fills the container. */
+export function mountSourceEditor(
+  container: HTMLElement,
+  options: SourceEditorOptions,
+): SourceEditorHandle {
+  let edits = 0;
+  let isDestroyed = false;
+  const view = new EditorView({
+    parent: container,
+    doc: options.text,
+    extensions: extensionsFor(options, () => {
+      edits++;
+      options.onChange();
+    }),
+  });
+  const getText = () => view.state.doc.toString();
+  return {
+    getText,
+    lineCount: () => view.state.doc.lines,
+    selectedText() {
+      const { from, to } = view.state.selection.main;
+      return view.state.sliceDoc(from, to);
+    },
+    cursor: () => cursorAt(view.state, view.state.selection.main.head),
+    changeCount: () => edits,
+    showLines({ start, end }) {
+      const { from } = view.state.doc.line(start);
+      const { to } = view.state.doc.line(end);
+      view.dispatch({
+        effects: [setCitation.of({ from, to }), EditorView.scrollIntoView(from, { y: "center" })],
+      });
+    },
+    applyText(text) {
+      const changes = computeReplacement(getText(), text);
+      if (changes) view.dispatch({ changes, annotations: externalWrite.of(true) });
+      return changes !== null;
+    },
+    refresh: () => view.requestMeasure(),
+    destroy() {
+      if (!isDestroyed) view.destroy();
+      isDestroyed = true;
+    },
+  };
+}

@@ -1,0 +1,132 @@
+import { sampleSourceAttention } from "../shared/viewer-attention.ts";
+import type { ViewerHandle } from "../shared/viewer-handle.ts";
+import type { CursorPosition, SourceEditorHandle, SourceEditorOptions } from "./source-editor.ts";
+import {
+  createTextLiveOps,
+  DEFAULT_NEWLINE,
+  type DecodedSource,
+  decodeForDisplay,
+  decodeSource,
+  NotUtf8Error,
+  type SourceEncoding,
+} from "./source-encoding.ts";
+import { resolveCitationLines } from "./source-ranges.ts";
+
+/** "open" records the file's revision as the base of later saves; "read-through" only reads. */
+export type LoadPurpose = "open" | "read-through";
+
+/** Mounts the source editor; asynchronous where its code has to be loaded first. */
+export type MountSource = (
+  container: HTMLElement,
+  options: SourceEditorOptions,
+) => SourceEditorHandle | Promise<SourceEditorHandle>;
+
+/** What the view says about the file behind the text. */
+export interface TextFileFacts {
+  /** The file is not UTF-8, so it is shown read-only. */
+  readonly undecodable: boolean;
+  readonly mixedNewlines: boolean;
+  readonly newlineStyle: "CRLF" | "LF";
+}
+
+/** What a text session reads from its view, and reports to it. */
+interface TextSessionOptions extends Pick<SourceEditorOptions, "readOnly" | "language" | "label"> {
+  readonly container: HTMLElement;
+  readonly mountSource: MountSource;
+  readonly loadBytes: (purpose: LoadPurpose) => Promise<Uint8Array>;
+  /** Abandons the mount, or destroys the editor once it is mounted. */
+  readonly signal: AbortSignal;
+  /** Whether the rendered view shows in place of the source. */
+  readonly isRendered: () => boolean;
+  readonly showSource: () => void;
+  readonly onEdited: () => void;
+  readonly onCursorChange: (cursor: CursorPosition) => void;
+  /** The editor now holds a newer text from disk. */
+  readonly onTakenIn: (facts: TextFileFacts) => void;
+}
+
+/** One text file, open in the source editor. */
+export interface TextSession {
+  readonly editor: SourceEditorHandle;
+  readonly handle: ViewerHandle;
+  readonly facts: TextFileFacts;
+}
+
+const PLAIN_ENCODING: SourceEncoding = { bom: false, newline: DEFAULT_NEWLINE, mixed: false };
+
+/** Loads a file into a source editor. Rejects when it can't be loaded, or the signal aborts. */
+export async function openTextSession(options: TextSessionOptions): Promise<TextSession> {
+  const { signal } = options;
+  const bytes = await options.loadBytes("open");
+  signal.throwIfAborted();
+  const decoded = decodeIfUtf8(bytes);
+  const editor = await options.mountSource(options.container, {
+    text: decoded ? decoded.text : decodeForDisplay(bytes),
+    readOnly: options.readOnly || !decoded,
+    language: options.language,
+    label: options.label,
+    onChange: options.onEdited,
+    onCursorChange: options.onCursorChange,
+  });
+  if (signal.aborted) editor.destroy();
+  signal.throwIfAborted();
+  signal.addEventListener("abort", () => editor.destroy());
+  const encoding = decoded?.encoding;
+  return { editor, handle: createHandle(editor, encoding, options), facts: factsOf(encoding) };
+}
+
+function decodeIfUtf8(bytes: Uint8Array): DecodedSource | undefined {
+  try {
+    return decodeSource(bytes);
+  } catch (error) {
+    if (error instanceof NotUtf8Error) return undefined;
+    throw error;
+  }
+}
+
+/** A file that is not UTF-8 has no encoding. */
+function factsOf(encoding: SourceEncoding | undefined): TextFileFacts {
+  return {
+    undecodable: !encoding,
+    mixedNewlines: encoding?.mixed ?? false,
+    newlineStyle: encoding?.newline === "\r\n" ? "CRLF" : "LF",
+  };
+}
+
+function createHandle(
+  editor: SourceEditorHandle,
+  openedEncoding: SourceEncoding | undefined,
+  options: TextSessionOptions,
+): ViewerHandle {
+  const undecodable = !openedEncoding;
+  let encoding = openedEncoding ?? PLAIN_ENCODING;
+  return {
+    live: createTextLiveOps({
+      readOriginal: () => options.loadBytes("read-through"),
+      encoding: () => encoding,
+      currentText: () => editor.getText(),
+      changeCount: () => (undecodable ? 0 : editor.changeCount()),
+    }),
+    async sampleAttention() {
+      try {
+        return sampleSourceAttention(editor, options.isRendered());
+      } catch {
+        return null;
+      }
+    },
+    applyDiskBytes(bytes) {
+      const decoded = undecodable ? undefined : decodeIfUtf8(bytes);
+      if (!decoded) return false;
+      editor.applyText(decoded.text);
+      encoding = decoded.encoding;
+      options.onTakenIn(factsOf(encoding));
+      return true;
+    },
+    async showCitation(target) {
+      const lines = resolveCitationLines(editor.lineCount(), target);
+      options.showSource();
+      editor.showLines(lines);
+    },
+    destroy: () => editor.destroy(),
+  };
+}

@@ -1,0 +1,67 @@
+import { type Ref, useEffect, useImperativeHandle, useState } from "react";
+import type { CursorPosition } from "./source-editor.ts";
+import type { TextFileFacts } from "./text-session.ts";
+
+/** From this length on, in UTF-16 code units, words are counted only when typing pauses. */
+const LARGE_TEXT_LENGTH = 50_000;
+
+const TYPING_PAUSE_MS = 300;
+
+/** The number of runs of characters other than white space. */
+export function countWords(text: string): number {
+  // Splitting would allocate millions of strings for a large file.
+  const word = /\S+/g;
+  let count = 0;
+  while (word.test(text)) count++;
+  return count;
+}
+
+/** Updates the status bar alone, so that a keystroke renders nothing else of the view. */
+export interface StatusBarHandle {
+  moveCursor(cursor: CursorPosition): void;
+  textChanged(): void;
+}
+
+interface StatusBarProps {
+  readonly ref: Ref<StatusBarHandle>;
+  readonly getText: () => string;
+  readonly facts: TextFileFacts;
+  readonly hidden: boolean;
+}
+
+/** The cursor's place, the word count and the file's encoding, below the source. */
+export function TextStatusBar({ ref, getText, facts, hidden }: StatusBarProps) {
+  const [cursor, moveCursor] = useState<CursorPosition>({ line: 1, column: 1 });
+  const [revision, setRevision] = useState(0);
+  const [counted, setCounted] = useState(() => count(getText(), revision));
+  useImperativeHandle(
+    ref,
+    () => ({ moveCursor, textChanged: () => setRevision((n) => n + 1) }),
+    [],
+  );
+
+  useEffect(() => {
+    if (counted.revision === revision) return;
+    const recount = () => setCounted(count(getText(), revision));
+    if (!counted.isLarge) return recount();
+    const timer = setTimeout(recount, TYPING_PAUSE_MS);
+    return () => clearTimeout(timer);
+  }, [counted, revision, getText]);
+
+  return (
+    <div
+      hidden={hidden}
+      data-testid="text-status"
+      className="flex shrink-0 items-center gap-4 whitespace-nowrap border-t px-3 py-1 font-mono text-[11px] text-muted-foreground"
+    >
+      <span className="mr-auto">{`Ln ${cursor.line}, Col ${cursor.column}`}</span>
+      <span>{`${counted.words} words`}</span>
+      <span>{facts.undecodable ? "binary" : "UTF-8"}</span>
+      <span>{facts.newlineStyle}</span>
+    </div>
+  );
+}
+
+function count(text: string, revision: number) {
+  return { revision, words: countWords(text), isLarge: text.length >= LARGE_TEXT_LENGTH };
+}
