@@ -1,5 +1,5 @@
 // Builds what has changed: the main process, the bridge scripts and the page, into out/, and the
-// agent program and its document runtime into dist/.
+// harness and its document runtime into dist/.
 import { existsSync, globSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { basename, dirname, join, relative } from "node:path";
 import { bundle, moduleCollector } from "./bundle.mjs";

@@ -1,4 +1,4 @@
-// Stages the document runtime: the packages and skills that ship beside the agent program.
+// Stages the document runtime: the packages and skills that ship beside the harness.
 import { cpSync, globSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { ROOT } from "./files.mjs";

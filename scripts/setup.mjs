@@ -32,7 +32,7 @@ export function setUp({ display = false } = {}) {
 }
 
 /**
- * Runs one of the project's own scripts or tools with the pinned Node, and answers its exit code.
+ * Runs one of the project's own scripts or tools with the pinned Node, and returns its exit code.
  * @param {string} program a tool of the packages, or "node"
  * @param {string[]} args
  */

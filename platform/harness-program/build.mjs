@@ -1,4 +1,4 @@
-// Builds the agent program for this machine: `node platform/harness-program/build.mjs`.
+// Builds the harness for this machine: `node platform/harness-program/build.mjs`.
 import { createHash } from "node:crypto";
 import { cpSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createRequire } from "node:module";

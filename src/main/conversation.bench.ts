@@ -44,7 +44,7 @@ await compare({
   baseline: () => page.evaluate((id) => kyrIpc.abortAgent(id), idle),
 });
 
-// Two long tasks that run already, of which each round opens the other one.
+// Two long jobs that run already, of which each round opens the other one.
 for (const title of long) await page.evaluate((id) => kyrIpc.resumeAgent(id), title);
 await compare({
   name: `a task of ${MESSAGES} messages, opened in the page, against the page that only reads them`,
@@ -57,7 +57,7 @@ await compare({
 await app.close();
 await model.close();
 
-/** Runs in the page: clicks on a task, and waits until its last answer stands there. */
+/** Runs in the page: clicks on a job, and waits until its last answer stands there. */
 function openTask([title, lastAnswer]: readonly [title: string, lastAnswer: number]) {
   const isShown = () => document.body.textContent.includes(`${title}, answer ${lastAnswer}`);
   return new Promise<void>((resolve) => {

@@ -75,7 +75,7 @@ app.on("window-all-closed", () => {
   if (!isHeadlessHost(env) && process.platform !== "darwin") app.quit();
 });
 
-// The agent processes also end by themselves when this process is gone.
+// The harness processes also end by themselves when this process is gone.
 app.on("before-quit", () => {
   agentManager.disposeAll().catch((error) => {
     console.error("[main] before-quit teardown failed", error);

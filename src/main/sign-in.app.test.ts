@@ -15,7 +15,7 @@ import { handleTessaryLink } from "./app/deep-links.ts";
 import { createDeveloperSettings } from "./settings/developer-settings.ts";
 import { createAccount, openPersonsBrowser } from "./testing/persons-browser.ts";
 
-/** What two agent processes of the same sign-in get when both ask for a token at once. */
+/** What two harness processes of the same sign-in get when both ask for a token at once. */
 async function tokensOfTwoProcesses(env: NodeJS.ProcessEnv): Promise<string[]> {
   const script = `
     const { getToken } = await import("@kyr/tavri-auth/get-token.ts");
@@ -79,7 +79,7 @@ test("a person signs in, buys a plan and works with the model of the account", a
   const allowance = account.currentStatus().account?.shared?.allowance;
   expect(allowance?.total).toBe(Number(plan.monthlyIncludedUsd));
 
-  // The model of a new task, which asks for a tool.
+  // The model of a new job, which asks for a tool.
   expect((await models.getStatus()).model).toBe("veltrane-m");
   const authFile = models.authFile();
   const { model } = resolveModel({ environment: env, authFile, caller: "test" });
@@ -103,7 +103,7 @@ test("a person signs in, buys a plan and works with the model of the account", a
   );
   expect((await account.getStatus()).account?.shared?.allowance?.used).toBeGreaterThan(0);
 
-  // Two agent processes that find the token expired.
+  // Two harness processes that find the token expired.
   const credentials = peekCachedCredentials(settings.credentialsPath, quietLogger);
   if (!credentials) throw new Error("The sign-in was not stored.");
   writeCachedCredentials(settings.credentialsPath, { ...credentials, expiresAt: 0 });

@@ -3,7 +3,7 @@ import { DESKTOP_METHODS, type DesktopCalls } from "./methods.ts";
 
 export interface DesktopClientTransport {
   invoke(method: string, args: unknown[]): Promise<unknown>;
-  /** Answers the function that removes the listener. */
+  /** Returns the function that removes the listener. */
   onEvent(handler: (event: DesktopEvent) => void): () => void;
 }
 

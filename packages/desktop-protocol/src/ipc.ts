@@ -47,15 +47,15 @@ const id = z.string();
 
 /** Work on a document that a page holds open. */
 export const TavriLiveDocumentRequestSchema = z.discriminatedUnion("op", [
-  /** Runs a script against the viewer's engine and answers its value. */
+  /** Runs a script against the viewer's engine and returns its value. */
   z.object({ op: z.literal("evaluate"), id, source: z.string(), arg: z.unknown().optional() }),
-  /** Answers whether there are unsaved edits. */
+  /** Returns whether there are unsaved edits. */
   z.object({ op: z.literal("dirty"), id }),
   /** Answers `LiveBytes`. */
   z.object({ op: z.literal("readBytes"), id }),
   /** The content is saved as it was at that version; answers null. */
   z.object({ op: z.literal("markSaved"), id, version: ExportVersionSchema }),
-  /** Answers the person's attention, or null. */
+  /** Returns the person's attention, or null. */
   z.object({ op: z.literal("attention"), id }),
 ]);
 export type TavriLiveDocumentRequest = z.infer<typeof TavriLiveDocumentRequestSchema>;

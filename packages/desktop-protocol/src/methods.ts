@@ -103,7 +103,7 @@ export const DESKTOP_METHODS = {
   deleteJob: core(ofAgent)<void>(),
   sendPrompt: core(z.tuple([agentId, text]))<void>(),
   setAgentAccessMode: core(z.tuple([agentId, AccessModeSchema]))<void>(),
-  /** (job, message): goes back to before that message of the person and answers its text. */
+  /** (job, message): goes back to before that message of the person and returns its text. */
   rewindToMessage: core(z.tuple([agentId, text]))<{ text: string }>(),
   abortAgent: core(ofAgent)<void>(),
   /** (job, request, decision) */
@@ -156,7 +156,7 @@ export const DESKTOP_METHODS = {
   resolveCitationBlocks: core(z.tuple([agentId, path, z.array(GroundingQuerySchema)]))<
     CitationResolution[]
   >(),
-  /** Answers whether a native viewer shows the citation's document. */
+  /** Returns whether a native viewer shows the citation's document. */
   showViewerCitation: core(z.tuple([CitationTargetSchema]))<boolean>(),
 
   // Desk and document import
@@ -173,7 +173,7 @@ export const DESKTOP_METHODS = {
         .optional(),
     ]),
   )<result.DeskListing>(),
-  /** Answers a PNG data URL. */
+  /** Returns a PNG data URL. */
   documentThumbnail: core(z.tuple([path]))<string>(),
   checkDocuments: core(z.tuple([z.array(path)]))<string[]>(),
   /** (documents, workspace) */

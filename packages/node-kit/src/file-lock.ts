@@ -13,7 +13,7 @@ export interface FileLockOptions {
   owner: () => string;
   /** Whether the lock at this path was left behind by a holder that died. */
   isAbandoned: (lockFile: string) => Promise<boolean>;
-  /** Told before an abandoned lock is taken over. */
+  /** Called before an abandoned lock is taken over. */
   onTakeover?: () => void;
   /** Longest wait while others hold the lock, in milliseconds. */
   waitMs: number;
@@ -23,8 +23,8 @@ export interface FileLockOptions {
 }
 
 /**
- * Takes the lock, in a folder that exists, and gives the function that gives it back; undefined when
- * others held it for the whole wait.
+ * Takes the lock, in a folder that exists, and returns the function that releases it; undefined
+ * when others held it for the whole wait.
  */
 export async function takeFileLock(
   lockFile: string,

@@ -10,8 +10,8 @@ import type { Logger } from "./logging.ts";
 import { whileRotating } from "./rotation-lock.ts";
 
 /**
- * The file that keeps the sign-in of one cloud server, for the app and for the agent processes that it
- * starts. It is replaced whole, so readers need no lock.
+ * The file that keeps the sign-in of one cloud server, for the app and for the harness processes
+ * that it starts. It is replaced whole, so readers need no lock.
  */
 
 /** Takes the place of the path of the credentials file. */
@@ -84,7 +84,7 @@ export function isSignedOut(path: string): boolean {
   return statSync(path, { throwIfNoEntry: false }) === undefined;
 }
 
-/** Deletes the credentials. Fails when they are still there. */
+/** Deletes the credentials. Throws when they are still there. */
 export function invalidateCachedToken({ credentialsPath: path, logger }: CredentialsPlace): void {
   try {
     if (isSignedOut(path)) return;

@@ -6,8 +6,8 @@ import type { Logger } from "./logging.ts";
 import { FETCH_TIMEOUT_MS } from "./token-timeout.ts";
 
 /**
- * A refresh token works once. Whoever refreshes or stores credentials, the app or an agent process,
- * does it under this lock, so that no two of them spend the same one.
+ * A refresh token works once. Whoever refreshes or stores credentials, the app or a harness
+ * process, does it under this lock, so that no two of them spend the same one.
  */
 
 /** Age after which a lock counts as abandoned: nobody asks the token endpoint for that long. */
@@ -21,8 +21,8 @@ const lockSchema = z.object({ pid: z.number().optional(), startedAt: z.number() 
 const lockFileOf = (credentialsPath: string) => `${credentialsPath}.rotating`;
 
 /**
- * Waits for the lock of a credentials file and gives the function that gives it back; undefined when
- * others held it for too long.
+ * Waits for the lock of a credentials file and returns the function that releases it; undefined
+ * when others held it for too long.
  */
 export async function acquireRotationLock(
   credentialsPath: string,

@@ -4,7 +4,7 @@ export type Command =
       kind: "run";
       jobId: string;
       workdir: string;
-      /** The title of a new task; a saved one has it already. */
+      /** The title of a new job; a saved one has it already. */
       title?: string;
       model?: string;
       provider?: string;

@@ -31,7 +31,7 @@ import type { Equipper } from "./turn/task-agent.ts";
 
 export interface Workplace {
   jobId: string;
-  /** The task's folder. */
+  /** The job's folder. */
   folder: string;
   paths: HarnessPaths;
   environment: Environment;
@@ -142,7 +142,7 @@ function taskFiles({ jobId, folder, paths, environment }: Workplace, isUnconfine
   });
 }
 
-/** Also of places where something may only come to lie while the task runs. */
+/** Also of places where something may only come to lie while the job runs. */
 function realPaths(places: readonly (string | undefined)[]): string[] {
   return places.flatMap((place) => (place ? realpathDeepest(resolve(place)) : []));
 }

@@ -50,7 +50,7 @@ function fail(error: unknown): never {
   process.exit(1);
 }
 
-/** Serves one task until the app asks for its end, or is gone itself. */
+/** Serves one job until the app asks for its end, or is gone itself. */
 async function runTask(
   command: RunCommand,
   store: SessionStore,
@@ -98,7 +98,7 @@ async function openSession(
   return session;
 }
 
-/** The saved tasks, for the app while no process runs them. */
+/** The saved jobs, for the app while no process runs them. */
 async function runSessionsCommand(
   { action, args }: SessionsCommand,
   store: SessionStore,

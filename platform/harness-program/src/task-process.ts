@@ -25,7 +25,7 @@ export interface TaskProcessOptions {
 
 const THINKING_LEVELS = ["off", "minimal", "low", "medium", "high", "xhigh", "max"];
 
-/** One task as the app sees it: frames go out, requests come in, each is answered once. */
+/** One job as the app sees it: frames go out, requests come in, each is answered once. */
 export class TaskProcess {
   readonly #options: TaskProcessOptions;
   readonly #view: TaskView;
@@ -44,7 +44,7 @@ export class TaskProcess {
     });
   }
 
-  /** Says who this is and shows the conversation; then the task is ready. */
+  /** Says who this is and shows the conversation; then the job is ready. */
   async announce(): Promise<void> {
     const { session, send } = this.#options;
     const { conversationId, task } = session;
@@ -155,7 +155,7 @@ export class TaskProcess {
     if (whenBusy !== "followUp") this.#questions.dismiss();
   }
 
-  /** From now on the task runs on this model, or on the default as it is now. */
+  /** From now on the job runs on this model, or on the default as it is now. */
   async #chooseModel(wanted: Partial<ModelChoice> = {}): Promise<void> {
     const { choice } = await this.#options.models.resolve(wanted);
     this.#options.session.setModel(choice);
@@ -167,7 +167,7 @@ export class TaskProcess {
     send({ type: "agent", model, thinkingLevel });
   }
 
-  /** The agent comes with the model library, which a task that is only looked at does without. */
+  /** The agent comes with the model library, which a job that is only looked at does without. */
   #getAgent(): Promise<TaskAgent> {
     this.#agent ??= this.#createAgent().catch((error) => {
       this.#agent = undefined;

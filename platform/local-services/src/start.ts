@@ -36,9 +36,9 @@ export interface LocalServices {
 }
 
 /**
- * Starts the cloud services on this machine: sign-in, account, plans, the AI gateway with the judge,
- * and the hosted viewer's handshake. Fails with `AlreadyRunningError` while another server, in any
- * process, serves the same folder.
+ * Starts the cloud services on this machine: sign-in, account, plans, the AI gateway with the
+ * judge, and the hosted viewer's handshake. Throws with `AlreadyRunningError` while another server,
+ * in any process, serves the same folder.
  */
 export async function startLocalServices(options: LocalServicesOptions): Promise<LocalServices> {
   const { dataFolder, port } = options;

@@ -12,9 +12,9 @@ import {
 } from "@kyr/node-kit/files.ts";
 import { BundleBusyError, BundleLockReentryError } from "./errors.ts";
 
-// The lock is a folder inside the folder that it guards. Agent processes take it too, so its names
-// and times are a contract: the folder's modification time is the holder's heartbeat, and the owner
-// file in it holds the holder's token.
+// The lock is a folder inside the folder that it guards. Harness processes take it too, so its
+// names and times are a contract: the folder's modification time is the holder's heartbeat, and the
+// owner file in it holds the holder's token.
 
 export const LOCK_DIRNAME = ".bundle.lock";
 export const OWNER_FILENAME = "owner";
@@ -70,7 +70,7 @@ async function acquire(lockPath: string, token: string, timeoutMs: number): Prom
   }
 }
 
-/** Makes the lock folder, if nobody has it. Answers whether the lock is now the caller's. */
+/** Makes the lock folder, if nobody has it. Returns whether the lock is now the caller's. */
 async function createLock(lockPath: string, token: string): Promise<boolean> {
   if (!(await createFolder(lockPath))) return false;
   try {
@@ -85,7 +85,7 @@ async function createLock(lockPath: string, token: string): Promise<boolean> {
 }
 
 /**
- * Takes over a lock whose holder has died. The claim folder lets one waiter at a time try. Answers
+ * Takes over a lock whose holder has died. The claim folder lets one waiter at a time try. Returns
  * whether the lock is now the caller's.
  */
 async function breakLockIfStale(lockPath: string, token: string): Promise<boolean> {
@@ -111,8 +111,8 @@ async function breakLockIfStale(lockPath: string, token: string): Promise<boolea
 }
 
 /**
- * Removes the lock if its owner file holds `expected` (null: if it has none), and answers whether it
- * did. The folder is moved aside before it is judged, so that nobody can take it over meanwhile.
+ * Removes the lock if its owner file holds `expected` (null: if it has none), and returns whether
+ * it did. The folder is moved aside before it is judged, so that nobody can take it over meanwhile.
  */
 async function removeLockIfOwned(lockPath: string, expected: string | null): Promise<boolean> {
   if ((await ownerOf(lockPath)) !== expected) return false;
@@ -136,7 +136,7 @@ async function isStale(folder: string): Promise<boolean> {
   return found !== null && Date.now() - found.mtimeMs > STALE_LOCK_MS;
 }
 
-/** Makes one folder and answers true, or false when something stands there already. */
+/** Makes one folder and returns true, or false when something stands there already. */
 async function createFolder(path: string): Promise<boolean> {
   return (await unlessCode(mkdir(path), "EEXIST")) !== null;
 }

@@ -104,8 +104,8 @@ function* trailerWords(file: Buffer): Generator<number> {
 }
 
 /**
- * Answers the last of some rising offsets that lies before a limit, -1 without one. It is asked with
- * rising limits, so the file is searched once in all.
+ * Returns the last of some rising offsets that lies before a limit, -1 without one. It is asked
+ * with rising limits, so the file is searched once in all.
  */
 function lastBefore(offsets: Generator<number>): (limit: number) => number {
   let last = -1;

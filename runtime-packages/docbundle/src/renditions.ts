@@ -64,7 +64,7 @@ export interface RenditionProvider {
   readonly id: string;
   readonly version?: string;
   supports(from: RenditionFormat, to: RenditionFormat): boolean;
-  /** Fails with `RenditionExtractionError` when this document can never yield that rendition. */
+  /** Throws with `RenditionExtractionError` when this document can never yield that rendition. */
   convert(
     bytes: Uint8Array,
     from: RenditionFormat,

@@ -96,8 +96,8 @@ export function selectPackages(
 }
 
 /**
- * Fails when the document runtime, narrowed to a person's selection, can't serve its skills. Packages
- * that the build has dropped since are ignored, with a warning.
+ * Throws when the document runtime, narrowed to a person's selection, can't serve its skills.
+ * Packages that the build has dropped since are ignored, with a warning.
  */
 export async function assertDocumentRuntimeCapable(
   dir: string | null,

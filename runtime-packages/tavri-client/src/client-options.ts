@@ -15,7 +15,7 @@ export interface ClientOptions {
   baseUrl?: string;
   /** How many milliseconds the service may let an attempt wait without any progress. Default: 2 minutes. */
   timeout?: number;
-  /** Told of every attempt, before its caller is. It must not fail. */
+  /** Called with every attempt, before its caller is. It must not fail. */
   requestLog?: (info: AttemptInfo, outcome: AttemptOutcome) => void;
   /** Awaited once before each request; when it fails, nothing is sent. */
   meter?: (info: MeterInfo) => Promise<void>;

@@ -6,7 +6,7 @@ import type { RequestConfig } from "./request.ts";
 export class VeltraneClient {
   readonly #options: ClientOptions;
 
-  /** Fails with a `ValidationError` when the options lack what a client needs. */
+  /** Throws with a `ValidationError` when the options lack what a client needs. */
   constructor(options: ClientOptions) {
     validateOptions(options);
     this.#options = options;

@@ -36,7 +36,7 @@ import type { Environment } from "@kyr/node-kit/environment.ts";
 import { withinTime } from "@kyr/node-kit/within-time.ts";
 import { StatusEmitter } from "./status-emitter.ts";
 
-/** How long tasks wait for the gateway after a sign-in. */
+/** How long jobs wait for the gateway after a sign-in. */
 export const ADOPTION_TIMEOUT_MS = 20_000;
 /** Where the browser returns to after a ChatGPT sign-in. */
 export const CODEX_LOGIN_PORT = 1455;
@@ -280,7 +280,7 @@ export class ModelAuthService {
     return this.publish();
   }
 
-  /** Fails unless a task could run now. A gateway that could not be connected gets one more try. */
+  /** Throws unless a job could run now. A gateway that could not be connected gets one more try. */
   async assertAvailable(): Promise<void> {
     await this.#adoption;
     if (this.#adoptionFailure) await this.adoptAiGateway(this.#adoptionFailure.endpoint);
@@ -308,7 +308,7 @@ function isWorthKeeping(authFile: string, endpoint: string): boolean {
   return saved.enabled && saved.endpoint === endpoint;
 }
 
-/** Fails when the address that the browser returns to is taken. */
+/** Throws when the address that the browser returns to is taken. */
 export function assertLoginPortFree(port = CODEX_LOGIN_PORT): Promise<void> {
   const { promise, resolve, reject } = Promise.withResolvers<void>();
   const listener = createServer();

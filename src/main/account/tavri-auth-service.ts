@@ -66,7 +66,7 @@ const SIGNED_OUT: TavriAuthStatus = { signedIn: false, required: true };
 
 /**
  * The sign-in to the cloud service: its status, its tokens, its plans and its refusals. It keeps no
- * credentials itself; they are in a file that agent processes share.
+ * credentials itself; they are in a file that harness processes share.
  */
 export class TavriAuthService {
   readonly #logger: Logger;
@@ -168,7 +168,7 @@ export class TavriAuthService {
     this.#publish({ signedIn: false });
   }
 
-  /** Fails unless the person is signed in. */
+  /** Throws unless the person is signed in. */
   async assertSignedIn(): Promise<void> {
     if (this.#hasStaticKeys() || (await hasToken(await this.#flowConfig()))) return;
     this.#publish({ signedIn: false });

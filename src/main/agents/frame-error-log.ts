@@ -7,7 +7,7 @@ import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 /** How much of a rejected line is kept, in characters. */
 const MAX_LINE = 16_000;
 
-/** Records the output lines of a task's agent process that could not be read as frames. */
+/** Records the output lines of a job's harness process that could not be read as frames. */
 export function createFrameErrorLog(
   agentId: string,
   env: Environment = process.env,

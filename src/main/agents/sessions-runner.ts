@@ -32,7 +32,7 @@ const SessionSummarySchema = z.object(
 /** What an import answers. */
 export const ImportedSessionSchema = z.object({ summary: SessionSummarySchema });
 
-/** The saved tasks, reached through the agent program's own commands, one process for each call. */
+/** The saved jobs, reached through the harness's own commands, one process for each call. */
 export class SessionsRunner implements SessionStore {
   readonly #resolveHarnessBin: () => string;
 
@@ -98,7 +98,7 @@ export interface CompletedCommand {
   stderr: string;
 }
 
-/** Runs one command of the agent program to its end. */
+/** Runs one command of the harness to its end. */
 export async function runToCompletion(
   bin: string,
   args: string[],

@@ -18,7 +18,9 @@ import {
   sandboxPreferencesEnv,
 } from "../settings/sandbox-preferences.ts";
 
-/** What an agent process is told of the app. Functions and stores are asked for each process anew. */
+/**
+ * What a harness process is told of the app. Functions and stores are asked for each process anew.
+ */
 export interface WorkerEnvironmentSources {
   appInfo: AppInfo;
   /** The socket on which the app serves open documents, while it does. */
@@ -41,7 +43,7 @@ export interface WorkerEnvironmentSources {
 }
 
 /**
- * What is laid over the app's own environment for an agent process. An entry that is undefined
+ * What is laid over the app's own environment for a harness process. An entry that is undefined
  * removes the variable; one that is not there lets the app's own value through.
  */
 export function workerEnvironment(

@@ -8,24 +8,24 @@ import { type BundleService, createBundleService } from "@kyr/runtime-contract/b
 import { createFrameErrorLog } from "./frame-error-log.ts";
 import { type WorkerEnvironmentSources, workerEnvironment } from "./worker-environment.ts";
 
-/** Who may ask for open documents: an agent process, known by its token. */
+/** Who may ask for open documents: a harness process, known by its token. */
 export interface LiveCaller {
   agentId: string;
   workspaceRoot: string;
 }
 
-/** What starting an agent process takes. */
+/** What starting a harness process takes. */
 export interface WorkerServices extends WorkerEnvironmentSources {
   /** By token. Each process has its entry for as long as it runs. */
   liveCallers: Map<string, LiveCaller>;
-  /** Finds the agent program's bundle; fails when there is none. */
+  /** Finds the harness's bundle; fails when there is none. */
   harnessBin: () => string;
-  /** Told of a process that ended badly, and whether chats may be traced then. */
+  /** Called with a process that ended badly, and whether chats may be traced then. */
   onCrash?: (agentId: string, crash: HarnessCrashReport, sharesChats: boolean) => void;
   onMcpSkipped?: McpSkippedHandler;
 }
 
-/** Makes the function that starts the agent process of a task. */
+/** Makes the function that starts the harness process of a job. */
 export function createWorkerFactory(services: WorkerServices) {
   const { liveCallers, harnessBin, shareChatsEnabled, onCrash, onMcpSkipped } = services;
 
@@ -63,13 +63,13 @@ export function createWorkerFactory(services: WorkerServices) {
   };
 }
 
-/** Where the workspaces of tasks are looked up. */
+/** Where the workspaces of jobs are looked up. */
 export interface WorkspaceSources {
   liveCallers: ReadonlyMap<string, LiveCaller>;
   listAgents: () => Promise<AgentDescriptor[]>;
 }
 
-/** The workspace of a task, whether it runs or is only saved. */
+/** The workspace of a job, whether it runs or is only saved. */
 export async function workspaceRootForAgent(
   agentId: string,
   { liveCallers, listAgents }: WorkspaceSources,
@@ -82,13 +82,13 @@ export async function workspaceRootForAgent(
   throw new Error(`no workspace root known for agent ${agentId}`);
 }
 
-/** Where the bundle services of tasks are kept, and what they are made from. */
+/** Where the bundle services of jobs are kept, and what they are made from. */
 export interface BundleServiceSources extends WorkspaceSources {
   bundleServiceByAgent: Map<string, BundleService>;
   docbundlesDir: string;
 }
 
-/** Gives access to the document bundles of a task's workspace, through one service for each task. */
+/** Gives access to the document bundles of a job's workspace, through one service for each job. */
 export async function bundleServiceForAgent(
   agentId: string,
   sources: BundleServiceSources,

@@ -32,7 +32,7 @@ export interface WorkspacePurpose {
 }
 
 /**
- * The folders in which tasks work. Those that the app made itself end with their task, and have a
+ * The folders in which jobs work. Those that the app made itself end with their job, and have a
  * scratch folder beside them; a folder of the person's own is never touched.
  */
 export function createJobWorkspaces(services: JobWorkspaceServices, context: WiringContext) {
@@ -43,7 +43,7 @@ export function createJobWorkspaces(services: JobWorkspaceServices, context: Wir
 
   const isOwn = (root: string) => documentImport.isLinkedRoot(root) || isManagedWorkspace(root);
 
-  /** Notes where a task works, and gives its scratch folder if it has one. */
+  /** Notes where a job works, and gives its scratch folder if it has one. */
   function registerRoot(agentId: string, root: string): string | undefined {
     workspaceRootByAgent.set(agentId, root);
     if (!isOwn(root)) return undefined;
@@ -71,7 +71,7 @@ export function createJobWorkspaces(services: JobWorkspaceServices, context: Wir
     unwatchByAgent.set(agentId, stopAll);
   }
 
-  /** Follows the folders of a task once it is open. If that fails, the task is closed again. */
+  /** Follows the folders of a job once it is open. If that fails, the job is closed again. */
   async function attachWorkspaceWatch(
     pending: Promise<AgentDescriptor>,
     { newJob }: { newJob: boolean },
@@ -113,7 +113,7 @@ export function createJobWorkspaces(services: JobWorkspaceServices, context: Wir
   }
 
   /**
-   * Forgets a deleted task and removes what the app made for it. A workspace in which another task
+   * Forgets a deleted job and removes what the app made for it. A workspace in which another job
    * works stays.
    */
   async function release(agentId: string, root: string | undefined): Promise<void> {
@@ -127,13 +127,13 @@ export function createJobWorkspaces(services: JobWorkspaceServices, context: Wir
       workspaceScratchByRoot.set(resolve(root), join(scratchDir, heir.id));
     } else {
       workspaceScratchByRoot.delete(resolve(root));
-      // A second deletion of the task may have been faster.
+      // A second deletion of the job may have been faster.
       if (isOwn(root)) await remove(root);
     }
     await rm(join(scratchDir, agentId), { recursive: true, force: true });
   }
 
-  /** Makes a workspace and starts a task in it. If that fails, the workspace goes again. */
+  /** Makes a workspace and starts a job in it. If that fails, the workspace goes again. */
   async function startInOwn(
     { documents = [], sampleAgreement }: WorkspacePurpose,
     start: (workspaceRoot: string) => Promise<AgentDescriptor>,

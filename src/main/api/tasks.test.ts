@@ -14,7 +14,7 @@ import { SessionsRunner } from "../agents/sessions-runner.ts";
 
 const PROGRAM = import.meta.resolve("@kyr/harness-program/testing/scripted-program.ts");
 
-/** The agent program, which also tells which process it runs in. */
+/** The harness, which also tells which process it runs in. */
 function programTelling(pidFile: string): string {
   const bin = join(temporaryFolder(), "program.mjs");
   const tellPid = `import { writeFileSync } from "node:fs";

@@ -32,7 +32,7 @@ export function createWiringContext(services: ContextServices) {
     harnessHome: harnessPaths.root,
     deniedReads: outsideDocuments.deniedReads,
   };
-  /** The workspace of every task that was listed or opened. */
+  /** The workspace of every job that was listed or opened. */
   const workspaceRootByAgent = new Map<string, string>();
   const bundleServiceByAgent = new Map<string, BundleService>();
   const resumesInFlight = new Map<string, Promise<AgentDescriptor>>();
@@ -45,7 +45,7 @@ export function createWiringContext(services: ContextServices) {
     return root;
   }
 
-  /** A task that is being resumed can be worked with once that is over, however it ends. */
+  /** A job that is being resumed can be worked with once that is over, however it ends. */
   async function afterResume(agentId: string): Promise<void> {
     await Promise.allSettled([resumesInFlight.get(agentId)]);
   }
@@ -62,7 +62,7 @@ export function createWiringContext(services: ContextServices) {
 
     requireWorkspaceRoot,
 
-    /** The document bundles of a task's workspace, through one service for each task. */
+    /** The document bundles of a job's workspace, through one service for each job. */
     bundleServiceForAgent(agentId: string): BundleService {
       const known = bundleServiceByAgent.get(agentId);
       if (known) return known;
@@ -78,7 +78,7 @@ export function createWiringContext(services: ContextServices) {
 
     afterResume,
 
-    /** The same operation on a task, which waits for a resume of the task that is under way. */
+    /** The same operation on a job, which waits for a resume of the job that is under way. */
     onceResumed:
       <Args extends unknown[], Result>(
         operation: (agentId: string, ...args: Args) => Promise<Result>,
@@ -88,7 +88,7 @@ export function createWiringContext(services: ContextServices) {
         return operation(agentId, ...args);
       },
 
-    /** Resumes a task, unless that is under way: then the caller gets the outcome of that. */
+    /** Resumes a job, unless that is under way: then the caller gets the outcome of that. */
     joinResume(agentId: string, resume: () => Promise<AgentDescriptor>): Promise<AgentDescriptor> {
       const inFlight = resumesInFlight.get(agentId);
       if (inFlight) return inFlight;

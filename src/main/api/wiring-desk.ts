@@ -94,7 +94,7 @@ export function createDeskMethods(services: DeskServices, context: WiringContext
 
     checkDocuments: acceptForNewTask,
 
-    /** Fails when the sample task could not be started. */
+    /** Throws when the sample job could not be started. */
     async prepareSampleAgreement() {
       await readSampleAgreement(services.sampleAgreementPath);
     },
@@ -117,7 +117,7 @@ export function createDeskMethods(services: DeskServices, context: WiringContext
       return added;
     },
 
-    /** With a task, a document that the app can show opens in the app. */
+    /** With a job, a document that the app can show opens in the app. */
     async openExternalLink(target, agentId) {
       if (agentId === undefined || !isSupportedExternalFileLinkTarget(target)) {
         return services.openExternalLink(target);

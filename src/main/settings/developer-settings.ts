@@ -23,8 +23,8 @@ export interface DeveloperSettingsStore {
 }
 
 /**
- * Loads the settings and writes the server into `env`, where sign-in and agent processes find it. A
- * damaged file is an error: the app must not quietly sign in somewhere else.
+ * Loads the settings and writes the server into `env`, where sign-in and harness processes find it.
+ * A damaged file is an error: the app must not quietly sign in somewhere else.
  */
 export function createDeveloperSettings(
   userDataDir: string,

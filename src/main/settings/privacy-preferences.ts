@@ -7,7 +7,7 @@ import { z } from "zod";
 
 /** What the person lets the app send: traces of chats, and crash reports. */
 export interface PrivacyPreferencesStore {
-  /** Agent processes read it too. */
+  /** Harness processes read it too. */
   readonly file: string;
   current(): PrivacyPreferences;
   /** Changes the switches that are given. */

@@ -47,7 +47,7 @@ function load(file: string): SandboxPreferences {
   }
 }
 
-/** What an agent process gets of them. It may not write the file that they are kept in. */
+/** What a harness process gets of them. It may not write the file that they are kept in. */
 export function sandboxPreferencesEnv(store: SandboxPreferencesStore) {
   return {
     VELTRANE_SANDBOX_CERTIFICATE_SERVICE: store.current().certificateService ? "1" : "0",

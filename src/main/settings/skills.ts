@@ -27,7 +27,7 @@ export interface SkillsService {
 export interface SkillsOptions {
   /** The document runtime folder; null when the app has none. */
   runtimeDir: string | null;
-  /** The workspaces of all tasks. */
+  /** The workspaces of all jobs. */
   workspaceRoots: () => Promise<readonly string[]>;
   /** Says where the person's own skills are. */
   env?: Environment;

@@ -6,8 +6,8 @@ import { isInside, unlessMissing } from "@kyr/node-kit/files.ts";
 import { KeyedQueue } from "@kyr/node-kit/keyed-queue.ts";
 
 /**
- * Workspaces of hand-picked documents. The documents stay where they are: the folder of the task holds
- * one link to each, and nobody but this module writes into it.
+ * Workspaces of hand-picked documents. The documents stay where they are: the folder of the job
+ * holds one link to each, and nobody but this module writes into it.
  */
 
 /** Where documents may come from, and where the workspaces lie. */
@@ -74,7 +74,7 @@ async function assertFile(path: string, forExistingJob: boolean): Promise<void> 
   );
 }
 
-/** Makes a workspace for a new task on these documents. */
+/** Makes a workspace for a new job on these documents. */
 export async function createFilesModeWorkspace(
   context: DocumentImportContext,
   sourcePaths: readonly string[],
@@ -89,7 +89,7 @@ export async function createFilesModeWorkspace(
   }
 }
 
-/** Adds documents to the workspace of a task. Those that are there already keep their names. */
+/** Adds documents to the workspace of a job. Those that are there already keep their names. */
 export async function importDroppedDocuments(
   context: DocumentImportContext,
   sourcePaths: readonly string[],

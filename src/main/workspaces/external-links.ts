@@ -13,8 +13,8 @@ import { isDeniedRead } from "@kyr/harness/sandbox/manifest.ts";
 import type { SystemPrograms } from "@kyr/shell/system.ts";
 
 /**
- * What may be opened beyond a task's workspace: documents elsewhere on the disk, to be read only, and
- * links to other programs. Most of these paths and links were written by the agent.
+ * What may be opened beyond a job's workspace: documents elsewhere on the disk, to be read only,
+ * and links to other programs. Most of these paths and links were written by the agent.
  */
 
 /** Finds documents outside any workspace, by their absolute paths, and gives their real paths. */
@@ -67,7 +67,7 @@ async function isRegularFile(path: string): Promise<boolean> {
 type Workspace = Pick<FsBroker, "resolve">;
 
 /**
- * The real path of a document that lies outside the task's workspace. Undefined for one inside, also
+ * The real path of a document that lies outside the job's workspace. Undefined for one inside, also
  * when the workspace can't give it: whoever asks the workspace next is told why.
  */
 export async function outsideDocumentPath(
@@ -85,7 +85,7 @@ export async function outsideDocumentPath(
   return outside.resolve(resolve(workspaceRoot, subpath));
 }
 
-/** How a document is to be opened for a task: inside its workspace by the path relative to that. */
+/** How a document is to be opened for a job: inside its workspace by the path relative to that. */
 export async function documentOpenPath(
   workspace: Workspace,
   outside: OutsideDocuments,

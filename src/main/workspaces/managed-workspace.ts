@@ -4,12 +4,12 @@ import { basename, dirname, join, resolve } from "node:path";
 import { realpathDeepest, realpathIfPresent } from "@kyr/node-kit/files.ts";
 
 /**
- * Folders for tasks that are started without one. Each lies directly in one folder of the app, its
+ * Folders for jobs that are started without one. Each lies directly in one folder of the app, its
  * parent, and beside it a marker file that proves it to be the app's own.
  */
 
 const PREFIX = "job-";
-/** The only record that a workspace is the sample task's. */
+/** The only record that a workspace is the sample job's. */
 const SAMPLE_PREFIX = "job-sample-";
 
 /** Makes an empty workspace and gives its real path. */

@@ -2,10 +2,10 @@ import { readFile } from "node:fs/promises";
 import { sha256Hex } from "@kyr/docbundle/renditions.ts";
 import shipped from "../../../resources/samples/sample-agreement.json" with { type: "json" };
 
-/** Its name in the workspace of the sample task. */
+/** Its name in the workspace of the sample job. */
 export const SAMPLE_AGREEMENT_NAME = "Sample agreement.docx";
 
-/** The document of the sample task. Fails unless it is the one that this build was made with. */
+/** The document of the sample job. Throws unless it is the one that this build was made with. */
 export async function readSampleAgreement(path: string): Promise<Uint8Array> {
   if (!path) throw new Error("The sample agreement is unavailable.");
   const bytes = await readFile(path);

@@ -3,14 +3,14 @@ import { classifyDocument, resolveViewerKind } from "./documents.ts";
 import { type LinkRect, LinkRectSchema } from "./domain.ts";
 
 /**
- * The two forms of link by which an agent cites a place in a document: a path relative to the
- * task's folder (`report.pdf#page=3&block=9f3a`), and `document://` with a shorthand or a list of
- * places in JSON.
+ * The two forms of link by which an agent cites a place in a document: a path relative to the job's
+ * folder (`report.pdf#page=3&block=9f3a`), and `document://` with a shorthand or a list of places
+ * in JSON.
  */
 
 /** The place that a citation link names. */
 export interface CitationLinkTarget {
-  /** The document's path relative to the task's folder. */
+  /** The document's path relative to the job's folder. */
   document: { documentId: string };
   /** Counted from 1. */
   page: number;
@@ -30,7 +30,7 @@ export interface LineRange {
 
 const URL_SCHEME_PATTERN = /^[A-Za-z][A-Za-z0-9+.-]*:/;
 
-/** Whether a link is a path relative to the task's folder. */
+/** Whether a link is a path relative to the job's folder. */
 export function isWorkspaceCitationHref(href: string): boolean {
   return href !== "" && !URL_SCHEME_PATTERN.test(href) && !/^[/#]/.test(href);
 }

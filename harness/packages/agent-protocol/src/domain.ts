@@ -1,7 +1,7 @@
 import { z } from "zod";
 
 /**
- * The records of a task as people see it: the task itself, its chat, the questions that its agent
+ * The records of a job as people see it: the job itself, its chat, the questions that its agent
  * asks and the inbox. They lie below the wire protocol and the desktop contract, which both use
  * them. Times are milliseconds since the Unix epoch; an optional member that has no value is left
  * out, never null or undefined.
@@ -29,28 +29,28 @@ export const UiDecisionSchema = z.discriminatedUnion("kind", [
 ]);
 export type UiDecision = z.infer<typeof UiDecisionSchema>;
 
-/** Whether a task's agent is confined to the task's folder. */
+/** Whether a job's agent is confined to the job's folder. */
 export const AccessModeSchema = z.enum(["sandboxed", "full-access"]);
 export type AccessMode = z.infer<typeof AccessModeSchema>;
 
-/** One task ("job") with its agent. */
+/** One job ("job") with its agent. */
 export const AgentDescriptorSchema = z.object({
   id: z.string(),
   title: z.string(),
-  /** The absolute folder in which the task works. */
+  /** The absolute folder in which the job works. */
   workspaceRoot: z.string(),
   /** Present when the workspace holds links to documents that were picked by hand. */
   linkedFiles: z.boolean().optional(),
-  /** Present when the app made the workspace folder for this task. */
+  /** Present when the app made the workspace folder for this job. */
   emptyWorkspace: z.boolean().optional(),
-  /** Present on the sample task. */
+  /** Present on the sample job. */
   sampleAgreement: z.literal(true).optional(),
   /**
    * "running": held in this run of the app, whatever its process does (that is `state`).
    * "idle-resumable": only stored. "disappeared": only stored, and its folder is gone.
    */
   status: z.enum(["running", "idle-resumable", "disappeared"]),
-  /** Set for running tasks, as is `state`. */
+  /** Set for running jobs, as is `state`. */
   accessMode: AccessModeSchema.optional(),
   /** "done" once the process has ended well; "needs-input" while a request is pending. */
   state: z.enum(["working", "idle", "needs-input", "done", "error"]).optional(),
@@ -59,7 +59,7 @@ export const AgentDescriptorSchema = z.object({
   seen: z.boolean(),
   /** The first of the pending requests. */
   pendingRequest: PendingUiRequestSchema.optional(),
-  /** Why the task is in the state "error". */
+  /** Why the job is in the state "error". */
   error: z.string().optional(),
   /** What the agent is held up by at the moment, such as a retry. */
   notice: z.string().optional(),
@@ -125,7 +125,7 @@ export const LinkRectSchema = z.object({
 });
 export type LinkRect = z.infer<typeof LinkRectSchema>;
 
-/** One tab of a task's canvas. */
+/** One tab of a job's canvas. */
 export const CanvasTabSummarySchema = z.object({
   id: z.string(),
   shows: z.discriminatedUnion("kind", [

@@ -1,7 +1,7 @@
 import { z } from "zod";
 
 /**
- * The lines that an agent process writes to its fourth pipe: what it traces, which MCP servers it
+ * The lines that a harness process writes to its fourth pipe: what it traces, which MCP servers it
  * had to leave out, and how it failed. Their strict shape keeps out whatever could say something
  * about the person: no paths but those of the program itself, no free text.
  */
@@ -15,7 +15,7 @@ export const SAFE_NAME = /^[A-Za-z_$][A-Za-z0-9_.$-]{0,79}$/;
 
 export const TRACE_ID = /^[0-9a-f]{32}$/;
 
-/** A source file of the agent program, a module of the script runtime, or the whole bundle. */
+/** A source file of the harness, a module of the script runtime, or the whole bundle. */
 export const SAFE_FILE =
   /^(?:src\/(?:desktop\/apps\/harness-bin|desktop\/packages|harness\/packages)\/[A-Za-z0-9_./-]+\.(?:ts|mts|js|mjs)|node:[A-Za-z0-9_./-]+|app:\/\/\/harness)$/;
 

@@ -1,6 +1,6 @@
-/** What the app and the agent program agree on before the first line is spoken. */
+/** What the app and the harness agree on before the first line is spoken. */
 
-/** The file extension of the agent program's bundle. */
+/** The file extension of the harness's bundle. */
 export const HARNESS_BUNDLE_EXTENSION = "mjs";
 
 /** Set to "1", this variable makes the app's executable run a plain script instead of the app. */

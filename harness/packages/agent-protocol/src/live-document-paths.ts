@@ -4,7 +4,7 @@ import { resolve } from "node:path";
 
 /**
  * One name for a document, however it is reached: its real path, lower-cased on macOS, whose disks
- * ignore case. Fails when there is no such file.
+ * ignore case. Throws when there is no such file.
  */
 export async function canonicalise(
   target: string,

@@ -4,15 +4,15 @@ import type { CanvasTabSummary } from "./domain.ts";
 import type { JsonValue } from "./wire.ts";
 
 /**
- * The socket through which an agent process reads, scripts and saves the documents that people hold
- * open on screen, and reports to the app. Both sides write one JSON object per line; replies carry
- * the id of their request and may come in any order.
+ * The socket through which a harness process reads, scripts and saves the documents that people
+ * hold open on screen, and reports to the app. Both sides write one JSON object per line; replies
+ * carry the id of their request and may come in any order.
  */
 
 /** The environment variable with the socket's path; set only while the app serves it. */
 export const LIVE_HOST_ENV = "VELTRANE_LIVE_HOST";
 
-/** The environment variable with the token by which the app knows an agent process. */
+/** The environment variable with the token by which the app knows a harness process. */
 export const LIVE_CALLER_ENV = "VELTRANE_LIVE_CALLER";
 
 /** Work on an open document, named by its handle, and on PDF files that are not open. */
@@ -25,7 +25,7 @@ export const LIVE_DOCUMENT_RPC_METHOD = {
   pdfSave: "pdfSave",
 } as const;
 
-/** Work on the canvas of the caller's task. */
+/** Work on the canvas of the caller's job. */
 export const CANVAS_RPC_METHOD = {
   render: "canvasRender",
   closeTab: "canvasCloseTab",
@@ -64,7 +64,7 @@ export const DEFAULT_EVALUATE_TIMEOUT_MS = 30_000;
 /** The longest time that a script may ask for. */
 export const MAX_EVALUATE_TIMEOUT_MS = 120_000;
 
-/** How far one document of a task's folder has been prepared for search and citation. */
+/** How far one document of a job's folder has been prepared for search and citation. */
 export const DocumentIndexEntrySchema = z.object({
   path: z.string().min(1),
   status: z.enum(["queued", "preparing", "ready", "failed", "needs-parse"]),
@@ -73,7 +73,7 @@ export const DocumentIndexEntrySchema = z.object({
 });
 export type DocumentIndexEntry = z.infer<typeof DocumentIndexEntrySchema>;
 
-/** The documents of a task's folder, and how many of them stand at each status. */
+/** The documents of a job's folder, and how many of them stand at each status. */
 export const DocumentIndexReportSchema = z.object({
   entries: z.array(DocumentIndexEntrySchema),
   queued: z.number(),

@@ -24,7 +24,7 @@ import {
  * members of messages and of the live record unchecked; one of another shape counts as absent.
  */
 
-/** A chat message; a person's also names its transcript entry, to which a task can be rewound. */
+/** A chat message; a person's also names its transcript entry, to which a job can be rewound. */
 export type ProjectedMessage = ChatMessage & { entryId?: number };
 
 export interface ConversationProjection {

@@ -1,5 +1,5 @@
 /**
- * Takes the desktop shell's own noise out of what an agent process writes to standard error, so
+ * Takes the desktop shell's own noise out of what a harness process writes to standard error, so
  * that the end of it tells why the process failed.
  */
 

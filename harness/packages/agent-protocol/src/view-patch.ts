@@ -10,10 +10,10 @@ import {
 } from "./wire.ts";
 
 /**
- * The changes that an `ops` frame can make to a view. The agent program finds them with `viewOps`,
- * the app applies them with `applyViewOps`. A path leads from a document's name through its members
- * and list positions; a streamed reply so costs one "append" for each piece of text, however long
- * the reply and the conversation have become.
+ * The changes that an `ops` frame can make to a view. The harness finds them with `viewOps`, the
+ * app applies them with `applyViewOps`. A path leads from a document's name through its members and
+ * list positions; a streamed reply so costs one "append" for each piece of text, however long the
+ * reply and the conversation have become.
  */
 type ViewOp =
   /** Add an entry at the end, or put it in the place of the one with its id. */

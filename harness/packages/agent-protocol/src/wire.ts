@@ -3,11 +3,12 @@ import { PendingUiRequestSchema } from "./domain.ts";
 import { describeMismatch } from "./errors.ts";
 
 /**
- * The line protocol between the app and the agent process of one task: requests go to the process's
- * standard input, frames come from its standard output, each a JSON object on a line of its own.
+ * The line protocol between the app and the harness process of one job: requests go to the
+ * process's standard input, frames come from its standard output, each a JSON object on a line of
+ * its own.
  */
 
-/** The version that an agent process must announce in its hello frame. */
+/** The version that a harness process must announce in its hello frame. */
 export const PROTOCOL_VERSION = 2;
 
 /** The kind of the doc frame with the questions to the person. */
@@ -116,7 +117,7 @@ export type WireRequest = z.infer<typeof requestSchema>;
 
 const promptsById = z.record(z.string(), pendingPromptSchema);
 
-/** Every frame that an agent process sends, by its type. */
+/** Every frame that a harness process sends, by its type. */
 export const frameSchemas = {
   /** The first frame of a process. */
   hello: z.object({
@@ -180,12 +181,12 @@ export type PromptsDoc = Extract<FrameOf<"doc">, { kind: typeof PROMPTS_DOC_KIND
 /** A frame of a type that this app does not know; it is passed over, so that agents may grow. */
 export type UnhandledFrame = { type: "unhandled"; raw: JsonValue };
 
-/** A request as it is written to the agent process, line feed included. */
+/** A request as it is written to the harness process, line feed included. */
 export function serializeRequest(request: WireRequest): string {
   return `${JSON.stringify(request)}\n`;
 }
 
-/** Reads one line of an agent process's output; throws when it is no frame. */
+/** Reads one line of a harness process's output; throws when it is no frame. */
 export function parseFrame(line: string): Frame | UnhandledFrame {
   const raw: JsonValue = JSON.parse(line);
   const type = typeOf(raw);

@@ -2,11 +2,11 @@ import { dirname, resolve } from "node:path";
 import { realpathIfPresent } from "@kyr/node-kit/files.ts";
 
 /**
- * A task that was started from hand-picked documents works in a folder of its own, directly below
- * the harness home's folder for such tasks. It holds nothing but one link for each document.
+ * A job that was started from hand-picked documents works in a folder of its own, directly below
+ * the harness home's folder for such jobs. It holds nothing but one link for each document.
  */
 
-/** Whether a task's folder is one of these. */
+/** Whether a job's folder is one of these. */
 export function isFilesModeWorkdir(workdir: string, addedFilesDir: string): boolean {
   const parent = dirname(resolve(workdir));
   if (parent === resolve(addedFilesDir)) return true;

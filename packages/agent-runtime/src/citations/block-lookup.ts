@@ -17,7 +17,7 @@ import { type BlockLookupResult, type BlockMiss, resolveOne } from "./located-bl
 export type { BlockLookupResult };
 
 /**
- * Finds the blocks that an answer cites: where they lie and what they say. The task's processes have
+ * Finds the blocks that an answer cites: where they lie and what they say. The job's processes have
  * stored that in the documents' bundles; here it is only read.
  */
 

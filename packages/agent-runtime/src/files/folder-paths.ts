@@ -5,8 +5,8 @@ import { isInside, unlessCode } from "@kyr/node-kit/files.ts";
 import { createWorkdir } from "@kyr/runtime-contract/workdir.ts";
 
 /**
- * Paths below a folder that a task may reach. Each is tested twice, as it is written and by where its
- * links lead, and given back as it is written.
+ * Paths below a folder that a job may reach. Each is tested twice, as it is written and by where
+ * its links lead, and given back as it is written.
  */
 
 /** The path of something that exists. */

@@ -7,8 +7,8 @@ import { describe, expect, test } from "vitest";
 import { FsBroker } from "./fs-broker.ts";
 
 /**
- * A disk with a workspace (also reached by a link), a task's folder of links with its scratch folder,
- * and files of nobody's concern.
+ * A disk with a workspace (also reached by a link), a job's folder of links with its scratch
+ * folder, and files of nobody's concern.
  */
 function disk() {
   const top = temporaryFolder();

@@ -11,9 +11,9 @@ import {
 } from "./linked-documents.ts";
 
 export interface FsBrokerOptions extends WatchOptions {
-  /** Whether a task's folder holds nothing but links to hand-picked documents. */
+  /** Whether a job's folder holds nothing but links to hand-picked documents. */
   isLinkedRoot(root: string): boolean;
-  /** Where the task of this folder puts new files, if it has a place of its own for them. */
+  /** Where the job of this folder puts new files, if it has a place of its own for them. */
   scratchFor(root: string): string | undefined;
 }
 
@@ -24,8 +24,8 @@ export interface Route {
 }
 
 /**
- * Turns every path that a task, a page or the agent names into a path on disk, and refuses those
- * outside the task's folders. `root` is the task's folder; a subpath is relative to it or absolute.
+ * Turns every path that a job, a page or the agent names into a path on disk, and refuses those
+ * outside the job's folders. `root` is the job's folder; a subpath is relative to it or absolute.
  * Nothing is kept from one call to the next, and nothing on disk is changed.
  */
 export class FsBroker {

@@ -50,7 +50,7 @@ function setUp(...options: Parameters<typeof startManager>) {
     chat,
     inbox: () => inbox.map(({ id: _, agentId: __, createdAt: ___, ...item }) => item),
     latest: () => latest,
-    /** Waits until the task has answered with this text. */
+    /** Waits until the job has answered with this text. */
     answered: (id: string, text: string) =>
       eventually(async () => expect((await chat(id)).at(-1)).toBe(text)),
   };

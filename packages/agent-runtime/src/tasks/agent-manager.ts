@@ -303,7 +303,7 @@ export class AgentManager {
     return { text: frameDeskSelection(textOfChatMessage(message), selection) };
   }
 
-  /** Changes of one task's model happen one after the other. */
+  /** Changes of one job's model happen one after the other. */
   async setAgentModel(
     agentId: string,
     choice: { provider: string; modelId: string; thinkingLevel?: string },

@@ -7,11 +7,11 @@ import type { SessionSummary } from "./session-store.ts";
 export interface WorkspaceTests {
   /** Whether a folder holds links to documents that were picked by hand. */
   isLinkedRoot(root: string): boolean;
-  /** Whether the app made a folder for a task that had none. */
+  /** Whether the app made a folder for a job that had none. */
   isEmptyWorkspaceRoot(root: string): boolean;
 }
 
-/** The members of a descriptor that tell what kind of workspace a task has. */
+/** The members of a descriptor that tell what kind of workspace a job has. */
 export function workspaceKind(root: string, tests: WorkspaceTests): Partial<AgentDescriptor> {
   return {
     ...(tests.isLinkedRoot(root) && { linkedFiles: true }),
@@ -25,7 +25,7 @@ function managedFields(root: string, tests: WorkspaceTests): Partial<AgentDescri
   return { emptyWorkspace: true, ...(isSample && { sampleAgreement: true }) };
 }
 
-/** Describes a task that is only saved. */
+/** Describes a job that is only saved. */
 export function toIdleDescriptor(
   summary: Omit<SessionSummary, "sessionPath">,
   tests: WorkspaceTests,

@@ -1,7 +1,7 @@
 import type { InboxItem } from "@kyr/agent-protocol/domain.ts";
 import type { AgentRuntime } from "./job-chat.ts";
 
-/** What happened to a task, as far as its inbox goes. */
+/** What happened to a job, as far as its inbox goes. */
 export interface InboxEvent {
   agentId: string;
   title: string;
@@ -22,7 +22,7 @@ export interface InboxChange {
   changed: boolean;
 }
 
-/** The inbox of a task after an event. Items stay, once resolved. */
+/** The inbox of a job after an event. Items stay, once resolved. */
 export function updatedInbox(inbox: readonly InboxItem[], event: InboxEvent): InboxChange {
   const { runtime, previous, pendingIds } = event;
   const current = inbox.map((item) => {
@@ -46,7 +46,7 @@ function newQuestion({ agentId, previous, runtime, now }: InboxEvent): InboxItem
   return { id, agentId, kind: "question", title, ...detail, createdAt: now, resolved: false };
 }
 
-/** The item of a task that has just finished or failed. */
+/** The item of a job that has just finished or failed. */
 function newEnd({ agentId, title, previous, runtime, now, newId }: InboxEvent) {
   const { state, error } = runtime;
   if (state === previous.state || (state !== "done" && state !== "error")) return undefined;

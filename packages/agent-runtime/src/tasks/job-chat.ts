@@ -5,7 +5,7 @@ import { validateDocumentLinks } from "../citations/citation-link-validator.ts";
 import type { JobSnapshot, Replica } from "../worker/replica.ts";
 import { sharedLength } from "./chat-change.ts";
 
-/** What a task is at. */
+/** What a job is at. */
 export interface AgentRuntime {
   state: NonNullable<AgentDescriptor["state"]>;
   pendingRequest?: PendingUiRequest;
@@ -21,15 +21,15 @@ export interface ProjectedChat {
   pendingIds: ReadonlySet<string>;
 }
 
-/** How a task's process ended, with the last problem that it told. */
+/** How a job's process ended, with the last problem that it told. */
 export interface ProcessEnd {
   code: number | null;
   fault?: string | undefined;
 }
 
 /**
- * The chat of one task. Messages that did not change between two projections are the same objects
- * in both, so that a long chat costs little while a reply streams in; don't change them.
+ * The chat of one job. Messages that did not change between two projections are the same objects in
+ * both, so that a long chat costs little while a reply streams in; don't change them.
  */
 export class JobChat {
   readonly #agentId: string;
@@ -112,7 +112,7 @@ function withoutRun(view: WireView): WireView {
   return { ...view, docs: { ...docs, "pi.live": rest } };
 }
 
-/** What a task is at when its process has ended. */
+/** What a job is at when its process has ended. */
 function endedRuntime(end: ProcessEnd, projectedError?: string): AgentRuntime {
   const error = end.fault ?? projectedError;
   if (error !== undefined) return { state: "error", error };

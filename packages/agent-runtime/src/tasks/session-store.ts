@@ -1,7 +1,7 @@
 import type { ExternalSessionSource } from "@kyr/desktop-protocol/records.ts";
 import type { ExternalSessionCatalog } from "@kyr/desktop-protocol/results.ts";
 
-/** A saved task. */
+/** A saved job. */
 export interface SessionSummary {
   agentId: string;
   /** The store's own name for it. */
@@ -17,10 +17,10 @@ export interface SessionSummary {
 /** How the conversation of another assistant is taken over: retold, or word for word. */
 export type ImportProjection = "narrated" | "verbatim";
 
-/** Where the agent program keeps tasks between runs. */
+/** Where the harness keeps jobs between runs. */
 export interface SessionStore {
   listAll(): Promise<SessionSummary[]>;
-  /** Adds a notice of the application to a task whose process is not running. */
+  /** Adds a notice of the application to a job whose process is not running. */
   appendNote(sessionPath: string, text: string, tag?: string): Promise<void>;
   delete(sessionPath: string): Promise<void>;
   listExternalSessions(source: ExternalSessionSource): Promise<ExternalSessionCatalog>;
@@ -33,7 +33,7 @@ export interface SessionStore {
   ): Promise<SessionSummary>;
 }
 
-/** The store of an app that keeps no tasks. */
+/** The store of an app that keeps no jobs. */
 export const NO_SESSION_STORE: SessionStore = {
   listAll: async () => [],
   listExternalSessions: async () => ({ sessions: [], hiddenMissingWorkspace: 0, unreadable: [] }),

@@ -12,9 +12,9 @@ import type {
 } from "@kyr/agent-protocol/wire.ts";
 
 /**
- * A small agent for tests. It keeps its conversation in the task's folder, and does what the last
- * line of a prompt says: "say ...", "ask ...", "work" until it is stopped, "exit 3", "die", or "hang".
- * To anything else it answers with the whole text that it was sent.
+ * A small agent for tests. It keeps its conversation in the job's folder, and does what the last
+ * line of a prompt says: "say ...", "ask ...", "work" until it is stopped, "exit 3", "die", or
+ * "hang". To anything else it answers with the whole text that it was sent.
  */
 const { values: options } = parseArgs({
   args: process.argv.slice(3),

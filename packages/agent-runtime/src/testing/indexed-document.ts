@@ -5,7 +5,7 @@ import type { RenditionProvider } from "@kyr/docbundle/renditions.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { resolveBundlePath } from "../citations/block-lookup.ts";
 
-/** A PDF in a workspace whose blocks have been indexed, as a task's process leaves it. */
+/** A PDF in a workspace whose blocks have been indexed, as a job's process leaves it. */
 export async function indexedDocument(elements: readonly unknown[]) {
   const top = temporaryFolder();
   const workspace = join(top, "workspace");

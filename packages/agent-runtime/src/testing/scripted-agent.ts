@@ -2,7 +2,7 @@ import { writeSync } from "node:fs";
 import { setTimeout as delay } from "node:timers/promises";
 
 /**
- * An agent process that does, step by step, what a test wrote down for it in `AGENT_STEPS`. It
+ * A harness process that does, step by step, what a test wrote down for it in `AGENT_STEPS`. It
  * answers no request and ends when its steps have, unless the last one is "stay".
  */
 export type Step =

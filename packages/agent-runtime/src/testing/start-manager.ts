@@ -6,7 +6,7 @@ import { NO_SESSION_STORE, type SessionSummary } from "../tasks/session-store.ts
 import { JobWorker, type JobWorkerOptions } from "../worker/job-worker.ts";
 
 /**
- * A manager over the small agent, whose store lists every task that was ever started. Its processes
+ * A manager over the small agent, whose store lists every job that was ever started. Its processes
  * end with the running test, and what they write to the standard error stream is not shown.
  */
 export function startManager(

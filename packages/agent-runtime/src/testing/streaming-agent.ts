@@ -1,6 +1,6 @@
 import { createInterface } from "node:readline";
 
-/** An agent process for measurements: it answers each request, and adds a word to its reply. */
+/** A harness process for measurements: it answers each request, and adds a word to its reply. */
 const path = ["pi.live", "generation", "message", "content", 0, "text"];
 const content = [{ type: "text", text: "" }];
 const docs = { "pi.live": { run: 1, generation: { message: { content } } } };

@@ -10,7 +10,7 @@ type McpSkipped = DiagnosticOf<"mcp-skipped">;
 /** Told which MCP servers the agent has to do without. */
 export type McpSkippedHandler = (reason: McpSkipped["reason"], serverNames: string[]) => void;
 
-/** How an agent process ended, without anything that says what the person was doing. */
+/** How a harness process ended, without anything that says what the person was doing. */
 export interface HarnessCrashReport {
   code: number | null;
   /** The signal that ended the process. */
@@ -26,7 +26,7 @@ export interface HarnessCrashReport {
   langfuseTraceState?: "active" | "last";
 }
 
-/** Reads the diagnostic pipe of an agent process and remembers what a crash report needs. */
+/** Reads the diagnostic pipe of a harness process and remembers what a crash report needs. */
 export class CrashNotes {
   readonly #lines = new LineSplitter();
   readonly #onMcpSkipped: McpSkippedHandler | undefined;

@@ -21,7 +21,7 @@ type WithoutId<Request> = Request extends unknown ? Omit<Request, "id"> : never;
 export type RequestBody = WithoutId<WireRequest>;
 
 /**
- * The agent of one task, without the process that runs it: what it has told so far, and what it can
+ * The agent of one job, without the process that runs it: what it has told so far, and what it can
  * be asked. It tells its owner of updates, of faults (a line of text each) and of its exit.
  */
 export abstract class JobWorkerCore {

@@ -44,21 +44,21 @@ const MAX_UNREADABLE_LINES = 1000;
 
 export interface JobWorkerOptions {
   jobId: string;
-  /** The task's folder, in which the process works. */
+  /** The job's folder, in which the process works. */
   workspaceRoot: string;
-  /** Given for a new task; without it, the process goes on with the saved one. */
+  /** Given for a new job; without it, the process goes on with the saved one. */
   create?: { title: string };
   model?: string;
   /** Where the model is looked up; only together with it. */
   provider?: string;
   thinkingLevel?: string;
-  /** The agent program's bundle, when it is not the app's own. */
+  /** The harness's bundle, when it is not the app's own. */
   bin?: string;
   disposeKillTimeoutMs?: number;
   requestTimeoutMs?: number;
-  /** Told of every line that is no frame. */
+  /** Called with every line that is no frame. */
   onFrameError?: (line: string, message: string) => void;
-  /** Told when the process has ended badly. */
+  /** Called when the process has ended badly. */
   onCrash?: (report: HarnessCrashReport) => void;
   onMcpSkipped?: McpSkippedHandler;
   /** Laid over the app's own environment; an entry without a value removes a variable. */
@@ -70,7 +70,7 @@ interface ProcessEnd {
   signal: NodeJS.Signals | null;
 }
 
-/** The agent of one task in a process of its own. */
+/** The agent of one job in a process of its own. */
 export class JobWorker extends JobWorkerCore {
   readonly #options: JobWorkerOptions;
   readonly #harnessDebugId: string | undefined;

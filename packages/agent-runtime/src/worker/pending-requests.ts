@@ -6,7 +6,7 @@ interface PendingRequest {
   timer: NodeJS.Timeout;
 }
 
-/** The requests that an agent process has not answered yet. */
+/** The requests that a harness process has not answered yet. */
 export class PendingRequests {
   readonly #requests = new Map<string, PendingRequest>();
   readonly #timeoutMs: number;

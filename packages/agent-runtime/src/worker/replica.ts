@@ -11,7 +11,7 @@ import {
 } from "@kyr/agent-protocol/wire.ts";
 
 /**
- * What an agent process has told of its task so far. Snapshots are values: each frame gives a new
+ * What a harness process has told of its job so far. Snapshots are values: each frame gives a new
  * one, which shares with the old one whatever the frame did not change.
  */
 export interface JobSnapshot {

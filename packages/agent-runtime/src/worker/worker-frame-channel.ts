@@ -8,7 +8,7 @@ export interface FrameHandlers {
   onParseError(line: string, error: unknown): void;
 }
 
-/** The two ends of an agent process: texts go in, frames come out. */
+/** The two ends of a harness process: texts go in, frames come out. */
 export class WorkerFrameChannel {
   readonly #stdin: Writable;
   readonly #handlers: FrameHandlers;

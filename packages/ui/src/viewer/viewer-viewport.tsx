@@ -97,7 +97,7 @@ function useReportedBounds(
 
   useEffect(() => {
     if (!collapsed || hasReportedFallback.current) return;
-    // A canvas that is expanded in the same task as it opens the document needs no stand-in size.
+    // A canvas that is expanded in the same job as it opens the document needs no stand-in size.
     const timer = setTimeout(() => {
       hasReportedFallback.current = true;
       report(slot, lastRealRect.get(slot) ?? COLLAPSED_FALLBACK_RECT);

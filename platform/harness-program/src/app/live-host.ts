@@ -23,8 +23,8 @@ interface Waiting {
 export class HostUnreachableError extends Error {}
 
 /**
- * The app's side of a task: the documents that the person holds open, and the canvas. Calls go over a
- * local socket that is opened with the first one; answers come in any order.
+ * The app's side of a job: the documents that the person holds open, and the canvas. Calls go over
+ * a local socket that is opened with the first one; answers come in any order.
  */
 export class LiveHost {
   readonly #path: string;
@@ -53,7 +53,7 @@ export class LiveHost {
     return promise as Promise<Result<M>>;
   }
 
-  /** The same for the methods that act for this task, which tell the app whose call it is. */
+  /** The same for the methods that act for this job, which tell the app whose call it is. */
   callAsTask<M extends Method>(
     method: M,
     params: Params<M> extends { token: string } ? Omit<Params<M>, "token"> : never,

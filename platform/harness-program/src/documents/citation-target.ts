@@ -7,7 +7,7 @@ import {
 
 /**
  * The places that an answer can cite, each written as the destination of a Markdown link. `name` is
- * the document's path relative to the task's folder, or its absolute path when it lies elsewhere.
+ * the document's path relative to the job's folder, or its absolute path when it lies elsewhere.
  */
 
 function pageTarget(name: string, pageIndex: number): string {

@@ -16,7 +16,7 @@ async function measure(): Promise<void> {
   const bytes = await longPdf(300);
   writeFileSync(path, bytes);
 
-  // In a thread of its own, as the documents of a task are read.
+  // In a thread of its own, as the documents of a job are read.
   const baseline = () => once(new Worker(new URL(import.meta.url), { workerData: bytes }), "exit");
   const docbundlesRoot = temporaryFolder();
   const library = new DocumentLibrary({ workdir: folder, docbundlesRoot });

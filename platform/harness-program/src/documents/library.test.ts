@@ -123,7 +123,7 @@ test("a document is read once, and again when it has changed", async () => {
   const first = await library.read({ path });
   expect(await library.read({ path })).toBe(first);
 
-  // Another task reads what is stored, not the PDF.
+  // Another job reads what is stored, not the PDF.
   const stored = await readFile(indexFile, "utf8");
   await writeFile(indexFile, stored.replace("First", "Saved"));
   expect((await open().read({ path })).passages[0]!.text).toBe("Saved");

@@ -64,7 +64,7 @@ const MAX_TEXT_LENGTH = 50_000_000;
 const MAX_TEXT_BYTES = 5_000_000;
 
 /**
- * The text of documents by passage. A PDF is read once for all tasks: its blocks are stored in the
+ * The text of documents by passage. A PDF is read once for all jobs: its blocks are stored in the
  * document's bundle, where the app looks up what an answer cites.
  */
 export class DocumentLibrary {
@@ -167,7 +167,7 @@ export class DocumentLibrary {
     await Promise.allSettled([...this.#documents.values()].map(({ document }) => document));
   }
 
-  /** Fails with a sentence's end that says why the document can't be read. */
+  /** Throws with a sentence's end that says why the document can't be read. */
   async read({ path }: Pick<FoundFile, "path">): Promise<ReadDocument> {
     const { mtimeMs, size } = await stat(path);
     const version = `${mtimeMs}:${size}`;

@@ -4,7 +4,7 @@ import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { TaskFiles, type TaskFilesOptions } from "./task-files.ts";
 
-/** A home with a task's folder, another folder, and a place that holds secrets. */
+/** A home with a job's folder, another folder, and a place that holds secrets. */
 function home(): string {
   const folder = temporaryFolder();
   for (const name of ["task/a.md", "task/sub/b.md", "other/c.md", "secret/key", "scratch/n.md"]) {

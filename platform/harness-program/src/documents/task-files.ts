@@ -8,9 +8,9 @@ import { createWorkdir } from "@kyr/runtime-contract/workdir.ts";
 import { documentOfTarget } from "./citation-target.ts";
 
 export interface TaskFilesOptions {
-  /** The task's folder. */
+  /** The job's folder. */
   root: string;
-  /** Where a task without a folder of the person's own puts new files. */
+  /** Where a job without a folder of the person's own puts new files. */
   scratch?: string;
   /** The folder holds nothing but links to documents that were picked by hand. */
   hasLinksOnly: boolean;
@@ -26,14 +26,14 @@ export interface TaskFilesOptions {
 export interface FoundFile {
   /** Every link resolved. */
   path: string;
-  /** Relative to the task's folder, or absolute when it lies elsewhere. */
+  /** Relative to the job's folder, or absolute when it lies elsewhere. */
   name: string;
 }
 
 /**
- * Turns the paths that a model names into files. A confined agent changes files in its task's folder
- * alone, none that is hidden, and reads no place that holds secrets. Paths are relative to the task's
- * folder.
+ * Turns the paths that a model names into files. A confined agent changes files in its job's folder
+ * alone, none that is hidden, and reads no place that holds secrets. Paths are relative to the
+ * job's folder.
  */
 export class TaskFiles {
   readonly root: string;
@@ -107,7 +107,7 @@ export class TaskFiles {
     }
   }
 
-  /** What to call a file: by the way that it was reached, when that lies in the task's folder. */
+  /** What to call a file: by the way that it was reached, when that lies in the job's folder. */
   async nameOf(path: string, reachedBy = path): Promise<string> {
     const roots = [this.root, await realpath(this.root)];
     for (const candidate of [reachedBy, path]) {
@@ -180,8 +180,8 @@ export class TaskFiles {
 }
 
 /**
- * Whether a path below the task's folder is hidden. Shells, editors and version control run what some
- * hidden files say, so that whoever writes those can do anything. Skills are the agent's own.
+ * Whether a path below the job's folder is hidden. Shells, editors and version control run what
+ * some hidden files say, so that whoever writes those can do anything. Skills are the agent's own.
  */
 function isHidden(path: string): boolean {
   return !path.startsWith(AGENTS_SKILLS_REL + sep) && !path.split(sep).every(isDocumentEntry);

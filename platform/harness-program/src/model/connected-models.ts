@@ -6,7 +6,7 @@ import type { ModelSource } from "./models.ts";
 
 /**
  * The models of the providers that the person has connected. The provider files are read anew each
- * time, so that a task sees a sign-in or a key as soon as it is there.
+ * time, so that a job sees a sign-in or a key as soon as it is there.
  */
 export function connectedModels(environment: Environment): ModelSource {
   let clients: ReturnType<typeof loadClients> | undefined;

@@ -9,7 +9,7 @@ export interface UsableModel {
   stream: StreamFn;
 }
 
-/** Finds the models that tasks run on. What can be used may change from one call to the next. */
+/** Finds the models that jobs run on. What can be used may change from one call to the next. */
 export interface ModelSource {
   /** The model that was asked for, else the default; fails with what the person has to do first. */
   resolve(wanted: Partial<ModelChoice>): Promise<UsableModel>;

@@ -5,9 +5,10 @@ import type { ModelChoice, PendingPrompt } from "@kyr/agent-protocol/wire.ts";
 import { z } from "zod";
 
 /**
- * A task's conversation on disk: a text file that only ever grows, one JSON record a line. A record
+ * A job's conversation on disk: a text file that only ever grows, one JSON record a line. A record
  * is written in one piece before anybody hears of it, so that a process killed at any moment loses
- * nothing that was shown as finished; at worst it leaves half a line, which the next start cuts off.
+ * nothing that was shown as finished; at worst it leaves half a line, which the next start cuts
+ * off.
  */
 
 export type EntryKind = "pi.user" | "pi.assistant" | "pi.tool-result" | "tessary.notice";
@@ -19,7 +20,7 @@ export interface Entry {
   message: Message;
 }
 
-/** What the file says about the task itself, in its first line. */
+/** What the file says about the job itself, in its first line. */
 export const taskRecordSchema = z.object({
   type: z.literal("task"),
   version: z.literal(1),
@@ -81,14 +82,14 @@ export class SavedSession {
     this.#length = length;
   }
 
-  /** Starts the file of a new task; throws when there is one already. */
+  /** Starts the file of a new job; throws when there is one already. */
   static create(path: string, task: Omit<TaskRecord, "type" | "version">): SavedSession {
     const session = new SavedSession(openSync(path, "ax", 0o600), 0);
     session.#record({ type: "task", version: 1, ...task });
     return session;
   }
 
-  /** Reads a task's file and goes on writing it. */
+  /** Reads a job's file and goes on writing it. */
   static open(path: string): SavedSession {
     // With many images in it, the file may be longer than a string can be.
     const bytes = readFileSync(path);
@@ -184,7 +185,7 @@ export class SavedSession {
     this.#apply(record);
   }
 
-  /** A damaged line costs what it said, not the task. */
+  /** A damaged line costs what it said, not the job. */
   #read(line: string, where: string): void {
     try {
       this.#apply(JSON.parse(line));

@@ -4,13 +4,13 @@ import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { hasCode } from "@kyr/node-kit/files.ts";
 import { SavedSession, type TaskRecord, taskRecordSchema } from "./saved-session.ts";
 
-/** A saved task as the app lists it. */
+/** A saved job as the app lists it. */
 export interface SessionSummary {
   agentId: string;
   sessionPath: string;
   workspaceRoot: string;
   title: string;
-  /** When something was last added to the task; milliseconds since the Unix epoch. */
+  /** When something was last added to the job; milliseconds since the Unix epoch. */
   lastActivityAt: number;
 }
 
@@ -18,7 +18,7 @@ const EXTENSION = ".jsonl";
 /** The first line holds a title and a path; a longer one is no session. */
 const MAX_TASK_RECORD_BYTES = 64 * 1024;
 
-/** The folder that holds one file for each saved task. */
+/** The folder that holds one file for each saved job. */
 export class SessionStore {
   readonly #folder: string;
 
@@ -36,7 +36,7 @@ export class SessionStore {
     return SavedSession.open(this.#pathOf(jobId));
   }
 
-  /** Every saved task, the latest first. A file that is none is named on standard error. */
+  /** Every saved job, the latest first. A file that is none is named on standard error. */
   list(): SessionSummary[] {
     return this.#fileNames()
       .flatMap((name) => this.#summaryOf(join(this.#folder, name)))

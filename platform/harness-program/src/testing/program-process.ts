@@ -33,7 +33,7 @@ export function startProcess(
   return { child, ended };
 }
 
-/** Starts the process of a task and waits until it is ready. */
+/** Starts the process of a job and waits until it is ready. */
 export async function startTask(
   home: string,
   folder: string,

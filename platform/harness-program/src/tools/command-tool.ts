@@ -6,7 +6,7 @@ import { defineTool, MAX_RESULT_LENGTH } from "./tool.ts";
 
 const DEFAULT_TIMEOUT_S = 120;
 
-/** Runs commands with the rights of the person: only for tasks with full access. */
+/** Runs commands with the rights of the person: only for jobs with full access. */
 export function commandTool(folder: string, environment: NodeJS.ProcessEnv): AgentTool {
   const searchTools = environment.VELTRANE_SEARCH_TOOLS_DIR;
   const path = [searchTools, environment.PATH].filter(Boolean).join(delimiter);

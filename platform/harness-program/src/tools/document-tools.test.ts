@@ -11,7 +11,7 @@ import { readTool } from "./read-tool.ts";
 import { searchTools } from "./search-tools.ts";
 import { writeTools } from "./write-tools.ts";
 
-/** The tools of a task whose folder holds these files. Each gives its result as text. */
+/** The tools of a job whose folder holds these files. Each gives its result as text. */
 function toolsOn(contents: Record<string, string | Uint8Array>) {
   const root = temporaryFolder();
   for (const [name, content] of Object.entries(contents)) {

@@ -93,7 +93,7 @@ export class McpServers {
     if (failure?.url === server.url && Date.now() - failure.at < RETRY_AFTER_MS) {
       return "unreachable";
     }
-    // A task without servers does without the library that speaks to them.
+    // A job without servers does without the library that speaks to them.
     const [{ Client }, { StreamableHTTPClientTransport }, { McpSignInNeededError, mcpFetch }] =
       await Promise.all([
         import("@modelcontextprotocol/sdk/client/index.js"),

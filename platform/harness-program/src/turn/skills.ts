@@ -28,14 +28,14 @@ export interface Skill {
 }
 
 export interface SkillPlaces {
-  /** The task's folder. */
+  /** The job's folder. */
   folder: string;
   environment: Environment;
   /** Says which of the packages that ship with the app the person has enabled. */
   packageSelectionFile: string;
 }
 
-/** The skills that ship with the app, the person's own, and those of the task's folder. */
+/** The skills that ship with the app, the person's own, and those of the job's folder. */
 export async function findSkills(places: SkillPlaces): Promise<Skill[]> {
   const { folder, environment } = places;
   const found = await Promise.all([
@@ -56,7 +56,7 @@ async function shippedSkills({ environment, packageSelectionFile: file }: SkillP
     const { skills } = selectPackages(registry, selection);
     return skills.filter(({ capable }) => capable).map(({ skillFile }) => skillFile);
   } catch (error) {
-    // The app says so when it starts; the task has its other skills.
+    // The app says so when it starts; the job has its other skills.
     console.error(`The skills of the app could not be read: ${describeError(error)}`);
     return [];
   }

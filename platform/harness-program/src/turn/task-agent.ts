@@ -34,7 +34,7 @@ export interface Equipment {
 export interface Equipper {
   /** Called before each turn, so that a turn sees tools and settings as they are then. */
   equip: () => Promise<Equipment>;
-  /** Told of each reply that failed. */
+  /** Called with each reply that failed. */
   onFailedReply?: (reply: AssistantMessage) => void;
   /** Called before the process ends: lets go of what others may wait for. */
   close?: () => Promise<void>;
@@ -47,7 +47,7 @@ export interface TaskAgentOptions extends Equipper {
 }
 
 /**
- * Answers the person: asks the model, lets it use its tools, and records every step in the session
+ * Returns the person: asks the model, lets it use its tools, and records every step in the session
  * before it shows it.
  */
 export class TaskAgent {
@@ -74,8 +74,9 @@ export class TaskAgent {
   }
 
   /**
-   * Takes up what the person says. While a turn runs, the agent hears of it at its next step, or with
-   * "followUp" once it has finished. Fails when no model can answer; nothing is recorded then.
+   * Takes up what the person says. While a turn runs, the agent hears of it at its next step, or
+   * with "followUp" once it has finished. Throws when no model can answer; nothing is recorded
+   * then.
    */
   async prompt(text: string, whenBusy: "steer" | "followUp" = "steer"): Promise<void> {
     if (!this.isBusy) await this.#resolveModel();

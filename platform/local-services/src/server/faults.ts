@@ -34,7 +34,7 @@ export class Faults {
   }
 
   /**
-   * Plans a fault for an endpoint's next `times` requests (default: all), and gives the function
+   * Plans a fault for an endpoint's next `times` requests (default: all), and returns the function
    * that takes it back. Of several faults for one endpoint, the first planned one comes first.
    */
   plan(endpoint: Endpoint, fault: Fault, times = Number.POSITIVE_INFINITY): () => void {
@@ -54,7 +54,7 @@ export class Faults {
   }
 }
 
-/** Answers a request under a fault; `work` makes the usual reply. */
+/** Returns a request under a fault; `work` makes the usual reply. */
 export async function replyUnder(
   fault: Fault | undefined,
   work: () => Promise<Reply>,

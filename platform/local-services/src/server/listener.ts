@@ -10,7 +10,7 @@ export const LOOPBACK_NAMES = new Set(["127.0.0.1", "localhost", "[::1]"]);
 export interface Service {
   routes: readonly Route[];
   faults: Faults;
-  /** Told of every request that has a route, before it is answered. */
+  /** Called with every request that has a route, before it is answered. */
   onRequest(endpoint: Endpoint): void;
 }
 

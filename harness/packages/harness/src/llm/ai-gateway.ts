@@ -7,7 +7,7 @@ import { z } from "zod";
 import { normalizeEndpoint, providerFile, readProviderFile } from "./provider-settings.ts";
 
 export const AI_GATEWAY_PROVIDER = "veltrane-gateway";
-/** The model that a task gets on the gateway when none is named. */
+/** The model that a job gets on the gateway when none is named. */
 export const AI_GATEWAY_AGENT_MODEL = "veltrane-m";
 /** The judge model, which every gateway must list. */
 export const AI_GATEWAY_VUD_MODEL = "veltrane-systemone";

@@ -32,7 +32,7 @@ const credentialSchema = z.discriminatedUnion("type", [
 ]);
 
 /**
- * The model credentials of an auth file, one entry per provider. The app and every agent process
+ * The model credentials of an auth file, one entry per provider. The app and every harness process
  * may change the same file at the same time: each change is made under the file's lock.
  */
 export function fileCredentialStore(authFile: string): CredentialStore {
@@ -117,7 +117,7 @@ async function whileLocked<T>(
   });
 }
 
-/** Takes the lock that all processes honour, and gives the function that gives it back. */
+/** Takes the lock that all processes honour, and returns the function that releases it. */
 async function takeLock(authFile: string, signal?: AbortSignal): Promise<() => Promise<void>> {
   const lockFile = `${authFile}.lock`;
   await mkdir(dirname(authFile), { recursive: true, mode: 0o700 });

@@ -17,11 +17,11 @@ import { readCredential } from "./credential-store.ts";
 import { OLLAMA_COST, ollamaModels, readOllamaConfig } from "./ollama.ts";
 
 /**
- * Which model a task runs on, whose it is, what it costs, and which models can be picked. All of it
- * is read afresh from the provider files on every call, by the app and the agent processes alike.
+ * Which model a job runs on, whose it is, what it costs, and which models can be picked. All of it
+ * is read afresh from the provider files on every call, by the app and the harness processes alike.
  */
 
-/** Names the model of new tasks, unless the person picks one. */
+/** Names the model of new jobs, unless the person picks one. */
 export const MODEL_ENV_VAR = "VELTRANE_HARNESS_MODEL";
 
 /** The order in which configured providers are tried. */
@@ -180,7 +180,7 @@ export interface ModelRequest {
   caller: string;
 }
 
-/** The model of a task: the one asked for, else the one the environment names, else the default. */
+/** The model of a job: the one asked for, else the one the environment names, else the default. */
 export function resolveModel(request: ModelRequest): ResolvedModel {
   const { authFile, caller } = request;
   const named = (request.requestedModel ?? request.environment[MODEL_ENV_VAR])?.trim();
@@ -217,7 +217,7 @@ function preferredProvider(authFile: string, caller: string): ModelProviderId {
   throw new Error(`${caller}: ${reason}`);
 }
 
-/** Fails with what the person has to do when the provider of a model can't be used yet. */
+/** Throws with what the person has to do when the provider of a model can't be used yet. */
 export function assertProviderCredential(request: {
   authFile: string;
   provider: ModelProviderId;

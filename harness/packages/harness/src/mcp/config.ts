@@ -5,7 +5,7 @@ import { assertUrlStaticallyAllowed } from "./url-guard.ts";
 
 /**
  * The file that declares the remote MCP servers of the agent. The app writes it; the app and every
- * agent process read it.
+ * harness process read it.
  */
 
 export interface DeclaredMcpServer {

@@ -16,7 +16,8 @@ import { isMcpServerName } from "./config.ts";
 
 /**
  * The sign-ins to MCP servers, one file each. The app writes a record when a person signs in; the
- * agent processes use its tokens and renew them. Whoever replaces a record does so under its lock.
+ * harness processes use its tokens and renew them. Whoever replaces a record does so under its
+ * lock.
  */
 
 const RecordSchema = z.object({
@@ -83,7 +84,7 @@ export function writeMcpOAuthRecord(dir: string, serverName: string, record: Mcp
 }
 
 /**
- * Takes the lock of a record and gives the function that gives it back. `onLost` is told when
+ * Takes the lock of a record and returns the function that releases it. `onLost` is told when
  * another process has taken the lock for abandoned; then there is nothing to give back.
  */
 export async function lockMcpOAuthRecord(

@@ -4,7 +4,7 @@ import { z } from "zod";
 
 /** Where traces go: a relay that speaks the Langfuse protocol. */
 
-/** Tells an agent process the relay's address, or `LANGFUSE_OFF`. */
+/** Tells a harness process the relay's address, or `LANGFUSE_OFF`. */
 export const TRACE_RELAY_ENV = "TESSARY_LANGFUSE_BASE_URL";
 /** Stands for the address where the agent must not trace. */
 export const LANGFUSE_OFF = "off";
@@ -62,7 +62,7 @@ export function resolveLangfuseEndpoint(
 }
 
 /**
- * What an agent process gets: the relay, or "off" without a config. An undefined value removes the
+ * What a harness process gets: the relay, or "off" without a config. An undefined value removes the
  * variable, so that the agent never sees the person's own keys and relay.
  */
 export function langfuseWorkerEnv(config?: LangfuseConfig) {

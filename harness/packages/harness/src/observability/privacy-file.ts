@@ -1,7 +1,9 @@
 import type { PrivacyPreferences } from "@kyr/desktop-protocol/results.ts";
 import { z } from "zod";
 
-/** Names the file of the person's privacy choices to agent processes, which read it themselves. */
+/**
+ * Names the file of the person's privacy choices to harness processes, which read it themselves.
+ */
 export const PRIVACY_FILE_ENV = "TESSARY_PRIVACY_FILE";
 
 /** What that file holds. */

@@ -5,8 +5,8 @@ import { parseJson } from "@kyr/runtime-contract/parse-json.ts";
 import { z } from "zod";
 
 /**
- * How traces are labelled. The app derives the labels from the sign-in and writes them as environment
- * variables; its own tracer and every agent process read them back by the same rules.
+ * How traces are labelled. The app derives the labels from the sign-in and writes them as
+ * environment variables; its own tracer and every harness process read them back by the same rules.
  */
 
 /** What the labels are derived from. */
@@ -74,7 +74,7 @@ export function traceMetadataFor({ status, appInfo }: AttributionSource) {
   };
 }
 
-/** Reads the labels back. Fails when a variable holds what no trace can carry. */
+/** Reads the labels back. Throws when a variable holds what no trace can carry. */
 export function resolveTraceAttribution(env: Environment): TraceAttribution {
   const metadata = readMetadata(env.LANGFUSE_TRACE_METADATA);
   const environment = readEnvironment(env.LANGFUSE_TRACING_ENVIRONMENT);
