@@ -1,8 +1,8 @@
 import { z } from "zod";
 
 /**
- * What a canvas page, a small page that an agent wrote, may tell the app. Its messages come from
- * untrusted script: whatever does not fit is dropped without a word.
+ * What a canvas page, a small page that an agent wrote, may send to the app. Its messages come from
+ * untrusted script: whatever does not fit is silently dropped.
  */
 
 export const CANVAS_SCHEME = "kyr-canvas";
@@ -208,7 +208,7 @@ const INTENTS: Readonly<Record<CanvasSubmitMode, string>> = {
   note: "It is telling you this happened; nothing is waiting on you.",
 };
 
-/** What the agent is told about a submission. */
+/** The text that describes a submission to the agent. */
 export function describeCanvasSubmission(submission: CanvasSubmission): string {
   const { pageTitle, sourceFile, mode, trigger, payload } = submission;
   const source = sourceFile === undefined ? "" : ` (${sourceFile})`;

@@ -15,7 +15,7 @@ import {
   VudApiKeyStatusSchema,
 } from "./records.ts";
 
-/** What the main process tells its pages, unasked. Every page gets every event. */
+/** The events that the main process broadcasts. Every page gets every event. */
 
 const text = z.string();
 const agentId = text;

@@ -3,7 +3,7 @@ import type { IpcErrorCode, IpcErrorPayload } from "./ipc.ts";
 /** Marks an error as the refusal of a path outside the job's folders. Never leaves the process. */
 export const OUTSIDE_WORKSPACE = Symbol("kyr.ipc.outsideWorkspace");
 
-/** Marks the error and gives it back, to be thrown in one step. */
+/** Marks the error and returns it, so that it can be thrown in one step. */
 export function markOutsideWorkspace<E extends object>(error: E): E {
   return Object.assign(error, { [OUTSIDE_WORKSPACE]: true });
 }
@@ -39,7 +39,7 @@ export function serializeIpcError(value: unknown, method?: string): IpcErrorPayl
 
 function messageOf(value: unknown): string {
   if (value instanceof Error) return value.message;
-  // An object without a prototype has no text of its own.
+  // `String` throws for an object without a prototype.
   return isObject(value) && !("toString" in value) ? "[object Object]" : String(value);
 }
 

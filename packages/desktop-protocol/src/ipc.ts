@@ -53,7 +53,7 @@ export const TavriLiveDocumentRequestSchema = z.discriminatedUnion("op", [
   z.object({ op: z.literal("dirty"), id }),
   /** Answers `LiveBytes`. */
   z.object({ op: z.literal("readBytes"), id }),
-  /** The content is saved as it was at that version; answers null. */
+  /** The content is saved as it was at that version; returns null. */
   z.object({ op: z.literal("markSaved"), id, version: ExportVersionSchema }),
   /** Returns the person's attention, or null. */
   z.object({ op: z.literal("attention"), id }),

@@ -41,7 +41,7 @@ export interface DesktopMethod<Args extends ArgumentTuple = ArgumentTuple, Resul
   args: Args;
   /** Whether the method drives the native viewer views and the chat overlay. */
   scope: "core" | "native-viewer";
-  /** Never set: it only carries the type of the answer. */
+  /** Never set: it only carries the type of the result. */
   answers?: () => Result;
 }
 
@@ -152,7 +152,7 @@ export const DESKTOP_METHODS = {
   // Citations
   /** (job, path, block) */
   resolveCitationBlock: core(z.tuple([agentId, path, text]))<CitationResolution>(),
-  /** One answer for each query, in order. */
+  /** One result for each query, in order. */
   resolveCitationBlocks: core(z.tuple([agentId, path, z.array(GroundingQuerySchema)]))<
     CitationResolution[]
   >(),
@@ -252,7 +252,7 @@ export const DESKTOP_METHODS = {
   signOutCodex: core(none)<ModelAuthStatus>(),
   listModelOptions: core(none)<result.ModelOption[]>(),
 
-  // Runtime packages, skills and MCP servers; each change answers the new list
+  // Runtime packages, skills and MCP servers; each change returns the new list
   listRuntimePackages: core(none)<result.RuntimePackage[]>(),
   setRuntimePackages: core(z.tuple([z.array(text)]))<result.RuntimePackage[]>(),
   listSkills: core(none)<result.SkillEntry[]>(),

@@ -6,7 +6,7 @@ export interface ErrorPresentation {
   detail?: string;
 }
 
-/** How the failures that concern a file are told; `where` is " (path)", or empty. */
+/** How the failures that concern a file are worded; `where` is " (path)", or empty. */
 const PRESENTATIONS: Readonly<
   Partial<Record<IpcErrorCode, (error: IpcError, where: string) => ErrorPresentation>>
 > = {

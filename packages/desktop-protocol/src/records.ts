@@ -34,7 +34,7 @@ export const CitationPassageSchema = z.object({
   /** Where the block lies in the document's own addressing, once it has been found. */
   pointer: z.string().optional(),
   blockText: z.string().optional(),
-  /** Tells the citations of a chat apart. */
+  /** Identifies the citation within its chat. */
   citationId: z.string().optional(),
 });
 export type CitationPassage = z.infer<typeof CitationPassageSchema>;

@@ -8,7 +8,7 @@ import {
 } from "./records.ts";
 
 /**
- * What the desktop methods answer, where that is no record of `records`, `billing` or `grounding`.
+ * What the desktop methods return, where that is no record of `records`, `billing` or `grounding`.
  * The main process makes these values itself, so only what comes from outside has a schema. An
  * optional member that has no value is left out.
  */
@@ -85,7 +85,7 @@ export interface DocumentVersion {
 
 export interface RestoredVersion extends DocumentVersion {
   isCurrent: true;
-  /** The document is restored, but its agent could not be told. */
+  /** The document is restored, but the notice to its agent failed. */
   agentNoticeError?: string;
   /** The document is restored, but what is stored about it is out of date. */
   storeRefreshError?: string;

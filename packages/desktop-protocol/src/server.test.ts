@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { DesktopApi } from "./methods.ts";
 import { createDesktopServer, type InvokeHandler } from "./server.ts";
 
-/** Serves calls with an API whose methods answer their own arguments. */
+/** Serves calls with an API whose methods return their own arguments. */
 function serve(...methods: (keyof DesktopApi)[]) {
   let handler: InvokeHandler | undefined;
   const api = Object.fromEntries(methods.map((name) => [name, async (...args: unknown[]) => args]));

@@ -27,12 +27,12 @@ export function budgetAttentionText(value: string): AttentionText {
   };
 }
 
-// A page answers about a document that is being edited: what does not fit counts as absent, and the
-// rest still tells something.
+// The page samples a document while it is being edited, so a malformed field counts as absent and
+// the other fields are kept.
 const lenientNumber = z.number().optional().catch(undefined);
 const AttentionTextWire = z.object({ text: z.string().min(1), truncated: z.boolean().optional() });
 
-/** What the person selects or points at in the document on screen, as its page tells it. */
+/** What the person selects or points at in the document on screen, as its page reports it. */
 export const AttentionWireSchema = z.object({
   selection: AttentionTextWire.extend({
     startPageIndex: lenientNumber,
@@ -90,7 +90,7 @@ function withoutAbsent<T extends object>(record: T): { [K in keyof T]: Exclude<T
   return Object.fromEntries(present) as { [K in keyof T]: Exclude<T[K], undefined> };
 }
 
-/** Whether there is anything to tell. */
+/** Whether the attention holds any information. */
 export function hasAttention(attention: ViewerAttention | null): attention is ViewerAttention {
   if (!attention) return false;
   const { selection, cursor, annotation, tool } = attention;

@@ -1,6 +1,6 @@
 import { SERVICE_ADDRESSES } from "@kyr/agent-protocol/service-addresses.ts";
 
-/** The hosted viewer service that a page uses when it is told of no other. */
+/** The hosted viewer service that a page uses by default. */
 export const VIEWER_HOSTED_BASE_URL = `${SERVICE_ADDRESSES.cloudApi}/`;
 
 export const VIEWER_QUOTA_EXHAUSTED_MESSAGE = "Your PDF viewer quota is used up.";
@@ -19,7 +19,7 @@ export const VIEWER_HANDSHAKE_REFUSALS: ReadonlyMap<number, string> = new Map([
   [429, "Documents are being opened too quickly. Wait a moment and open this one again."],
 ]);
 
-/** What to tell the person about a refused handshake; nothing for a status without a text here. */
+/** The message for a refused handshake; undefined for a status that has none. */
 export function viewerHandshakeRefusal(status: number): string | undefined {
   return VIEWER_HANDSHAKE_REFUSALS.get(status);
 }

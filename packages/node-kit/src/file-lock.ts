@@ -9,7 +9,7 @@ import { unlessCode } from "./files.ts";
  */
 
 export interface FileLockOptions {
-  /** The lock file's text, made anew for each try. It tells this holder from every other. */
+  /** The lock file's text, made anew for each try. It must be unique to this holder. */
   owner: () => string;
   /** Whether the lock at this path was left behind by a holder that died. */
   isAbandoned: (lockFile: string) => Promise<boolean>;
@@ -77,7 +77,7 @@ async function releaseLock(lockFile: string, owner: string): Promise<void> {
   try {
     if ((await ownerOf(lockFile)) === owner) await rm(lockFile, { force: true });
   } catch {
-    // What was done under the lock is done.
+    // The work under the lock has succeeded, so this failure is not passed on.
   }
 }
 

@@ -5,12 +5,12 @@ import { basename, dirname, join, sep } from "node:path";
 /** How a file operation fails when there is nothing at its path. */
 const MISSING = ["ENOENT", "ENOTDIR"];
 
-/** What a file operation answers, or null when it finds nothing at its path. */
+/** The result of a file operation, or null when it finds nothing at its path. */
 export function unlessMissing<T>(operation: Promise<T>): Promise<T | null> {
   return unlessCode(operation, ...MISSING);
 }
 
-/** What a file operation answers, or null when it fails with one of these system errors. */
+/** The result of a file operation, or null when it fails with one of these system errors. */
 export async function unlessCode<T>(operation: Promise<T>, ...codes: string[]): Promise<T | null> {
   try {
     return await operation;
@@ -40,7 +40,7 @@ export function realpathDeepest(target: string): string {
   }
 }
 
-/** Whether an absolute path is the folder itself or lies below it, by the letters of both. */
+/** Whether an absolute path is the folder itself or lies below it, comparing the texts only. */
 export function isInside(path: string, folder: string): boolean {
   return path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
 }
@@ -51,8 +51,8 @@ export function readIfPresent(path: string): Promise<Buffer | null> {
 }
 
 /**
- * The text of a file that came from elsewhere; undefined when there is none to be had. What is no
- * regular file is not opened: reading a pipe or a device may never end.
+ * The text of a file that came from elsewhere; undefined when it can't be read. Only regular files
+ * are opened: reading a pipe or a device may never end.
  */
 export async function readTextIfFile(path: string): Promise<string | undefined> {
   try {

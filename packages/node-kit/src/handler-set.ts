@@ -2,7 +2,7 @@
 export class HandlerSet<Arguments extends unknown[]> {
   readonly #handlers = new Set<{ handle: (...args: Arguments) => void }>();
 
-  /** Returns the function that takes the handler away again. */
+  /** Returns the function that removes the handler. */
   add(handle: (...args: Arguments) => void): () => void {
     const entry = { handle };
     this.#handlers.add(entry);
@@ -15,7 +15,7 @@ export class HandlerSet<Arguments extends unknown[]> {
     for (const handle of this) handle(...args);
   }
 
-  /** The handlers as they are now, whatever the handlers themselves add or take away. */
+  /** Iterates over a copy, so handlers may add or remove handlers meanwhile. */
   *[Symbol.iterator](): Generator<(...args: Arguments) => void> {
     for (const { handle } of [...this.#handlers]) yield handle;
   }

@@ -1,10 +1,12 @@
 import type { Readable } from "node:stream";
 import { StringDecoder } from "node:string_decoder";
 
-/** No frame comes near this; a text can't grow much longer. In UTF-16 units. */
+/**
+ * The longest line in UTF-16 units: far above any frame, and below the engine's limit for strings.
+ */
 const MAX_LINE_LENGTH = 256 * 1024 * 1024;
 
-/** What is left of a longer line: enough to tell by what it is. */
+/** How much of an overlong line is kept, so that a log can identify it. */
 const SHORTENED_LENGTH = 1000;
 
 /**

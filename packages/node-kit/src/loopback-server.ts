@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import { createServer, type Server } from "node:http";
 
-/** Listens on a free port of this machine alone. `noPort` is the failure when it has none. */
+/** Listens on a free loopback port. `noPort` is the error message when the server gets none. */
 export async function startLoopbackServer(
   noPort: string,
 ): Promise<{ listener: Server; port: number }> {

@@ -41,7 +41,7 @@ export function writeSecretJson(file: string, value: unknown, writer?: string | 
 
 /**
  * Replaces a file that only its owner may read, in one step: a reader sees the old or the new
- * content, and a failure leaves the old. `writer` tells the temporary file from those of others.
+ * content, and a failure leaves the old. `writer` makes the name of the temporary file unique.
  */
 export function replacePrivateFile(
   file: string,

@@ -12,7 +12,7 @@ import {
 
 const TIMEOUT_MS = 15_000;
 
-/** The plans that the account can choose from. It never fails: the answer says why there are none. */
+/** The plans that the account can choose from. Never throws: the result says why there are none. */
 export async function fetchBillingCatalog(
   apiBaseUrl: string,
   accessToken: string,

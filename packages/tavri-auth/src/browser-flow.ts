@@ -28,7 +28,7 @@ class CallbackRefusal extends Error {
   }
 }
 
-/** Signs in and gives the new credentials, which are not stored yet. */
+/** Signs in and returns the new credentials, which are not stored yet. */
 export async function performBrowserOAuthFlow(
   config: OAuthFlowConfig,
   openBrowser: BrowserOpener,
@@ -115,7 +115,7 @@ export function buildAuthorizeUrl(
 
 /** The code of the redirect, which must answer this sign-in. */
 function readCallback(query: URLSearchParams, state: string): string {
-  // Before anything is believed: any web page can send the browser here, with words of its own.
+  // Check the state first: any web page can send the browser here with an error text of its own.
   if (query.get("state") !== state) {
     throw new CallbackRefusal(
       "OAuth state mismatch",

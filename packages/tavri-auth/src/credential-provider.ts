@@ -27,7 +27,7 @@ export class OAuthCredentialProvider implements CredentialProvider {
     return true;
   }
 
-  /** Tells that the service refused a request for lack of balance. */
+  /** Reports that the service refused a request for lack of balance. */
   async refused(refusal: TavriRefusal): Promise<void> {
     await this.#onRefused?.(refusal);
   }

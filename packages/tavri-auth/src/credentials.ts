@@ -14,7 +14,7 @@ import { whileRotating } from "./rotation-lock.ts";
  * that it starts. It is replaced whole, so readers need no lock.
  */
 
-/** Takes the place of the path of the credentials file. */
+/** Overrides the path of the credentials file. */
 export const TAVRI_CREDENTIALS_PATH_ENV = "VELTRANE_TAVRI_CREDENTIALS_PATH";
 export const CREDENTIALS_DIR_NAME = "tessary";
 
@@ -34,13 +34,13 @@ export const CachedCredentialsSchema = z.object({
 });
 export type CachedCredentials = z.infer<typeof CachedCredentialsSchema>;
 
-/** Which file, and where to tell about it. */
+/** The credentials file, and the logger for its problems. */
 export interface CredentialsPlace {
   credentialsPath: string;
   logger: Logger;
 }
 
-/** The credentials file while no other is asked for. */
+/** The default path of the credentials file. */
 export function defaultTavriCredentialsPath(
   env: Environment = process.env,
   home = homedir(),

@@ -119,7 +119,7 @@ async function refreshCached(
     const refreshToken = fresh?.refreshToken ?? cached.refreshToken;
     const tokens = await refreshAccessToken(config, clientId, refreshToken);
     if (!tokens) return undefined;
-    // Stored now, the tokens would sign in again a person who has signed out meanwhile.
+    // Storing the tokens now would sign a person back in who has signed out meanwhile.
     if (isSignedOut(credentialsPath)) throw new HeadlessAuthError();
     writeCachedCredentials(credentialsPath, { ...tokens, clientId, scopes: cached.scopes });
     return tokens.accessToken;

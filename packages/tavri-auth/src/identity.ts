@@ -2,8 +2,8 @@ import { isJsonObject } from "@kyr/agent-protocol/wire.ts";
 import type { TavriSessionIdentity } from "@kyr/desktop-protocol/records.ts";
 
 /**
- * Whom an access token speaks for; undefined when it does not say. The signature is not checked: this
- * is for display and labels, never for a decision about access.
+ * The user that an access token names, if any. The signature is not checked: this is for display
+ * and labels, never for a decision about access.
  */
 export function decodeSessionIdentity(accessToken: string): TavriSessionIdentity | undefined {
   const claims = decodeJwtPayload(accessToken) ?? {};

@@ -15,9 +15,9 @@ export const DEFAULT_SCOPES: readonly string[] = [
   "offline_access",
 ];
 
-/** What the user of the sign-in decides. */
+/** The options that the caller of a sign-in chooses. */
 export interface SignInInputs {
-  /** Gives way to the environment's path. */
+  /** The environment's path overrides this one. */
   credentialsPath: string;
   /** No browser may be opened. Default: false. */
   headless?: boolean;

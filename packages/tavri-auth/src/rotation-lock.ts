@@ -54,7 +54,7 @@ export async function rotationLockHeldSince(lockFile: string): Promise<number | 
   }
 }
 
-/** Runs a change of the credentials under their lock, or fails when it can't be had. */
+/** Runs a change of the credentials under their lock, or throws when the lock stays taken. */
 export async function whileRotating<T>(
   credentialsPath: string,
   logger: Logger,

@@ -64,7 +64,8 @@ type RequestLog = NonNullable<ClientOptions["requestLog"]>;
 
 /**
  * Makes the hook that writes every attempt of a cloud client into the file of the current session.
- * `VELTRANE_TAVRI_LOG=off` switches it off. A failure to write is told once and never reaches the client.
+ * `VELTRANE_TAVRI_LOG=off` switches it off. A failure to write is logged once and never reaches the
+ * client.
  */
 export function createTavriRequestLog({
   env = process.env,

@@ -1,7 +1,7 @@
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { createContext, type ReactNode, useContext } from "react";
 
-/** The page's way to the main process; null outside any provider. */
+/** The desktop client of the page; null outside any provider. */
 export const IpcContext = createContext<DesktopClient | null>(null);
 
 export function IpcProvider({ client, children }: { client: DesktopClient; children: ReactNode }) {

@@ -100,7 +100,7 @@ function commandEnvironment(environment: Environment): Environment {
   return others;
 }
 
-/** The agent's work doesn't depend on what the app does with a report. */
+/** A failed report is only logged: the agent's work doesn't depend on it. */
 function logFailure(error: unknown): void {
   console.error(`The app did not take a report: ${describeError(error)}`);
 }
@@ -132,7 +132,7 @@ function taskFiles({ jobId, folder, paths, environment }: Workplace, isUnconfine
       ]),
     }),
     deniedWrites: [
-      // What confines the agent and tells it what to do is not the agent's to change.
+      // The agent may not change the files that confine and instruct it.
       ...realPaths([sandboxFile, paths.config.dir, resolveUserSkillsDir(environment)]),
       // The person may have chosen a folder in such a place.
       ...realPaths(PROGRAM_PLACES.map((place) => join(home, place))).filter(

@@ -75,7 +75,7 @@ async function runTask(
     if (line && (await task.receive(line))) resolve();
   });
   process.stdin.on("close", resolve);
-  // An app that is gone reads no frames; its other pipe says so, too.
+  // A write fails once the app is gone; the closing of standard input then ends the process.
   process.stdout.on("error", () => resolve());
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => resolve());
   await end;

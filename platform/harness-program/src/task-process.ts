@@ -44,7 +44,7 @@ export class TaskProcess {
     });
   }
 
-  /** Says who this is and shows the conversation; then the job is ready. */
+  /** Sends the hello frame and the conversation, after which the job is ready. */
   async announce(): Promise<void> {
     const { session, send } = this.#options;
     const { conversationId, task } = session;
@@ -151,7 +151,7 @@ export class TaskProcess {
     }
     const agent = await this.#getAgent();
     await agent.prompt(text, whenBusy);
-    // Who writes in the chat while a question waits has said all there is to say to it.
+    // A new prompt dismisses the questions that are still waiting.
     if (whenBusy !== "followUp") this.#questions.dismiss();
   }
 
@@ -167,7 +167,7 @@ export class TaskProcess {
     send({ type: "agent", model, thinkingLevel });
   }
 
-  /** The agent comes with the model library, which a job that is only looked at does without. */
+  /** Loaded on demand: a job that is only viewed doesn't need the large model library. */
   #getAgent(): Promise<TaskAgent> {
     this.#agent ??= this.#createAgent().catch((error) => {
       this.#agent = undefined;

@@ -33,7 +33,7 @@ export type UiDecision = z.infer<typeof UiDecisionSchema>;
 export const AccessModeSchema = z.enum(["sandboxed", "full-access"]);
 export type AccessMode = z.infer<typeof AccessModeSchema>;
 
-/** One job ("job") with its agent. */
+/** One job with its agent. Texts for the person call it a task. */
 export const AgentDescriptorSchema = z.object({
   id: z.string(),
   title: z.string(),
@@ -52,7 +52,7 @@ export const AgentDescriptorSchema = z.object({
   status: z.enum(["running", "idle-resumable", "disappeared"]),
   /** Set for running jobs, as is `state`. */
   accessMode: AccessModeSchema.optional(),
-  /** "done" once the process has ended well; "needs-input" while a request is pending. */
+  /** "done" once the process has exited cleanly; "needs-input" while a request is pending. */
   state: z.enum(["working", "idle", "needs-input", "done", "error"]).optional(),
   lastActivityAt: z.number(),
   /** False once something happened that the person has not looked at. */
@@ -61,7 +61,7 @@ export const AgentDescriptorSchema = z.object({
   pendingRequest: PendingUiRequestSchema.optional(),
   /** Why the job is in the state "error". */
   error: z.string().optional(),
-  /** What the agent is held up by at the moment, such as a retry. */
+  /** What is delaying the agent at the moment, such as a retry. */
   notice: z.string().optional(),
   /** The id of the model in use. */
   model: z.string().optional(),

@@ -7,7 +7,7 @@ export function describeError(value: unknown): string {
   return jsonOf(value) ?? defaultTextOf(value);
 }
 
-/** The JSON text of an object, unless it has none or says nothing. */
+/** The JSON text of an object, unless it can't be serialised or is empty. */
 function jsonOf(value: object): string | undefined {
   try {
     const json = JSON.stringify(value);
@@ -21,7 +21,7 @@ function defaultTextOf(value: object): string {
   try {
     return String(value);
   } catch {
-    // An object without a prototype has no text of its own.
+    // `String` throws for an object without a prototype.
     return Object.prototype.toString.call(value);
   }
 }

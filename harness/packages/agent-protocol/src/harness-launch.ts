@@ -1,4 +1,4 @@
-/** What the app and the harness agree on before the first line is spoken. */
+/** What the app and the harness must agree on in order to start the process. */
 
 /** The file extension of the harness's bundle. */
 export const HARNESS_BUNDLE_EXTENSION = "mjs";

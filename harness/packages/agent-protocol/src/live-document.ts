@@ -35,7 +35,7 @@ export const CANVAS_RPC_METHOD = {
 export const DOCUMENT_INDEX_RPC_METHOD = { report: "documentIndexReport" } as const;
 export const CREDIT_REFUSAL_RPC_METHOD = { report: "creditRefusalReport" } as const;
 
-/** Tells whether a name is one of the methods of a table. */
+/** Makes a test for whether a name is one of the methods of a table. */
 function memberTest<Table extends Record<string, string>>(table: Table) {
   const names = new Set<string>(Object.values(table));
   return (name: string): name is Table[keyof Table] => names.has(name);
@@ -54,7 +54,7 @@ export const RpcReplySchema = z.object({
 });
 export type RpcReply = z.infer<typeof RpcReplySchema>;
 
-/** A word about a request that is still being worked on. */
+/** A progress notification for a request that is still being worked on. */
 export const RpcNotifySchema = z.object({ id: z.string(), notify: z.json() });
 export type RpcNotify = z.infer<typeof RpcNotifySchema>;
 
@@ -113,7 +113,7 @@ export interface LiveDocumentRecord {
   capabilities: ("current-bytes" | "operate-in-place")[];
 }
 
-/** Every method of the socket: what it is sent and what it answers. */
+/** Every method of the socket, with its parameters and its result. */
 export interface LiveDocumentCalls {
   liveDocument: { params: { path: string }; result: LiveDocumentRecord | null };
   evaluate: {

@@ -31,7 +31,7 @@ export interface ConversationProjection {
   messages: ProjectedMessage[];
   /** The questions that wait on the person, oldest first. */
   pendingRequests: PendingUiRequest[];
-  /** What the agent is held up by: a retry, or a compaction. */
+  /** What is delaying the agent: a retry, or a compaction. */
   notice?: string;
   state: "needs-input" | "working" | "error" | "idle";
   /** The first pending request, when the state is "needs-input". */
@@ -67,7 +67,7 @@ export function createProjector(): (conversation: Conversation) => ConversationP
   };
 }
 
-/** The document of a view that tells of the running turn. */
+/** The document of a view that describes the running turn. */
 const LIVE_DOC = "pi.live";
 
 function liveRecordOf({ docs }: WireView): JsonObject {
@@ -86,10 +86,13 @@ interface Card {
   part: { kind: "permission"; request: PendingUiRequest; resolved: boolean };
 }
 
-/** The messages that entries alone make, whatever is going on. More entries can follow. */
+/**
+ * The messages that follow from the entries alone, without the live record. More entries can be
+ * added.
+ */
 class Transcript {
   readonly #entries: WireEntry[] = [];
-  /** None is changed in place: earlier chats hold them too. */
+  /** Never mutated: earlier projections share them. */
   readonly messages: ProjectedMessage[] = [];
   /** The message that showed a tool call last. */
   readonly holders = new Map<string, number>();
@@ -400,7 +403,7 @@ function streamingReply(settled: SettledChat, live: JsonObject): ProjectedMessag
   return reply;
 }
 
-/** What the running tools have put out so far, by the ids of their calls. */
+/** What the running tools have printed so far, by the ids of their calls. */
 function toolOutputs({ tools }: JsonObject): Map<string, string> {
   const outputs = new Map<string, string>();
   for (const { callId, output } of blocksOf(tools)) {
@@ -475,7 +478,7 @@ function stateOf(
   return failure === undefined ? { state: "idle" } : { state: "error", error: failure };
 }
 
-/** The words of a message, to copy them or to write them anew. */
+/** The text of a message, for copying or editing. */
 export function textOfChatMessage({ parts }: ChatMessage): string {
   return parts.map((part) => (part.kind === "text" ? part.text : "")).join("");
 }

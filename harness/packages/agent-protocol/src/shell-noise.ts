@@ -64,8 +64,8 @@ export function couldBecomeNotice(text: string): boolean {
 const LINE_FEED = 10;
 
 /**
- * Hands on, in order, all that is not part of a noise line. Text chunks are filtered; raw bytes
- * pass as they are. `flush` gives out what was held back.
+ * Emits, in order, everything that is not part of a noise line. Text chunks are filtered; raw bytes
+ * pass unchanged. `flush` emits what was held back.
  */
 export function shellNoiseFilter(emit: (piece: string | Uint8Array) => void) {
   let held = "";

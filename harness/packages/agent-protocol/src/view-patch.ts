@@ -53,7 +53,7 @@ function entryOf(value: unknown): WireEntry {
 }
 
 function withEntry(entries: WireEntry[], entry: WireEntry): WireEntry[] {
-  // What changes is nearly always at the end.
+  // Searched from the end, where nearly all changes are.
   const index = entries.findLastIndex((other) => other.id === entry.id);
   return index < 0 ? [...entries, entry] : entries.with(index, entry);
 }

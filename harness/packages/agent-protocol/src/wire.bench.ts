@@ -14,7 +14,7 @@ await compare({
   name: "reading 10,000 streamed frames against JSON.parse",
   limit: 2,
   rounds: 21,
-  // As in a stream, no frame outlives the next one.
+  // Frames are dropped at once, as they are in a real stream.
   subject() {
     for (const line of lines) parseFrame(line);
   },

@@ -178,7 +178,10 @@ export type Frame = { [T in FrameType]: FrameOf<T> }[FrameType];
 /** The value of the latest prompts document. */
 export type PromptsDoc = Extract<FrameOf<"doc">, { kind: typeof PROMPTS_DOC_KIND }>["value"];
 
-/** A frame of a type that this app does not know; it is passed over, so that agents may grow. */
+/**
+ * A frame of a type that this app does not know. It is ignored, so that newer harnesses can add
+ * types.
+ */
 export type UnhandledFrame = { type: "unhandled"; raw: JsonValue };
 
 /** A request as it is written to the harness process, line feed included. */

@@ -90,8 +90,8 @@ export function copyAcrossVolumes(legacy: string, target: string): boolean {
 }
 
 /**
- * What a failure to fill the target comes to: false when there is nothing to move (any more), true
- * when the target holds the same already, as after a move that was cut short.
+ * Interprets a failure to create the target: false when there is nothing left to move, true when
+ * the target already has the same content, as after an interrupted move.
  */
 function isSettled(error: unknown, legacy: string, target: string): boolean {
   const isTaken = hasCode(error, "EEXIST");

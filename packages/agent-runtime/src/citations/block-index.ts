@@ -22,7 +22,7 @@ export class BlockIndex {
   constructor(elements: readonly unknown[]) {
     const byId = new Map<string, IndexedElement | null>();
     for (const indexed of withIds(elements)) {
-      // An id that stands for two elements stands for none.
+      // An id that two elements share is ambiguous and finds neither.
       byId.set(indexed.id, byId.has(indexed.id) ? null : indexed);
     }
     this.hasIds = byId.size > 0;

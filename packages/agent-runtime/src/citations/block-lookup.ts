@@ -72,7 +72,7 @@ export interface BlockLookupRequest {
   currentPageTexts?: () => Promise<readonly string[] | null | undefined>;
 }
 
-/** What only an earlier bundle of the document may still know. */
+/** The misses after which a legacy bundle of the document is tried. */
 const MISSES_OF_NEW_BUNDLES: readonly CitationMiss[] = ["no-bundle", "no-irlite", "unknown-id"];
 
 /** One result for each block, in their order. */
@@ -125,7 +125,7 @@ async function lookupLongIds(
   return isCurrent ? results : placeInCurrentText(results, currentPageTexts);
 }
 
-/** Nothing that goes wrong here concerns the caller: the block is just not found. */
+/** Any failure here just means that the block is not found. */
 async function unlessFailed<T>(work: Promise<T>): Promise<T | undefined> {
   try {
     return await work;
@@ -169,7 +169,7 @@ async function sha256OfFile(path: string): Promise<string> {
   return hash.digest("hex");
 }
 
-/** Finds blocks of an earlier state of the document by their texts. Only their pages can be told. */
+/** Finds blocks of an earlier state of the document by their texts. This gives only their pages. */
 async function placeInCurrentText(
   results: readonly BlockLookupResult[],
   currentPageTexts: BlockLookupRequest["currentPageTexts"],

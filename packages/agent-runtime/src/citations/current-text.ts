@@ -34,7 +34,9 @@ const STARTS_WITHIN_WORD = /^[\p{L}\p{N}]/u;
 // Before a "$", Node 26 finds no character of two units by a class in brackets.
 const ENDS_WITHIN_WORD = /(?:\p{L}|\p{N})$/u;
 
-/** The longest thing that a text is looked at for at its edges: a digit of two units and a point. */
+/**
+ * How many code units are examined at each edge of a match: a surrogate pair and a decimal point.
+ */
 const EDGE = 3;
 
 /** Whether a word or number at an edge of the text found at `at` goes on beyond it. */

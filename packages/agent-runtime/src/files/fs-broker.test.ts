@@ -8,7 +8,7 @@ import { FsBroker } from "./fs-broker.ts";
 
 /**
  * A disk with a workspace (also reached by a link), a job's folder of links with its scratch
- * folder, and files of nobody's concern.
+ * folder, and unrelated files.
  */
 function disk() {
   const top = temporaryFolder();
@@ -41,7 +41,10 @@ function disk() {
 
 type Operation = "resolve" | "resolveForWrite" | "exists";
 
-/** What the page is told of a call: its answer, or "code: message", with paths relative to the disk. */
+/**
+ * What the page receives for a call: its result, or "code: message", with paths relative to the
+ * disk.
+ */
 async function outcome(operation: Operation, root: string, subpath: string) {
   const { at, broker } = disk();
   // "/work/a" stands for an absolute path of the disk.

@@ -75,7 +75,7 @@ export class FsBroker {
     throw new Error(`"${subpath}" is neither a file nor a directory`);
   }
 
-  /** Tells of changes anywhere below the folder until the returned function is called. */
+  /** Reports changes anywhere below the folder until the returned function is called. */
   watch(root: string, callback: (event: WatchEvent) => void): () => void {
     return watchFolder(root, callback, this.#options);
   }

@@ -19,7 +19,7 @@ import {
   watchFolder,
 } from "./fs-watch.ts";
 
-/** Longer than it takes until a change is told. */
+/** Longer than a change takes to be reported. */
 const SETTLED_MS = 3 * WATCH_DEBOUNCE_MS;
 
 function watched(

@@ -2,10 +2,10 @@ import { lstatSync, readdirSync, statSync, watch } from "node:fs";
 import { join, resolve } from "node:path";
 import { hasCode, isInside } from "@kyr/node-kit/files.ts";
 
-/** A burst of changes is told once, this long after the last of them. */
+/** A burst of changes is reported once, this long after the last of them. */
 export const WATCH_DEBOUNCE_MS = 150;
 
-/** What is told of a watched folder: that something in it has changed, or why that can't be seen. */
+/** A change somewhere in a watched folder, or the reason why it can't be watched. */
 export type WatchEvent =
   { type: "changed"; root: string } | { type: "error"; root: string; error: Error };
 
@@ -91,7 +91,7 @@ class DirectoryWatches {
   readonly #root: string;
   readonly #watching: Watching;
   readonly #watches = new Map<string, { watcher: DirectoryWatcher; identity: string }>();
-  /** The directories, other than the root, whose failure has been told. */
+  /** The directories, other than the root, whose failure has been reported. */
   readonly #reported = new Set<string>();
 
   constructor(root: string, watching: Watching) {
@@ -143,8 +143,9 @@ class DirectoryWatches {
   }
 
   /**
-   * Takes up an entry that has appeared, or lets go of one that has vanished. Links are not followed,
-   * here as in a listing: one that leads to the top of the disk would have the whole disk watched.
+   * Starts watching an entry that has appeared, or stops for one that has vanished. Links are not
+   * followed, here as in a listing: one that leads to the top of the disk would have the whole disk
+   * watched.
    */
   #examine(path: string): void {
     if (isOwnDirectory(path)) this.add(path);
@@ -182,10 +183,12 @@ function isOwnDirectory(path: string): boolean {
   }
 }
 
-/** Tells a directory from one that has taken its name since; undefined when it can't be seen. */
+/**
+ * Distinguishes a directory from a later one of the same name; undefined when it can't be examined.
+ */
 function identityOf(directory: string): string | undefined {
   try {
-    // The disk gives the number of a deleted directory to the next new one.
+    // File systems reuse the inode of a deleted directory, so its creation time counts too.
     const { ino, birthtimeNs } = statSync(directory, { bigint: true });
     return `${ino}:${birthtimeNs}`;
   } catch {

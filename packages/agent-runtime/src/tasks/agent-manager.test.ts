@@ -11,7 +11,7 @@ import { JobWorker } from "../worker/job-worker.ts";
 import type { SpawnOptions } from "./launcher.ts";
 import { NO_SESSION_STORE, type SessionSummary } from "./session-store.ts";
 
-/** A manager over the small agent, with what it tells. */
+/** A manager over the small agent, with a record of its events. */
 function setUp(...options: Parameters<typeof startManager>) {
   const started = startManager(...options);
   const { manager } = started;
@@ -120,7 +120,7 @@ test("a process that hangs is replaced with the prompt after the one that it lef
   const { manager, create, answered } = setUp({}, { disposeKillTimeoutMs: 50 });
   const id = await create();
   await manager.sendPrompt(id, "hang");
-  // These are its last words.
+  // The process writes nothing after this.
   await answered(id, "hang");
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   const unanswered = expect(manager.sendPrompt(id, "say one")).rejects.toThrow(

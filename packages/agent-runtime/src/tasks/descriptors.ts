@@ -11,7 +11,7 @@ export interface WorkspaceTests {
   isEmptyWorkspaceRoot(root: string): boolean;
 }
 
-/** The members of a descriptor that tell what kind of workspace a job has. */
+/** The members of a descriptor that say what kind of workspace a job has. */
 export function workspaceKind(root: string, tests: WorkspaceTests): Partial<AgentDescriptor> {
   return {
     ...(tests.isLinkedRoot(root) && { linkedFiles: true }),

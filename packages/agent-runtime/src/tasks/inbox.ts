@@ -18,7 +18,7 @@ export interface InboxChange {
   inbox: InboxItem[];
   /** Something new needs the person's attention. */
   hasNews: boolean;
-  /** There is something to tell the listeners. */
+  /** Whether inbox-updated must be emitted. */
   changed: boolean;
 }
 
@@ -36,7 +36,7 @@ export function updatedInbox(inbox: readonly InboxItem[], event: InboxEvent): In
   return { inbox: current, hasNews: false, changed };
 }
 
-/** The item of a request that was not yet the one to answer. */
+/** The item for a request that has just become the pending one. */
 function newQuestion({ agentId, previous, runtime, now }: InboxEvent): InboxItem | undefined {
   const request = runtime.state === "needs-input" ? runtime.pendingRequest : undefined;
   const isKnown = previous.state === "needs-input" && previous.pendingRequest?.id === request?.id;

@@ -21,7 +21,7 @@ export interface ProjectedChat {
   pendingIds: ReadonlySet<string>;
 }
 
-/** How a job's process ended, with the last problem that it told. */
+/** How a job's process ended, with the last problem that it reported. */
 export interface ProcessEnd {
   code: number | null;
   fault?: string | undefined;
@@ -46,7 +46,7 @@ export class JobChat {
     this.#workspaceRoot = workspaceRoot;
   }
 
-  /** The chat as a worker tells it; `end` is given once the worker's process has ended. */
+  /** The chat of a worker's snapshot; `end` is given once the worker's process has ended. */
   project(snapshot: JobSnapshot, end?: ProcessEnd): ProjectedChat {
     const { conversationId, view, history } = this.#replicaToShow(snapshot, end !== undefined);
     const { messages, pendingRequests, ...projected } = this.#project({
@@ -112,7 +112,7 @@ function withoutRun(view: WireView): WireView {
   return { ...view, docs: { ...docs, "pi.live": rest } };
 }
 
-/** What a job is at when its process has ended. */
+/** The state of a job whose process has ended. */
 function endedRuntime(end: ProcessEnd, projectedError?: string): AgentRuntime {
   const error = end.fault ?? projectedError;
   if (error !== undefined) return { state: "error", error };

@@ -10,7 +10,7 @@ export interface SessionSummary {
   title: string;
   /** Milliseconds since the Unix epoch. */
   lastActivityAt: number;
-  /** The id of the model to go on with, when it is not the store's to know. */
+  /** The id of the model to resume with, for stores that record one. */
   model?: string;
 }
 

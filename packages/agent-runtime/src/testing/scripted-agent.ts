@@ -12,7 +12,7 @@ export type Step =
   | { wait: number }
   | { exit: number }
   | { signal: NodeJS.Signals }
-  /** Live on, deaf to everything. */
+  /** Keep running and ignore all input. */
   | { stay: true };
 
 for (const step of JSON.parse(process.env.AGENT_STEPS ?? "[]") as Step[]) {

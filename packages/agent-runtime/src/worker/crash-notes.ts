@@ -7,7 +7,7 @@ import { LineSplitter } from "@kyr/node-kit/line-splitter.ts";
 type DiagnosticOf<Kind> = Extract<HarnessDiagnostic, { kind: Kind }>;
 type McpSkipped = DiagnosticOf<"mcp-skipped">;
 
-/** Told which MCP servers the agent has to do without. */
+/** Called with the MCP servers that the harness had to skip. */
 export type McpSkippedHandler = (reason: McpSkipped["reason"], serverNames: string[]) => void;
 
 /** How a harness process ended, without anything that says what the person was doing. */

@@ -105,7 +105,8 @@ export function startHarness(
     env: { ...process.env, ...options.env, ...env },
   });
   if (child.stdio) return child;
-  // The process has no pipes when too many files are open, and tells its failure once more later.
+  // With too many open files the child has no pipes, and it emits a late "error" that must be
+  // handled.
   child.on("error", () => {});
   throw new Error("could not start the harness: too many files are open");
 }
@@ -130,7 +131,7 @@ function endOf(file: string): string {
   }
 }
 
-/** The bundle's debug id; nothing when there is none to be had. */
+/** The bundle's debug id; undefined when it can't be read. */
 export function readableDebugId(bin: string): string | undefined {
   try {
     return statSync(bin).isFile() ? harnessBundleDebugId(bin) : undefined;

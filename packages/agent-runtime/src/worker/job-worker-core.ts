@@ -21,8 +21,8 @@ type WithoutId<Request> = Request extends unknown ? Omit<Request, "id"> : never;
 export type RequestBody = WithoutId<WireRequest>;
 
 /**
- * The agent of one job, without the process that runs it: what it has told so far, and what it can
- * be asked. It tells its owner of updates, of faults (a line of text each) and of its exit.
+ * The process-independent part of a worker: the state that its frames have built up, and the
+ * requests that it accepts. It emits updates, faults (a line of text each) and its exit.
  */
 export abstract class JobWorkerCore {
   #snapshot: JobSnapshot;
@@ -38,11 +38,11 @@ export abstract class JobWorkerCore {
 
   constructor(jobId: string) {
     this.#snapshot = initialSnapshot(jobId);
-    // Nobody has to wait for the readiness.
+    // Avoids an unhandled rejection when nobody awaits `ready`.
     this.#readiness.promise.catch(() => {});
   }
 
-  /** Sends a request and gives the data of its answer. */
+  /** Sends a request and returns the data of its response. */
   protected abstract send(body: RequestBody): Promise<unknown>;
 
   /** Ends the process; settles when it is gone. */
@@ -52,7 +52,7 @@ export abstract class JobWorkerCore {
     return this.#snapshot;
   }
 
-  /** Settles once the agent has said who it is, what it shows and which model it uses. */
+  /** Settles once the harness has sent its hello, its view and its model. */
   ready(): Promise<void> {
     return this.#readiness.promise;
   }
@@ -127,7 +127,7 @@ export abstract class JobWorkerCore {
     return this.#exit !== undefined;
   }
 
-  /** Takes a frame in; answers to requests go elsewhere. */
+  /** Applies a state frame. Responses to requests are handled separately. */
   receive(frame: StateFrame | FrameOf<"fault">): void {
     if (this.#desynchronised) return;
     if (frame.type === "fault") this.reportFault(frame.message);
@@ -170,7 +170,9 @@ export abstract class JobWorkerCore {
     }
   }
 
-  /** What this side knows no longer follows from what the agent says: it has to start anew. */
+  /**
+   * The replica no longer matches the harness, so the process is ended; the next turn restarts it.
+   */
   protected desynchronise(problem: string): void {
     this.#desynchronised = true;
     this.reportFault(problem);

@@ -29,7 +29,7 @@ function linesArrived(count: number): Promise<void> {
   });
 }
 
-// What the process says first.
+// The three frames that the process sends at its start.
 await linesArrived(3);
 
 await compare({
@@ -45,7 +45,7 @@ await compare({
   },
   async baseline() {
     for (let word = 0; word < WORDS; word++) {
-      // The answer, and the word.
+      // The response, and the frame with the word.
       const arrived = linesArrived(2);
       plain.stdin.write('{"id":"d4b1a8c2-3f7e-4c55-9d0a-6b1f2e8a7c90","type":"abort"}\n');
       await arrived;

@@ -28,12 +28,12 @@ const DISPOSE_KILL_TIMEOUT_MS = 3000;
 const KILL_SETTLE_TIMEOUT_MS = 1000;
 
 /**
- * How long the pipes of an ended process are still read, so that its last words are heard. They
+ * How long the pipes of an ended process are still read, so that its last output is not lost. They
  * close at once, unless a process that it left behind holds them open.
  */
 const EXIT_DRAIN_MS = 250;
 
-/** How much of the standard error is kept for the message about a bad end, in characters. */
+/** How much of the standard error is kept for the message about an abnormal exit, in characters. */
 const STDERR_TAIL_LIMIT = 4000;
 
 /** How much of an unreadable line a fault shows, in characters. */
@@ -58,7 +58,7 @@ export interface JobWorkerOptions {
   requestTimeoutMs?: number;
   /** Called with every line that is no frame. */
   onFrameError?: (line: string, message: string) => void;
-  /** Called when the process has ended badly. */
+  /** Called when the process has exited abnormally. */
   onCrash?: (report: HarnessCrashReport) => void;
   onMcpSkipped?: McpSkippedHandler;
   /** Laid over the app's own environment; an entry without a value removes a variable. */
@@ -117,7 +117,7 @@ export class JobWorker extends JobWorkerCore {
 
   #listen(child: ChildProcess): WorkerFrameChannel {
     const [stdin, stdout, stderr, diagnostics] = child.stdio;
-    // Whoever writes is told of a failure by the write itself.
+    // A failed write is reported through its own callback.
     stdin!.on("error", () => {});
     stderr!.setEncoding("utf8").on("data", (chunk: string) => {
       process.stderr.write(`[harness] ${chunk}`);
@@ -188,7 +188,7 @@ export class JobWorker extends JobWorkerCore {
   #failStart(error: NodeJS.ErrnoException) {
     if (/^[A-Z0-9_]+$/.test(error.code ?? "")) this.#spawnErrorCode = error.code;
     const { workspaceRoot } = this.#options;
-    // The system blames the program when the folder that it starts in is gone.
+    // `spawn` reports a missing working folder as ENOENT for the executable, which misleads.
     const reason = existsSync(workspaceRoot) ? "" : ` (there is no folder ${workspaceRoot})`;
     this.reportFault(`could not start the harness: ${error.message}${reason}`);
     this.#settleEnd({ code: null, signal: null });
@@ -208,7 +208,7 @@ export class JobWorker extends JobWorkerCore {
     }
   }
 
-  /** Tells the end of the process. Only the first end counts; it is returned. */
+  /** Reports the end of the process. Only the first end counts; it is returned. */
   #settleEnd(end: ProcessEnd): ProcessEnd {
     if (this.#end) return this.#end;
     this.#end = end;

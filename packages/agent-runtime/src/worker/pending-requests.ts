@@ -17,7 +17,7 @@ export class PendingRequests {
     this.#onTimeout = onTimeout;
   }
 
-  /** The data of the answer to this request; fails when none comes in time. */
+  /** Resolves with the data of the response to this request; rejects when none comes in time. */
   answerTo({ id, type }: { id: string; type: string }): Promise<unknown> {
     return new Promise((resolve, reject) => {
       const timer = setTimeout(() => {

@@ -11,8 +11,8 @@ import {
 } from "@kyr/agent-protocol/wire.ts";
 
 /**
- * What a harness process has told of its job so far. Snapshots are values: each frame gives a new
- * one, which shares with the old one whatever the frame did not change.
+ * What a harness process has reported of its job so far. Snapshots are values: each frame gives a
+ * new one, which shares with the old one whatever the frame did not change.
  */
 export interface JobSnapshot {
   jobId: string;
@@ -42,7 +42,7 @@ export function initialSnapshot(jobId: string): JobSnapshot {
   return { jobId, activeConversationId: null, replicas: new Map() };
 }
 
-/** Takes one frame in; throws, saying why, when it doesn't fit. */
+/** Applies one frame; throws with the reason when it doesn't fit the snapshot. */
 export function reduceFrame(
   snapshot: JobSnapshot,
   frame: StateFrame,

@@ -2,7 +2,7 @@ import { withinTime } from "@kyr/node-kit/within-time.ts";
 import type { JobWorkerCore } from "./job-worker-core.ts";
 import type { ReplicaUpdate } from "./replica.ts";
 
-/** Whoever a worker's news is for. */
+/** The listeners for a worker's updates, faults and exit. */
 export interface WorkerOwner {
   onUpdate(update: ReplicaUpdate): void;
   onFault(message: string): void;
@@ -13,7 +13,10 @@ export interface WorkerOwner {
 export interface WorkerLink {
   worker: JobWorkerCore;
   unsubscribe(): void;
-  /** Sends the worker's news to this owner from now on; returns what it missed. */
+  /**
+   * Routes the worker's events to this owner from now on; returns the fault and exit that came
+   * earlier.
+   */
   bind(owner: WorkerOwner): { fault?: string; exit?: { code: number | null } };
 }
 
@@ -21,8 +24,8 @@ export interface WorkerLink {
 const READY_TIMEOUT_MS = 60_000;
 
 /**
- * Waits until a worker that was just started is ready. A start that fails ends the worker, and tells
- * what the worker itself had to say about it.
+ * Waits until a worker that was just started is ready. When that fails, the worker is ended, and
+ * its own fault message is thrown if it reported one.
  */
 export async function linkWhenReady(
   worker: JobWorkerCore,

@@ -19,7 +19,7 @@ export function recordingLogger(): Logger & { lines: string[] } {
   return { lines, debug: write, info: write, warn: write, error: write };
 }
 
-/** What the app asks a server with, and a credentials file that does not exist yet. */
+/** A sign-in configuration for a server, with a credentials file that does not exist yet. */
 export function configFor(server: string, headless = true) {
   const logger = recordingLogger();
   const credentialsPath = join(temporaryFolder(), "tessary", "credentials.json");

@@ -21,13 +21,13 @@ export interface TranscriptStore {
   /** Puts another list in place of the present one. */
   replace(forAgent: string, messages: readonly ChatMessage[]): void;
   /**
-   * Turns to another job, or to none, at once. Call it together with the change of the selection, so
-   * that what is told of the new job before the next render is kept.
+   * Turns to another job, or to none, at once. Call it together with the change of the selection,
+   * so that events of the new job that arrive before the next render are kept.
    */
   follow(nextAgentId: string | undefined): void;
 }
 
-/** Follows a job. The list starts empty; whoever owns it passes on what is told of the job. */
+/** Follows a job. The list starts empty; its owner passes the job's events on to it. */
 export function useTranscript(agentId: string | undefined): TranscriptStore {
   const [transcript] = useState(() => new Transcript(agentId));
   transcript.give(agentId);
@@ -55,7 +55,7 @@ export function useSeededTranscript(
     if (agentId === undefined) return;
     ipc.getChat(agentId).then(
       (messages) => reconcile(agentId, messages),
-      // What is told of the job from now on is shown all the same.
+      // Later events of the job are still shown.
       () => {},
     );
   }, [ipc, agentId, reconcile]);
@@ -151,7 +151,7 @@ export class Transcript {
     if (forAgent === this.#followed && this.#show(next(this.#store.messages))) this.#tell();
   }
 
-  /** Gives whether that is another list than before. */
+  /** Returns whether the list changed. */
   #show(messages: readonly ChatMessage[]): boolean {
     if (messages === this.#store.messages) return false;
     this.#store = { ...this.#store, messages };

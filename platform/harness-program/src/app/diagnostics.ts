@@ -8,7 +8,7 @@ import {
 /** The pipe on which the app reads diagnostics, behind the three that every process has. */
 const DIAGNOSTICS_PIPE = 3;
 
-/** Tells the app something about the process itself, when the app has asked for it. */
+/** Writes a diagnostic to the fourth pipe, when the app has switched them on. */
 export function reportDiagnostic(
   diagnostic: HarnessDiagnostic,
   environment: NodeJS.ProcessEnv = process.env,
@@ -21,7 +21,7 @@ export function reportDiagnostic(
   }
 }
 
-/** What ends the process, without a word that may be the person's. */
+/** The diagnostic for a fatal error. It holds no message, which might contain the person's data. */
 export function crashDiagnostic(error: unknown): HarnessDiagnostic {
   const name = error instanceof Error ? error.name : typeof error;
   const status = (error as { status?: unknown } | null)?.status;
@@ -39,7 +39,7 @@ type StackFrame = Extract<HarnessDiagnostic, { kind: "crash" }>["frames"][number
 const MAX_FRAMES = 30;
 const STACK_LINE = /^\s+at (?:(?:async )?(\S+) .*?\(|(?:async )?)(.+?):(\d+):(\d+)\)?$/;
 
-/** The program is one bundle: every place that is none of the runtime's lies in it. */
+/** The harness is one bundle, so every frame outside the runtime's own modules lies in it. */
 function framesOf(stack: string): StackFrame[] {
   return stack
     .split("\n")

@@ -53,7 +53,7 @@ export class LiveHost {
     return promise as Promise<Result<M>>;
   }
 
-  /** The same for the methods that act for this job, which tell the app whose call it is. */
+  /** Like `call`, for the methods that need this job's caller token. */
   callAsTask<M extends Method>(
     method: M,
     params: Params<M> extends { token: string } ? Omit<Params<M>, "token"> : never,
@@ -89,7 +89,7 @@ export class LiveHost {
     const { id, error, result } = parsed.data;
     const waiting = this.#waiting.get(id);
     this.#waiting.delete(id);
-    // An idle connection keeps nobody waiting.
+    // An idle connection must not keep the process alive.
     if (this.#waiting.size === 0) this.#socket?.unref();
     if (error === undefined) waiting?.resolve(result);
     else waiting?.reject(new Error(error));

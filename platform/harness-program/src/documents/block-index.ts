@@ -67,7 +67,7 @@ async function openPdf(bytes: Uint8Array): Promise<PDFDocumentProxy> {
     "pdfjs-dist/legacy/build/pdf.mjs"
   );
   try {
-    // The library takes the array over and leaves it empty.
+    // pdf.js detaches the array that it is given, so it gets a copy.
     return await getDocument({
       data: Uint8Array.from(bytes),
       cMapUrl: CHARACTER_MAPS,

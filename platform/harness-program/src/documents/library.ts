@@ -76,7 +76,7 @@ export class DocumentLibrary {
   constructor(options: {
     workdir: string;
     docbundlesRoot: string;
-    /** Told how far the reading of a folder has come, when it takes a while. */
+    /** Called with the progress of reading a folder, when that takes a while. */
     reportProgress?: (report: DocumentIndexReport) => void;
   }) {
     const { workdir, docbundlesRoot, reportProgress = () => {} } = options;
@@ -167,7 +167,9 @@ export class DocumentLibrary {
     await Promise.allSettled([...this.#documents.values()].map(({ document }) => document));
   }
 
-  /** Throws with a sentence's end that says why the document can't be read. */
+  /**
+   * Throws an error whose message completes the sentence that says why the document can't be read.
+   */
   async read({ path }: Pick<FoundFile, "path">): Promise<ReadDocument> {
     const { mtimeMs, size } = await stat(path);
     const version = `${mtimeMs}:${size}`;

@@ -10,9 +10,9 @@ import type { ReaderReply } from "./pdf-reader.ts";
 export const READER_COUNT = Math.max(1, Math.min(4, availableParallelism() - 1));
 /** Readers without work give their memory back. */
 const IDLE_MS = 10_000;
-/** What no honest document needs. */
+/** Far more time than any legitimate document needs. */
 const TIME_LIMIT_MS = 5 * 60_000;
-/** Little room for what is new makes a reader tidy up early. */
+/** A small young generation makes the reader collect garbage early. */
 const MEMORY_LIMITS = { maxOldGenerationSizeMb: 2048, maxYoungGenerationSizeMb: 24 };
 
 /**

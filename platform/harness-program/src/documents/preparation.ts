@@ -1,9 +1,9 @@
 import type { DocumentIndexEntry, DocumentIndexReport } from "@kyr/agent-protocol/live-document.ts";
 
-/** Work that is done sooner is not worth a word. */
+/** Work that finishes sooner is not reported. */
 const PATIENCE_MS = 300;
 
-/** Tells the person how far the reading of many documents has come, when it takes a while. */
+/** Reports the progress of reading many documents, when that takes a while. */
 export class Preparation {
   readonly #report: (report: DocumentIndexReport) => void;
   readonly #entries = new Map<string, DocumentIndexEntry>();
@@ -23,8 +23,8 @@ export class Preparation {
   }
 
   /**
-   * Says how it ended, unless nobody has heard of it and all went well. What was not begun or finished
-   * no longer counts: the work may have been stopped.
+   * Sends the final report, unless nothing was reported so far and all went well. Unfinished
+   * documents are left out, since the work may have been stopped.
    */
   end(): void {
     clearTimeout(this.#timer);

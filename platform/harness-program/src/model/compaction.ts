@@ -13,7 +13,7 @@ import { isWorthRetrying, waitBeforeRetry } from "./retries.ts";
 const KEPT_SHARE = 0.25;
 /** How full the context may get before older messages are summed up. */
 const FULL_SHARE = 0.85;
-/** A tool's result matters less than what was made of it. */
+/** Tool results are cut to this length for a summary: the replies to them matter more. */
 const MAX_RESULT_LENGTH = 2000;
 /** Less text than this, in characters, is not too long for any model. */
 const MIN_ROOM = 1000;

@@ -11,6 +11,9 @@ export interface UsableModel {
 
 /** Finds the models that jobs run on. What can be used may change from one call to the next. */
 export interface ModelSource {
-  /** The model that was asked for, else the default; fails with what the person has to do first. */
+  /**
+   * The model that was asked for, else the default; throws a message that says what the person has
+   * to do first.
+   */
   resolve(wanted: Partial<ModelChoice>): Promise<UsableModel>;
 }

@@ -6,7 +6,7 @@ import { z } from "zod";
 
 /**
  * A job's conversation on disk: a text file that only ever grows, one JSON record a line. A record
- * is written in one piece before anybody hears of it, so that a process killed at any moment loses
+ * is written in one piece before it is emitted, so that a process killed at any moment loses
  * nothing that was shown as finished; at worst it leaves half a line, which the next start cuts
  * off.
  */
@@ -123,7 +123,9 @@ export class SavedSession {
     return this.entries.at(-1)!;
   }
 
-  /** Keeps a message safe until its place in the transcript has come; gives the key to release it. */
+  /**
+   * Saves a message whose place in the transcript comes later; returns the key that releases it.
+   */
   hold(kind: EntryKind, message: Message): number {
     this.#record({ type: "held", key: this.#lastHeldKey + 1, kind, message });
     return this.#lastHeldKey;
@@ -185,7 +187,7 @@ export class SavedSession {
     this.#apply(record);
   }
 
-  /** A damaged line costs what it said, not the job. */
+  /** A damaged line is skipped, so that the rest of the job still loads. */
   #read(line: string, where: string): void {
     try {
       this.#apply(JSON.parse(line));

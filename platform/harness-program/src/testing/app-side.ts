@@ -112,7 +112,7 @@ export class AppSide {
       .join("\n");
   }
 
-  /** Sends a prompt and waits until the agent has had its say. */
+  /** Sends a prompt and waits until the agent has finished its turn. */
   async ask(text: string): Promise<string[]> {
     const before = this.chat.messages.length;
     await this.request({ type: "prompt", text });

@@ -1,9 +1,9 @@
 import { setFlagsFromString } from "node:v8";
 
 /**
- * Patterns written by a model run over every document of a folder, and must never hold up the
- * process: the engine changes to its linear method when it has gone back too often. That method
- * knows no flags, so that letter case is taken out of the pattern and the text instead.
+ * Patterns written by a model run over every document of a folder and must never block the process.
+ * This flag makes V8 switch to its linear engine after too much backtracking. That engine supports
+ * no flags, so case is folded in the pattern and the text instead.
  */
 setFlagsFromString("--enable-experimental-regexp-engine");
 setFlagsFromString("--enable-experimental-regexp-engine-on-excessive-backtracks");

@@ -136,7 +136,7 @@ test("a server that can't be reached is left out and named", async () => {
   const { mcp, skipped } = setUp({ away, here: server });
   expect((await mcp.tools()).map(({ name }) => name)).toContain("mcp__here__echo");
   expect(skipped).toEqual([["unreachable", ["away"]]]);
-  // It is left alone for a while, and heard of once.
+  // The server is not retried for a while, and is reported once.
   const requests = server.requests.length;
   await mcp.tools();
   expect([skipped.length, server.requests.length]).toEqual([1, requests]);

@@ -17,7 +17,9 @@ export interface McpServersOptions {
   secretsDir: string;
   /** Checks the address of a server, and of every redirect, before anything is sent there. */
   validateUrl: UrlGuard;
-  /** Told which servers a turn has to do without, once for each time that they drop out. */
+  /**
+   * Called with the servers that a turn has to skip, once each time that they become unavailable.
+   */
   onSkipped: (reason: SkipReason, serverNames: string[]) => void;
   /** Asked before a tool that may change something is first used; left out when all is allowed. */
   questions?: Questions;
@@ -39,7 +41,7 @@ const CONNECT_TIMEOUT_MS = 10_000;
 const CALL_TIMEOUT_MS = 10 * 60_000;
 /** How long a server that could not be reached is left alone, so that it doesn't hold up each turn. */
 const RETRY_AFTER_MS = 60_000;
-/** More than any model could choose from. A turn begins only when all tools are known. */
+/** Limits the pages of a tool list, since a turn begins only when all tools are known. */
 const MAX_TOOL_PAGES = 50;
 /** The longest tool name that all providers take. */
 const MAX_TOOL_NAME_LENGTH = 64;
@@ -70,7 +72,7 @@ export class McpServers {
     return names.flatMap((name) => this.#connections.get(name)?.tools ?? []);
   }
 
-  /** A file that is broken costs the servers, not the turn. */
+  /** A broken file disables the servers but doesn't fail the turn. */
   async #declaredServers(): Promise<McpConfig["servers"]> {
     try {
       return (await loadMcpConfig(this.#options.configFile))?.servers ?? {};
@@ -86,14 +88,14 @@ export class McpServers {
     await connection?.client.close();
   }
 
-  /** Gives the reason when the server has to be left out. */
+  /** Returns the reason when the server has to be left out. */
   async #connect(name: string, server: ServerEntry): Promise<SkipReason | undefined> {
     if (this.#connections.has(name)) return undefined;
     const failure = this.#lastFailures.get(name);
     if (failure?.url === server.url && Date.now() - failure.at < RETRY_AFTER_MS) {
       return "unreachable";
     }
-    // A job without servers does without the library that speaks to them.
+    // Loaded on demand: a job without servers doesn't need the MCP library.
     const [{ Client }, { StreamableHTTPClientTransport }, { McpSignInNeededError, mcpFetch }] =
       await Promise.all([
         import("@modelcontextprotocol/sdk/client/index.js"),

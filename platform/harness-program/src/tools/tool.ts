@@ -8,7 +8,7 @@ export interface Call {
   /** The id under which the chat shows the call. */
   id: string;
   signal: AbortSignal;
-  /** Shows what the tool has put out so far. */
+  /** Shows what the tool has printed so far. */
   show: (output: string) => void;
 }
 
@@ -19,7 +19,7 @@ export interface ToolDefinition<Parameters extends object> {
   parameters: Parameters;
   /** It changes something: calls of one reply run one after the other, in their order. */
   changes?: boolean;
-  /** Gives the result for the model. What it throws goes to the model, too, as a failure. */
+  /** Returns the result for the model. What it throws goes to the model, too, as a failure. */
   run: (args: Static<Parameters>, call: Call) => Promise<string | (TextContent | ImageContent)[]>;
 }
 
@@ -35,7 +35,7 @@ export function defineTool<Parameters extends object>(
     ...(changes && { executionMode: "sequential" }),
     async execute(id, args, signal = new AbortController().signal, onUpdate) {
       const show = (output: string) => onUpdate?.({ content: textContent(output), details: {} });
-      // Whoever stops the agent doesn't wait for a person, a server or a long document.
+      // Stopping the agent must not wait for a person, a server or a long document.
       const result = await untilAborted(
         run(args as Static<Parameters>, { id, signal, show }),
         signal,

@@ -56,7 +56,7 @@ async function shippedSkills({ environment, packageSelectionFile: file }: SkillP
     const { skills } = selectPackages(registry, selection);
     return skills.filter(({ capable }) => capable).map(({ skillFile }) => skillFile);
   } catch (error) {
-    // The app says so when it starts; the job has its other skills.
+    // The app reports this at its start; the job goes on with its other skills.
     console.error(`The skills of the app could not be read: ${describeError(error)}`);
     return [];
   }

@@ -36,7 +36,7 @@ export interface Equipper {
   equip: () => Promise<Equipment>;
   /** Called with each reply that failed. */
   onFailedReply?: (reply: AssistantMessage) => void;
-  /** Called before the process ends: lets go of what others may wait for. */
+  /** Called before the process ends: releases locks that others may wait for. */
   close?: () => Promise<void>;
 }
 
@@ -47,8 +47,8 @@ export interface TaskAgentOptions extends Equipper {
 }
 
 /**
- * Returns the person: asks the model, lets it use its tools, and records every step in the session
- * before it shows it.
+ * Runs the turns of a job: asks the model, lets it use its tools, and records every step in the
+ * session before showing it.
  */
 export class TaskAgent {
   readonly #options: TaskAgentOptions;
@@ -58,7 +58,7 @@ export class TaskAgent {
   #equipment: Equipment = { systemPrompt: "", tools: [] };
   /** From a request to the model until its reply has ended, the transcript waits for that reply. */
   #isAsking = false;
-  /** The person has said something that no request to the model has held yet. */
+  /** The person has written something that no request to the model has included yet. */
   #hasNews = false;
   #failures = 0;
   /** The keys of messages that wait for the reply, or for the whole turn, to end. */
@@ -74,9 +74,8 @@ export class TaskAgent {
   }
 
   /**
-   * Takes up what the person says. While a turn runs, the agent hears of it at its next step, or
-   * with "followUp" once it has finished. Throws when no model can answer; nothing is recorded
-   * then.
+   * Accepts a prompt. While a turn runs, the agent gets it at its next step, or with "followUp"
+   * once it has finished. Throws when no model can answer; nothing is recorded then.
    */
   async prompt(text: string, whenBusy: "steer" | "followUp" = "steer"): Promise<void> {
     if (!this.isBusy) await this.#resolveModel();
@@ -153,7 +152,7 @@ export class TaskAgent {
     return this.#stop!.signal;
   }
 
-  /** Goes on until the model has had its say on everything. */
+  /** Calls the model until it has answered every message. */
   async #answer(): Promise<void> {
     this.#failures = 0;
     this.#equipment = await untilAborted(this.#options.equip(), this.#signal);
@@ -274,7 +273,7 @@ export class TaskAgent {
     return summary !== undefined;
   }
 
-  /** A turn that failed on our side ends like one that failed at the model's. */
+  /** An error of the harness is recorded like a failed reply of the model. */
   #recordFailure(error: unknown): void {
     if (this.#signal.aborted) return;
     const { choice, model } = this.#usable!;

@@ -21,7 +21,7 @@ export interface LiveState {
     /** Why the last attempt failed; present while the next one is waited for. */
     retry?: { error: string };
   };
-  /** The tools at work, with what they have put out so far. */
+  /** The tools at work, with what they have printed so far. */
   tools?: { callId: string; output: string }[];
   /** The older part of the conversation is being summed up. */
   compactions?: { reason: CompactionReason }[];
@@ -53,7 +53,7 @@ export class TaskView {
   /** Shows a conversation whole. */
   open(conversationId: number, entries: readonly Entry[]): void {
     this.#conversationId = conversationId;
-    // The view holds what is new since now; the app keeps the history beside it.
+    // The view holds only entries added from now on; the app keeps the history.
     this.#entries = [];
     this.#shown = this.#view();
     const history = entries.map(wireEntry);

@@ -22,7 +22,7 @@ export interface Accounts {
   byId(id: string): Account | undefined;
   /** The accounts that the browser holding this secret has signed in to, the latest first. */
   ofBrowser(secret: string | undefined): Account[];
-  /** Lets a browser use an account without its password from now on; gives its new secret. */
+  /** Lets a browser use an account without its password from now on; returns its new secret. */
   rememberIn(secret: string | undefined, account: Account): Promise<string>;
 }
 

@@ -6,7 +6,7 @@ type ApiToken = State["apiTokens"][number];
 
 /** Tokens that people make for programs, which use them in place of a sign-in. */
 export interface ApiTokens {
-  /** Gives the token itself this once; only its hash is kept. */
+  /** Returns the token itself, this one time; only its hash is kept. */
   create(account: Account, options: ApiTokenOptions): Promise<ApiToken & { token: string }>;
   /** False when the account has no such token. */
   delete(account: Account, id: string): Promise<boolean>;

@@ -4,13 +4,16 @@ import type { Accounts } from "./accounts.ts";
 import type { ApiTokens } from "./api-tokens.ts";
 import type { Grants } from "./grants.ts";
 
-/** Whom a request speaks for, and what it may do. */
+/** The account that a request is made for, and its scopes. */
 export interface Caller {
   account: Account;
   scopes: readonly string[];
 }
 
-/** Gives the caller that a request's bearer token names, or refuses one that may not use the scope. */
+/**
+ * Returns the caller that a request's bearer token names, or refuses one that may not use the
+ * scope.
+ */
 export type Authorize = (call: Call, scope?: string) => Caller;
 
 export function createAuthorize(

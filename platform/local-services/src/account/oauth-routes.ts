@@ -96,7 +96,8 @@ export function oauthRoutes(grants: Grants, people: People, origin: string): Rou
 
 /**
  * Checks what the app asks for, then goes on. As long as the app and its address are in doubt, the
- * browser is sent nowhere and the person reads what is wrong; any later problem is told to the app.
+ * browser is sent nowhere and the person reads what is wrong; any later problem is reported to the
+ * app.
  */
 async function withSignInRequest(
   { url }: Call,

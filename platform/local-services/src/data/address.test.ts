@@ -11,7 +11,7 @@ test("the services move, and say so, when another program has taken their port",
   const instance = `${before.origin}/local-services/instance`;
   const heard = await (await fetch(instance)).text();
   await before.close();
-  // It even repeats what it once heard the services say.
+  // The other program even replays an earlier proof of the services.
   const stranger = createServer((_, response) => response.end(heard)).listen(
     Number(new URL(before.origin).port),
     "127.0.0.1",

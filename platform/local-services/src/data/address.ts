@@ -19,7 +19,7 @@ const HANDOVER_MS = 3000;
 
 const AddressSchema = z.object({
   port: z.int().min(1).max(65_535),
-  /** A secret that tells the server of this folder from any other program on the port. */
+  /** A secret that distinguishes the server of this folder from any other program on the port. */
   instance: z.uuid(),
 });
 type Address = z.infer<typeof AddressSchema>;
@@ -27,7 +27,7 @@ type Address = z.infer<typeof AddressSchema>;
 /** Where a running server proves which data it serves. */
 export const INSTANCE_PATH = "/local-services/instance";
 
-/** What only a server that can read the data folder can answer to a challenge. */
+/** The response to a challenge, which only a server that can read the data folder can compute. */
 export function proofOf(instance: string, challenge: string): string {
   return createHmac("sha256", instance).update(challenge).digest("base64url");
 }

@@ -23,8 +23,8 @@ export interface People {
   /** The page itself. Its form posts to the address that the call came to. */
   askWho(call: Call, options: PersonPage, failure?: FormFailure): Reply;
   /**
-   * Reads the posted form. Gives the person's account and the header that lets this browser use it
-   * again, or the page once more with what was wrong.
+   * Reads the posted form. Returns the person's account and the header that lets this browser use
+   * it again, or the page once more with what was wrong.
    */
   readWho(call: Call, options: PersonPage): Promise<{ account: Account; cookie: string } | Reply>;
 }
@@ -135,7 +135,7 @@ export function assertOwnPage({ request }: Call) {
   throw new Refusal(403, "cross_site_request", "This form can only be sent from its own page.");
 }
 
-/** Browsers send a cookie to every port of a host, so its name tells the servers apart. */
+/** Browsers send a cookie to every port of a host, so its name differs from server to server. */
 function cookieName({ url }: Call): string {
   return `tavri_browser_${url.port}`;
 }

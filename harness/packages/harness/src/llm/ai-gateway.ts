@@ -56,7 +56,7 @@ const savedSchema = configSchema.extend({
 export type AiGatewayChatModel = z.infer<typeof chatModelSchema>;
 /** The saved connection to a gateway; without a key it uses the cloud sign-in. */
 export type AiGatewayConfig = z.infer<typeof configSchema>;
-/** What can be said of any saved connection, whatever version wrote it. */
+/** The fields that a saved connection has in every version of its file. */
 export type SavedAiGateway = z.infer<typeof savedSchema>;
 
 const decimalSchema = z
@@ -113,7 +113,7 @@ export function normalizeAiGatewayEndpoint(text: string): string {
   return normalizeEndpoint(text, "AI Gateway", /\/ai(\/v1)?$/);
 }
 
-/** What a gateway is reached with. The sign-in's token only goes to the server that issued it. */
+/** The bearer token for a gateway. The sign-in's token only goes to the server that issued it. */
 export async function bearerOf(
   gateway: Pick<AiGatewayConfig, "endpoint" | "apiKey">,
 ): Promise<string> {
@@ -312,7 +312,7 @@ export function aiGatewayVudClientOptions(config: AiGatewayConfig): JudgeClientO
   if (config.apiKey) return { ...options, apiKey: config.apiKey };
   return {
     ...options,
-    // Stands where a key is expected and opens nothing: each request carries the sign-in instead.
+    // A placeholder that satisfies the client; each request carries the sign-in's token instead.
     apiKey: "quill-gate-token",
     async request(url, init) {
       const headers = new Headers(init.headers);

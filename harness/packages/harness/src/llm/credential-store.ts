@@ -97,7 +97,7 @@ function parseCredential(authFile: string, providerId: string, entry: unknown): 
   throw new Error(`${authFile}: the "${providerId}" credential is malformed: ${reason}`);
 }
 
-/** This process's changes, by the file. */
+/** Queues this process's changes, by file. */
 const changes = new KeyedQueue();
 
 /** Runs a change of the file when the earlier ones of this process are done and the lock is held. */

@@ -57,7 +57,7 @@ function keyless(name: string) {
   return { apiKey: { name, resolve: async () => ({ auth: { apiKey: "none" } }) } };
 }
 
-/** Takes the bearer anew for each request; why there is none is then that request's error. */
+/** Fetches the bearer token for each request; a failure to get one becomes that request's error. */
 function withBearer(streams: ProviderStreams, bearer: () => Promise<string>): ProviderStreams {
   return {
     stream: (model, context, options) =>

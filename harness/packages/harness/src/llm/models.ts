@@ -60,7 +60,7 @@ export interface CostEntry {
     | "ollama-local-unmetered";
 }
 
-/** Costs that were measured, and hold over those of the library. */
+/** Measured costs, which override those of the library. */
 export const MEASURED_COSTS: Readonly<Record<string, ModelCost>> = {
   "claude-sonnet-5": { input: 3, output: 15, cacheRead: 0.3, cacheWrite: 3.75 },
   "claude-haiku-4-5": { input: 1, output: 5, cacheRead: 0.1, cacheWrite: 1.25 },
@@ -131,7 +131,7 @@ function hasKey(credential: ReturnType<typeof readCredential>): boolean {
 export interface ProviderStatus {
   provider: ModelProviderId;
   configured: boolean;
-  /** What the provider is reached with; only when it is configured. */
+  /** Where the provider's credential comes from; set only when it is configured. */
   source?: string;
 }
 

@@ -2,7 +2,7 @@ import type { AuthEvent, AuthInteraction, AuthPrompt } from "@earendil-works/pi-
 import { ModelsError } from "@earendil-works/pi-ai/models";
 import { modelProviders } from "./model-providers.ts";
 
-/** How a sign-in asks the person and tells what it does. */
+/** The model library's types for the prompts and progress events of a sign-in. */
 export type { AuthEvent, AuthInteraction, AuthPrompt };
 
 /** The key is blank, so nothing was stored. */

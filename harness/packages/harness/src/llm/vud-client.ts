@@ -10,7 +10,7 @@ import { activeAiGateway, aiGatewayVudClientOptions } from "./ai-gateway.ts";
 /** Holds the person's key for the citation judge. */
 export const ZADUVODO_API_KEY_ENV = "ZADUVODO_API_KEY";
 
-/** What judgements are asked of. */
+/** The part of the judge client that grading uses. */
 export type VudClient = Pick<JudgeClient, "systemOne">;
 export type { JudgeQuestion };
 
@@ -31,9 +31,9 @@ export function hasVudKey(environment: VudEnvironment = process.env): boolean {
 }
 
 /**
- * Gives the client to ask for the next judgement: through the AI gateway while one is connected,
- * else with the person's key. Undefined when there is neither. It fails when the saved gateway
- * can't be used.
+ * Returns the client to ask for the next judgement: through the AI gateway while one is connected,
+ * else with the person's key. Undefined when there is neither. Throws when the saved gateway can't
+ * be used.
  */
 export function vudFor(environment: VudEnvironment, authFile: string): () => VudClient | undefined {
   const clients = new Map<string, JudgeClient>();

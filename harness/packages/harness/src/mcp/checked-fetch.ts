@@ -31,7 +31,8 @@ export async function fetchChecked(url: URL, init: RequestInit = {}): Promise<Re
   });
   // The listener stays: a request that is aborted later reports it here as well.
   message.on("error", (error) => {
-    // When a host has several addresses, the failures of all come as one without a text.
+    // When a host has several addresses, their failures arrive as one AggregateError without a
+    // message.
     const cause = error instanceof AggregateError ? error.errors[0] : error;
     reject(request.signal.aborted ? request.signal.reason : cause);
   });
@@ -50,10 +51,10 @@ export async function fetchChecked(url: URL, init: RequestInit = {}): Promise<Re
   return promise;
 }
 
-/** No server has to say more than this about itself or its sign-in, in bytes. */
+/** The size limit, in bytes, of a server's metadata and sign-in replies. */
 const MAX_SHORT_ANSWER = 1024 * 1024;
 
-/** The same response for reading as a whole, which fails when it is endless. */
+/** The same response with a body that throws once it exceeds `MAX_SHORT_ANSWER`. */
 export function shortAnswer(response: Response): Response {
   let size = 0;
   const limit = new TransformStream<Uint8Array, Uint8Array>({

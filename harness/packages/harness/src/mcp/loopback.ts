@@ -6,7 +6,7 @@ import { withinTime } from "@kyr/node-kit/within-time.ts";
 
 export const CALLBACK_PATH = "/callback";
 
-/** Why a sign-in ends that the person or the app has given up. */
+/** The error message of a sign-in that the person or the app cancelled. */
 export const CANCELLED = "the sign-in was cancelled";
 
 export interface RedirectListener {
@@ -33,7 +33,7 @@ export async function listenForRedirect(): Promise<RedirectListener> {
         const { status, page, code, refusal } = answerTo(url, state);
         const type = "text/plain; charset=utf-8";
         response.writeHead(status, { "content-type": type, connection: "close" }).end(page);
-        // The end of the sign-in closes the listener, which would cut the page off.
+        // Wait until the page is sent: finishing the sign-in closes the listener.
         await once(response, "close");
         if (code) resolve(code);
         if (refusal) reject(new Error(refusal));

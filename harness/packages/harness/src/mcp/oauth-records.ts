@@ -23,7 +23,7 @@ import { isMcpServerName } from "./config.ts";
 const RecordSchema = z.object({
   /** The server for which the sign-in was made. */
   serverUrl: z.string(),
-  /** New for each sign-in, so that one is told from the next. */
+  /** New for each sign-in, so that two sign-ins can be distinguished. */
   signInId: z.string(),
   client: z.union([OAuthClientInformationFullSchema, OAuthClientInformationSchema]).optional(),
   tokens: OAuthTokensSchema.optional(),
@@ -48,7 +48,7 @@ export const REFRESH_TIMEOUT_MS = 15_000;
 const LOCK_OPTIONS = {
   stale: 2 * REFRESH_TIMEOUT_MS,
   retries: { retries: 40, minTimeout: 100, maxTimeout: 1000 },
-  // The record may go while its lock is taken.
+  // The record may be deleted while it is locked, so its path is not resolved.
   realpath: false,
 };
 
@@ -84,8 +84,8 @@ export function writeMcpOAuthRecord(dir: string, serverName: string, record: Mcp
 }
 
 /**
- * Takes the lock of a record and returns the function that releases it. `onLost` is told when
- * another process has taken the lock for abandoned; then there is nothing to give back.
+ * Takes the lock of a record and returns the function that releases it. `onLost` is called when
+ * another process has taken the lock over as abandoned; releasing then does nothing.
  */
 export async function lockMcpOAuthRecord(
   dir: string,

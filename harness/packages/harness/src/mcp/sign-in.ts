@@ -73,7 +73,7 @@ async function signIn(options: GuardedSignIn): Promise<void> {
     const provider = authorizationClient(pending, state, redirectUrl, options);
     const flow = { serverUrl, fetchFn: guardedFetch(options) };
     const code = listener.code(state, timeoutMs, signal);
-    // It may fail while nobody waits for it yet.
+    // Avoids an unhandled rejection before the promise is awaited.
     code.catch(() => {});
 
     const begun = await auth(provider, flow);

@@ -6,7 +6,7 @@ import { isIP, isIPv4 } from "node:net";
  * addresses pass. A server is checked when it is added, at its sign-in and at every redirect.
  */
 
-/** Gives the URL of an address to which requests may go, and throws for any other. */
+/** Returns the URL of an address to which requests may go, and throws for any other. */
 export type UrlGuard = (address: string) => Promise<URL>;
 
 /** All IP addresses of a host name. */

@@ -4,7 +4,7 @@ import { z } from "zod";
 
 /** Where traces go: a relay that speaks the Langfuse protocol. */
 
-/** Tells a harness process the relay's address, or `LANGFUSE_OFF`. */
+/** Passes the relay's address, or `LANGFUSE_OFF`, to a harness process. */
 export const TRACE_RELAY_ENV = "TESSARY_LANGFUSE_BASE_URL";
 /** Stands for the address where the agent must not trace. */
 export const LANGFUSE_OFF = "off";
@@ -32,7 +32,7 @@ const configSchema = z.strictObject({
 });
 export type LangfuseConfig = z.infer<typeof configSchema>;
 
-/** A rule that says nothing about a text that is no URL at all. */
+/** Applies a rule to URLs only; other texts pass, since another check refuses them. */
 function isUrlWhere(rule: (url: URL) => boolean) {
   return (text: string) => {
     const url = URL.parse(text);

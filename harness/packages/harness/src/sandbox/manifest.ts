@@ -51,7 +51,7 @@ export function secretPaths(home: string): string[] {
     try {
       return realpathIfThere(path);
     } catch (error) {
-      // The system keeps some of these places even from apps of the person.
+      // The operating system denies access to some of these places even to the person's own apps.
       if (hasCode(error, "EPERM")) return path;
       throw error;
     }
@@ -131,10 +131,10 @@ function nameTest(pattern: string): RegExp {
   return new RegExp(`^${patternOf(pattern)}$`);
 }
 
-/** Tells files apart whatever they are called; undefined when nothing can be seen at the path. */
+/** Identifies a file regardless of its path; undefined when the path can't be examined. */
 export function fileIdentity(path: string): string | undefined {
   try {
-    // Most of the denied places don't exist, and to throw takes longer than to look.
+    // Most denied places don't exist, and an exception costs more than an undefined result.
     const found = statSync(path, { bigint: true, throwIfNoEntry: false });
     return found && `${found.dev}:${found.ino}`;
   } catch (error) {

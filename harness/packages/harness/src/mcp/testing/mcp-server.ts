@@ -7,7 +7,7 @@ export interface TestTool {
   description?: string;
   inputSchema: { type: "object"; properties?: object };
   annotations?: { readOnlyHint?: boolean };
-  /** Gives the text of the result, or throws for a result that tells of a failure. */
+  /** Returns the text of the result, or throws to produce an error result. */
   call: (args: Record<string, unknown>) => string;
 }
 
@@ -46,7 +46,7 @@ export async function startMcpServer({
       const isRefused = settings.needsSignIn && !signIn.accepts(request.headers.authorization);
       return isRefused ? { status: 401 } : answerMessage(request, tools, hasEndlessTools);
     },
-    // It sends nothing of its own accord.
+    // The server offers no event stream.
     "GET /mcp": () => ({ status: 405 }),
   });
   return { url, origin, requests, settings, signIn };
