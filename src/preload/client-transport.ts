@@ -17,7 +17,7 @@ import { correlateDocumentRequest, type DocumentRequestHandler } from "./documen
 
 /** The page's end of the channels to the main process. */
 export interface ShellClientTransport extends DesktopClientTransport {
-  /** Installs the page's one handler of document requests; answers the function that removes it. */
+  /** Installs the page's one handler of document requests; returns the function that removes it. */
   serveDocumentRequests(handler: DocumentRequestHandler): () => void;
   /** The same for canvas requests. */
   serveCanvasRequests(handler: CanvasRequestHandler): () => void;
@@ -103,7 +103,7 @@ function listen(
   return () => endpoint.removeListener(channel, listener);
 }
 
-/** Refuses a request that failed its check, if its id tells the main process which one it was. */
+/** Refuses a request that failed its check, if its id can still be read. */
 export function refuseUnparsable(
   raw: unknown,
   label: string,

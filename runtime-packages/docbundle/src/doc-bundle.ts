@@ -178,7 +178,7 @@ export class DocBundle {
       const diskHash = sha256Hex(onDisk);
       if (diskHash !== state.hash) {
         if (!bytes) return this.publishAuthoritative(fresh, state, onDisk, diskHash);
-        // A writer died after it had replaced the file and before it told the manifest.
+        // A writer died after it had replaced the file and before it updated the manifest.
         await atomicWrite(path, bytes);
         return this.publishAuthoritative(fresh, state, bytes, state.hash);
       }

@@ -30,7 +30,7 @@ export class BundleLockReentryError extends DocBundleError {
   readonly code = "lock_reentry";
 }
 
-/** The format of a new bundle can't be told from its bytes. */
+/** The format of a new bundle can't be detected from its bytes. */
 export class UnsupportedFormatError extends DocBundleError {
   override readonly name = "UnsupportedFormatError";
   readonly code = "unsupported_format";

@@ -134,7 +134,7 @@ export function sortKeys(value: object): [key: string, member: unknown][] {
   return Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1));
 }
 
-/** Tells a document's format from its first bytes; "bin" when they say nothing. */
+/** Detects a document's format from its first bytes; "bin" when they match none. */
 export function sniffFormat(bytes: Uint8Array): RenditionFormat {
   const start = Buffer.from(bytes.buffer, bytes.byteOffset, Math.min(bytes.byteLength, 4096));
   const signature = SIGNATURES.find(({ magic }) => start.indexOf(magic, 0, "latin1") === 0);

@@ -200,8 +200,9 @@ function isBundle(dir: string): Promise<boolean> {
 }
 
 /**
- * Whether a writer has died after it had replaced the bundle's own file and before it told the
- * manifest. The lock is asked for only when it looks so, to tell the dead from one still at work.
+ * Whether a writer has died after it had replaced the bundle's own file and before it updated the
+ * manifest. The lock is asked for only when it looks so, to distinguish a dead writer from one
+ * still at work.
  */
 async function isHalfWritten(dir: string): Promise<boolean> {
   return (await looksHalfWritten(dir)) && withBundleLock(dir, () => looksHalfWritten(dir));

@@ -163,7 +163,7 @@ async function readManifestText(path: string): Promise<string> {
   }
 }
 
-/** What no schema can tell of a package: where its paths lead, and whether its binding is taken. */
+/** Checks what a schema can't: where a package's paths lead, and whether its binding is taken. */
 function faultOf({ entry, binding, skill }: ManifestPackage, taken: ReadonlySet<string>) {
   const mustBeRelative = "an absolute path — it must be relative to the runtime directory";
   if (isAbsolute(entry)) return `declares "entry" as "${entry}", ${mustBeRelative}`;

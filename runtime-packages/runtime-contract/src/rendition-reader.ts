@@ -28,7 +28,7 @@ export interface ReadOptions {
 export interface Reading extends ReadOptions {
   bundle: DocBundle;
   providers: readonly RenditionProvider[];
-  /** The document's file name, which the providers are told. */
+  /** The document's file name, which the providers receive. */
   sourceName: string;
 }
 
@@ -116,7 +116,7 @@ function makerOf({ derivedFrom }: RenditionState): string | undefined {
   return derivedFrom?.converter.startsWith(`${LOCAL_PROVIDER_ID}:`) ? LOCAL_PROVIDER_ID : undefined;
 }
 
-/** Whether the reader accepts whoever converts between these formats, be it nobody. */
+/** Whether the reader accepts the provider for these formats; true when there is none. */
 function isAllowed(reading: Reading, from: RenditionFormat, to: RenditionFormat): boolean {
   const { providers, allowedProviderIds } = reading;
   const provider = routeProvider(providers, from, to);

@@ -1,10 +1,10 @@
 import { ValidationError } from "./errors.ts";
 import type { AttemptInfo, AttemptOutcome, ClientProduct, MeterInfo } from "./request.ts";
 
-/** A key, or what gives one: it is asked anew at every attempt. */
+/** A key, or a function that returns one, which is called at every attempt. */
 export type ApiKey = string | (() => Promise<string>);
 
-/** How a client gets its access and what it tells its owner. It needs `apiKey` or `credentialProvider`. */
+/** A client's credentials and hooks. It needs `apiKey` or `credentialProvider`. */
 export interface ClientOptions {
   apiKey?: ApiKey;
   /** Takes the place of `apiKey` for data extraction. */
@@ -23,7 +23,7 @@ export interface ClientOptions {
   onPaymentRequired?: (product: ClientProduct, reason: string | undefined) => Promise<void>;
 }
 
-/** Gives tokens and refreshes them. Requests that overlap may call it for the same product. */
+/** Supplies tokens and refreshes them. Requests that overlap may call it for the same product. */
 export interface CredentialProvider {
   token(product: ClientProduct): Promise<string>;
   /** Drops the token last given, so that the next one is fresh. */

@@ -12,7 +12,7 @@ export class VeltraneClient {
     this.#options = options;
   }
 
-  /** @deprecated `getUsage` tells more. */
+  /** @deprecated Use `getUsage`, which reports more. */
   async getAccountInfo(): Promise<unknown> {
     console.warn(
       "VeltraneClient.getAccountInfo() is deprecated; use VeltraneClient.getUsage(product) instead.",
@@ -26,7 +26,7 @@ export class VeltraneClient {
     return this.#requestJson({ method: "GET", endpoint });
   }
 
-  /** Makes an API token; the service defines the parameters and what it tells of the token. */
+  /** Makes an API token; the service defines the parameters and the reply. */
   async createToken(params: Readonly<Record<string, unknown>>): Promise<unknown> {
     return this.#requestJson({ method: "POST", endpoint: "/tokens", data: params });
   }

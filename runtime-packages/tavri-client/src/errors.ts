@@ -58,7 +58,7 @@ export class ValidationError extends VeltraneError {
   }
 }
 
-/** The service failed, or answered with something that nobody can use. */
+/** The service failed, or sent a reply that can't be used. */
 export class APIError extends VeltraneError {
   protected static override readonly errorName = "APIError";
 

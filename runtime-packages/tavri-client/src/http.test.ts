@@ -17,7 +17,7 @@ import { startCloud } from "./testing/cloud.ts";
 const usage: RequestConfig = { method: "GET", endpoint: "/account/processor/usage" };
 const textFile = { data: Buffer.from("text"), filename: "a.txt" };
 
-/** Hooks that write down in one list what they were told, and a provider that gives "token 1", "token 2"… */
+/** Hooks that record their calls in one list, and a provider that gives "token 1", "token 2"… */
 function observedOptions(overrides: Partial<CredentialProvider> = {}) {
   const events: unknown[] = [];
   const attempts: AttemptInfo[] = [];

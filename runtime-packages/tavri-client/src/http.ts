@@ -204,7 +204,7 @@ function readReply({ body, ...rest }: RawReply, responseType: ResponseType): Rep
 
 function handleResponse({ response, isMalformed }: Reply): ClientResponse {
   const { status, statusText, data } = response;
-  // A redirect is not followed, because the token would go with it, and it answers nothing itself.
+  // A redirect is not followed, because the token would go with it, and it is no usable reply.
   if (status >= 300) throw createHttpError(status, statusText, data);
   if (isMalformed) {
     const message = `HTTP ${status}: the reply is not what was asked for`;

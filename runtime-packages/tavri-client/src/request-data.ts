@@ -1,7 +1,7 @@
 import { hash } from "node:crypto";
 import type { Readable } from "node:stream";
 
-/** What can be told of a request's data without reading its files. */
+/** What can be learned from a request's data without reading its files. */
 
 /** Whether a value is a stream of the script runtime. */
 export function isStream(value: unknown): value is Readable {
@@ -37,7 +37,7 @@ function membersOf(data: unknown): unknown[] {
   );
 }
 
-/** Tells one request from another in an error without giving away what it held. */
+/** Identifies a request in an error without revealing its content. */
 export function hashRequestBody(data: unknown): { dataSha256: string; dataBytes: number } {
   const text = fingerprintText(data);
   return { dataSha256: hash("sha256", text), dataBytes: Buffer.byteLength(text) };

@@ -51,7 +51,7 @@ export class CodexLoginInProgressError extends Error {
 export interface ModelAuthOptions {
   /** Opens a page in the person's browser. */
   openBrowser: (url: string) => unknown;
-  /** Receives what the ChatGPT sign-in tells and asks. */
+  /** Receives the progress events and prompts of the ChatGPT sign-in. */
   emit: (event: CodexLoginEvent) => void;
   /** Names the harness home; by default the process's environment. */
   environment?: Environment;
@@ -129,8 +129,8 @@ export class ModelAuthService {
   }
 
   /**
-   * Connects the gateway of the server that the person is signed in to. It never fails: what went
-   * wrong is told by `assertAvailable`. While it runs, a second call joins it.
+   * Connects the gateway of the server that the person is signed in to. It never throws: a failure
+   * is reported by `assertAvailable`. While it runs, a second call joins it.
    */
   adoptAiGateway(endpoint: string): Promise<void> {
     this.#adoption ??= this.#adopt(endpoint).finally(() => {
@@ -192,12 +192,12 @@ export class ModelAuthService {
     return listModelOptions(this.authFile());
   }
 
-  /** Tells the listeners the status when it has changed, or in any case with `force`. */
+  /** Emits the status when it has changed, or in any case with `force`. */
   publish(force = false): ModelAuthStatus {
     return this.#statuses.publish(this.readStatus(), force);
   }
 
-  /** What the ChatGPT sign-in may ask and tell. */
+  /** The prompts and progress events of the ChatGPT sign-in. */
   interaction(pending: PendingLogin): AuthInteraction {
     return {
       signal: pending.cancellation.signal,

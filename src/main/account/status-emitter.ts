@@ -1,11 +1,11 @@
 import { HandlerSet } from "@kyr/node-kit/handler-set.ts";
 
-/** Tells its listeners each status that differs from the last one. */
+/** Emits each status that differs from the last one. */
 export class StatusEmitter<Status> {
   readonly #listeners = new HandlerSet<[Status]>();
   #last: string | undefined;
 
-  /** `initial` is what the listeners know without being told. */
+  /** `initial` is the status that listeners assume before the first event. */
   constructor(initial?: Status) {
     this.#last = JSON.stringify(initial);
   }
@@ -15,7 +15,7 @@ export class StatusEmitter<Status> {
     return this.#listeners.add(listener);
   }
 
-  /** `force` tells the listeners even when nothing changed. */
+  /** `force` emits the status even when nothing changed. */
   publish(status: Status, force = false): Status {
     const text = JSON.stringify(status);
     const isNews = force || text !== this.#last;

@@ -21,7 +21,7 @@ beforeEach(() => {
   return () => vi.unstubAllEnvs();
 });
 
-/** The service at the local cloud, with all that it tells and writes. */
+/** The service at the local cloud, with all that it emits and logs. */
 async function start(options: Partial<TavriAuthOptions> = {}) {
   const services = await startTestServices();
   const env: Record<string, string | undefined> = {

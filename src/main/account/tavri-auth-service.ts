@@ -28,7 +28,7 @@ import { hasStaticTavriKey } from "@kyr/tavri-ops/static-keys.ts";
 import { StatusEmitter } from "./status-emitter.ts";
 import { fetchAccountFromTavri } from "./tavri-usage.ts";
 
-/** How long further refusals of a product are not told. */
+/** How long further refusals of a product are not emitted. */
 export const REFUSAL_QUIET_MS = 30_000;
 /** How long a refusal waits for the balance that explains it. */
 export const REFUSAL_BALANCE_WAIT_MS = 5000;
@@ -74,7 +74,7 @@ export class TavriAuthService {
   readonly #options: TavriAuthOptions;
   readonly #statuses = new StatusEmitter(SIGNED_OUT);
   readonly #refusals = new StatusEmitter<TavriRefusal>();
-  /** When each product's latest refusal came or was told. */
+  /** When each product's latest refusal came or was emitted. */
   readonly #refusedAt = new Map<TavriProductName, number>();
   #credentialsPath: string;
   #status = SIGNED_OUT;
@@ -95,7 +95,7 @@ export class TavriAuthService {
     this.#env = options.env ?? process.env;
   }
 
-  /** The status that was told last, without a look at anything. */
+  /** The status that was emitted last, without reading the disk or the server. */
   currentStatus(): TavriAuthStatus {
     return this.#status;
   }
@@ -104,7 +104,7 @@ export class TavriAuthService {
     return this.#statuses.subscribe(listener);
   }
 
-  /** Told at most once in `REFUSAL_QUIET_MS` for each product. */
+  /** Called at most once in `REFUSAL_QUIET_MS` for each product. */
   onRefused(listener: (refusal: TavriRefusal) => void): () => void {
     return this.#refusals.subscribe(listener);
   }
@@ -231,8 +231,8 @@ export class TavriAuthService {
   }
 
   /**
-   * Tells the listeners that the service refused a request for lack of balance, after a new look at the
-   * balance. Further refusals of the product are dropped for a while.
+   * Emits that the service refused a request for lack of balance, after reloading the balance.
+   * Further refusals of the product are dropped for a while.
    */
   async noteRefusal(refusal: TavriRefusal): Promise<void> {
     const last = this.#refusedAt.get(refusal.product);
@@ -240,7 +240,7 @@ export class TavriAuthService {
     this.#refusedAt.set(refusal.product, this.#now());
 
     const limit = this.#options.balanceWaitMs ?? REFUSAL_BALANCE_WAIT_MS;
-    // The refusal is told all the same when the balance is late.
+    // The refusal is emitted even when the balance is late.
     await withinTime(this.#readBalance(), limit, "no balance yet").catch(() => {});
     this.#refusedAt.set(refusal.product, this.#now());
     this.#refusals.publish(refusal, true);
@@ -256,8 +256,8 @@ export class TavriAuthService {
   }
 
   /**
-   * Changes the cloud server while the person is signed out. `activate` makes the change and gives the
-   * path of the new server's credentials.
+   * Changes the cloud server while the person is signed out. `activate` makes the change and
+   * returns the path of the new server's credentials.
    */
   async changeServer(activate: () => Promise<string>): Promise<void> {
     if (this.#isChangingServer || this.#signin) throw new SigninInProgressError();
@@ -275,7 +275,7 @@ export class TavriAuthService {
     }
   }
 
-  /** Keeps the status, unless a newer one is known, and tells the listeners when it has changed. */
+  /** Keeps the status, unless a newer one is known, and emits it when it has changed. */
   #publish(status: Omit<TavriAuthStatus, "required">, reading = ++this.#readings): TavriAuthStatus {
     if (reading < this.#toldReading) return this.#status;
     this.#toldReading = reading;

@@ -112,7 +112,7 @@ export async function runToCompletion(
   return collectChild(child, stdin);
 }
 
-/** Gives a process its input and collects all that it puts out. */
+/** Writes a process's input and collects all of its output. */
 export async function collectChild(child: ChildProcess, stdin?: string): Promise<CompletedCommand> {
   const stdinFailure = Promise.withResolvers<never>();
   child.stdin?.on("error", stdinFailure.reject).end(stdin);

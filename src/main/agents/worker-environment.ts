@@ -19,7 +19,8 @@ import {
 } from "../settings/sandbox-preferences.ts";
 
 /**
- * What a harness process is told of the app. Functions and stores are asked for each process anew.
+ * The sources of a harness process's environment. Functions and stores are asked for each process
+ * anew.
  */
 export interface WorkerEnvironmentSources {
   appInfo: AppInfo;

@@ -37,7 +37,7 @@ const APP_INFO = {
 };
 const IDENTITY = { subject: "u1", organizationId: "o1", email: "ann@example.com" };
 
-/** An agent program that writes down what it was told, and ends when it is asked to. */
+/** A harness that records its arguments and environment, and ends when it is asked to. */
 const PROGRAM = `import { renameSync, writeFileSync } from "node:fs";
   const told = { args: process.argv.slice(2), cwd: process.cwd(), env: process.env };
   writeFileSync(process.env.TOLD + ".part", JSON.stringify(told));
@@ -80,7 +80,10 @@ function services(overrides: Partial<WorkerServices> = {}): WorkerServices {
   };
 }
 
-/** Runs a process from its start to its end, and gives what it was told and who it was known as. */
+/**
+ * Runs a process to its end, and returns what it was started with and its entry in the caller
+ * table.
+ */
 async function run(parts: WorkerServices, options: { resume?: boolean; unsafe?: boolean } = {}) {
   const launch = { title: "Leases", workspaceRoot, thinkingLevel: "low", ...options };
   const worker = await createWorkerFactory(parts)("job-1", launch);

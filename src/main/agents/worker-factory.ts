@@ -8,7 +8,7 @@ import { type BundleService, createBundleService } from "@kyr/runtime-contract/b
 import { createFrameErrorLog } from "./frame-error-log.ts";
 import { type WorkerEnvironmentSources, workerEnvironment } from "./worker-environment.ts";
 
-/** Who may ask for open documents: a harness process, known by its token. */
+/** A harness process that may use the live-document socket, known by its token. */
 export interface LiveCaller {
   agentId: string;
   workspaceRoot: string;

@@ -43,7 +43,7 @@ export function createJobWorkspaces(services: JobWorkspaceServices, context: Wir
 
   const isOwn = (root: string) => documentImport.isLinkedRoot(root) || isManagedWorkspace(root);
 
-  /** Notes where a job works, and gives its scratch folder if it has one. */
+  /** Notes where a job works, and returns its scratch folder if it has one. */
   function registerRoot(agentId: string, root: string): string | undefined {
     workspaceRootByAgent.set(agentId, root);
     if (!isOwn(root)) return undefined;

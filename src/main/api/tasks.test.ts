@@ -14,7 +14,7 @@ import { SessionsRunner } from "../agents/sessions-runner.ts";
 
 const PROGRAM = import.meta.resolve("@kyr/harness-program/testing/scripted-program.ts");
 
-/** The harness, which also tells which process it runs in. */
+/** The harness, wrapped so that it writes its process id to a file. */
 function programTelling(pidFile: string): string {
   const bin = join(temporaryFolder(), "program.mjs");
   const tellPid = `import { writeFileSync } from "node:fs";

@@ -12,7 +12,7 @@ export function windowsStayInactive(env: Environment): boolean {
   return env.KYR_INACTIVE_WINDOWS === "1";
 }
 
-/** Nobody sits in front of the app. */
+/** Whether a test or script drives the app, so that no dialog may wait for a person. */
 export function isAutomatedRun(env: Environment): boolean {
   return env.KYR_AUTOMATED_RUN === "1";
 }

@@ -17,8 +17,8 @@ export class FatalStageError extends Error {
 }
 
 /**
- * Tells the failure wherever it can be told, and ends the process. A failure that knows its stage is
- * told under that one. The promise never settles.
+ * Reports the failure in every way available, and ends the process. A failure that names its stage
+ * is reported under that one. The promise never settles.
  */
 export type FatalPath = (stage: string, error: unknown) => Promise<never>;
 
@@ -69,7 +69,7 @@ function describe(error: unknown): string {
   }
 }
 
-/** Has every failure that nobody handles end the app. */
+/** Ends the app on every uncaught exception and unhandled rejection. */
 export function endOnUnhandledFailures(fatal: FatalPath): void {
   process.on("uncaughtException", (error) => void fatal("uncaughtException", error));
   process.on("unhandledRejection", (reason) => void fatal("unhandledRejection", reason));

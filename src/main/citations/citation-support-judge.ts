@@ -19,7 +19,7 @@ export const MAX_CONCURRENT_REQUESTS = 6;
 export const JUDGMENT_BUDGET_MS = 10_000;
 /** HTTP statuses after which the client may ask again by itself. */
 export const TRANSIENT_STATUSES = [408, 500, 502, 503, 504];
-/** How long a failure is told again in place of a new request. */
+/** How long a failure is returned again in place of a new request. */
 export const FAILURE_MEMORY_MS = 60_000;
 /** With this many verdicts kept, all are forgotten. */
 export const MAX_CACHED_VERDICTS = 2000;

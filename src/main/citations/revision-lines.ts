@@ -1,10 +1,10 @@
 import type { BlockRevision } from "@kyr/agent-runtime/citations/located-block.ts";
 
-/** How much of a tracked change's text is told. */
+/** How much of a tracked change's text is passed to the judge. */
 export const MAX_REVISION_TEXT_CHARS = 160;
 /** The same for its author, its type and the values of properties. */
 export const MAX_REVISION_FIELD_CHARS = 80;
-/** The most characters of changes that are told one by one. */
+/** The most characters of changes that are listed one by one. */
 export const MAX_REVISION_RECORD_CHARS = 6000;
 /** How many authors of the other changes are named. */
 export const MAX_TALLIED_AUTHORS = 5;

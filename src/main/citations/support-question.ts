@@ -71,7 +71,7 @@ export function supportState(claim: string, passages: readonly SupportPassage[])
   return { claim, passage, source: labels.join("; ") };
 }
 
-/** The document's name, told from others of that name, and the page. */
+/** The document's name, distinguished from others of that name, and the page. */
 function sourceLabel(
   { docPath, pageIndex }: SupportPassage,
   passages: readonly SupportPassage[],

@@ -7,7 +7,7 @@ import {
   type ShellServerTransport,
 } from "./shell-server-transport.ts";
 
-/** A page as far as the transport knows one, whose events this test tells. */
+/** A fake page with what the transport uses, whose events the test emits. */
 function createPage(id: number) {
   const listeners: [event: string, listener: () => void][] = [];
   const told = new Set<string>();

@@ -32,7 +32,7 @@ export class McpServerList {
     return parseMcpConfig(JSON.stringify({ servers: Object.fromEntries(entries) }), this.#file);
   }
 
-  /** Replaces the list, and gives it as it was written. Call it inside `change`. */
+  /** Replaces the list, and returns it as it was written. Call it inside `change`. */
   async write(servers: ServerList): Promise<DeclaredServers> {
     const config = this.check(servers);
     await mkdir(dirname(this.#file), { recursive: true });

@@ -176,7 +176,7 @@ export function createMcpServersService({
 }
 
 /**
- * Makes the function that hears of servers which an agent had to do without. It brings the list up to
+ * Makes the function that handles the servers which a harness had to skip. It brings the list up to
  * date before it announces them.
  */
 export function reportSkippedMcpServers(

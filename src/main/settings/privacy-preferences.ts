@@ -47,7 +47,7 @@ export function createPrivacyPreferences(userDataDir: string): PrivacyPreference
   };
 }
 
-/** Who can't be asked has not agreed: a damaged file turns everything off. */
+/** A damaged file counts as no consent, so everything is off. */
 function load(file: string): { preferences: PrivacyPreferences; isOldForm: boolean } {
   try {
     const value = readSecretJson(file);

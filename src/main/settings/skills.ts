@@ -18,9 +18,9 @@ import {
  */
 export interface SkillsService {
   list(): Promise<SkillEntry[]>;
-  /** Copies a workspace's skill to the person's own, and gives the new list. */
+  /** Copies a workspace's skill to the person's own, and returns the new list. */
   promote(handle: SkillHandle): Promise<SkillEntry[]>;
-  /** Deletes a skill's folder, and gives the new list. */
+  /** Deletes a skill's folder, and returns the new list. */
   remove(handle: SkillHandle): Promise<SkillEntry[]>;
 }
 

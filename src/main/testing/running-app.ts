@@ -23,7 +23,7 @@ export interface WindowDriver {
 
 export type AppEnvironment = Readonly<Record<string, string>>;
 
-// The test runner ends its processes by a signal; like this they still tell that they end.
+// The test runner ends its processes by a signal; this makes their "exit" handlers run.
 process.once("SIGTERM", () => process.exit());
 
 /** Starts the built app with data folders of its own. */

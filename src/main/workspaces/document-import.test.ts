@@ -34,7 +34,7 @@ beforeEach(() => {
   };
 });
 
-/** Writes a file, and gives its path. */
+/** Writes a file, and returns its path. */
 function file(path: string): string {
   const full = join(disk, path);
   mkdirSync(dirname(full), { recursive: true });

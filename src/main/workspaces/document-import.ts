@@ -18,7 +18,7 @@ export interface DocumentImportContext {
   isLinkedRoot(root: string): boolean;
   /** The app's own data, of which nothing can be added. */
   harnessHome: string;
-  /** The places that nobody reads from, as they are now. */
+  /** The paths that may not be read, as they are now. */
   deniedReads(): readonly string[];
 }
 
@@ -34,7 +34,7 @@ const WRITABLE = 0o755;
 /** By the folder: the end of one change would make it read-only amid another. */
 const changes = new KeyedQueue();
 
-/** Gives the real paths of the documents, each once. One that can't be added refuses them all. */
+/** Returns the real paths of the documents, each once. One that can't be added refuses them all. */
 export async function checkDocuments(
   context: DocumentImportContext,
   sourcePaths: readonly string[],

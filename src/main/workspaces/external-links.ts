@@ -17,13 +17,13 @@ import type { SystemPrograms } from "@kyr/shell/system.ts";
  * and links to other programs. Most of these paths and links were written by the agent.
  */
 
-/** Finds documents outside any workspace, by their absolute paths, and gives their real paths. */
+/** Finds documents outside any workspace, by their absolute paths, and returns their real paths. */
 export interface OutsideDocuments {
   /** A document that a viewer can show. */
   resolve(docPath: string): Promise<string>;
   /** Any file, for a picture of it. */
   resolvePreview(docPath: string): Promise<string>;
-  /** The places that nobody reads from, as they are now. */
+  /** The paths that may not be read, as they are now. */
   deniedReads(): readonly string[];
 }
 
@@ -68,7 +68,7 @@ type Workspace = Pick<FsBroker, "resolve">;
 
 /**
  * The real path of a document that lies outside the job's workspace. Undefined for one inside, also
- * when the workspace can't give it: whoever asks the workspace next is told why.
+ * when the workspace can't resolve it: the file broker then reports the reason.
  */
 export async function outsideDocumentPath(
   workspace: Workspace,

@@ -12,7 +12,7 @@ const PREFIX = "job-";
 /** The only record that a workspace is the sample job's. */
 const SAMPLE_PREFIX = "job-sample-";
 
-/** Makes an empty workspace and gives its real path. */
+/** Makes an empty workspace and returns its real path. */
 export async function createManagedWorkspace(
   parent: string,
   sampleAgreement = false,

@@ -19,7 +19,7 @@ import {
 const messages = declareMessages("inlineAlert", { close: "Close" });
 
 export interface InlineAlertProps extends RootProps {
-  /** What kind of news it is; "info" by default. */
+  /** The kind of message; "info" by default. */
   readonly variant?: "info" | "warning" | "error" | "success";
   readonly title?: ReactNode;
   readonly description?: ReactNode;
@@ -47,7 +47,7 @@ export interface InlineAlertProps extends RootProps {
   readonly ref?: Ref<HTMLDivElement>;
 }
 
-/** News in the place that it is about, told at once to people who can't see it. */
+/** A message shown beside what it is about, and announced at once to screen readers. */
 export const InlineAlert = memo(function InlineAlert({
   variant = "info",
   title,

@@ -27,7 +27,9 @@ export interface ActionIconButtonCoreProps extends CommonButtonProps {
   readonly variant?: ActionIconButtonVariant;
   /** Takes the button out of the tab order and of what the arrow keys reach in a toolbar. */
   readonly isExcludedFromRovingFocus?: boolean;
-  /** Only looks like a button: for use inside another one, which tells all that there is to tell. */
+  /**
+   * Only looks like a button: for use inside another button, which carries the role and the name.
+   */
   readonly UNSAFE_isVisuallyInteractiveOnly?: boolean;
   readonly dragProps?: HTMLAttributes<HTMLElement>;
   readonly draggable?: boolean;
@@ -48,7 +50,7 @@ export const ActionIconButton = memo(function ActionIconButton({
   ...props
 }: ActionIconButtonProps) {
   const buttonRef = useObjectRef(ref);
-  // The tooltip says what names the button from elsewhere, and only else the button's own label.
+  // The tooltip shows the text of the labelling elements, or else the button's own label.
   const labelText = useAccessibleNameText(
     { "aria-labelledby": tooltip ? props["aria-labelledby"] : undefined },
     buttonRef,

@@ -51,7 +51,7 @@ export function useActionButton({
   const { buttonProps, isPressed } = useButton(props, ref);
   const { focusProps, ...focus } = useFocusRing();
   const { hoverProps, isHovered } = useHover(props);
-  // A button that is disabled while it has the focus doesn't hear that it loses it.
+  // A button that is disabled while it has the focus gets no blur event.
   const isFocused = focus.isFocused && !isDisabled;
   const isFocusVisible = focus.isFocusVisible && !isDisabled;
   const attributes = mergeProps(

@@ -51,7 +51,7 @@ export interface AlertDialogProps
 
 const messages = declareMessages("alertDialog", { close: "Close" });
 
-/** Asks for a decision. It never closes by itself: whoever shows it does so when it calls back. */
+/** Asks for a decision. It never closes by itself: its owner closes it in the callbacks. */
 export const AlertDialog = memo(function AlertDialog({
   title,
   icon,

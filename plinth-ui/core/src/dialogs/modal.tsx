@@ -108,7 +108,7 @@ export function ModalContentCore(props: ModalContentCoreProps) {
           isExiting={!isPresent}
           disableFocusManagement={props.disableFocusManagement}
           className={joinClassNames(areaVariants({ isContained, isDrawer }), props.className)}
-          // On its way out it is in nobody's way.
+          // While it animates out, it lets pointer events through.
           style={{
             ...props.style,
             ...containerStyle,

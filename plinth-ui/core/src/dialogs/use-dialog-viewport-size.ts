@@ -57,7 +57,7 @@ function dialogFit(availableHeight: number, isKeyboardOpen: boolean): CSSPropert
   };
 }
 
-/** What there is to see above the keyboard; nothing while there is no dialog to fit. */
+/** The size of the area above the on-screen keyboard; undefined while there is no dialog to fit. */
 function useVisibleSize(
   dialog: HTMLElement | null,
   shouldHandleVirtualKeyboard: boolean,

@@ -183,7 +183,7 @@ export const textFieldInputVariants = variantStyles({
   },
 });
 
-/** The icon that tells a read-only, wrong or doubtful value. */
+/** The icon that marks a read-only, wrong or doubtful value. */
 export const textFieldIconVariants = variantStyles({
   base: { atomic: { marginInlineEnd: "md", display: "inline-flex", flexShrink: "0" }, own: {} },
   variants: {
@@ -212,7 +212,7 @@ export const textFieldGripClass = fixedStyle("top", {
   },
 });
 
-/** The line that tells the field's description, its error or its warning. */
+/** The line that shows the field's description, its error or its warning. */
 export const fieldMessageVariants = variantStyles({
   base: {
     atomic: { paddingBlockStart: "sm", color: "text.helper", typography: "label.sm.medium" },

@@ -127,7 +127,7 @@ export const TextInput = memo(function TextInput({
   );
 });
 
-/** The state in the words of the field's behaviour, which knows no warnings. */
+/** The validation state as the field's hook takes it, which has no warnings. */
 function behaviorStateOf({ validationState, errorMessage }: TextInputProps) {
   if (validationState === "error" || errorMessage) return "invalid";
   return validationState === "valid" ? "valid" : undefined;

@@ -25,7 +25,7 @@ import { DraggableListOption, type DropIndicatorLooks } from "./use-list-reorder
 
 export type ListNode = Node<ListEntry>;
 
-/** What an option is going through, and what its element must have. */
+/** The state of an option, and the props that its element must have. */
 export interface ListBoxOptionState extends OptionAria {
   readonly showSelectedIcon: boolean;
   readonly state: ListState<ListEntry>;
@@ -130,7 +130,7 @@ export function DefaultListOption({
   ref,
 }: DefaultListOptionProps) {
   const { label, icon: Icon } = itemOf(item, "Item cannot be a section");
-  // All options hear of whatever happens to one. Their icons need not be drawn for that.
+  // All options render when one changes; the memo spares their icons.
   const icon = useMemo(() => Icon && <Icon size={24} className={iconClass} />, [Icon]);
   const { hoverProps, isHovered } = useHover({ isDisabled });
   const { collection, selectionManager } = state;

@@ -13,7 +13,7 @@ export const listClass = fixedStyle("base", [
   { own: { overflow: "auto", borderRadius: "inherit" } },
 ]);
 
-/** How a stack runs. The rows of a grid are arranged by whoever asks for one. */
+/** The direction of a stack. The caller arranges the rows of a grid. */
 export const stackClass = fixedStyle("base", {
   own: {
     selectors: {

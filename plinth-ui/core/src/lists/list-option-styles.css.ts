@@ -14,7 +14,8 @@ export const optionClass = fixedStyle("reset", {
     display: "block",
     outline: "none",
     cursor: "default",
-    // A virtualized list turns its content off until 300 ms after a scroll. Nobody waits that long.
+    // A virtualized list disables pointer events until 300 ms after a scroll, which would swallow
+    // clicks.
     pointerEvents: "auto",
     selectors: {
       '[role="menu"] > &:first-child': { marginBlockStart: spacing.md },

@@ -39,7 +39,7 @@ import {
 /** An action of a menu, or something to choose in a menu or list box. */
 export interface ListItem {
   readonly id: Key;
-  /** What the option says, and what finds it when a person types. Never empty. */
+  /** The option's text, which type-ahead also searches. Never empty. */
   readonly label: string;
   readonly icon?: ButtonIcon;
   /** Stands at the end of the row. */
@@ -64,10 +64,10 @@ export function isListSection(entry: ListEntry): entry is ListSectionItem {
   return "children" in entry;
 }
 
-/** Whose parts these are, as their class names tell. */
+/** The component that these parts belong to, as their class names show it. */
 export type ListComponentName = "ListBox" | "Menu";
 
-/** What an option is going through, for those who draw it themselves. */
+/** The state of an option, for custom renderers. */
 export type ListOptionState = Pick<
   MenuItemRenderProps,
   | "isHovered"
@@ -97,7 +97,7 @@ interface ListOptionEvents {
   readonly onKeyDown?: (event: KeyEvent, itemId: Key) => void;
 }
 
-/** Lets a component around a list hear of presses and keys on its options. */
+/** Lets a component around a list listen for presses and keys on its options. */
 export const ListOptionEventsContext = createContext<ListOptionEvents>({});
 
 type ItemProps = Omit<

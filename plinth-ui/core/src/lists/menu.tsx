@@ -90,7 +90,7 @@ interface MenuSelection {
   readonly selectionMode?: SelectionMode | BySection<SelectionMode>;
   readonly selectedKeys?: Keys | BySection<Keys>;
   readonly defaultSelectedKeys?: Keys | BySection<Keys>;
-  /** Told the section as well where each has a selection of its own. */
+  /** Also gets the section, where each has a selection of its own. */
   readonly onSelectionChange?: (keys: Selection, section?: { readonly sectionId: Key }) => void;
   readonly disallowEmptySelection?: boolean;
 }

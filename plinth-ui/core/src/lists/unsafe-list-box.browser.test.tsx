@@ -162,7 +162,7 @@ test("the focus comes back to an option that was replaced on the way", async () 
   const focused = option("Page 2").element();
   await replace(focused);
   expect(document.activeElement).toBe(focused);
-  // Whoever turned to something else is not called back.
+  // The focus is not taken back once the person has moved it elsewhere.
   await page.getByRole("button").click();
   (document.activeElement as HTMLElement).blur();
   await replace(focused);

@@ -66,7 +66,7 @@ function scrollAtEdges(element: Element): () => void {
   };
   const leave = ({ target }: DragEvent) => {
     entered.delete(target);
-    // Nobody tells that something is left which went out of the page.
+    // An element that leaves the page gets no dragleave event.
     for (const each of entered) if (!element.contains(each as Node)) entered.delete(each);
     if (entered.size === 0) stop();
   };

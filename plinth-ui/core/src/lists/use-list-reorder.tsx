@@ -98,7 +98,7 @@ function textItem({ collection }: ListState<ListEntry>, key: Key): DragItem {
 
 export interface DropIndicatorRenderProps {
   readonly dropIndicatorProps: HTMLAttributes<HTMLElement>;
-  /** Neither seen nor heard: nothing is being dragged, or not to here. */
+  /** Hidden, also from screen readers: nothing is being dragged, or not to here. */
   readonly isHidden: boolean;
   readonly isDropTarget: boolean;
   readonly orientation: Orientation;

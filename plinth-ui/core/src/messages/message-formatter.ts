@@ -8,7 +8,10 @@ export type MessageCatalogue = Readonly<Record<string, string>>;
 export type MessageCatalogues = Readonly<Record<string, MessageCatalogue | undefined>>;
 export type MessageValues = Readonly<Record<string, string | number | Date>>;
 
-/** Gives the text of a message in the current locale. Whatever goes wrong, it gives some text. */
+/**
+ * Returns the text of a message in the current locale. It never throws, and always returns some
+ * text.
+ */
 export type FormatMessage = (message: MessageDescriptor | string, values?: MessageValues) => string;
 
 export function createMessageFormatter(

@@ -22,7 +22,7 @@ import {
 
 interface MessagesContextValue {
   readonly messages: MessageCatalogues;
-  /** Absent where nobody wants to hear of issues. */
+  /** Absent when issues are not reported. */
   readonly reportMessageIssue?: IssueReporter;
   readonly setLang: (lang: string) => void;
 }
@@ -36,7 +36,7 @@ export const MessagesContext = createContext<MessagesContextValue>({
 
 export interface MessagesProviderProps extends ComponentProps<typeof I18nProvider> {
   readonly messages?: MessageCatalogues;
-  /** Whether issues are told at all when there is no `onMessageIssue`; true by default. */
+  /** Whether issues are logged at all when there is no `onMessageIssue`; true by default. */
   readonly shouldLogMissingMessages?: boolean;
   readonly onMessageIssue?: (issue: MessageIssue) => void;
   readonly children: ReactNode;
@@ -76,7 +76,7 @@ export function useMessageFormatter(): { readonly formatMessage: FormatMessage }
   );
 }
 
-/** One reporter for the provider's life, which tells issues afresh after a change of language. */
+/** One reporter for the provider's life, which reports issues afresh after a change of language. */
 function useIssueReporter(
   onMessageIssue: ((issue: MessageIssue) => void) | undefined,
   language: string,

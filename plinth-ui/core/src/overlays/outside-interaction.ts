@@ -10,7 +10,7 @@ interface OutsideInteraction {
 }
 
 /**
- * Tells of presses outside an element, before the pressed element hears of them. Pens complete a press
+ * Reports presses outside an element, before the pressed element gets them. Pens complete a press
  * when they are lifted, mice and fingers with the click.
  */
 export function useOutsideInteraction(options: OutsideInteraction): void {
@@ -18,7 +18,7 @@ export function useOutsideInteraction(options: OutsideInteraction): void {
   const isPointerDown = useRef(false);
 
   const onPointerDown = useEffectEvent((event: PointerEvent) => {
-    // Each press counts anew: the last one may have ended where nothing tells of it.
+    // Reset on each press: the last one may have ended without an event.
     isPointerDown.current = Boolean(options.onInteractOutside) && isOutsideInteraction(event, ref);
     if (isPointerDown.current) options.onInteractOutsideStart?.(event);
   });
@@ -52,7 +52,7 @@ export function isOutsideInteraction(event: MouseEvent, ref: RefObject<Element |
   const path = event.composedPath();
   const target = path[0];
   if (!(target instanceof Element) || !target.isConnected) return false;
-  // What lies above everything, such as a notification, is outside of nothing.
+  // A press on the top layer, such as a notification, never counts as outside.
   if (target.closest("[data-react-aria-top-layer]")) return false;
   return !path.includes(ref.current);
 }

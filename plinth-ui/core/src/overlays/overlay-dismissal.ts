@@ -57,7 +57,7 @@ export function useOverlayDismissal(options: OverlayDismissalOptions, ref: Overl
   const { keyboardProps } = useKeyboard({
     shortcuts: {
       Escape: () => {
-        // Left to whoever else listens.
+        // Left to other listeners.
         if (options.isKeyboardDismissDisabled) return false;
         closeIfTopmost();
       },

@@ -25,8 +25,8 @@ export const popoverTriggerContext = createContext<PopoverTriggerContextValue>({
 
 interface PopoverSafety {
   /**
-   * Told `false` when a popover opens, and `true` once it has been closed for long enough that the press
-   * which closed it is over.
+   * Called with `false` when a popover opens, and `true` once it has been closed for long enough
+   * that the press which closed it is over.
    */
   readonly setIsPopoverSafelyClosed: (isClosed: boolean) => void;
 }

@@ -7,8 +7,8 @@ import {
 } from "../utils/widget-internals.ts";
 
 /**
- * What is known of the keyboard on the screen. Browsers don't tell: it is read from the height that the
- * page loses after a text field takes focus.
+ * What is known of the keyboard on the screen. Browsers don't report it: it is read from the height
+ * that the page loses after a text field takes focus.
  */
 export const virtualKeyboardState = {
   /** The window without a keyboard: width and height in px, and the screen's angle in degrees. */
@@ -39,7 +39,7 @@ const changeWaiters = new Set<Waiter>();
 const settleWaiters = new Set<Waiter>();
 let poll: number | undefined;
 
-/** Takes a new size of the window for a keyboard, for a turned screen, or for what it is. */
+/** Classifies a change of the window's size as a keyboard, a rotation or a plain resize. */
 export function trackVirtualKeyboard(): void {
   if (isKeyboardOverlaid()) return;
   const state = virtualKeyboardState;

@@ -205,7 +205,7 @@ export function PopoverContent(props: PopoverContentProps) {
 interface PopoverContentCoreProps extends PopoverContentProps {
   readonly state: OverlayTriggerState;
   readonly triggerRef: RefObject<HTMLElement | null>;
-  /** Told where the surface lies. */
+  /** Called with the position of the surface. */
   readonly setPopoverStyle: (style: CSSProperties) => void;
   readonly popoverContainerRef: RefObject<HTMLDivElement | null>;
 }

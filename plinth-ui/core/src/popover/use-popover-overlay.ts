@@ -104,7 +104,7 @@ export function useRepositionOnScroll({
   useTriggerScroll(triggerRef, isOpen && !isDisabled, updatePosition, boundaryElement);
 }
 
-/** Tells of scrolls that move the trigger or the boundary, the last of each frame alone. */
+/** Reports scrolls that move the trigger or the boundary, the last of each frame alone. */
 function useTriggerScroll(
   triggerRef: ElementRef,
   isActive: boolean,

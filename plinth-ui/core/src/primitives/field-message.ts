@@ -12,7 +12,9 @@ export function selectFieldMessage(props: FieldMessages): keyof FieldMessages | 
   return undefined;
 }
 
-/** The description while it is the message on screen, so that no screen reader tells a hidden one. */
+/**
+ * The description while it is the message on screen, so that no screen reader reads a hidden one.
+ */
 export function shownDescription<Description>(
   props: FieldMessages & { readonly description?: Description },
 ): Description | undefined {

@@ -31,7 +31,7 @@ export interface ProgressSpinnerProps
 
 const SIDES = { sm: 16, md: 20 } as const;
 
-/** Tells that something is under way of which nobody knows how long it takes. */
+/** Shows that work of unknown length is under way. */
 export const ProgressSpinner = memo(function ProgressSpinner({
   size = "md",
   variant = "active",

@@ -1,7 +1,7 @@
 import type { CSSProperties } from "react";
 import { compactAttributes } from "./attributes.ts";
 
-/** What a control is going through. Its `className` and `style` may be functions of it. */
+/** The state of a control. Its `className` and `style` may be functions of it. */
 export interface UiState {
   readonly isHovered: boolean;
   readonly isFocused: boolean;
@@ -20,7 +20,7 @@ export interface UiStateStyling {
   readonly style?: ByUiState<CSSProperties | undefined>;
 }
 
-/** The attributes that tell pages and tests of each state while it holds. */
+/** The data attributes that expose each state to pages and tests while it holds. */
 export function stateAttributes(state: Partial<UiState>) {
   return compactAttributes({
     "data-hovered": state.isHovered,

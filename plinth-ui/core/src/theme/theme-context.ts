@@ -14,7 +14,7 @@ export type ReducedMotion = "user" | "always" | "never";
 export interface ThemeContextValue {
   /** The theme in force, never a choice such as "system". */
   readonly theme: Theme;
-  /** Asks whoever holds the theme to change it. */
+  /** Asks the theme's owner to change it. */
   readonly setTheme: (theme: ThemeChoice) => void;
   /** Whether modal content makes room for a keyboard on the screen. */
   readonly shouldHandleVirtualKeyboard: boolean;

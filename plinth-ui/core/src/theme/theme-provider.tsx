@@ -41,8 +41,8 @@ export interface ThemeProviderProps extends RootProps {
 }
 
 /**
- * The root of every tree of the design system. Writes the theme onto its element, which makes no box
- * of its own, and tells everything below about the person's preferences and device.
+ * The root of every tree of the design system. Writes the theme onto its element, which makes no
+ * box of its own, and provides everything below with the person's preferences and device.
  */
 export function ThemeProvider({
   theme: choice = "system",

@@ -19,7 +19,7 @@ function onButton(props: TooltipProps) {
 // First of all: once a tooltip has been seen, the next ones come at once for a while.
 test("waits for the pointer to rest, and stays while it is on the tooltip", async () => {
   const { getByRole } = await render(onButton({ text: "Slow", delay: 1500, closeDelay: 200 }));
-  // A hand comes from somewhere: its first movement tells that a pointer is in use.
+  // The library detects a pointer by its first movement.
   await userEvent.hover(document.body);
   await getByRole("button").hover();
   expect(tooltip.elements()).toEqual([]);

@@ -74,7 +74,7 @@ export interface TooltipProps
   readonly ref?: Ref<HTMLSpanElement>;
 }
 
-/** Tells more about one element while the pointer rests on it or the keyboard is at it. */
+/** Explains an element while it is hovered or has the keyboard's focus. */
 export function Tooltip({
   text,
   children,

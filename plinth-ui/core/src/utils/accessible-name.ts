@@ -29,7 +29,7 @@ export function textContentExcluding(node: Node, excluded: Node): string {
   return Array.from(node.childNodes, (child) => textContentExcluding(child, excluded)).join("");
 }
 
-/** Tells the joined text of the labelling elements now and whenever it changes. */
+/** Reports the joined text of the labelling elements now and whenever it changes. */
 function followLabels(
   element: Element,
   ids: readonly string[],
