@@ -15,7 +15,7 @@ export interface Automation {
 }
 
 export interface DialogQuestion {
-  kind: "message" | "folder" | "file" | "error";
+  kind: "message" | "folder" | "file" | "save" | "error";
   /** The message of a box, the title of a picker. */
   text: string;
   /** The labels of a box's buttons; empty for a picker. */

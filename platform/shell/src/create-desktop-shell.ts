@@ -86,6 +86,7 @@ class ChromiumShell implements DesktopShell, WindowOwner {
       session: this.session,
       accelerators: () => this.#accelerators(),
       emulatedMedia: () => this.#emulatedMedia(),
+      saveDownload: (download) => void this.dialogs.saveDownload(download),
       pageCrashed: () =>
         this.app.emit("process-gone", { kind: "page", reason: "crashed", exitCode: -1 }),
     };
@@ -122,7 +123,7 @@ class ChromiumShell implements DesktopShell, WindowOwner {
   setApplicationMenu(template: MenuTemplate): void {
     this.#menu = createApplicationMenu(template, this.app.name, this.#menuCommands());
     this.#window?.showMenus(this.#menu.menus);
-    this.#window?.tellFrames(`kyrSetAccelerators(${JSON.stringify(this.#accelerators())})`);
+    this.#window?.evaluateInFrames(`kyrSetAccelerators(${JSON.stringify(this.#accelerators())})`);
   }
 
   setThemeSource(source: "system" | "light" | "dark"): void {

@@ -1,8 +1,11 @@
 import { homedir } from "node:os";
-import { dirname } from "node:path";
+import { basename, dirname } from "node:path";
+import { atomicWrite } from "@kyr/node-kit/atomic-write.ts";
 import type { Automation, DialogAnswer, DialogQuestion } from "./automation.ts";
 import type { BrowserWindow } from "./chromium/browser-window.ts";
 import type { Dialogs, MessageBoxOptions, OpenDialogAnswer, OpenDialogOptions } from "./dialogs.ts";
+import type { PickerOptions } from "./frame-page/file-picker.ts";
+import type { Download } from "./page-scripts/bridge-context.ts";
 import type { ShellWindow } from "./window.ts";
 
 /** Where dialogs can be shown. */
@@ -47,18 +50,33 @@ export class DesktopDialogs implements Dialogs {
     options: OpenDialogOptions,
     window?: ShellWindow,
   ): Promise<OpenDialogAnswer> {
-    const answer = this.#ask({ kind: options.pick, text: options.title, buttons: [] });
-    const path = answer
-      ? "path" in answer && answer.path
-      : await this.#in(window, null, ({ dialogs }) => dialogs.pick(options, this.#lastFolder));
-    if (!path) return { cancelled: true, paths: [] };
-    this.#lastFolder = options.pick === "folder" ? path : dirname(path);
-    return { cancelled: false, paths: [path] };
+    const path = await this.#pick(options, window);
+    return path ? { cancelled: false, paths: [path] } : { cancelled: true, paths: [] };
+  }
+
+  /** Asks where to save a page's download, and writes it there. A failure is shown to the person. */
+  async saveDownload({ name, bytes }: Download): Promise<void> {
+    const suggested = basename(name.replaceAll("\\", "/")).replace(/^\.+/, "") || "Download";
+    const path = await this.#pick({ title: "Save As", pick: "save", name: suggested });
+    if (!path) return;
+    await atomicWrite(path, bytes).catch((error: Error) =>
+      this.showErrorBox(`“${basename(path)}” could not be saved`, error.message),
+    );
   }
 
   async showErrorBox(title: string, text: string): Promise<void> {
     if (this.#ask({ kind: "error", text: title, buttons: ["OK"] })) return;
     await this.#in(undefined, 0, ({ dialogs }) => dialogs.askMessage(notice("error", title, text)));
+  }
+
+  async #pick(options: PickerOptions, window?: ShellWindow): Promise<string | undefined> {
+    const answer = this.#ask({ kind: options.pick, text: options.title, buttons: [] });
+    const path = answer
+      ? "path" in answer && answer.path
+      : await this.#in(window, null, ({ dialogs }) => dialogs.pick(options, this.#lastFolder));
+    if (!path) return undefined;
+    this.#lastFolder = options.pick === "folder" ? path : dirname(path);
+    return path;
   }
 
   #ask(

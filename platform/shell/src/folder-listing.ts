@@ -1,7 +1,8 @@
-import { mkdirSync, readdirSync, statSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, dirname, join, parse, resolve } from "node:path";
-import type { ListedEntry, ListedFolder } from "./frame-page/file-picker.ts";
+import type { ListedEntry } from "./frame-page/entry-list.ts";
+import type { ListedFolder, PickerOptions } from "./frame-page/file-picker.ts";
 
 const order = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
 
@@ -11,7 +12,7 @@ const order = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" 
  */
 export function listFolder(path: string): ListedFolder {
   try {
-    const folder = resolve(path.replace(/^~(?=$|[\\/])/, homedir()));
+    const folder = absolute(path);
     if (!statSync(folder).isDirectory())
       return { ...listFolder(dirname(folder)), selected: folder };
     const entries = readdirSync(folder, { withFileTypes: true })
@@ -31,7 +32,7 @@ export function listFolder(path: string): ListedFolder {
 /** Creates a folder and lists the one around it, with the new one selected. */
 export function createFolder(parent: string, name: string): ListedFolder {
   try {
-    if (!name.trim() || basename(name) !== name || name === "..") {
+    if (!isValidName(name)) {
       return { path: parent, entries: [], failure: "A folder can't have this name." };
     }
     const path = join(parent, name);
@@ -42,7 +43,40 @@ export function createFolder(parent: string, name: string): ListedFolder {
   }
 }
 
-/** Where people keep their documents, as far as these folders are there. */
+/** The path that a picker ends with, and whether saving there replaces a file. */
+interface Choice {
+  path: string;
+  overwrites?: boolean;
+}
+
+/**
+ * Checks what the person chose or typed in a picker. Returns a listing when the picker has to stay
+ * open: the folder to show, or a failure.
+ */
+export function checkChoice(
+  pick: PickerOptions["pick"],
+  typedPath: string,
+  name: string,
+): Choice | ListedFolder {
+  const refuse = (failure: string) => ({ path: typedPath, entries: [], failure });
+  // An empty field must not stand for the home folder.
+  if (!typedPath.trim()) return refuse("Type a path, or choose from the list.");
+  try {
+    const path = absolute(typedPath);
+    const isDirectory = statSync(path).isDirectory();
+    if (pick === "file") return isDirectory ? listFolder(path) : { path };
+    if (!isDirectory) return refuse("This is a file, not a folder.");
+    if (pick === "folder") return { path };
+    if (!isValidName(name)) return refuse("A file can't have this name.");
+    const target = join(path, name);
+    if (isFolder(target)) return refuse("A folder with this name is already there.");
+    return { path: target, overwrites: existsSync(target) };
+  } catch (error) {
+    return refuse(reasonOf(error));
+  }
+}
+
+/** The usual folders for documents that exist on this machine. */
 export function usualPlaces(): ListedEntry[] {
   const home = homedir();
   const places = ["Desktop", "Documents", "Downloads"].map((name) => ({
@@ -55,6 +89,15 @@ export function usualPlaces(): ListedEntry[] {
     { name: "Computer", path: parse(home).root },
   ];
   return all.filter(({ path }) => isFolder(path)).map((place) => ({ ...place, isFolder: true }));
+}
+
+/** A typed path may start with "~", or be relative to the home folder. */
+function absolute(path: string): string {
+  return resolve(homedir(), path.replace(/^~(?=$|[\\/])/, "."));
+}
+
+function isValidName(name: string): boolean {
+  return name.trim() !== "" && basename(name) === name && name !== "..";
 }
 
 function entryOf(folder: string, name: string, isDirectory: boolean, isLink: boolean): ListedEntry {

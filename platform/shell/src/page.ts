@@ -3,10 +3,10 @@ import type { ShellSession } from "./session.ts";
 /** Something that scripts can be run in: a page, or one frame of it. */
 export interface ScriptTarget {
   /**
-   * Runs a script in the page's own context and gives its completion value; a promise is awaited.
-   * Values are copied whole, byte arrays and array buffers included. What the script throws comes
-   * back as an error with the same name, message and stack; a target that is gone, or that
-   * navigates away meanwhile, rejects too.
+   * Runs a script in the page's own context, as an indirect `eval` does, and returns its completion
+   * value; a promise is awaited. The value is copied as by a structured clone; one that can't be, or
+   * that is too large, rejects. What the script throws comes back as an error with the same name,
+   * message and stack. A target that is gone, or that navigates away meanwhile, rejects too.
    */
   runScript(source: string): Promise<unknown>;
 }
@@ -41,6 +41,13 @@ export interface ShellPage extends ScriptTarget {
   send(channel: string, value: unknown): void;
   /** Every frame that the page shows now, its main frame first, each before its own sub-frames. */
   frames(): PageFrame[];
+  /**
+   * Gives the page the keyboard, at the element that had it last. Does nothing for a hidden view.
+   * While a dialog or a menu is open, the page gets the keyboard when that closes.
+   */
+  focus(): void;
+  /** Whether this page has the window's keyboard, or gets it back from an open dialog or menu. */
+  isFocused(): boolean;
   reload(): void;
   close(): void;
 

@@ -59,6 +59,21 @@ test("a script's value comes back whole, and its failure with name and message",
   await expect(run("(() => {")).rejects.toMatchObject({ name: "SyntaxError" });
 });
 
+test("a script's value is what a structured clone gives, also from a nested frame", async () => {
+  const value = await run(`{
+    const frame = document.body.appendChild(document.createElement("iframe"));
+    const { Uint8Array, Map } = frame.contentWindow;
+    const value = [Uint8Array.of(7), new Map([[1n, /a/g]]), new TypeError("Odd")];
+    frame.remove();
+    value;
+  }`);
+  expect(value).toStrictEqual([Uint8Array.of(7), new Map([[1n, /a/g]]), new TypeError("Odd")]);
+  for (const source of ["document.body", "({ run() {} })", "new WeakMap()"])
+    await expect(run(source)).rejects.toThrow();
+  const long = "é".repeat(3_000_000);
+  expect((await run(`"${long}"`)) === long).toBe(true);
+});
+
 test("a script waits for the page that is being loaded", async () => {
   const view = window.addView({ devTools: false }, "underneath");
   const load = view.page.loadUrl(OTHER_URL);

@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { freePort } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
@@ -7,7 +7,7 @@ import type { OpenedTarget } from "./automation.ts";
 import type { MessageBoxOptions } from "./dialogs.ts";
 import { connectDriver, type Driver } from "./testing/driver.ts";
 import { DESK_URL, startTestShell, type TestShell } from "./testing/test-shell.ts";
-import type { ShellWindow } from "./window.ts";
+import type { EmbeddedView, ShellWindow } from "./window.ts";
 
 const PAGES = {
   "/index.html": `<!doctype html><title>Desk</title><textarea id="text">some words</textarea>
@@ -134,9 +134,88 @@ test("a picker finds a file, and creates and chooses a folder", async () => {
   await page.keyboard.press("Enter");
   await page.getByRole("option", { name: "Letters", selected: true }).waitFor();
   await page.keyboard.press("Enter");
-  await page.getByText("No folders in here").waitFor();
+  await page.getByText("This folder is empty").waitFor();
   await page.keyboard.press("Enter");
   expect(await created).toEqual({ cancelled: false, paths: [join(folder, "Letters")] });
+});
+
+test("the keyboard follows a view that is swapped or covered, back to its element", async () => {
+  const views = [0, 1].map(() => window.addView({ devTools: false }, "on-top"));
+  const [old, fresh] = views as [EmbeddedView, EmbeddedView];
+  for (const view of views) {
+    view.setBounds({ x: 300, y: 0, width: 300, height: 200 });
+    await view.page.loadUrl("kyr-app://desk/view.html");
+  }
+  const swap = async (from: EmbeddedView, to: EmbeddedView) => {
+    expect([from.page.isFocused(), to.page.isFocused()]).toEqual([true, false]);
+    from.setVisible(false);
+    to.setVisible(true);
+    to.page.focus();
+    await expect.poll(() => to.page.runScript("document.hasFocus()")).toBe(true);
+    await expect.poll(() => to.page.isFocused()).toBe(true);
+  };
+  fresh.setVisible(false);
+  await driver.page.frameLocator("iframe").nth(1).locator("#field").click();
+  await expect.poll(() => old.page.isFocused()).toBe(true);
+  fresh.page.focus();
+  await swap(old, fresh);
+  await swap(fresh, old);
+  await expect.poll(() => old.page.runScript("document.activeElement.id")).toBe("field");
+  await driver.page.keyboard.press("x");
+  await expect.poll(() => old.page.runScript("field.value")).toBe("x");
+  for (const view of views) view.page.close();
+  expect(window.page.isFocused()).toBe(true);
+});
+
+test("a folder picker takes a typed path without Enter, and shows files dimmed", async () => {
+  const folder = temporaryFolder();
+  mkdirSync(join(folder, "Typed"));
+  writeFileSync(join(folder, "March.pdf"), "");
+  const { page } = driver;
+  const answer = host.shell.dialogs.showOpenDialog({ title: "Choose", pick: "folder" }, window);
+  const path = page.getByRole("textbox", { name: "Path" });
+  await path.fill(folder);
+  await path.press("Enter");
+  await page.getByRole("option", { name: "March.pdf", disabled: true }).waitFor();
+  for (const [typed, failure] of [
+    [join(folder, "Missing"), "There is nothing at this path."],
+    [join(folder, "March.pdf"), "This is a file, not a folder."],
+    ["", "Type a path"],
+  ] as const) {
+    await path.fill(typed);
+    await page.getByRole("button", { name: "Choose" }).click();
+    await page.getByText(failure).waitFor();
+  }
+  await path.fill(join(folder, "Typed"));
+  await page.getByRole("button", { name: "Choose" }).click();
+  expect((await answer).paths).toEqual([join(folder, "Typed")]);
+});
+
+test("a view's download is saved where the person says, and replaces a file only when asked to", async () => {
+  const folder = temporaryFolder();
+  const target = join(folder, "Report.docx");
+  writeFileSync(target, "old");
+  const download = (name: string) => `{
+    const href = URL.createObjectURL(new Blob(["x".repeat(200_000)]));
+    Object.assign(document.createElement("a"), { href, download: "${name}" }).click();
+    URL.revokeObjectURL(href);
+  }`;
+  const view = window.addView({ devTools: false, savesDownloads: true }, "underneath");
+  await view.page.loadUrl("kyr-app://desk/view.html");
+  await window.page.runScript(download("Refused.docx"));
+  await view.page.runScript(download("../Report.docx"));
+  const { page } = driver;
+  await page.getByRole("textbox", { name: "Path" }).fill(folder);
+  const question = page.getByRole("alertdialog", { name: "Replace “Report.docx”?" });
+  for (const name of ["Cancel", "Replace"]) {
+    await page.getByRole("button", { name: "Save" }).click();
+    await question.waitFor();
+    expect(readFileSync(target, "utf8")).toBe("old");
+    await question.getByRole("button", { name }).click();
+  }
+  await expect.poll(() => readFileSync(target, "utf8").length).toBe(200_000);
+  expect(await page.getByRole("dialog").count()).toBe(0);
+  view.page.close();
 });
 
 test("the menu is used with the keys alone, and gives the page its keyboard back", async () => {

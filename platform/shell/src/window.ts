@@ -19,6 +19,11 @@ export interface PageSettings {
   bridgeScript?: string;
   /** Whether the person may open the browser's developer tools. */
   devTools: boolean;
+  /**
+   * Whether the page may download: a click on a link with a `download` attribute, by the person or by
+   * a script, then opens a save dialog and writes the file. Frames that the page embeds never may.
+   */
+  savesDownloads?: boolean;
 }
 
 /** The place of a view in the window's content, in window pixels from its top left corner. */

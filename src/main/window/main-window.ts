@@ -60,7 +60,8 @@ export function createViewerPageView(
   window: ShellWindow,
   placement: "on-top" | "underneath",
 ): EmbeddedView {
-  const view = window.addView(pageSettings(parts, parts.files.viewerBridge), placement);
+  const settings = { ...pageSettings(parts, parts.files.viewerBridge), savesDownloads: true };
+  const view = window.addView(settings, placement);
   const overlay = overlayViews.get(window);
   if (overlay && !overlay.page.isDestroyed()) overlay.moveToTop();
   return view;

@@ -61,6 +61,8 @@ test("an opened document counts, and only the app's own pages can open one", asy
     { code: "period_sessions", unit: "sessions", used: 1, total: 2500 },
     { code: "global", currency: "USD", used: "0.002", total: "5.00" },
   ]);
+  expect((await open("http://com.example.app.kyr-app.site3.localhost")).status).toBe(200);
+  expect((await open("http://page-1.kyr-canvas.site3.localhost")).status).toBe(403);
 });
 
 test("plans need the right to read them", async () => {

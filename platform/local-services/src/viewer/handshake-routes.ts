@@ -9,9 +9,10 @@ const PATH = "/i/viewer/standalone/auth";
 
 /**
  * The origin of the app's own pages, which alone may open documents. The browser engine knows the
- * scheme kyr-app by a host name of this machine, so a page's own request carries that form.
+ * scheme kyr-app by a host name of this machine, so a page's own request carries that form. A view's
+ * host name has one more label, its site.
  */
-const APP_ORIGIN = /^(?:kyr-app:\/\/[\w.-]+|http:\/\/[\w.-]+\.kyr-app\.localhost)$/;
+const APP_ORIGIN = /^(?:kyr-app:\/\/[\w.-]+|http:\/\/[\w.-]+\.kyr-app(?:\.site\d+)?\.localhost)$/;
 
 /** Lets pages read the reply. What admits a request is the token, which only the app can add. */
 const READABLE = { "access-control-allow-origin": "*" };

@@ -14,12 +14,18 @@ import type { PageSettings, Rectangle } from "../window.ts";
 import { siteOf } from "./addresses.ts";
 import { followConsole } from "./console-messages.ts";
 import { type DevToolsSession, SessionClosedError } from "./devtools.ts";
-import { BRIDGE_WORLD, FrameRegistry, type KnownFrame } from "./frame-registry.ts";
+import {
+  BRIDGE_WORLD,
+  evaluateInBridge,
+  FrameRegistry,
+  type KnownFrame,
+} from "./frame-registry.ts";
 import type { FailureName } from "./load-failures.ts";
 import { PageChannel } from "./page-channel.ts";
 import { type PageServices, prepareTarget } from "./page-services.ts";
 import type { FrameRequests } from "./request-rules.ts";
 import { runScript } from "./script-runner.ts";
+import { EMBEDDED_FRAME_LIMITS, PAGE_LIMITS } from "./transfers.ts";
 
 /** What a page asks of the window that holds it. */
 export interface PageHolder {
@@ -30,8 +36,10 @@ export interface PageHolder {
   zoom(page: BrowserPage, factor: number): void;
   /** Gives a page what the app lets it do, now that it shows a document of this origin. */
   grantPermissions(page: BrowserPage, origin: string): void;
-  /** The keyboard goes to this page now. */
-  noteFocus(page: BrowserPage): void;
+  /** One of the page's frames has gained or lost the keyboard. */
+  onFrameFocus(page: BrowserPage, frameKey: string, hasFocus: boolean): void;
+  focusPage(page: BrowserPage): void;
+  readonly focusedPage: BrowserPage;
   /** The person pressed a key combination of the application menu. */
   chooseAccelerator(keys: string): void;
 }
@@ -52,6 +60,8 @@ export class BrowserPage implements ShellPage, FrameRequests {
   readonly settings: PageSettings;
   /** Tells apart the pages of one window that don't share a process; 0 for the window's own page. */
   readonly site: number;
+  /** Whether the page is that of a hidden view. */
+  isHidden = false;
   readonly #services: PageServices;
   readonly #holder: PageHolder;
   readonly #events = new EventHub<PageEvents>();
@@ -74,10 +84,8 @@ export class BrowserPage implements ShellPage, FrameRequests {
     this.#services = services;
     this.#holder = holder;
     this.#channel = new PageChannel(
-      this,
-      () => this.#mainFrame,
-      services.messages,
-      services.transfers,
+      { page: this, mainFrame: () => this.#mainFrame, onDownload: services.saveDownload },
+      services,
     );
     // A window may fail before anything is loaded in it.
     this.#placed.promise.catch(() => {});
@@ -137,6 +145,14 @@ export class BrowserPage implements ShellPage, FrameRequests {
     }
   }
 
+  focus(): void {
+    if (!this.#isDestroyed) this.#holder.focusPage(this);
+  }
+
+  isFocused(): boolean {
+    return !this.#isDestroyed && this.#holder.focusedPage === this;
+  }
+
   reload(): void {
     if (this.#hasCrashed) {
       // There is no document left that could load itself. A failure is told as an event.
@@ -179,7 +195,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
     this.#load?.finished.resolve();
     if (openingFailure) this.#placed.reject(openingFailure);
     else this.#placed.resolve("");
-    this.#channel.close();
+    this.#channel.dropUploads();
     this.#events.emit("destroyed", undefined);
   }
 
@@ -219,23 +235,15 @@ export class BrowserPage implements ShellPage, FrameRequests {
     session.post("Runtime.runIfWaitingForDebugger");
   }
 
-  /** Runs an expression of the shell in every frame's bridge context. */
-  tellFrames(expression: string): void {
-    for (const { session, bridgeContext } of this.#frames.inOrder()) {
-      if (bridgeContext)
-        session.post("Runtime.evaluate", { expression, uniqueContextId: bridgeContext });
-    }
+  /** Evaluates an expression in every frame's bridge context. */
+  evaluateInFrames(expression: string): void {
+    for (const frame of this.#frames.inOrder()) void evaluateInBridge(frame, expression);
   }
 
-  /** Gives the keyboard back to the element that had it before the window's document took it. */
+  /** Focuses the element that had the keyboard when the page lost it. */
   async restoreFocus(): Promise<void> {
-    for (const { session, bridgeContext } of this.#frames.inOrder()) {
-      const { result } = await session.send("Runtime.evaluate", {
-        expression: "kyrRestoreFocus()",
-        uniqueContextId: bridgeContext,
-        awaitPromise: true,
-      });
-      if (result.value !== true) return;
+    for (const frame of this.#frames.inOrder()) {
+      if ((await evaluateInBridge(frame, "kyrRestoreFocus()")) !== true) return;
     }
   }
 
@@ -308,20 +316,28 @@ export class BrowserPage implements ShellPage, FrameRequests {
   async #run(frameId: string, source: string): Promise<unknown> {
     const frame = this.#frames.get(frameId);
     if (this.#isDestroyed || this.#hasCrashed || !frame) throw new Error("The page has gone.");
-    return await runScript(frame.session, frame.pageContext, source, this.#services.transfers);
+    const { session, pageContext } = frame;
+    if (!pageContext && !this.#frames.isTargetRoot(frame))
+      throw new Error("No script can run in this frame.");
+    const limits = frameId === this.#frameId ? PAGE_LIMITS : EMBEDDED_FRAME_LIMITS;
+    const context = { session, uniqueContextId: pageContext?.uniqueId, limits };
+    return await runScript(context, source, this.#services.transfers);
   }
 
   async #takeSize({ width, height }: Pick<Rectangle, "width" | "height">): Promise<void> {
-    const { session, bridgeContext } = this.#mainFrame ?? {};
-    if (!bridgeContext || this.#hasCrashed) return;
+    const frame = this.#mainFrame;
+    if (!frame?.bridgeContext || this.#hasCrashed) return;
     const size = { width: width / this.#zoomFactor, height: height / this.#zoomFactor };
-    const waiting = session?.send("Runtime.evaluate", {
-      expression: callText(waitForSize, size),
-      uniqueContextId: bridgeContext,
-      awaitPromise: true,
-    });
-    // A document that goes away meanwhile leaves its place to one that has the size from the start.
-    await waiting?.catch(() => {});
+    await evaluateInBridge(frame, callText(waitForSize, size));
+  }
+
+  #onPost(session: DevToolsSession, contextId: number, text: string): void {
+    const main = this.#mainFrame;
+    if (text.startsWith("!")) this.#holder.chooseAccelerator(text.slice(1));
+    else if (text.startsWith("^"))
+      this.#holder.onFrameFocus(this, `${session.id}/${contextId}`, text === "^focus");
+    else if (session === main?.session && contextId === main.bridgeContext?.id)
+      this.#channel.accept(text);
   }
 
   #follow(session: DevToolsSession): void {
@@ -329,11 +345,9 @@ export class BrowserPage implements ShellPage, FrameRequests {
       if (type === "iframe") this.adopt(target, targetId);
       else target.post("Runtime.runIfWaitingForDebugger");
     });
-    session.on("Runtime.bindingCalled", ({ payload }) => {
-      if (payload.startsWith("!")) this.#holder.chooseAccelerator(payload.slice(1));
-      else if (payload === "^") this.#holder.noteFocus(this);
-      else this.#channel.accept(payload);
-    });
+    session.on("Runtime.bindingCalled", ({ executionContextId, payload }) =>
+      this.#onPost(session, executionContextId, payload),
+    );
     session.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {
       if (!/sameDocument/i.test(navigationType)) this.#noteStart(frameId, url, false);
     });
@@ -371,6 +385,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
   #noteNavigation(frame: Protocol.Page.Frame): void {
     if (frame.id !== this.#frameId) return;
     this.#hasCrashed = false;
+    this.#channel.dropUploads();
     if (this.#load) this.#load.hasCommitted = true;
     if (frame.unreachableUrl) return;
     this.#events.emit("navigated", { url: this.#services.addresses.toApp(frame.url) });

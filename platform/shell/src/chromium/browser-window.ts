@@ -13,9 +13,11 @@ import { WINDOW_ORIGIN } from "./addresses.ts";
 import { BrowserPage, type PageHolder } from "./browser-page.ts";
 import type { BrowserProcess } from "./browser-process.ts";
 import type { DevToolsSession } from "./devtools.ts";
+import { FocusTracker } from "./focus-tracker.ts";
 import { type PageServices, prepareTarget } from "./page-services.ts";
 import type { FrameRequests } from "./request-rules.ts";
 import { runScript } from "./script-runner.ts";
+import { PAGE_LIMITS } from "./transfers.ts";
 import { WindowBounds } from "./window-bounds.ts";
 import { WindowDialogs } from "./window-dialogs.ts";
 
@@ -52,6 +54,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   readonly #options: WindowOptions;
   readonly #events = new EventHub<{ closed: undefined }>();
   readonly #pages = new Set<BrowserPage>();
+  readonly #focus = new FocusTracker<BrowserPage>();
   readonly #adopted = Promise.withResolvers<void>();
   readonly #document = Promise.withResolvers<DevToolsSession>();
   #browser: BrowserProcess | undefined;
@@ -70,7 +73,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     );
     this.dialogs = new WindowDialogs(this.parts);
     this.page = this.#addPage(options.page, "on-top");
-    this.page.on("loaded", () => this.parts.views.focus(this.page.id));
+    this.page.on("loaded", () => this.parts.views.focusIfUnclaimed(this.page.id));
     this.page.on("loaded", () => void this.#takeTitle());
   }
 
@@ -114,17 +117,18 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     const base64 = Buffer.from(picture).toString("base64");
     const source = callText(resizePicture, { base64, longerSide });
     const { transfers } = this.#owner.services;
-    return imageOf((await runScript(session, undefined, source, transfers)) as Uint8Array);
+    return imageOf(
+      (await runScript({ session, limits: PAGE_LIMITS }, source, transfers)) as Uint8Array,
+    );
   }
 
   addView(settings: PageSettings, placement: "on-top" | "underneath"): EmbeddedView {
     const page = this.#addPage(settings, placement);
     const { id } = page;
     const { views } = this.parts;
-    let isVisible = true;
     let size = { width: 0, height: 0 };
     const tellPage = () =>
-      page.shownAs(isVisible && size.width > 0 && size.height > 0 ? size : undefined);
+      page.shownAs(!page.isHidden && size.width > 0 && size.height > 0 ? size : undefined);
     return {
       page,
       setBounds: ({ x, y, width, height }) => {
@@ -134,7 +138,8 @@ export class BrowserWindow implements ShellWindow, PageHolder {
       },
       setVisible: (visible) => {
         views.show(id, visible);
-        isVisible = visible;
+        page.isHidden = !visible;
+        if (!visible) this.#releaseFocus(page);
         tellPage();
       },
       setBackgroundColor: (color) => views.color(id, color),
@@ -170,6 +175,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   remove(page: BrowserPage): void {
     this.#pages.delete(page);
     this.parts.views.remove(page.id);
+    this.#releaseFocus(page);
     if (page === this.page) this.close();
   }
 
@@ -188,8 +194,20 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     });
   }
 
-  noteFocus(page: BrowserPage): void {
-    this.parts.views.noteFocus(page.id);
+  get focusedPage(): BrowserPage {
+    return this.#focus.page ?? this.page;
+  }
+
+  focusPage(page: BrowserPage): void {
+    if (page.isHidden) return;
+    this.#focus.moveTo(page);
+    this.parts.views.focus(page.id);
+  }
+
+  onFrameFocus(page: BrowserPage, frameKey: string, hasFocus: boolean): void {
+    const before = this.#focus.page;
+    this.#focus.report(page, frameKey, hasFocus);
+    if (this.#focus.page !== before) this.parts.views.noteFocus(this.focusedPage.id);
   }
 
   chooseAccelerator(keys: string): void {
@@ -249,8 +267,8 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   }
 
   /** Runs an expression of the shell in every frame of the window. */
-  tellFrames(expression: string): void {
-    for (const page of this.#pages) page.tellFrames(expression);
+  evaluateInFrames(expression: string): void {
+    for (const page of this.#pages) page.evaluateInFrames(expression);
   }
 
   applyMedia(): void {
@@ -274,6 +292,11 @@ export class BrowserWindow implements ShellWindow, PageHolder {
       page.place(node.frameId!);
     });
     return page;
+  }
+
+  /** The window's document hands the keyboard of a hidden or removed view to the window's page. */
+  #releaseFocus(page: BrowserPage): void {
+    if (this.#focus.page === page) this.#focus.moveTo(this.page);
   }
 
   /** The lowest number that no page has: 0 for the first, which is the window's own. */
@@ -330,17 +353,16 @@ export class BrowserWindow implements ShellWindow, PageHolder {
       case "page-focused":
         this.#focusRestored = [...this.#pages]
           .find((page) => page.id === message.id)
-          ?.restoreFocus()
-          .catch(() => {});
+          ?.restoreFocus();
         break;
       case "menu-item":
         this.#owner.chooseMenuItem(message.id);
         break;
       case "message-answer":
-        this.dialogs.takeAnswer(message.id, message.button);
+        this.dialogs.onMessageAnswer(message.id, message.button);
         break;
       case "picker":
-        this.dialogs.takeRequest(message.id, message.request);
+        this.dialogs.onPickerRequest(message.id, message.request);
         break;
       case "button":
         this.#pressButton(message.button);

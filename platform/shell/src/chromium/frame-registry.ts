@@ -1,22 +1,25 @@
+import type { Protocol } from "devtools-protocol/types/protocol.js";
 import type { DevToolsSession } from "./devtools.ts";
 
-/** One frame of a page, as the browser tells of it. */
+type Context = Pick<Protocol.Runtime.ExecutionContextDescription, "id" | "uniqueId">;
+
+/** One frame of a page. */
 export interface KnownFrame {
   readonly id: string;
   readonly parentId: string | undefined;
-  /** The conversation with the target that the frame belongs to now. */
+  /** The session of the target that the frame belongs to now. */
   session: DevToolsSession;
-  /** The address as the browser knows it; empty before the first document. */
+  /** The browser's form of the address; empty before the first document. */
   url: string;
-  /** The context of the page's own scripts, and that of the shell's. */
-  pageContext: string | undefined;
-  bridgeContext: string | undefined;
+  /** Known only in the target of the page's main frame; other targets report no contexts. */
+  pageContext?: Context;
+  bridgeContext?: Context;
 }
 
-/** The name of the context in which the shell's own scripts and the bridge script run. */
+/** The name of the isolated world in which the shell's own scripts and the bridge script run. */
 export const BRIDGE_WORLD = "kyr";
 
-/** The frames that one page shows, over all targets that the browser splits them into. */
+/** The frames of one page, across all targets that the browser splits them into. */
 export class FrameRegistry {
   readonly #frames = new Map<string, KnownFrame>();
 
@@ -31,19 +34,22 @@ export class FrameRegistry {
       .flatMap((frame) => [frame, ...this.inOrder(frame.id)]);
   }
 
-  /** The conversations with all targets that the frames belong to. */
+  /** The sessions of all targets that the frames belong to. */
   sessions(): Set<DevToolsSession> {
     return new Set([...this.#frames.values()].map(({ session }) => session));
   }
 
-  /** Enters a frame, or notes that it has moved to another target. */
+  /** Whether a frame is the topmost one of its target. */
+  isTargetRoot({ parentId, session }: KnownFrame): boolean {
+    return this.#frames.get(parentId ?? "")?.session !== session;
+  }
+
+  /** Adds a frame, or records that it has moved to another target. */
   attach(id: string, parentId: string | undefined, session: DevToolsSession): void {
     const known = this.#frames.get(id);
-    if (known) known.session = session;
-    else {
-      const contexts = { pageContext: undefined, bridgeContext: undefined };
-      this.#frames.set(id, { id, parentId, session, url: "", ...contexts });
-    }
+    if (!known) this.#frames.set(id, { id, parentId, session, url: "" });
+    else if (known.session !== session)
+      Object.assign(known, { session, pageContext: undefined, bridgeContext: undefined });
   }
 
   remove(id: string): void {
@@ -51,7 +57,7 @@ export class FrameRegistry {
     for (const frame of this.#frames.values()) if (frame.parentId === id) this.remove(frame.id);
   }
 
-  /** Follows what a target says of its frames and their contexts. */
+  /** Tracks a target's frames and their contexts. */
   follow(session: DevToolsSession): void {
     session.on("Page.frameAttached", ({ frameId, parentFrameId }) =>
       this.attach(frameId, parentFrameId, session),
@@ -69,14 +75,31 @@ export class FrameRegistry {
     });
     session.on("Runtime.executionContextCreated", ({ context }) => {
       const frame = this.#frames.get(context.auxData?.frameId);
-      if (frame && context.auxData.isDefault) frame.pageContext = context.uniqueId;
-      if (frame && context.name === BRIDGE_WORLD) frame.bridgeContext = context.uniqueId;
+      if (frame?.session !== session) return;
+      if (context.auxData.isDefault) frame.pageContext = context;
+      if (context.name === BRIDGE_WORLD) frame.bridgeContext = context;
     });
-    session.on("Runtime.executionContextDestroyed", ({ executionContextUniqueId }) => {
+    session.on("Runtime.executionContextDestroyed", ({ executionContextUniqueId: id }) => {
       for (const frame of this.#frames.values()) {
-        if (frame.pageContext === executionContextUniqueId) frame.pageContext = undefined;
-        if (frame.bridgeContext === executionContextUniqueId) frame.bridgeContext = undefined;
+        if (frame.pageContext?.uniqueId === id) frame.pageContext = undefined;
+        if (frame.bridgeContext?.uniqueId === id) frame.bridgeContext = undefined;
       }
     });
+  }
+}
+
+/** Evaluates an expression in a frame's bridge context. Returns undefined when the frame has gone. */
+export async function evaluateInBridge(frame: KnownFrame, expression: string): Promise<unknown> {
+  const { id: frameId, session, bridgeContext } = frame;
+  try {
+    const world = { frameId, worldName: BRIDGE_WORLD };
+    // For a world that exists already, the command only returns its context.
+    const context = bridgeContext
+      ? { uniqueContextId: bridgeContext.uniqueId }
+      : { contextId: (await session.send("Page.createIsolatedWorld", world)).executionContextId };
+    const request = { expression, awaitPromise: true, ...context };
+    return (await session.send("Runtime.evaluate", request)).result.value;
+  } catch {
+    return undefined;
   }
 }

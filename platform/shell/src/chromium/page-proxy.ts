@@ -96,7 +96,7 @@ export class PageProxy {
     try {
       const url = request.url ?? "";
       const transfer = /^http:\/\/[^/]+\/\.kyr-shell\/([\w-]+)$/.exec(url);
-      if (transfer) return await this.transfers.serve(transfer[1]!, request, response);
+      if (transfer) return this.transfers.serve(transfer[1]!, request, response);
       if (url.startsWith(`${WINDOW_ORIGIN}/`)) return await this.#answerFrame(url, response);
       const appUrl = this.#addresses.toApp(url);
       if (appUrl !== url) return await this.#answerScheme(appUrl, response);

@@ -1,11 +1,12 @@
 import { readFileSync } from "node:fs";
 import type { Protocol } from "devtools-protocol/types/protocol.js";
-import { startBridgeContext } from "../page-scripts/bridge-context.ts";
+import { type Download, startBridgeContext } from "../page-scripts/bridge-context.ts";
 import { startFrameGuard } from "../page-scripts/frame-guard.ts";
 import { createMessageOrder } from "../page-scripts/message-order.ts";
 import { startPageWorld } from "../page-scripts/page-world.ts";
 import { callText } from "../page-scripts/script-text.ts";
-import { createValueCoding } from "../page-scripts/value-coding.ts";
+import { createDecoder, createEncoder } from "../page-scripts/value-coding.ts";
+import { createValuePacking } from "../page-scripts/value-packing.ts";
 import { createWorldLink } from "../page-scripts/world-link.ts";
 import type { PageSettings } from "../window.ts";
 import { type AddressMap, browserAddress, TRANSFER_PATH } from "./addresses.ts";
@@ -27,6 +28,7 @@ export interface PageServices {
   /** The key combinations of the application menu. */
   accelerators(): string[];
   emulatedMedia(): Protocol.Emulation.SetEmulatedMediaRequest;
+  saveDownload(download: Download): void;
   pageCrashed(): void;
 }
 
@@ -65,7 +67,10 @@ export function prepareTarget(
   services.requests.apply(session, frames);
 }
 
-function bridgeScriptsOf({ bridgeScript }: PageSettings, services: PageServices): PageScript[] {
+function bridgeScriptsOf(
+  { bridgeScript, savesDownloads = false }: PageSettings,
+  services: PageServices,
+): PageScript[] {
   const secret = `kyr-${crypto.randomUUID()}`;
   const page = callText(startPageWorld, {
     secret,
@@ -77,7 +82,11 @@ function bridgeScriptsOf({ bridgeScript }: PageSettings, services: PageServices)
     secret,
     platform: process.platform,
     transferPath: TRANSFER_PATH,
-    valueCoding: createValueCoding,
+    uploadPrefix: services.transfers.bridgePrefix,
+    savesDownloads,
+    createEncoder,
+    createDecoder,
+    createValuePacking,
     messageOrder: createMessageOrder,
     worldLink: createWorldLink,
   });

@@ -1,109 +1,113 @@
-import type { Protocol } from "devtools-protocol/types/protocol.js";
 import { callText } from "../page-scripts/script-text.ts";
-import { createValueCoding } from "../page-scripts/value-coding.ts";
+import { createDecoder, createEncoder } from "../page-scripts/value-coding.ts";
+import { createValuePacking } from "../page-scripts/value-packing.ts";
 import { TRANSFER_PATH } from "./addresses.ts";
 import type { DevToolsSession } from "./devtools.ts";
-import type { Transfers } from "./transfers.ts";
+import type { SizeLimits, Transfers } from "./transfers.ts";
 
-/** Scripts longer than this are fetched by the page, which is many times faster. */
+/** The page fetches scripts longer than this, which is many times faster than DevTools. */
 const LONGEST_SCRIPT = 262_144;
 
-const coding = createValueCoding();
+const decode = createDecoder();
+const packing = createValuePacking();
 
-/** Runs a script in one context of a page and gives its value, copied whole. */
+/** Where a script runs, and how much it may return. */
+export interface ScriptContext {
+  session: DevToolsSession;
+  /** Without one the script runs in the page context of the target's root frame. */
+  uniqueContextId?: string;
+  limits: SizeLimits;
+}
+
+/** What a script led to: its value, or what it threw. */
+type Outcome = { value: unknown } | { failure: Pick<Error, "name" | "message" | "stack"> };
+
+/** Runs a script in a page and returns a copy of its value. */
 export async function runScript(
-  session: DevToolsSession,
-  uniqueContextId: string | undefined,
+  context: ScriptContext,
   source: string,
   transfers: Transfers,
 ): Promise<unknown> {
-  const expression =
-    source.length > LONGEST_SCRIPT
-      ? await fetchedScript(session, uniqueContextId, source, transfers)
-      : source;
-  const outcome = await session.send("Runtime.evaluate", {
+  const script =
+    source.length > LONGEST_SCRIPT ? await stash(context, source, transfers) : { source };
+  const token = crypto.randomUUID();
+  const upload = transfers.receive(token, context.limits.total);
+  // It is awaited only when the page says that it uploaded the outcome.
+  upload.catch(() => {});
+  const call = callText(runInPage, {
+    ...script,
+    uploadPath: TRANSFER_PATH + token,
+    createEncoder,
+    createValuePacking,
+  });
+  const text = await evaluate(context, call).finally(() => transfers.withdraw(token));
+  const coded =
+    typeof text === "string"
+      ? packing.fromText(text)
+      : packing.fromBody(await upload, context.limits.text);
+  const outcome = decode(coded) as Outcome;
+  if ("value" in outcome) return outcome.value;
+  const { name, message, stack } = outcome.failure;
+  throw Object.assign(
+    new Error(message),
+    { name: String(name) },
+    stack && { stack: String(stack) },
+  );
+}
+
+/** Has the page fetch a long script into a global, and returns the name of that global. */
+async function stash(context: ScriptContext, source: string, transfers: Transfers) {
+  const token = transfers.offer([Buffer.from(source)]);
+  const stashName = `kyrScript-${token}`;
+  const call = callText(stashInPage, { path: TRANSFER_PATH + token, stashName });
+  await evaluate(context, call).finally(() => transfers.withdraw(token));
+  return { stashName };
+}
+
+async function evaluate({ session, uniqueContextId }: ScriptContext, expression: string) {
+  const { result, exceptionDetails } = await session.send("Runtime.evaluate", {
     expression,
     uniqueContextId,
     awaitPromise: true,
   });
-  if (outcome.exceptionDetails) throw await errorOf(session, outcome.exceptionDetails);
-  return await copyOf(session, outcome.result, transfers);
+  if (exceptionDetails) throw new Error(result.description ?? exceptionDetails.text);
+  return result.value as unknown;
 }
 
-/** Lets the page fetch the source, and gives a short script that runs it. */
-async function fetchedScript(
-  session: DevToolsSession,
-  uniqueContextId: string | undefined,
-  source: string,
-  transfers: Transfers,
-): Promise<string> {
-  const token = transfers.offer([Buffer.from(source)]);
-  const place = `globalThis[${JSON.stringify(`kyrScript-${token}`)}]`;
-  await session.send("Runtime.evaluate", {
-    expression: `fetch("${TRANSFER_PATH}${token}").then((answer) => answer.text()).then((text) => { ${place} = text; })`,
-    uniqueContextId,
-    awaitPromise: true,
-  });
-  return `(0, eval)((() => { const text = ${place}; delete ${place}; return text; })())`;
+/** Runs in the page. */
+async function stashInPage({ path, stashName }: { path: string; stashName: string }) {
+  const response = await fetch(location.origin + path);
+  Reflect.set(globalThis, stashName, await response.text());
 }
 
-async function copyOf(
-  session: DevToolsSession,
-  result: Protocol.Runtime.RemoteObject,
-  transfers: Transfers,
-): Promise<unknown> {
-  if (result.type === "undefined") return undefined;
-  if (result.unserializableValue) return Number(result.unserializableValue);
-  if (!result.objectId) return result.value;
-  const { objectId } = result;
-  const token = crypto.randomUUID();
-  const body = transfers.receive(token);
+interface RunOptions {
+  source?: string;
+  stashName?: string;
+  uploadPath: string;
+  createEncoder: typeof createEncoder;
+  createValuePacking: typeof createValuePacking;
+}
+
+/** Runs in the page. Returns the coded outcome as text, or null after uploading a large one. */
+async function runInPage(options: RunOptions): Promise<string | null> {
+  const { stashName = "", source = Reflect.get(globalThis, stashName) } = options;
+  Reflect.deleteProperty(globalThis, stashName);
+  const encode = options.createEncoder();
+  let coded: ReturnType<typeof encode>;
   try {
-    const coded = await session.send("Runtime.callFunctionOn", {
-      objectId,
-      functionDeclaration: `function (uploadPath) { return ${callText(createSender, { createValueCoding })}(this, uploadPath); }`,
-      arguments: [{ value: TRANSFER_PATH + token }],
-      awaitPromise: true,
-      returnByValue: true,
+    // DevTools lifts a content policy's ban on `eval`, but only until the first `await`.
+    coded = encode({ value: await Reflect.get(globalThis, "eval")(source) });
+  } catch (thrown) {
+    const { name = "Error", message = thrown, stack = "" } = Object(thrown);
+    coded = encode({
+      failure: { name: String(name), message: String(message), stack: String(stack) },
     });
-    if (coded.exceptionDetails) throw await errorOf(session, coded.exceptionDetails);
-    const text: string | null = coded.result.value;
-    return coding.decode(text === null ? coding.fromBody((await body)!) : coding.fromText(text));
-  } finally {
-    transfers.withdraw(token);
-    session.post("Runtime.releaseObject", { objectId });
   }
-}
-
-/** Runs in the page: gives a function that writes a value as text, or else uploads it. */
-function createSender(options: { createValueCoding: typeof createValueCoding }) {
-  const pageCoding = options.createValueCoding();
-  return async (value: unknown, uploadPath: string): Promise<string | null> => {
-    const coded = pageCoding.encode(value);
-    const text = pageCoding.toText(coded);
-    if (text !== undefined) return text;
-    await fetch(uploadPath, { method: "POST", body: new Blob(pageCoding.toBody(coded)) });
-    return null;
-  };
-}
-
-/** What the page threw, as an error of this process. */
-async function errorOf(
-  session: DevToolsSession,
-  details: Protocol.Runtime.ExceptionDetails,
-): Promise<Error> {
-  const { exception } = details;
-  if (!exception?.objectId) return new Error(String(exception?.value ?? details.text));
-  const { result } = await session.send("Runtime.callFunctionOn", {
-    objectId: exception.objectId,
-    functionDeclaration:
-      "function () { return { name: String(this.name ?? 'Error'), message: String(this.message ?? this), stack: String(this.stack ?? '') }; }",
-    returnByValue: true,
-  });
-  session.post("Runtime.releaseObject", { objectId: exception.objectId });
-  const { name, message, stack } = result.value as { name: string; message: string; stack: string };
-  const error = new Error(message);
-  error.name = name;
-  if (stack) error.stack = stack;
-  return error;
+  const { toText, toBody } = options.createValuePacking();
+  const text = toText(coded);
+  if (text !== undefined) return text;
+  const body = new Blob(toBody(coded));
+  // The main process knows better why an upload failed.
+  await fetch(location.origin + options.uploadPath, { method: "POST", body }).catch(() => {});
+  return null;
 }

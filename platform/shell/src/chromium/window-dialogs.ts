@@ -1,28 +1,32 @@
-import type { MessageBoxOptions, OpenDialogOptions } from "../dialogs.ts";
-import { createFolder, listFolder, usualPlaces } from "../folder-listing.ts";
-import type { FilePickers, ListedFolder, PickerRequest } from "../frame-page/file-picker.ts";
+import { basename } from "node:path";
+import type { MessageBoxOptions } from "../dialogs.ts";
+import { checkChoice, createFolder, listFolder, usualPlaces } from "../folder-listing.ts";
+import type { FilePickers, PickerOptions, PickerRequest } from "../frame-page/file-picker.ts";
 import type { MessageBoxes } from "../frame-page/message-box.ts";
 
-/** What the window's document draws, as the main process reaches it. */
-export interface DialogParts {
+/** The parts of the window's document that draw dialogs. */
+interface DialogParts {
   messages: MessageBoxes;
   pickers: FilePickers;
 }
 
-/** The questions that stand open in one window. */
+interface OpenQuestion<Options, Answer> {
+  options: Options;
+  resolve(answer: Answer): void;
+}
+
+/** The open dialogs of one window. */
 export class WindowDialogs {
   readonly #parts: DialogParts;
-  readonly #messages = new Map<
-    number,
-    { options: MessageBoxOptions; resolve: (button: number) => void }
-  >();
-  readonly #pickers = new Map<number, (path: string | null) => void>();
+  readonly #messages = new Map<number, OpenQuestion<MessageBoxOptions, number>>();
+  readonly #pickers = new Map<number, OpenQuestion<PickerOptions, string | null>>();
   #lastId = 0;
 
   constructor(parts: DialogParts) {
     this.#parts = parts;
   }
 
+  /** Resolves to the index of the chosen button. */
   askMessage(options: MessageBoxOptions): Promise<number> {
     const id = ++this.#lastId;
     return new Promise((resolve) => {
@@ -31,40 +35,61 @@ export class WindowDialogs {
     });
   }
 
-  /** Gives the chosen path, or null. */
-  pick(options: OpenDialogOptions, startFolder: string): Promise<string | null> {
+  /** Resolves to the chosen path, or to null when the picker is cancelled. */
+  pick(options: PickerOptions, startFolder: string): Promise<string | null> {
     const id = ++this.#lastId;
     return new Promise((resolve) => {
-      this.#pickers.set(id, resolve);
+      this.#pickers.set(id, { options, resolve });
       this.#parts.pickers.pick(id, options, usualPlaces(), listFolder(startFolder));
     });
   }
 
-  takeAnswer(id: number, button: number): void {
+  onMessageAnswer(id: number, button: number): void {
     this.#messages.get(id)?.resolve(button);
     this.#messages.delete(id);
   }
 
-  takeRequest(id: number, request: PickerRequest): void {
-    if (request.kind === "answer") {
-      this.#pickers.get(id)?.(request.path);
-      this.#pickers.delete(id);
-    } else {
-      this.#parts.pickers.showFolder(id, folderFor(request));
-    }
+  onPickerRequest(id: number, request: PickerRequest): void {
+    const { pickers } = this.#parts;
+    if (request.kind === "list") pickers.showFolder(id, listFolder(request.path));
+    else if (request.kind === "create")
+      pickers.showFolder(id, createFolder(request.parent, request.name));
+    else if (request.kind === "choose") void this.#choose(id, request.path, request.name);
+    else this.#finish(id, null);
   }
 
-  /** The window has gone: every question counts as dismissed. */
+  /** Resolves every open dialog as dismissed, because the window has closed. */
   dismissAll(): void {
     for (const { options, resolve } of this.#messages.values()) resolve(options.cancelButton);
-    for (const resolve of this.#pickers.values()) resolve(null);
+    for (const { resolve } of this.#pickers.values()) resolve(null);
     this.#messages.clear();
     this.#pickers.clear();
   }
-}
 
-function folderFor(request: Exclude<PickerRequest, { kind: "answer" }>): ListedFolder {
-  return request.kind === "list"
-    ? listFolder(request.path)
-    : createFolder(request.parent, request.name);
+  async #choose(id: number, path: string, name: string): Promise<void> {
+    const picker = this.#pickers.get(id);
+    if (!picker) return;
+    const choice = checkChoice(picker.options.pick, path, name);
+    if ("entries" in choice) this.#parts.pickers.showFolder(id, choice);
+    else if (!choice.overwrites || (await this.#mayReplace(choice.path)))
+      this.#finish(id, choice.path);
+  }
+
+  async #mayReplace(path: string): Promise<boolean> {
+    const button = await this.askMessage({
+      type: "warning",
+      message: `Replace “${basename(path)}”?`,
+      detail: "A file with this name is already in this folder.",
+      buttons: ["Cancel", "Replace"],
+      defaultButton: 0,
+      cancelButton: 0,
+    });
+    return button === 1;
+  }
+
+  #finish(id: number, path: string | null): void {
+    this.#parts.pickers.close(id);
+    this.#pickers.get(id)?.resolve(path);
+    this.#pickers.delete(id);
+  }
 }

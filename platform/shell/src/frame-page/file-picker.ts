@@ -1,5 +1,5 @@
-import type { OpenDialogOptions } from "../dialogs.ts";
 import type { element as makeElement } from "./element.ts";
+import type { createEntryList, ListedEntry } from "./entry-list.ts";
 import type { OpenDialog } from "./modal-dialogs.ts";
 
 /** A folder as the picker shows it. */
@@ -10,228 +10,155 @@ export interface ListedFolder {
   entries: ListedEntry[];
   /** The path of the entry to select at first. */
   selected?: string;
-  /** Why nothing can be listed. */
+  /** Why the request failed. The picker then stays where it is. */
   failure?: string;
 }
 
-export interface ListedEntry {
-  name: string;
-  path: string;
-  isFolder: boolean;
+/** What a picker asks for: a folder, an existing file, or where to save a file called `name`. */
+export interface PickerOptions {
+  title: string;
+  pick: "folder" | "file" | "save";
+  name?: string;
 }
 
-/** What the picker asks of the main process, which alone reads the disk. */
+/** What the picker requests from the main process, which alone reads the disk. */
 export type PickerRequest =
   | { kind: "list"; path: string }
   | { kind: "create"; parent: string; name: string }
-  | { kind: "answer"; path: string | null };
+  /** `path` may be typed text. `name` is the file name of a save. */
+  | { kind: "choose"; path: string; name: string }
+  | { kind: "cancel" };
 
+/** The pickers in the window's document. */
 export interface FilePickers {
-  /** Shows a picker that stands in a folder, with the places that the person may want to jump to. */
-  pick(id: number, options: OpenDialogOptions, places: ListedEntry[], folder: ListedFolder): void;
-  /** Brings the answer to a "list" or a "create". */
+  /** Opens a picker on a folder, with shortcuts to `places`. */
+  pick(id: number, options: PickerOptions, places: ListedEntry[], folder: ListedFolder): void;
+  /** Shows the result of a request that leaves the picker open. */
   showFolder(id: number, folder: ListedFolder): void;
+  close(id: number): void;
 }
 
-export interface FilePickersOptions {
+interface FilePickersOptions {
   element: typeof makeElement;
+  createEntryList: typeof createEntryList;
   openDialog: OpenDialog;
   request(id: number, request: PickerRequest): void;
 }
 
 /**
- * A picker for one file or one folder: a click selects, a double click or Enter opens, and a path
- * can be typed.
+ * Pickers for one file or folder: a click selects, a double click or Enter opens, and a path can be
+ * typed.
  *
- * The window's document gets the source text of this function, so it may use nothing from outside of
- * itself.
+ * Injected as source text: it must not refer to anything outside itself.
  */
-export function createFilePickers({
-  element,
-  openDialog,
-  request,
-}: FilePickersOptions): FilePickers {
-  const pickers = new Map<number, (folder: ListedFolder) => void>();
+export function createFilePickers(parts: FilePickersOptions): FilePickers {
+  const { element } = parts;
+  const ACCEPT_LABELS = { folder: "Choose", file: "Open", save: "Save" };
+  const pickers = new Map<number, { show(folder: ListedFolder): void; close(): void }>();
+  const button = (label: string, onclick: () => void, properties = {}) =>
+    element("button", { type: "button", onclick, ...properties }, label);
+  const field = (label: string, value = "") =>
+    element("input", { type: "text", spellcheck: false, "aria-label": label, value });
 
-  function pick(
-    id: number,
-    { title, pick: kind }: OpenDialogOptions,
-    places: ListedEntry[],
-    first: ListedFolder,
-  ) {
+  function pick(id: number, options: PickerOptions, places: ListedEntry[], first: ListedFolder) {
+    const { title, pick: kind } = options;
     let folder = first;
     let selected: ListedEntry | undefined;
-    let typed = "";
-    let forgetTyped: ReturnType<typeof setTimeout> | undefined;
-    const go = (path: string) => request(id, { kind: "list", path });
+    const request = (request: PickerRequest) => parts.request(id, request);
+    const go = (path: string | undefined) => path && request({ kind: "list", path });
+    const choose = (path: string) => request({ kind: "choose", path, name: name.value });
 
-    const up = element(
-      "button",
-      { type: "button", title: "Folder above", "aria-label": "Folder above" },
-      "↑",
-    );
-    up.onclick = () => folder.parent && go(folder.parent);
-    const path = element("input", { type: "text", spellcheck: false, "aria-label": "Path" });
-    const list = element("div", {
-      className: "entries",
-      role: "listbox",
-      "aria-label": "Files and folders",
-      tabIndex: -1,
+    const up = button("↑", () => go(folder.parent), {
+      title: "Folder above",
+      "aria-label": "Folder above",
     });
+    const path = field("Path");
+    const name = field("File name", options.name);
     const failure = element("p", { className: "failure", role: "status" });
-    const cancel = element("button", { type: "button" }, "Cancel");
-    const accept = element(
-      "button",
-      { type: "submit", className: "default" },
-      kind === "folder" ? "Choose" : "Open",
-    );
-    const create = element("button", { type: "button", className: "create" }, "New Folder");
-    create.hidden = kind === "file";
-    const sidebar = element(
-      "nav",
-      { "aria-label": "Places" },
-      ...places.map((place) =>
-        element("button", { type: "button", onclick: () => go(place.path) }, place.name),
-      ),
-    );
-    const form = element(
+    const accept = element("button", { type: "submit", className: "default" }, ACCEPT_LABELS[kind]);
+    const list = parts.createEntryList({
+      element,
+      dimsFiles: kind === "folder",
+      onSelect: select,
+      onOpen: (entry) => (entry.isFolder ? go(entry.path) : form.requestSubmit()),
+      onSubmit: () => form.requestSubmit(),
+      onUp: () => go(folder.parent),
+      onPathTyped() {
+        path.value = "";
+        path.focus();
+      },
+    });
+    const askName = () =>
+      list.askName((name) => request({ kind: "create", parent: folder.path, name }));
+    const sidebar = places.map((place) => button(place.name, () => go(place.path)));
+    const form: HTMLFormElement = element(
       "form",
       { method: "dialog" },
       element("h1", {}, title),
       element("div", { className: "path" }, up, path),
-      element("div", { className: "browse" }, sidebar, list),
+      element(
+        "div",
+        { className: "browse" },
+        element("nav", { "aria-label": "Places" }, ...sidebar),
+        list.element,
+      ),
+      element("label", { className: "name", hidden: kind !== "save" }, "Name", name),
       failure,
-      element("footer", {}, create, cancel, accept),
+      element(
+        "footer",
+        {},
+        button("New Folder", askName, { className: "create", hidden: kind === "file" }),
+        button("Cancel", () => request({ kind: "cancel" })),
+        accept,
+      ),
     );
-    const dialog = element("dialog", { className: "picker", "aria-label": title }, form);
 
     function show(next: ListedFolder): void {
       failure.textContent = next.failure ?? "";
       if (next.failure) return;
       folder = next;
-      typed = "";
-      path.value = next.path;
       up.disabled = !next.parent;
-      const shown = next.entries.filter((entry) => kind === "file" || entry.isFolder);
-      const drawn = shown.map(drawEntry);
-      list.replaceChildren(...drawn);
-      if (shown.length === 0) {
-        const none = kind === "file" ? "Nothing to choose here" : "No folders in here";
-        list.append(element("p", { className: "empty" }, none));
-      }
       select(undefined);
-      // With nothing selected, "Choose" takes the folder itself.
-      (drawn[shown.findIndex((entry) => entry.path === next.selected)] ?? list).focus();
+      list.show(next.entries, next.selected);
     }
 
-    function drawEntry(entry: ListedEntry): HTMLElement {
-      const drawn: HTMLElement = element(
-        "button",
-        {
-          type: "button",
-          role: "option",
-          className: entry.isFolder ? "folder" : "file",
-          "aria-selected": "false",
-          onclick: () => select(drawn, entry),
-          onfocus: () => select(drawn, entry),
-          ondblclick: () => open(entry),
-        },
-        entry.name,
-      );
-      return drawn;
-    }
-
-    function select(drawn: HTMLElement | undefined, entry?: ListedEntry): void {
+    /** A selection replaces a typed path: whichever the person did last counts. */
+    function select(entry: ListedEntry | undefined): void {
       selected = entry;
-      for (const option of list.children)
-        option.setAttribute("aria-selected", String(option === drawn));
+      path.value = folder.path;
       accept.disabled = kind === "file" && !entry;
+      if (kind === "save" && entry && !entry.isFolder) name.value = entry.name;
     }
 
-    function open(entry: ListedEntry): void {
-      if (entry.isFolder) go(entry.path);
-      else finish(entry.path);
-    }
-
-    function finish(answer: string | null): void {
-      pickers.delete(id);
-      close();
-      request(id, { kind: "answer", path: answer });
-    }
-
-    /** Selects the first entry whose name begins with what has been typed without a pause. */
-    function selectTyped(letter: string): void {
-      typed += letter.toLowerCase();
-      clearTimeout(forgetTyped);
-      forgetTyped = setTimeout(() => {
-        typed = "";
-      }, 1000);
-      const options = [...list.querySelectorAll<HTMLElement>("[role=option]")];
-      options.find((option) => option.textContent?.toLowerCase().startsWith(typed))?.focus();
-    }
-
-    list.addEventListener("keydown", (event) => {
-      const isTyped = event.key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey;
-      if (isTyped && !typed && "/~".includes(event.key)) {
-        // The start of a path goes to the field for paths, this sign included.
-        path.value = "";
-        path.focus();
-        return;
-      }
-      if (isTyped && (typed || event.key !== " ")) {
-        selectTyped(event.key);
-        event.preventDefault();
-        return;
-      }
-      const options = [...list.querySelectorAll<HTMLElement>("[role=option]")];
-      const index = options.indexOf(document.activeElement as HTMLElement);
-      const targets: Record<string, number> = {
-        ArrowDown: index + 1,
-        ArrowUp: Math.max(index, 0) - 1,
-        Home: 0,
-        End: -1,
-      };
-      const target = targets[event.key];
-      if (target !== undefined) options.at(target % options.length)?.focus();
-      else if (event.key === "Enter" && selected) open(selected);
-      else if (event.key === "Enter") form.requestSubmit();
-      else if (event.key === "Backspace" && folder.parent) go(folder.parent);
-      else return;
-      event.preventDefault();
-    });
-    path.addEventListener("keydown", (event) => {
+    path.oninput = () => {
+      accept.disabled = false;
+    };
+    path.onkeydown = (event) => {
       if (event.key !== "Enter") return;
       event.preventDefault();
       go(path.value);
-    });
-    create.onclick = () => {
-      const name = element("input", {
-        type: "text",
-        value: "New Folder",
-        "aria-label": "Name of the new folder",
-      });
-      name.onkeydown = (event) => {
-        event.stopPropagation();
-        if (event.key === "Escape") name.remove();
-        else if (event.key === "Enter")
-          request(id, { kind: "create", parent: folder.path, name: name.value });
-        else return;
-        event.preventDefault();
-      };
-      list.prepend(name);
-      name.select();
     };
-    cancel.onclick = () => finish(null);
     form.onsubmit = (event) => {
       event.preventDefault();
-      if (kind === "folder") finish(selected?.path ?? folder.path);
-      else if (selected) open(selected);
+      if (path.value !== folder.path) choose(path.value);
+      else if (selected && (kind !== "save" || selected.isFolder)) choose(selected.path);
+      else choose(folder.path);
     };
 
-    pickers.set(id, show);
-    const close = openDialog(dialog, () => finish(null));
+    const dialog = element("dialog", { className: "picker", "aria-label": title }, form);
+    pickers.set(id, { show, close: parts.openDialog(dialog, () => request({ kind: "cancel" })) });
     show(first);
+    if (kind !== "save") return;
+    name.focus();
+    name.setSelectionRange(0, name.value.replace(/\.[^.]*$/, "").length);
   }
 
-  return { pick, showFolder: (id, folder) => pickers.get(id)?.(folder) };
+  return {
+    pick,
+    showFolder: (id, folder) => pickers.get(id)?.show(folder),
+    close(id) {
+      pickers.get(id)?.close();
+      pickers.delete(id);
+    },
+  };
 }

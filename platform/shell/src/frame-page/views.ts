@@ -11,14 +11,17 @@ export interface Views {
   raise(id: number): void;
   zoom(id: number, factor: number): void;
   /** Gives a page the keyboard, unless something else has it. */
+  focusIfUnclaimed(id: number): void;
+  /** Gives a visible page the keyboard; while a dialog or a menu has it, when that closes. */
   focus(id: number): void;
   /** Takes the keyboard from a page that can no longer use it, so that the menu's keys work. */
   blur(id: number): void;
-  /** A page has the keyboard. The document itself sees only that one of them has. */
+  /** Records which page has the keyboard. The document itself only sees that one of them has. */
   noteFocus(id: number): void;
-  /** The page that has the keyboard. */
-  focused(): HTMLIFrameElement | undefined;
-  idOf(frame: HTMLIFrameElement): number;
+  /** Whether the keyboard is in one of the pages. */
+  isInPage(): boolean;
+  /** Returns the keyboard to the page that had it last. */
+  restoreFocus(): void;
 }
 
 /**
@@ -27,9 +30,9 @@ export interface Views {
  * The window's document gets the source text of this function, so it may use nothing from outside of
  * itself.
  */
-export function createViews(content: HTMLElement): Views {
-  /** What a page in the window may do at all; pages are asked no questions and open no windows. */
-  const SANDBOX = "allow-scripts allow-same-origin allow-forms";
+export function createViews(content: HTMLElement, onFocusGiven: (id: number) => void): Views {
+  /** No prompts and no new windows. The browser refuses every download, but the bridge sees it start. */
+  const SANDBOX = "allow-scripts allow-same-origin allow-forms allow-downloads";
   const frames = new Map<number, HTMLIFrameElement>();
   /** From the lowest to the highest. */
   let order: number[] = [];
@@ -52,23 +55,27 @@ export function createViews(content: HTMLElement): Views {
     return lastFocused ?? activeElement;
   }
 
-  /** Takes the keyboard from a page. False when the page doesn't have it. */
-  function takeFocus(frame: HTMLIFrameElement): boolean {
-    if (focused() !== frame) return false;
-    (document.activeElement as HTMLIFrameElement).blur();
-    return true;
+  function giveFocus(frame: HTMLIFrameElement | undefined): void {
+    if (!frame) return;
+    lastFocused = frame;
+    // Focusing the active element does nothing, even if a click has moved the keyboard elsewhere.
+    (document.activeElement as HTMLElement | null)?.blur();
+    frame.focus();
+    onFocusGiven(Number(frame.dataset.id));
   }
 
-  /** A page that goes out of sight leaves the keyboard to the window's own page. */
+  /** A page that is hidden or removed hands the keyboard to the window's own page. */
   function leaveFocus(frame: HTMLIFrameElement): void {
-    if (takeFocus(frame)) frames.get(order[0]!)?.focus();
+    const own = frames.get(order[0]!);
+    if (focused() === frame) giveFocus(own);
+    else if (lastFocused === frame) lastFocused = own;
   }
 
   return {
     add(id, placement) {
       const frame = document.createElement("iframe");
       frame.setAttribute("sandbox", SANDBOX);
-      frame.allow = "clipboard-write *";
+      frame.allow = "clipboard-write *; focus-without-user-activation *";
       frame.dataset.id = String(id);
       frames.set(id, frame);
       // The window's own page stays below all views.
@@ -82,7 +89,6 @@ export function createViews(content: HTMLElement): Views {
     remove(id) {
       const frame = elementOf(id);
       leaveFocus(frame);
-      if (lastFocused === frame) lastFocused = undefined;
       frame.remove();
       frames.delete(id);
       order = order.filter((other) => other !== id);
@@ -111,16 +117,22 @@ export function createViews(content: HTMLElement): Views {
       style.setProperty("--zoom", String(factor));
       style.transform = factor === 1 ? "" : `scale(${factor})`;
     },
-    focus(id) {
+    focusIfUnclaimed(id) {
       if (document.activeElement === document.body) elementOf(id).focus();
     },
+    focus(id) {
+      const frame = elementOf(id);
+      if (frame.style.visibility === "hidden") return;
+      if (document.querySelector("dialog[open], #menus :focus")) lastFocused = frame;
+      else giveFocus(frame);
+    },
     blur(id) {
-      takeFocus(elementOf(id));
+      if (focused() === elementOf(id)) (document.activeElement as HTMLElement).blur();
     },
     noteFocus(id) {
       lastFocused = elementOf(id);
     },
-    focused,
-    idOf: (frame) => Number(frame.dataset.id),
+    isInPage: () => focused() !== undefined,
+    restoreFocus: () => giveFocus(lastFocused ?? frames.get(order[0]!)),
   };
 }

@@ -1,5 +1,6 @@
 import { callText } from "../page-scripts/script-text.ts";
 import { element } from "./element.ts";
+import { createEntryList } from "./entry-list.ts";
 import { createFilePickers, type FilePickers, type PickerRequest } from "./file-picker.ts";
 import { createFocusKeeper } from "./focus-keeper.ts";
 import { createMenuBar, type MenuBar } from "./menu-bar.ts";
@@ -51,6 +52,7 @@ export function windowDocument({ title, icon, drawsButtons }: WindowDocumentOpti
     createMenuBar,
     createDialogOpener,
     createMessageBoxes,
+    createEntryList,
     createFilePickers,
     drawWindowButtons,
   });
@@ -76,6 +78,7 @@ interface DocumentParts {
   createMenuBar: typeof createMenuBar;
   createDialogOpener: typeof createDialogOpener;
   createMessageBoxes: typeof createMessageBoxes;
+  createEntryList: typeof createEntryList;
   createFilePickers: typeof createFilePickers;
   drawWindowButtons: typeof drawWindowButtons;
 }
@@ -84,12 +87,10 @@ interface DocumentParts {
 function startWindowDocument(parts: DocumentParts): void {
   const { element } = parts;
   const tell = (message: WindowMessage) => kyrPost(JSON.stringify(message));
+  const onPageFocused = (id: number) => tell({ kind: "page-focused", id });
   const strip = document.getElementById("strip")!;
-  const views = parts.createViews(document.getElementById("content")!);
-  const keepFocus = parts.createFocusKeeper({
-    focusedPage: views.focused,
-    pageFocused: (frame) => tell({ kind: "page-focused", id: views.idOf(frame) }),
-  });
+  const views = parts.createViews(document.getElementById("content")!, onPageFocused);
+  const keepFocus = parts.createFocusKeeper(views);
   const menu = parts.createMenuBar({
     bar: document.getElementById("menus")!,
     element,
@@ -114,6 +115,7 @@ function startWindowDocument(parts: DocumentParts): void {
     pickers: parts.createFilePickers({
       element,
       openDialog,
+      createEntryList: parts.createEntryList,
       request: (id, request) => tell({ kind: "picker", id, request }),
     }),
     title: {

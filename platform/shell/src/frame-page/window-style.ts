@@ -97,6 +97,8 @@ dialog :focus-visible { outline: 2px solid var(--accent); outline-offset: 2px; }
   border-radius: 2px; background: #d8a53b;
 }
 .picker .entries .file::before { width: 11px; height: 14px; margin: 0 11px 0 2px; background: none; border: 1.5px solid currentColor; opacity: 0.6; }
+.picker .entries button:disabled { opacity: 0.45; background: none; }
+.picker .name { display: flex; gap: 10px; align-items: center; }
 .picker .empty { color: var(--faint); text-align: center; }
 .picker .failure { margin: 0; color: #d93025; }
 .picker .failure:empty { display: none; }

@@ -1,13 +1,21 @@
 import type { BridgeContext } from "../page-endpoint.ts";
 import type { createMessageOrder } from "./message-order.ts";
-import type { CodedValue, createValueCoding } from "./value-coding.ts";
+import type { CodedValue, createDecoder, createEncoder } from "./value-coding.ts";
+import type { createValuePacking } from "./value-packing.ts";
 import type { createWorldLink } from "./world-link.ts";
 
-/** What a page tells the main process. */
+/** A file that a page offers through a link with a `download` attribute. */
+export interface Download {
+  name: string;
+  bytes: Uint8Array;
+}
+
+/** A message from a page to the main process. */
 export type PageMessage =
   | { kind: "call"; id: number; channel: string; values: unknown[] }
   | { kind: "send"; channel: string; value: unknown }
-  | { kind: "file"; id: number };
+  | { kind: "file"; id: number }
+  | ({ kind: "download" } & Download);
 
 /** What the main process tells a page. */
 export type MainMessage =
@@ -32,7 +40,12 @@ export interface BridgeContextOptions {
   secret: string;
   platform: string;
   transferPath: string;
-  valueCoding: typeof createValueCoding;
+  /** Starts the token of every upload. */
+  uploadPrefix: string;
+  savesDownloads: boolean;
+  createEncoder: typeof createEncoder;
+  createDecoder: typeof createDecoder;
+  createValuePacking: typeof createValuePacking;
   messageOrder: typeof createMessageOrder;
   worldLink: typeof createWorldLink;
 }
@@ -46,24 +59,24 @@ export function startBridgeContext(options: BridgeContextOptions): void {
   // Only the page itself has a bridge, not the frames that it embeds.
   if (window.parent !== window.top) return;
 
-  const coding = options.valueCoding();
+  const encode = options.createEncoder();
+  const decode = options.createDecoder();
+  const packing = options.createValuePacking();
   const link = options.worldLink({ side: "bridge", secret: options.secret });
-  const accept = options.messageOrder((coded: CodedValue) =>
-    receive(coding.decode(coded) as MainMessage),
-  );
+  const accept = options.messageOrder((coded: CodedValue) => receive(decode(coded) as MainMessage));
   const listeners = new Map<string, Set<(value: unknown) => void>>();
   const waiting = new Map<number, PromiseWithResolvers<unknown>>();
   let lastId = 0;
 
   function post(message: PageMessage): void {
-    const coded = coding.encode(message);
-    const text = coding.toText(coded);
+    const coded = encode(message);
+    const text = packing.toText(coded);
     if (text !== undefined) return void kyrPost(text);
-    const token = crypto.randomUUID();
+    const token = options.uploadPrefix + crypto.randomUUID();
     kyrPost(`@${token}`);
     void fetch(options.transferPath + token, {
       method: "POST",
-      body: new Blob(coding.toBody(coded)),
+      body: new Blob(packing.toBody(coded)),
     });
   }
 
@@ -76,7 +89,7 @@ export function startBridgeContext(options: BridgeContextOptions): void {
 
   async function fetchValue(token: string): Promise<CodedValue> {
     const response = await fetch(options.transferPath + token);
-    return coding.fromBody(new Uint8Array(await response.arrayBuffer()));
+    return packing.fromBody(new Uint8Array(await response.arrayBuffer()));
   }
 
   function receive(message: MainMessage): void {
@@ -97,9 +110,21 @@ export function startBridgeContext(options: BridgeContextOptions): void {
     else answer?.reject(new Error(message.message));
   }
 
+  async function offerDownload(url: string, name: string): Promise<void> {
+    // Fetched in the same turn as the click, after which the page may revoke the address.
+    const response = await fetch(url);
+    post({ kind: "download", name, bytes: await response.bytes() });
+  }
+
+  window.navigation.addEventListener("navigate", (event) => {
+    if (event.downloadRequest === null) return;
+    event.preventDefault();
+    if (options.savesDownloads) void offerDownload(event.destination.url, event.downloadRequest);
+  });
+
   globalThis.kyrFiles = new Map();
   globalThis.kyrReceive = (text) =>
-    accept(text.startsWith("@") ? fetchValue(text.slice(1)) : coding.fromText(text));
+    accept(text.startsWith("@") ? fetchValue(text.slice(1)) : packing.fromText(text));
 
   const context: BridgeContext = {
     platform: options.platform,

@@ -51,7 +51,10 @@ export function startFrameGuard({ accelerators, devTools }: FrameGuardOptions): 
   };
 
   // The window's document can't see to which of its pages the keyboard goes.
-  if (window !== window.top) window.addEventListener("focus", () => kyrPost("^"));
+  if (window !== window.top) {
+    window.addEventListener("focus", () => kyrPost("^focus"));
+    window.addEventListener("blur", () => kyrPost("^blur"));
+  }
 
   function keysOf(event: KeyboardEvent): string {
     const key = event.key.length === 1 ? event.key.toLowerCase() : event.key;

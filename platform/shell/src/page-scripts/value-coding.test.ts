@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
-import { createValueCoding } from "./value-coding.ts";
+import { createDecoder, createEncoder } from "./value-coding.ts";
+import { createValuePacking } from "./value-packing.ts";
 
-const coding = createValueCoding();
+const coding = { encode: createEncoder(), decode: createDecoder(), ...createValuePacking() };
 const roundTrip = (value: unknown) => coding.decode(coding.encode(value));
 const throughText = (value: unknown) =>
   coding.decode(coding.fromText(coding.toText(coding.encode(value))!));
@@ -17,10 +18,42 @@ test.each([
   ["a time", new Date(5)],
   ["a record that looks like a mark", { $kyr: "absent", more: [undefined] }],
   ["a mark as text", ["$kyr"]],
+  [
+    "maps and sets",
+    new Map<unknown, unknown>([
+      [[1, 2], new Set([undefined, [3]])],
+      ["b", -0],
+    ]),
+  ],
+  ["a pattern", /a.+\/b/giu],
+  ["an error", new RangeError("Too far", { cause: { code: 7 } })],
+  ["big integers", { deep: [2n ** 80n] }],
+  [
+    "other views of bytes",
+    [Uint8Array.of(1), Float64Array.of(0.5), new DataView(new ArrayBuffer(3))],
+  ],
+  ["a boxed value", Object("text")],
+  ["long texts", [`\ufeff${"é".repeat(20_000)}`, `\ud83d${"x".repeat(20_000)}`]],
 ])("%s arrives as it was sent", (_, value) => {
   expect(roundTrip(value)).toStrictEqual(value);
   expect(throughText(value)).toStrictEqual(value);
   expect(throughBody(value)).toStrictEqual(value);
+});
+
+test("cycles and shared objects stay what they are", () => {
+  const shared = new Date(1);
+  const value = { first: new Map([[shared, Uint8Array.of(1)]]), shared, list: [] as unknown[] };
+  value.list.push(value, value.list);
+  const copy = throughBody(value) as typeof value;
+  expect(copy.first.get(copy.shared)).toEqual(Uint8Array.of(1));
+  expect(copy.list[0]).toBe(copy);
+  expect(copy.list[1]).toBe(copy.list);
+});
+
+test("a small value that would expand to gigabytes is refused", () => {
+  let value: unknown = "x".repeat(1000);
+  for (let depth = 0; depth < 30; depth++) value = [value, value];
+  expect(() => roundTrip(value)).toThrow("too large");
 });
 
 test("a member called __proto__ stays a member", () => {
@@ -30,7 +63,7 @@ test("a member called __proto__ stays a member", () => {
   expect(Object.keys(copy)).toStrictEqual(["__proto__", "x"]);
 });
 
-test.each([[() => 1], [Symbol("x")], [{ deep: [1n] }]])("%s is refused", (value) => {
+test.each([[() => 1], [Symbol("x")], [{ deep: [new Blob()] }]])("%s is refused", (value) => {
   expect(() => coding.encode(value)).toThrow("can't be sent");
 });
 

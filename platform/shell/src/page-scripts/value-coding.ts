@@ -1,154 +1,251 @@
-/** A value on its way between the main process and a page: JSON text, and the byte arrays in it. */
+/** A value in transit between the main process and a page: JSON text, and its binary parts in order. */
 export interface CodedValue {
   text: string;
   bytes: Uint8Array[];
 }
 
-export interface ValueCoding {
-  encode(value: unknown): CodedValue;
-  decode(coded: CodedValue): unknown;
-  /** Both parts as one text, or nothing when they are too large to travel as text. */
-  toText(coded: CodedValue): string | undefined;
-  fromText(text: string): CodedValue;
-  /** Both parts as one run of bytes. */
-  toBody(coded: CodedValue): Uint8Array<ArrayBuffer>[];
-  fromBody(body: Uint8Array): CodedValue;
+type Fields = Record<string, unknown>;
+
+/**
+ * Returns the function that encodes a value as a structured clone would copy it, and throws for what it
+ * can't copy. What JSON can't hold is written as `{"$kyr": kind, ...}`; binary data and long strings become
+ * binary parts. Objects are numbered in the order of their first visit,
+ * so that a second visit can refer to the first.
+ *
+ * Injected as source text: it must not refer to anything outside itself.
+ */
+export function createEncoder(): (value: unknown) => CodedValue {
+  const MARK = "$kyr";
+  const LONGEST_INLINE_STRING = 16_384;
+  const mark = (kind: string, fields?: Fields) => ({ [MARK]: kind, ...fields });
+  // Unlike `instanceof`, the tag also recognises objects that another frame made.
+  const tagOf = (value: unknown) => Object.prototype.toString.call(value).slice(8, -1);
+
+  return (root) => {
+    const bytes: Uint8Array[] = [];
+    const visited = new Map<object, number>();
+
+    function binary(kind: string, part: Uint8Array, type?: string): Fields {
+      bytes.push(part);
+      return mark(kind, { type });
+    }
+
+    function write(value: unknown): unknown {
+      switch (typeof value) {
+        case "undefined":
+          return mark("undefined");
+        case "bigint":
+          return mark("bigint", { digits: String(value) });
+        case "number":
+          if (Object.is(value, -0)) return mark("number", { digits: "-0" });
+          return Number.isFinite(value) ? value : mark("number", { digits: String(value) });
+        case "string":
+          if (value.length <= LONGEST_INLINE_STRING || !value.isWellFormed()) return value;
+          return binary("string", new TextEncoder().encode(value));
+        case "boolean":
+          return value;
+        case "object":
+          if (value === null) return null;
+          if (visited.has(value)) return mark("reference", { index: visited.get(value) });
+          visited.set(value, visited.size);
+          return writeObject(value);
+        default:
+          throw new TypeError(`A ${typeof value} can't be sent.`);
+      }
+    }
+
+    function writeObject(value: object): unknown {
+      if (Array.isArray(value)) return Array.from(value, write);
+      const type = tagOf(value);
+      if (ArrayBuffer.isView(value))
+        return binary(
+          "view",
+          new Uint8Array(value.buffer, value.byteOffset, value.byteLength),
+          type,
+        );
+      switch (type) {
+        case "Object":
+          return writeRecord(value as Fields);
+        case "ArrayBuffer":
+          return binary(type, new Uint8Array(value as ArrayBuffer));
+        case "Map":
+          return mark(type, { items: [...(value as Map<unknown, unknown>)].flat().map(write) });
+        case "Set":
+          return mark(type, { items: Array.from(value as Set<unknown>, write) });
+        case "RegExp":
+          return mark(type, { source: (value as RegExp).source, flags: (value as RegExp).flags });
+        case "Error":
+        case "DOMException": {
+          const { name, message, stack, cause } = value as Error;
+          const fields = { message: String(message), stack, ...("cause" in value && { cause }) };
+          return mark("Error", { name: String(name), fields: writeFields(fields) });
+        }
+        case "Date":
+          return mark(type, { value: write(value.valueOf()) });
+        case "Boolean":
+        case "Number":
+        case "String":
+        case "BigInt":
+          return mark("boxed", { value: write(value.valueOf()) });
+        default:
+          // A class may name its own tag; its instances still clone as records.
+          if (tagOf(structuredClone(value)) === "Object") return writeRecord(value as Fields);
+          throw new TypeError(`A ${type} can't be sent.`);
+      }
+    }
+
+    function writeRecord(record: Fields): Fields {
+      const fields = writeFields(record);
+      return MARK in fields ? mark("record", { fields }) : fields;
+    }
+
+    function writeFields(record: Fields): Fields {
+      const fields: Fields = Object.create(null);
+      for (const key of Object.keys(record)) fields[key] = write(record[key]);
+      return fields;
+    }
+
+    return { text: JSON.stringify(write(root)), bytes };
+  };
 }
 
 /**
- * JSON, with what it loses: byte arrays, absent values and the numbers that it can't write stand in
- * the text as `{"$kyr": ...}`. A function or a symbol is refused.
+ * Returns the function that decodes what `createEncoder` wrote. The input may be forged: each binary
+ * part is used once, and references may repeat only a bounded amount of data.
  *
- * Pages get the source text of this function, so it may use nothing from outside of itself.
+ * Injected as source text: it must not refer to anything outside itself.
  */
-export function createValueCoding(): ValueCoding {
+export function createDecoder(): (coded: CodedValue) => unknown {
   const MARK = "$kyr";
-  const LONGEST_TEXT = 65_536;
+  /** In characters and bytes. A few nested references could otherwise expand to gigabytes of JSON. */
+  const MOST_REPEATED = 2 ** 27;
+  const VIEW_TYPE = /^(DataView|(Big)?(Int|Uint|Float)\d+(Clamped)?Array)$/;
+  const ERRORS = [EvalError, RangeError, ReferenceError, SyntaxError, TypeError, URIError];
 
-  function encode(value: unknown): CodedValue {
-    const bytes: Uint8Array[] = [];
-    return { text: JSON.stringify(plain(value, bytes)), bytes };
-  }
+  return ({ text, bytes }) => {
+    if (!text.includes(MARK)) return JSON.parse(text);
+    const objects: { value: object; size: number }[] = [];
+    let nextPart = 0;
+    let size = 0;
+    let repeated = 0;
 
-  /** The same value where JSON can write it, else a copy with marks. */
-  function plain(value: unknown, bytes: Uint8Array[]): unknown {
-    if (value === undefined) return { [MARK]: "absent" };
-    if (typeof value === "number" && !Number.isFinite(value)) return { [MARK]: String(value) };
-    if (typeof value === "function" || typeof value === "symbol" || typeof value === "bigint") {
-      throw new TypeError(`A ${typeof value} can't be sent.`);
+    function takePart(): Uint8Array {
+      const part = bytes[nextPart++];
+      if (!part) throw new TypeError("The value is malformed.");
+      size += part.length;
+      return part;
     }
-    if (typeof value !== "object" || value === null) return value;
-    if (value instanceof Uint8Array) return { [MARK]: "bytes", part: bytes.push(value) - 1 };
-    if (value instanceof ArrayBuffer) {
-      return { [MARK]: "buffer", part: bytes.push(new Uint8Array(value)) - 1 };
+
+    /** Numbers an object, then reads its contents, which may refer back to it. */
+    function enter<Value extends object>(
+      create: () => Value,
+      fill?: (value: Value) => void,
+    ): Value {
+      const start = size;
+      const entry = { value: create(), size: 0 };
+      objects.push(entry);
+      fill?.(entry.value);
+      entry.size = size - start + 1;
+      return entry.value;
     }
-    if (value instanceof Date) return { [MARK]: "date", time: value.getTime() };
-    if (Array.isArray(value)) return plainArray(value, bytes);
-    const record = plainRecord(value as Record<string, unknown>, bytes);
-    return MARK in record ? { [MARK]: "record", record } : record;
-  }
 
-  function plainArray(array: unknown[], bytes: Uint8Array[]): unknown[] {
-    let copy: unknown[] | undefined;
-    for (let index = 0; index < array.length; index++) {
-      const item = plain(array[index], bytes);
-      if (item !== array[index]) copy ??= array.slice(0, index);
-      if (copy) copy[index] = item;
+    function read(value: unknown): unknown {
+      size += typeof value === "string" ? value.length + 1 : 1;
+      if (typeof value !== "object" || value === null) return value;
+      const fields = value as Fields;
+      if (Object.hasOwn(fields, MARK)) return readMarked(fields);
+      return enter(() => fields, readFields);
     }
-    return copy ?? array;
-  }
 
-  function plainRecord(record: Record<string, unknown>, bytes: Uint8Array[]) {
-    const copy: Record<string, unknown> = Object.create(null);
-    for (const key of Object.keys(record)) copy[key] = plain(record[key], bytes);
-    return copy;
-  }
-
-  function decode({ text, bytes }: CodedValue): unknown {
-    const value = JSON.parse(text);
-    return text.includes(MARK) ? revived(value, bytes) : value;
-  }
-
-  function revived(value: unknown, bytes: Uint8Array[]): unknown {
-    if (typeof value !== "object" || value === null) return value;
-    if (!Array.isArray(value) && Object.hasOwn(value, MARK)) {
-      return unmarked(value as Record<string, unknown>, bytes);
-    }
-    const entries = value as Record<string, unknown>;
-    for (const key of Object.keys(entries)) define(entries, key, revived(entries[key], bytes));
-    return value;
-  }
-
-  function unmarked(mark: Record<string, unknown>, bytes: Uint8Array[]): unknown {
-    const part = bytes[mark.part as number]!;
-    switch (mark[MARK]) {
-      case "absent":
-        return undefined;
-      case "bytes":
-        return part;
-      case "buffer":
-        return part.slice().buffer;
-      case "date":
-        return new Date(mark.time as number);
-      case "record": {
-        const record = mark.record as Record<string, unknown>;
-        for (const key of Object.keys(record)) define(record, key, revived(record[key], bytes));
-        return record;
+    /** `JSON.parse` made every member an own one, so assigning to "__proto__" changes no prototype. */
+    function readFields(fields: Fields): Fields {
+      for (const key of Object.keys(fields)) {
+        size += key.length;
+        fields[key] = read(fields[key]);
       }
-      default:
-        return Number(mark[MARK]);
+      return fields;
     }
-  }
 
-  /** Sets an own member, also one called "__proto__", which an assignment would take for a prototype. */
-  function define(record: Record<string, unknown>, key: string, value: unknown): void {
-    if (key !== "__proto__") record[key] = value;
-    else
-      Object.defineProperty(record, key, {
-        value,
-        enumerable: true,
-        configurable: true,
-        writable: true,
-      });
-  }
+    function readMarked(marked: Fields): unknown {
+      const items = marked.items as unknown[];
+      switch (marked[MARK]) {
+        case "undefined":
+          return undefined;
+        case "number":
+          return Number(marked.digits);
+        case "bigint":
+          return BigInt(marked.digits as string);
+        case "string":
+          return new TextDecoder("utf-8", { ignoreBOM: true }).decode(takePart());
+        case "reference":
+          return readReference(marked.index as number);
+        case "record":
+          return enter(() => marked.fields as Fields, readFields);
+        case "ArrayBuffer":
+          return enter(() => takePart().slice().buffer);
+        case "view":
+          return enter(() => readView(String(marked.type)));
+        case "Date":
+          return enter(() => new Date(read(marked.value) as number));
+        case "boxed":
+          return enter(() => Object(read(marked.value)));
+        case "RegExp":
+          return enter(() => new RegExp(marked.source as string, marked.flags as string));
+        case "Set":
+          return enter(
+            () => new Set(),
+            (set) => items.forEach((item) => void set.add(read(item))),
+          );
+        case "Map":
+          return enter(
+            () => new Map(),
+            (map) => readEntries(map, [...items]),
+          );
+        case "Error":
+          return enter(
+            () => newError(String(marked.name)),
+            (error) => readError(error, marked),
+          );
+        default:
+          throw new TypeError("The value is malformed.");
+      }
+    }
 
-  function toText({ text, bytes }: CodedValue): string | undefined {
-    if (bytes.reduce((sum, part) => sum + part.length, text.length) > LONGEST_TEXT)
-      return undefined;
-    if (bytes.length === 0) return text;
-    return `+${JSON.stringify([text, ...bytes.map((part) => part.toBase64())])}`;
-  }
+    function readReference(index: number): object {
+      const entry = objects.at(index);
+      if (!entry) throw new TypeError("The value is malformed.");
+      size += entry.size;
+      repeated += entry.size;
+      if (repeated > MOST_REPEATED) throw new RangeError("The value is too large to be sent.");
+      return entry.value;
+    }
 
-  function fromText(text: string): CodedValue {
-    if (!text.startsWith("+")) return { text, bytes: [] };
-    const [first, ...parts] = JSON.parse(text.slice(1)) as [string, ...string[]];
-    return { text: first, bytes: parts.map((part) => Uint8Array.fromBase64(part)) };
-  }
+    function readView(type: string): object {
+      if (!VIEW_TYPE.test(type)) throw new TypeError("The value is malformed.");
+      if (type === "Uint8Array") return takePart();
+      return new (Reflect.get(globalThis, type))(takePart().slice().buffer);
+    }
 
-  function toBody({ text, bytes }: CodedValue): Uint8Array<ArrayBuffer>[] {
-    const encoded = new TextEncoder().encode(text);
-    const lengths = Uint32Array.of(encoded.length, ...bytes.map((part) => part.length));
-    const count = Uint32Array.of(lengths.length);
-    return [
-      new Uint8Array(count.buffer),
-      new Uint8Array(lengths.buffer),
-      encoded,
-      ...(bytes as Uint8Array<ArrayBuffer>[]),
-    ];
-  }
+    function readEntries(map: Map<unknown, unknown>, items: unknown[]): void {
+      for (let index = 0; index < items.length; index += 2)
+        map.set(read(items[index]), read(items[index + 1]));
+    }
 
-  function fromBody(body: Uint8Array): CodedValue {
-    const all = new Uint8Array(body.buffer, body.byteOffset, body.length);
-    const view = new DataView(body.buffer, body.byteOffset, body.length);
-    const count = view.getUint32(0, true);
-    let offset = 4 + 4 * count;
-    const parts = Array.from({ length: count }, (_, index) => {
-      const start = offset;
-      offset += view.getUint32(4 + 4 * index, true);
-      return all.subarray(start, offset);
-    });
-    return { text: new TextDecoder().decode(parts[0]), bytes: parts.slice(1) };
-  }
+    function newError(name: string): Error {
+      const error = new (ERRORS.find((type) => type.name === name) ?? Error)();
+      return error.name === name ? error : hide(error, "name", name);
+    }
 
-  return { encode, decode, toText, fromText, toBody, fromBody };
+    function readError(error: Error, marked: Fields): void {
+      const fields = readFields(marked.fields as Fields);
+      for (const key of ["message", "stack", "cause"])
+        if (key in fields) hide(error, key, fields[key]);
+    }
+
+    function hide(error: Error, key: string, value: unknown): Error {
+      return Object.defineProperty(error, key, { value, configurable: true, writable: true });
+    }
+
+    return read(JSON.parse(text));
+  };
 }

@@ -1,0 +1,55 @@
+import type { CodedValue } from "./value-coding.ts";
+
+/** The two forms in which a coded value travels: a DevTools string, or the body of a request. */
+export interface ValuePacking {
+  /** Returns undefined when the value is too large to travel as a string. */
+  toText(coded: CodedValue): string | undefined;
+  fromText(text: string): CodedValue;
+  /** The number of parts, their lengths, then the JSON text and the binary parts. */
+  toBody(coded: CodedValue): Uint8Array<ArrayBuffer>[];
+  /** Throws when the JSON text is longer than `longestText` bytes, or the body is malformed. */
+  fromBody(body: Uint8Array, longestText?: number): CodedValue;
+}
+
+/** Injected as source text: it must not refer to anything outside itself. */
+export function createValuePacking(): ValuePacking {
+  const LONGEST_TEXT = 65_536;
+
+  function toText({ text, bytes }: CodedValue): string | undefined {
+    if (bytes.reduce((sum, part) => sum + part.length, text.length) > LONGEST_TEXT)
+      return undefined;
+    if (bytes.length === 0) return text;
+    return `+${JSON.stringify([text, ...bytes.map((part) => part.toBase64())])}`;
+  }
+
+  function fromText(text: string): CodedValue {
+    if (!text.startsWith("+")) return { text, bytes: [] };
+    const [first, ...parts] = JSON.parse(text.slice(1)) as [string, ...string[]];
+    return { text: first, bytes: parts.map((part) => Uint8Array.fromBase64(part)) };
+  }
+
+  function toBody({ text, bytes }: CodedValue): Uint8Array<ArrayBuffer>[] {
+    const parts = [new TextEncoder().encode(text), ...(bytes as Uint8Array<ArrayBuffer>[])];
+    const header = Uint32Array.from([parts.length, ...parts.map((part) => part.length)]);
+    return [new Uint8Array(header.buffer), ...parts];
+  }
+
+  function fromBody(body: Uint8Array, longestText = Infinity): CodedValue {
+    const all = new Uint8Array(body.buffer, body.byteOffset, body.length);
+    const view = new DataView(body.buffer, body.byteOffset, body.length);
+    const count = view.getUint32(0, true);
+    const textLength = view.getUint32(4, true);
+    if (textLength > longestText) throw new RangeError("The value is too large to be sent.");
+    // The text names each binary part, in more than 16 characters.
+    if (count > 1 + textLength / 16) throw new TypeError("The value is malformed.");
+    let offset = 4 + 4 * count;
+    const parts = Array.from({ length: count }, (_, index) => {
+      const start = offset;
+      offset += view.getUint32(4 + 4 * index, true);
+      return all.subarray(start, offset);
+    });
+    return { text: new TextDecoder().decode(parts[0]), bytes: parts.slice(1) };
+  }
+
+  return { toText, fromText, toBody, fromBody };
+}
