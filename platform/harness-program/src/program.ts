@@ -36,7 +36,7 @@ export async function startProgram(options: ProgramOptions): Promise<void> {
     const command = parseCommandLine(process.argv.slice(2));
     const store = new SessionStore(resolveHarnessPaths(process.env).state.sessionsDir);
     if (command.kind === "sessions") await runSessionsCommand(command, store);
-    else await runTask(command, store, options);
+    else await runJob(command, store, options);
     // What was written to a pipe has to leave before the process does.
     process.stdout.write("", () => process.exit(0));
   } catch (error) {
@@ -51,7 +51,7 @@ function fail(error: unknown): never {
 }
 
 /** Serves one job until the app asks for its end, or is gone itself. */
-async function runTask(
+async function runJob(
   command: RunCommand,
   store: SessionStore,
   { models, validateMcpUrl }: ProgramOptions,

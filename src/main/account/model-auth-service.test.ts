@@ -54,14 +54,14 @@ const MODEL_LIST = {
 
 /** The cloud account, signed in and out at will, with the gateway of one server. */
 function signInAt(endpoint: string) {
-  let tell: (status: TavriAuthStatus) => void = () => {};
+  let emit: (status: TavriAuthStatus) => void = () => {};
   return {
     aiGatewaySession: () => ({ endpoint, token: () => "token" }),
-    onStatusChanged(listener: typeof tell) {
-      tell = listener;
+    onStatusChanged(listener: typeof emit) {
+      emit = listener;
       return () => {};
     },
-    publish: (signedIn: boolean) => tell({ signedIn, required: true }),
+    publish: (signedIn: boolean) => emit({ signedIn, required: true }),
   };
 }
 

@@ -202,7 +202,7 @@ export class ModelAuthService {
     return {
       signal: pending.cancellation.signal,
       prompt: (prompt) => this.#answer(pending, prompt),
-      notify: (event) => this.#tell(event),
+      notify: (event) => this.#reportProgress(event),
     };
   }
 
@@ -222,7 +222,7 @@ export class ModelAuthService {
     return code.promise;
   }
 
-  #tell(event: AuthEvent): void {
+  #reportProgress(event: AuthEvent): void {
     const { emit } = this.#options;
     switch (event.type) {
       case "auth_url":

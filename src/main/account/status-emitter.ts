@@ -18,9 +18,9 @@ export class StatusEmitter<Status> {
   /** `force` emits the status even when nothing changed. */
   publish(status: Status, force = false): Status {
     const text = JSON.stringify(status);
-    const isNews = force || text !== this.#last;
+    const shouldEmit = force || text !== this.#last;
     this.#last = text;
-    if (isNews) this.#listeners.call(status);
+    if (shouldEmit) this.#listeners.call(status);
     return status;
   }
 }

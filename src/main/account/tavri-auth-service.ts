@@ -83,7 +83,7 @@ export class TavriAuthService {
   /** Counts the readings of the status, in the order in which they began. */
   #readings = 0;
   /** The reading that `#status` is from. What was read before it no longer holds. */
-  #toldReading = 0;
+  #publishedReading = 0;
   #optionalScopes: Promise<string[]> | undefined;
   /** The service wants the person's consent to show plans. The next sign-in asks for it. */
   #needsBillingConsent = false;
@@ -277,8 +277,8 @@ export class TavriAuthService {
 
   /** Keeps the status, unless a newer one is known, and emits it when it has changed. */
   #publish(status: Omit<TavriAuthStatus, "required">, reading = ++this.#readings): TavriAuthStatus {
-    if (reading < this.#toldReading) return this.#status;
-    this.#toldReading = reading;
+    if (reading < this.#publishedReading) return this.#status;
+    this.#publishedReading = reading;
     this.#status = { ...status, required: true };
     return this.#statuses.publish(this.#status);
   }

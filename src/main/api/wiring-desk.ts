@@ -47,7 +47,7 @@ type DeskMethods = Pick<
 export function createDeskMethods(services: DeskServices, context: WiringContext): DeskMethods {
   const { documentImport, deskFiles } = context;
 
-  async function acceptForNewTask(paths: readonly string[]): Promise<string[]> {
+  async function acceptForNewJob(paths: readonly string[]): Promise<string[]> {
     const accepted = await checkDocuments(documentImport, paths, { forExistingJob: false });
     for (const path of accepted) deskFiles.add(path);
     return accepted;
@@ -92,7 +92,7 @@ export function createDeskMethods(services: DeskServices, context: WiringContext
       return services.renderThumbnail(await services.outsideDocuments.resolvePreview(file));
     },
 
-    checkDocuments: acceptForNewTask,
+    checkDocuments: acceptForNewJob,
 
     /** Throws when the sample job could not be started. */
     async prepareSampleAgreement() {
@@ -102,7 +102,7 @@ export function createDeskMethods(services: DeskServices, context: WiringContext
     async chooseDocument() {
       const chosen = await services.chooseDocumentFile();
       if (chosen === null) return null;
-      const [accepted] = await acceptForNewTask([chosen]);
+      const [accepted] = await acceptForNewJob([chosen]);
       if (accepted !== undefined) return accepted;
       throw new Error(`chooseDocument: checking ${chosen} answered nothing`);
     },

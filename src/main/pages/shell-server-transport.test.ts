@@ -11,7 +11,7 @@ import {
 function createPage(id: number) {
   const listeners: [event: string, listener: () => void][] = [];
   const told = new Set<string>();
-  const tell = (event: string) => {
+  const emit = (event: string) => {
     told.add(event);
     for (const [name, listener] of listeners) if (name === event) listener();
   };
@@ -25,7 +25,7 @@ function createPage(id: number) {
       return () => {};
     },
   };
-  return Object.assign(page as unknown as ShellPage & Pick<typeof page, "send">, { tell });
+  return Object.assign(page as unknown as ShellPage & Pick<typeof page, "send">, { emit });
 }
 
 let invoke: CallHandler;
@@ -68,7 +68,7 @@ test("a call before the server stands fails, but the page gets events from then 
 
 test("a closed page hears nothing more", () => {
   transport.bindPeer(page);
-  page.tell("destroyed");
+  page.emit("destroyed");
   transport.publish({ type: "save-requested" });
   expect(page.send).not.toHaveBeenCalled();
 });
@@ -96,7 +96,7 @@ test.each(["destroyed", "crashed", "navigated"])(
     const requests = ["d1", "d2"].map((id) =>
       transport.requestDocument(peerIdOf(page), { id, op: "readBytes" }),
     );
-    page.tell(event);
+    page.emit(event);
     for (const request of requests) {
       await expect(request).rejects.toThrow(
         "the page holding this document went away before the operation finished",
@@ -139,14 +139,14 @@ test.each([
 ])("canvas work ends when its page is %s", async (event, message) => {
   const request = { id: "canvas1", agentId: "a", op: "closeTab" } as const;
   const closing = expect(transport.requestCanvas(request)).rejects.toThrow(message);
-  page.tell(event);
+  page.emit(event);
   await closing;
   expect(vi.getTimerCount()).toBe(0);
 });
 
 test.each(["destroyed", "crashed"])("a page that is %s is asked nothing", async (event) => {
   transport.bindPeer(page);
-  page.tell(event);
+  page.emit(event);
   const dirty = transport.requestDocument(peerIdOf(page), { id: "d1", op: "dirty" });
   await expect(dirty).rejects.toThrow("requestDocument: peer 3 is not connected");
   const request = { id: "canvas1", agentId: "a", op: "closeTab" } as const;

@@ -17,7 +17,7 @@ export interface InboxEvent {
 export interface InboxChange {
   inbox: InboxItem[];
   /** Something new needs the person's attention. */
-  hasNews: boolean;
+  needsAttention: boolean;
   /** Whether inbox-updated must be emitted. */
   changed: boolean;
 }
@@ -29,11 +29,11 @@ export function updatedInbox(inbox: readonly InboxItem[], event: InboxEvent): In
     const isAnswered = item.kind === "question" && !item.resolved && !pendingIds.has(item.id);
     return isAnswered ? { ...item, resolved: true } : item;
   });
-  const news = newQuestion(event) ?? newEnd(event);
-  if (news) return { inbox: withItem(current, news), hasNews: true, changed: true };
+  const added = newQuestion(event) ?? newEnd(event);
+  if (added) return { inbox: withItem(current, added), needsAttention: true, changed: true };
   const hasChangedState = runtime.state !== previous.state;
   const changed = hasChangedState || current.some((item, place) => item !== inbox[place]);
-  return { inbox: current, hasNews: false, changed };
+  return { inbox: current, needsAttention: false, changed };
 }
 
 /** The item for a request that has just become the pending one. */

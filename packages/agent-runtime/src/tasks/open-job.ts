@@ -155,7 +155,7 @@ export class OpenJob {
 
   #syncInbox(previous: AgentRuntime): void {
     const { runtime, pendingIds } = this.#projected;
-    const { inbox, hasNews, changed } = updatedInbox(this.#inbox, {
+    const { inbox, needsAttention, changed } = updatedInbox(this.#inbox, {
       agentId: this.id,
       title: this.#identity.title,
       previous,
@@ -165,7 +165,7 @@ export class OpenJob {
       newId: this.#services.idFactory,
     });
     this.#inbox = inbox;
-    if (hasNews) this.#seen = false;
+    if (needsAttention) this.#seen = false;
     if (changed) this.#services.emitInboxUpdated();
   }
 }

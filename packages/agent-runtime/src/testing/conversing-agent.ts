@@ -103,7 +103,7 @@ function rewind(entryId: number) {
   send({ type: "view", conversationId, value: view, history: view.entries });
 }
 
-function tellModel(provider: string, modelId: string | undefined, thinkingLevel?: string) {
+function sendModel(provider: string, modelId: string | undefined, thinkingLevel?: string) {
   const model = modelId === undefined ? null : { provider, modelId };
   send({ type: "agent", model, thinkingLevel: thinkingLevel ?? null });
 }
@@ -115,7 +115,7 @@ const answerTo: { [Type in WireRequest["type"]]?: (request: never) => unknown } 
   note: ({ text, tag }: { text: string; tag: string }) =>
     add("tessary.notice", { content: `${tag}: ${text}` }),
   set_model: ({ provider, modelId }: { provider: string; modelId: string }) =>
-    tellModel(provider, modelId),
+    sendModel(provider, modelId),
   rewind: ({ entryId }: { entryId: number }) => {
     rewind(entryId);
     return { conversationId };
@@ -124,7 +124,7 @@ const answerTo: { [Type in WireRequest["type"]]?: (request: never) => unknown } 
 
 send({ type: "hello", protocol: 2, jobId: options["job-id"], conversationId });
 send({ type: "view", conversationId, value: view, history: view.entries });
-tellModel("test", options.model, options["thinking-level"]);
+sendModel("test", options.model, options["thinking-level"]);
 
 for await (const line of createInterface(process.stdin)) {
   const request: WireRequest = JSON.parse(line);

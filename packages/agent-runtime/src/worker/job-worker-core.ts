@@ -138,7 +138,7 @@ export abstract class JobWorkerCore {
     const update = this.#reduce(frame);
     if (!update) return;
     this.#missing.delete(frame.type);
-    this.#tellUpdate(frame.type, update);
+    this.#emitUpdate(frame.type, update);
     if (this.#missing.size === 0) this.#readiness.resolve();
   }
 
@@ -160,7 +160,7 @@ export abstract class JobWorkerCore {
     }
   }
 
-  #tellUpdate(frameType: string, update: ReplicaUpdate) {
+  #emitUpdate(frameType: string, update: ReplicaUpdate) {
     for (const handle of this.#updateHandlers) {
       try {
         handle(update);

@@ -104,7 +104,7 @@ test("fetches the list of the job and follows its events", async () => {
     (agentId?: string) => useSeededTranscript(ipc, agentId),
     { initialProps: "one" },
   );
-  const tell = (event: DesktopEvent) =>
+  const emit = (event: DesktopEvent) =>
     act(() => {
       for (const listener of listeners) listener(event);
     });
@@ -113,10 +113,10 @@ test("fetches the list of the job and follows its events", async () => {
   await act(() => result.current.append("one", message("live", 5)));
   await act(async () => answers.get("one")!.resolve([message("a", 1), message("b", 2)]));
   expect(now()).toBe("a b live");
-  await tell({ type: "chat-seeded", agentId: "one", messages: [message("c", 3)] });
-  await tell({ type: "chat-seeded", agentId: "two", messages: [message("x", 3)] });
+  await emit({ type: "chat-seeded", agentId: "one", messages: [message("c", 3)] });
+  await emit({ type: "chat-seeded", agentId: "two", messages: [message("x", 3)] });
   expect(now()).toBe("a b c live");
-  await tell({ type: "chat-rewound", agentId: "one", messages: [message("a", 1)] });
+  await emit({ type: "chat-rewound", agentId: "one", messages: [message("a", 1)] });
   expect(now()).toBe("a");
 
   await rerender("two");
@@ -124,7 +124,7 @@ test("fetches the list of the job and follows its events", async () => {
   await rerender("three");
   await act(async () => late.resolve([message("late", 1)]));
   await act(async () => answers.get("three")!.reject(new Error("gone")));
-  await tell({ type: "chat-seeded", agentId: "three", messages: [message("y", 1)] });
+  await emit({ type: "chat-seeded", agentId: "three", messages: [message("y", 1)] });
   expect(now()).toBe("y");
 
   await rerender(undefined);

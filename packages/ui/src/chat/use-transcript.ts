@@ -119,7 +119,7 @@ export class Transcript {
         this.#change(forAgent, (messages) => reconcileChatMessages(fetched, messages)),
       replace: (forAgent, messages) => this.#change(forAgent, () => messages),
       follow: (nextAgentId) => {
-        if (this.#turnTo(nextAgentId)) this.#tell();
+        if (this.#turnTo(nextAgentId)) this.#emit();
       },
     };
   }
@@ -148,7 +148,7 @@ export class Transcript {
     forAgent: string,
     next: (messages: readonly ChatMessage[]) => readonly ChatMessage[],
   ): void {
-    if (forAgent === this.#followed && this.#show(next(this.#store.messages))) this.#tell();
+    if (forAgent === this.#followed && this.#show(next(this.#store.messages))) this.#emit();
   }
 
   /** Returns whether the list changed. */
@@ -158,7 +158,7 @@ export class Transcript {
     return true;
   }
 
-  #tell(): void {
+  #emit(): void {
     for (const listener of this.#listeners) listener();
   }
 }

@@ -71,7 +71,7 @@ export class TaskFiles {
         throw new Error(`"${name}" can't be changed by a task.`);
       }
       if (!this.scratch || !(await isBelow(path, this.scratch))) {
-        await this.#refuseOutsideTask(name, path);
+        await this.#refuseOutsideJob(name, path);
       }
     }
     return { path, name: await this.nameOf(path, reachedBy) };
@@ -147,7 +147,7 @@ export class TaskFiles {
     }
   }
 
-  async #refuseOutsideTask(name: string, path: string): Promise<void> {
+  async #refuseOutsideJob(name: string, path: string): Promise<void> {
     const { hasLinksOnly } = this.#options;
     const isOpen = hasLinksOnly ? await this.#isLinked(path) : await isBelow(path, this.root);
     if (!isOpen) throw new Error(`"${name}" can't be changed: ${this.#whereToWrite()}`);

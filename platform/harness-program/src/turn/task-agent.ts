@@ -59,7 +59,7 @@ export class TaskAgent {
   /** From a request to the model until its reply has ended, the transcript waits for that reply. */
   #isAsking = false;
   /** The person has written something that no request to the model has included yet. */
-  #hasNews = false;
+  #hasUnanswered = false;
   #failures = 0;
   /** The keys of messages that wait for the reply, or for the whole turn, to end. */
   #heldForReply: number[] = [];
@@ -101,10 +101,10 @@ export class TaskAgent {
   async compact(instructions?: string): Promise<void> {
     if (this.isBusy) throw new Error("A conversation can't be compacted while a turn is running.");
     await this.#resolveModel();
-    this.#hasNews = false;
+    this.#hasUnanswered = false;
     this.#start(async () => {
       await this.#compact("manual", instructions);
-      if (this.#hasNews) await this.#answer();
+      if (this.#hasUnanswered) await this.#answer();
     });
   }
 
@@ -119,7 +119,7 @@ export class TaskAgent {
   }
 
   #show(entry: Entry, live?: Partial<LiveState>): void {
-    if (entry.kind === "pi.user") this.#hasNews = true;
+    if (entry.kind === "pi.user") this.#hasUnanswered = true;
     this.#options.view.add(entry, live);
   }
 
@@ -164,7 +164,7 @@ export class TaskAgent {
         this.#signal,
         (model, context, options) => this.#usable!.stream(model, context, options),
       );
-      if (!this.#hasNews && !(await this.#shouldTryAgain())) return;
+      if (!this.#hasUnanswered && !(await this.#shouldTryAgain())) return;
     }
   }
 
@@ -179,13 +179,13 @@ export class TaskAgent {
         const { messages } = this.#context();
         if (isNearlyFull(messages as Message[], this.#usable!)) await this.#compact("threshold");
         this.#isAsking = true;
-        this.#hasNews = false;
+        this.#hasUnanswered = false;
         const { model, reasoning } = this.#modelSettings();
         return { context: this.#context(), model, thinkingLevel: reasoning ?? "off" };
       },
       finishTurn: ({ toolResults }) => {
-        if (toolResults.length === 0 && !this.#hasNews) this.#release(this.#heldForTurn);
-        return this.#hasNews ? { action: "continue" } : undefined;
+        if (toolResults.length === 0 && !this.#hasUnanswered) this.#release(this.#heldForTurn);
+        return this.#hasUnanswered ? { action: "continue" } : undefined;
       },
     };
   }

@@ -89,16 +89,16 @@ test("an issue is told again once its key is two generations old", () => {
       ({ message }) =>
         told.push(message),
   );
-  const tell = (key: string) =>
+  const reportIssue = (key: string) =>
     report(key, () => ({ code: "missing-message", id: key, locale: "en", message: key }));
-  const tellThousand = (prefix: string) => {
-    for (let count = 0; count < 1000; count++) tell(`${prefix}${count}`);
+  const reportThousand = (prefix: string) => {
+    for (let count = 0; count < 1000; count++) reportIssue(`${prefix}${count}`);
   };
-  tellThousand("a");
-  tell("b");
-  tell("a0");
+  reportThousand("a");
+  reportIssue("b");
+  reportIssue("a0");
   expect(told).toHaveLength(1001);
-  tellThousand("c");
-  tell("a0");
+  reportThousand("c");
+  reportIssue("a0");
   expect(told.slice(1001)).toEqual([...Array.from({ length: 1000 }, (_, i) => `c${i}`), "a0"]);
 });

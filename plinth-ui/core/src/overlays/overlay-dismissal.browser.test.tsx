@@ -38,16 +38,16 @@ function Opener({ children }: { children: ReactNode }) {
   );
 }
 
-const heard = vi.fn();
-beforeEach(() => heard.mockClear());
+const record = vi.fn();
+beforeEach(() => record.mockClear());
 
 const page = (
   <button
     type="button"
     style={{ position: "absolute", top: 300 }}
-    onPointerDown={() => heard("pointerdown")}
-    onClick={() => heard("click")}
-    onKeyDown={({ key }) => heard(key)}
+    onPointerDown={() => record("pointerdown")}
+    onClick={() => record("click")}
+    onKeyDown={({ key }) => record(key)}
   >
     Page
   </button>
@@ -84,9 +84,9 @@ test("a press outside closes the topmost overlay alone, and reaches nothing else
   expect(shown()).toEqual(["Lower"]);
   await getByText("Page").click();
   expect(shown()).toEqual([]);
-  expect(heard).not.toHaveBeenCalled();
+  expect(record).not.toHaveBeenCalled();
   await getByText("Page").click();
-  expect(heard.mock.calls).toEqual([["pointerdown"], ["click"]]);
+  expect(record.mock.calls).toEqual([["pointerdown"], ["click"]]);
 });
 
 test("Escape closes the overlay that has the focus, if it is the topmost", async () => {
@@ -161,7 +161,7 @@ test.each<[string, { button?: number; topLayer?: string }, Partial<Props>]>([
   const target = screen.getByText("Page").element() as HTMLElement;
   if (topLayer) target.dataset.reactAriaTopLayer = topLayer;
   await dispatch(target, ["pointerdown", { button }], ["click", { button }]);
-  expect(heard).toHaveBeenCalledWith("pointerdown");
+  expect(record).toHaveBeenCalledWith("pointerdown");
   await expect.element(screen.getByText("Lower")).toBeInTheDocument();
 });
 

@@ -15,11 +15,11 @@ import { SessionsRunner } from "../agents/sessions-runner.ts";
 const PROGRAM = import.meta.resolve("@kyr/harness-program/testing/scripted-program.ts");
 
 /** The harness, wrapped so that it writes its process id to a file. */
-function programTelling(pidFile: string): string {
+function harnessWritingPid(pidFile: string): string {
   const bin = join(temporaryFolder(), "program.mjs");
-  const tellPid = `import { writeFileSync } from "node:fs";
+  const writePid = `import { writeFileSync } from "node:fs";
     if (process.argv[2] === "run") writeFileSync(${JSON.stringify(pidFile)}, String(process.pid));`;
-  writeFileSync(bin, `${tellPid}\nawait import(${JSON.stringify(PROGRAM)});`);
+  writeFileSync(bin, `${writePid}\nawait import(${JSON.stringify(PROGRAM)});`);
   return bin;
 }
 
@@ -43,7 +43,7 @@ test("an answer cites the right place of a long document, also after the process
   writeFileSync(join(workspaceRoot, "birds.pdf"), await samplePdf(pages));
 
   const pidFile = join(home, "pid");
-  const bin = programTelling(pidFile);
+  const bin = harnessWritingPid(pidFile);
   const manager = new AgentManager({
     sessionStore: new SessionsRunner(() => bin),
     workerFactory: async (jobId, { title, resume }) =>
