@@ -8,6 +8,7 @@ import { type CompositionParts, composeBase } from "./composition/base.ts";
 import { composeDiagnostics } from "./composition/diagnostics.ts";
 import { composePages } from "./composition/pages.ts";
 import { composeSettings } from "./composition/settings.ts";
+import { composeWindow } from "./composition/window.ts";
 import { composeWorkspaces } from "./composition/workspaces.ts";
 import { broadcastServiceEvents } from "./service-events.ts";
 import { createNativeDialogs } from "./window/native-dialogs.ts";
@@ -26,6 +27,7 @@ export function composeServices(parts: CompositionParts) {
   const account = composeAccount(base, settings);
   const diagnostics = composeDiagnostics(base);
   const pages = composePages(base);
+  const window = composeWindow({ ...base, ...pages });
   const agents = composeAgents({ ...base, ...workspaces, ...settings, ...account, ...diagnostics });
   const dialogs = createNativeDialogs({ ...base, dialogs: parts.shell.dialogs });
 
@@ -35,6 +37,7 @@ export function composeServices(parts: CompositionParts) {
     ...settings,
     ...account,
     ...pages,
+    ...window,
     ...agents,
     ...dialogs,
   };

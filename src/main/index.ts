@@ -30,7 +30,7 @@ app.userDataFolder = userDataOverride(env) ?? app.userDataFolder;
 shell.registerSchemes([APP_SCHEME_PRIVILEGE]);
 
 let mainWindow: ShellWindow | undefined;
-const services = composeServices({ shell, env, mainWindow: () => mainWindow });
+const services = composeServices({ shell, env, files, mainWindow: () => mainWindow });
 const { transport, broadcast, agentManager, appRendererUrl, cloudServerUrl } = services;
 
 async function start(): Promise<void> {
@@ -56,8 +56,10 @@ async function start(): Promise<void> {
 
   const openMainWindow = () => {
     mainWindow = createWindow({ shell, files, transport, rendererUrl: appRendererUrl, env, fatal });
+    services.chatOverlay.attach(mainWindow);
     mainWindow.on("closed", () => {
       mainWindow = undefined;
+      services.chatOverlay.destroy();
     });
   };
   openMainWindow();

@@ -5,6 +5,7 @@ import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { startFollowingSystemColourScheme } from "./colour-scheme.ts";
 import { ConversationPage } from "./conversation-page.tsx";
+import { isChatOverlayMode } from "./viewer-mode.ts";
 
 startFollowingSystemColourScheme(document, window);
 
@@ -14,7 +15,7 @@ if (!root) throw new Error("renderer: #root element missing from index.html");
 createRoot(root).render(
   <StrictMode>
     <IpcProvider client={kyrIpc}>
-      <ConversationPage />
+      {!isChatOverlayMode(location.search) && <ConversationPage />}
     </IpcProvider>
   </StrictMode>,
 );

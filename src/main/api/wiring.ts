@@ -3,12 +3,14 @@ import { type AppServices, createAppMethods } from "./wiring-app.ts";
 import { type ContextServices, createWiringContext } from "./wiring-context.ts";
 import { createDeskMethods, type DeskServices } from "./wiring-desk.ts";
 import { createJobMethods, type JobServices } from "./wiring-jobs.ts";
+import { createOverlayMethods, type OverlayServices } from "./wiring-overlay.ts";
 import { createSettingsMethods, type SettingsServices } from "./wiring-settings.ts";
 
 /** Each group of methods declares the services that it uses. */
 type DesktopServices = ContextServices &
   JobServices &
   DeskServices &
+  OverlayServices &
   SettingsServices &
   AppServices;
 
@@ -21,6 +23,7 @@ export function createDesktopApi(services: DesktopServices) {
   return {
     ...createJobMethods(services, context),
     ...createDeskMethods(services, context),
+    ...createOverlayMethods(services),
     ...createSettingsMethods(services),
     ...createAppMethods(services),
   } satisfies Partial<DesktopApi>;

@@ -3,6 +3,7 @@ import type { AppInfo } from "@kyr/desktop-protocol/results.ts";
 import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import type { DesktopShell } from "@kyr/shell/desktop-shell.ts";
 import type { ShellWindow } from "@kyr/shell/window.ts";
+import type { AppFiles } from "../app/app-files.ts";
 import { createPrivacyPreferences } from "../settings/privacy-preferences.ts";
 import { createSandboxPreferences } from "../settings/sandbox-preferences.ts";
 
@@ -11,6 +12,7 @@ export interface CompositionParts {
   shell: DesktopShell;
   /** The process's own: the cloud server in use is written into it, for harnesses to inherit. */
   env: NodeJS.ProcessEnv;
+  files: AppFiles;
   mainWindow: () => ShellWindow | undefined;
 }
 

@@ -107,10 +107,13 @@ async function soon<T>(find: () => T | Promise<T>): Promise<NonNullable<T>> {
 
 function findPage(browser: Browser): Pick<WindowDriver, "window" | "page"> | undefined {
   for (const window of browser.contexts().flatMap((context) => context.pages())) {
-    const page = window
-      .frames()
-      .find((frame) => URL.parse(frame.url())?.pathname === "/index.html");
+    const page = window.frames().find((frame) => isWindowPage(frame.url()));
     if (page) return { window, page };
   }
   return undefined;
+}
+
+/** The chat overlay and the viewer views load the same document, with a query that says so. */
+function isWindowPage(address: string): boolean {
+  return URL.parse(address)?.pathname === "/index.html" && !/[?&](overlay|viewer)=/.test(address);
 }

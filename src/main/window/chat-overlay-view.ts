@@ -1,0 +1,49 @@
+import type { EmbeddedView, Rectangle, ShellWindow } from "@kyr/shell/window.ts";
+import { withRejectionOrigin } from "../diagnostics/rejection-origin.ts";
+
+/** The transparent view in which the selected job's chat floats over the documents. */
+export interface ChatOverlayView {
+  /** Creates the view in a new window, hidden. */
+  attach(window: ShellWindow): void;
+  /** Shows the view at these window pixels with the zoom of the window's page, or hides it with null. */
+  place(bounds: Rectangle | null, zoomFactor?: number): void;
+  /** Closes the view, after which another can be attached. */
+  destroy(): void;
+}
+
+interface ChatOverlayParts {
+  /** Adds a view on top of the window's others, whose page gets desktop events. */
+  createView(window: ShellWindow): EmbeddedView;
+  rendererUrl(): string;
+}
+
+/** Makes the overlay, which has no view until it is attached. */
+export function createChatOverlayView(parts: ChatOverlayParts): ChatOverlayView {
+  let view: EmbeddedView | undefined;
+  return {
+    attach(window) {
+      if (view) throw new Error("the chat overlay view is already attached");
+      view = parts.createView(window);
+      view.setBackgroundColor("#00000000");
+      view.setVisible(false);
+      const url = new URL(parts.rendererUrl());
+      url.searchParams.set("overlay", "chat");
+      void withRejectionOrigin(view.page.loadUrl(url.href), "chat-overlay.loadURL");
+    },
+
+    place(bounds, zoomFactor = 1) {
+      if (!view) throw new Error("the chat overlay view is not attached to a window");
+      if (!bounds) return view.setVisible(false);
+      const { x, y, width, height } = bounds;
+      view.page.zoomFactor = zoomFactor;
+      view.setBounds({ x, y, width, height });
+      view.setVisible(true);
+    },
+
+    destroy() {
+      const page = view?.page;
+      view = undefined;
+      if (page && !page.isDestroyed()) page.close();
+    },
+  };
+}
