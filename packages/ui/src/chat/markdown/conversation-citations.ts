@@ -1,0 +1,133 @@
+import {
+  type CitationLinkTarget,
+  isWorkspaceCitationHref,
+  pageLinkTurnsToPage,
+  parseDocumentLink,
+  parseWorkspaceCitation,
+} from "@kyr/agent-protocol/citation-link.ts";
+import type { ChatMessage, ChatPart, CitationPassage } from "@kyr/desktop-protocol/records.ts";
+import type { Nodes } from "mdast";
+import { fromMarkdown } from "mdast-util-from-markdown";
+import { gfmFromMarkdown } from "mdast-util-gfm";
+import { gfm } from "micromark-extension-gfm";
+import { claimAt } from "./citation-claims.ts";
+import { citationIdOf } from "./citation-id.ts";
+import { sourceOf } from "./streaming-markdown.ts";
+
+/** One citation link of a transcript. */
+export interface ConversationCitation {
+  /** The same id as that of the link's mark in the chat. */
+  id: string;
+  messageId: string;
+  partIndex: number;
+  /** Where the link starts in the part's repaired source. */
+  offset: number;
+  /** The answer's ordinal, from 1, among the assistant's messages that have text. */
+  replyNumber: number;
+  /** The document as the link names it. */
+  path: string;
+  href: string;
+  /** The claim that the citation supports, or else the link's label. */
+  quote: string;
+  /** The place in words, such as "page 3, clause 5"; empty when the link names none. */
+  location: string;
+  target: Pick<CitationPassage, "pageIndex" | "rects" | "block" | "lines">;
+}
+
+type TextPart = Extract<ChatPart, { kind: "text" }>;
+type CitationLink = Omit<ConversationCitation, "id" | "messageId" | "partIndex" | "replyNumber">;
+
+const DOCUMENT_SCHEME = "document://";
+const CLAUSE_LABEL = /^(clause|section)[-: ]+(\d+(?:\.\d+)*(?:[a-z]|\([a-z\d]+\))?)$/i;
+const MARKDOWN_OPTIONS = { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] };
+
+/** Parts are never changed in place, so a streamed word costs the parsing of its own message only. */
+const linksByPart = new WeakMap<TextPart, CitationLink[]>();
+
+/** Every citation of the assistant's messages, in the order of the transcript. */
+export function conversationCitations(messages: readonly ChatMessage[]): ConversationCitation[] {
+  return messages.filter(isReply).flatMap(({ id: messageId, parts }, replyIndex) =>
+    parts.flatMap((part, partIndex) => {
+      if (part.kind !== "text") return [];
+      const links = linksByPart.get(part) ?? citationLinks(sourceOf(part));
+      linksByPart.set(part, links);
+      return links.map((link) => ({
+        ...link,
+        id: citationIdOf(messageId, partIndex, link.offset),
+        messageId,
+        partIndex,
+        replyNumber: replyIndex + 1,
+      }));
+    }),
+  );
+}
+
+/** Whether a citation names a passage rather than only a page or a document. */
+export function isLocated({ target }: ConversationCitation): boolean {
+  return target.rects.length > 0 || target.block !== undefined || target.lines !== undefined;
+}
+
+function isReply({ role, parts }: ChatMessage): boolean {
+  return role === "assistant" && parts.some((part) => part.kind === "text" && /\S/.test(part.text));
+}
+
+function citationLinks(source: string): CitationLink[] {
+  if (!source.includes("[")) return [];
+  const nodes = [...descendants(fromMarkdown(source, MARKDOWN_OPTIONS))];
+  const definitions = new Map(
+    nodes.flatMap((node) => (node.type === "definition" ? [[node.identifier, node.url]] : [])),
+  );
+  return nodes.flatMap((node) => {
+    if (node.type !== "link" && node.type !== "linkReference") return [];
+    const offset = node.position?.start.offset;
+    // An autolink is a link node too, but has no bracket.
+    if (offset === undefined || source[offset] !== "[") return [];
+    const href = node.type === "link" ? node.url : (definitions.get(node.identifier) ?? "");
+    const cited = citedPlace(href);
+    if (!cited) return [];
+    const label = source.slice(offset + 1, source.indexOf("]", offset));
+    // The claim finder knows only inline links.
+    const claimSource =
+      node.type === "link"
+        ? source
+        : `${source.slice(0, offset)}[${label}](<${href}>)${source.slice(node.position?.end.offset)}`;
+    return { ...cited, offset, href, quote: claimAt(claimSource, offset) ?? label };
+  });
+}
+
+function* descendants(node: Nodes): Generator<Nodes> {
+  yield node;
+  if ("children" in node) for (const child of node.children) yield* descendants(child);
+}
+
+/** What a link cites; undefined for any other link and for one that can't be read. */
+function citedPlace(href: string) {
+  try {
+    const decoded = decodeURIComponent(href);
+    if (href.startsWith(DOCUMENT_SCHEME)) {
+      const [item] = parseDocumentLink(href);
+      const namesPage = /^\[|[#&]page=\d+(?:&|$)/.test(decoded.slice(DOCUMENT_SCHEME.length));
+      return item && describePlace(item, namesPage);
+    }
+    if (!isWorkspaceCitationHref(href)) return undefined;
+    const item = parseWorkspaceCitation(href);
+    return describePlace(item, Boolean(item.block || item.lines) || pageLinkTurnsToPage(href));
+  } catch {
+    return undefined;
+  }
+}
+
+function describePlace(item: CitationLinkTarget, namesPage: boolean) {
+  const { pageIndex, rects, block, lines } = item;
+  const [, word, number] = CLAUSE_LABEL.exec(block ?? "") ?? [];
+  const location = [
+    namesPage && `page ${pageIndex + 1}`,
+    lines && `lines ${lines.start}–${lines.end}`,
+    word && `${word.toLowerCase()} ${number}`,
+  ];
+  return {
+    path: item.document.documentId,
+    location: location.filter(Boolean).join(", "),
+    target: { pageIndex, rects, ...(block !== undefined && { block }), ...(lines && { lines }) },
+  };
+}
