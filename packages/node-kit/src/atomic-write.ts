@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { chmod, rename, stat, writeFile } from "node:fs/promises";
+import { renameSync, statSync } from "node:fs";
+import { chmod, readFile, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { unlessMissing } from "./files.ts";
 
@@ -13,13 +14,58 @@ const MAX_NAME_BYTES = 255;
  * where that name would be too long.
  */
 export async function atomicWrite(path: string, data: Uint8Array | string): Promise<void> {
-  const temporary = temporaryBeside(path);
+  await rename(await writeBeside(path, data), path);
+}
+
+/** A file as it was read, with the means to replace exactly that state of it. */
+export interface FileForUpdate {
+  bytes: Buffer;
+  /**
+   * Replaces the file like `atomicWrite`, at its real path when it was reached through a link.
+   * Returns false, and writes nothing, when the file was changed or removed since it was read.
+   */
+  replace(data: Uint8Array | string): Promise<boolean>;
+}
+
+/**
+ * Reads a file that other programs may write at any time. Writing the new content can take long, so
+ * `replace` looks at the file once more immediately before it renames.
+ */
+export async function readForUpdate(path: string): Promise<FileForUpdate> {
+  const real = await realpath(path);
+  const stamp = stampOf(real);
+  return {
+    bytes: await readFile(real),
+    async replace(data) {
+      const temporary = temporaryBeside(real);
+      try {
+        await writeBeside(real, data, temporary);
+        if (stampOf(real) !== stamp) return false;
+        renameSync(temporary, real);
+        return true;
+      } finally {
+        await rm(temporary, { force: true });
+      }
+    },
+  };
+}
+
+function stampOf(path: string): string | undefined {
+  const stats = statSync(path, { bigint: true, throwIfNoEntry: false });
+  return stats && `${stats.ino} ${stats.size} ${stats.mtimeNs}`;
+}
+
+async function writeBeside(
+  path: string,
+  data: Uint8Array | string,
+  temporary = temporaryBeside(path),
+): Promise<string> {
   const replaced = await unlessMissing(stat(path));
   const mode = replaced ? replaced.mode & 0o777 : undefined;
   await writeFile(temporary, data, { mode });
   // The process's umask may have taken some of them away. Some network disks know no permissions.
   if (mode !== undefined) await chmod(temporary, mode).catch(() => {});
-  await rename(temporary, path);
+  return temporary;
 }
 
 function temporaryBeside(path: string): string {

@@ -12,7 +12,7 @@ export const SELECTION_PREAMBLE =
   'The person selected these on the desk for this message, and it is about them. A path ending in "/" is a folder.';
 
 /** The tag around the description of what is on screen. */
-const VIEWER_CONTEXT_TAG = "viewer-context";
+export const VIEWER_CONTEXT_TAG = "viewer-context";
 
 /** The tags of notices that only the agent gets to see. */
 export const UNSHOWN_NOTICE_TAGS: ReadonlySet<string> = new Set(["canvas-opened"]);

@@ -1,0 +1,117 @@
+import { readFile } from "node:fs/promises";
+import {
+  classifyDocument,
+  expectsZipPackage,
+  isZipPackage,
+  resolveViewerKind,
+} from "@kyr/agent-protocol/documents.ts";
+import { revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
+import type { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
+import type { DocumentBytes, OpenedDocumentBytes } from "@kyr/desktop-protocol/results.ts";
+import {
+  enumeratePdfRevisions,
+  isPdf,
+  type PdfRevision,
+  sliceRevision,
+} from "@kyr/docbundle/pdf-revisions.ts";
+import type { DiskRevisions } from "../live-documents/disk-revisions.ts";
+import type { WiringContext } from "./wiring-context.ts";
+
+/** What reading documents needs. */
+export interface DocumentReaderServices {
+  fsBroker: FsBroker;
+  diskRevisions: DiskRevisions;
+}
+
+/** A document that was read in order to be edited. */
+export interface OpenedDocument extends OpenedDocumentBytes {
+  /**
+   * Makes the read revision the base of the source with this id. Call it at the moment that source
+   * starts to hold these bytes: until then its saves still belong to the copy that it had before.
+   */
+  recordBase(sourceId: string): void;
+}
+
+/** The steps that read a job's documents, inside its workspace or outside. */
+export function createDocumentReader(
+  { fsBroker, diskRevisions }: DocumentReaderServices,
+  { outsidePath }: Pick<WiringContext, "outsidePath">,
+) {
+  async function readDocumentFile(root: string, subpath: string) {
+    const outside = await outsidePath(root, subpath);
+    return outside === undefined
+      ? { bytes: await fsBroker.readFileBytes(root, subpath), outside: false }
+      : { bytes: await readFile(outside), outside: true };
+  }
+
+  async function readCurrentDocumentBytes(root: string, subpath: string): Promise<DocumentBytes> {
+    const { bytes, outside } = await readDocumentFile(root, subpath);
+    return {
+      bytes,
+      ...(isPdf(bytes) && { version: enumeratePdfRevisions(bytes).length }),
+      ...(outside && { readOnly: true }),
+    };
+  }
+
+  return {
+    readDocumentFile,
+    readCurrentDocumentBytes,
+
+    /** Reads inside the document's queue, so that no save of it is half done. */
+    async openCurrentDocumentBytes(root: string, subpath: string): Promise<OpenedDocument> {
+      const key = await diskRevisions.keyFor(root, subpath);
+      return diskRevisions.serialize(key, async () => {
+        const read = await readCurrentDocumentBytes(root, subpath);
+        const revision = revisionOf(read.bytes);
+        const recordBase = (sourceId: string) => diskRevisions.record(key, sourceId, revision);
+        return { ...read, revision, recordBase };
+      });
+    },
+
+    /** The bytes of a PDF's revision, counted from 1. */
+    async readVersionBytes(root: string, subpath: string, version: number): Promise<Uint8Array> {
+      const { bytes } = await readDocumentFile(root, subpath);
+      return sliceRevision(bytes, requireRevision(subpath, enumeratePdfRevisions(bytes), version));
+    },
+  };
+}
+
+/** The revision with this number, counted from 1. Throws when there is none. */
+export function requireRevision(
+  subpath: string,
+  revisions: readonly PdfRevision[],
+  version: number,
+): PdfRevision {
+  const revision = revisions[version - 1];
+  if (revision) return revision;
+  throw new Error(
+    `"${subpath}" has ${revisions.length} revision(s); version ${version} does not exist.`,
+  );
+}
+
+/** The engine that shows a document in a native viewer. Throws for every other kind of file. */
+export function engineFor(method: string, subpath: string): "pdf" | "inkwright" {
+  const kind = resolveViewerKind(subpath, classifyDocument(subpath));
+  if (kind === "pdf" || kind === "inkwright") return kind;
+  throw new Error(
+    `${method}: "${subpath}" gets no engine — the viewer page mounts PDFs and Inkwright documents; text and markdown are edited as files and rendered in the app's own window.`,
+  );
+}
+
+/** Throws when the bytes lack the signature of the format that their name promises. */
+export function assertEngineBytes(
+  subpath: string,
+  engine: "pdf" | "inkwright",
+  bytes: Uint8Array,
+): void {
+  if (engine === "pdf" && !isPdf(bytes)) {
+    throw new Error(
+      `"${subpath}" does not start with the %PDF- signature (${bytes.length} bytes), so the PDF viewer was not asked to open it.`,
+    );
+  }
+  if (engine === "inkwright" && expectsZipPackage(subpath) && !isZipPackage(bytes)) {
+    throw new Error(
+      `"${subpath}" does not start with the ZIP signature (${bytes.length} bytes), so the Inkwright editor was not asked to open it. That format is a ZIP package: the file is truncated, or it is not one under that name.`,
+    );
+  }
+}

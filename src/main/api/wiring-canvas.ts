@@ -1,0 +1,84 @@
+import { resolve } from "node:path";
+import { revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
+import { frameNotice } from "@kyr/agent-protocol/notice-frame.ts";
+import type { AgentManager } from "@kyr/agent-runtime/tasks/agent-manager.ts";
+import {
+  CANVAS_SUBMITTED_TAG,
+  describeCanvasSubmission,
+} from "@kyr/desktop-protocol/canvas-messages.ts";
+import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
+import { isInside, unlessMissing } from "@kyr/node-kit/files.ts";
+import { KeyedQueue } from "@kyr/node-kit/keyed-queue.ts";
+import type { CanvasContextRegistry } from "../canvas/canvas-context.ts";
+import { type CanvasStore, registerCanvasPage } from "../canvas/canvas-store.ts";
+import type { PageViewer, PageViewerRegistry } from "../live-documents/page-viewer-registry.ts";
+import type { DocumentReaderServices } from "./document-reader.ts";
+import type { WiringContext } from "./wiring-context.ts";
+
+/** What the methods of the canvas need. */
+export interface CanvasMethodServices extends DocumentReaderServices {
+  agentManager: Pick<AgentManager, "postNotice" | "promptFromApplication">;
+  canvasStore: CanvasStore;
+  canvasContexts: CanvasContextRegistry;
+  pageViewers: PageViewerRegistry;
+}
+
+type CanvasMethods = Pick<
+  DesktopApi,
+  | "setCanvasContext"
+  | "announceCanvasViewer"
+  | "withdrawCanvasViewer"
+  | "notifyCanvasOpened"
+  | "submitFromCanvas"
+  | "registerCanvasPage"
+>;
+
+/** The desktop methods by which the main page reports what happens on a job's canvas. */
+export function createCanvasMethods(
+  services: CanvasMethodServices,
+  context: WiringContext,
+): CanvasMethods {
+  const { agentManager, fsBroker, diskRevisions, pageViewers } = services;
+  // An announcement reads the file first, and a withdrawal must not overtake it.
+  const changesByPage = new KeyedQueue();
+
+  /** Registers the viewer, based on the file as it is now if that lies in the workspace. */
+  async function announce(agentId: string, viewer: PageViewer): Promise<void> {
+    const root = context.requireWorkspaceRoot(agentId);
+    const isInWorkspace = isInside(resolve(root, viewer.docPath), resolve(root));
+    const key = isInWorkspace && (await unlessMissing(diskRevisions.keyFor(root, viewer.docPath)));
+    if (!key) return void pageViewers.announce(agentId, viewer);
+    await diskRevisions.serialize(key, async () => {
+      const bytes = await unlessMissing(fsBroker.readFileBytes(root, viewer.docPath));
+      const sourceId = pageViewers.announce(agentId, viewer);
+      // A page that loads again brings its first copy again, which is no newer than it was.
+      if (bytes && !diskRevisions.base(key, sourceId)) {
+        diskRevisions.record(key, sourceId, revisionOf(bytes));
+      }
+    });
+  }
+
+  return {
+    setCanvasContext: async (agentId, canvas) => services.canvasContexts.set(agentId, canvas),
+    registerCanvasPage: async (html, title) =>
+      registerCanvasPage(services.canvasStore, html, title),
+
+    announceCanvasViewer: (agentId, pageId, viewer) =>
+      changesByPage.run(pageId, () => announce(agentId, { pageId, ...viewer })),
+    withdrawCanvasViewer: (_agentId, pageId, docPath) =>
+      changesByPage.run(pageId, async () => pageViewers.withdraw(pageId, docPath ?? undefined)),
+
+    notifyCanvasOpened: (agentId, docPath) =>
+      agentManager.postNotice(agentId, `"${docPath}" was opened on the canvas.`, "canvas-opened"),
+
+    async submitFromCanvas(agentId, submission) {
+      const text = describeCanvasSubmission(submission);
+      await context.afterResume(agentId);
+      if (submission.mode === "note") {
+        return agentManager.postNotice(agentId, text, CANVAS_SUBMITTED_TAG);
+      }
+      const wireText = frameNotice(CANVAS_SUBMITTED_TAG, text);
+      await agentManager.promptFromApplication(agentId, { displayText: text, wireText });
+    },
+  };
+}

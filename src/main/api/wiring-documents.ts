@@ -1,0 +1,142 @@
+import { revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
+import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
+import type { SaveOutcome, UnsavedChangesAnswer } from "@kyr/desktop-protocol/results.ts";
+import { enumeratePdfRevisions } from "@kyr/docbundle/pdf-revisions.ts";
+import { isMissing, unlessMissing } from "@kyr/node-kit/files.ts";
+import type { BaseRevision } from "../live-documents/disk-revisions.ts";
+import type { LiveDocumentHost } from "../live-documents/live-document-host.ts";
+import type { LiveSaveOutcome } from "../live-documents/live-document-save.ts";
+import type { DocumentSource } from "../live-documents/page-document-source.ts";
+import { createDocumentReader } from "./document-reader.ts";
+import { createVersionRestorer, type RestoreServices } from "./version-restore.ts";
+import type { WiringContext } from "./wiring-context.ts";
+
+/** What the methods on documents need. */
+export interface DocumentServices extends RestoreServices {
+  /** The sources of the main page and of the native viewers, in order of priority. */
+  windowSources(): readonly DocumentSource[];
+  /** Null while the host is not running. */
+  liveHost(): Pick<LiveDocumentHost, "saveOnScreen" | "dirtyOnScreen"> | null;
+  askAboutUnsavedChanges(docPath: string): Promise<UnsavedChangesAnswer>;
+}
+
+type DocumentMethods = Pick<
+  DesktopApi,
+  | "readFileBytes"
+  | "readDocumentBytes"
+  | "openDocumentBytes"
+  | "fsExists"
+  | "observeOpenDocument"
+  | "listDocumentVersions"
+  | "readDocumentVersion"
+  | "restoreDocumentVersion"
+  | "saveOpenDocument"
+  | "openDocumentDirty"
+  | "confirmDiscardUnsavedChanges"
+  | "setLiveDocument"
+>;
+
+/** The desktop methods that read, save and restore documents. Pages never touch the disk. */
+export function createDocumentMethods(
+  services: DocumentServices,
+  context: WiringContext,
+): DocumentMethods {
+  const { fsBroker, diskRevisions, windowDocumentSource } = services;
+  const { requireWorkspaceRoot: rootOf } = context;
+  const reader = createDocumentReader(services, context);
+
+  return {
+    readFileBytes: async (agentId, subpath) => fsBroker.readFileBytes(rootOf(agentId), subpath),
+    readDocumentBytes: async (agentId, subpath) =>
+      reader.readCurrentDocumentBytes(rootOf(agentId), subpath),
+
+    async openDocumentBytes(agentId, subpath) {
+      const opened = await reader.openCurrentDocumentBytes(rootOf(agentId), subpath);
+      const { recordBase, ...read } = opened;
+      recordBase(windowDocumentSource.id);
+      return read;
+    },
+
+    async fsExists(agentId, subpath) {
+      const root = rootOf(agentId);
+      const outside = await unlessMissing(context.outsidePath(root, subpath));
+      if (outside === null) return { exists: false };
+      if (outside === undefined) return fsBroker.exists(root, subpath);
+      return { exists: true, kind: "file", readOnly: true };
+    },
+
+    async observeOpenDocument(agentId, subpath) {
+      const root = rootOf(agentId);
+      try {
+        const key = await diskRevisions.keyFor(root, subpath);
+        return await diskRevisions.serialize(key, async () => {
+          const base = baseOnScreen(services, key, agentId, subpath);
+          if (!base) return { kind: "not-open" };
+          const disk = revisionOf((await reader.readDocumentFile(root, subpath)).bytes);
+          return disk === base.revision ? { kind: "unchanged" } : { kind: "moved", disk };
+        });
+      } catch (error) {
+        if (isMissing(error)) return { kind: "missing" };
+        throw error;
+      }
+    },
+
+    async listDocumentVersions(agentId, subpath) {
+      const { bytes } = await reader.readDocumentFile(rootOf(agentId), subpath);
+      return enumeratePdfRevisions(bytes).map(({ hash, size }, index, { length }) => ({
+        version: index + 1,
+        hash,
+        size,
+        isCurrent: index === length - 1,
+      }));
+    },
+    readDocumentVersion: async (agentId, subpath, version) =>
+      reader.readVersionBytes(rootOf(agentId), subpath, version),
+    restoreDocumentVersion: createVersionRestorer(services, context),
+
+    async saveOpenDocument(options) {
+      const outcome = await requireLiveHost(services).saveOnScreen(options);
+      return outcome && saveAnswerOf(outcome);
+    },
+    openDocumentDirty: async () => requireLiveHost(services).dirtyOnScreen(),
+    confirmDiscardUnsavedChanges: (docPath) => services.askAboutUnsavedChanges(docPath),
+    setLiveDocument: async (live) => windowDocumentSource.announce(live),
+  };
+}
+
+function requireLiveHost({ liveHost }: DocumentServices) {
+  const host = liveHost();
+  if (host) return host;
+  throw new Error(
+    "the live-document host is not running, so nothing here can reach the document you have open. Its startup failure was reported when the window opened; restarting the app is what clears it.",
+  );
+}
+
+/**
+ * The base of the copy that the main page asks about: that of the source which announces the
+ * document. A read-only document is never announced; then it is the first source's that opened it.
+ */
+function baseOnScreen(
+  { windowSources, diskRevisions }: DocumentServices,
+  key: string,
+  agentId: string,
+  subpath: string,
+): BaseRevision | undefined {
+  const openers = windowSources().filter(({ id }) => diskRevisions.base(key, id));
+  const holder = openers.find((source) => {
+    const announcement = source.current()?.announcement;
+    return announcement?.agentId === agentId && announcement.docPath === subpath;
+  });
+  const source = holder ?? openers[0];
+  return source && diskRevisions.base(key, source.id);
+}
+
+function saveAnswerOf(outcome: LiveSaveOutcome): SaveOutcome {
+  if (outcome.status === "conflict") {
+    return { status: "conflict", docPath: outcome.docPath, disk: outcome.disk };
+  }
+  const { path: docPath, bytes, version, markSavedError } = outcome.result;
+  const common = { docPath, ...(markSavedError !== undefined && { markSavedError }) };
+  if (outcome.status === "unchanged") return { status: "unchanged", ...common };
+  return { status: "saved", ...common, bytes, ...(version !== undefined && { version }) };
+}

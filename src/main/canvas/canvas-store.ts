@@ -1,0 +1,48 @@
+import { randomBytes } from "node:crypto";
+import { CANVAS_SCHEME } from "@kyr/desktop-protocol/canvas-messages.ts";
+import type { RegisteredCanvasPage } from "@kyr/desktop-protocol/results.ts";
+
+/** The pages that agents have written, kept in memory for the life of the process. */
+export interface CanvasStore {
+  /** Stores a page under a new, unguessable id and returns the id. */
+  put(html: string, title: string): string;
+  get(pageId: string): { html: string; title: string } | undefined;
+  /** In the order in which the pages were put. */
+  ids(): string[];
+  clear(): void;
+}
+
+/** Creates an empty store. */
+export function createCanvasStore(): CanvasStore {
+  const pages = new Map<string, { html: string; title: string }>();
+  return {
+    put(html, title) {
+      const pageId = randomBytes(24).toString("hex");
+      pages.set(pageId, { html, title });
+      return pageId;
+    },
+    get: (pageId) => pages.get(pageId),
+    ids: () => [...pages.keys()],
+    clear: () => pages.clear(),
+  };
+}
+
+/** The id is the host, so that every page is an origin of its own. */
+export function canvasPageOrigin(pageId: string): string {
+  return `${CANVAS_SCHEME}://${pageId}`;
+}
+
+/** The one address under which a page is served. */
+export function canvasPageUrl(pageId: string): string {
+  return `${canvasPageOrigin(pageId)}/`;
+}
+
+/** Stores a page and returns its id and address. */
+export function registerCanvasPage(
+  store: Pick<CanvasStore, "put">,
+  html: string,
+  title: string,
+): RegisteredCanvasPage {
+  const pageId = store.put(html, title);
+  return { pageId, url: canvasPageUrl(pageId) };
+}

@@ -1,0 +1,168 @@
+import { type LiveDocumentRecord, sessionIdFor } from "@kyr/agent-protocol/live-document.ts";
+import { type LiveBytes, LiveBytesSchema } from "@kyr/desktop-protocol/ipc.ts";
+import type { LiveDocumentAnnouncement } from "@kyr/desktop-protocol/records.ts";
+import type { OpenDocumentState } from "@kyr/desktop-protocol/results.ts";
+import { parseAttention, type ViewerAttention } from "@kyr/desktop-protocol/viewer-attention.ts";
+import { TIMED_OUT, valueWithin } from "@kyr/node-kit/within-time.ts";
+import type { DiskRevisions } from "./disk-revisions.ts";
+import type { AnnouncedDocument, DocumentSource } from "./page-document-source.ts";
+import { typeTagOf } from "./rpc-params.ts";
+
+/** How long a record waits for a page to say whether it has unsaved edits, in milliseconds. */
+export const DIRTY_BUDGET_MS = 2000;
+
+const DIRTY_ATTEMPTS = 3;
+const MOVED_ON = "the UI has moved on to a different document since this handle was issued";
+
+/** Where open documents are found, and how their files are named. */
+export interface DocumentSources {
+  /** Every source that may hold a document, in order of priority. */
+  sources(): readonly DocumentSource[];
+  /** Rejects for an unknown job. */
+  workspaceRootFor(agentId: string): Promise<string>;
+  diskRevisions: DiskRevisions;
+}
+
+interface Mount extends AnnouncedDocument {
+  source: DocumentSource;
+}
+
+/** An open document together with the source that holds it. */
+export interface HeldDocument extends Mount {
+  canonical: string;
+}
+
+let requestCount = 0;
+
+/** A new id for a request to a page, unique in this process. */
+export function newId(): string {
+  return `d${++requestCount}`;
+}
+
+/** The handle by which a harness names the document. */
+export function handleOf({ source, canonical, generation }: HeldDocument): string {
+  return sessionIdFor(source.id, canonical, generation);
+}
+
+/** The parts of a handle, or undefined for a value that is none. */
+function parseSessionId(handle: unknown): { sourceId: string; generation: number } | undefined {
+  const parts = typeof handle === "string" ? /^([^:]+):([^:]+):/.exec(handle) : null;
+  const generation = Number(parts?.[2]);
+  return parts && Number.isInteger(generation) ? { sourceId: parts[1]!, generation } : undefined;
+}
+
+function mountOf(source: DocumentSource | undefined): Mount | undefined {
+  const current = source?.current();
+  return source && current ? { source, ...current } : undefined;
+}
+
+function mounts(host: DocumentSources): Mount[] {
+  return host.sources().flatMap((source) => mountOf(source) ?? []);
+}
+
+async function withCanonicalPath(host: DocumentSources, mount: Mount): Promise<HeldDocument> {
+  const { agentId, docPath } = mount.announcement;
+  const canonical = await host.diskRevisions.keyFor(await host.workspaceRootFor(agentId), docPath);
+  return { ...mount, canonical };
+}
+
+/** The document that a handle names. Throws when the handle is foreign or stale. */
+export async function resolveHandle(host: DocumentSources, handle: unknown): Promise<HeldDocument> {
+  const parsed = parseSessionId(handle);
+  if (!parsed) throw new Error("this is not a document handle this app issued");
+  const requireMount = () => {
+    const mount = mountOf(host.sources().find(({ id }) => id === parsed.sourceId));
+    if (!mount) throw new Error("the document is no longer open in the UI");
+    if (mount.generation !== parsed.generation) throw new Error(MOVED_ON);
+    return mount;
+  };
+  const held = await withCanonicalPath(host, requireMount());
+  // The source may have taken another document while the path was looked up.
+  requireMount();
+  if (handleOf(held) !== handle) throw new Error(MOVED_ON);
+  return held;
+}
+
+/** The first open document whose canonical path is exactly this one. */
+export async function findSourceHolding(
+  host: DocumentSources,
+  canonical: unknown,
+): Promise<HeldDocument | undefined> {
+  for (const mount of mounts(host)) {
+    const held = await withCanonicalPath(host, mount).catch(() => undefined);
+    if (held && held.canonical === canonical) return held;
+  }
+  return undefined;
+}
+
+/** Throws unless the document's viewer has this capability. */
+export function requireCapability(
+  { kind, capabilities }: LiveDocumentAnnouncement,
+  capability: LiveDocumentAnnouncement["capabilities"][number],
+): void {
+  if (capabilities.includes(capability)) return;
+  throw new Error(
+    `the open ${kind} viewer cannot "${capability}". Close the document in the UI if the file on disk is acceptable — it is not used while the document is open there.`,
+  );
+}
+
+/** What a harness is told about an open document. */
+export async function recordOf(held: HeldDocument): Promise<LiveDocumentRecord> {
+  const { source, announcement, canonical } = held;
+  const dirty = await valueWithin(askDirty(source), DIRTY_BUDGET_MS);
+  return {
+    sessionId: handleOf(held),
+    docPath: canonical,
+    kind: announcement.kind,
+    onScreen: source.onScreen,
+    dirty: dirty === TIMED_OUT ? null : dirty,
+    capabilities: announcement.capabilities,
+  };
+}
+
+async function askDirty(source: DocumentSource): Promise<boolean> {
+  return Boolean(await source.request({ id: newId(), op: "dirty" }));
+}
+
+/** The document's bytes as its editor has them now. */
+export async function readLiveBytes({ source, announcement }: HeldDocument): Promise<LiveBytes> {
+  requireCapability(announcement, "current-bytes");
+  const reply = await source.request({ id: newId(), op: "readBytes" });
+  const parsed = LiveBytesSchema.safeParse(reply);
+  if (parsed.success) return parsed.data;
+  throw new Error(
+    `"readBytes" did not reply with bytes and a version — got ${typeTagOf(reply)} (${parsed.error.message}). This is a bug in the mount's own engine, not something the caller did.`,
+  );
+}
+
+function onScreenMount(host: DocumentSources): Mount | undefined {
+  return mounts(host).find(({ source }) => source.onScreen);
+}
+
+/** The handle of the document on screen, if there is one. */
+export async function handleOnScreen(host: DocumentSources): Promise<string | undefined> {
+  const mount = onScreenMount(host);
+  return mount && handleOf(await withCanonicalPath(host, mount));
+}
+
+/** Whether the document on screen has unsaved edits. Asks again when it is replaced meanwhile. */
+export async function dirtyOnScreen(host: DocumentSources): Promise<OpenDocumentState | null> {
+  for (let attempt = 1; ; attempt++) {
+    const mount = onScreenMount(host);
+    if (!mount) return null;
+    try {
+      return { docPath: mount.announcement.docPath, dirty: await askDirty(mount.source) };
+    } catch (error) {
+      const now = onScreenMount(host);
+      const isSame = now?.source === mount.source && now.generation === mount.generation;
+      if (isSame || attempt === DIRTY_ATTEMPTS) throw error;
+    }
+  }
+}
+
+/** What the person selects or points at in the document on screen. */
+export async function attentionOnScreen(host: DocumentSources): Promise<ViewerAttention | null> {
+  const mount = onScreenMount(host);
+  if (!mount) return null;
+  return parseAttention(await mount.source.request({ id: newId(), op: "attention" }));
+}

@@ -1,0 +1,53 @@
+import type { LIVE_DOCUMENT_RPC_METHOD } from "@kyr/agent-protocol/live-document.ts";
+import {
+  findSourceHolding,
+  readLiveBytes,
+  recordOf,
+  requireCapability,
+  resolveHandle,
+} from "./held-documents.ts";
+import { saveSession } from "./live-document-save.ts";
+import { type PdfServices, pdfSave, pdfSnapshot } from "./native-pdf-methods.ts";
+import { optionalNumber, optionalString, type RpcHandler, type RpcParams } from "./rpc-params.ts";
+
+/** The socket methods that read, script and save documents. */
+export function createDocumentHandlers(
+  host: PdfServices,
+): Record<keyof typeof LIVE_DOCUMENT_RPC_METHOD, RpcHandler> {
+  return {
+    async liveDocument({ path }) {
+      const held = await findSourceHolding(host, path);
+      return held ? recordOf(held) : null;
+    },
+    evaluate: (params) => evaluate(host, params),
+    async readBytes({ sessionId }) {
+      const { bytes } = await readLiveBytes(await resolveHandle(host, sessionId));
+      return Array.from(bytes);
+    },
+    async save({ sessionId }) {
+      const outcome = await saveSession(host, sessionId);
+      if (outcome.status !== "conflict") return outcome.result;
+      throw new Error(
+        `"${outcome.docPath}" changed on disk since it was opened, so nothing was written. Read the document again before saving it.`,
+      );
+    },
+    pdfSnapshot: (params) => pdfSnapshot(host, params),
+    pdfSave: (params) => pdfSave(host, params),
+  };
+}
+
+async function evaluate(host: PdfServices, params: RpcParams): Promise<unknown> {
+  const { source, announcement } = await resolveHandle(host, params.sessionId);
+  requireCapability(announcement, "operate-in-place");
+  if (!source.evaluate) {
+    throw new Error(
+      `the mount holding "${announcement.docPath}" cannot run a script against its engine — it is served by a source that offers no evaluate.`,
+    );
+  }
+  return source.evaluate({
+    source: String(params.source),
+    arg: params.arg,
+    timeoutMs: optionalNumber(params, "evaluate", "timeoutMs"),
+    author: optionalString(params, "evaluate", "author"),
+  });
+}

@@ -1,0 +1,206 @@
+import { extensionOf, isZipPackage } from "@kyr/agent-protocol/documents.ts";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+import type { LiveDocumentCalls } from "@kyr/agent-protocol/live-document.ts";
+import { revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
+import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
+import { enumeratePdfRevisions, isPdf } from "@kyr/docbundle/pdf-revisions.ts";
+import { readForUpdate } from "@kyr/node-kit/atomic-write.ts";
+import { unlessMissing } from "@kyr/node-kit/files.ts";
+import type { BundleService } from "@kyr/runtime-contract/bundle-service.ts";
+import type { BaseRevision } from "./disk-revisions.ts";
+import {
+  type DocumentSources,
+  findSourceHolding,
+  handleOnScreen,
+  newId,
+  readLiveBytes,
+  resolveHandle,
+} from "./held-documents.ts";
+import type { DocumentSource } from "./page-document-source.ts";
+
+/** What saving needs beside the open documents. */
+export interface SaveServices extends DocumentSources {
+  /** The path to write, confined to the workspace. The file may be missing. */
+  resolveWritePath(root: string, subpath: string): Promise<string>;
+  bundleService(agentId: string): Promise<Pick<BundleService, "forFile">>;
+  /** Called after a PDF was written, with its new number of revisions. */
+  onSaved(agentId: string, docPath: string, version: number): Promise<void>;
+}
+
+/** How a save may differ from the ordinary one. */
+export interface SaveOptions {
+  /** The disk revision that the person has agreed to replace. */
+  overwrite?: DiskRevision;
+}
+
+/** How the save of an open document ended. */
+export type LiveSaveOutcome =
+  | { status: "conflict"; agentId: string; docPath: string; disk: DiskRevision }
+  | { status: "saved" | "unchanged"; result: LiveDocumentCalls["save"]["result"] };
+
+/** The state in which a save expects to find the file. */
+type SaveGuard =
+  | { kind: "held"; holder: DocumentSource; base: BaseRevision | undefined }
+  | { kind: "native-hash"; hash: string };
+
+interface Commit {
+  agentId: string;
+  docPath: string;
+  bytes: Uint8Array;
+  guard: SaveGuard;
+}
+
+interface Written {
+  version?: number;
+  storeRefreshError?: string;
+}
+
+type CommitOutcome =
+  | { status: "conflict"; disk: DiskRevision }
+  | { status: "unchanged"; written?: undefined }
+  | { status: "saved"; written: Written };
+
+/** Writes the bytes if the file is still as the guard expects it, inside the document's queue. */
+export async function commitSave(host: SaveServices, commit: Commit): Promise<CommitOutcome> {
+  const root = await host.workspaceRootFor(commit.agentId);
+  const key = await host.diskRevisions.keyFor(root, commit.docPath);
+  return host.diskRevisions.serialize(key, async () => {
+    const path = await host.resolveWritePath(root, commit.docPath);
+    return commitSaveUnlocked(host, commit, key, path);
+  });
+}
+
+async function commitSaveUnlocked(
+  host: SaveServices,
+  commit: Commit,
+  key: string,
+  path: string,
+): Promise<CommitOutcome> {
+  const { bytes, guard, docPath } = commit;
+  const file = await unlessMissing(readForUpdate(path));
+  if (guard.kind === "native-hash") await assertUntouched(host, key, file?.bytes, guard.hash);
+  if (file?.bytes.equals(bytes)) return { status: "unchanged" };
+  if (guard.kind === "held" && !guard.base) {
+    throw new Error(
+      `no revision of "${docPath}" was recorded when it was opened, so a save cannot tell whether the file moved under it. Nothing was written.`,
+    );
+  }
+  if (!file) throw new Error(`"${docPath}" was deleted since it was opened. Nothing was written.`);
+  if (guard.kind === "held") {
+    const disk = revisionOf(file.bytes);
+    const isBehind = guard.holder.holdsForeignCopy && !extendsPdf(bytes, file.bytes);
+    if (disk !== guard.base?.revision || isBehind) return { status: "conflict", disk };
+  }
+
+  assertFormatFits(docPath, bytes);
+  const version = isPdf(bytes) ? enumeratePdfRevisions(bytes).length : undefined;
+  // When another program got in between, the comparison starts again with what it wrote.
+  if (!(await file.replace(bytes))) return commitSaveUnlocked(host, commit, key, path);
+  if (guard.kind === "held") host.diskRevisions.advance(key, guard.holder.id, revisionOf(bytes));
+  const refresh = await refreshBundle(host, commit.agentId, path);
+  return { status: "saved", written: { ...(version !== undefined && { version }), ...refresh } };
+}
+
+async function assertUntouched(
+  host: SaveServices,
+  key: string,
+  onDisk: Uint8Array | undefined,
+  hash: string,
+): Promise<void> {
+  if (!onDisk || revisionOf(onDisk) !== hash) {
+    throw new Error("The PDF changed on disk. Reopen it before saving native edits.");
+  }
+  if (await findSourceHolding(host, key)) {
+    throw new Error(
+      "The PDF is now open in the UI. Native edits were not saved; use the live viewer.",
+    );
+  }
+}
+
+/** A PDF is saved by appending, so a copy that lacks a part of the file is an older one. */
+function extendsPdf(bytes: Uint8Array, onDisk: Buffer): boolean {
+  if (!isPdf(bytes) && !isPdf(onDisk)) return true;
+  return onDisk.equals(bytes.subarray(0, onDisk.length));
+}
+
+/** The Word editor opens other formats too, but only exports DOCX. */
+function assertFormatFits(docPath: string, bytes: Uint8Array): void {
+  if (!isZipPackage(bytes) || extensionOf(docPath) === "docx") return;
+  throw new Error(
+    `"${docPath}" is not a .docx file, and the editor can only save that format. Nothing was written.`,
+  );
+}
+
+async function refreshBundle(host: SaveServices, agentId: string, path: string): Promise<Written> {
+  try {
+    await (await host.bundleService(agentId)).forFile(path);
+    return {};
+  } catch (error) {
+    console.error(
+      "[live-document-host] save written but the document store was not refreshed",
+      error,
+    );
+    return { storeRefreshError: describeError(error) };
+  }
+}
+
+/** Reports a written PDF version to the pages. A failure is logged and leaves the save standing. */
+export async function announceSave(
+  host: SaveServices,
+  agentId: string,
+  docPath: string,
+  written: Written | undefined,
+): Promise<void> {
+  if (written?.version === undefined) return;
+  try {
+    await host.onSaved(agentId, docPath, written.version);
+  } catch (error) {
+    console.error("[live-document-host] save recorded but not announced to the UI", error);
+  }
+}
+
+/** Saves the open document that a handle names, unless its file has changed meanwhile. */
+export async function saveSession(
+  host: SaveServices,
+  handle: unknown,
+  { overwrite }: SaveOptions = {},
+): Promise<LiveSaveOutcome> {
+  const opened = await resolveHandle(host, handle);
+  // Taken before the bytes: a reload that overtakes this save must not lend it a newer base.
+  const recorded = host.diskRevisions.base(opened.canonical, opened.source.id);
+  const { bytes, version: exportVersion } = await readLiveBytes(opened);
+  const { source, announcement, canonical } = await resolveHandle(host, handle);
+  const { agentId, docPath } = announcement;
+  const base = overwrite === undefined ? recorded : { revision: overwrite };
+  const guard = { kind: "held", holder: source, base } as const;
+  const outcome = await commitSave(host, { agentId, docPath, bytes, guard });
+  if (outcome.status === "conflict") return { ...outcome, agentId, docPath };
+
+  const marked = await markSaved(host, handle, exportVersion);
+  await announceSave(host, agentId, docPath, outcome.written);
+  const result = { path: docPath, bytes: bytes.length, canonical, ...outcome.written, ...marked };
+  return { status: outcome.status, result };
+}
+
+async function markSaved(
+  host: SaveServices,
+  handle: unknown,
+  version: number,
+): Promise<{ markSavedError?: string }> {
+  try {
+    const { source } = await resolveHandle(host, handle);
+    await source.request({ id: newId(), op: "markSaved", version });
+    return {};
+  } catch (error) {
+    return { markSavedError: describeError(error) };
+  }
+}
+
+/** Saves the document on screen. Returns null when there is none. */
+export async function saveOnScreen(
+  host: SaveServices,
+  options?: SaveOptions,
+): Promise<LiveSaveOutcome | null> {
+  const handle = await handleOnScreen(host);
+  return handle === undefined ? null : saveSession(host, handle, options);
+}
