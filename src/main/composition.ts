@@ -5,7 +5,11 @@ import { createDesktopApi } from "./api/wiring.ts";
 import { composeAccount } from "./composition/account.ts";
 import { composeAgents } from "./composition/agents.ts";
 import { type CompositionParts, composeBase } from "./composition/base.ts";
+import { composeCanvas } from "./composition/canvas.ts";
+import { composeCitations } from "./composition/citations.ts";
 import { composeDiagnostics } from "./composition/diagnostics.ts";
+import { composeLiveDocuments } from "./composition/live-documents.ts";
+import { composeLiveHost } from "./composition/live-host.ts";
 import { composePages } from "./composition/pages.ts";
 import { composeSettings } from "./composition/settings.ts";
 import { composeWindow } from "./composition/window.ts";
@@ -28,16 +32,20 @@ export function composeServices(parts: CompositionParts) {
   const diagnostics = composeDiagnostics(base);
   const pages = composePages(base);
   const window = composeWindow({ ...base, ...pages });
-  const agents = composeAgents({ ...base, ...workspaces, ...settings, ...account, ...diagnostics });
+  const canvas = composeCanvas(base, pages.transport);
+  const core = { ...base, ...workspaces, ...settings, ...account, ...pages, ...canvas };
+  const citations = composeCitations(core);
+  const liveDocuments = composeLiveDocuments(core);
+  const liveHost = composeLiveHost({ ...core, ...liveDocuments }, listAgents);
+  const agents = composeAgents({ ...core, ...diagnostics, ...liveHost });
   const dialogs = createNativeDialogs({ ...base, dialogs: parts.shell.dialogs });
 
   const services = {
-    ...base,
-    ...workspaces,
-    ...settings,
-    ...account,
-    ...pages,
+    ...core,
     ...window,
+    ...citations,
+    ...liveDocuments,
+    ...liveHost,
     ...agents,
     ...dialogs,
   };

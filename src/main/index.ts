@@ -52,11 +52,18 @@ async function start(): Promise<void> {
     }),
   );
   installAppProtocol({ session, folder: files.pageFolder, cloudServerUrl });
-  if (isHeadlessHost(env)) return;
+  const hostStarted = services.startLiveHost();
+  if (isHeadlessHost(env)) {
+    await hostStarted;
+    const socket = services.liveDocumentSocket();
+    if (socket) console.log(`[main] headless document host ready — socket ${socket}`);
+    return;
+  }
 
   const openMainWindow = () => {
     mainWindow = createWindow({ shell, files, transport, rendererUrl: appRendererUrl, env, fatal });
     services.chatOverlay.attach(mainWindow);
+    services.followMainPage(mainWindow.page);
     mainWindow.on("closed", () => {
       mainWindow = undefined;
       services.chatOverlay.destroy();
@@ -79,6 +86,8 @@ app.on("window-all-closed", () => {
 
 // The harness processes also end by themselves when this process is gone.
 app.on("before-quit", () => {
+  services.clearCanvasStorage();
+  services.closeLiveHost();
   agentManager.disposeAll().catch((error) => {
     console.error("[main] before-quit teardown failed", error);
   });

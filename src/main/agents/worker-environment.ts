@@ -9,6 +9,7 @@ import { PRIVACY_FILE_ENV } from "@kyr/harness/observability/privacy-file.ts";
 import { traceAttributionEnv } from "@kyr/harness/observability/trace-attribution.ts";
 import { LIVE_DOC_RUNTIME_ENV } from "@kyr/runtime-contract/harness-paths.ts";
 import { TAVRI_CREDENTIALS_PATH_ENV } from "@kyr/tavri-auth/credentials.ts";
+import { aiAuthorLabel } from "../account/author-label.ts";
 import type { TavriAuthService } from "../account/tavri-auth-service.ts";
 import type { VudApiKeyService } from "../account/vud-api-key-service.ts";
 import type { DeveloperSettingsStore } from "../settings/developer-settings.ts";
@@ -55,7 +56,6 @@ export function workerEnvironment(
   const socket = sources.liveDocumentSocket?.();
   const judgeKey = sources.vudApiKey.currentStoredKey();
   const status = sources.auth.currentStatus();
-  const email = status.identity?.email;
   return {
     TESSARY_HARNESS_DIAGNOSTICS: "1",
     VELTRANE_UNSAFE_MODE: unsafe ? "1" : "0",
@@ -72,6 +72,6 @@ export function workerEnvironment(
     ...langfuseWorkerEnv(sources.shareChatsEnabled() ? sources.traceEndpoint : undefined),
     [PRIVACY_FILE_ENV]: sources.privacy.file,
     // Signs the changes that the agent makes in documents.
-    VELTRANE_DOC_AUTHOR: email ? `AI - ${email}` : undefined,
+    VELTRANE_DOC_AUTHOR: aiAuthorLabel(status),
   };
 }

@@ -6,13 +6,13 @@ import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { VudApiKeyService } from "../account/vud-api-key-service.ts";
+import type { LiveCaller } from "../live-documents/live-callers.ts";
 import { createDeveloperSettings } from "../settings/developer-settings.ts";
 import { createPrivacyPreferences } from "../settings/privacy-preferences.ts";
 import { createSandboxPreferences } from "../settings/sandbox-preferences.ts";
 import {
   bundleServiceForAgent,
   createWorkerFactory,
-  type LiveCaller,
   type WorkerServices,
   workspaceRootForAgent,
 } from "./worker-factory.ts";

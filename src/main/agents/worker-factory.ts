@@ -5,14 +5,9 @@ import type { McpSkippedHandler } from "@kyr/agent-runtime/worker/crash-notes.ts
 import { type HarnessCrashReport, JobWorker } from "@kyr/agent-runtime/worker/job-worker.ts";
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
+import type { LiveCaller } from "../live-documents/live-callers.ts";
 import { createFrameErrorLog } from "./frame-error-log.ts";
 import { type WorkerEnvironmentSources, workerEnvironment } from "./worker-environment.ts";
-
-/** A harness process that may use the live-document socket, known by its token. */
-export interface LiveCaller {
-  agentId: string;
-  workspaceRoot: string;
-}
 
 /** What starting a harness process takes. */
 export interface WorkerServices extends WorkerEnvironmentSources {

@@ -14,7 +14,7 @@ import type { WiringContext } from "./wiring-context.ts";
 /** What the methods on documents need. */
 export interface DocumentServices extends RestoreServices {
   /** The sources of the main page and of the native viewers, in order of priority. */
-  windowSources(): readonly DocumentSource[];
+  windowSources: readonly DocumentSource[];
   /** Null while the host is not running. */
   liveHost(): Pick<LiveDocumentHost, "saveOnScreen" | "dirtyOnScreen"> | null;
   askAboutUnsavedChanges(docPath: string): Promise<UnsavedChangesAnswer>;
@@ -122,7 +122,7 @@ function baseOnScreen(
   agentId: string,
   subpath: string,
 ): BaseRevision | undefined {
-  const openers = windowSources().filter(({ id }) => diskRevisions.base(key, id));
+  const openers = windowSources.filter(({ id }) => diskRevisions.base(key, id));
   const holder = openers.find((source) => {
     const announcement = source.current()?.announcement;
     return announcement?.agentId === agentId && announcement.docPath === subpath;

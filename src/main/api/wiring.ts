@@ -1,14 +1,22 @@
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import { type AppServices, createAppMethods } from "./wiring-app.ts";
+import { type CanvasMethodServices, createCanvasMethods } from "./wiring-canvas.ts";
+import { type CitationServices, createCitationMethods } from "./wiring-citations.ts";
 import { type ContextServices, createWiringContext } from "./wiring-context.ts";
 import { createDeskMethods, type DeskServices } from "./wiring-desk.ts";
+import { createDocumentMethods, type DocumentServices } from "./wiring-documents.ts";
 import { createJobMethods, type JobServices } from "./wiring-jobs.ts";
 import { createOverlayMethods, type OverlayServices } from "./wiring-overlay.ts";
 import { createSettingsMethods, type SettingsServices } from "./wiring-settings.ts";
+import { createStartupMethods, type StartupServices } from "./wiring-startup.ts";
 
 /** Each group of methods declares the services that it uses. */
 type DesktopServices = ContextServices &
   JobServices &
+  DocumentServices &
+  CitationServices &
+  CanvasMethodServices &
+  StartupServices &
   DeskServices &
   OverlayServices &
   SettingsServices &
@@ -22,6 +30,10 @@ export function createDesktopApi(services: DesktopServices) {
   const context = createWiringContext(services);
   return {
     ...createJobMethods(services, context),
+    ...createDocumentMethods(services, context),
+    ...createCitationMethods(services, context),
+    ...createCanvasMethods(services, context),
+    ...createStartupMethods(services),
     ...createDeskMethods(services, context),
     ...createOverlayMethods(services),
     ...createSettingsMethods(services),

@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import type { Environment } from "@kyr/node-kit/environment.ts";
 
 /** The switches by which the environment changes how the app starts. "1" turns one on. */
@@ -20,4 +21,10 @@ export function isAutomatedRun(env: Environment): boolean {
 /** The folder that takes the place of the app's own data folder. An empty first setting hides the second. */
 export function userDataOverride(env: Environment): string | undefined {
   return (env.KYR_HEADLESS_USER_DATA ?? env.KYR_USER_DATA) || undefined;
+}
+
+/** Where the live-document host listens. Only a headless host takes the path from its environment. */
+export function liveDocumentSocketPath(env: Environment, userDataFolder: string): string {
+  const chosen = isHeadlessHost(env) && env.KYR_HEADLESS_SOCKET;
+  return chosen || join(userDataFolder, `live-doc-${process.pid}.sock`);
 }

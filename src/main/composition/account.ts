@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { migrateStoredSecrets } from "@kyr/harness/secrets-migration.ts";
 import type { ShellWindow } from "@kyr/shell/window.ts";
 import { ApiKeyService } from "../account/api-key-service.ts";
+import { aiAuthorLabel } from "../account/author-label.ts";
 import { ModelAuthService } from "../account/model-auth-service.ts";
 import { TavriAuthService } from "../account/tavri-auth-service.ts";
 import { VudApiKeyService } from "../account/vud-api-key-service.ts";
@@ -22,6 +23,7 @@ export function composeAccount(base: Base, { developerSettings }: Settings) {
   const { authFile, vudKeyFile } = harnessPaths.config;
   return {
     auth,
+    currentAiAuthor: () => aiAuthorLabel(auth.currentStatus()),
     apiKey: new ApiKeyService({ authFile }),
     vudApiKey: new VudApiKeyService({ credentialFile: vudKeyFile, environment: env }),
     modelAuth: new ModelAuthService({

@@ -1,26 +1,30 @@
 import { AgentManager } from "@kyr/agent-runtime/tasks/agent-manager.ts";
 import { SessionsRunner } from "../agents/sessions-runner.ts";
-import { createWorkerFactory, type LiveCaller } from "../agents/worker-factory.ts";
+import { createWorkerFactory } from "../agents/worker-factory.ts";
 import { managedWorkspaceMatcher } from "../workspaces/managed-workspace.ts";
 import type { Account } from "./account.ts";
 import type { Base } from "./base.ts";
 import type { Diagnostics } from "./diagnostics.ts";
+import type { LiveHost } from "./live-host.ts";
 import type { Settings } from "./settings.ts";
 import type { Workspaces } from "./workspaces.ts";
 
 /** The agent manager, with the factory of its workers. */
-export function composeAgents(services: Base & Workspaces & Settings & Account & Diagnostics) {
+export function composeAgents(
+  services: Base & Workspaces & Settings & Account & Diagnostics & LiveHost,
+) {
   if (!services.appInfo.packaged) {
     console.error(
       "[main] UNPACKAGED BUILD: a Sandboxed job whose sandbox cannot start RUNS WITHOUT CONTAINMENT (the harness prints why, per job). A packaged build refuses to run the task instead.",
     );
   }
-  const liveCallers = new Map<string, LiveCaller>();
   const agentManager = new AgentManager({
     sessionStore: new SessionsRunner(services.harnessBin),
     isLinkedRoot: services.isLinkedRoot,
     isEmptyWorkspaceRoot: managedWorkspaceMatcher(services.harnessPaths.state.jobWorkspacesDir),
-    workerFactory: createWorkerFactory({ ...services, liveCallers }),
+    workerFactory: createWorkerFactory(services),
+    beforeTurn: services.beforeTurn,
+    turnContext: services.turnContext,
   });
   return { agentManager };
 }

@@ -1,0 +1,136 @@
+import { mkdir } from "node:fs/promises";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+import { TavriRefusalSchema } from "@kyr/desktop-protocol/products.ts";
+import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
+import {
+  type BundleServiceSources,
+  bundleServiceForAgent,
+  workspaceRootForAgent,
+} from "../agents/worker-factory.ts";
+import { isHeadlessHost, liveDocumentSocketPath } from "../app/environment.ts";
+import { formatCanvasContext } from "../canvas/canvas-context-text.ts";
+import { registerCanvasPage } from "../canvas/canvas-store.ts";
+import { headlessCallers } from "../live-documents/live-callers.ts";
+import {
+  type LiveDocumentHost,
+  type LiveDocumentHostOptions,
+  startLiveDocumentHost,
+} from "../live-documents/live-document-host.ts";
+import { assertSocketPathFitsPlatformCap } from "../live-documents/rpc-server.ts";
+import { createTurnAttention, createTurnFlush } from "../live-documents/turn-hooks.ts";
+import { documentOpenPath } from "../workspaces/external-links.ts";
+import type { Account } from "./account.ts";
+import type { Base } from "./base.ts";
+import type { Canvas } from "./canvas.ts";
+import type { LiveDocuments } from "./live-documents.ts";
+import type { Workspaces } from "./workspaces.ts";
+
+type Services = Base & Workspaces & Account & Canvas & LiveDocuments;
+
+export type LiveHost = ReturnType<typeof composeLiveHost>;
+
+/** The live-document host with its callers. The app runs on without it when it fails. */
+export function composeLiveHost(services: Services, listAgents: () => Promise<AgentDescriptor[]>) {
+  const { env, shell, broadcast, harnessPaths } = services;
+  const liveCallers = new Map(isHeadlessHost(env) ? headlessCallers(env) : []);
+  const { docbundlesDir } = harnessPaths.state;
+  const jobs = { liveCallers, listAgents, bundleServiceByAgent: new Map(), docbundlesDir };
+  let host: LiveDocumentHost | null = null;
+  let failure: string | null = null;
+
+  function reportLiveHostFailure(context: string, error: unknown): void {
+    console.error(`[main] live-document host ${context}; scripts will route headless`, error);
+    host = null;
+    failure = describeError(error);
+    broadcast({ type: "live-host-unavailable", reason: failure });
+  }
+
+  return {
+    liveCallers,
+    liveHost: () => host,
+    liveHostFailure: () => failure,
+    liveDocumentSocket: () => host?.socketPath,
+    ...composeTurnSteps(services, () => host),
+
+    /** Resolves when the host listens, or when its failure has been reported. */
+    async startLiveHost(): Promise<void> {
+      try {
+        const { userDataFolder } = shell.app;
+        const socketPath = liveDocumentSocketPath(env, userDataFolder);
+        assertSocketPathFitsPlatformCap(socketPath, process.platform);
+        await mkdir(userDataFolder, { recursive: true });
+        host = await startLiveDocumentHost({
+          ...hostServices(services, jobs),
+          socketPath,
+          onRuntimeError: (error) => reportLiveHostFailure("failed after starting", error),
+        });
+      } catch (error) {
+        reportLiveHostFailure("failed to start", error);
+      }
+    },
+
+    /** Starts to close the host. A failure is logged. */
+    closeLiveHost(): void {
+      host?.close().catch((error) => {
+        console.error("[main] live-document host teardown failed", error);
+      });
+    },
+  };
+}
+
+function hostServices(
+  services: Services,
+  jobs: BundleServiceSources,
+): Omit<LiveDocumentHostOptions, "socketPath"> {
+  const { fsBroker, outsideDocuments, broadcast } = services;
+  const workspaceRootFor = (agentId: string) => workspaceRootForAgent(agentId, jobs);
+  return {
+    sources: services.documentSources,
+    workspaceRootFor,
+    diskRevisions: services.diskRevisions,
+    resolveWritePath: (root, subpath) => fsBroker.resolveForWrite(root, subpath),
+    isLinkedRoot: services.isLinkedRoot,
+    resolveCaller: (token) => (typeof token === "string" && jobs.liveCallers.get(token)) || null,
+    canvas: {
+      registerCanvasPage: (html, title) => registerCanvasPage(services.canvasStore, html, title),
+      requestCanvas: services.requestCanvasOp,
+      resolveDocumentOpen: (root, path) => documentOpenPath(fsBroker, outsideDocuments, root, path),
+    },
+    bundleService: (agentId) => bundleServiceForAgent(agentId, jobs),
+    onDocumentIndexReport: (agentId, report) =>
+      broadcast({ type: "document-index", agentId, report }),
+    onCreditRefusal: (_agentId, refusal) =>
+      void services.auth.noteRefusal(TavriRefusalSchema.parse(refusal)),
+    async onSaved(agentId, docPath, version) {
+      const root = await workspaceRootFor(agentId);
+      const change = { docPath, version, origin: "ui.save" } as const;
+      broadcast({ type: "fs-changed", agentId, root, change });
+    },
+  };
+}
+
+/** What the agent manager does before it sends a prompt. Without a host nothing is on screen. */
+function composeTurnSteps(
+  { canvasContexts, broadcast }: Services,
+  liveHost: () => LiveDocumentHost | null,
+) {
+  const canvasContext = canvasContexts.get;
+  const turnAttention = createTurnAttention({
+    canvasContext,
+    attentionOnScreen: async () => liveHost()?.attentionOnScreen() ?? null,
+  });
+  return {
+    beforeTurn: createTurnFlush({
+      canvasContext,
+      dirtyOnScreen: async () => liveHost()?.dirtyOnScreen() ?? null,
+      async saveOnScreen() {
+        const outcome = await liveHost()?.saveOnScreen();
+        if (outcome?.status !== "conflict") return;
+        const { agentId, docPath, disk } = outcome;
+        broadcast({ type: "document-conflict", agentId, docPath, disk });
+      },
+    }),
+    turnContext: async (agentId: string) =>
+      formatCanvasContext(canvasContext(agentId), agentId, await turnAttention(agentId)),
+  };
+}
