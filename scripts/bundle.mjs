@@ -1,3 +1,4 @@
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { ROOT } from "./files.mjs";
 
@@ -14,7 +15,7 @@ export async function bundle(input, platform, output) {
     input: join(ROOT, input),
     platform,
     output: { ...output, sourcemap: true },
-    plugins: [modules.plugin],
+    plugins: [modules.plugin, textImports],
     onLog(level, log, handle) {
       // Left alone it would only fail when the app starts.
       handle(log.code === "UNRESOLVED_IMPORT" ? "error" : level, log);
@@ -22,6 +23,21 @@ export async function bundle(input, platform, output) {
   });
   return modules.files;
 }
+
+/**
+ * Lets a module import a file's text as `name?raw`, as it can in pages and tests.
+ * @type {import("rolldown").Plugin}
+ */
+const textImports = {
+  name: "text-imports",
+  load: {
+    filter: { id: /\?raw$/ },
+    handler: async (id) => ({
+      code: await readFile(id.replace(/\?raw$/, ""), "utf8"),
+      moduleType: "text",
+    }),
+  },
+};
 
 /** Notes the files that a bundle is made of. */
 export function moduleCollector() {

@@ -15,6 +15,7 @@ import { composeSettings } from "./composition/settings.ts";
 import { composeWindow } from "./composition/window.ts";
 import { composeWorkspaces } from "./composition/workspaces.ts";
 import { broadcastServiceEvents } from "./service-events.ts";
+import { installTestProbes } from "./test-probes.ts";
 import { createNativeDialogs } from "./window/native-dialogs.ts";
 
 /**
@@ -49,6 +50,7 @@ export function composeServices(parts: CompositionParts) {
     ...agents,
     ...dialogs,
   };
+  installTestProbes(services);
   createDesktopServer(createDesktopApi(services), pages.transport);
   broadcastServiceEvents(services, broadcast);
   return services;

@@ -5,6 +5,7 @@ import { appFilesAround } from "./app/app-files.ts";
 import { automationOf } from "./app/automation.ts";
 import { isHeadlessHost, userDataOverride } from "./app/environment.ts";
 import { createFatalPath, endOnUnhandledFailures } from "./app/fatal.ts";
+import { CANVAS_SCHEME_PRIVILEGE, installCanvasProtocol } from "./canvas/canvas-protocol.ts";
 import { composeServices } from "./composition.ts";
 import { APP_SCHEME_PRIVILEGE, installAppProtocol } from "./pages/app-protocol.ts";
 import { installPageEgressFloor } from "./pages/page-egress.ts";
@@ -27,7 +28,7 @@ const fatal = createFatalPath({ app, dialogs: shell.dialogs, env });
 endOnUnhandledFailures(fatal);
 
 app.userDataFolder = userDataOverride(env) ?? app.userDataFolder;
-shell.registerSchemes([APP_SCHEME_PRIVILEGE]);
+shell.registerSchemes([CANVAS_SCHEME_PRIVILEGE, APP_SCHEME_PRIVILEGE]);
 
 let mainWindow: ShellWindow | undefined;
 const services = composeServices({ shell, env, files, mainWindow: () => mainWindow });
@@ -52,6 +53,7 @@ async function start(): Promise<void> {
     }),
   );
   installAppProtocol({ session, folder: files.pageFolder, cloudServerUrl });
+  installCanvasProtocol(session, services.canvasStore);
   const hostStarted = services.startLiveHost();
   if (isHeadlessHost(env)) {
     await hostStarted;

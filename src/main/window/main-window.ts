@@ -9,6 +9,7 @@ import { windowsStayInactive } from "../app/environment.ts";
 import type { FatalPath } from "../app/fatal.ts";
 import { withRejectionOrigin } from "../diagnostics/rejection-origin.ts";
 import type { ShellServerTransport } from "../pages/shell-server-transport.ts";
+import { checkCanvasOnceLoaded } from "./debug-canvas.ts";
 
 /** What every page of the app is made with. */
 export interface PageParts {
@@ -40,6 +41,7 @@ export function createWindow(parts: MainWindowParts): ShellWindow {
   relayTrouble(page);
   if (env.KYR_DEBUG_SCREENSHOT)
     captureOnceLoaded(window, shell, env.KYR_DEBUG_SCREENSHOT, env, fatal);
+  if (env.KYR_DEBUG_CANVAS === "1") checkCanvasOnceLoaded(page);
   void withRejectionOrigin(page.loadUrl(rendererUrl), "main-window.loadURL");
   return window;
 }

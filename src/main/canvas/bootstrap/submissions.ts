@@ -1,0 +1,105 @@
+import type { BootstrapContext } from "./context.ts";
+
+interface Submission {
+  trigger?: unknown;
+  mode?: unknown;
+  payload?: unknown;
+}
+
+/**
+ * Runs in canvas pages as source text. Turns triggers, forms and `kyrCanvas.send` into messages for
+ * the agent; whatever it can't send, it reports.
+ */
+export function createSubmissions({ settings, post, reportError, show }: BootstrapContext) {
+  const { FormData, HTMLFormElement, Map: FieldMap, String: textOf } = globalThis;
+  const { parse, stringify } = JSON;
+  const { fromEntries } = Object;
+  const { isFinite: isFiniteNumber } = Number;
+  const encoder = new TextEncoder();
+  const { modes, maxTriggerLength, maxPayloadBytes } = settings;
+
+  const refuse = (reason: string) => void reportError(`canvas submission refused: ${reason}`);
+
+  function send({ trigger, mode, payload = {} }: Submission = {}): void {
+    if (typeof trigger !== "string" || trigger === "") {
+      refuse('a trigger needs a non-empty name (data-kyr-send="...")');
+    } else if (trigger.length > maxTriggerLength) {
+      refuse(`trigger "${trigger.slice(0, 32)}..." is longer than ${maxTriggerLength} characters`);
+    } else if (typeof mode !== "string" || !modes.includes(mode)) {
+      refuse(`mode must be one of ${modes.join(", ")} and there is no default; got ${show(mode)}`);
+    } else {
+      const json = jsonOrRefusal(payload);
+      if (json !== undefined) post({ type: "canvas:submit", mode, trigger, payload: parse(json) });
+    }
+  }
+
+  function jsonOrRefusal(payload: unknown): string | undefined {
+    let badField: string | undefined;
+    let json: string | undefined;
+    try {
+      json = stringify(payload, (key, value) => {
+        if (typeof value === "number" && !isFiniteNumber(value)) badField = key || "(root)";
+        return value;
+      });
+    } catch (error) {
+      return refuse(`payload is not JSON (${textOf(error)})`);
+    }
+    if (badField !== undefined) {
+      return refuse(`payload field "${badField}" is NaN or Infinity, which has no JSON form`);
+    }
+    if (json === undefined) return refuse("payload has no JSON form (a function or a symbol)");
+    if (encoder.encode(json).length <= maxPayloadBytes) return json;
+    return refuse(
+      `payload is larger than ${maxPayloadBytes} bytes; it is refused whole, not truncated`,
+    );
+  }
+
+  function sendFrom(element: Element, payload: unknown): void {
+    const trigger = element.getAttribute("data-kyr-send");
+    send({ trigger, mode: element.getAttribute("data-kyr-mode"), payload });
+  }
+
+  return {
+    send,
+
+    /** A page has nowhere to post to. A form that only closes its dialog is left alone. */
+    preventNavigation(event: Event): void {
+      const isLocal = (event.target as Element).matches('[method="dialog" i]:not([data-kyr-send])');
+      if (!isLocal) event.preventDefault();
+    },
+
+    handleSubmit({ target: form, submitter }: SubmitEvent): void {
+      if (!(form instanceof HTMLFormElement) || !form.hasAttribute("data-kyr-send")) return;
+      const fields = new FieldMap<string, string | string[]>();
+      for (const [name, value] of new FormData(form, submitter)) {
+        if (typeof value !== "string") {
+          refuse(`field "${name}" is a file, which a canvas submission cannot carry`);
+          return;
+        }
+        const earlier = fields.get(name);
+        fields.set(name, earlier === undefined ? value : [earlier, value].flat());
+      }
+      sendFrom(form, fromEntries(fields));
+    },
+
+    /**
+     * Returns whether the click was on a trigger. A form is none here: a citation link inside it
+     * would otherwise take the frame away from the page.
+     */
+    handleClick(event: Event, target: Element): boolean {
+      const trigger = target.closest("[data-kyr-send]");
+      if (!trigger || trigger instanceof HTMLFormElement) return false;
+      if (trigger.closest("form[data-kyr-send]")) return true;
+      event.preventDefault();
+      let payload: unknown;
+      try {
+        payload = parse(trigger.getAttribute("data-kyr-payload") ?? "{}");
+      } catch (error) {
+        refuse(`data-kyr-payload is not valid JSON (${textOf(error)})`);
+        return true;
+      }
+      sendFrom(trigger, payload);
+      return true;
+    },
+  };
+}
