@@ -1,5 +1,5 @@
-import { extensionOf } from "@kyr/agent-protocol/documents.ts";
 import { CloseIcon } from "@kyr/icons/icons-8.tsx";
+import { extensionOf } from "../../lib/desk-model.ts";
 
 /** The documents that are attached to a request. */
 export interface ComposerAttachments {
@@ -32,8 +32,8 @@ export function AttachmentCards({ names, adding, title, onRemove }: ComposerAtta
           className="flex max-h-32 flex-wrap gap-2 overflow-y-auto rounded-t-xl px-3 pt-3 outline-ring -outline-offset-2 focus-visible:outline-2"
         >
           {names.map((name, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: two documents may have the same name
             <AttachmentCard
+              // biome-ignore lint/suspicious/noArrayIndexKey: two documents may have the same name
               key={`${index}:${name}`}
               name={name}
               onRemove={onRemove && (() => onRemove(index))}
@@ -60,7 +60,7 @@ function AttachmentCard({
   readonly name: string;
   readonly onRemove?: () => void;
 }) {
-  const type = fileType(name);
+  const type = extensionOf(name);
   return (
     <li className={CARD}>
       <span className="wrap-anywhere line-clamp-3">{name}</span>
@@ -81,8 +81,4 @@ function AttachmentCard({
       )}
     </li>
   );
-}
-
-function fileType(name: string): string | undefined {
-  return extensionOf(name).toUpperCase() || undefined;
 }

@@ -7,6 +7,7 @@ import { DEFAULT_THINKING_LEVEL } from "@kyr/desktop-protocol/records.ts";
 import type { ModelOption } from "@kyr/desktop-protocol/results.ts";
 import { CheckmarkIcon } from "@kyr/icons/icons-12.tsx";
 import { useId } from "react";
+import { TOAST_CLEARANCE_ATTRIBUTE } from "../../toasts/toast-clearance.ts";
 import { cheapestGatewayRate, GATEWAY_PROVIDER, priceOf } from "./model-prices.ts";
 import { optionSurface, PickerChevron, ToolbarButton } from "./toolbar-button.tsx";
 
@@ -54,7 +55,7 @@ export function ModelPicker(props: ModelPickerProps) {
       </PopoverTrigger>
       <PopoverContent placement="top end" offset={4} contentContainerClassName="rounded-lg">
         <Dialog size="content" aria-label="Model and reasoning effort" className="w-72 rounded-lg">
-          <div data-toast-clearance="">
+          <div {...{ [TOAST_CLEARANCE_ATTRIBUTE]: "" }}>
             {current && (
               <EffortSection
                 option={current}

@@ -1,5 +1,6 @@
 import { ActionButton } from "@kyr/core/buttons/action-button.tsx";
 import { type KeyboardEvent, type Ref, useImperativeHandle, useRef } from "react";
+import { TOAST_CLEARANCE_ATTRIBUTE } from "../../toasts/toast-clearance.ts";
 import { AccessModePicker, type AccessModePickerProps } from "./access-mode-picker.tsx";
 import { AddMenu, type AddMenuProps } from "./add-menu.tsx";
 import { AttachmentCards, type ComposerAttachments } from "./attachment-cards.tsx";
@@ -63,7 +64,7 @@ export function PromptComposer(props: PromptComposerProps) {
     ? "border-primary border-dashed"
     : "has-[textarea:focus]:border-border-strong has-[textarea:focus]:shadow-sm";
   return (
-    <div data-toast-clearance="" className="@container flex flex-col">
+    <div {...{ [TOAST_CLEARANCE_ATTRIBUTE]: "" }} className="@container flex flex-col">
       {workspace && <WorkspaceChooser {...workspace} />}
       <div
         className={`relative flex flex-col rounded-xl border bg-card shadow-xs transition-colors ${border}`}

@@ -1,13 +1,10 @@
-import { extensionOf } from "@kyr/agent-protocol/documents.ts";
 import { useEffect, useState } from "react";
-
-/** Resolves to the URL of a picture of the document's first page. */
-export type SelectionThumbnail = (path: string) => Promise<string>;
+import { extensionOf, type ThumbnailSource } from "../../lib/desk-model.ts";
 
 interface MessageSelectionProps {
   /** Workspace paths; that of a folder ends in "/". */
   readonly paths: readonly string[];
-  readonly thumbnail?: SelectionThumbnail;
+  readonly thumbnail?: ThumbnailSource;
 }
 
 /** How many paths get a tile of their own. */
@@ -71,7 +68,7 @@ function Sheet({
   thumbnail,
 }: {
   readonly path: string;
-  readonly thumbnail?: SelectionThumbnail;
+  readonly thumbnail?: ThumbnailSource;
 }) {
   const [image, setImage] = useState<string>();
   useEffect(() => {
@@ -97,7 +94,7 @@ function Sheet({
         />
       ) : (
         <span className="font-medium text-[10px] text-neutral-500 tracking-widest">
-          {extensionOf(nameOf(path)).toUpperCase()}
+          {extensionOf(nameOf(path))}
         </span>
       )}
     </div>
