@@ -80,7 +80,9 @@ function JobDesk(props: DeskContentProps) {
         isNew: newPaths.has(path),
       })}
       citationsOf={({ path }) => now.citations.get(path) ?? []}
-      folderCitedCount={(folder) => citedPaths.filter((path) => path.startsWith(`${folder}/`)).length}
+      folderCitedCount={(folder) =>
+        citedPaths.filter((path) => path.startsWith(`${folder}/`)).length
+      }
     />
   );
 }

@@ -67,7 +67,10 @@ export function showDeskAt(agentId: string, directory: string): void {
 
 /** Starts listing the selected job's desk and keeping its state in step. Returns the stop function. */
 export function startDesk({ canvas, chatDocked }: DeskSurroundings): () => void {
-  const tabs = derive([canvas], (record) => record && `${record.tabs.length} ${record.activeTabId}`);
+  const tabs = derive(
+    [canvas],
+    (record) => record && `${record.tabs.length} ${record.activeTabId}`,
+  );
   return stopAll(
     watch(canvas, (record) => hasCanvas.set(record !== undefined)),
     tabs.subscribe(() => deskFor.set(undefined)),

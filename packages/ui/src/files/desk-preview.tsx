@@ -1,0 +1,37 @@
+import { useState } from "react";
+import { type ViewerRect, ViewerViewport } from "../viewer/viewer-viewport.tsx";
+
+/** Shows desk documents read-only in a native viewer slot. */
+export interface PreviewHost {
+  /** Rejects with an error whose message says why the document can't be shown. */
+  mount: (slot: number, file: string, key: string) => Promise<unknown>;
+  release: (slot: number) => void;
+  /** Places the slot's view over the page, or hides it for null. */
+  bounds: (slot: number, rect: ViewerRect | null) => void;
+}
+
+/** The read-only view of one document, by its absolute path. Key it by the file. */
+export function DeskPreview({ file, host }: { file: string; host: PreviewHost }) {
+  const [failure, setFailure] = useState<string>();
+  if (failure !== undefined) {
+    return (
+      <p
+        role="alert"
+        className="wrap-anywhere m-auto max-w-sm p-6 text-center text-muted-foreground text-sm"
+      >
+        {failure}
+      </p>
+    );
+  }
+  return (
+    <ViewerViewport
+      slot={0}
+      docPath={file}
+      mountKey={file}
+      onMount={({ slot, docPath, mountKey }) => host.mount(slot, docPath, mountKey)}
+      onRelease={host.release}
+      onBounds={host.bounds}
+      onError={setFailure}
+    />
+  );
+}

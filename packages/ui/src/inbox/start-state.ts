@@ -1,0 +1,109 @@
+import type { DeskFile, DeskListing } from "@kyr/desktop-protocol/results.ts";
+import { NOTHING_SELECTED, type RequestScope } from "../lib/request-scope.ts";
+import type { WorkspaceChoice } from "./start-screen-props.ts";
+
+/** The question that comes with the sample agreement. */
+export const SAMPLE_QUESTION = "How much notice do we need to give to end this agreement?";
+
+/** What the person has gathered for a new job. A folder, documents and the sample exclude each other. */
+export interface StartState {
+  message: string;
+  /** The chosen folder; empty without one. */
+  folder: string;
+  /** The subfolder and the name filter of the folder's desk. */
+  directory: string;
+  filter: string;
+  /** The listing of exactly that place, once it has arrived. */
+  folderDesk?: DeskListing;
+  /** Absolute paths, in the order added. */
+  documents: readonly string[];
+  sampleState: "idle" | "loading" | "ready" | "failed";
+  /** The folder chooser is open. */
+  browsing: boolean;
+  /** How many additions of documents are under way. */
+  pendingChecks: number;
+  /** Why the last addition or listing failed. */
+  dropError?: string;
+  scope: RequestScope;
+  previewing?: DeskFile;
+  /** How often Enter was pressed while something was missing. */
+  refusedPresses: number;
+}
+
+/** The fields to change, or a function that finds them from the latest state. */
+export type StartChange = Partial<StartState> | ((state: StartState) => Partial<StartState>);
+
+/** The state of a screen that has just opened. */
+export function initialStartState(initialDocument?: string): StartState {
+  return {
+    message: "",
+    folder: "",
+    directory: "",
+    filter: "",
+    documents: initialDocument === undefined ? [] : [initialDocument],
+    sampleState: "idle",
+    browsing: false,
+    pendingChecks: 0,
+    scope: NOTHING_SELECTED,
+    refusedPresses: 0,
+  };
+}
+
+/** Applies a change, and drops whatever belonged to what is no longer on the desk. */
+export function changeStartState(previous: StartState, change: StartChange): StartState {
+  const next = { ...previous, ...(typeof change === "function" ? change(previous) : change) };
+  if (next.folder !== previous.folder) {
+    Object.assign(next, { directory: "", filter: "", scope: NOTHING_SELECTED });
+  } else if (next.folder === "" && next.documents !== previous.documents) {
+    const files = new Set([...next.scope.files].filter((path) => next.documents.includes(path)));
+    next.scope = { ...next.scope, files };
+  }
+  if ((["folder", "directory", "filter"] as const).some((key) => next[key] !== previous[key])) {
+    next.folderDesk = undefined;
+  }
+  const isOtherDesk = deskKey(next) !== deskKey(previous);
+  if (isOtherDesk) next.previewing = undefined;
+  if (isOtherDesk || missingOf(next) === undefined) next.refusedPresses = 0;
+  return next;
+}
+
+function deskKey({ documents, folder }: StartState): string {
+  return documents.join("\n") || folder;
+}
+
+/** What keeps the job from being started, as a sentence for the person. */
+export function missingOf({ pendingChecks, message }: StartState): string | undefined {
+  if (pendingChecks > 0) return "Checking your documents…";
+  if (message.trim() === "") return "Nothing to start yet — describe the task in the box first.";
+  return undefined;
+}
+
+/** What the job would work on if it were started now. */
+export function workspaceChoiceOf({ sampleState, documents, folder }: StartState): WorkspaceChoice {
+  if (sampleState === "ready") return { sampleAgreement: true };
+  if (documents.length > 0) return { documents: [...documents] };
+  return folder === "" ? { empty: true } : { folder };
+}
+
+/** Gives up the sample, and its question unless the person has edited it. */
+export function withoutSample({ sampleState, message }: StartState): Partial<StartState> {
+  const isSampleQuestion = sampleState === "ready" && message === SAMPLE_QUESTION;
+  return { sampleState: "idle", message: isSampleQuestion ? "" : message };
+}
+
+/** Puts a folder on the desk in place of whatever is there. */
+export function withFolder(state: StartState, folder: string): Partial<StartState> {
+  const place = { folder, directory: "", filter: "" };
+  return { ...withoutSample(state), ...place, documents: [], dropError: undefined };
+}
+
+/** Puts checked documents on the desk, unless a folder was chosen while they were being checked. */
+export function withDocuments(state: StartState, paths: readonly string[]): Partial<StartState> {
+  if (state.folder !== "") return { dropError: folderRefusal(state.folder) };
+  return { ...withoutSample(state), documents: [...new Set([...state.documents, ...paths])] };
+}
+
+/** Why no document can be added while a folder is chosen. */
+export function folderRefusal(folder: string): string {
+  return `This task works in the folder ${folder}, so a document cannot be added to it on its own. Put the document in that folder instead.`;
+}

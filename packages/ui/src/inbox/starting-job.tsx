@@ -1,0 +1,25 @@
+import { unframeDeskSelection } from "@kyr/agent-protocol/notice-frame.ts";
+import { MessageSelection } from "../chat/messages/message-selection.tsx";
+import { WorkingMark } from "../components/brand-mark.tsx";
+import { ScrollArea } from "../components/scroll-area.tsx";
+
+/** Stands where a new job's transcript will be while the job is being created. */
+export function StartingJob({ firstMessage }: { firstMessage: string }) {
+  const { text, selection } = unframeDeskSelection(firstMessage);
+  return (
+    <ScrollArea className="min-h-0 flex-1">
+      <div className="mx-auto flex max-w-[46rem] flex-col gap-5 px-6 py-6">
+        <div className="flex flex-col items-end gap-2">
+          <MessageSelection paths={selection} />
+          <p className="wrap-anywhere max-w-[85%] whitespace-pre-wrap rounded-2xl bg-brand-tint px-4 py-2.5 text-sm">
+            {text}
+          </p>
+        </div>
+        <div role="status">
+          <WorkingMark className="size-6" />
+          <span className="sr-only">Starting the task…</span>
+        </div>
+      </div>
+    </ScrollArea>
+  );
+}

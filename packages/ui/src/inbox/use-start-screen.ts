@@ -1,0 +1,70 @@
+import { useRef, useState } from "react";
+import { scopeDeskRequest } from "../chat/composer/desk-request.ts";
+import { effortFor } from "../chat/composer/model-picker.tsx";
+import type { ModelChoice, NewJobComposerProps } from "./start-screen-props.ts";
+import { missingOf, workspaceChoiceOf } from "./start-state.ts";
+import { useStartDesk } from "./use-start-desk.ts";
+
+/** The longest title that a request gives its job, in UTF-16 code units. */
+export const TITLE_MAX_LENGTH = 80;
+
+/** Everything that the parts of the start screen show and call. */
+export type StartScreen = ReturnType<typeof useStartScreen>;
+
+/** The start screen's desk, the choices that go with the request, and the start itself. */
+export function useStartScreen(props: NewJobComposerProps) {
+  const desk = useStartDesk(props);
+  const [chosen, setChosen] = useState<ModelChoice>();
+  const [unsafe, setUnsafe] = useState(false);
+  const inputRef = useRef<HTMLTextAreaElement>(null);
+  const sampleOfferRef = useRef<HTMLButtonElement>(null);
+
+  const workspace = workspaceChoiceOf(desk.state);
+  const missing = missingOf(desk.state);
+  const model = modelInEffect(props, chosen);
+  const deskMode = "empty" in workspace ? "landing" : "documents";
+
+  function submit(): void {
+    if (missing) {
+      desk.change(({ refusedPresses }) => ({ refusedPresses: refusedPresses + 1 }));
+      return;
+    }
+    const { message, scope, previewing } = desk;
+    const request = scopeDeskRequest(message.trim(), [...scope.files], [...scope.folders.keys()]);
+    const previewPath: [string?] = previewing ? [previewing.absolutePath] : [];
+    props.onCreate(deriveJobTitle(message), workspace, request, model, unsafe, ...previewPath);
+  }
+
+  return {
+    ...desk,
+    props,
+    mode: props.onThumbnail ? deskMode : "chat",
+    isSampleReady: desk.sampleState === "ready",
+    missing,
+    model,
+    setChosen,
+    unsafe,
+    setUnsafe,
+    inputRef,
+    sampleOfferRef,
+    submit,
+  } as const;
+}
+
+/** The title of a job: the first line of its request, cut with "…" when it is too long. */
+export function deriveJobTitle(message: string): string {
+  const [line = ""] = message.trim().split("\n", 1);
+  if (line.length <= TITLE_MAX_LENGTH) return line;
+  // The cut must not leave half of a surrogate pair.
+  return `${line.slice(0, TITLE_MAX_LENGTH - 1).replace(/\p{Surrogate}$/u, "")}…`;
+}
+
+function modelInEffect(
+  { modelOptions = [], defaultModel }: NewJobComposerProps,
+  chosen: ModelChoice | undefined,
+): ModelChoice | undefined {
+  if (modelOptions.some(({ id }) => id === chosen?.modelId)) return chosen;
+  if (defaultModel === undefined) return undefined;
+  const option = modelOptions.find(({ id }) => id === defaultModel);
+  return { modelId: defaultModel, thinkingLevel: effortFor(option) };
+}
