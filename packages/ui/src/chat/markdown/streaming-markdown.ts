@@ -5,10 +5,12 @@ import {
   maskCode,
   maskDelimitedRuns,
 } from "./code-masks.ts";
+import { fenceIfIntricate } from "./intricate-markdown.ts";
 
 /** The Markdown that is rendered for a text part. Citation offsets count in this text. */
 export function sourceOf(part: { text: string; streaming?: boolean }): string {
-  return bracketSpacedLinkDestinations(safeStreamingMarkdown(part.text, part.streaming === true));
+  const shown = safeStreamingMarkdown(part.text, part.streaming === true);
+  return fenceIfIntricate(bracketSpacedLinkDestinations(shown));
 }
 
 /**

@@ -1,0 +1,93 @@
+import type { ChatMessage } from "@kyr/desktop-protocol/records.ts";
+import { memo, useMemo } from "react";
+import { WorkingMark } from "../components/brand-mark.tsx";
+import { KEYBOARD_SCROLLABLE } from "../lib/keyboard-scrollable.ts";
+import { useDocumentDrop } from "../lib/use-document-drop.ts";
+import { type ChatComposerProps, ChatComposerRegion } from "./composer/chat-composer-region.tsx";
+import { endsWithFirstAnswer } from "./composer/sample-suggestions.tsx";
+import { type DocumentAddition, useAddedDocuments } from "./composer/use-added-documents.ts";
+import { CitationProvider, type LinkServices } from "./markdown/citation-provider.tsx";
+import type { MessageHandlers } from "./messages/message-block.tsx";
+import { Transcript } from "./messages/transcript.tsx";
+import { sectionsOf } from "./messages/transcript-sections.ts";
+import { useBacklog } from "./messages/use-backlog.ts";
+import { scrollSignal, useScrollFollowing } from "./messages/use-scroll-following.ts";
+
+/** Everything a chat window shows and does. Callbacks should keep their identity between renders. */
+export interface ChatWindowProps extends ChatComposerProps, MessageHandlers, LinkServices {
+  readonly jobId: string;
+  readonly messages: readonly ChatMessage[];
+  /** Adds dropped files to the job's folder. Without it, drops are not accepted. */
+  readonly onDropDocuments?: (files: File[]) => DocumentAddition;
+}
+
+/** The gutters are as wide as a scroll bar, so the composer lines up with the transcript. */
+const GUTTERS = "px-1.5 [scrollbar-gutter:stable_both-edges]";
+const COLUMN = "mx-auto max-w-184";
+
+/** One job's conversation with the composer under it. Every effect leaves through a callback. */
+export function ChatWindow({ jobId, messages, onDropDocuments, ...props }: ChatWindowProps) {
+  const { busy = false, focusedCitation } = props;
+  const sections = useMemo(() => sectionsOf(messages), [messages]);
+  const from = useBacklog(sections, focusedCitation?.messageId);
+  const { areaRef, handleScroll, follow } = useScrollFollowing(
+    `${scrollSignal(messages, busy)}:${from}`,
+  );
+  const added = useAddedDocuments(jobId);
+  const { over, dropZoneProps } = useDocumentDrop(
+    onDropDocuments && ((files) => void added.addDocuments(() => onDropDocuments(files))),
+  );
+  const focusedPart =
+    focusedCitation &&
+    messages.findLast(({ id }) => id === focusedCitation.messageId)?.parts[
+      focusedCitation.partIndex
+    ];
+  const isSampleAtRest = props.sampleAgreement === true && !busy && props.failure === undefined;
+  return (
+    <div {...dropZoneProps} className="flex h-full min-h-0 min-w-0 flex-1 flex-col">
+      <div
+        {...KEYBOARD_SCROLLABLE}
+        ref={areaRef}
+        data-testid="chat-scroll"
+        onScroll={handleScroll}
+        className={`${GUTTERS} relative min-h-0 flex-1 overflow-y-auto overflow-x-hidden outline-ring -outline-offset-2 focus-visible:outline-2`}
+      >
+        <div className={`${COLUMN} flex flex-col py-4 text-[15px] leading-[1.65]`}>
+          <CitationProvider {...props} focusedPart={focusedPart}>
+            <Transcript {...props} sections={sections} from={from} busy={busy} />
+          </CitationProvider>
+          {busy && <WorkingIndicator spaced={sections.some(({ blocks }) => blocks.length > 0)} />}
+        </div>
+      </div>
+      <div className={`${GUTTERS} shrink-0 overflow-hidden pb-3`}>
+        <div className={COLUMN}>
+          <ChatComposerRegion
+            {...props}
+            added={added}
+            dropOver={over}
+            showsFirstAnswer={isSampleAtRest && endsWithFirstAnswer(messages)}
+            onBeforeSend={follow}
+          />
+        </div>
+      </div>
+    </div>
+  );
+}
+
+/** Shows that the agent is working. `spaced` sets it apart from a transcript above it. */
+export const WorkingIndicator = memo(function WorkingIndicator({
+  spaced,
+}: {
+  readonly spaced: boolean;
+}) {
+  return (
+    <div
+      role="status"
+      data-testid="chat-working"
+      className={`relative text-brand ${spaced ? "mt-5" : ""}`}
+    >
+      <WorkingMark className="size-7" />
+      <span className="sr-only">Working…</span>
+    </div>
+  );
+});

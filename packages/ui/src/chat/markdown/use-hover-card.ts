@@ -1,0 +1,135 @@
+import { type FocusEvent, type PointerEvent, useEffect, useState } from "react";
+
+const CARD_OPEN_DELAY_MS = 140;
+const CARD_CLOSE_DELAY_MS = 200;
+const CARD_GAP_PX = 8;
+const CARD_MIN_HEIGHT_PX = 180;
+
+/** The width of a hover card. */
+export const CARD_WIDTH_PX = 340;
+
+/** Where a card lies in the viewport, in CSS pixels. It has either `top` or `bottom`. */
+export interface CardPlacement {
+  readonly left: number;
+  readonly top?: number;
+  readonly bottom?: number;
+  readonly maxHeight: number;
+}
+
+/** Centres a card under its anchor, or above it when there is little room below and more above. */
+export function cardPosition(
+  anchor: Pick<DOMRect, "left" | "width" | "top" | "bottom">,
+  viewport: Pick<Window, "innerWidth" | "innerHeight"> = window,
+): CardPlacement {
+  const { innerWidth, innerHeight } = viewport;
+  const rightmost = Math.max(CARD_GAP_PX, innerWidth - CARD_WIDTH_PX - CARD_GAP_PX);
+  const centred = anchor.left + (anchor.width - CARD_WIDTH_PX) / 2;
+  const left = Math.min(Math.max(centred, CARD_GAP_PX), rightmost);
+  const spaceBelow = innerHeight - anchor.bottom;
+  if (spaceBelow < CARD_MIN_HEIGHT_PX && anchor.top > spaceBelow) {
+    const bottom = innerHeight - anchor.top + CARD_GAP_PX;
+    return { left, bottom, maxHeight: anchor.top - 2 * CARD_GAP_PX };
+  }
+  return { left, top: anchor.bottom + CARD_GAP_PX, maxHeight: spaceBelow - 2 * CARD_GAP_PX };
+}
+
+/** The props that a hover card's own element takes. */
+export type HoverCardHandlers = ReturnType<typeof createHoverCard>["card"];
+
+/**
+ * Opens a card while the pointer rests on its anchor or the anchor has the focus. The card stays
+ * open while it is pointed at, focused or pressed in, so that its text can be read and selected.
+ */
+export function useHoverCard(enabled: boolean) {
+  const [style, setStyle] = useState<CardPlacement>();
+  const [{ anchor, card, dispose }] = useState(() => createHoverCard(setStyle));
+  useEffect(() => dispose, [dispose]);
+  return { style: enabled ? style : undefined, anchor: enabled ? anchor : undefined, card };
+}
+
+function createHoverCard(place: (placement: CardPlacement | undefined) => void) {
+  let anchorElement: Element | undefined;
+  let cardElement: Element | null = null;
+  let timer: number | undefined;
+  let isOpen = false;
+  let isHovered = false;
+  let hasFocusInCard = false;
+  let isPressed = false;
+
+  const cancelTimer = () => window.clearTimeout(timer);
+  const isInCard = (target: Element | null) => cardElement?.contains(target) ?? false;
+
+  function open() {
+    cancelTimer();
+    isOpen = true;
+    place(anchorElement && cardPosition(anchorElement.getBoundingClientRect()));
+  }
+
+  function close() {
+    cancelTimer();
+    isOpen = false;
+    hasFocusInCard = false;
+    place(undefined);
+  }
+
+  function enter() {
+    isHovered = true;
+    cancelTimer();
+  }
+
+  function leave() {
+    isHovered = false;
+    cancelTimer();
+    if (!hasFocusInCard && !isPressed) timer = window.setTimeout(close, CARD_CLOSE_DELAY_MS);
+  }
+
+  function release() {
+    isPressed = false;
+    if (!isHovered) leave();
+  }
+
+  return {
+    anchor: {
+      onPointerEnter(event: PointerEvent) {
+        anchorElement = event.currentTarget;
+        enter();
+        if (!isOpen) timer = window.setTimeout(open, CARD_OPEN_DELAY_MS);
+      },
+      onPointerLeave: leave,
+      onFocus(event: FocusEvent) {
+        anchorElement = event.currentTarget;
+        open();
+        // Tab may scroll the mark into view only after it has been focused.
+        timer = window.setTimeout(open);
+      },
+      onBlur(event: FocusEvent) {
+        if (!isHovered && !isInCard(event.relatedTarget)) close();
+      },
+    },
+    card: {
+      ref(element: Element | null) {
+        cardElement = element;
+      },
+      onPointerEnter: enter,
+      onPointerLeave: leave,
+      onPointerDown() {
+        isPressed = true;
+        window.addEventListener("pointerup", release, { once: true });
+      },
+      onFocus() {
+        if (isPressed) return;
+        hasFocusInCard = true;
+        cancelTimer();
+      },
+      onBlur({ relatedTarget }: FocusEvent) {
+        if (isInCard(relatedTarget)) return;
+        hasFocusInCard = false;
+        if (!isHovered && relatedTarget !== anchorElement) close();
+      },
+    },
+    dispose() {
+      cancelTimer();
+      window.removeEventListener("pointerup", release);
+    },
+  };
+}

@@ -1,0 +1,167 @@
+import { textOfChatMessage } from "@kyr/agent-protocol/projection.ts";
+import type { ChatMessage, ChatPart, UiDecision } from "@kyr/desktop-protocol/records.ts";
+import { type ReactNode, useMemo, useRef } from "react";
+import { flushSync } from "react-dom";
+import { ERROR_BOX } from "../../components/status-boxes.ts";
+import type { ThumbnailSource } from "../../lib/desk-model.ts";
+import { CitationIdentityContext } from "../markdown/citation-contexts.ts";
+import { TextPart } from "../markdown/text-part.tsx";
+import { ActivityGroup } from "./activity-group.tsx";
+import { MessageControls } from "./message-controls.tsx";
+import { MessageEditor } from "./message-editor.tsx";
+import { MessageSelection } from "./message-selection.tsx";
+import { PermissionCard } from "./permission-card.tsx";
+
+/** What the owner of a transcript does for its messages. A control whose callback is absent is left out. */
+export interface MessageHandlers {
+  /** Answers a question of the agent. */
+  readonly onDecision: (requestId: string, decision: UiDecision) => void;
+  /** Rewinds to a user message and sends it again. */
+  readonly onRetryMessage?: (messageId: string) => void;
+  /** Rewinds to a user message and sends another text in its place. */
+  readonly onEditMessage?: (messageId: string, text: string) => void;
+  /** Pictures for the documents that a message is about, by their paths as the message names them. */
+  readonly selectionThumbnail?: ThumbnailSource;
+}
+
+/** What all message blocks of a transcript share. */
+export interface MessageEnvironment extends MessageHandlers {
+  /** The time that ages are counted to. */
+  readonly now: number;
+  /** Starts editing a message, or ends editing with `undefined`. */
+  readonly setEditingId: (messageId: string | undefined) => void;
+}
+
+interface MessageBlockProps {
+  readonly message: ChatMessage;
+  /** The parts of the message that belong to this block. */
+  readonly parts: readonly ChatPart[];
+  /** The message's last block also shows its selection, controls and editor. */
+  readonly isLast: boolean;
+  readonly editing: boolean;
+  /** Disables Retry and Edit. */
+  readonly rewindDisabled: boolean;
+  readonly environment: MessageEnvironment;
+}
+
+/** Consecutive parts of one message, in the look of its role. */
+export function MessageBlock(props: MessageBlockProps) {
+  const { message, parts, isLast, environment } = props;
+  const content = parts.map((part) => {
+    const partIndex = message.parts.indexOf(part);
+    return (
+      <IdentifiedPart key={partIndex} messageId={message.id} partIndex={partIndex}>
+        <ChatPartView part={part} onDecision={environment.onDecision} />
+      </IdentifiedPart>
+    );
+  });
+  if (message.role === "user") return <UserMessage {...props}>{content}</UserMessage>;
+  if (message.role === "system") {
+    return <div className="text-muted-foreground text-xs italic">{content}</div>;
+  }
+  return (
+    <div data-testid={isLast ? `message-${message.id}` : undefined} className="group/message">
+      <div className="flex flex-col gap-2">{content}</div>
+      {isLast && <MessageControls message={message} now={environment.now} align="start" />}
+    </div>
+  );
+}
+
+function UserMessage(props: MessageBlockProps & { readonly children: ReactNode }) {
+  const { message, isLast, editing, rewindDisabled, environment, children } = props;
+  const { now, setEditingId, onRetryMessage, onEditMessage, selectionThumbnail } = environment;
+  const editRef = useRef<HTMLButtonElement>(null);
+  const isEdited = editing && isLast && onEditMessage !== undefined;
+
+  function cancelEdit() {
+    flushSync(() => setEditingId(undefined));
+    editRef.current?.focus();
+  }
+
+  return (
+    <div
+      data-testid={isLast && !isEdited ? `message-${message.id}` : undefined}
+      className="group/message flex flex-col items-end gap-1"
+    >
+      {isLast && message.selection && (
+        <MessageSelection paths={message.selection} thumbnail={selectionThumbnail} />
+      )}
+      {isEdited ? (
+        <MessageEditor
+          initialText={textOfChatMessage(message)}
+          onCancel={cancelEdit}
+          onSave={(text) => onEditMessage(message.id, text)}
+        />
+      ) : (
+        <>
+          <div className="max-w-[85%] rounded-2xl rounded-br-sm bg-brand-tint px-3.5 py-2 text-sm leading-normal [&_br]:hidden [&_p]:whitespace-pre-wrap">
+            {children}
+          </div>
+          {isLast && (
+            <MessageControls
+              message={message}
+              now={now}
+              align="end"
+              onRetry={onRetryMessage}
+              onEdit={onEditMessage && setEditingId}
+              editRef={editRef}
+              disabled={rewindDisabled}
+            />
+          )}
+        </>
+      )}
+    </div>
+  );
+}
+
+interface IdentifiedPartProps {
+  readonly messageId: string;
+  readonly partIndex: number;
+  readonly children: ReactNode;
+}
+
+function IdentifiedPart({ messageId, partIndex, children }: IdentifiedPartProps) {
+  const identity = useMemo(() => ({ messageId, partIndex }), [messageId, partIndex]);
+  return <CitationIdentityContext value={identity}>{children}</CitationIdentityContext>;
+}
+
+function ChatPartView({
+  part,
+  onDecision,
+}: { readonly part: ChatPart } & Pick<MessageHandlers, "onDecision">) {
+  switch (part.kind) {
+    case "text":
+      return <TextPart part={part} />;
+    case "thinking":
+    case "tool-call":
+      return <ActivityGroup parts={[part]} />;
+    case "permission":
+      return (
+        <PermissionCard
+          key={part.request.id}
+          request={part.request}
+          resolved={part.resolved}
+          onDecision={(decision) => onDecision(part.request.id, decision)}
+        />
+      );
+    case "error":
+      return (
+        <div role="status" data-testid="chat-error" className={ERROR_BOX}>
+          Error: {part.message}
+        </div>
+      );
+    case "stopped":
+      return (
+        <div
+          role="status"
+          data-testid="chat-stopped"
+          className="flex items-center gap-1.5 text-muted-foreground text-xs"
+        >
+          <span aria-hidden className="size-2 rounded-[1px] bg-current" />
+          Stopped
+        </div>
+      );
+    default:
+      throw new Error(`unhandled ChatPart kind: ${JSON.stringify(part satisfies never)}`);
+  }
+}

@@ -1,0 +1,58 @@
+import { ActionButton } from "@kyr/core/buttons/action-button.tsx";
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { focusAtEnd, useFitToText } from "../../lib/text-area.ts";
+
+interface MessageEditorProps {
+  readonly initialText: string;
+  readonly onCancel: () => void;
+  /** Receives the trimmed text, which is never empty. */
+  readonly onSave: (text: string) => void;
+}
+
+/** Edits a sent message in place. Enter saves and Escape cancels. */
+export function MessageEditor({ initialText, onCancel, onSave }: MessageEditorProps) {
+  const [draft, setDraft] = useState(initialText);
+  const trimmed = draft.trim();
+  const fieldRef = useRef<HTMLTextAreaElement>(null);
+  useFitToText(fieldRef, draft);
+  useEffect(() => focusAtEnd(fieldRef.current), []);
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === "Escape") {
+      event.preventDefault();
+      onCancel();
+    } else if (event.key === "Enter" && !event.shiftKey) {
+      event.preventDefault();
+      if (trimmed) onSave(trimmed);
+    }
+  }
+
+  return (
+    <div className="flex w-[85%] flex-col gap-2 rounded-2xl rounded-br-sm bg-brand-tint p-2">
+      <textarea
+        ref={fieldRef}
+        rows={1}
+        aria-label="Edit message"
+        value={draft}
+        onChange={(event) => setDraft(event.target.value)}
+        onKeyDown={onKeyDown}
+        className="max-h-60 resize-none rounded-lg bg-brand-sunk px-2.5 py-2 text-sm leading-normal outline-none ring-ring focus-visible:ring-1"
+      />
+      <div className="flex justify-end gap-2">
+        <ActionButton
+          className="ui-compact ui-ghost"
+          variant="ghost"
+          label="Cancel"
+          onPress={onCancel}
+        />
+        <ActionButton
+          className="ui-compact"
+          label="Save"
+          isDisabled={!trimmed}
+          onPress={() => onSave(trimmed)}
+        />
+      </div>
+    </div>
+  );
+}

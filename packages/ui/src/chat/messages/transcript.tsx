@@ -1,0 +1,164 @@
+import { memo, useEffect, useMemo, useState } from "react";
+import { MINUTE_MS } from "../../lib/relative-time.ts";
+import { ActivityGroup } from "./activity-group.tsx";
+import { MessageBlock, type MessageEnvironment, type MessageHandlers } from "./message-block.tsx";
+import { blockSpacing, type TranscriptBlock } from "./transcript-blocks.ts";
+import { hasSameItems, type TranscriptSection } from "./transcript-sections.ts";
+
+interface TranscriptProps extends MessageHandlers {
+  readonly sections: readonly TranscriptSection[];
+  /** The index of the first section to draw. */
+  readonly from: number;
+  readonly busy: boolean;
+}
+
+/** The blocks of a conversation. A change renders only the blocks whose parts have changed. */
+export function Transcript(props: TranscriptProps) {
+  const { sections, from, busy, onDecision, onRetryMessage, onEditMessage, selectionThumbnail } =
+    props;
+  const now = useNow(sections.length > 0);
+  const [editingId, setEditingId] = useState<string>();
+  const edited =
+    editingId === undefined
+      ? undefined
+      : sections.find(({ messages }) => messages.some(({ id }) => id === editingId));
+  // The rewind that follows a save takes the message away.
+  if (editingId !== undefined && !edited) setEditingId(undefined);
+  const environment = useMemo(
+    () => ({ now, setEditingId, onDecision, onRetryMessage, onEditMessage, selectionThumbnail }),
+    [now, onDecision, onRetryMessage, onEditMessage, selectionThumbnail],
+  );
+  return sections
+    .slice(from)
+    .map((section, offset) => (
+      <Section
+        key={section.key}
+        section={section}
+        previous={sections[from + offset - 1]?.blocks.at(-1)}
+        isLast={section === sections.at(-1)}
+        busy={busy}
+        editingId={section === edited ? editingId : undefined}
+        environment={environment}
+      />
+    ));
+}
+
+/** The current time, read again every minute while `running`. */
+function useNow(running: boolean): number {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    if (!running) return;
+    // The clock stands still without messages, and starts again with every change of job.
+    setNow((last) => (Date.now() - last < MINUTE_MS ? last : Date.now()));
+    const timer = setInterval(() => setNow(Date.now()), MINUTE_MS);
+    return () => clearInterval(timer);
+  }, [running]);
+  return now;
+}
+
+interface SectionProps {
+  readonly section: TranscriptSection;
+  /** The block above the section. */
+  readonly previous: TranscriptBlock | undefined;
+  readonly isLast: boolean;
+  readonly busy: boolean;
+  readonly editingId: string | undefined;
+  readonly environment: MessageEnvironment;
+}
+
+const Section = memo(function Section(props: SectionProps) {
+  const {
+    section: { blocks },
+    previous,
+    isLast,
+    busy,
+    editingId,
+    environment,
+  } = props;
+  const lastBlocks = new Map(
+    blocks.map((block) => [block.kind === "message" && block.message, block]),
+  );
+  const isMeasured = useIsMeasured();
+  return (
+    // Out of sight the browser skips an earlier section, and keeps the height that it had. The
+    // padding leaves room for focus rings, which skipping would clip.
+    <div
+      className={`-m-2 p-2 [contain-intrinsic-block-size:auto_60rem] ${isMeasured && !isLast ? "[content-visibility:auto]" : ""}`}
+    >
+      {blocks.map((block, index) => {
+        const message = block.kind === "message" ? block.message : undefined;
+        return (
+          <Block
+            key={block.key}
+            block={block}
+            spacing={blockSpacing(block, blocks[index - 1] ?? previous)}
+            isLast={message ? lastBlocks.get(message) === block : isLast && block === blocks.at(-1)}
+            busy={busy}
+            editing={message !== undefined && message.id === editingId}
+            environment={environment}
+          />
+        );
+      })}
+    </div>
+  );
+});
+
+/** Turns true once the component has been laid out for a frame. */
+function useIsMeasured(): boolean {
+  const [isMeasured, setMeasured] = useState(false);
+  useEffect(() => {
+    let frame = requestAnimationFrame(() => {
+      frame = requestAnimationFrame(() => setMeasured(true));
+    });
+    return () => cancelAnimationFrame(frame);
+  }, []);
+  return isMeasured;
+}
+
+interface BlockProps {
+  readonly block: TranscriptBlock;
+  readonly spacing: string;
+  /** A message block is the last of its message, an activity block the last of the transcript. */
+  readonly isLast: boolean;
+  readonly busy: boolean;
+  readonly editing: boolean;
+  readonly environment: MessageEnvironment;
+}
+
+const Block = memo(function Block({
+  block,
+  spacing,
+  isLast,
+  busy,
+  editing,
+  environment,
+}: BlockProps) {
+  return (
+    <div className={spacing}>
+      {block.kind === "activity" ? (
+        <ActivityGroup parts={block.parts} live={busy && isLast} />
+      ) : (
+        <MessageBlock
+          message={block.message}
+          parts={block.parts}
+          isLast={isLast}
+          editing={editing}
+          rewindDisabled={busy}
+          environment={environment}
+        />
+      )}
+    </div>
+  );
+}, showsTheSame);
+
+/** Blocks are built anew with their section, so they are compared by what they hold. */
+function showsTheSame(
+  { block: a, ...before }: BlockProps,
+  { block: b, ...after }: BlockProps,
+): boolean {
+  return (
+    hasSameItems(a.parts, b.parts) &&
+    (a.kind === "message" && a.message) === (b.kind === "message" && b.message) &&
+    hasSameItems(Object.values(before), Object.values(after))
+  );
+}
