@@ -35,6 +35,8 @@ export default defineConfig({
           name: "node",
           environment: "node",
           include: ["**/*.test.ts"],
+          // Otherwise a stylesheet that is imported as text comes back empty.
+          css: { include: [/\?raw$/] },
           exclude: [...IGNORED, "**/*.app.test.ts", "**/*.browser.test.ts"],
           ...PATIENCE,
         },

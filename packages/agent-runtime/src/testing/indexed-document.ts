@@ -5,20 +5,32 @@ import type { RenditionProvider } from "@kyr/docbundle/renditions.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { resolveBundlePath } from "../citations/block-lookup.ts";
 
-/** A PDF in a workspace whose blocks have been indexed, as a job's process leaves it. */
-export async function indexedDocument(elements: readonly unknown[]) {
+const CONTENT = "%PDF-1.7 first";
+
+/** A PDF in a workspace of its own whose blocks have been indexed, as a harness leaves it. */
+export function indexedDocument(elements: readonly unknown[]) {
   const top = temporaryFolder();
   const workspace = join(top, "workspace");
-  const document = join(workspace, "contract.pdf");
   mkdirSync(workspace);
-  writeFileSync(document, "%PDF-1.7 first");
-  const path = resolveBundlePath(join(top, "bundles"), workspace, "contract.pdf");
+  return indexDocument(join(top, "bundles"), workspace, "contract.pdf", elements);
+}
+
+/** Writes a document into a workspace and indexes it with these blocks. */
+export async function indexDocument(
+  docbundlesRoot: string,
+  workspace: string,
+  name: string,
+  elements: readonly unknown[],
+) {
+  const document = join(workspace, name);
+  writeFileSync(document, CONTENT);
+  const path = resolveBundlePath(docbundlesRoot, workspace, name);
   if (!path.ok) throw new Error(path.refusal);
   const { bundleDir, legacyBundleDir, checkoutPath } = path.value;
 
   /** Indexes the document in a bundle folder, as it stands there. */
   const index = async (folder: string, blocks: readonly unknown[]) => {
-    const bundle = await DocBundle.create(folder, Buffer.from("%PDF-1.7 first"), {
+    const bundle = await DocBundle.create(folder, Buffer.from(CONTENT), {
       providers: [indexer(blocks)],
     });
     await bundle.render("irlite");

@@ -1,0 +1,48 @@
+import type { RequestHandler } from "@kyr/shell/session.ts";
+import { expect, test } from "vitest";
+import { wrapCanvasPageHtml } from "./canvas-page.ts";
+import { CANVAS_CSP, installCanvasProtocol } from "./canvas-protocol.ts";
+import { createCanvasStore, registerCanvasPage } from "./canvas-store.ts";
+import { paletteBlock } from "./canvas-stylesheet.ts";
+
+test("a page is served at the root of its own origin, and nowhere else", async () => {
+  const store = createCanvasStore();
+  const handlers: RequestHandler[] = [];
+  installCanvasProtocol({ handleScheme: (_, handler) => void handlers.push(handler) }, store);
+  const get = (url: string) => handlers[0]!({ url });
+  const { url } = registerCanvasPage(store, "<p>Hello", "Greeting");
+  expect(url).toMatch(/^kyr-canvas:\/\/[0-9a-f]{48}\/$/);
+  expect(await get(`${url}?a#b`)).toMatchObject({
+    status: 200,
+    headers: { "Content-Security-Policy": CANVAS_CSP },
+    body: expect.stringMatching(/<p>Hello$/),
+  });
+  expect(await get(`${url}x`)).toEqual({ status: 404 });
+  store.clear();
+  expect(await get(url)).toEqual({ status: 404 });
+});
+
+test.for([
+  ["<p>$&", "<!doctype html>…<p>$&"],
+  [' <!DOCTYPE x><HEAD lang="de"><title>', '<!doctype html><HEAD lang="de">…<title>'],
+  ["<header>", "<!doctype html>…<header>"],
+  ["<head", "<!doctype html>…<head"],
+])("the additions to %s stand as in %s", ([html, expected]) => {
+  expect(wrapCanvasPageHtml(html!, "id").replace(/<script>.*<\/style>/s, "…")).toBe(expected);
+});
+
+test("the palette is renamed, references included, and must be complete", () => {
+  const block = (count: number) => `.dark {\n${"  --a-1: var(--b) ;\n".repeat(count)}  top: 0;\n}`;
+  expect(paletteBlock(".dark", block(20))).toBe(
+    Array(20).fill("  --kyr-a-1: var(--kyr-b);").join("\n"),
+  );
+  expect(() => paletteBlock(".dark", block(19))).toThrow("incomplete .dark block");
+  expect(() => paletteBlock(".dark", ` ${block(20)}`)).toThrow("missing .dark block");
+});
+
+test("every property that the stylesheet uses is defined", () => {
+  const page = wrapCanvasPageHtml("", "id");
+  const used = new Set(page.match(/(?<=var\()--kyr-[a-z-]+/g));
+  expect(used.size).toBeGreaterThan(20);
+  expect([...used].filter((name) => !page.includes(`${name}:`))).toEqual([]);
+});

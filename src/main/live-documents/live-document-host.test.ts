@@ -1,0 +1,172 @@
+import { once } from "node:events";
+import { existsSync, linkSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import { connect } from "node:net";
+import { join } from "node:path";
+import { revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
+import { onLine } from "@kyr/node-kit/line-splitter.ts";
+import { eventually } from "@kyr/test-kit/eventually.ts";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { expect, test, vi } from "vitest";
+import { JOB, startTestHost } from "../testing/live-documents.ts";
+import { assertSocketPathFitsPlatformCap } from "./rpc-server.ts";
+
+test("lines are answered as they finish, whatever else the connection carries", async () => {
+  const logged = vi.spyOn(console, "error").mockImplementation(() => {});
+  const { host, ui, open, path } = await startTestHost({ "ä.md": "text" });
+  await open(ui, "ä.md");
+  const slow = Promise.withResolvers<void>();
+  ui.beforeAnswer = () => slow.promise;
+  const socket = connect(host.socketPath);
+  const replies: { id: string }[] = [];
+  onLine(socket, (line) => replies.push(JSON.parse(line)));
+
+  const params = { path: path("ä.md") };
+  const first = Buffer.from(`${JSON.stringify({ id: "slow", method: "liveDocument", params })}\n`);
+  const cut = first.indexOf("ä") + 1;
+  socket.write('no json, secret\n\n7\n{"method":"save"}\n{"id":"a","method":"constructor"}\n');
+  socket.write(first.subarray(0, cut));
+  await eventually(() => expect(replies).toHaveLength(1));
+  socket.write(first.subarray(cut));
+  socket.write('{"id":"b","method":"liveDocument","params":null}\n{"id":"never ends"');
+  await eventually(() => expect(replies).toHaveLength(2));
+  slow.resolve();
+  await eventually(() => expect(replies).toHaveLength(3));
+
+  expect(replies).toEqual([
+    { id: "a", error: "unknown method: constructor" },
+    { id: "b", result: null },
+    { id: "slow", result: expect.objectContaining({ docPath: path("ä.md") }) },
+  ]);
+  expect(logged.mock.calls.join()).not.toContain("secret");
+  const closed = once(socket, "close");
+  expect(host.close()).toBe(host.close());
+  await Promise.all([closed, host.close()]);
+  expect(existsSync(host.socketPath)).toBe(false);
+});
+
+test("the socket is private, replaces a stale one and never another file", async () => {
+  const { host } = await startTestHost();
+  expect(statSync(host.socketPath).mode & 0o777).toBe(0o600);
+  const stale = join(temporaryFolder(), "stale.sock");
+  linkSync(host.socketPath, stale);
+  await host.close();
+  const { call } = await startTestHost({}, { socketPath: stale });
+  expect(await call("liveDocument")).toBeNull();
+
+  const socketPath = join(temporaryFolder(), "thesis.txt");
+  writeFileSync(socketPath, "years of work");
+  await expect(startTestHost({}, { socketPath })).rejects.toThrow(
+    `failed to bind the live-document socket at "${socketPath}": EADDRINUSE`,
+  );
+  expect(readFileSync(socketPath, "utf8")).toBe("years of work");
+});
+
+test("a socket path is measured in bytes against its platform's cap", () => {
+  const path = "é".repeat(52);
+  expect(() => assertSocketPathFitsPlatformCap(path, "darwin")).toThrow("is 104 bytes, at or over");
+  expect(() => assertSocketPathFitsPlatformCap(`${path}abc`, "linux")).not.toThrow();
+  expect(() => assertSocketPathFitsPlatformCap(path.repeat(9), "win32")).not.toThrow();
+});
+
+test("a handle holds only as it was issued, and only until the next announcement", async () => {
+  const { ui, viewer, open, client, call, path } = await startTestHost({ "a.md": "text" });
+  await open(viewer, "a.md");
+  const handle = await open(ui, "a.md");
+  ui.type("hi");
+  expect(await client.call("liveDocument", { path: path("a.md") })).toMatchObject({
+    sessionId: handle,
+    dirty: true,
+  });
+  symlinkSync(path("a.md"), path("link.md"));
+  expect(await call("liveDocument", { path: path("link.md") })).toBeNull();
+
+  const read = (sessionId: unknown) => call("readBytes", { sessionId });
+  expect(await read(handle)).toEqual([104, 105]);
+  for (const foreign of ["ui", ":1:/a", "ui:x:/a", 7]) {
+    await expect(read(foreign)).rejects.toThrow("not a document handle this app issued");
+  }
+  await expect(read(handle.replace(":1:", ":01:"))).rejects.toThrow("has moved on");
+  await expect(call("evaluate", { sessionId: handle })).rejects.toThrow(
+    'the open pdf viewer cannot "operate-in-place"',
+  );
+  const sessionId = await open(ui, "a.md", { capabilities: ["operate-in-place"] });
+  await expect(read(handle)).rejects.toThrow("has moved on");
+  await expect(call("evaluate", { sessionId })).rejects.toThrow("offers no evaluate");
+  ui.source.announce(null);
+  await expect(read(handle)).rejects.toThrow("no longer open in the UI");
+});
+
+test("a page that never answers is reported with an unknown dirty state", async () => {
+  const { ui, open, call, path } = await startTestHost({ "a.md": "" });
+  await open(ui, "a.md");
+  ui.beforeAnswer = () => new Promise(() => {});
+  expect(await call("liveDocument", { path: path("a.md") })).toMatchObject({ dirty: null });
+});
+
+test("the dirty check fails with its page, unless the document went away meanwhile", async () => {
+  const { ui, viewer, open, host } = await startTestHost({ "a.md": "", "b.md": "" });
+  await open(ui, "a.md");
+  await open(viewer, "b.md");
+  ui.beforeAnswer = () => Promise.reject(new Error("broken"));
+  await expect(host.dirtyOnScreen()).rejects.toThrow("broken");
+  const asked = host.dirtyOnScreen();
+  ui.source.announce(null);
+  expect(await asked).toEqual({ docPath: "b.md", dirty: false });
+  expect(await host.attentionOnScreen()).toEqual({ tool: "typing" });
+});
+
+function startWithCanvas() {
+  const requestCanvas = vi.fn(async () => ({ visible: true, unmountedDocument: "a.pdf" }));
+  const onDocumentIndexReport = vi.fn();
+  const canvas = {
+    registerCanvasPage: () => ({ pageId: "p", url: "kyr-canvas://p/" }),
+    resolveDocumentOpen: async () => ({ docPath: "b.pdf", readOnly: false }),
+    requestCanvas,
+  };
+  const started = startTestHost({}, { canvas, onDocumentIndexReport });
+  return started.then((host) => ({ ...host, requestCanvas, onDocumentIndexReport }));
+}
+
+test("canvas calls and reports reach the app under the caller's job", async () => {
+  const { client, requestCanvas, onDocumentIndexReport } = await startWithCanvas();
+  const shown = { visible: true, unmountedDocument: "a.pdf" };
+  expect(await client.callAsTask("canvasRender", { file: "p.html", html: "é" })).toEqual({
+    pageId: "p",
+    ...shown,
+  });
+  const opened = { docPath: "b.pdf", readOnly: false };
+  expect(await client.callAsTask("canvasOpenDocument", { path: "/b.pdf" })).toEqual({
+    ...opened,
+    ...shown,
+  });
+  await client.callAsTask("canvasCloseTab", {});
+  const page = { pageId: "p", url: "kyr-canvas://p/", title: "p.html", sourceFile: "p.html" };
+  expect(requestCanvas.mock.calls).toStrictEqual([
+    [JOB, { op: "render", ...page, contentHash: revisionOf(Buffer.from("é")) }],
+    [JOB, { op: "openDocument", ...opened }],
+    [JOB, { op: "closeTab" }],
+  ]);
+
+  const report = { entries: [], queued: 1, preparing: 0, ready: 0, failed: 0 };
+  expect(await client.callAsTask("documentIndexReport", { report })).toBeNull();
+  expect(onDocumentIndexReport).toHaveBeenCalledWith(JOB, report);
+});
+
+test.for<[string, object, string | RegExp]>([
+  ["writeText", {}, "writeText is not part of the live-document contract"],
+  ["canvasRender", { token: "stale" }, "no recognised caller token"],
+  ["pdfSnapshot", { token: 7 }, "no recognised caller token"],
+  ["canvasRender", { file: "a" }, 'canvasRender needs "html", and the request carried none'],
+  ["canvasRender", { file: [] }, `"file" must be a string, not [object Array]`],
+  ["canvasRender", { file: "a".repeat(201), html: "" }, "is 201 characters, over the 200"],
+  ["canvasCloseTab", { tabId: null }, 'canvasCloseTab needs "tabId"'],
+  ["canvasOpenDocument", { path: "a.pdf" }, "needs an absolute path, not a.pdf"],
+  ["canvasOpenDocument", { path: "/a.xlsx" }, "Tessary has no viewer for /a.xlsx."],
+  ["documentIndexReport", { report: 1 }, /^documentIndexReport: .+ at $/],
+  ["documentIndexReport", { report: { entries: [{}] } }, / at entries\.0\.path$/],
+  ["creditRefusalReport", {}, "this app cannot receive credit-refusal reports"],
+])("%s refuses %j", async ([method, params, message]) => {
+  const { call, requestCanvas } = await startWithCanvas();
+  await expect(call(method, { token: "token", ...params })).rejects.toThrow(message);
+  expect(requestCanvas).not.toHaveBeenCalled();
+});
