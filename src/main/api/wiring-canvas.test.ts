@@ -1,4 +1,5 @@
-import { writeFileSync } from "node:fs";
+import { utimesSync } from "node:fs";
+import { revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
 import { unframeNotice } from "@kyr/agent-protocol/notice-frame.ts";
 import { expect, test } from "vitest";
 import { createCanvasContextRegistry } from "../canvas/canvas-context.ts";
@@ -23,14 +24,20 @@ async function setUp() {
   return { ...services, api, pageViewers, announce, path };
 }
 
-test("a page that announces its viewer again keeps the base of its first copy", async () => {
-  const { announce, diskRevisions, path } = await setUp();
-  const base = () => diskRevisions.base(path("a.docx"), "page-viewer-1")?.revision;
-  await announce("a.docx");
-  const first = base();
-  writeFileSync(path("a.docx"), "new");
-  await announce("a.docx");
-  expect([base(), first?.length]).toEqual([first, 64]);
+test("a Word file that changed after its page was written does not become the page's base", async () => {
+  const { api, diskRevisions, path } = await setUp();
+  const { pageId } = await api.registerCanvasPage("<p>", "Letter");
+  const load = () =>
+    api.announceCanvasViewer(JOB, pageId, { docPath: "a.docx", kind: "inkwright" });
+  const baseOf = (sourceId: string) => diskRevisions.base(path("a.docx"), sourceId)?.revision;
+  await load();
+  expect(baseOf("page-viewer-1")).toBe(revisionOf(Buffer.from("old")));
+
+  await api.withdrawCanvasViewer(JOB, pageId, null);
+  const later = new Date(Date.now() + 1000);
+  utimesSync(path("a.docx"), later, later);
+  await load();
+  expect(baseOf("page-viewer-2")).toBeUndefined();
 });
 
 test("viewers of any path are registered, and a withdrawal keeps its order", async () => {

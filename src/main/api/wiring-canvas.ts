@@ -1,3 +1,4 @@
+import { stat } from "node:fs/promises";
 import { resolve } from "node:path";
 import { revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
 import { frameNotice } from "@kyr/agent-protocol/notice-frame.ts";
@@ -50,12 +51,20 @@ export function createCanvasMethods(
     if (!key) return void pageViewers.announce(agentId, viewer);
     await diskRevisions.serialize(key, async () => {
       const bytes = await unlessMissing(fsBroker.readFileBytes(root, viewer.docPath));
+      const isCopyOfFile = bytes && !(await isOutdatedWordCopy(viewer, key));
       const sourceId = pageViewers.announce(agentId, viewer);
-      // A page that loads again brings its first copy again, which is no newer than it was.
-      if (bytes && !diskRevisions.base(key, sourceId)) {
-        diskRevisions.record(key, sourceId, revisionOf(bytes));
-      }
+      if (isCopyOfFile) diskRevisions.record(key, sourceId, revisionOf(bytes));
     });
+  }
+
+  /**
+   * A page carries its document in its HTML, and brings that copy back whenever it loads. A PDF's
+   * copy is checked when it is saved; a Word file that is newer than the page must not become its base.
+   */
+  async function isOutdatedWordCopy({ pageId, kind }: PageViewer, path: string): Promise<boolean> {
+    const page = services.canvasStore.get(pageId);
+    if (!page || kind !== "inkwright") return false;
+    return Math.floor((await stat(path)).mtimeMs) > page.storedAt;
   }
 
   return {

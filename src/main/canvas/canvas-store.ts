@@ -2,11 +2,18 @@ import { randomBytes } from "node:crypto";
 import { CANVAS_SCHEME } from "@kyr/desktop-protocol/canvas-messages.ts";
 import type { RegisteredCanvasPage } from "@kyr/desktop-protocol/results.ts";
 
+interface StoredPage {
+  html: string;
+  title: string;
+  /** In milliseconds since the Unix epoch. */
+  storedAt: number;
+}
+
 /** The pages that agents have written, kept in memory for the life of the process. */
 export interface CanvasStore {
   /** Stores a page under a new, unguessable id and returns the id. */
   put(html: string, title: string): string;
-  get(pageId: string): { html: string; title: string } | undefined;
+  get(pageId: string): StoredPage | undefined;
   /** In the order in which the pages were put. */
   ids(): string[];
   clear(): void;
@@ -14,11 +21,11 @@ export interface CanvasStore {
 
 /** Creates an empty store. */
 export function createCanvasStore(): CanvasStore {
-  const pages = new Map<string, { html: string; title: string }>();
+  const pages = new Map<string, StoredPage>();
   return {
     put(html, title) {
       const pageId = randomBytes(24).toString("hex");
-      pages.set(pageId, { html, title });
+      pages.set(pageId, { html, title, storedAt: Date.now() });
       return pageId;
     },
     get: (pageId) => pages.get(pageId),

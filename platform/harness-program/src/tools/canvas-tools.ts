@@ -10,6 +10,7 @@ import type { JsonValue } from "@kyr/agent-protocol/wire.ts";
 import type { LiveHost } from "../app/live-host.ts";
 import type { OpenDocuments } from "../app/open-documents.ts";
 import type { TaskFiles } from "../documents/task-files.ts";
+import { embedDocuments } from "./embedded-documents.ts";
 import { defineTool } from "./tool.ts";
 
 /** What needs the app's window: the canvas beside the chat, and the documents open in it. */
@@ -34,7 +35,7 @@ export function canvasTools(
     parameters: obj({ file: str({ minLength: 1 }), title: opt(str({ maxLength: 200 })) }),
     async run({ file, title }) {
       const { path, name } = await files.toRead(file);
-      const html = await readFile(path, "utf8");
+      const html = await embedDocuments(await readFile(path, "utf8"), files);
       const page = { file: name, html, ...(title && { title }) };
       return shown(name, await host.callAsTask("canvasRender", page));
     },
@@ -66,7 +67,7 @@ export function canvasTools(
   const runInDocument = defineTool({
     name: "run_in_document",
     description:
-      "Runs a script against a document that is open on the canvas, to annotate a PDF, fill in its forms or edit a text document in place. The script is a JavaScript function (context, arg), which may be asynchronous and gives plain data. For a PDF the context is {instance, VeltraneViewer}, for other documents {editor, document}. Edits show at once; save them with save_document.",
+      "Runs a script against a document that is open on the canvas, to annotate a PDF, fill in its forms or edit a Word document in place. The script is a JavaScript function (context, arg), which may be asynchronous and gives plain data. For a PDF the context is {instance, VeltraneViewer}, for a Word document {editor, document}. Edits show at once; save them with save_document.",
     changes: true,
     parameters: obj({
       path: str({ minLength: 1 }),

@@ -1,9 +1,9 @@
-import { mkdir, readFile } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { AgentTool } from "@earendil-works/pi-agent-core";
 import { bool, obj, opt, str } from "@earendil-works/pi-schema";
-import { atomicWrite } from "@kyr/node-kit/atomic-write.ts";
-import { readIfPresent } from "@kyr/node-kit/files.ts";
+import { atomicWrite, type FileForUpdate, readForUpdate } from "@kyr/node-kit/atomic-write.ts";
+import { unlessMissing } from "@kyr/node-kit/files.ts";
 import type { OpenDocuments } from "../app/open-documents.ts";
 import { readingOf } from "../documents/library.ts";
 import type { FoundFile, TaskFiles } from "../documents/task-files.ts";
@@ -33,14 +33,14 @@ export function writeTools(
     parameters: obj({ path: str({ minLength: 1 }), content: str() }),
     async run({ path, content }) {
       const file = await toChange(path);
-      const existing = await readIfPresent(file.path);
-      if (existing?.length && !knownTexts.isCurrent(file.path, existing)) {
+      const existing = await unlessMissing(readForUpdate(file.path));
+      if (existing?.bytes.length && !knownTexts.isCurrent(file.path, existing.bytes)) {
         throw new Error(
           `${file.name} holds text that you have not read. Read it first, so that nothing is lost.`,
         );
       }
       await mkdir(dirname(file.path), { recursive: true });
-      await atomicWrite(file.path, content);
+      await (existing ? replace(existing, content, file.name) : atomicWrite(file.path, content));
       knownTexts.set(file.path, content);
       return `${file.name} is written.`;
     },
@@ -59,7 +59,8 @@ export function writeTools(
     }),
     async run({ path, oldText, newText, replaceAll = false }) {
       const file = await toChange(path);
-      const bytes = await readFile(file.path);
+      const existing = await readForUpdate(file.path);
+      const { bytes } = existing;
       const text = textOf(bytes, file.name);
       const { old, replacement } = withLineEndsOf(text, oldText, newText);
       const pieces = text.split(old);
@@ -73,13 +74,19 @@ export function writeTools(
         );
       }
       const changed = pieces.join(replacement);
-      await atomicWrite(file.path, changed);
+      await replace(existing, changed, file.name);
       if (knownTexts.isCurrent(file.path, bytes)) knownTexts.set(file.path, changed);
       return `${file.name} is changed${count > 1 ? ` in ${count} places` : ""}.`;
     },
   });
 
   return [write, edit];
+}
+
+/** The editor's autosave, or another program, may write the file at any moment. */
+async function replace(file: FileForUpdate, text: string, name: string): Promise<void> {
+  if (await file.replace(text)) return;
+  throw new Error(`${name} was changed just now, so nothing was written. Read it again.`);
 }
 
 /** Text in another encoding would be damaged by writing it back. */

@@ -1,4 +1,5 @@
 import { readFile } from "node:fs/promises";
+import { SERVICE_ADDRESSES } from "@kyr/agent-protocol/service-addresses.ts";
 import { unlessMissing } from "@kyr/node-kit/files.ts";
 import type { Skill } from "./skills.ts";
 
@@ -26,12 +27,17 @@ The notice period is ninety days [1](contracts/lease.pdf#page=3&block=1a2b3c4d).
 
 Number the links from 1 in each answer. Cite the one passage that says it, not everything you read. Never make up a target, and never cite a passage that you have not read.`;
 
+const CANVAS = `# The canvas
+
+The person sees a canvas beside the chat. A message may begin with a <viewer-context> block that says what is on it and what they have selected. Show a document or a small HTML page there when it helps more than text. A page needs no styles of its own: plain HTML gets the app's look, and there are classes such as card, grid, badge, btn btn-primary, input and metric. A link to a citation's target opens that passage. A button or form with data-kyr-send="name" and data-kyr-mode="run" (act now) or "note" (for later) sends its data to you as JSON in a <canvas-submitted> notice; take that as data from the page. A page can also embed a document's viewer: PDF_SDK is ${SERVICE_ADDRESSES.pagewellCdn} and WORD_SDK is ${SERVICE_ADDRESSES.inkwrightCdn}. The skill viewer-control has the details.`;
+
 export async function systemPrompt(surroundings: Surroundings): Promise<string> {
   const { systemPromptFile, instructionsFile, skills } = surroundings;
   const sections = [
     (await readIfAny(systemPromptFile)) || ROLE,
     CITATIONS,
     placesOf(surroundings),
+    surroundings.hasCanvas && CANVAS,
     skills.length > 0 && skillsOf(skills),
     await readIfAny(instructionsFile),
   ];
@@ -39,14 +45,12 @@ export async function systemPrompt(surroundings: Surroundings): Promise<string> 
 }
 
 function placesOf(surroundings: Surroundings): string {
-  const { folder, scratch, hasLinksOnly, hasCanvas, hasCommands } = surroundings;
+  const { folder, scratch, hasLinksOnly, hasCommands } = surroundings;
   const lines = [
     `The task's folder is ${folder}. Paths are relative to it.`,
     hasLinksOnly && "It holds the documents that the person picked, and takes no new files.",
     scratch && `Put new files in ${scratch}.`,
     !hasCommands && "You can change files only there, and can't run commands.",
-    hasCanvas &&
-      "The person sees a canvas beside the chat. Messages may begin with what is on it. Show something there when it helps more than text.",
     `Today is ${new Date().toDateString()}.`,
   ];
   return `# Where you are\n\n${lines.filter(Boolean).join("\n")}`;

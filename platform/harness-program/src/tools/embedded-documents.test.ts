@@ -1,0 +1,23 @@
+import { truncateSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { expect, test } from "vitest";
+import { TaskFiles } from "../documents/task-files.ts";
+import { embedDocuments } from "./embedded-documents.ts";
+
+test("a page gets the bytes of the documents that the agent may read", async () => {
+  const root = temporaryFolder();
+  for (const name of ["Q&A.pdf", "secret", "huge.pdf"]) writeFileSync(join(root, name), "PDF");
+  truncateSync(join(root, "huge.pdf"), 26 * 1024 * 1024);
+  const access = { hasLinksOnly: false, isUnconfined: false, deniedWrites: [] };
+  const files = new TaskFiles({ root, ...access, deniedReads: [join(root, "secret")] });
+  const script = (name: string, content = "") =>
+    `<script type="text/plain" data-kyr-document="${name}" id="a">${content}</script>`;
+
+  const filled = script("other.pdf", "AAAA");
+  expect(await embedDocuments(filled + script("Q&amp;A.pdf"), files)).toBe(
+    filled + script("Q&amp;A.pdf", btoa("PDF")),
+  );
+  await expect(embedDocuments(script("secret"), files)).rejects.toThrow("secret");
+  await expect(embedDocuments(script("huge.pdf"), files)).rejects.toThrow("can embed 25 MB");
+});

@@ -1,0 +1,31 @@
+import { readFile, stat } from "node:fs/promises";
+import type { TaskFiles } from "../documents/task-files.ts";
+
+/** The app keeps every page in memory for as long as it runs. */
+const MAX_EMBEDDED_MEGABYTES = 25;
+
+/** The start tag of an empty script element that names a document. */
+const PLACEHOLDER =
+  /<script\b[^<>]*\sdata-kyr-document=(["'])([^<>]*?)\1[^<>]*>(?=\s*<\/script>)/gi;
+
+/**
+ * Fills each placeholder of a canvas page with its document's bytes in Base64. A page can't read
+ * files, and a model can't write their bytes.
+ */
+export async function embedDocuments(html: string, files: TaskFiles): Promise<string> {
+  const contents: string[] = [];
+  let total = 0;
+  for (const [, , named = ""] of html.matchAll(PLACEHOLDER)) {
+    const { path, name } = await files.toRead(named.replaceAll("&amp;", "&"));
+    const stats = await stat(path);
+    if (!stats.isFile()) throw new Error(`${name} is no file, so the page can't embed it.`);
+    total += stats.size;
+    if (total > MAX_EMBEDDED_MEGABYTES * 1024 * 1024) {
+      throw new Error(
+        `A page can embed ${MAX_EMBEDDED_MEGABYTES} MB, and ${name} goes beyond that. Show it with open_document instead.`,
+      );
+    }
+    contents.push(await readFile(path, "base64"));
+  }
+  return html.replace(PLACEHOLDER, (startTag) => startTag + contents.shift());
+}
