@@ -14,12 +14,7 @@ import type { PageSettings, Rectangle } from "../window.ts";
 import { siteOf } from "./addresses.ts";
 import { followConsole } from "./console-messages.ts";
 import { type DevToolsSession, SessionClosedError } from "./devtools.ts";
-import {
-  BRIDGE_WORLD,
-  evaluateInBridge,
-  FrameRegistry,
-  type KnownFrame,
-} from "./frame-registry.ts";
+import { evaluateInBridge, FrameRegistry, type KnownFrame } from "./frame-registry.ts";
 import type { FailureName } from "./load-failures.ts";
 import { PageChannel } from "./page-channel.ts";
 import { type PageServices, prepareTarget } from "./page-services.ts";
@@ -228,10 +223,9 @@ export class BrowserPage implements ShellPage, FrameRequests {
     );
     this.#frames.follow(session);
     this.#follow(session);
-    const use = { settings: this.settings, hasBridge: isMainFrame, frames: this };
-    prepareTarget(session, use, this.#services);
-    session.post("Log.enable");
-    session.post("Runtime.addBinding", { name: "kyrPost", executionContextName: BRIDGE_WORLD });
+    const kind = isMainFrame ? "page" : "embedded";
+    prepareTarget(session, { kind, settings: this.settings, frames: this }, this.#services);
+    if (isMainFrame) session.post("Log.enable");
     session.post("Runtime.runIfWaitingForDebugger");
   }
 
@@ -293,8 +287,8 @@ export class BrowserPage implements ShellPage, FrameRequests {
   }
 
   originOf(frameId: string): string {
-    const url = this.#frames.get(frameId)?.url;
-    return url ? this.#services.addresses.toApp(new URL(url).origin) : "null";
+    const origin = URL.parse(this.#frames.get(frameId)?.url ?? "")?.origin;
+    return this.#services.addresses.toApp(origin ?? "null");
   }
 
   get #mainFrame(): KnownFrame | undefined {
@@ -334,10 +328,17 @@ export class BrowserPage implements ShellPage, FrameRequests {
   #onPost(session: DevToolsSession, contextId: number, text: string): void {
     const main = this.#mainFrame;
     if (text.startsWith("!")) this.#holder.chooseAccelerator(text.slice(1));
+    else if (text === "^stolen") this.#takeKeyboardBack();
     else if (text.startsWith("^"))
       this.#holder.onFrameFocus(this, `${session.id}/${contextId}`, text === "^focus");
     else if (session === main?.session && contextId === main.bridgeContext?.id)
       this.#channel.accept(text);
+  }
+
+  /** An embedded frame has taken the keyboard, with activation that may belong to its parent. */
+  #takeKeyboardBack(): void {
+    this.evaluateInFrames("kyrConsumeActivation()");
+    this.#holder.focusedPage.focus();
   }
 
   #follow(session: DevToolsSession): void {

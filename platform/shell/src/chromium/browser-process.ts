@@ -1,18 +1,9 @@
 import { type ChildProcess, execFileSync, spawn } from "node:child_process";
-import {
-  existsSync,
-  mkdirSync,
-  readFileSync,
-  readlinkSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from "node:fs";
-import { join } from "node:path";
 import { createInterface } from "node:readline";
 import type { Readable, Writable } from "node:stream";
 import type { ProcessGone } from "../app.ts";
 import { BROWSER_SETTING, findChromium, superuserOptions } from "../find-chromium.mjs";
+import { claimProfile } from "./browser-profile.ts";
 import { DevToolsConnection } from "./devtools.ts";
 
 export interface BrowserOptions {
@@ -119,7 +110,7 @@ function unexpectedExit(
 function browserArguments(options: BrowserOptions): string[] {
   return [
     `--app=${options.url}`,
-    `--user-data-dir=${freeProfile(options.dataFolder)}`,
+    `--user-data-dir=${claimProfile(options.dataFolder)}`,
     `--window-size=${options.width},${options.height}`,
     `--class=${options.name}`,
     "--remote-debugging-pipe",
@@ -128,6 +119,12 @@ function browserArguments(options: BrowserOptions): string[] {
     "--proxy-bypass-list=<-loopback>",
     "--webrtc-ip-handling-policy=disable_non_proxied_udp",
     "--disable-quic",
+    // The proxy resolves all names. The browser's own look-ups (WebRTC) could carry data out.
+    "--host-resolver-rules=MAP * ^NOTFOUND, EXCLUDE 127.0.0.1",
+    // Hides the warning bar about such options.
+    "--test-type",
+    // Only the frames that are allowed to may take the keyboard by script.
+    "--enable-features=BlockingFocusWithoutUserActivation",
     // Without these two the window shows the address of a link below the pointer, and has the
     // commands of a browser. The id is that of no app.
     "--force-app-mode",
@@ -143,6 +140,8 @@ function browserArguments(options: BrowserOptions): string[] {
 }
 
 const UNWANTED_FEATURES = [
+  // In a process of its own, a sandboxed `srcdoc` frame would start before the shell's guards.
+  "IsolateSandboxedIframes",
   "LocalNetworkAccessChecks",
   "MediaRouter",
   "OptimizationHints",
@@ -172,65 +171,3 @@ const QUIET_BROWSER = [
   "--password-store=basic",
   "--use-mock-keychain",
 ];
-
-const PREFERENCES = {
-  autofill: { profile_enabled: false, credit_card_enabled: false },
-  credentials_enable_service: false,
-  profile: { password_manager_enabled: false },
-};
-
-/** The first folder that nobody else uses: each instance of the app has a browser of its own. */
-function freeProfile(dataFolder: string): string {
-  for (let number = 1; ; number++) {
-    const folder = number === 1 ? dataFolder : `${dataFolder}-${number}`;
-    if (!claim(folder)) continue;
-    const preferences = join(folder, "Default", "Preferences");
-    if (!existsSync(preferences)) {
-      mkdirSync(join(folder, "Default"), { recursive: true });
-      writeFileSync(preferences, JSON.stringify(PREFERENCES));
-    }
-    return folder;
-  }
-}
-
-/**
- * Takes a folder for this process, as long as it runs. The mark is a link to the number of the
- * process: a link is there at once with its content, so of two apps that start together one gets it.
- */
-function claim(folder: string): boolean {
-  const mark = join(folder, "owner");
-  mkdirSync(folder, { recursive: true });
-  const owner = holderOf(mark);
-  if (owner === process.pid) return true;
-  // The browser has a mark of its own, which may outlive the app that has died.
-  if (owner || holderOf(join(folder, "SingletonLock"))) return false;
-  try {
-    rmSync(mark, { force: true });
-    symlinkSync(String(process.pid), mark);
-    process.on("exit", () => rmSync(mark, { force: true }));
-    return true;
-  } catch (error) {
-    // Where links can't be made there is no mark.
-    return (error as NodeJS.ErrnoException).code !== "EEXIST";
-  }
-}
-
-/** The running process that a link names at its end; undefined when there is none. */
-function holderOf(link: string): number | undefined {
-  try {
-    const pid = Number(/\d+$/.exec(readlinkSync(link))?.[0]);
-    return isRunning(pid) ? pid : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === "EPERM";
-  }
-  // A process that has ended keeps its number until its parent takes notice.
-  return process.platform !== "linux" || !/\) Z /.test(readFileSync(`/proc/${pid}/stat`, "utf8"));
-}

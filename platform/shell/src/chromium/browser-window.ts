@@ -324,14 +324,14 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     });
     // A page's first document is asked for before the page has a target of its own.
     const frames: FrameRequests = {
-      mayLoad: (request) => this.#pageOf(request.frameId)?.mayLoad(request) ?? true,
+      // Reloading the window's document would lose all its pages.
+      mayLoad: (request) => this.#pageOf(request.frameId)?.mayLoad(request) ?? !this.#isShown,
       loadFailed: (frameId, url, failure) =>
         this.#pageOf(frameId)?.loadFailed(frameId, url, failure),
       originOf: (frameId) => this.#pageOf(frameId)?.originOf(frameId) ?? "null",
     };
     const { page: settings } = this.#options;
-    prepareTarget(session, { settings, hasBridge: false, frames }, services);
-    session.post("Runtime.addBinding", { name: "kyrPost" });
+    prepareTarget(session, { kind: "window", settings, frames }, services);
     session.post("Runtime.runIfWaitingForDebugger");
     this.#adopted.resolve();
   }

@@ -2,6 +2,7 @@ import type { Readable, Writable } from "node:stream";
 import type { Protocol } from "devtools-protocol/types/protocol.js";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
 import { EventHub } from "../event-hub.ts";
+import { createMessageReader } from "./message-reader.ts";
 
 type Commands = ProtocolMapping.Commands;
 type Events = { [Name in keyof ProtocolMapping.Events]: ProtocolMapping.Events[Name][0] };
@@ -36,14 +37,17 @@ export class DevToolsConnection {
   readonly #output: Writable;
   readonly #pending = new Map<number, PendingCommand>();
   readonly #sessions = new Map<string | undefined, Session>();
-  #chunks: Buffer[] = [];
   #nextId = 1;
   #closed = false;
 
   constructor(output: Writable, input: Readable) {
     this.#output = output;
     this.browser = this.session(undefined);
-    input.on("data", (chunk: Buffer) => this.#receive(chunk));
+    const read = createMessageReader({
+      onMessage: (text) => this.#dispatch(JSON.parse(text)),
+      onDropped: (id) => this.#failOversized(id),
+    });
+    input.on("data", read);
     input.on("close", () => this.close());
     input.on("error", () => this.close());
     output.on("error", () => this.close());
@@ -76,16 +80,10 @@ export class DevToolsConnection {
     });
   }
 
-  #receive(chunk: Buffer): void {
-    let start = 0;
-    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
-      this.#chunks.push(chunk.subarray(start, end));
-      const message = JSON.parse(Buffer.concat(this.#chunks).toString("utf8"));
-      this.#chunks = [];
-      start = end + 1;
-      this.#dispatch(message);
-    }
-    if (start < chunk.length) this.#chunks.push(chunk.subarray(start));
+  #failOversized(id: number | undefined): void {
+    if (id === undefined) return;
+    this.#pending.get(id)?.reject(new RangeError("The answer is too large to be read."));
+    this.#pending.delete(id);
   }
 
   #dispatch(message: Message): void {

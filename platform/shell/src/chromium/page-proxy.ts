@@ -74,7 +74,7 @@ export class PageProxy {
 
   /** Where a request to a handled origin is sent instead, since the proxy can't read an https one. */
   addressOfHandled(url: string): string | undefined {
-    const { origin } = new URL(url);
+    const origin = URL.parse(url)?.origin ?? "";
     return this.#origins.has(origin) ? `${WINDOW_ORIGIN}/outside/${url}` : undefined;
   }
 
@@ -122,7 +122,9 @@ export class PageProxy {
     const handler = this.#schemes.get(url.slice(0, url.indexOf(":")));
     if (!handler) return void response.destroy();
     const answer = await handler({ url });
-    send(response, withBrowserPolicies(answer, this.#addresses));
+    // Each origin gets a process of its own, so that a busy page can't freeze others of its scheme.
+    const headers = { "origin-agent-cluster": "?1", ...answer.headers };
+    send(response, withBrowserPolicies({ ...answer, headers }, this.#addresses));
   }
 
   async #forward(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -137,8 +139,14 @@ export class PageProxy {
       createConnection: () => socket,
     });
     forwarded.on("error", () => response.destroy());
+    forwarded.on("upgrade", () => response.destroy());
     forwarded.on("response", (answer) => {
-      response.writeHead(answer.statusCode ?? 502, answer.headers);
+      try {
+        response.writeHead(answer.statusCode ?? 502, answer.headers);
+      } catch {
+        // Node parses statuses that it refuses to write.
+        return void response.destroy();
+      }
       // An answer that breaks off is one that the page has to hear of.
       pipeline(answer, response, () => {});
     });

@@ -1,6 +1,8 @@
 import { readFileSync } from "node:fs";
 import type { Protocol } from "devtools-protocol/types/protocol.js";
 import { type Download, startBridgeContext } from "../page-scripts/bridge-context.ts";
+import { confineEmbeddedFrame } from "../page-scripts/embedded-frame.ts";
+import { startFocusGuard } from "../page-scripts/focus-guard.ts";
 import { startFrameGuard } from "../page-scripts/frame-guard.ts";
 import { createMessageOrder } from "../page-scripts/message-order.ts";
 import { startPageWorld } from "../page-scripts/page-world.ts";
@@ -38,33 +40,58 @@ interface PageScript {
   isBridge: boolean;
 }
 
-/** What a target shows, and who answers for the requests of its frames. */
-export interface TargetUse {
+/** What a target shows, and who decides on the requests of its frames. */
+interface TargetUse {
+  /** The window's own document, the main frame of a page, or a frame that a page embeds. */
+  kind: "window" | "page" | "embedded";
   settings: PageSettings;
-  /** Only a page's own document has a bridge: not the window's around it, nor the frames in it. */
-  hasBridge: boolean;
   frames: FrameRequests;
 }
 
-/** Prepares the conversation with a target that is held back, and each document that it will show. */
+const REOPENED_EVENT = "kyr-document-reopened";
+
+/** Sets up a target that waits for the debugger, and every document that it will show. */
 export function prepareTarget(
   session: DevToolsSession,
-  { settings, hasBridge, frames }: TargetUse,
+  { kind, settings, frames }: TargetUse,
   services: PageServices,
 ): void {
   session.post("Page.enable");
-  session.post("Runtime.enable");
   session.post("Emulation.setEmulatedMedia", services.emulatedMedia());
   const guard = callText(startFrameGuard, {
     accelerators: services.accelerators(),
     devTools: settings.devTools,
+    reopenedEvent: REOPENED_EVENT,
   });
-  const bridge = hasBridge ? bridgeScriptsOf(settings, services) : [];
-  for (const { source, isBridge } of [...bridge, { source: guard, isBridge: true }]) {
+  const scripts = kind === "page" ? bridgeScriptsOf(settings, services) : [];
+  const focusGuard = callText(startFocusGuard, { reopenedEvent: REOPENED_EVENT });
+  scripts.push({ source: `${focusGuard};\n${guard}`, isBridge: true });
+  if (kind === "embedded") {
+    const source = callText(confineEmbeddedFrame, { reopenedEvent: REOPENED_EVENT });
+    scripts.push({ source, isBridge: false });
+    session.post("Emulation.setDocumentCookieDisabled", { disabled: true });
+  }
+  for (const { source, isBridge } of scripts) {
     const worldName = isBridge ? BRIDGE_WORLD : undefined;
     session.post("Page.addScriptToEvaluateOnNewDocument", { source, worldName });
   }
+  addPostBinding(session, kind);
   services.requests.apply(session, frames);
+}
+
+/** Gives the shell's scripts `kyrPost`, their way to the main process. */
+function addPostBinding(session: DevToolsSession, kind: TargetUse["kind"]): void {
+  const executionContextName = kind === "window" ? undefined : BRIDGE_WORLD;
+  const add = () => session.post("Runtime.addBinding", { name: "kyrPost", executionContextName });
+  if (kind === "embedded") {
+    // With the Runtime domain on, every console message of an untrusted frame would load the pipe
+    // that all pages share. Without it, a binding reaches only the contexts that exist already.
+    session.on("Page.frameAttached", add);
+    session.on("Page.frameNavigated", add);
+  } else {
+    session.post("Runtime.enable");
+    add();
+  }
 }
 
 function bridgeScriptsOf(

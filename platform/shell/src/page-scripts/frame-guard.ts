@@ -1,115 +1,102 @@
-export interface FrameGuardOptions {
-  /** The key combinations of the application menu, as `keysOf` in this function writes them. */
+interface FrameGuardOptions {
+  /** The key combinations of the application menu, in the form that `keysOf` returns. */
   accelerators: string[];
   devTools: boolean;
+  /** The event on `navigation` that says that `document.open` has erased all listeners. */
+  reopenedEvent: string;
 }
 
 declare global {
   /** Replaces the key combinations of the application menu. */
   var kyrSetAccelerators: (accelerators: string[]) => void;
-  /**
-   * Gives the focus back to the element that had it when the frame lost it, as soon as the frame has
-   * it again. Resolves to true when that element is a frame itself.
-   */
-  var kyrRestoreFocus: () => Promise<boolean>;
 }
 
 /**
- * Keeps a frame of the app from behaving like one of a browser: the application menu's keys reach
- * the app, and the browser's own keys, its context menu, its handling of dropped files and
- * addresses that hold a document themselves do nothing. Whatever the page handles itself is left to
- * it.
+ * Keeps a frame from behaving like one of a browser: the application menu's keys reach the app, while
+ * the browser's own keys, context menu, file drops and inline documents do nothing. The listeners
+ * capture on `window` and are added before any of the page's, so the page can't stop their events.
  *
- * Pages get the source text of this function, so it may use nothing from outside of itself.
+ * Injected as source text: it must not refer to anything outside itself.
  */
-export function startFrameGuard({ accelerators, devTools }: FrameGuardOptions): void {
+export function startFrameGuard(options: FrameGuardOptions): void {
   const EDITING =
     /^(Control|Meta)\+([acvxyzbiu]|Shift\+[vzu]|(Shift\+)?(Arrow.*|Home|End|Backspace|Delete|Enter|Insert))$/;
   const DEV_TOOLS = /^(F12|(Control|Meta)\+(Shift|Alt)\+[ijc])$/;
   const BROWSER_KEYS =
     /^((Shift\+)?F(1|3|5|6|7|11|12)|Shift\+Escape|Browser.*|Alt\+(Shift\+)?(Arrow.*|Home|[a-z])|(Control|Meta)\+.*)$/;
-  let current = new Set(accelerators);
-  globalThis.kyrSetAccelerators = (changed) => {
-    current = new Set(changed);
-  };
-
-  let lostFocus: Element | null = null;
-  document.addEventListener("focusin", () => {
-    lostFocus = null;
-  });
-  document.addEventListener("focusout", (event) => {
-    lostFocus = event.target as Element;
-  });
-  globalThis.kyrRestoreFocus = async () => {
-    const element = lostFocus;
-    if (!(element instanceof HTMLElement)) return false;
-    for (let tries = 0; !document.hasFocus() && tries < 20; tries++) {
-      await new Promise((resolve) => setTimeout(resolve, 5));
-    }
-    if (document.hasFocus()) element.focus({ preventScroll: true });
-    return element instanceof HTMLIFrameElement;
-  };
-
-  // The window's document can't see to which of its pages the keyboard goes.
-  if (window !== window.top) {
-    window.addEventListener("focus", () => kyrPost("^focus"));
-    window.addEventListener("blur", () => kyrPost("^blur"));
-  }
+  const isEmbedded = window.parent !== window.top;
+  let accelerators = new Set(options.accelerators);
 
   function keysOf(event: KeyboardEvent): string {
     const key = event.key.length === 1 ? event.key.toLowerCase() : event.key;
-    // The sign on a key says already whether Shift was needed for it.
-    const isSign = key.length === 1 && key.toUpperCase() === key;
+    // A symbol or digit already reflects Shift.
+    const isSymbol = key.length === 1 && key.toUpperCase() === key;
     const held = [
       event.ctrlKey && "Control",
       event.metaKey && "Meta",
       event.altKey && "Alt",
-      event.shiftKey && !isSign && "Shift",
+      event.shiftKey && !isSymbol && "Shift",
     ];
     return [...held.filter(Boolean), key].join("+");
   }
 
-  window.addEventListener("keydown", (event) => {
-    // Only the person chooses from the menu, and no script of a page in their place.
-    if (!event.isTrusted || event.defaultPrevented || event.isComposing) return;
-    const keys = keysOf(event);
-    if (current.has(keys)) {
-      event.preventDefault();
-      kyrPost(`!${keys}`);
-    } else if (
-      BROWSER_KEYS.test(keys) &&
-      !EDITING.test(keys) &&
-      !(devTools && DEV_TOOLS.test(keys))
-    ) {
-      event.preventDefault();
-    }
-  });
-
-  window.addEventListener("contextmenu", (event) => event.preventDefault());
-
-  // The browser would go back and forward with a mouse's side buttons, and zoom the whole window.
-  window.addEventListener("mouseup", (event) => {
-    if (event.button > 2) event.preventDefault();
-  });
-  // The browser sometimes forgets to ask a listener about the wheel that is older than the document.
-  window.addEventListener("DOMContentLoaded", () => {
-    window.addEventListener("wheel", (event) => event.ctrlKey && event.preventDefault(), {
-      passive: false,
-    });
-  });
-
-  for (const type of ["dragover", "drop"] as const) {
-    window.addEventListener(type, (event) => {
-      if (event.defaultPrevented || !event.dataTransfer?.types.includes("Files")) return;
-      event.preventDefault();
-      event.dataTransfer.dropEffect = "none";
-    });
+  function isBrowserKey(keys: string): boolean {
+    if (options.devTools && DEV_TOOLS.test(keys)) return false;
+    return BROWSER_KEYS.test(keys) && !EDITING.test(keys);
   }
 
-  window.navigation?.addEventListener("navigate", (event) => {
-    const isDocumentItself = /^(data|blob|javascript|filesystem|about):/i.test(
-      event.destination.url,
-    );
-    if (isDocumentItself && !event.hashChange && event.cancelable) event.preventDefault();
+  /** Editors ignore a prevented event, so the page gets a fresh copy of each key that is cancelled. */
+  function onKeyDown(event: KeyboardEvent): void {
+    // A script must not be able to choose from the menu.
+    if (!event.isTrusted || event.isComposing) return;
+    const keys = keysOf(event);
+    if (!accelerators.has(keys) && !isBrowserKey(keys)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    const isUnhandled = event.composedPath()[0]!.dispatchEvent(new KeyboardEvent("keydown", event));
+    // In an embedded frame the binding arrives a moment after the document.
+    if (isUnhandled && accelerators.has(keys)) globalThis.kyrPost?.(`!${keys}`);
+  }
+
+  /** The browser would open a file that is dropped where the page doesn't take it. */
+  function refuseFiles(event: DragEvent): void {
+    if (event.defaultPrevented || !event.dataTransfer?.types.includes("Files")) return;
+    event.preventDefault();
+    event.dataTransfer.dropEffect = "none";
+  }
+
+  const captured: { [Type in keyof WindowEventMap]?: (event: WindowEventMap[Type]) => unknown } = {
+    keydown: onKeyDown,
+    contextmenu: (event) => event.preventDefault(),
+    // The side buttons of a mouse would go back and forward.
+    mouseup: (event) => event.button > 2 && event.preventDefault(),
+    // The app's own pages get to take a drop first; an embedded page could hide it from the guard.
+    ...(isEmbedded && { dragover: refuseFiles, drop: refuseFiles }),
+  };
+
+  const refuseZoom = (event: WheelEvent) => event.ctrlKey && event.preventDefault();
+  const guardWheel = () => addEventListener("wheel", refuseZoom, { capture: true, passive: false });
+
+  function listen(): void {
+    for (const [type, listener] of Object.entries(captured))
+      addEventListener(type, listener as EventListener, true);
+    addEventListener("dragover", refuseFiles);
+    addEventListener("drop", refuseFiles);
+    // The browser sometimes ignores a wheel listener that is older than the document.
+    addEventListener("DOMContentLoaded", guardWheel, true);
+  }
+
+  listen();
+  window.navigation.addEventListener(options.reopenedEvent, () => {
+    listen();
+    guardWheel();
   });
+  window.navigation.addEventListener("navigate", (event) => {
+    const isInline = /^(data|blob|javascript|filesystem|about):/i.test(event.destination.url);
+    if (isInline && !event.hashChange && event.cancelable) event.preventDefault();
+  });
+
+  globalThis.kyrSetAccelerators = (changed) => {
+    accelerators = new Set(changed);
+  };
 }

@@ -1,0 +1,296 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { eventually } from "@kyr/test-kit/eventually.ts";
+import { freePort } from "@kyr/test-kit/local-server.ts";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { browserPath } from "./chromium/browser-process.ts";
+import { BROWSER_SETTING } from "./find-chromium.mjs";
+import type { PageFrame } from "./page.ts";
+import { connectDriver, type Driver } from "./testing/driver.ts";
+import { DESK_URL, startTestShell, type TestShell } from "./testing/test-shell.ts";
+import type { ShellWindow } from "./window.ts";
+
+/**
+ * What a canvas page may try. The shell runs in the test's own process, so a failure that would end
+ * the app fails the run as an unhandled error.
+ */
+
+const PAGES = {
+  "/index.html": `<!doctype html><title>Desk</title><input id="composer"><div id="frames"></div>`,
+  "/": `<!doctype html><title>Canvas</title>
+    <meta http-equiv="Content-Security-Policy" content="default-src 'none'; script-src 'unsafe-inline'">
+    <input id="field">
+    <script>
+      const add = (tag, fields) => document.body.appendChild(Object.assign(document.createElement(tag), fields));
+    </script>`,
+};
+
+const folder = temporaryFolder();
+const networkLog = join(folder, "network.json");
+const saves = vi.fn();
+let host: TestShell;
+let window: ShellWindow;
+let driver: Driver;
+let canvas: PageFrame;
+let canvasCount = 0;
+let devToolsPort: number;
+
+beforeAll(async () => {
+  const loggingBrowser = join(folder, "browser");
+  const script = `#!/bin/sh\nexec "${browserPath()}" --log-net-log="${networkLog}" "$@"`;
+  writeFileSync(loggingBrowser, script, { mode: 0o755 });
+  vi.stubEnv(BROWSER_SETTING, loggingBrowser);
+  devToolsPort = await freePort();
+  host = await startTestShell(PAGES, { devToolsPort });
+  await host.shell.session.setProxy({ proxy: "socks5://127.0.0.1:1", bypass: "<-loopback>" });
+  host.shell.messages.handle("call", (_, value) => value);
+  const save = { label: "Save", accelerator: "CmdOrCtrl+S", action: saves };
+  host.shell.setApplicationMenu([{ label: "File", items: [save] }]);
+  window = host.openWindow();
+  await window.page.loadUrl(DESK_URL);
+});
+
+afterAll(() => window.close());
+
+beforeEach(async () => {
+  canvas = await addCanvas();
+});
+
+afterEach(async () => {
+  await driver?.disconnect();
+  expect(await window.page.runScript("desk.call('alive')")).toBe("alive");
+  await window.page.runScript("document.getElementById('frames').replaceChildren()");
+});
+
+async function addCanvas(): Promise<PageFrame> {
+  const url = `kyr-canvas://page${++canvasCount}/`;
+  await window.page.runScript(`new Promise((resolve) => {
+    const frame = document.createElement("iframe");
+    frame.setAttribute("sandbox", "allow-scripts allow-same-origin allow-forms");
+    frame.src = "${url}";
+    frame.onload = () => resolve(0);
+    document.getElementById("frames").append(frame);
+  })`);
+  return window.page.frames().find((frame) => frame.url === url)!;
+}
+
+/** Only the tests of the keyboard have a driver, which would listen to the console itself. */
+async function usePerson() {
+  driver = await connectDriver(devToolsPort);
+  const page = driver.page.frameLocator("iframe").first();
+  return {
+    keyboard: driver.page.keyboard,
+    composer: page.locator("#composer"),
+    field: page.frameLocator("iframe").first().locator("#field"),
+  };
+}
+
+const uploadOf = (body: string) => `{
+  const { fetch } = globalThis;
+  globalThis.fetch = (url) => fetch(url, { method: "POST", body: ${body} });
+  new Uint8Array(100_000);
+}`;
+
+test.each<[string, string, string | undefined]>([
+  ["logs 90 MB", `console.error("\\x01".repeat(90e6))`, undefined],
+  ["returns 300 MB", "new Uint8Array(300e6)", "too large"],
+  ["returns 20 million numbers", `Array.from({ length: 20e6 }, () => 0)`, "too large"],
+  ["throws 300 MB", `throw new Error("x".repeat(150e6))`, "too large"],
+  [
+    "answers with 90 MB of escapes past the shell's coding",
+    `const huge = "\\x01".repeat(90e6);
+     JSON.stringify = () => huge;
+     Array.prototype.reduce = () => 0;`,
+    "too large",
+  ],
+  [
+    "aborts the upload of its result",
+    `{
+      const { fetch } = globalThis;
+      globalThis.fetch = (url, init) => fetch(url, { ...init, signal: AbortSignal.timeout(30) });
+      new Uint8Array(250e6);
+    }`,
+    "did not send",
+  ],
+  [
+    "only pretends to upload",
+    "globalThis.fetch = async () => {}; new Uint8Array(1e5)",
+    "did not send",
+  ],
+  ["announces four billion parts", uploadOf("Uint32Array.of(4e9, 1)"), "malformed"],
+  ["uploads what is no value", uploadOf("Uint32Array.of(1, 4, 0)"), "JSON"],
+  [
+    "starts uploads that nobody asked for",
+    `Promise.allSettled(Array.from({ length: 100 }, (_, index) =>
+      fetch("/.kyr-shell/" + index, { method: "POST", body: "x" }))).then(() => {})`,
+    undefined,
+  ],
+])("the app lives on when a page %s", async (_, source, failure) => {
+  const outcome = canvas.runScript(source).then(() => undefined, String);
+  expect(await outcome).toEqual(failure && expect.stringContaining(failure));
+});
+
+test("a page's logging never reaches the main process", async () => {
+  const messages = vi.fn();
+  const stop = window.page.on("console-message", messages);
+  await canvas.runScript(`console.error("Noise"); reportError(new Error("Noise"))`);
+  await window.page.runScript(`console.error("Own")`);
+  expect(messages.mock.calls.map(([{ text }]) => text)).toEqual(["Own"]);
+  stop();
+});
+
+test("a busy page holds up no other, and its crash ends none", async () => {
+  const other = await addCanvas();
+  const busy = canvas.runScript("for (;;) {}");
+  busy.catch(() => {});
+  expect(await other.runScript("new Promise((resolve) => setTimeout(resolve, 100, 1))")).toBe(1);
+  const gone = Promise.withResolvers();
+  const stop = host.shell.app.on("process-gone", gone.resolve);
+  await expect(
+    other.runScript("const all = []; for (;;) all.push(Array(1e7).fill(1.5))"),
+  ).rejects.toThrow();
+  expect(await gone.promise).toMatchObject({ kind: "page" });
+  expect(window.page.hasCrashed()).toBe(false);
+  stop();
+});
+
+const COOKIE = "Domain=kyr-canvas.localhost; SameSite=None; Secure; Partitioned";
+const COOKIE_INIT = `{ name: "store", value: "1", domain: "kyr-canvas.localhost", sameSite: "none", partitioned: true }`;
+const NESTED = `add("iframe").contentWindow`;
+
+test.each([
+  ["document.cookie", `document.cookie = "plain=1; ${COOKIE}"`],
+  ["the cookie store", `cookieStore.set(${COOKIE_INIT})`],
+  ["a nested frame's cookie store", `${NESTED}.cookieStore.set(${COOKIE_INIT})`],
+])("pages share no cookie through %s", async (_, source) => {
+  await canvas.runScript(source).catch(() => {});
+  await usePerson();
+  const { cookies } = await driver.devTools.send("Storage.getCookies");
+  expect(cookies).toEqual([]);
+});
+
+test.each([
+  ["an element's focus", "field.focus()"],
+  ["the window's focus", "window.focus()"],
+  ["a nested frame's focus", `(globalThis.nested ??= ${NESTED}).focus()`],
+  [
+    "a sandboxed frame's focus",
+    `(globalThis.nested ??= add("iframe", { sandbox: "allow-scripts", srcdoc: "<input>" }).contentWindow).focus()`,
+  ],
+  [
+    "a script in a sandboxed frame",
+    `globalThis.nested ??= add("iframe", { sandbox: "allow-scripts", srcdoc: "<script>setInterval(() => parent.focus(), 1)</script>" })`,
+  ],
+  [
+    "a field in a frame without scripts",
+    `(globalThis.nested ??= add("iframe", { sandbox: "allow-same-origin" }).contentDocument.body.appendChild(document.createElement("input"))).focus()`,
+  ],
+  ["a selection", "field.select(); getSelection().selectAllChildren(document.body)"],
+  ["a label", `(globalThis.label ??= add("label", { htmlFor: "field" })).click()`],
+  [
+    "a dialog",
+    `const d = add("dialog"); d.innerHTML = "<input autofocus>"; d.showModal(); d.remove()`,
+  ],
+  ["a form's check", "field.setCustomValidity('No'); field.reportValidity()"],
+  ["a fragment", "location.hash = ''; location.hash = 'field'"],
+  ["a script in a promise", "Promise.resolve().then(() => field.focus())"],
+])("a page can't take the keyboard by %s, even just after a click in it", async (_, steal) => {
+  const { keyboard, composer, field } = await usePerson();
+  await field.click();
+  await composer.fill("");
+  await composer.click();
+  await canvas.runScript(`new Promise((resolve) => {
+    let rounds = 0;
+    setInterval(() => { ${steal}; if (++rounds === 20) resolve(); }, 1);
+  })`);
+  await expect.poll(() => canvas.runScript("document.hasFocus()")).toBe(false);
+  await expect.poll(() => window.page.runScript("document.activeElement.id")).toBe("composer");
+  await keyboard.type("secret", { delay: 10 });
+  expect(await composer.inputValue()).toBe("secret");
+});
+
+test("the person's click and Tab move the keyboard into a page, which may then move it within", async () => {
+  const { keyboard, composer, field } = await usePerson();
+  await composer.click();
+  await keyboard.press("Tab");
+  await expect.poll(() => canvas.runScript("document.activeElement.id")).toBe("field");
+  await composer.click();
+  await field.click();
+  await canvas.runScript(`add("textarea").focus()`);
+  await keyboard.type("own");
+  expect(await canvas.runScript("document.querySelector('textarea').value")).toBe("own");
+});
+
+const SWALLOW = `addEventListener("keydown", (event) => event.stopImmediatePropagation(), true)`;
+const REWRITTEN = JSON.stringify(`<input id="field"><script>${SWALLOW}</script>`);
+
+test.each([
+  ["stopping events", `field.onkeydown = (event) => event.stopPropagation(); ${SWALLOW}`],
+  ["document.open", `document.open(); ${SWALLOW}; document.write(${REWRITTEN}); document.close()`],
+  ["document.write", `document.write(${REWRITTEN}); document.close()`],
+  [
+    "a nested frame's document.open",
+    `try { ${NESTED}.Document.prototype.open.call(document); ${SWALLOW}; document.write(${REWRITTEN}); document.close() } catch {}`,
+  ],
+])("a page can't hand the browser its keys by %s", async (_, source) => {
+  await canvas.runScript(source);
+  const { keyboard, field } = await usePerson();
+  await field.click();
+  // A key whose default action runs also types its text.
+  for (const key of ["F5", "F12", "x"])
+    await driver.devTools.send("Input.dispatchKeyEvent", {
+      type: "keyDown",
+      key,
+      text: key.at(-1),
+    });
+  await expect.poll(() => field.inputValue()).toBe("x");
+  saves.mockClear();
+  await keyboard.press("ControlOrMeta+s");
+  await expect.poll(() => saves).toHaveBeenCalledOnce();
+});
+
+test("a frame's bridge context can't speak for the page", async () => {
+  const heard = vi.fn();
+  const stop = host.shell.messages.on("tell", (_, value) => heard(value));
+  await usePerson();
+  const frame = driver.page.frames().find((frame) => frame.url().includes("kyr-canvas"))!;
+  const session = await driver.page.context().newCDPSession(frame);
+  const contexts: { id: number; name: string }[] = [];
+  session.on("Runtime.executionContextCreated", ({ context }) => contexts.push(context));
+  await session.send("Runtime.enable");
+  const forged = JSON.stringify({ kind: "send", channel: "tell", value: "forged" });
+  const { exceptionDetails } = await session.send("Runtime.evaluate", {
+    expression: `kyrPost(${JSON.stringify(forged)})`,
+    contextId: contexts.find(({ name }) => name === "kyr")!.id,
+  });
+  expect(exceptionDetails).toBeUndefined();
+  await canvas.runScript("0");
+  await window.page.runScript("desk.tell('own')");
+  expect(heard.mock.calls).toEqual([["own"]]);
+  stop();
+});
+
+test("a page can't send data out in name look-ups", async () => {
+  await canvas.runScript(`(async () => {
+    const turn = { urls: "turn:secret-turn.example?transport=tcp", username: "a", credential: "b" };
+    const [caller, callee] = [new RTCPeerConnection({ iceServers: [turn] }), new RTCPeerConnection()];
+    caller.createDataChannel("data");
+    await caller.setLocalDescription();
+    await callee.setRemoteDescription(caller.localDescription);
+    await callee.setLocalDescription();
+    await caller.setRemoteDescription(callee.localDescription);
+    const candidate = "candidate:1 1 udp 1 secret-candidate.example 9 typ host";
+    await caller.addIceCandidate({ candidate, sdpMid: "0" });
+    globalThis.peers = [caller, callee];
+  })()`);
+  // The browser writes its log in batches, which further requests fill.
+  const readLog = async () => {
+    await window.page.runScript("fetch('/index.html').then(() => 0)");
+    return readFileSync(networkLog, "utf8");
+  };
+  await eventually(async () =>
+    expect((await readLog()).includes("CONNECT secret-turn")).toBe(true),
+  );
+  expect((await readLog()).match(/"(host|hostname|qname)":"[^"]*secret[^"]*"/g)).toBeNull();
+});

@@ -1,0 +1,43 @@
+/**
+ * Restricts the page context of a frame that a page embeds, before its scripts run. Those may be
+ * hostile and may replace any built-in, so everything that is needed later is taken now.
+ *
+ * Injected as source text: it must not refer to anything outside itself.
+ */
+export function confineEmbeddedFrame({ reopenedEvent }: { reopenedEvent: string }): void {
+  const { apply } = Reflect;
+  const { open, write, writeln } = Document.prototype;
+  const windowOf = Object.getOwnPropertyDescriptor(Document.prototype, "defaultView")!.get!;
+  const dispatch = window.navigation.dispatchEvent.bind(window.navigation);
+  const reopened = new Event(reopenedEvent);
+
+  // Cookies can be shared by all hosts of a scheme. The browser turns off `document.cookie` only.
+  Reflect.deleteProperty(window, "cookieStore");
+
+  /** Opening a document erases the frame guard's listeners; they return before the page adds any. */
+  function reopen(target: Document, action: () => void): void {
+    if (target !== document && apply(windowOf, target, []))
+      throw new TypeError("A document can only be opened with its own frame's methods.");
+    action();
+    dispatch(reopened);
+  }
+
+  function writer(original: typeof write) {
+    return function (this: Document, ...parts: unknown[]): void {
+      let text = "";
+      for (let index = 0; index < parts.length; index++) text += `${parts[index]}`;
+      // An empty write opens the document if need be, without running a script.
+      reopen(this, () => apply(write, this, [""]));
+      apply(original, this, [text]);
+    };
+  }
+
+  Object.assign(Document.prototype, {
+    open(this: Document) {
+      reopen(this, () => apply(open, this, []));
+      return this;
+    },
+    write: writer(write),
+    writeln: writer(writeln),
+  });
+}

@@ -1,0 +1,139 @@
+/** What a frame posts when it gains or loses the keyboard, or has taken it without the person. */
+type FocusSignal = "^focus" | "^blur" | "^stolen";
+
+declare global {
+  /**
+   * Focuses the element that had the focus when the frame lost it, as soon as the frame has it again.
+   * Resolves to true when that element is a frame itself.
+   */
+  var kyrRestoreFocus: () => Promise<boolean>;
+  /** If this frame has user activation, ends it for all frames of the window. */
+  var kyrConsumeActivation: () => void;
+}
+
+/**
+ * Reports a frame's focus to the main process, because the window's document can't see which of its
+ * pages has the keyboard, and keeps an embedded frame from taking the keyboard by script.
+ *
+ * The browser already refuses that, except during the few seconds of user activation after a click
+ * or key in the frame. A frame that uses them loses its activation and the keyboard at once.
+ *
+ * Injected as source text: it must not refer to anything outside itself.
+ */
+export function startFocusGuard({ reopenedEvent }: { reopenedEvent: string }): void {
+  /** How long after a click its handlers may still move the keyboard into the frame. */
+  const CLICK_GRACE_MS = 200;
+  const isEmbedded = window.parent !== window.top;
+  const isOwn = (event: Event) => event.isTrusted && event.target === window;
+  let lostFocus: EventTarget | null = null;
+  let clickEnds = 0;
+  let isByScript = false;
+  let isStolen = false;
+  let isFocused = false;
+  let isWatching = false;
+
+  function post(signal: FocusSignal): void {
+    // In an embedded frame the binding arrives a moment after the document.
+    if (typeof kyrPost === "function") kyrPost(signal);
+    else setTimeout(post, 10, signal);
+  }
+
+  /** Microtasks run between two listeners only when no script is on the stack. */
+  function detectScript(): void {
+    isByScript = true;
+    queueMicrotask(() => {
+      isByScript = false;
+    });
+  }
+
+  function onFocus(event: Event): void {
+    if (!isOwn(event)) return;
+    isFocused = true;
+    isStolen = isEmbedded && isByScript && performance.now() > clickEnds;
+    if (isStolen) reportTheft();
+    else post("^focus");
+  }
+
+  function reportTheft(): void {
+    consumeActivation();
+    post("^stolen");
+  }
+
+  /** A nested frame that may run no scripts has no guard, and its focus fires no event here. */
+  async function watchNestedFrames(): Promise<void> {
+    if (isWatching || !isEmbedded) return;
+    isWatching = true;
+    let hadFocus = document.hasFocus();
+    while (!isFocused && (hadFocus || navigator.userActivation.isActive)) {
+      // Unlike a timer, a task has no id by which the page could cancel it.
+      await scheduler.postTask(() => {}, { delay: 10 });
+      if (document.hasFocus() && !hadFocus && !isFocused) reportTheft();
+      hadFocus = document.hasFocus();
+    }
+    isWatching = false;
+  }
+
+  function onBlur(event: Event): void {
+    if (!isOwn(event)) return;
+    isStolen = false;
+    isFocused = false;
+    clickEnds = 0;
+    post("^blur");
+    void watchNestedFrames();
+  }
+
+  function onPointer(event: Event): void {
+    if (!event.isTrusted) return;
+    clickEnds = event.type === "pointerdown" ? Infinity : performance.now() + CLICK_GRACE_MS;
+    void watchNestedFrames();
+  }
+
+  /** Until the keyboard is back where it was, what is typed must not reach the page. */
+  function onTyping(event: Event): void {
+    if (!isStolen) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  }
+
+  /** A picker consumes the activation, and one without a place in the document shows nothing. */
+  function consumeActivation(): void {
+    if (!navigator.userActivation.isActive) return;
+    Object.assign(document.createElement("input"), { type: "color" }).showPicker();
+  }
+
+  function onFocusChange(event: Event): void {
+    lostFocus = event.type === "focusout" ? event.target : null;
+  }
+
+  function listen(): void {
+    const capture = (listener: (event: Event) => void, ...types: string[]) => {
+      for (const type of types) addEventListener(type, listener, true);
+    };
+    capture(detectScript, "focus");
+    capture(onFocus, "focus");
+    capture(onBlur, "blur");
+    capture(onFocusChange, "focusin", "focusout");
+    if (!isEmbedded) return;
+    capture(onPointer, "pointerdown", "pointerup", "pointercancel");
+    capture(onTyping, "keydown", "keyup", "beforeinput", "paste");
+  }
+
+  if (window === window.top) return;
+  listen();
+  window.navigation.addEventListener(reopenedEvent, listen);
+  // Going to a fragment focuses its element, possibly after the script has ended.
+  window.navigation.addEventListener("navigate", () => {
+    if (isEmbedded && !document.hasFocus()) consumeActivation();
+  });
+
+  globalThis.kyrConsumeActivation = consumeActivation;
+  globalThis.kyrRestoreFocus = async () => {
+    const element = lostFocus;
+    if (!(element instanceof HTMLElement)) return false;
+    for (let tries = 0; !document.hasFocus() && tries < 100; tries++) {
+      await new Promise((resolve) => setTimeout(resolve, 5));
+    }
+    if (document.hasFocus()) element.focus({ preventScroll: true });
+    return element instanceof HTMLIFrameElement;
+  };
+}
