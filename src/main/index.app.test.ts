@@ -1,5 +1,12 @@
 import { once } from "node:events";
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
@@ -88,6 +95,52 @@ test("the app ends with its window", async () => {
   const ended = once(closing.process, "exit");
   await closing.window.close();
   expect(await ended).toEqual([0, null]);
+});
+
+test.each([
+  ["its browser", "browser", "The browser that draws the window has ended (killed)."],
+  ["the process of its page", "page", "The process that draws the window has crashed"],
+])("the app says so and ends with 1 when %s is killed", async (_, victim, reason) => {
+  const dying = await startApp();
+  const ended = once(dying.process, "exit");
+  const context = dying.window.context();
+  if (victim === "page") {
+    (await context.newCDPSession(dying.page)).send("Page.crash").catch(() => {});
+  } else {
+    const browser = await context.browser()!.newBrowserCDPSession();
+    const { processInfo } = await browser.send("SystemInfo.getProcessInfo");
+    process.kill(processInfo.find(({ type }) => type === "browser")!.id, "SIGKILL");
+  }
+  expect(await ended).toEqual([1, null]);
+  expect(readFileSync(join(dying.userData, "startup-error.log"), "utf8")).toContain(reason);
+  await dying.close();
+});
+
+test("what killed apps left behind is removed at the next start", async () => {
+  const userData = temporaryFolder();
+  const killed = [await startApp({}, userData), await startApp({}, userData)];
+  const socketFolders = ["pages", "pages-2"].map((profile) =>
+    dirname(readlinkSync(join(userData, profile, "SingletonSocket"))),
+  );
+  for (const { process: child, window } of killed) {
+    const browser = await window.context().browser()!.newBrowserCDPSession();
+    const { processInfo } = await browser.send("SystemInfo.getProcessInfo");
+    const { id } = processInfo.find(({ type }) => type === "browser")!;
+    child.kill("SIGSTOP");
+    process.kill(-id, "SIGKILL");
+    child.kill("SIGKILL");
+    await once(child, "exit");
+  }
+  const next = await startApp({}, userData);
+  await expect
+    .poll(() =>
+      readdirSync(userData)
+        .filter((name) => /^(open-url|pages)/.test(name))
+        .sort(),
+    )
+    .toEqual([`open-url-${next.process.pid}.sock`, "pages"]);
+  expect(socketFolders.filter(existsSync)).toEqual([]);
+  await next.close();
 });
 
 test.each([

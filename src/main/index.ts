@@ -4,7 +4,7 @@ import packageFile from "../../package.json" with { type: "json" };
 import { appFilesAround } from "./app/app-files.ts";
 import { automationOf } from "./app/automation.ts";
 import { isHeadlessHost, userDataOverride } from "./app/environment.ts";
-import { createFatalPath, endOnUnhandledFailures } from "./app/fatal.ts";
+import { createFatalPath, endOnUnhandledFailures, WindowCrashError } from "./app/fatal.ts";
 import { CANVAS_SCHEME_PRIVILEGE, installCanvasProtocol } from "./canvas/canvas-protocol.ts";
 import { composeServices } from "./composition.ts";
 import { APP_SCHEME_PRIVILEGE, installAppProtocol } from "./pages/app-protocol.ts";
@@ -66,6 +66,10 @@ async function start(): Promise<void> {
     mainWindow = createWindow({ shell, files, transport, rendererUrl: appRendererUrl, env, fatal });
     services.chatOverlay.attach(mainWindow);
     services.followMainPage(mainWindow.page);
+    mainWindow.on(
+      "crashed",
+      ({ reason }) => void fatal("window crash", new WindowCrashError(reason)),
+    );
     mainWindow.on("closed", () => {
       mainWindow = undefined;
       services.chatOverlay.destroy();

@@ -1,5 +1,5 @@
 import { createDesktopClient } from "@kyr/desktop-protocol/client.ts";
-import { exposeGlobal, pathForFile, platform } from "@kyr/shell/page-endpoint.ts";
+import { exposeGlobal, INLINE_TITLE_BAR, pathForFile } from "@kyr/shell/page-endpoint.ts";
 import type { CanvasBridge } from "./canvas-bridge.ts";
 import { createShellClientTransport } from "./client-transport.ts";
 import { exposeDocumentBridge } from "./document-bridge.ts";
@@ -9,8 +9,7 @@ import { exposeDocumentBridge } from "./document-bridge.ts";
 const transport = createShellClientTransport();
 
 exposeGlobal("kyrIpc", createDesktopClient(transport));
-// On macOS the window's buttons lie over the page, which leaves room for them.
-exposeGlobal("kyrChrome", { inlineTitleBar: platform() === "darwin" });
+exposeGlobal("kyrChrome", { inlineTitleBar: INLINE_TITLE_BAR });
 exposeGlobal("kyrDroppedFiles", { pathForFile });
 exposeDocumentBridge(transport.serveDocumentRequests);
 exposeGlobal("kyrCanvasBridge", {

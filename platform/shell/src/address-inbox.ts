@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, readdirSync, rmSync } from "node:fs";
+import { chmodSync, mkdirSync, readdirSync, rm, rmSync } from "node:fs";
 import { connect, createServer, type Server, type Socket } from "node:net";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
@@ -29,6 +29,7 @@ export class AddressInbox {
     server.on("error", () => {});
     mkdirSync(dataFolder, { recursive: true });
     rmSync(path, { force: true });
+    for (const other of socketsIn(dataFolder)) removeIfStale(other);
     server.listen(path, () => chmodSync(path, 0o600));
     server.unref();
     this.#server = server;
@@ -67,6 +68,14 @@ export async function handOver(url: string, dataFolder: string): Promise<boolean
     rmSync(path, { force: true });
   }
   return false;
+}
+
+/** An app that was killed leaves a socket file at which nobody listens. */
+function removeIfStale(path: string): void {
+  const socket = connect(path, () => socket.destroy());
+  socket.on("error", ({ code }: NodeJS.ErrnoException) => {
+    if (code === "ECONNREFUSED" || code === "ENOTSOCK") rm(path, () => {});
+  });
 }
 
 function socketsIn(folder: string): string[] {

@@ -6,6 +6,7 @@ import type { AppEvents, DesktopApp, ShellVersions } from "./app.ts";
 import { browserVersion } from "./chromium/browser-process.ts";
 import type { ShellOptions } from "./desktop-shell.ts";
 import { EventHub } from "./event-hub.ts";
+import { connectLauncher } from "./launcher-link.ts";
 
 const A_DAY_MS = 24 * 60 * 60 * 1000;
 
@@ -29,8 +30,10 @@ export class AppProcess implements DesktopApp {
   readonly #events = new EventHub<AppEvents>();
   readonly #ready = Promise.withResolvers<void>();
   readonly #ending: AppEnding;
+  readonly #askLauncher = connectLauncher(() => this.quit());
   #userAgent: string | undefined;
   #isQuitting = false;
+  #isRelaunching = false;
 
   constructor({ name, version, appFolder, resourcesFolder }: ShellOptions, ending: AppEnding) {
     this.name = name;
@@ -80,6 +83,12 @@ export class AppProcess implements DesktopApp {
   }
 
   relaunch(): void {
+    if (this.#isRelaunching) return;
+    this.#isRelaunching = true;
+    if (this.#askLauncher) {
+      this.#askLauncher();
+      return;
+    }
     process.on("exit", () => {
       const line = [...process.execArgv, ...process.argv.slice(1)];
       spawn(process.execPath, line, { detached: true, stdio: "inherit" }).unref();

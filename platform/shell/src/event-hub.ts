@@ -1,15 +1,17 @@
-/** Listeners by the name of their event. */
-export class EventHub<Events> {
-  readonly #listeners = new Map<keyof Events, Set<(detail: never) => void>>();
+import { HandlerSet } from "@kyr/node-kit/handler-set.ts";
 
+/** One `HandlerSet` for each event name, typed by a map from names to details. */
+export class EventHub<Events> {
+  readonly #handlers = new Map<keyof Events, HandlerSet<[never]>>();
+
+  /** Returns the function that removes the listener. */
   on<Name extends keyof Events>(name: Name, listener: (detail: Events[Name]) => void): () => void {
-    const listeners = this.#listeners.get(name) ?? new Set();
-    this.#listeners.set(name, listeners);
-    listeners.add(listener);
-    return () => listeners.delete(listener);
+    const handlers = this.#handlers.get(name) ?? new HandlerSet();
+    this.#handlers.set(name, handlers);
+    return handlers.add(listener);
   }
 
   emit<Name extends keyof Events>(name: Name, detail: Events[Name]): void {
-    for (const listener of [...(this.#listeners.get(name) ?? [])]) listener(detail as never);
+    this.#handlers.get(name)?.call(detail as never);
   }
 }

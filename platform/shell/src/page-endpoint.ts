@@ -18,7 +18,6 @@ export interface BridgeContext {
   endpoint: PageEndpoint;
   exposeGlobal(name: string, value: object): void;
   pathForFile(file: File): Promise<string>;
-  platform: string;
 }
 
 declare global {
@@ -48,10 +47,11 @@ export function pathForFile(file: File): Promise<string> {
   return context().pathForFile(file);
 }
 
-/** The system that the app runs on, as `process.platform` names it. */
-export function platform(): string {
-  return context().platform;
-}
+/**
+ * Whether the window's buttons lie over the page, which then has to leave room for them. This shell
+ * keeps the title bar on every system.
+ */
+export const INLINE_TITLE_BAR = false;
 
 function context(): BridgeContext {
   const found = globalThis.kyrBridgeContext;

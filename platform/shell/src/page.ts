@@ -1,5 +1,3 @@
-import type { ShellSession } from "./session.ts";
-
 /** Something that scripts can be run in: a page, or one frame of it. */
 export interface ScriptTarget {
   /**
@@ -21,7 +19,6 @@ export interface PageFrame extends ScriptTarget {
 export interface ShellPage extends ScriptTarget {
   /** Unique in this process, from 1. */
   readonly id: number;
-  readonly session: ShellSession;
   /** The address of the main frame; empty before its first document. */
   readonly url: string;
   /** How much larger than its CSS pixels the page is drawn. The View menu changes it too. */

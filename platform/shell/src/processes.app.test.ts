@@ -66,11 +66,14 @@ test("two apps that start together on the same data have a window each", async (
   }
 });
 
-test("a browser that is ended from outside closes the window, and nothing fails", async () => {
+test("a browser that is killed is reported as a crash, not as a closed window", async () => {
   const app = await startSmallApp();
   process.kill(app.browserProcesses()[0]!, "SIGKILL");
-  expect(await once(app.child, "exit")).toEqual([0, null]);
-  expect(app.lines.slice(1).sort()).toEqual(["all closed", "before quit", "gone: browser killed"]);
+  expect(await once(app.child, "close")).toEqual([1, null]);
+  expect(app.lines.slice(1).sort()).toEqual([
+    "The browser that draws the window has ended (killed).",
+    "gone: browser killed",
+  ]);
   await expect.poll(() => app.browserProcesses()).toEqual([]);
 });
 

@@ -56,8 +56,21 @@ export interface ShellWindow {
    */
   addView(settings: PageSettings, placement: "on-top" | "underneath"): EmbeddedView;
 
-  /** The window has closed, and all its pages are gone. Told once. */
-  on(event: "closed", listener: () => void): () => void;
+  on<Event extends keyof WindowEvents>(
+    event: Event,
+    listener: (detail: WindowEvents[Event]) => void,
+  ): () => void;
+}
+
+/** The events of a window, and their details. */
+export interface WindowEvents {
+  /** The window has closed, and all its pages are gone. Emitted once. */
+  closed: undefined;
+  /**
+   * The browser, or the process of the window's own page, has failed; views and embedded frames don't
+   * count. If the window is lost with it, "closed" comes first and no "window-all-closed" follows.
+   */
+  crashed: { readonly reason: string };
 }
 
 export interface EmbeddedView {

@@ -16,6 +16,11 @@ export class FatalStageError extends Error {
   }
 }
 
+/** The window has crashed while the app was running. The message is meant for the person. */
+export class WindowCrashError extends Error {
+  override readonly name = "WindowCrashError";
+}
+
 /**
  * Reports the failure in every way available, and ends the process. A failure that names its stage
  * is reported under that one. The promise never settles.
@@ -51,7 +56,11 @@ export function createFatalPath({ app, dialogs, env }: FatalPathOptions): FatalP
       // Without a data folder the line on standard error has to do.
     }
     try {
-      if (!isAutomatedRun(env)) await dialogs.showErrorBox("Tessary cannot start", detail);
+      if (!isAutomatedRun(env)) {
+        const title =
+          error instanceof WindowCrashError ? "Tessary has stopped" : "Tessary cannot start";
+        await dialogs.showErrorBox(title, detail);
+      }
     } catch {
       // The process ends all the same.
     }
@@ -61,6 +70,7 @@ export function createFatalPath({ app, dialogs, env }: FatalPathOptions): FatalP
 }
 
 function describe(error: unknown): string {
+  if (error instanceof WindowCrashError) return error.message;
   if (error instanceof Error) return error.stack ?? error.message;
   try {
     return String(error);

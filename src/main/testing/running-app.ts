@@ -1,11 +1,10 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { join, resolve } from "node:path";
-import { setTimeout as pause } from "node:timers/promises";
-import { untilPageListed } from "@kyr/shell/testing/driver.ts";
+import { connectDriver } from "@kyr/shell/testing/driver.ts";
 import { freePort, type LocalServer, startLocalServer } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { type Browser, chromium, type Frame, type Page } from "playwright-core";
+import type { Frame, Page } from "playwright-core";
 
 /** The built app as a process of its own, with a window that a test can use like a person does. */
 export interface RunningApp extends WindowDriver {
@@ -70,50 +69,8 @@ export function serveText(text: string): Promise<LocalServer> {
   });
 }
 
-/** Takes hold of the window whose browser answers at this port. */
+/** Connects to the window whose browser listens at this port. */
 export async function driveWindow(port: number): Promise<WindowDriver> {
-  const address = `http://127.0.0.1:${port}`;
-  await untilPageListed(port, "/index.html");
-  return soon(async () => {
-    const browser = await chromium.connectOverCDP(address);
-    const found = await soon(() => findPage(browser));
-    if (await isLoaded(found.page)) return { ...found, close: () => browser.close() };
-    await browser.close();
-    return undefined;
-  });
-}
-
-/**
- * Whether the test driver has seen the page load. Where it comes in the middle of a load it may miss
- * the end, and would then wait for it with every click.
- */
-function isLoaded(page: Frame): Promise<boolean> {
-  return page.waitForLoadState("load", { timeout: 3000 }).then(
-    () => true,
-    () => false,
-  );
-}
-
-/** How long a busy machine may take to show a window. */
-const PATIENCE_MS = 30_000;
-
-async function soon<T>(find: () => T | Promise<T>): Promise<NonNullable<T>> {
-  for (const end = Date.now() + PATIENCE_MS; Date.now() < end; await pause(50)) {
-    const found = await find();
-    if (found) return found;
-  }
-  throw new Error("The app did not show its window.");
-}
-
-function findPage(browser: Browser): Pick<WindowDriver, "window" | "page"> | undefined {
-  for (const window of browser.contexts().flatMap((context) => context.pages())) {
-    const page = window.frames().find((frame) => isWindowPage(frame.url()));
-    if (page) return { window, page };
-  }
-  return undefined;
-}
-
-/** The chat overlay and the viewer views load the same document, with a query that says so. */
-function isWindowPage(address: string): boolean {
-  return URL.parse(address)?.pathname === "/index.html" && !/[?&](overlay|viewer)=/.test(address);
+  const { page, frame, disconnect } = await connectDriver(port);
+  return { window: page, page: frame, close: disconnect };
 }

@@ -196,6 +196,19 @@ describe("a broken bundle", () => {
     expect(results).toEqual([miss(kind), miss("id-too-short")]);
   });
 
+  test.each([[null], [{ format: 7, path: [], derivedFrom: "pdf" }], ["text"]])(
+    "an odd rendition %j changes nothing",
+    async (odd) => {
+      const found = await indexedDocument(ELEMENTS);
+      const request = { ...found, blocks: asBlocks(["aaaaaaaa00000002"]) };
+      const path = join(found.bundleDir, MANIFEST_FILENAME);
+      const manifest = JSON.parse(readFileSync(path, "utf8"));
+      manifest.renditions.odd = odd;
+      writeFileSync(path, JSON.stringify(manifest));
+      expect(await lookupBlocks(request)).toMatchObject([{ ok: true, value: { bounds } }]);
+    },
+  );
+
   test.each([
     ["is gone", null],
     ["is cut", '{"elements": [{"id": "aaaa'],

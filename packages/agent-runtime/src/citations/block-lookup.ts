@@ -113,15 +113,17 @@ async function lookupLongIds(
 
   const rendition = pickCurrentIrlite(Object.values(manifest.renditions));
   const index =
-    rendition && (await unlessFailed(loadIndex(join(bundleDir, rendition.path), rendition.hash)));
+    rendition?.path && rendition.hash
+      ? await unlessFailed(loadIndex(join(bundleDir, rendition.path), rendition.hash))
+      : undefined;
   if (!index?.hasIds) return ids.map(() => missed("no-irlite"));
 
   const results = ids.map((id) => resolveOne(index, id));
   const source = rendition?.derivedFrom;
   const isIndexCurrent =
-    !source || memberOf(manifest.renditions, source.rendition)?.hash === source.sourceHash;
+    !source || hasHash(memberOf(manifest.renditions, source.rendition ?? ""), source.sourceHash);
   const isCurrent =
-    isIndexCurrent && (await unlessFailed(sha256OfFile(checkoutPath))) === original.hash;
+    isIndexCurrent && hasHash(original, await unlessFailed(sha256OfFile(checkoutPath)));
   return isCurrent ? results : placeInCurrentText(results, currentPageTexts);
 }
 
@@ -134,13 +136,22 @@ async function unlessFailed<T>(work: Promise<T>): Promise<T | undefined> {
   }
 }
 
-const RenditionSchema = z.object({
-  id: z.string(),
-  format: z.string(),
-  path: z.string(),
-  hash: z.string(),
-  derivedFrom: z.object({ rendition: z.string(), sourceHash: z.string() }).optional(),
-});
+function hasHash(rendition: Rendition | undefined, hash: string | undefined): boolean {
+  return hash !== undefined && rendition?.hash === hash;
+}
+
+const lenientText = z.string().optional().catch(undefined);
+
+/** Whatever is odd in a rendition counts as absent, so that it spoils no look-up in the others. */
+const RenditionSchema = z
+  .object({
+    id: lenientText,
+    format: lenientText,
+    path: lenientText,
+    hash: lenientText,
+    derivedFrom: z.object({ rendition: lenientText, sourceHash: lenientText }).nullish().catch({}),
+  })
+  .catch({});
 type Rendition = z.infer<typeof RenditionSchema>;
 
 /** The part of a bundle's manifest that a look-up needs. */

@@ -104,12 +104,15 @@ test("forms of other sites and requests under other host names are refused", asy
     expect((await postForm(url, fields, { origin: foreign })).status).toBe(403);
   }
   const { request } = await import("node:http");
-  const status = await new Promise((resolve) => {
-    request(url, { headers: { host: "evil.example" } }, ({ statusCode }) =>
-      resolve(statusCode),
-    ).end();
-  });
-  expect(status).toBe(421);
+  for (const prefix of ["", `//localhost:${url.port}`, `/\\localhost:${url.port}`]) {
+    const path = prefix + url.pathname + url.search;
+    const status = await new Promise((resolve) => {
+      request(url, { path, headers: { host: "evil.example" } }, ({ statusCode }) =>
+        resolve(statusCode),
+      ).end();
+    });
+    expect(status).toBe(421);
+  }
 });
 
 test("an API token does what it was made for until it is deleted", async () => {

@@ -77,8 +77,10 @@ function patternOf(path: string): RegExp {
  * one of its names here and would then count as the same origin.
  */
 function addressedUrl(request: IncomingMessage): URL {
-  const url = URL.parse(request.url ?? "/", `http://${request.headers.host}`);
-  if (url && LOOPBACK_NAMES.has(url.hostname) && request.url?.startsWith("/")) return url;
+  const origin = URL.parse(`http://${request.headers.host}`)?.origin;
+  // Joined, not resolved: a path that starts with "//" or "/\" would replace the host.
+  const url = request.url?.startsWith("/") && URL.parse(origin + request.url);
+  if (url && LOOPBACK_NAMES.has(url.hostname)) return url;
   throw new Refusal(421, "misdirected_request", "This server answers on this machine only.");
 }
 

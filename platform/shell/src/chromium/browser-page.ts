@@ -86,10 +86,6 @@ export class BrowserPage implements ShellPage, FrameRequests {
     this.#placed.promise.catch(() => {});
   }
 
-  get session() {
-    return this.#services.session;
-  }
-
   get url(): string {
     return this.#services.addresses.toApp(this.#mainFrame?.url ?? "");
   }

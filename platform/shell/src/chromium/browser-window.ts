@@ -8,7 +8,13 @@ import {
 } from "../frame-page/window-document.ts";
 import type { ShellImage } from "../image.ts";
 import { callText } from "../page-scripts/script-text.ts";
-import type { EmbeddedView, PageSettings, ShellWindow, WindowOptions } from "../window.ts";
+import type {
+  EmbeddedView,
+  PageSettings,
+  ShellWindow,
+  WindowEvents,
+  WindowOptions,
+} from "../window.ts";
 import { WINDOW_ORIGIN } from "./addresses.ts";
 import { BrowserPage, type PageHolder } from "./browser-page.ts";
 import type { BrowserProcess } from "./browser-process.ts";
@@ -34,6 +40,8 @@ export interface WindowOwner {
   windowClosed(failure?: Error): void;
 }
 
+const PAGE_CRASHED = "The process that draws the window has crashed or was killed.";
+
 const EDIT_KEYS: Record<EditCommand, { key: string; code: string; shift?: true }> = {
   undo: { key: "z", code: "KeyZ" },
   redo: { key: "z", code: "KeyZ", shift: true },
@@ -52,7 +60,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   readonly bounds = new WindowBounds((use) => this.#withDocument(use));
   readonly #owner: WindowOwner;
   readonly #options: WindowOptions;
-  readonly #events = new EventHub<{ closed: undefined }>();
+  readonly #events = new EventHub<WindowEvents>();
   readonly #pages = new Set<BrowserPage>();
   readonly #focus = new FocusTracker<BrowserPage>();
   readonly #adopted = Promise.withResolvers<void>();
@@ -75,6 +83,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     this.page = this.#addPage(options.page, "on-top");
     this.page.on("loaded", () => this.parts.views.focusIfUnclaimed(this.page.id));
     this.page.on("loaded", () => void this.#takeTitle());
+    this.page.on("crashed", () => this.#events.emit("crashed", { reason: PAGE_CRASHED }));
   }
 
   isDestroyed(): boolean {
@@ -101,7 +110,10 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     this.#end();
   }
 
-  on(event: "closed", listener: () => void): () => void {
+  on<Event extends keyof WindowEvents>(
+    event: Event,
+    listener: (detail: WindowEvents[Event]) => void,
+  ) {
     return this.#events.on(event, listener);
   }
 
@@ -242,7 +254,9 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     });
     root.post("Browser.setDownloadBehavior", { behavior: "deny" });
     void browser.exited.then((gone) => {
-      if (!gone || gone.reason === "killed" || this.#isShown) return this.#end();
+      if (!gone) return this.#end();
+      if (this.#isShown || gone.reason === "killed")
+        return this.#crash(`The browser that draws the window has ended (${gone.reason}).`);
       const reason = "The browser that draws the window can't run here.";
       this.fail(new Error(`${reason}\n${browser.complaint()}`));
     });
@@ -320,7 +334,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     // Without this document there is no window: nothing could bring its pages back.
     session.on("Inspector.targetCrashed", () => {
       services.pageCrashed();
-      this.#end();
+      this.#crash(PAGE_CRASHED);
     });
     // A page's first document is asked for before the page has a target of its own.
     const frames: FrameRequests = {
@@ -387,6 +401,12 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     void this.#document.promise.then(use).catch(() => {
       // The window has closed, and what was to happen in it is void.
     });
+  }
+
+  #crash(reason: string): void {
+    if (this.#isDestroyed) return;
+    this.#end(new Error(reason));
+    this.#events.emit("crashed", { reason });
   }
 
   #end(failure?: Error): void {

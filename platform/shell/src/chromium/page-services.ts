@@ -107,7 +107,6 @@ function bridgeScriptsOf(
   });
   const bridge = callText(startBridgeContext, {
     secret,
-    platform: process.platform,
     transferPath: TRANSFER_PATH,
     uploadPrefix: services.transfers.bridgePrefix,
     savesDownloads,

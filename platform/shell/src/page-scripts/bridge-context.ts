@@ -38,7 +38,6 @@ declare global {
 
 export interface BridgeContextOptions {
   secret: string;
-  platform: string;
   transferPath: string;
   /** Starts the token of every upload. */
   uploadPrefix: string;
@@ -127,7 +126,6 @@ export function startBridgeContext(options: BridgeContextOptions): void {
     accept(text.startsWith("@") ? fetchValue(text.slice(1)) : packing.fromText(text));
 
   const context: BridgeContext = {
-    platform: options.platform,
     exposeGlobal: link.expose,
     endpoint: {
       invoke: async (channel, ...values) => ask({ kind: "call", id: ++lastId, channel, values }),

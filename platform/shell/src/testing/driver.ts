@@ -1,31 +1,67 @@
-import { eventually } from "@kyr/test-kit/eventually.ts";
-import { type CDPSession, chromium, type Page } from "playwright-core";
+import { setTimeout as pause } from "node:timers/promises";
+import { type CDPSession, chromium, type Frame, type Page } from "playwright-core";
 
-/** A test driver's hold of a window: its top document, as a person would use it. */
+/** A test driver that is connected to a window, and uses it as a person would. */
 export interface Driver {
+  /** The window's top document, which holds the pages, menus and dialogs. */
   page: Page;
+  /** The window's own page. */
+  frame: Frame;
   devTools: CDPSession;
   disconnect(): Promise<void>;
 }
 
-/** Connects to the browser that answers at a port, as soon as it does. */
-export function connectDriver(port: number): Promise<Driver> {
-  return eventually(async () => {
-    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
-    const page = browser.contexts()[0]!.pages()[0]!;
-    const devTools = await page.context().newCDPSession(page);
-    return { page, devTools, disconnect: () => browser.close() };
-  });
-}
+const PAGE_PATH = "/index.html";
+
+/** How long a busy machine may take to show a window. */
+const PATIENCE_MS = 30_000;
 
 /**
- * Waits until the browser at a port lists a page whose address contains `part`. A driver that attaches
- * earlier competes with the shell for the new page, which then may never load.
+ * Connects to the browser at a port once its window shows `/index.html`. A driver that attaches earlier
+ * competes with the shell for the new frame, which then may never load.
  */
-export function untilPageListed(port: number, part: string): Promise<void> {
-  return eventually(async () => {
-    const reply = await fetch(`http://127.0.0.1:${port}/json/list`);
-    const targets: { url: string }[] = await reply.json();
-    if (!targets.some(({ url }) => url.includes(part))) throw new Error(`No page at ${part} yet.`);
-  });
+export async function connectDriver(port: number): Promise<Driver> {
+  const address = `http://127.0.0.1:${port}`;
+  const end = Date.now() + PATIENCE_MS;
+  // Benches use the driver too, so it can't wait with the test runner's helpers.
+  for (; ; await pause(50)) {
+    try {
+      await assertPageListed(address);
+      return await attach(address);
+    } catch (cause) {
+      if (Date.now() > end) throw new Error("The app did not show its window.", { cause });
+    }
+  }
+}
+
+function isPage(url: string): boolean {
+  return URL.parse(url)?.pathname === PAGE_PATH;
+}
+
+async function assertPageListed(address: string): Promise<void> {
+  const targets: { url: string }[] = await (await fetch(`${address}/json/list`)).json();
+  if (!targets.some(({ url }) => isPage(url))) throw new Error("The page is not listed yet.");
+}
+
+async function attach(address: string): Promise<Driver> {
+  const browser = await chromium.connectOverCDP(address);
+  try {
+    const page = browser.contexts()[0]!.pages()[0]!;
+    const frame = await findOwnPage(page);
+    // A driver that attaches in the middle of a load may miss its end, and would then wait for it
+    // with every click.
+    await frame.waitForLoadState("load", { timeout: 3_000 });
+    const devTools = await page.context().newCDPSession(page);
+    return { page, frame, devTools, disconnect: () => browser.close() };
+  } catch (error) {
+    await browser.close();
+    throw error;
+  }
+}
+
+/** Views load the same path, so the window's own page is known by its place: the first frame. */
+async function findOwnPage(page: Page): Promise<Frame> {
+  const frame = await (await page.$("iframe"))?.contentFrame();
+  if (!frame || !isPage(frame.url())) throw new Error("The driver does not see the page yet.");
+  return frame;
 }

@@ -14,5 +14,12 @@ shell.app.on("window-all-closed", () => {
   tell("all closed");
   shell.app.quit();
 });
-if (windows !== "no-window") await openWindow().page.loadUrl("kyr-app://desk/index.html");
+if (windows !== "no-window") {
+  const window = openWindow();
+  window.on("crashed", ({ reason }) => {
+    tell(reason);
+    setImmediate(() => shell.app.exit(1));
+  });
+  await window.page.loadUrl("kyr-app://desk/index.html");
+}
 tell(`data: ${shell.app.userDataFolder}`);

@@ -8,9 +8,8 @@ import type { ShellWindow } from "../window.ts";
 
 /** A bridge script that gives the page one global, `desk`, over everything that the endpoint offers. */
 const BRIDGE = `
-const { endpoint, exposeGlobal, pathForFile, platform } = globalThis.kyrBridgeContext;
+const { endpoint, exposeGlobal, pathForFile } = globalThis.kyrBridgeContext;
 exposeGlobal("desk", {
-  platform,
   pathForFile,
   call: (...values) => endpoint.invoke("call", ...values),
   tell: (value) => endpoint.send("tell", value),

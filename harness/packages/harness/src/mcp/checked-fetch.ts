@@ -1,4 +1,4 @@
-import { Agent as PlainAgent, request as plainRequest } from "node:http";
+import { type IncomingMessage, Agent as PlainAgent, request as plainRequest } from "node:http";
 import { Agent as SecureAgent, request as secureRequest } from "node:https";
 import { isIP, type LookupFunction } from "node:net";
 import { Readable } from "node:stream";
@@ -12,6 +12,17 @@ const DEFAULT_HEADERS = { "user-agent": "Tessary", "accept-encoding": "identity"
 
 const secureAgent = new SecureAgent({ keepAlive: true, timeout: IDLE_CONNECTION_MS });
 const plainAgent = new PlainAgent({ keepAlive: true, timeout: IDLE_CONNECTION_MS });
+
+/** A server's answer is no usable HTTP response: an odd status line, or a change of protocol. */
+export class InvalidResponseError extends Error {
+  override readonly name = "InvalidResponseError";
+  readonly status: number;
+
+  constructor(url: URL, status = 0, cause?: unknown) {
+    super(`${url.host} answered HTTP ${status}, which is not a valid response`, { cause });
+    this.status = status;
+  }
+}
 
 /**
  * Sends a request as `fetch` does, but connects to the very addresses that were checked: a second
@@ -37,18 +48,32 @@ export async function fetchChecked(url: URL, init: RequestInit = {}): Promise<Re
     reject(request.signal.aborted ? request.signal.reason : cause);
   });
   message.on("response", (incoming) => {
-    const { statusCode: status = 0, statusMessage, headersDistinct } = incoming;
-    const headers = new Headers();
-    for (const [name, values = []] of Object.entries(headersDistinct)) {
-      for (const value of values) headers.append(name, value);
+    try {
+      resolve(toResponse(incoming));
+    } catch (cause) {
+      reject(new InvalidResponseError(url, incoming.statusCode, cause));
+      message.destroy();
     }
-    const isBodiless = BODILESS_STATUSES.includes(status);
-    if (isBodiless) incoming.resume();
-    const content = isBodiless ? null : (Readable.toWeb(incoming) as ReadableStream<Uint8Array>);
-    resolve(new Response(content, { status, statusText: statusMessage ?? "", headers }));
+  });
+  message.on("upgrade", ({ statusCode }, socket) => {
+    reject(new InvalidResponseError(url, statusCode));
+    socket.destroy();
   });
   message.end(body);
   return promise;
+}
+
+/** Throws for a status, reason phrase or header that Node parses but a `Response` can't hold. */
+function toResponse(incoming: IncomingMessage): Response {
+  const { statusCode: status = 0, statusMessage: statusText = "", headersDistinct } = incoming;
+  const headers = new Headers();
+  for (const [name, values = []] of Object.entries(headersDistinct)) {
+    for (const value of values) headers.append(name, value);
+  }
+  const isBodiless = BODILESS_STATUSES.includes(status);
+  if (isBodiless) incoming.resume();
+  const content = isBodiless ? null : (Readable.toWeb(incoming) as ReadableStream<Uint8Array>);
+  return new Response(content, { status, statusText, headers });
 }
 
 /** The size limit, in bytes, of a server's metadata and sign-in replies. */

@@ -1,3 +1,4 @@
+import { startTestServer } from "@kyr/test-kit/local-server.ts";
 import { expect, test } from "vitest";
 import { probeMcpServer } from "./probe.ts";
 import { admitServers, startMcpServer } from "./testing/mcp-server.ts";
@@ -35,6 +36,20 @@ test.each<[string, TestReply, string]>([
     (error) => error.message,
   );
   expect(await outcome).toContain(verdict);
+});
+
+test.each([
+  ["999 Odd\r\ncontent-length: 0", 999],
+  ["200 O\x01K\r\ncontent-length: 0", 200],
+  ["101 Switching Protocols\r\nconnection: upgrade\r\nupgrade: websocket", 101],
+  ["101 Switching Protocols", 101],
+])("refuses a server whose answer starts with %j", async (head, status) => {
+  const { origin } = await startTestServer(({ socket }) =>
+    socket.write(`HTTP/1.1 ${head}\r\n\r\n`),
+  );
+  await expect(probeMcpServer(`${origin}/`, async (url) => new URL(url))).rejects.toThrow(
+    `answered HTTP ${status} to an MCP request, so it is not an MCP server`,
+  );
 });
 
 test("keeps away from this machine unless it is told otherwise", async () => {

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { shortAnswer } from "./checked-fetch.ts";
+import { InvalidResponseError, shortAnswer } from "./checked-fetch.ts";
 import { followRedirectsGuarded } from "./guarded-redirects.ts";
 import { assertRemoteMcpUrlAllowed, type UrlGuard } from "./url-guard.ts";
 
@@ -37,7 +37,9 @@ export async function probeMcpServer(
     body: INITIALIZE,
     signal: signal ?? null,
   };
-  const response = await followRedirectsGuarded(serverUrl, request, { validate });
+  const response = await followRedirectsGuarded(serverUrl, request, { validate }).catch((error) => {
+    throw error instanceof InvalidResponseError ? refusal(serverUrl, error.status, error) : error;
+  });
   const type = response.headers.get("content-type")?.toLowerCase() ?? "";
   if (response.ok && type.startsWith("application/json")) {
     if (isInitializeResult(await shortAnswer(response).text())) return "public";
@@ -46,8 +48,13 @@ export async function probeMcpServer(
     if (response.status === 401 || response.status === 403) return "sign-in";
     if (response.ok && type.startsWith("text/event-stream")) return "public";
   }
-  throw new Error(
-    `${new URL(serverUrl).host} answered HTTP ${response.status} to an MCP request, so it is not an MCP server Tessary can connect to.`,
+  throw refusal(serverUrl, response.status);
+}
+
+function refusal(serverUrl: string, status: number, cause?: Error): Error {
+  return new Error(
+    `${new URL(serverUrl).host} answered HTTP ${status} to an MCP request, so it is not an MCP server Tessary can connect to.`,
+    cause && { cause },
   );
 }
 

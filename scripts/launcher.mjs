@@ -1,0 +1,87 @@
+// Runs an app together with the local services, for as long as the app lives.
+import { fork } from "node:child_process";
+import { once } from "node:events";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import { LAUNCHER_VARIABLE, RELAUNCH_MESSAGE } from "../platform/shell/src/launcher-link.ts";
+import { ROOT } from "./files.mjs";
+
+/** The addresses that the local services answer. */
+const CLOUD_SETTINGS = [
+  "TESSARY_CLOUD_API_URL",
+  "TESSARY_CLOUD_DASHBOARD_URL",
+  "TESSARY_JUDGE_URL",
+];
+
+/** Services that end this often within a minute are given up. */
+const MOST_RESTARTS = 5;
+const RESTART_WINDOW_MS = 60_000;
+
+/**
+ * Runs the app, again after each relaunch, and resolves to its last exit code. Unless a cloud service
+ * is set, the local services run beside it; when they can't, the app is ended and the code is 1.
+ * @param {string} appScript
+ * @param {string[]} args
+ */
+export async function launch(appScript, args) {
+  const stop = new AbortController();
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => stop.abort());
+  let hasFailed = false;
+  const env = { ...process.env, [LAUNCHER_VARIABLE]: "1" };
+
+  if (!CLOUD_SETTINGS.some((name) => process.env[name])) {
+    const services = await startServices();
+    Object.assign(env, Object.fromEntries(CLOUD_SETTINGS.map((name) => [name, services.origin])));
+    keepRunning(services, stop.signal).catch((error) => {
+      if (stop.signal.aborted) return;
+      console.error(`${error.message} Tessary can't run without them.`);
+      hasFailed = true;
+      stop.abort();
+    });
+  }
+
+  let code = 0;
+  for (let isWanted = true; isWanted && !stop.signal.aborted; ) {
+    isWanted = false;
+    const app = fork(appScript, args, { env, execArgv: [] });
+    const end = () => app.kill();
+    stop.signal.addEventListener("abort", end);
+    app.on("message", (message) => {
+      isWanted ||= message === RELAUNCH_MESSAGE;
+    });
+    // Unlike "exit", "close" comes after the last message.
+    code = (await once(app, "close"))[0] ?? 1;
+    stop.signal.removeEventListener("abort", end);
+  }
+  return hasFailed ? 1 : code;
+}
+
+/** Starts the services, which end with this process. Resolves once they answer. */
+async function startServices() {
+  const child = fork(join(ROOT, "platform/local-services/src/main.ts"), {
+    stdio: ["ignore", "pipe", "inherit", "ipc"],
+    execArgv: [],
+  });
+  const ended = once(child, "exit");
+  if (!child.stdout) throw new Error("The local services have no output to read.");
+  for await (const origin of createInterface(child.stdout)) return { origin, ended };
+  throw new Error("The local services did not start.");
+}
+
+/**
+ * Restarts the services whenever they end. Rejects when they don't come back at their address.
+ * @param {Awaited<ReturnType<typeof startServices>>} first
+ * @param {AbortSignal} signal
+ */
+async function keepRunning(first, signal) {
+  /** @type {number[]} */
+  let restarts = [];
+  for (let services = first; ; ) {
+    await services.ended;
+    if (signal.aborted) return;
+    restarts = [...restarts.filter((time) => time > Date.now() - RESTART_WINDOW_MS), Date.now()];
+    if (restarts.length > MOST_RESTARTS) throw new Error("The local services keep ending.");
+    services = await startServices();
+    if (services.origin !== first.origin) throw new Error("The local services lost their address.");
+  }
+}

@@ -1,0 +1,76 @@
+import { execFileSync, spawn } from "node:child_process";
+import { once } from "node:events";
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { expect, onTestFinished, test } from "vitest";
+
+const moduleAt = (path: string) => JSON.stringify(new URL(path, import.meta.url).href);
+
+/** An app on the real shell that prints its id and its cloud, and relaunches on a signal. */
+const APP = `
+import { startTestShell } from ${moduleAt("../platform/shell/src/testing/test-shell.ts")};
+const { app } = (await startTestShell()).shell;
+process.on("SIGUSR2", () => { app.relaunch(); app.exit(0); });
+console.log(process.pid, process.env.TESSARY_CLOUD_API_URL);`;
+
+function startLauncher() {
+  const folder = temporaryFolder();
+  const script = join(folder, "app.mjs");
+  writeFileSync(script, APP);
+  const source = `import { launch } from ${moduleAt("./launcher.mjs")};
+    process.exit(await launch(${JSON.stringify(script)}, []));`;
+  const launcher = spawn(process.execPath, ["--input-type=module", "-e", source], {
+    env: { ...process.env, XDG_DATA_HOME: folder },
+  });
+  onTestFinished(() => void launcher.kill());
+  const lines = createInterface(launcher.stdout)[Symbol.asyncIterator]();
+  return {
+    launcher,
+    addressFile: join(folder, "tessary/local-services/address.json"),
+    async nextApp() {
+      const [pid, origin] = (await lines.next()).value!.split(" ");
+      return { pid: Number(pid), origin: origin as string };
+    },
+    killServices() {
+      const rows = execFileSync("ps", ["-eo", "ppid=,pid=,args="], { encoding: "utf8" });
+      const own = new RegExp(`^ *${launcher.pid} +(\\d+) .*local-services`, "m");
+      process.kill(Number(own.exec(rows)![1]), "SIGKILL");
+    },
+  };
+}
+
+const isAnswering = (origin: string) => fetch(origin).then(Boolean, () => false);
+
+test("the services outlive a relaunch and their own crash, and end with the app", async () => {
+  const { launcher, nextApp, killServices } = startLauncher();
+  const first = await nextApp();
+  process.kill(first.pid, "SIGUSR2");
+  const second = await nextApp();
+  expect(second.origin).toBe(first.origin);
+  expect(await isAnswering(first.origin)).toBe(true);
+
+  killServices();
+  await expect.poll(() => isAnswering(first.origin)).toBe(true);
+
+  process.kill(second.pid, "SIGTERM");
+  expect(await once(launcher, "exit")).toEqual([0, null]);
+  await expect.poll(() => isAnswering(first.origin)).toBe(false);
+});
+
+test("the app is ended when the services can't come back", async () => {
+  const { launcher, nextApp, killServices, addressFile } = startLauncher();
+  await nextApp();
+  writeFileSync(addressFile, readFileSync(addressFile).subarray(1));
+  killServices();
+  // The output closes only when the app, which shares it, has ended too.
+  expect(await once(launcher, "close")).toEqual([1, null]);
+});
+
+test("the app ends when its launcher is killed", async () => {
+  const { launcher, nextApp } = startLauncher();
+  await nextApp();
+  launcher.kill("SIGKILL");
+  expect(await once(launcher, "close")).toEqual([null, "SIGKILL"]);
+});
