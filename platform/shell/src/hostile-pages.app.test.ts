@@ -75,7 +75,7 @@ async function addCanvas(): Promise<PageFrame> {
   return window.page.frames().find((frame) => frame.url === url)!;
 }
 
-/** Only the tests of the keyboard have a driver, which would listen to the console itself. */
+/** Only the tests that need a driver connect one, because it would read the console itself. */
 async function usePerson() {
   driver = await connectDriver(devToolsPort);
   const page = driver.page.frameLocator("iframe").first();
@@ -84,6 +84,12 @@ async function usePerson() {
     composer: page.locator("#composer"),
     field: page.frameLocator("iframe").first().locator("#field"),
   };
+}
+
+async function inspectCanvas() {
+  await usePerson();
+  const frame = driver.page.frames().find((frame) => frame.url().includes("kyr-canvas"))!;
+  return driver.page.context().newCDPSession(frame);
 }
 
 const uploadOf = (body: string) => `{
@@ -140,19 +146,19 @@ test("a page's logging never reaches the main process", async () => {
   stop();
 });
 
-test("a busy page holds up no other, and its crash ends none", async () => {
+test("a busy page holds up no other", async () => {
   const other = await addCanvas();
-  const busy = canvas.runScript("for (;;) {}");
-  busy.catch(() => {});
+  canvas.runScript("for (;;) {}").catch(() => {});
   expect(await other.runScript("new Promise((resolve) => setTimeout(resolve, 100, 1))")).toBe(1);
-  const gone = Promise.withResolvers();
-  const stop = host.shell.app.on("process-gone", gone.resolve);
-  await expect(
-    other.runScript("const all = []; for (;;) all.push(Array(1e7).fill(1.5))"),
-  ).rejects.toThrow();
-  expect(await gone.promise).toMatchObject({ kind: "page" });
-  expect(window.page.hasCrashed()).toBe(false);
-  stop();
+});
+
+test("a page's crash is not the window's", async () => {
+  const [gone, crashed] = [vi.fn(), vi.fn()];
+  const stops = [host.shell.app.on("process-gone", gone), window.on("crashed", crashed)];
+  (await inspectCanvas()).send("Page.crash").catch(() => {});
+  await expect.poll(() => gone).toHaveBeenCalled();
+  expect(crashed).not.toHaveBeenCalled();
+  for (const stop of stops) stop();
 });
 
 const COOKIE = "Domain=kyr-canvas.localhost; SameSite=None; Secure; Partitioned";
@@ -253,9 +259,7 @@ test.each([
 test("a frame's bridge context can't speak for the page", async () => {
   const heard = vi.fn();
   const stop = host.shell.messages.on("tell", (_, value) => heard(value));
-  await usePerson();
-  const frame = driver.page.frames().find((frame) => frame.url().includes("kyr-canvas"))!;
-  const session = await driver.page.context().newCDPSession(frame);
+  const session = await inspectCanvas();
   const contexts: { id: number; name: string }[] = [];
   session.on("Runtime.executionContextCreated", ({ context }) => contexts.push(context));
   await session.send("Runtime.enable");

@@ -280,8 +280,9 @@ test("a script can't press the menu's keys", async () => {
 
 test("keys are kept from the browser, but for those of editing and of dialogs", async () => {
   await driver.page.frameLocator("iframe").first().locator("#text").click();
+  // The page gets a copy of each key that is kept from the browser.
   await window.page.runScript(`window.kept = {};
-    addEventListener("keydown", ({ key, defaultPrevented }) => { kept[key] = defaultPrevented; }); 0`);
+    addEventListener("keydown", ({ key, isTrusted }) => { kept[key] = !isTrusted; }); 0`);
   const keys = ["Shift+F5", "F12", "Control+Shift+I", "Control+p", "Control+b", "Escape", "Tab"];
   for (const key of keys) await driver.page.keyboard.press(key);
   await expect

@@ -11,6 +11,7 @@ const ROUND_TRIPS = 200;
 const { shell, openWindow } = await startTestShell({
   "/index.html": "<!doctype html><title>Desk</title>",
   "/bytes": "x".repeat(SIZE),
+  "/": "<!doctype html><title>Canvas</title>",
 });
 
 async function openPage(): Promise<ShellWindow> {
@@ -33,19 +34,22 @@ await compare({
 
 const window = await openPage();
 const { page } = window;
+const callRepeatedly = () =>
+  page.runScript(`(async () => {
+    for (let count = 0; count < ${ROUND_TRIPS}; count++) await desk.call(count);
+  })()`);
 shell.messages.handle("call", (_, value) => value);
 await compare({
   name: "a message and its answer against an empty script",
   limit: 3,
-  subject: () =>
-    page.runScript(`(async () => {
-    for (let count = 0; count < ${ROUND_TRIPS}; count++) await desk.call(count);
-  })()`),
+  subject: callRepeatedly,
   async baseline() {
     for (let count = 0; count < ROUND_TRIPS; count++) await page.runScript("0");
   },
 });
 
+const fetchBytes = () =>
+  page.runScript("fetch('/bytes').then((answer) => answer.arrayBuffer()).then(() => 0)");
 await page.runScript("desk.hear((bytes) => desk.tell(bytes)); 0");
 await compare({
   name: "50 MB to a page and back against one fetch of them",
@@ -57,8 +61,33 @@ await compare({
     await back.promise;
     stop();
   },
-  baseline: () =>
-    page.runScript("fetch('/bytes').then((answer) => answer.arrayBuffer()).then(() => 0)"),
+  baseline: fetchBytes,
 });
-// With the code that the measurements set.
+const longScript = `"${"A".repeat(SIZE)}"`;
+await compare({
+  name: "a script of 50 MB with a result as long against one fetch of 50 MB",
+  limit: 6,
+  subject: () => page.runScript(longScript),
+  baseline: fetchBytes,
+});
+
+await page.runScript(`new Promise((onload) => document.body.append(
+  Object.assign(document.createElement("iframe"), { src: "kyr-canvas://page/", onload }))).then(() => 0)`);
+const canvas = page.frames()[1]!;
+await compare({
+  name: "messages while a canvas page logs against messages while it only computes",
+  limit: 2,
+  subject: () => callWhileCanvasRuns(`console.log("Noise", count)`),
+  baseline: () => callWhileCanvasRuns("Math.random()"),
+});
+
+async function callWhileCanvasRuns(statement: string): Promise<void> {
+  await canvas.runScript(
+    `globalThis.timer = setInterval(() => { for (let count = 0; count < 200; count++) ${statement}; })`,
+  );
+  await callRepeatedly();
+  await canvas.runScript("clearInterval(timer)");
+}
+
+// Exits with the code that the measurements have set.
 process.exit();
