@@ -25,6 +25,7 @@ const TARGETS = [
     build: (output) => buildBridge("src/preload/viewer.ts", output),
   },
   { name: "renderer", output: "out/renderer", build: buildPage },
+  { name: "pagewell", output: "out/sdk/pagewell", build: buildPdfViewer },
   { name: "harness", output: "dist", build: buildAgentProgram },
   { name: "runtime", output: DOCUMENT_RUNTIME_FOLDER, build: stageDocumentRuntime },
 ];
@@ -110,6 +111,12 @@ async function buildPage() {
   // A sheet that another one imports is no module of its own.
   const sheets = globSync("{src/renderer,packages/ui/src,plinth-ui/*/src}/**/*.css", { cwd: ROOT });
   return [...modules.files, ...[...settings, ...sheets].map((file) => join(ROOT, file))];
+}
+
+/** @param {string} output */
+async function buildPdfViewer(output) {
+  const { buildPagewellViewer } = await import("../platform/pagewell-viewer/build.mjs");
+  return buildPagewellViewer(join(ROOT, output));
 }
 
 async function buildAgentProgram() {

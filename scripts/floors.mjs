@@ -94,7 +94,7 @@ export const ROOMS = {
   "src/renderer": ["layout", "account", "jobs", "chat", "canvas", "desk", "shared"],
   "packages/agent-runtime/src": ["tasks", ["worker", "citations", "files"]],
   "packages/ui/src/chat": [["composer", "messages"], "markdown"],
-  "packages/ui/src/viewer": [["docx", "text"], "shared"],
+  "packages/ui/src/viewer": [["docx", "pdf", "text"], "shared"],
   "platform/harness-program/src": ["turn", "tools", "app", "documents", "model", "session"],
   "plinth-ui/core/src": [
     ["tabs", "alert"],

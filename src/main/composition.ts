@@ -12,6 +12,7 @@ import { composeLiveDocuments } from "./composition/live-documents.ts";
 import { composeLiveHost } from "./composition/live-host.ts";
 import { composePages } from "./composition/pages.ts";
 import { composeSettings } from "./composition/settings.ts";
+import { composeViewers } from "./composition/viewers.ts";
 import { composeWindow } from "./composition/window.ts";
 import { composeWorkspaces } from "./composition/workspaces.ts";
 import { broadcastServiceEvents } from "./service-events.ts";
@@ -36,7 +37,8 @@ export function composeServices(parts: CompositionParts) {
   const canvas = composeCanvas(base, pages.transport);
   const core = { ...base, ...workspaces, ...settings, ...account, ...pages, ...canvas };
   const citations = composeCitations(core);
-  const liveDocuments = composeLiveDocuments(core);
+  const viewers = composeViewers(core);
+  const liveDocuments = composeLiveDocuments(core, viewers.viewerPool.sources);
   const liveHost = composeLiveHost({ ...core, ...liveDocuments }, listAgents);
   const agents = composeAgents({ ...core, ...diagnostics, ...liveHost });
   const dialogs = createNativeDialogs({ ...base, dialogs: parts.shell.dialogs });
@@ -45,6 +47,7 @@ export function composeServices(parts: CompositionParts) {
     ...core,
     ...window,
     ...citations,
+    ...viewers,
     ...liveDocuments,
     ...liveHost,
     ...agents,

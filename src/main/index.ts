@@ -9,6 +9,7 @@ import { CANVAS_SCHEME_PRIVILEGE, installCanvasProtocol } from "./canvas/canvas-
 import { composeServices } from "./composition.ts";
 import { APP_SCHEME_PRIVILEGE, installAppProtocol } from "./pages/app-protocol.ts";
 import { installPageEgressFloor } from "./pages/page-egress.ts";
+import { installSdkHosts } from "./pages/sdk-hosts.ts";
 import { appMenuTemplate } from "./window/app-menu.ts";
 import { createWindow } from "./window/main-window.ts";
 
@@ -54,6 +55,8 @@ async function start(): Promise<void> {
   );
   installAppProtocol({ session, folder: files.pageFolder, cloudServerUrl });
   installCanvasProtocol(session, services.canvasStore);
+  installSdkHosts(session, files.sdkFolder);
+  services.installViewerHandshakeRules();
   const hostStarted = services.startLiveHost();
   if (isHeadlessHost(env)) {
     await hostStarted;
@@ -64,6 +67,7 @@ async function start(): Promise<void> {
 
   const openMainWindow = () => {
     mainWindow = createWindow({ shell, files, transport, rendererUrl: appRendererUrl, env, fatal });
+    services.attachViewers(mainWindow);
     services.chatOverlay.attach(mainWindow);
     services.followMainPage(mainWindow.page);
     mainWindow.on(

@@ -5,17 +5,23 @@ import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { startFollowingSystemColourScheme } from "./colour-scheme.ts";
 import { ConversationPage } from "./conversation-page.tsx";
-import { isChatOverlayMode } from "./viewer-mode.ts";
+import { isChatOverlayMode, isViewerServiceMode } from "./viewer-mode.ts";
+import { startViewerService } from "./viewer-service.ts";
 
 startFollowingSystemColourScheme(document, window);
 
-const root = document.getElementById("root");
-if (!root) throw new Error("renderer: #root element missing from index.html");
+if (isViewerServiceMode(location.search)) startViewerService();
+else renderPage();
 
-createRoot(root).render(
-  <StrictMode>
-    <IpcProvider client={kyrIpc}>
-      {!isChatOverlayMode(location.search) && <ConversationPage />}
-    </IpcProvider>
-  </StrictMode>,
-);
+function renderPage(): void {
+  const root = document.getElementById("root");
+  if (!root) throw new Error("renderer: #root element missing from index.html");
+
+  createRoot(root).render(
+    <StrictMode>
+      <IpcProvider client={kyrIpc}>
+        {!isChatOverlayMode(location.search) && <ConversationPage />}
+      </IpcProvider>
+    </StrictMode>,
+  );
+}

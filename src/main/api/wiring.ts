@@ -9,6 +9,7 @@ import { createJobMethods, type JobServices } from "./wiring-jobs.ts";
 import { createOverlayMethods, type OverlayServices } from "./wiring-overlay.ts";
 import { createSettingsMethods, type SettingsServices } from "./wiring-settings.ts";
 import { createStartupMethods, type StartupServices } from "./wiring-startup.ts";
+import { createViewerMethods, type ViewerMethodServices } from "./wiring-viewers.ts";
 
 /** Each group of methods declares the services that it uses. */
 type DesktopServices = ContextServices &
@@ -19,6 +20,7 @@ type DesktopServices = ContextServices &
   StartupServices &
   DeskServices &
   OverlayServices &
+  ViewerMethodServices &
   SettingsServices &
   AppServices;
 
@@ -35,6 +37,7 @@ export function createDesktopApi(services: DesktopServices) {
     ...createCanvasMethods(services, context),
     ...createStartupMethods(services),
     ...createDeskMethods(services, context),
+    ...createViewerMethods(services, context),
     ...createOverlayMethods(services),
     ...createSettingsMethods(services),
     ...createAppMethods(services),

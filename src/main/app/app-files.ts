@@ -9,6 +9,8 @@ export interface AppFiles {
   viewerBridge: string;
   /** The files of the app's page. */
   pageFolder: string;
+  /** The files of the document SDKs, one subfolder for each. */
+  sdkFolder: string;
 }
 
 /** Where they lie, seen from the folder of the main bundle. */
@@ -20,5 +22,6 @@ export function appFilesAround(mainFolder: string): AppFiles {
     mainBridge: resolve(mainFolder, "../preload/index.js"),
     viewerBridge: resolve(mainFolder, "../preload/viewer.js"),
     pageFolder: resolve(mainFolder, "../renderer"),
+    sdkFolder: resolve(mainFolder, "../sdk"),
   };
 }

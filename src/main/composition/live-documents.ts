@@ -17,7 +17,7 @@ export type LiveDocuments = ReturnType<typeof composeLiveDocuments>;
 /** The sources that hold open documents, and the revisions that their copies are based on. */
 export function composeLiveDocuments(
   services: Base & Account & Canvas & { transport: ShellServerTransport },
-  viewerSources: readonly DocumentSource[] = [],
+  viewerSources: readonly DocumentSource[],
 ) {
   const { mainWindow, transport, canvasContexts } = services;
   const windowDocumentSource = createPageDocumentSource({

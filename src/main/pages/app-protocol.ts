@@ -1,12 +1,11 @@
-import { readFile } from "node:fs/promises";
-import { extname, resolve, sep } from "node:path";
 import {
   SERVICE_ADDRESS_SETTINGS,
   SERVICE_ADDRESSES,
   type ServiceName,
   serviceAddressesTag,
 } from "@kyr/agent-protocol/service-addresses.ts";
-import type { HandlerResponse, SchemePrivileges, ShellSession } from "@kyr/shell/session.ts";
+import type { SchemePrivileges, ShellSession } from "@kyr/shell/session.ts";
+import { NOT_FOUND, readServedFile } from "./served-files.ts";
 
 /** The URL scheme of the app's own pages, served from the folder of built page files. */
 
@@ -26,27 +25,6 @@ export const APP_SCHEME_PRIVILEGE: SchemePrivileges = {
   stream: true,
 };
 
-const CONTENT_TYPES: ReadonlyMap<string, string> = new Map([
-  [".html", "text/html; charset=utf-8"],
-  [".js", "text/javascript; charset=utf-8"],
-  [".mjs", "text/javascript; charset=utf-8"],
-  [".css", "text/css; charset=utf-8"],
-  [".json", "application/json; charset=utf-8"],
-  [".map", "application/json; charset=utf-8"],
-  [".svg", "image/svg+xml"],
-  [".png", "image/png"],
-  [".jpg", "image/jpeg"],
-  [".jpeg", "image/jpeg"],
-  [".gif", "image/gif"],
-  [".webp", "image/webp"],
-  [".woff", "font/woff"],
-  [".woff2", "font/woff2"],
-  [".ttf", "font/ttf"],
-  [".wasm", "application/wasm"],
-]);
-
-const NOT_FOUND: HandlerResponse = { status: 404 };
-
 export interface AppProtocolOptions {
   session: Pick<ShellSession, "handleScheme">;
   /** The folder of the page files, absolute. */
@@ -57,37 +35,13 @@ export interface AppProtocolOptions {
 
 export function installAppProtocol({ session, folder, cloudServerUrl }: AppProtocolOptions): void {
   session.handleScheme(SCHEME, async ({ url }) => {
-    const file = fileOf(url, folder);
-    const bytes = file && (await readFile(file).catch(() => undefined));
-    if (!file || !bytes) return NOT_FOUND;
-    return {
-      status: 200,
-      headers: {
-        "Content-Type":
-          CONTENT_TYPES.get(extname(file).toLowerCase()) ?? "application/octet-stream",
-        "X-Content-Type-Options": "nosniff",
-      },
-      body: file.endsWith(".html") ? withAddresses(bytes.toString(), cloudServerUrl()) : bytes,
-    };
+    const { host, pathname } = new URL(url);
+    const file = host === HOST && (await readServedFile(folder, pathname));
+    if (!file) return NOT_FOUND;
+    const { path, headers, bytes } = file;
+    const body = path.endsWith(".html") ? withAddresses(bytes.toString(), cloudServerUrl()) : bytes;
+    return { status: 200, headers, body };
   });
-}
-
-/** The served file that an address names; nothing when it names none or one outside the folder. */
-function fileOf(address: string, folder: string): string | undefined {
-  const { host, pathname } = new URL(address);
-  if (host !== HOST) return undefined;
-  const path = decodePath(pathname)?.replace(/^\/+/, "");
-  if (path === undefined || path.includes("\0")) return undefined;
-  const file = resolve(folder, path || "index.html");
-  return file === folder || file.startsWith(folder + sep) ? file : undefined;
-}
-
-function decodePath(pathname: string): string | undefined {
-  try {
-    return decodeURIComponent(pathname);
-  } catch {
-    return undefined;
-  }
 }
 
 /**

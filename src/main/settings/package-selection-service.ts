@@ -82,3 +82,12 @@ function readStoredSelection(file: string): string | null {
     });
   }
 }
+
+/** A document can be shown while one of these packages is enabled. */
+const VIEWER_PACKAGES = ["pagewell-viewer", "viewer-control"];
+
+/** Why no document may be shown under the stored selection of this file, if that is so. */
+export function viewerMountRefusal(enabled: PackageSelection, file: string): string | undefined {
+  if (!enabled || VIEWER_PACKAGES.some((name) => enabled.includes(name))) return undefined;
+  return `none of ${VIEWER_PACKAGES.join(", ")} is enabled, so nothing can show a document. Add one of them to the "enabled" list in ${file} to view documents.`;
+}

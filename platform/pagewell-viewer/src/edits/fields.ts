@@ -1,0 +1,139 @@
+import type { PDFDocumentProxy } from "pdfjs-dist";
+import { pagesOf } from "./documents.ts";
+import { boxAround, type PageRect, toPageRect } from "./page-geometry.ts";
+import type { FieldValue } from "./requests.ts";
+import type { Plan } from "./revision-writer.ts";
+import type { Entry } from "./snapshot.ts";
+
+/** A form field as scripts see it, placed at its first widget. */
+export interface FieldRecord {
+  name: string;
+  type: "text" | "checkbox" | "radio" | "choice";
+  /** A flag for a checkbox, a list for a choice of several, else a text that may be empty. */
+  value: FieldValue;
+  pageIndex: number;
+  rect: PageRect;
+  /** What the form's author calls the field. */
+  label?: string;
+  /** The values that a radio group or a choice takes. */
+  options?: string[];
+  maxLength?: number;
+  readOnly?: true;
+}
+
+/** The members read of what pdf.js reports about a widget. */
+interface Widget {
+  id: string;
+  fieldName?: string;
+  fieldType?: string;
+  fieldValue: string | string[] | null;
+  alternativeText?: string;
+  rect: number[];
+  readOnly?: boolean;
+  maxLen?: number;
+  checkBox?: boolean;
+  radioButton?: boolean;
+  exportValue?: string;
+  buttonValue?: string | null;
+  multiSelect?: boolean;
+  options?: { exportValue: string }[];
+}
+
+interface Field {
+  record: FieldRecord;
+  widgets: Widget[];
+}
+
+/** Lists the fields that can hold a value: no push buttons or signatures. */
+export async function listFields(document: PDFDocumentProxy): Promise<FieldRecord[]> {
+  return [...(await readFields(document)).values()].map(({ record }) => record);
+}
+
+/** Plans new values, by field name. Throws for an unknown field or a value that it cannot take. */
+export async function planFieldValues(
+  document: PDFDocumentProxy,
+  values: Record<string, FieldValue>,
+): Promise<Plan> {
+  const fields = await readFields(document);
+  const entries = Object.entries(values).flatMap(([name, value]) => {
+    const field = fields.get(name);
+    const fault = field ? faultOf(field.record, value) : "does not exist";
+    if (!field || fault) throw new Error(`The field "${name}" ${fault}. Nothing was changed.`);
+    return field.widgets.map((widget): [string, Entry] => [
+      widget.id,
+      { value: field.record.type === "radio" ? optionOf(widget) === value : value },
+    ]);
+  });
+  async function verify(written: PDFDocumentProxy): Promise<void> {
+    const result = await readFields(written);
+    const comparable = (value: unknown) => JSON.stringify([value].flat().toSorted());
+    for (const [name, value] of Object.entries(values)) {
+      if (comparable(result.get(name)?.record.value) === comparable(value)) continue;
+      throw new Error(`The field "${name}" did not take its value. Nothing was changed.`);
+    }
+  }
+  return { changes: new Map(entries), verify };
+}
+
+function faultOf(field: FieldRecord, value: FieldValue): string | undefined {
+  const { type, options, maxLength = Number.POSITIVE_INFINITY } = field;
+  if (field.readOnly) return "is read-only";
+  if (type === "checkbox") return typeof value === "boolean" ? undefined : "takes true or false";
+  if (typeof value === "boolean" || (Array.isArray(value) && !Array.isArray(field.value))) {
+    return "takes one text";
+  }
+  if (options && ![value].flat().every((option) => options.includes(option))) {
+    return `takes only ${options.map((option) => `"${option}"`).join(", ")}`;
+  }
+  return value.length > maxLength ? `takes at most ${maxLength} characters` : undefined;
+}
+
+async function readFields(document: PDFDocumentProxy): Promise<Map<string, Field>> {
+  const placed: { widget: Widget; pageIndex: number; rect: PageRect }[] = [];
+  for await (const page of pagesOf(document)) {
+    const annotations: Widget[] = await page.getAnnotations({ intent: "any" });
+    for (const widget of annotations.filter(holdsValue)) {
+      const rect = toPageRect(page, boxAround(widget.rect));
+      placed.push({ widget, pageIndex: page.pageNumber - 1, rect });
+    }
+  }
+  const groups = Map.groupBy(placed, ({ widget }) => widget.fieldName ?? "");
+  return new Map(
+    [...groups].map(([name, group]) => {
+      const { widget, pageIndex, rect } = group[0]!;
+      const widgets = group.map((member) => member.widget);
+      const record: FieldRecord = {
+        name,
+        ...stateOf(widget, widgets),
+        pageIndex,
+        rect,
+        ...(widget.alternativeText && { label: widget.alternativeText }),
+        ...(widget.maxLen && { maxLength: widget.maxLen }),
+        ...(widget.readOnly && { readOnly: true }),
+      };
+      return [name, { record, widgets }];
+    }),
+  );
+}
+
+function holdsValue({ fieldType, checkBox, radioButton }: Widget): boolean {
+  return fieldType === "Tx" || fieldType === "Ch" || Boolean(checkBox || radioButton);
+}
+
+function stateOf(first: Widget, all: Widget[]): Pick<FieldRecord, "type" | "value" | "options"> {
+  const values = [first.fieldValue ?? []].flat();
+  if (first.fieldType === "Tx") return { type: "text", value: values[0] ?? "" };
+  if (first.fieldType === "Ch") {
+    const options = (first.options ?? []).map(({ exportValue }) => exportValue);
+    return { type: "choice", value: first.multiSelect ? values : (values[0] ?? ""), options };
+  }
+  const options = [...new Set(all.map(optionOf))];
+  const chosen = all.find((widget) => widget.fieldValue === optionOf(widget));
+  // Checkboxes of one name but different values exclude each other, like radio buttons.
+  if (first.checkBox && options.length === 1) return { type: "checkbox", value: Boolean(chosen) };
+  return { type: "radio", value: chosen ? optionOf(chosen) : "", options };
+}
+
+function optionOf(widget: Widget): string {
+  return (widget.radioButton ? widget.buttonValue : widget.exportValue) ?? "";
+}

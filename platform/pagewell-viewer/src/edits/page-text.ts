@@ -1,0 +1,122 @@
+import type { PDFDocumentProxy, PDFPageProxy } from "pdfjs-dist";
+import type { TextItem, TextStyle } from "pdfjs-dist/types/src/display/api.js";
+import { pageAt, pagesOf } from "./documents.ts";
+import { boxAround, type PageRect, type PdfBox, toPageRect } from "./page-geometry.ts";
+
+/** One occurrence of a text, with a rectangle for each line that it touches. */
+export interface TextMatch {
+  pageIndex: number;
+  rects: PageRect[];
+}
+
+/** A piece of text that pdf.js found in one line and font. */
+interface Run extends TextItem {
+  style: TextStyle | undefined;
+}
+
+/** The text of a page, line by line. */
+export async function getPageText(document: PDFDocumentProxy, pageIndex: number): Promise<string> {
+  const runs = await runsOf(await pageAt(document, pageIndex));
+  return runs.map(({ str, hasEOL }) => (hasEOL ? `${str}\n` : str)).join("");
+}
+
+/** Finds a text on one page or on all, whatever its letter case, white space and hyphenation. */
+export async function findText(
+  document: PDFDocumentProxy,
+  text: string,
+  pageIndex?: number,
+): Promise<TextMatch[]> {
+  const needle = fold(text);
+  if (needle === "") throw new Error("The text to find is empty.");
+  const matches: TextMatch[] = [];
+  for await (const page of pagesOf(document, pageIndex)) {
+    const { folded, sources } = foldRuns(await runsOf(page));
+    for (
+      let at = folded.indexOf(needle);
+      at >= 0;
+      at = folded.indexOf(needle, at + needle.length)
+    ) {
+      const byRun = Map.groupBy(sources.slice(at, at + needle.length), ({ run }) => run);
+      const boxes = [...byRun].map(([run, hits]) => boxOf(run, hits[0]!.start, hits.at(-1)!.end));
+      const rects = joinLines(boxes).map((box) => toPageRect(page, box));
+      matches.push({ pageIndex: page.pageNumber - 1, rects });
+    }
+  }
+  return matches;
+}
+
+/** The width of a text in a common proportional font, in multiples of the font size. */
+export function estimatedWidth(text: string): number {
+  let width = 0;
+  for (const character of text) {
+    if (/[ijlI\s.,:;'’!|]/.test(character)) width += 0.26;
+    else if (/[ftr()[\]/-]/.test(character)) width += 0.32;
+    else if (/[mwMW@%—]/.test(character)) width += 0.82;
+    else if (/\p{Lu}/u.test(character)) width += 0.68;
+    else width += character >= "\u2e80" ? 1 : 0.52;
+  }
+  return width;
+}
+
+async function runsOf(page: PDFPageProxy): Promise<Run[]> {
+  const { items, styles } = await page.getTextContent();
+  return items.flatMap((item) => ("str" in item ? { ...item, style: styles[item.fontName] } : []));
+}
+
+function fold(text: string): string {
+  return text
+    .normalize("NFKD")
+    .toLowerCase()
+    .replace(/[\s\u00ad\u2010-\u2015-]/g, "")
+    .replace(/[‘’]/g, "'")
+    .replace(/[“”]/g, '"')
+    .replaceAll("ς", "σ");
+}
+
+/** The folded text of a page, and for each of its code units the character that it came from. */
+function foldRuns(runs: Run[]) {
+  let folded = "";
+  const sources: { run: Run; start: number; end: number }[] = [];
+  for (const run of runs) {
+    let start = 0;
+    for (const character of run.str) {
+      const source = { run, start, end: start + character.length };
+      folded += fold(character);
+      while (sources.length < folded.length) sources.push(source);
+      start = source.end;
+    }
+  }
+  return { folded, sources };
+}
+
+/** pdf.js gives no positions inside a run, so they are estimated from its letters. */
+function boxOf({ str, transform, width, dir, style }: Run, start: number, end: number): PdfBox {
+  const measure = (text: string) =>
+    style?.fontFamily === "monospace" ? text.length : estimatedWidth(text);
+  const [a, b, c, d, x, y] = transform as [number, number, number, number, number, number];
+  const corners = [start, end].flatMap((offset) => {
+    const share = measure(str.slice(0, offset)) / measure(str);
+    const along = ((dir === "rtl" ? 1 - share : share) * width) / Math.hypot(a, b);
+    return [-0.22, 0.88].flatMap((up) => [x + a * along + c * up, y + b * along + d * up]);
+  });
+  return boxAround(corners);
+}
+
+/** Joins neighbouring boxes of one line. */
+function joinLines(boxes: PdfBox[]): PdfBox[] {
+  const lines: PdfBox[] = [];
+  for (const box of boxes) {
+    const last = lines.at(-1);
+    if (last && continuesLine(last, box)) lines[lines.length - 1] = boxAround([...last, ...box]);
+    else lines.push(box);
+  }
+  return lines;
+}
+
+function continuesLine(line: PdfBox, next: PdfBox): boolean {
+  const height = Math.min(line[3] - line[1], next[3] - next[1]);
+  const sharedHeight = Math.min(line[3], next[3]) - Math.max(line[1], next[1]);
+  const gap = Math.max(next[0] - line[2], line[0] - next[2]);
+  const isSideways = line[3] - line[1] > 2 * height || next[3] - next[1] > 2 * height;
+  return !isSideways && sharedHeight > height / 2 && gap < height && gap > -height / 2;
+}

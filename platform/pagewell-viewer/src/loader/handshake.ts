@@ -1,0 +1,25 @@
+/** The hosted viewer service did not open a session. */
+class HandshakeError extends Error {
+  /** The HTTP status of its answer. */
+  readonly status: number;
+
+  constructor(status: number) {
+    super(`The viewer service did not open a session (HTTP ${status}).`);
+    this.status = status;
+  }
+}
+
+/** Opens a hosted session. Whoever sends the request on its way adds the credentials. */
+export async function openSession(hostedBaseUrl: string, signal: AbortSignal): Promise<void> {
+  const response = await fetch(`${hostedBaseUrl}i/viewer/standalone/auth`, {
+    method: "POST",
+    headers: { Accept: "application/json", "Content-Type": "application/json" },
+    body: "{}",
+    signal,
+  }).catch((cause: unknown) => {
+    throw new Error("The viewer service could not be reached, so this document cannot be opened.", {
+      cause,
+    });
+  });
+  if (!response.ok) throw new HandshakeError(response.status);
+}

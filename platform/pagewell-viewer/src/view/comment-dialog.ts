@@ -1,0 +1,42 @@
+import { element, textButton } from "./element.ts";
+
+/** Asks for the text of a comment. */
+export class CommentDialog {
+  readonly #text = element("textarea", { rows: 4, ariaLabel: "Comment", placeholder: "Comment" });
+  readonly element = element("dialog", { className: "Ormskel-Popover Ormskel-CommentDialog" });
+
+  constructor() {
+    const save = textButton("Save", () => this.element.close("save"));
+    save.classList.add("Ormskel-Primary");
+    const cancel = textButton("Cancel", () => this.element.close());
+    this.element.ariaLabel = "Comment";
+    this.element.append(this.#text, element("footer", {}, cancel, save));
+    this.element.addEventListener("keydown", (event) => {
+      // pdf.js would take Backspace and the arrows for commands on the selected annotation.
+      event.stopPropagation();
+      if (event.key === "Enter" && (event.ctrlKey || event.metaKey)) save.click();
+    });
+    for (const type of ["copy", "cut", "paste"]) {
+      this.element.addEventListener(type, (event) => event.stopPropagation());
+    }
+  }
+
+  /** Opens at a point of the window, and calls back with the new text unless it is cancelled. */
+  ask(current: string, x: number, y: number, onSave: (text: string) => void): void {
+    this.#text.value = current;
+    this.element.returnValue = "";
+    this.element.onclose = () => {
+      if (this.element.returnValue === "save") onSave(this.#text.value.trim());
+    };
+    this.element.showModal();
+    placeNear(this.element, x, y);
+  }
+}
+
+/** Moves a fixed element below a point of the window, as far as it stays wholly visible. */
+export function placeNear(floating: HTMLElement, x: number, y: number): void {
+  const margin = 8;
+  const clamp = (start: number, room: number) => Math.max(margin, Math.min(start, room - margin));
+  floating.style.left = `${clamp(x - 2 * margin, innerWidth - floating.offsetWidth)}px`;
+  floating.style.top = `${clamp(y + margin, innerHeight - floating.offsetHeight)}px`;
+}

@@ -1,0 +1,80 @@
+import type { PDFDocumentProxy } from "pdfjs-dist";
+import type { PDFPageView } from "pdfjs-dist/web/pdf_viewer.mjs";
+import { element } from "./element.ts";
+import { assetUrl, EventBus, PDFFindController, PDFLinkService, PDFViewer } from "./pdfjs.ts";
+
+/** The colours that the highlighter offers, by the names that pdf.js has labels for. */
+export const HIGHLIGHT_COLORS = {
+  yellow: "#FFFF98",
+  green: "#53FFBC",
+  blue: "#80EBFF",
+  pink: "#FFCBE6",
+  red: "#FF4F5F",
+};
+
+/** Shows where an outside link leads, but never follows it: that would replace the viewer. */
+class InertLinkService extends PDFLinkService {
+  override externalLinkEnabled = false;
+
+  override addLinkAttributes(link: HTMLAnchorElement, url: string): void {
+    super.addLinkAttributes(link, url);
+    link.removeAttribute("href");
+    link.title = url;
+  }
+}
+
+/** The scrolling column of pages: pdf.js's viewer with its services. */
+export class Pages {
+  readonly events = new EventBus();
+  readonly links = new InertLinkService({ eventBus: this.events, ignoreDestinationZoom: true });
+  readonly scroller = element("div", {
+    className: "Ormskel-Scroll",
+    tabIndex: 0,
+    role: "region",
+    ariaLabel: "Pages",
+  });
+  readonly viewer: PDFViewer;
+
+  /** `commentManager` is what pdf.js calls to show and edit comments. */
+  constructor(commentManager: object) {
+    this.scroller.append(element("div", { className: "pdfViewer" }));
+    const services = { eventBus: this.events, linkService: this.links };
+    // The published types lack the options for comments and the floating highlight button.
+    const options = {
+      ...services,
+      container: this.scroller,
+      findController: new PDFFindController(services),
+      commentManager,
+      imageResourcesPath: assetUrl("images/"),
+      annotationEditorHighlightColors: Object.entries(HIGHLIGHT_COLORS)
+        .map((pair) => pair.join("="))
+        .join(","),
+      enableHighlightFloatingButton: true,
+      enableAutoLinking: false,
+    };
+    this.viewer = new PDFViewer(options);
+    this.links.setViewer(this.viewer);
+  }
+
+  /** The document on show. */
+  get document(): PDFDocumentProxy {
+    return this.viewer.pdfDocument!;
+  }
+
+  /** False in a hidden or collapsed view, where nothing can be fitted or scrolled. */
+  get hasSize(): boolean {
+    return this.scroller.clientWidth > 60 && this.scroller.clientHeight > 20;
+  }
+
+  pageView(pageIndex: number): PDFPageView {
+    return this.viewer.getPageView(pageIndex);
+  }
+
+  /** Resolves when the pages are laid out. It awaits no drawing: a hidden view gets no frames. */
+  async show(document: PDFDocumentProxy): Promise<void> {
+    const laidOut = new Promise((resolve) => this.events.on("pagesinit", resolve, { once: true }));
+    this.viewer.setDocument(document);
+    this.links.setDocument(document);
+    await Promise.race([laidOut, this.viewer.pagesPromise]);
+  }
+}

@@ -1,0 +1,71 @@
+import { type Restriction, UNWRITABLE } from "../edits/restriction.ts";
+import type { Pages } from "./pages.ts";
+import type { ViewStateStore } from "./view-state.ts";
+
+const WIDGETS = ".textWidgetAnnotation, .choiceWidgetAnnotation, .buttonWidgetAnnotation";
+
+/** What may be edited: everything, the form alone, or nothing. */
+type Access = "all" | "fields" | "none";
+
+/** Decides what may be edited, from the view state and from what the file allows. */
+export class Protection {
+  readonly #state: ViewStateStore;
+  readonly #tryWriting: () => Promise<void>;
+  readonly #listeners: (() => void)[] = [];
+  #restriction: Restriction | null = null;
+  #trial: Promise<void> | undefined;
+
+  /** `tryWriting` rejects when nothing can be saved to the file. */
+  constructor(pages: Pages, state: ViewStateStore, tryWriting: () => Promise<void>) {
+    this.#state = state;
+    this.#tryWriting = tryWriting;
+    const guardWidgets = () => {
+      for (const widget of pages.scroller.querySelectorAll<HTMLElement>(WIDGETS)) {
+        widget.inert = this.access === "none";
+      }
+    };
+    pages.events.on("annotationlayerrendered", guardWidgets);
+    this.follow(guardWidgets);
+    state.follow("readOnly", () => this.#notify());
+    for (const type of ["pointerover", "focusin"]) {
+      pages.scroller.addEventListener(type, ({ target }) => {
+        if ((target as Element).closest(WIDGETS)) void this.confirmedAccess();
+      });
+    }
+  }
+
+  get access(): Access {
+    if (this.#state.current.readOnly) return "none";
+    if (!this.#restriction) return "all";
+    return this.#restriction.allowsFields ? "fields" : "none";
+  }
+
+  /** The sentence that says what the file itself forbids, if anything. */
+  get reason(): string | undefined {
+    return this.#restriction?.reason;
+  }
+
+  restrict(restriction: Restriction | null): void {
+    this.#restriction = restriction;
+    this.#notify();
+  }
+
+  /** The access after a trial write, which is made once, when an edit is about to happen. */
+  async confirmedAccess(): Promise<Access> {
+    if (this.access !== "none") {
+      this.#trial ??= this.#tryWriting().catch(() => this.restrict(UNWRITABLE));
+    }
+    await this.#trial;
+    return this.access;
+  }
+
+  /** Calls the listener at once and whenever the access may have changed. */
+  follow(listener: () => void): void {
+    this.#listeners.push(listener);
+    listener();
+  }
+
+  #notify(): void {
+    for (const listener of this.#listeners) listener();
+  }
+}

@@ -1,0 +1,38 @@
+import type { TextSelection } from "../contract.ts";
+import type { Pages } from "./pages.ts";
+
+/** The text that is selected on the pages, or null. */
+export function textSelection(pages: Pages): TextSelection | null {
+  const selection = document.getSelection();
+  if (!selection || selection.isCollapsed) return null;
+  const range = selection.getRangeAt(0);
+  const touched = [...pages.scroller.querySelectorAll(".textLayer")]
+    .filter((layer) => range.intersectsNode(layer))
+    .map((layer) => pageIndexOf(layer));
+  if (touched.length === 0) return null;
+  return { startPageIndex: touched[0]!, endPageIndex: touched.at(-1)!, text: selection.toString() };
+}
+
+/** The index of the page that an element lies on. */
+export function pageIndexOf(inside: Element): number {
+  return Number(inside.closest<HTMLElement>(".page")?.dataset.pageNumber) - 1;
+}
+
+/**
+ * Makes "select all, copy" take the text of every page, drawn or not. pdf.js would do that through
+ * `navigator.clipboard`, which embedded pages may not use.
+ */
+export function copyWholeDocumentOnRequest(pages: Pages): void {
+  let wholeText: string | null = null;
+  const onCopy = async (event: ClipboardEvent) => {
+    const marker = document.getElementById("hiddenCopyElement");
+    if (!marker || !document.getSelection()?.containsNode(marker)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    if (wholeText !== null) return event.clipboardData?.setData("text/plain", wholeText);
+    wholeText = (await pages.viewer.getAllText()) ?? "";
+    document.execCommand("copy");
+    wholeText = null;
+  };
+  document.addEventListener("copy", onCopy, { capture: true });
+}

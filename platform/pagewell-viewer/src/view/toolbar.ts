@@ -1,0 +1,124 @@
+import type { InteractionMode, SidebarMode } from "../contract.ts";
+import { element, iconButton } from "./element.ts";
+import type { IconName } from "./icons.ts";
+import type { Pages } from "./pages.ts";
+import type { PlaceKeeper } from "./place.ts";
+import type { Protection } from "./protection.ts";
+import type { SearchBar } from "./search.ts";
+import type { ViewStateStore } from "./view-state.ts";
+import { FITTED_ZOOMS, type Zoom } from "./zoom.ts";
+
+export interface ToolbarParts {
+  pages: Pages;
+  place: PlaceKeeper;
+  zoom: Zoom;
+  search: SearchBar;
+  state: ViewStateStore;
+  protection: Protection;
+}
+
+const TOOLS: [InteractionMode, IconName, label: string][] = [
+  ["TEXT_HIGHLIGHTER", "highlight", "Highlight"],
+  ["TEXT", "text", "Add text"],
+  ["INK", "draw", "Draw"],
+];
+
+const OFFERED_SCALES = [0.5, 0.75, 1, 1.25, 1.5, 2, 4];
+
+/** Creates the row of controls above the pages, with the sentence on a file that is read-only. */
+export function createToolbar(parts: ToolbarParts): HTMLElement {
+  const { search, protection } = parts;
+  const notice = element("p", { className: "Ormskel-Notice", role: "status" });
+  protection.follow(() => {
+    notice.textContent = protection.reason ?? "";
+    notice.hidden = !protection.reason;
+  });
+  const controls = element(
+    "div",
+    { role: "toolbar", ariaLabel: "PDF viewer" },
+    sidebarToggle(parts),
+    pageControls(parts),
+    zoomControls(parts),
+    toolButtons(parts),
+    iconButton("search", "Search", () => (search.isOpen ? search.close() : search.open())),
+  );
+  return element("div", { className: "Ormskel-Toolbar" }, controls, notice);
+}
+
+function sidebarToggle({ state }: ToolbarParts): HTMLElement {
+  let lastMode: SidebarMode = "THUMBNAILS";
+  const button = iconButton("sidebar", "Pages and outline", () =>
+    state.update({ sidebarMode: state.current.sidebarMode ? null : lastMode }),
+  );
+  state.follow("sidebarMode", (mode) => {
+    lastMode = mode ?? lastMode;
+    button.ariaExpanded = String(mode !== null);
+  });
+  return button;
+}
+
+function pageControls({ pages, place, state }: ToolbarParts): HTMLElement {
+  const count = pages.document.numPages;
+  const goTo = (pageIndex: number) =>
+    place.goTo({ pageIndex: Math.max(0, Math.min(count - 1, pageIndex)) });
+  const previous = iconButton("up", "Previous page", () =>
+    goTo(state.current.currentPageIndex - 1),
+  );
+  const next = iconButton("down", "Next page", () => goTo(state.current.currentPageIndex + 1));
+  const field = element("input", { ariaLabel: "Page", inputMode: "numeric" });
+  field.style.width = `calc(${Math.max(2, String(count).length)}ch + 14px)`;
+  const show = () => {
+    const pageIndex = state.current.currentPageIndex;
+    field.value = String(pageIndex + 1);
+    previous.disabled = pageIndex === 0;
+    next.disabled = pageIndex === count - 1;
+  };
+  state.follow("currentPageIndex", show);
+  field.onfocus = () => field.select();
+  field.onchange = () => {
+    const number = Number.parseInt(field.value, 10);
+    if (!Number.isNaN(number)) goTo(number - 1);
+    show();
+  };
+  const total = element("span", { className: "Ormskel-Hint" }, `of ${count}`);
+  return element("div", { className: "Ormskel-Paging" }, previous, next, field, total);
+}
+
+function zoomControls({ pages, zoom }: ToolbarParts): HTMLElement {
+  const percent = (scale: number) => `${Math.round(scale * 100)}%`;
+  const shown = element("option", { value: "", hidden: true }, percent(pages.viewer.currentScale));
+  const menu = element(
+    "select",
+    { ariaLabel: "Zoom", title: "Zoom" },
+    shown,
+    ...[...FITTED_ZOOMS].map(([value, label]) => element("option", { value }, label)),
+    ...OFFERED_SCALES.map((scale) => element("option", { value: String(scale) }, percent(scale))),
+  );
+  menu.onchange = () => {
+    zoom.set(menu.value);
+    menu.value = "";
+  };
+  pages.events.on("scalechanging", ({ scale }: { scale: number }) => {
+    shown.textContent = percent(scale);
+  });
+  return element(
+    "div",
+    { className: "Ormskel-Zoom" },
+    iconButton("minus", "Zoom out", () => zoom.step(-1)),
+    menu,
+    iconButton("plus", "Zoom in", () => zoom.step(1)),
+  );
+}
+
+function toolButtons({ state, protection }: ToolbarParts): HTMLElement {
+  const buttons = TOOLS.map(([tool, icon, label]) => {
+    const button = iconButton(icon, label, () =>
+      state.update({ interactionMode: state.current.interactionMode === tool ? null : tool }),
+    );
+    state.follow("interactionMode", (current) => (button.ariaPressed = String(current === tool)));
+    return button;
+  });
+  const group = element("div", { className: "Ormskel-Tools" }, ...buttons);
+  protection.follow(() => (group.hidden = protection.access !== "all"));
+  return group;
+}

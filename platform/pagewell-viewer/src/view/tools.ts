@@ -1,0 +1,146 @@
+import { AnnotationEditorType, type AnnotationEditorUIManager } from "pdfjs-dist";
+import type { InteractionMode, SelectedAnnotation } from "../contract.ts";
+import type { Pages } from "./pages.ts";
+import type { ViewStateStore } from "./view-state.ts";
+
+const EDITOR_MODES: ReadonlyMap<InteractionMode | null, number> = new Map([
+  [null, AnnotationEditorType.NONE],
+  ["TEXT_HIGHLIGHTER", AnnotationEditorType.HIGHLIGHT],
+  ["TEXT", AnnotationEditorType.FREETEXT],
+  ["INK", AnnotationEditorType.INK],
+]);
+
+const ANNOTATION_KINDS: Record<string, SelectedAnnotation["kind"]> = {
+  highlight: "Highlight",
+  ink: "Ink",
+  freetext: "Text",
+};
+
+/** What is used of one of pdf.js's annotation editors. */
+interface Editor {
+  editorType: string;
+  pageIndex: number;
+  comment: { text: string | null } | null;
+  contentDiv: HTMLElement;
+  isInEditMode(): boolean;
+  isEmpty(): boolean;
+  commit(): void;
+  enterInEditMode(): void;
+}
+
+/** pdf.js asks for a tool, and perhaps for an annotation to be selected in it. */
+interface ModeRequest {
+  mode: number;
+  editId?: string;
+}
+
+/** Connects the view state's tool to pdf.js's highlight, free text and ink editors. */
+export class Tools {
+  readonly #pages: Pages;
+  readonly #state: ViewStateStore;
+  readonly #mayAnnotate: () => Promise<boolean>;
+  #manager: AnnotationEditorUIManager | undefined;
+  #request: ModeRequest | undefined;
+  #lastTool: InteractionMode | null = null;
+  #isComposing = false;
+
+  /** `mayAnnotate` is asked before a tool takes effect. */
+  constructor(pages: Pages, state: ViewStateStore, mayAnnotate: () => Promise<boolean>) {
+    this.#pages = pages;
+    this.#state = state;
+    this.#mayAnnotate = mayAnnotate;
+    const { events, scroller } = pages;
+    events.on("annotationeditoruimanager", (event: { uiManager: AnnotationEditorUIManager }) => {
+      this.#manager = event.uiManager;
+    });
+    for (const name of ["switchannotationeditormode", "showannotationeditorui"]) {
+      events.on(name, (request: ModeRequest) => this.#followRequest(request));
+    }
+    events.on("pagesinit", () => this.#applyTool());
+    state.follow("interactionMode", () => this.#applyTool());
+    // pdf.js ends the stroke in a listener that runs after this one.
+    addEventListener("pointerup", () => setTimeout(() => this.#commitStroke()));
+    scroller.addEventListener("compositionstart", () => (this.#isComposing = true));
+    scroller.addEventListener("compositionend", () => (this.#isComposing = false));
+    for (const type of ["paste", "drop"] as const) addEventListener(type, refuseFiles, true);
+  }
+
+  /** Whether an annotation is selected or being typed. */
+  get hasSelection(): boolean {
+    return Boolean(this.#manager?.hasSomethingToControl());
+  }
+
+  selectedAnnotation(): SelectedAnnotation | null {
+    const editor: Editor | undefined = this.#manager?.firstSelectedEditor;
+    if (!editor) return null;
+    const kind = ANNOTATION_KINDS[editor.editorType] ?? "Stamp";
+    // biome-ignore lint/performance/useDomNodeTextContent: the lines are separate elements
+    const text = kind === "Text" ? editor.contentDiv.innerText : editor.comment?.text;
+    return { kind, pageIndex: editor.pageIndex, text: text ?? "" };
+  }
+
+  /** Undoes or redoes a step. pdf.js can do that only with a tool, so the last one is taken up. */
+  travel(direction: "undo" | "redo"): void {
+    const manager = this.#manager;
+    if (this.#state.current.interactionMode) {
+      manager?.commitOrRemove();
+      manager?.[direction]();
+    } else if (this.#lastTool && !this.#state.current.readOnly) {
+      manager?.switchToMode(EDITOR_MODES.get(this.#lastTool), () => manager[direction]());
+    }
+  }
+
+  /** Sets a colour or size: of the selected annotations, or else of those to come. */
+  setParameter(type: number, value: unknown): void {
+    this.#pages.events.dispatch("switchannotationeditorparams", { source: this, type, value });
+  }
+
+  /** Puts text that is being typed into the storage, and leaves the caret where it is. */
+  commitTyping(): void {
+    const editor = this.#manager?.getActive() as Editor | null | undefined;
+    if (!editor?.isInEditMode() || editor.isEmpty() || this.#isComposing) return;
+    const selection = document.getSelection();
+    const caret = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : null;
+    editor.commit();
+    editor.enterInEditMode();
+    if (!caret) return;
+    selection?.removeAllRanges();
+    selection?.addRange(caret);
+  }
+
+  /** A drawing reaches the storage only when it is committed, which also selects it. */
+  #commitStroke(): void {
+    if (this.#state.current.interactionMode !== "INK" || this.hasSelection) return;
+    this.#manager?.unselectAll();
+    this.#manager?.unselectAll();
+  }
+
+  #followRequest(request: ModeRequest): void {
+    const tool = [...EDITOR_MODES].find(([, mode]) => mode === request.mode)?.[0];
+    if (tool === undefined) return;
+    this.#request = request;
+    this.#state.update({ interactionMode: tool });
+  }
+
+  async #applyTool(): Promise<void> {
+    if (!this.#manager) return;
+    if (this.#state.current.interactionMode && !(await this.#mayAnnotate())) {
+      return this.#state.update({ interactionMode: null });
+    }
+    const tool = this.#state.current.interactionMode;
+    const mode = EDITOR_MODES.get(tool)!;
+    const request = this.#request?.mode === mode ? this.#request : undefined;
+    this.#request = undefined;
+    this.#lastTool = tool ?? this.#lastTool;
+    this.#manager.commitOrRemove();
+    this.#pages.viewer.annotationEditorMode = { ...request, mode };
+  }
+}
+
+/** pdf.js would turn a pasted or dropped picture into a stamp, for which there is no tool here. */
+function refuseFiles(event: ClipboardEvent | DragEvent): void {
+  const data = "clipboardData" in event ? event.clipboardData : event.dataTransfer;
+  if (!data?.types.includes("Files")) return;
+  event.preventDefault();
+  event.stopPropagation();
+}

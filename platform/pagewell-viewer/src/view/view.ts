@@ -1,0 +1,119 @@
+import type { View, ViewOptions } from "../contract.ts";
+import { loadFailure, markupOn, pageAt } from "../edits/documents.ts";
+import { restrictionOf } from "../edits/restriction.ts";
+import { CommentManager } from "./comments.ts";
+import { EditSession } from "./edit-session.ts";
+import { element } from "./element.ts";
+import { Overlays } from "./overlays.ts";
+import { Pages } from "./pages.ts";
+import { startPdfWorker } from "./pdfjs.ts";
+import { PlaceKeeper } from "./place.ts";
+import { SearchBar } from "./search.ts";
+import { copyWholeDocumentOnRequest, textSelection } from "./selection.ts";
+import { installShortcuts } from "./shortcuts.ts";
+import { createSidebar } from "./sidebar.ts";
+import { createToolOptions } from "./tool-options.ts";
+import { createToolbar } from "./toolbar.ts";
+import { ViewStateStore } from "./view-state.ts";
+import { Zoom } from "./zoom.ts";
+
+type Parts = ReturnType<typeof createParts>;
+
+/** Fills this frame with a viewer for the document. It never takes the focus. */
+export async function openView({ document: buffer, emit }: ViewOptions): Promise<View> {
+  const parts = createParts(new Uint8Array(buffer), emit);
+  const { open, bytes, pages, state, protection } = parts;
+  const stage = element("div", { className: "Ormskel-Stage" }, pages.scroller);
+  const row = element("main", { className: "Ormskel-Row" }, stage);
+  document.body.prepend(row);
+  try {
+    const pdf = await open(new Uint8Array(bytes));
+    const [restriction] = await Promise.all([restrictionOf(bytes, pdf), pages.show(pdf)]);
+    protection.restrict(restriction);
+  } catch (cause) {
+    throw loadFailure(cause);
+  }
+  row.before(createToolbar(parts));
+  row.prepend(createSidebar(pages, parts.place, state));
+  stage.append(parts.search.element, createToolOptions(pages, parts.tools, state));
+  installShortcuts(parts);
+  copyWholeDocumentOnRequest(pages);
+  protection.follow(() => (document.body.dataset.access = protection.access));
+  state.subscribe((next, previous) => {
+    if (next.currentPageIndex !== previous.currentPageIndex) {
+      emit("viewState.currentPageIndex.change", next.currentPageIndex);
+    }
+    emit("viewState.change", next, previous);
+  });
+  return viewOf(parts);
+}
+
+function createParts(bytes: Uint8Array, emit: ViewOptions["emit"]) {
+  const open = startPdfWorker();
+  const state = new ViewStateStore();
+  const scriptOperations = async () =>
+    (await import("../edits/script-operations.ts")).createScriptOperations(edits);
+  const pages: Pages = new Pages(
+    new CommentManager({
+      mayEdit: () => edits.protection.access === "all",
+      async authorOf(pageIndex, id) {
+        const annotations = await markupOn(await pageAt(pages.document, pageIndex));
+        return annotations.find((annotation) => annotation.id === id)?.titleObj?.str;
+      },
+      async removeAnnotation(id) {
+        if ((await edits.protection.confirmedAccess()) !== "all") return;
+        await (await scriptOperations()).removeAnnotations([id]);
+      },
+      onChanged: () => edits.lookForEdits(),
+    }),
+  );
+  const zoom = new Zoom(pages);
+  const place = new PlaceKeeper(pages, zoom, state);
+  const edits: EditSession = new EditSession({ open, bytes, pages, place, state, emit });
+  const { tools, protection } = edits;
+  const search = new SearchBar(pages);
+  return {
+    open,
+    bytes,
+    state,
+    pages,
+    zoom,
+    place,
+    edits,
+    tools,
+    protection,
+    search,
+    scriptOperations,
+  };
+}
+
+function viewOf({ pages, state, place, edits, tools, scriptOperations }: Parts): View {
+  const pageCount = pages.document.numPages;
+  const overlays = new Overlays(pages);
+  const assertPage = (pageIndex: number) => {
+    if (Number.isInteger(pageIndex) && pageIndex >= 0 && pageIndex < pageCount) return;
+    throw new Error(`The page index ${pageIndex} lies outside the document's ${pageCount} pages.`);
+  };
+  return {
+    pageCount,
+    get state() {
+      return state.current;
+    },
+    setState({ currentPageIndex: pageIndex, readOnly, sidebarMode, interactionMode }) {
+      assertPage(pageIndex);
+      const isTurned = pageIndex !== state.current.currentPageIndex;
+      state.update({ readOnly, sidebarMode, interactionMode });
+      if (isTurned) place.goTo({ pageIndex });
+    },
+    jumpToRect(pageIndex, rect) {
+      assertPage(pageIndex);
+      place.goTo({ pageIndex, rect });
+    },
+    setOverlay: (item) => overlays.set(item),
+    removeOverlay: (id) => overlays.remove(id),
+    textSelection: () => textSelection(pages),
+    selectedAnnotation: () => tools.selectedAnnotation(),
+    export: () => edits.export(),
+    scriptOperations,
+  };
+}

@@ -1,0 +1,126 @@
+import { readFile } from "node:fs/promises";
+import { basename } from "node:path";
+import { classifyDocument } from "@kyr/agent-protocol/documents.ts";
+import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
+import type { ViewerPool } from "../window/viewer-pool.ts";
+import type { ViewerServices } from "../window/viewer-view.ts";
+import { inWindowPixels } from "../window/window-pixels.ts";
+import type { OutsideDocuments } from "../workspaces/external-links.ts";
+import {
+  assertEngineBytes,
+  createDocumentReader,
+  type DocumentReaderServices,
+  engineFor,
+} from "./document-reader.ts";
+import type { WiringContext } from "./wiring-context.ts";
+
+/** Stands for the job in the mounts of desk previews. */
+const DESK_PREVIEW_AGENT = "desk-preview";
+
+/** What the methods on native viewers need. */
+export interface ViewerMethodServices extends DocumentReaderServices {
+  viewerPool: ViewerPool;
+  viewerMetering: Pick<ViewerServices, "metered" | "viewerToken" | "hostedBaseUrl">;
+  outsideDocuments: OutsideDocuments;
+  pageZoomFactor(): number;
+}
+
+type ViewerMethods = Pick<
+  DesktopApi,
+  | "openViewerDocument"
+  | "mountViewerDocument"
+  | "previewDeskDocument"
+  | "releaseViewerDocument"
+  | "viewerPage"
+  | "setViewerBounds"
+  | "setViewerCovered"
+  | "showViewerCitation"
+>;
+
+/** The desktop methods by which the main page places the native viewers and fills them. */
+export function createViewerMethods(
+  services: ViewerMethodServices,
+  context: WiringContext,
+): ViewerMethods {
+  const { viewerPool, viewerMetering } = services;
+  const reader = createDocumentReader(services, context);
+
+  async function readForMount(root: string, subpath: string, version: number | undefined) {
+    if (version === undefined) return reader.openCurrentDocumentBytes(root, subpath);
+    const bytes = await reader.readVersionBytes(root, subpath, version);
+    return { bytes, version, readOnly: undefined, recordBase: undefined };
+  }
+
+  return {
+    async openViewerDocument(agentId, subpath) {
+      const root = context.requireWorkspaceRoot(agentId);
+      if (classifyDocument(subpath) !== "pdf") {
+        throw new Error(
+          `openViewerDocument: "${subpath}" is not a PDF — only the PDF viewer mounts through the Pagewell; Office and text documents are opened from their local bytes alone.`,
+        );
+      }
+      const outside = await context.outsidePath(root, subpath);
+      if (outside === undefined) await services.fsBroker.resolve(root, subpath);
+      const metered = viewerMetering.metered();
+      if (metered) await viewerMetering.viewerToken();
+      return { metered, hostedBaseUrl: viewerMetering.hostedBaseUrl() };
+    },
+
+    async mountViewerDocument(slot, agentId, subpath, mountKey, version, resumePageIndex) {
+      if (version !== undefined && resumePageIndex !== undefined) {
+        throw new Error(
+          `mountViewerDocument: "${subpath}" asked to resume a page of historical version ${version}`,
+        );
+      }
+      const root = context.requireWorkspaceRoot(agentId);
+      const viewerKind = engineFor("mountViewerDocument", subpath);
+      const wasReleased = viewerPool.slot(slot).watchForRelease();
+      const read = await readForMount(root, subpath, version);
+      assertEngineBytes(subpath, viewerKind, read.bytes);
+      if (!wasReleased()) {
+        await viewerPool.open(slot, {
+          subpath,
+          agentId,
+          bytes: read.bytes,
+          mountKey: `${agentId}:${mountKey}`,
+          viewerKind,
+          version,
+          readOnly: read.readOnly,
+          resumePageIndex,
+          onHeld: read.recordBase,
+        });
+      }
+      return read.version === undefined ? { known: false } : { known: true, version: read.version };
+    },
+
+    async previewDeskDocument(slot, file, mountKey) {
+      if (!context.deskFiles.has(file)) {
+        throw new Error(
+          `previewDeskDocument: ${file} is not a document this app listed or checked`,
+        );
+      }
+      const viewerKind = engineFor("previewDeskDocument", file);
+      const wasReleased = viewerPool.slot(slot).watchForRelease();
+      const real = await services.outsideDocuments.resolvePreview(file);
+      const bytes = await readFile(real);
+      assertEngineBytes(file, viewerKind, bytes);
+      if (wasReleased()) return;
+      await viewerPool.open(slot, {
+        subpath: basename(real),
+        agentId: DESK_PREVIEW_AGENT,
+        bytes,
+        mountKey: `${DESK_PREVIEW_AGENT}:${mountKey}`,
+        viewerKind,
+        readOnly: true,
+        preview: true,
+      });
+    },
+
+    releaseViewerDocument: (slot) => viewerPool.release(slot),
+    viewerPage: async (slot) => viewerPool.slot(slot).currentPage(),
+    setViewerBounds: async (slot, bounds) =>
+      viewerPool.setBounds(slot, bounds && inWindowPixels(bounds, services.pageZoomFactor())),
+    setViewerCovered: async (covered) => viewerPool.setCovered(covered),
+    showViewerCitation: (target) => viewerPool.showCitation(target),
+  };
+}

@@ -1,0 +1,37 @@
+import { join } from "node:path";
+import {
+  SERVICE_ADDRESS_SETTINGS,
+  SERVICE_ADDRESSES,
+  type ServiceAddresses,
+} from "@kyr/agent-protocol/service-addresses.ts";
+import type { ShellSession } from "@kyr/shell/session.ts";
+import { NOT_FOUND, readServedFile } from "./served-files.ts";
+
+/** The subfolder of the build that stands in for each SDK's host. */
+const SDK_FOLDERS = [
+  ["pagewellCdn", "pagewell"],
+  ["inkwrightCdn", "inkwright"],
+] as const;
+
+/** Files in a folder that is named by a hash never change. */
+const HASHED_PATH = /^\/[\da-f]{16}\//;
+
+/** Answers the hosts of the two document SDKs from the build, unless a setting names a real host. */
+export function installSdkHosts(
+  session: Pick<ShellSession, "handleOrigin">,
+  sdkFolder: string,
+  addresses: ServiceAddresses = SERVICE_ADDRESSES,
+): void {
+  for (const [service, name] of SDK_FOLDERS) {
+    if (addresses[service] !== SERVICE_ADDRESS_SETTINGS[service].fallback) continue;
+    session.handleOrigin(addresses[service], async ({ url }) => {
+      const { pathname } = new URL(url);
+      const file = await readServedFile(join(sdkFolder, name), pathname);
+      if (!file) return NOT_FOUND;
+      const caching = HASHED_PATH.test(pathname) && {
+        "cache-control": "max-age=31536000, immutable",
+      };
+      return { status: 200, headers: { ...file.headers, ...caching }, body: file.bytes };
+    });
+  }
+}

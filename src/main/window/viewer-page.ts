@@ -1,0 +1,65 @@
+import type { CitationTarget } from "@kyr/desktop-protocol/records.ts";
+import type { ViewerPageReport } from "@kyr/desktop-protocol/viewer-attention.ts";
+import type { ViewerCarryRequest, ViewerMountRequest } from "@kyr/desktop-protocol/viewer-mount.ts";
+import { withinTime } from "@kyr/node-kit/within-time.ts";
+import type { ShellPage } from "@kyr/shell/page.ts";
+import { z } from "zod";
+import { embedJson } from "../live-documents/evaluate.ts";
+
+/** The calls that the main process makes into the service of a viewer page. */
+
+/** How long a page may spend on one mount. */
+export const MOUNT_BUDGET_MS = 50_000;
+
+/** The main process's own limit: a little more, so that the page can report its failure first. */
+export const LOAD_TIMEOUT_MS = MOUNT_BUDGET_MS + 5_000;
+
+const ViewerPageReportSchema = z
+  .object({ pageIndex: z.int().min(0), pageCount: z.int().min(0) })
+  .nullable();
+
+/** Loads the app's page in viewer mode. */
+export function loadViewerPage(page: ShellPage, rendererUrl: string): Promise<void> {
+  const url = new URL(rendererUrl);
+  url.searchParams.set("viewer", "visible");
+  return page.loadUrl(url.href);
+}
+
+/** Mounts a document, and returns the page that it shows. */
+export async function mountIn(
+  page: ShellPage,
+  request: ViewerMountRequest,
+): Promise<ViewerPageReport | null> {
+  // Base64 needs no escaping, and scanning many megabytes for it would hold up the process.
+  const { bytesBase64, ...rest } = request;
+  const argument = `{...${embedJson(rest)},bytesBase64:"${bytesBase64}"}`;
+  await limited(call(page, "mount", argument), `mounting ${request.docPath} in the visible viewer`);
+  return ViewerPageReportSchema.parse(await call(page, "currentPage"));
+}
+
+export async function carryIn(page: ShellPage, request: ViewerCarryRequest): Promise<void> {
+  const label = `carrying ${request.docPath} over from its preview`;
+  await limited(call(page, "carry", embedJson(request)), label);
+}
+
+/** Returns whether the page had a document to show the citation in. */
+export async function showCitationIn(page: ShellPage, target: CitationTarget): Promise<boolean> {
+  return (await call(page, "showCitation", embedJson(target))) === true;
+}
+
+/** A page that is closed meanwhile holds nothing either, so that is no failure. */
+export async function unmountIn(page: ShellPage): Promise<void> {
+  try {
+    await call(page, "unmount");
+  } catch (error) {
+    if (!page.isDestroyed()) throw error;
+  }
+}
+
+function call(page: ShellPage, member: string, argument = ""): Promise<unknown> {
+  return page.runScript(`__kyrViewerService.${member}(${argument})`);
+}
+
+function limited(work: Promise<unknown>, label: string): Promise<unknown> {
+  return withinTime(work, LOAD_TIMEOUT_MS, `${label} did not finish within ${LOAD_TIMEOUT_MS}ms`);
+}

@@ -1,0 +1,112 @@
+import type { CitationTarget } from "@kyr/desktop-protocol/records.ts";
+import type { Rectangle, ShellWindow } from "@kyr/shell/window.ts";
+import type { PageDocumentSource } from "../live-documents/page-document-source.ts";
+import type { PeerId } from "../pages/shell-server-transport.ts";
+import { type ViewerOpenRequest, type ViewerServices, ViewerView } from "./viewer-view.ts";
+
+const VIEWER_SLOTS = 4;
+
+const NO_AREA: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
+
+/** The native viewer views of the main window. A slot gets its page when it is first used. */
+export class ViewerPool {
+  /** The slots' document sources, in index order. They stay the same for the pool's life. */
+  readonly sources: readonly PageDocumentSource[];
+  readonly #slots: readonly ViewerView[];
+  /** The slots that have a page in the window, in the order in which they got it. */
+  readonly #attached = new Set<ViewerView>();
+  #window: ShellWindow | null = null;
+
+  constructor(services: ViewerServices) {
+    this.#slots = Array.from(
+      { length: VIEWER_SLOTS },
+      (_, index) => new ViewerView(viewerSlotId(index), services),
+    );
+    this.sources = this.#slots.map((slot) => slot.source);
+  }
+
+  /** Throws for an index that names no slot. */
+  slot(index: number): ViewerView {
+    const slot = this.#slots[index];
+    if (slot) return slot;
+    throw new Error(`viewer slot ${index} does not exist — the pool has ${VIEWER_SLOTS} slots`);
+  }
+
+  /** The slot whose current page is this peer. */
+  slotOwning(peer: PeerId): ViewerView | undefined {
+    return this.#slots.find((slot) => slot.source.owns(peer));
+  }
+
+  /** Moves into the window, where the first slot loads its page at once. */
+  attach(window: ShellWindow): void {
+    this.dispose();
+    this.#window = window;
+    this.#attachOnDemand(0);
+  }
+
+  /** In window pixels; null hides the slot. */
+  setBounds(index: number, bounds: Rectangle | null): void {
+    if (!bounds && !this.#attached.has(this.slot(index))) return;
+    this.#attachOnDemand(index)?.setBounds(bounds ?? NO_AREA);
+  }
+
+  setCovered(covered: boolean): void {
+    for (const slot of this.#attached) slot.setCovered(covered);
+  }
+
+  async open(index: number, request: ViewerOpenRequest): Promise<void> {
+    const slot = this.#attachOnDemand(index);
+    if (slot) return slot.open(request);
+    throw new Error(`viewer slot ${index} cannot mount ${request.subpath}: the app has no window`);
+  }
+
+  async release(index: number): Promise<void> {
+    const slot = this.slot(index);
+    if (this.#attached.has(slot)) await slot.release();
+  }
+
+  /** Hides, uncovers and releases every slot, for a main page that has forgotten them all. */
+  async reset(): Promise<void> {
+    const releases = [...this.#attached].map((slot) => {
+      slot.setBounds(NO_AREA);
+      slot.setCovered(false);
+      return slot.release();
+    });
+    await Promise.all(releases);
+  }
+
+  /** Returns whether one of the slots showed the target. */
+  async showCitation(target: CitationTarget): Promise<boolean> {
+    for (const slot of this.#attached) {
+      if (await slot.showCitation(target)) return true;
+    }
+    return false;
+  }
+
+  /** Closes every slot's page and forgets the window. The first failure is thrown at the end. */
+  dispose(): void {
+    const failures: unknown[] = [];
+    for (const slot of this.#slots) {
+      try {
+        slot.dispose();
+      } catch (error) {
+        failures.push(error);
+      }
+    }
+    this.#attached.clear();
+    this.#window = null;
+    if (failures.length > 0) throw failures[0];
+  }
+
+  #attachOnDemand(index: number): ViewerView | undefined {
+    const slot = this.slot(index);
+    if (!this.#window) return undefined;
+    if (!this.#attached.has(slot)) slot.attach(this.#window);
+    this.#attached.add(slot);
+    return slot;
+  }
+}
+
+function viewerSlotId(index: number): string {
+  return index === 0 ? "viewer" : `viewer${index}`;
+}

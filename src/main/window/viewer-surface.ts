@@ -1,0 +1,143 @@
+import type { ShellPage } from "@kyr/shell/page.ts";
+import type { EmbeddedView, Rectangle, ShellWindow } from "@kyr/shell/window.ts";
+import { withRejectionOrigin } from "../diagnostics/rejection-origin.ts";
+import type { ViewerCharges } from "./viewer-charges.ts";
+import { loadViewerPage } from "./viewer-page.ts";
+
+/** What making a slot's views needs. */
+export interface SurfaceServices {
+  createView(window: ShellWindow, placement: "on-top" | "underneath"): EmbeddedView;
+  appRendererUrl: string;
+}
+
+/**
+ * The views of one slot in one window: the one on show, and fresh ones that load beneath it. Every
+ * view covers the window's page, so none is visible unless the slot is shown and paid for.
+ */
+export class ViewerSurface {
+  readonly #services: SurfaceServices;
+  readonly #window: ShellWindow;
+  readonly #charges: ViewerCharges;
+  readonly #onCrash: () => void;
+  #view: EmbeddedView;
+  #hasMounted = false;
+  readonly #fresh = new Set<EmbeddedView>();
+  /** The views that are mounting a document whose session is not paid yet. */
+  readonly #unpaid = new Set<EmbeddedView>();
+  #box: Rectangle | null = null;
+  #covered = false;
+  #hadKeyboard = false;
+
+  /** Starts a hidden page. A failure of its load ends the app. */
+  constructor(
+    services: SurfaceServices,
+    window: ShellWindow,
+    charges: ViewerCharges,
+    onCrash: () => void,
+  ) {
+    this.#services = services;
+    this.#window = window;
+    this.#charges = charges;
+    this.#onCrash = onCrash;
+    this.#view = this.#createView("on-top");
+    this.#view.setVisible(false);
+    void withRejectionOrigin(loadViewerPage(this.page, services.appRendererUrl), "viewer.loadURL");
+  }
+
+  get page(): ShellPage {
+    return this.#view.page;
+  }
+
+  /** Whether the slot has a size and nothing lies over it. */
+  get isShown(): boolean {
+    return this.#box !== null && !this.#covered;
+  }
+
+  /** A rectangle without an area hides the slot. */
+  setBounds(rect: Rectangle): void {
+    this.#box = rect.width > 0 && rect.height > 0 ? rect : null;
+    if (this.#box) for (const view of [this.#view, ...this.#fresh]) view.setBounds(rect);
+    else this.#hadKeyboard = false;
+    this.#applyVisibility();
+  }
+
+  /** A view that has the keyboard when it is covered gets it back afterwards. */
+  setCovered(covered: boolean): void {
+    if (covered && !this.#covered) this.#hadKeyboard = this.page.isFocused();
+    const regainsKeyboard = this.#covered && !covered && this.#hadKeyboard;
+    this.#covered = covered;
+    this.#applyVisibility();
+    if (regainsKeyboard) this.page.focus();
+  }
+
+  /** The view for the next mount: the current one if it never took one, else a fresh one. */
+  async viewToMountIn(isPaid: boolean): Promise<EmbeddedView> {
+    if (!this.#hasMounted) {
+      this.#hasMounted = true;
+      if (!isPaid) this.#unpaid.add(this.#view);
+      this.#applyVisibility();
+      return this.#view;
+    }
+    if (!this.#box) {
+      throw new Error(
+        "cannot mount into this pane: it has no size on screen, and a page loaded into a view with no bounds gets a 0x0 viewport that no engine can mount into. Size the pane first.",
+      );
+    }
+    const view = this.#createView("underneath");
+    this.#fresh.add(view);
+    if (!isPaid) this.#unpaid.add(view);
+    view.setBounds(this.#box);
+    this.#applyVisibility();
+    try {
+      await loadViewerPage(view.page, this.#services.appRendererUrl);
+    } catch (error) {
+      this.discard(view);
+      throw error;
+    }
+    return view;
+  }
+
+  /** Closes a view from `viewToMountIn`, unless it is the one on show. */
+  discard(view: EmbeddedView): void {
+    this.#unpaid.delete(view);
+    if (this.#fresh.delete(view)) view.page.close();
+  }
+
+  /** Puts a view from `viewToMountIn` on show in place of the previous one. */
+  adopt(view: EmbeddedView): void {
+    const previous = this.#view;
+    const hadKeyboard = previous.page.isFocused();
+    this.#fresh.delete(view);
+    this.#unpaid.delete(view);
+    this.#view = view;
+    this.#applyVisibility();
+    if (view === previous) return;
+    previous.page.close();
+    if (hadKeyboard) view.page.focus();
+  }
+
+  close(): void {
+    for (const view of [this.#view, ...this.#fresh]) view.page.close();
+    this.#fresh.clear();
+  }
+
+  #createView(placement: "on-top" | "underneath"): EmbeddedView {
+    const view = this.#services.createView(this.#window, placement);
+    // Until the page has its own background, white would flash in a dark window.
+    view.setBackgroundColor("#00000000");
+    view.page.on("crashed", () => {
+      if (view !== this.#view) return;
+      this.#hasMounted = true;
+      this.#onCrash();
+    });
+    return view;
+  }
+
+  #applyVisibility(): void {
+    const { isShown } = this;
+    const mayShow = (view: EmbeddedView) => isShown && !this.#unpaid.has(view);
+    this.#view.setVisible(mayShow(this.#view) && !this.#charges.isWaiting);
+    for (const view of this.#fresh) view.setVisible(mayShow(view));
+    if (isShown) void this.#charges.payDeferred(() => this.#applyVisibility());
+  }
+}

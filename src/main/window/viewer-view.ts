@@ -1,0 +1,308 @@
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+import type { CitationTarget } from "@kyr/desktop-protocol/records.ts";
+import type { ViewerPageReport } from "@kyr/desktop-protocol/viewer-attention.ts";
+import type { MountedViewerKind, ViewerMountRequest } from "@kyr/desktop-protocol/viewer-mount.ts";
+import { TIMED_OUT, valueWithin } from "@kyr/node-kit/within-time.ts";
+import type { ShellPage } from "@kyr/shell/page.ts";
+import type { Rectangle, ShellWindow } from "@kyr/shell/window.ts";
+import { type EvaluateRequest, runEvaluate } from "../live-documents/evaluate.ts";
+import {
+  createPageDocumentSource,
+  type PageDocumentSource,
+  type PageDocumentSourceOptions,
+} from "../live-documents/page-document-source.ts";
+import { type ChargeServices, type Payment, ViewerCharges } from "./viewer-charges.ts";
+import {
+  carryIn,
+  LOAD_TIMEOUT_MS,
+  MOUNT_BUDGET_MS,
+  mountIn,
+  showCitationIn,
+  unmountIn,
+} from "./viewer-page.ts";
+import { type SurfaceServices, ViewerSurface } from "./viewer-surface.ts";
+
+/** A document to show in a slot. */
+export interface ViewerOpenRequest {
+  subpath: string;
+  /** The job, or "desk-preview". */
+  agentId: string;
+  bytes: Uint8Array;
+  /** Callers give a new key whenever the content to show changes. */
+  mountKey: string;
+  viewerKind: MountedViewerKind;
+  /** A historical revision, which is never announced as live. */
+  version?: number | undefined;
+  readOnly?: boolean | undefined;
+  resumePageIndex?: number | undefined;
+  /** A desk preview, which a job's open of the same bytes may take over. */
+  preview?: boolean;
+  /** Called at the moment the slot starts to hold these bytes, with the id of its source. */
+  onHeld?: ((sourceId: string) => void) | undefined;
+}
+
+/** What a slot needs of the app. */
+export interface ViewerServices extends SurfaceServices, ChargeServices {
+  /** Throws when no document may be shown. */
+  assertMountAllowed(): void;
+  /** Whether viewer sessions are paid for. */
+  metered(): boolean;
+  hostedBaseUrl(): string;
+  viewerToken(): Promise<string>;
+  personAuthor(): string | undefined;
+  aiAuthor(): string | undefined;
+  transport: PageDocumentSourceOptions["transport"];
+}
+
+/** An open under way. */
+interface Opening {
+  request: ViewerOpenRequest;
+  mayCarry: boolean;
+  generation: number;
+  /** Set by a later open that has waited too long for this one. */
+  abandoned: boolean;
+}
+
+/** One slot of the viewer pool: a view over the window that shows one PDF or Word document. */
+export class ViewerView {
+  /** Offers the mounted document to the live-document host. */
+  readonly source: PageDocumentSource;
+  readonly #services: ViewerServices;
+  readonly #charges: ViewerCharges;
+  #surface: ViewerSurface | null = null;
+  #pageReport: ViewerPageReport | null = null;
+  #mountedKey: string | null = null;
+  /** The preview on screen, while it can still be carried over. */
+  #preview: ViewerOpenRequest | null = null;
+  #inFlight: { opening: Opening; done: Promise<void> } | null = null;
+  /** Raised whenever the slot is emptied. Work begun under an older value is dropped. */
+  #generation = 0;
+  #releases = 0;
+
+  /** The id also names the slot's document source. */
+  constructor(id: string, services: ViewerServices) {
+    this.#services = services;
+    this.#charges = new ViewerCharges(services);
+    const page = () => this.#surface?.page;
+    this.source = {
+      ...createPageDocumentSource({ id, onScreen: true, page, transport: services.transport }),
+      evaluate: (request) => this.evaluate(request),
+    };
+  }
+
+  /** Starts a fresh, hidden page in the window. */
+  attach(window: ShellWindow): void {
+    this.dispose();
+    this.#surface = new ViewerSurface(this.#services, window, this.#charges, () => this.#empty());
+  }
+
+  /** In window pixels. A rectangle without an area hides the slot. */
+  setBounds(rect: Rectangle): void {
+    this.#attached().setBounds(rect);
+  }
+
+  setCovered(covered: boolean): void {
+    this.#attached().setCovered(covered);
+  }
+
+  /** Resolves when the document is on screen, or when the open was dropped. */
+  async open(request: ViewerOpenRequest): Promise<void> {
+    this.#attached();
+    if (this.#mountedKey === request.mountKey) return;
+    const earlier = this.#inFlight;
+    if (earlier?.opening.request.mountKey === request.mountKey) return earlier.done;
+    // A job's open waits for a preview, in order to take it over.
+    const waits =
+      earlier?.opening.mayCarry || (earlier?.opening.request.preview && !request.preview);
+    const mayCarry = !request.preview && Boolean(waits || this.#preview);
+    const opening = { request, mayCarry, generation: this.#generation, abandoned: false };
+    const done = this.#run(opening, waits ? earlier : null).finally(() => {
+      if (this.#inFlight?.opening === opening) this.#inFlight = null;
+    });
+    this.#inFlight = { opening, done };
+    return done;
+  }
+
+  notePageChange(page: ViewerPageReport): void {
+    this.#pageReport = page;
+  }
+
+  currentPage(): ViewerPageReport | null {
+    return this.#pageReport;
+  }
+
+  /** Returns whether a mounted document showed the target. */
+  async showCitation(target: CitationTarget): Promise<boolean> {
+    const page = this.#workingPage();
+    return page !== undefined && showCitationIn(page, target);
+  }
+
+  async evaluate(request: EvaluateRequest): Promise<unknown> {
+    return runEvaluate(this.#attached().page, {
+      ...request,
+      author: this.#services.aiAuthor() ?? request.author,
+      whenAbandoned:
+        "The viewer is still showing the document, but this script's work on it did not complete — a script that loops or awaits something that never settles is the usual cause.",
+    });
+  }
+
+  /**
+   * Returns a function that says whether the slot has been released since. A caller that reads a file
+   * before it opens it asks this, or its document would appear after the release meant to end it.
+   */
+  watchForRelease(): () => boolean {
+    const releases = this.#releases;
+    return () => this.#releases !== releases;
+  }
+
+  /** Unmounts the document. The view and its bounds stay. */
+  async release(): Promise<void> {
+    this.#releases += 1;
+    this.#empty();
+    const page = this.#workingPage();
+    if (page) await unmountIn(page);
+  }
+
+  /** Closes the slot's pages. It must be attached again before it is used. */
+  dispose(): void {
+    this.#empty();
+    this.#surface?.close();
+    this.#surface = null;
+  }
+
+  #empty(): void {
+    this.#generation += 1;
+    this.#inFlight = this.#mountedKey = this.#preview = this.#pageReport = null;
+    this.#charges.endSession();
+    this.source.announce(null);
+  }
+
+  #attached(): ViewerSurface {
+    if (!this.#surface) throw new Error("the visible viewer has not been attached to a window yet");
+    return this.#surface;
+  }
+
+  #workingPage(): ShellPage | undefined {
+    const page = this.#surface?.page;
+    return page?.isDestroyed() || page?.hasCrashed() ? undefined : page;
+  }
+
+  #isStale({ generation, abandoned }: Opening): boolean {
+    return abandoned || generation !== this.#generation;
+  }
+
+  async #run(opening: Opening, earlier: { opening: Opening; done: Promise<void> } | null) {
+    if (earlier) {
+      const outcome = await valueWithin(Promise.allSettled([earlier.done]), LOAD_TIMEOUT_MS);
+      if (outcome === TIMED_OUT) earlier.opening.abandoned = true;
+      if (this.#isStale(opening) || this.#mountedKey === opening.request.mountKey) return;
+    }
+    try {
+      const preview = this.#previewMatching(opening.request);
+      if (preview && (await this.#carry(preview, opening))) return;
+      if (!this.#isStale(opening)) await this.#mount(opening);
+    } catch (error) {
+      if (!this.#isStale(opening)) throw error;
+    }
+  }
+
+  #previewMatching(request: ViewerOpenRequest): ViewerOpenRequest | null {
+    const preview = this.#preview;
+    if (!preview || request.preview || request.version !== undefined) return null;
+    if (preview.viewerKind !== request.viewerKind || this.#charges.wasRefused(preview)) return null;
+    return Buffer.compare(preview.bytes, request.bytes) === 0 ? preview : null;
+  }
+
+  /** Hands the preview's loaded engine to the job. Returns false when that failed. */
+  async #carry(preview: ViewerOpenRequest, opening: Opening): Promise<boolean> {
+    const { request } = opening;
+    const { mountKey, subpath, agentId } = request;
+    this.#preview = null;
+    this.#services.assertMountAllowed();
+    console.log(`[viewer-view] carrying ${subpath} over from its preview`);
+    try {
+      const carry = { from: preview.mountKey, mountKey, docPath: subpath, agentId };
+      await carryIn(this.#attached().page, { ...carry, ...readOnlyFlag(request) });
+    } catch (error) {
+      if (this.#isStale(opening)) return false;
+      console.warn(
+        `[viewer-view] ${subpath} mounts afresh: its preview could not be carried over: ${describeError(error)}`,
+      );
+      return false;
+    }
+    if (this.#isStale(opening)) return false;
+    this.#charges.carry(preview, request);
+    this.#hold(request);
+    return true;
+  }
+
+  async #mount(opening: Opening): Promise<void> {
+    const { request } = opening;
+    const surface = this.#attached();
+    this.#services.assertMountAllowed();
+    const metered = this.#services.metered();
+    const payment = metered ? await this.#pay(request, surface) : "none";
+    if (this.#isStale(opening)) return;
+    const mountRequest = this.#mountRequestFor(request, metered);
+    const view = await surface.viewToMountIn(payment !== "deferred");
+    try {
+      if (this.#isStale(opening)) return;
+      const pageReport = await mountIn(view.page, mountRequest);
+      if (this.#isStale(opening)) return;
+      this.#charges.settle(request, payment);
+      surface.adopt(view);
+      this.#pageReport = pageReport;
+      this.#hold(request);
+    } finally {
+      surface.discard(view);
+    }
+  }
+
+  /** A PDF viewer makes the handshake itself; asking for the token first explains a missing sign-in. */
+  async #pay(request: ViewerOpenRequest, { isShown }: ViewerSurface): Promise<Payment> {
+    if (request.viewerKind === "inkwright") return this.#charges.payForOpen(request, isShown);
+    await this.#services.viewerToken();
+    return "none";
+  }
+
+  #mountRequestFor(request: ViewerOpenRequest, metered: boolean): ViewerMountRequest {
+    const { subpath, agentId, mountKey, viewerKind, bytes, resumePageIndex } = request;
+    const author = viewerKind === "inkwright" ? this.#services.personAuthor() : undefined;
+    console.log(`[viewer-view] mounting ${subpath} (${metered ? "metered" : "unmetered"})`);
+    if (viewerKind === "inkwright" && !author) {
+      console.warn(
+        `[viewer-view] no account email for ${subpath}, so the person's tracked changes record "Anonymous".`,
+      );
+    }
+    return {
+      docPath: subpath,
+      agentId,
+      mountKey,
+      viewerKind,
+      metered,
+      hostedBaseUrl: this.#services.hostedBaseUrl(),
+      bytesBase64: Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString("base64"),
+      budgetMs: MOUNT_BUDGET_MS,
+      ...(author && { inkwrightAuthor: author }),
+      ...readOnlyFlag(request),
+      ...(resumePageIndex !== undefined && { resumePageIndex }),
+    };
+  }
+
+  #hold(request: ViewerOpenRequest): void {
+    const { subpath: docPath, agentId, viewerKind: kind } = request;
+    this.#mountedKey = request.mountKey;
+    this.#preview = request.preview ? request : null;
+    request.onHeld?.(this.source.id);
+    this.source.announce(
+      readOnlyFlag(request)
+        ? null
+        : { docPath, agentId, kind, capabilities: ["current-bytes", "operate-in-place"] },
+    );
+  }
+}
+
+/** A historical version is never saved, so it must not offer edits that would be lost. */
+function readOnlyFlag({ readOnly, version }: ViewerOpenRequest): { readOnly: true } | undefined {
+  return readOnly || version !== undefined ? { readOnly: true } : undefined;
+}

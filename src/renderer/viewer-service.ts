@@ -1,0 +1,181 @@
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+import { MountSupersededError } from "@kyr/agent-ui/viewer/pdf/mount-errors.ts";
+import { serveLiveDocumentRequest } from "@kyr/agent-ui/viewer/shared/live-document.ts";
+import type { MountedDocument } from "@kyr/agent-ui/viewer/shared/mounted.ts";
+import type { ViewerHandle } from "@kyr/agent-ui/viewer/shared/viewer-handle.ts";
+import type { TavriLiveDocumentRequest } from "@kyr/desktop-protocol/ipc.ts";
+import type { CitationTarget } from "@kyr/desktop-protocol/records.ts";
+import type { ViewerPageReport } from "@kyr/desktop-protocol/viewer-attention.ts";
+import type { ViewerCarryRequest, ViewerMountRequest } from "@kyr/desktop-protocol/viewer-mount.ts";
+import { KeyedQueue } from "@kyr/node-kit/keyed-queue.ts";
+import { type MountEngine, mountWithEngine } from "./viewer-engines.ts";
+
+/** What the main process calls on the global `__kyrViewerService`. */
+export type ViewerServiceApi = Pick<
+  ViewerService,
+  "mount" | "unmount" | "carry" | "showCitation" | "currentPage"
+>;
+
+/** The last mount request and how it went. */
+interface MountState {
+  docPath: string;
+  phase: "loading" | "resolved" | "failed";
+  startedAt: number;
+  lastError?: string;
+}
+
+/** The document on screen. */
+interface Mounted {
+  handle: ViewerHandle;
+  entry: MountedDocument;
+  mountKey: string;
+  page: ViewerPageReport | null;
+  subscriptions: ((() => void) | undefined)[];
+}
+
+/** Makes this page a native viewer, which shows one document at a time for the main process. */
+export function startViewerService(mountEngine: MountEngine = mountWithEngine): ViewerServiceApi {
+  const element = document.createElement("div");
+  element.id = "kyr-viewer-container";
+  element.style.cssText = "position:absolute;inset:0;width:100%;height:100%";
+  document.body.append(element);
+  const service = new ViewerService(element, mountEngine);
+  Object.assign(globalThis, { __kyrViewerService: service });
+  kyrDocumentBridge.onRequest((request) => service.serve(request));
+  return service;
+}
+
+class ViewerService {
+  readonly #element: HTMLElement;
+  readonly #mountEngine: MountEngine;
+  readonly #queue = new KeyedQueue();
+  #mounted: Mounted | null = null;
+  #inFlight: { mountKey: string; done: Promise<void> } | null = null;
+  #newest: MountState | null = null;
+
+  constructor(element: HTMLElement, mountEngine: MountEngine) {
+    this.#element = element;
+    this.#mountEngine = mountEngine;
+  }
+
+  /** The previous document stays until this request's turn has come. */
+  mount(request: ViewerMountRequest): Promise<void> {
+    const { mountKey, docPath } = request;
+    if (this.#mounted?.mountKey === mountKey) return Promise.resolve();
+    if (this.#inFlight?.mountKey === mountKey) return this.#inFlight.done;
+    const state: MountState = { docPath, phase: "loading", startedAt: performance.now() };
+    this.#newest = state;
+    const done = this.#enqueue(() => this.#mount(request, state))
+      .catch((error) => {
+        Object.assign(state, { phase: "failed", lastError: describeError(error) });
+        throw error;
+      })
+      .finally(() => {
+        if (this.#inFlight?.done === done) this.#inFlight = null;
+      });
+    this.#inFlight = { mountKey, done };
+    return done;
+  }
+
+  unmount(): Promise<void> {
+    return this.#enqueue(async () => this.#tearDown());
+  }
+
+  /** Hands the preview on screen to a job, without loading it again. */
+  carry({ from, mountKey, docPath, agentId, readOnly }: ViewerCarryRequest): Promise<void> {
+    return this.#enqueue(async () => {
+      const mounted = this.#mounted;
+      if (mounted?.mountKey !== from) {
+        throw new Error(
+          `cannot hand ${docPath} over: the mount it was previewed in is no longer showing`,
+        );
+      }
+      if (!readOnly) {
+        const { handle } = mounted;
+        if (!handle.makeEditable) {
+          throw new Error(`the engine showing ${docPath} cannot be made editable`);
+        }
+        await handle.makeEditable();
+      }
+      mounted.entry = { ...mounted.entry, docPath, agentId };
+      mounted.mountKey = mountKey;
+      if (this.#newest) this.#newest.docPath = docPath;
+    });
+  }
+
+  /** Returns false when nothing is mounted. */
+  async showCitation(target: CitationTarget): Promise<boolean> {
+    if (!this.#mounted) return false;
+    await this.#mounted.handle.showCitation(target);
+    return true;
+  }
+
+  currentPage(): ViewerPageReport | null {
+    return this.#mounted?.page ?? null;
+  }
+
+  serve(request: TavriLiveDocumentRequest): Promise<unknown> {
+    return serveLiveDocumentRequest(this.#mounted, request, () => describeUnmounted(this.#newest));
+  }
+
+  #enqueue(work: () => Promise<void>): Promise<void> {
+    return this.#queue.run("mount", work);
+  }
+
+  async #mount({ bytesBase64, ...request }: ViewerMountRequest, state: MountState): Promise<void> {
+    const { docPath, agentId, mountKey, viewerKind, resumePageIndex } = request;
+    const superseded = () => this.#newest !== state;
+    if (superseded()) throw new MountSupersededError(docPath);
+    this.#tearDown();
+    const handle = await this.#mountEngine(this.#element, {
+      ...request,
+      bytes: Uint8Array.fromBase64(bytesBase64),
+      budgetMs: Math.round(request.budgetMs - (performance.now() - state.startedAt)),
+      superseded,
+      publishContext,
+    });
+    const entry = { docPath, agentId, docKind: viewerKind };
+    const mounted: Mounted = { handle, entry, mountKey, page: null, subscriptions: [] };
+    this.#mounted = mounted;
+    state.phase = "resolved";
+    mounted.subscriptions.push(
+      handle.onPageChange?.((page) => {
+        mounted.page = page;
+        kyrViewerEvents.pageChanged(page);
+      }),
+      handle.onEdited?.(() => kyrViewerEvents.documentEdited()),
+    );
+    const pageCount = mounted.page?.pageCount;
+    if (resumePageIndex === undefined || !pageCount) return;
+    const pageIndex = Math.min(resumePageIndex, pageCount - 1);
+    await handle.showCitation({ pageIndex, rects: [] });
+    mounted.page = { pageIndex, pageCount };
+  }
+
+  #tearDown(): void {
+    const previous = this.#mounted;
+    this.#mounted = null;
+    for (const unsubscribe of previous?.subscriptions ?? []) unsubscribe?.();
+    previous?.handle.destroy();
+  }
+}
+
+function publishContext(context: object | null): void {
+  if (context) Object.assign(globalThis, { __kyrViewer: context });
+  else Reflect.deleteProperty(globalThis, "__kyrViewer");
+}
+
+/** Explains why a document request finds nothing mounted. */
+function describeUnmounted(state: MountState | null): string {
+  if (!state) return "no document has ever been mounted in this viewer";
+  const { docPath, lastError } = state;
+  const elapsed = `${((performance.now() - state.startedAt) / 1000).toFixed(1)}s`;
+  switch (state.phase) {
+    case "loading":
+      return `a mount for "${docPath}" has been loading for ${elapsed} and has not finished`;
+    case "failed":
+      return `the last mount, of "${docPath}", failed after ${elapsed}: ${lastError || "unknown error"}`;
+    case "resolved":
+      return `"${docPath}" was mounted ${elapsed} ago, but the viewer holds no document now`;
+  }
+}
