@@ -28,7 +28,7 @@ process.once("SIGTERM", () => process.exit());
 /** Starts the built app with data folders of its own. */
 export function launchApp(userData: string, env: AppEnvironment = {}): ChildProcess {
   const app = spawn(process.execPath, [resolve("out/main/index.mjs")], {
-    stdio: ["ignore", "inherit", "pipe"],
+    stdio: ["ignore", "pipe", "pipe"],
     env: {
       ...process.env,
       KYR_AUTOMATED_RUN: "1",
@@ -37,6 +37,7 @@ export function launchApp(userData: string, env: AppEnvironment = {}): ChildProc
       ...env,
     },
   });
+  app.stdout.pipe(process.stdout);
   // A test that fails half-way leaves nothing behind.
   process.once("exit", () => app.kill());
   return app;

@@ -1,0 +1,163 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { LiveHost } from "@kyr/harness-program/app/live-host.ts";
+import { eventually } from "@kyr/test-kit/eventually.ts";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { beforeAll, expect, test } from "vitest";
+import { callTool } from "./testing/agent-turns.ts";
+import { type PlainPage, startPlainApp } from "./testing/plain-page.ts";
+
+/** The bootstrap and the scripts that reach into it, as the built bundle sends them. */
+
+declare const plain: PlainPage;
+
+const folder = temporaryFolder();
+let app: Awaited<ReturnType<typeof startPlainApp>>;
+
+beforeAll(async () => {
+  app = await startPlainApp(folder);
+  return () => app.close();
+});
+
+const messages = () => app.page.evaluate(() => plain.canvasMessages);
+
+async function untilMessage(type: string): Promise<void> {
+  await eventually(async () => expect((await messages()).map((m) => m.type)).toContain(type));
+}
+
+/** Has the agent show a page, and returns its frame once it is ready. */
+async function show(html: string) {
+  await app.page.evaluate(() => plain.canvasMessages.splice(0));
+  writeFileSync(join(folder, "page.html"), html);
+  expect(await callTool(app, "show_page", { file: "page.html" })).toMatchObject({ ok: true });
+  await untilMessage("canvas:resize");
+  return app.page.childFrames()[0]!;
+}
+
+async function expectMessages(expected: object[]): Promise<void> {
+  await eventually(async () => {
+    const all = await messages();
+    expect(all.filter(({ type }) => !/ready|resize/.test(type))).toMatchObject(expected);
+  });
+}
+
+test("buttons, forms and citation links answer, also when the page replaces built-ins", async () => {
+  const frame =
+    await show(`<script>var parent = {}; let FormData, TextEncoder, ResizeObserver;</script>
+    <a href="a.pdf#page=2" data-kyr-send="both" data-kyr-mode="note" data-kyr-payload="[1]">Both</a>
+    <form data-kyr-send="order" data-kyr-mode="run">
+      <input name="dish" value="soup"><input name="dish" value="pie"><input type="checkbox" name="tea">
+      <a href="My%20menu.pdf#page=1">Menu</a>
+      <button data-kyr-send="inner" data-kyr-mode="run" name="size" value="big">Order</button>
+    </form>
+    <form><button>Plain</button></form>
+    <form data-kyr-send="upload" data-kyr-mode="run"><input type="file" name="cv"><button>Upload</button></form>
+    <a href="#end" data-kyr-citation>Anchor</a><p id="end">`);
+  for (const name of ["Both", "Anchor", "Plain", "Menu", "Order", "Upload"]) {
+    await frame.getByText(name, { exact: true }).dispatchEvent("click");
+  }
+  await expectMessages([
+    { type: "canvas:submit", trigger: "both", mode: "note", payload: [1] },
+    { type: "canvas:open-document", href: "My%20menu.pdf#page=1" },
+    { type: "canvas:submit", trigger: "order", payload: { dish: ["soup", "pie"], size: "big" } },
+    { message: expect.stringContaining('refused: field "cv" is a file') },
+  ]);
+  await frame.evaluate(`document.body.insertAdjacentHTML("beforeend",
+    '<a href="document://b">Late</a><a href="https://a.example">Web</a><a href="/etc">Root</a>')`);
+  const marked = await frame.locator("[data-kyr-citation]").allTextContents();
+  expect(marked).toEqual(["Both", "Menu", "Late"]);
+});
+
+test("what can't be sent is reported, never cut or dropped", async () => {
+  const ok = 'trigger: "t", mode: "run"';
+  const cases = [
+    ['{ mode: "run" }', "a trigger needs a non-empty name"],
+    ['{ trigger: "t".repeat(65) }', "is longer than 64 characters"],
+    ['{ trigger: "t", mode: "Run" }', 'there is no default; got "Run"'],
+    [`{ ${ok}, payload: 1n }`, "payload is not JSON (TypeError"],
+    [`{ ${ok}, payload: { a: [1], b: NaN } }`, 'payload field "b" is NaN'],
+    [`{ ${ok}, payload() {} }`, "payload has no JSON form"],
+    [`{ ${ok}, payload: "é".repeat(8191) + "e" }`, "larger than 16384 bytes"],
+  ] as const;
+  await show(`<script>
+    ${cases.map(([submission]) => `kyrCanvas.send(${submission});`).join("\n")}
+    kyrCanvas.send({ ${ok}, payload: "é".repeat(8191) });
+    throw new Error("x".repeat(3000));
+  </script>`);
+  await expectMessages([
+    ...cases.map(([, reason]) => ({ message: expect.stringContaining(reason) })),
+    { type: "canvas:submit", payload: "é".repeat(8191) },
+    { message: expect.stringMatching(/^.{2000}$/) },
+  ]);
+});
+
+/** An editor with the calls that the bootstrap and the author scope use. Its file is its text. */
+const WORD_PAGE = `<script type="text/plain" id="bytes" data-kyr-document="a.docx"></script>
+<a href="#end">Anchor</a>
+<script>
+  let participant = { author: "Ann" }, text = atob(bytes.textContent), onEdit;
+  const doc = {
+    getParticipant: () => participant,
+    setParticipant: (next) => { participant = next; },
+    transaction: (added) => { text += added + " by " + participant.author; onEdit(); },
+    export: async () => new TextEncoder().encode(text).buffer,
+  };
+  const editor = { on: (_, listener) => { onEdit = listener; }, currentDocument: () => doc };
+  const register = (change) =>
+    kyrCanvas.registerViewer({ docPath: "a.docx", kind: "inkwright", editor, document: doc, ...change });
+  register();
+</script>`;
+
+test("the agent edits and saves a document that its page embeds", async () => {
+  const file = join(folder, "a.docx");
+  writeFileSync(file, "Dear");
+  const frame = await show(WORD_PAGE);
+  await untilMessage("canvas:viewer-announced");
+  await frame.getByText("Anchor").click();
+  const client = new LiveHost(app.socketPath, "");
+  const find = async () => (await client.call("liveDocument", { path: file }))!;
+  const { sessionId } = await find();
+  const source = "({ document }, text) => document.transaction(text)";
+  await client.call("evaluate", { sessionId, source, arg: " Sir", author: "AI" });
+  expect([(await find()).dirty, await frame.evaluate("participant.author")]).toEqual([true, "Ann"]);
+
+  expect(await callTool(app, "save_document", { path: "a.docx" })).toMatchObject({ ok: true });
+  expect([(await find()).dirty, readFileSync(file, "utf8")]).toEqual([false, "Dear Sir by AI"]);
+
+  for (const [script, refusal] of [
+    ["register()", "is already registered on this page"],
+    ['register({ docPath: "../b" })', "docPath must be a document path"],
+    ['register({ docPath: "b", kind: "pdf" })', 'kind "pdf" needs the instance'],
+    ['register({ docPath: "b", document: { ...doc } })', "the editor is not showing"],
+    [
+      '__kyrCanvasDocument.handleDocumentRequest("a.docx", { op: "markSaved", version: 2 })',
+      "markSaved(2) is not a version this viewer handed out",
+    ],
+  ]) {
+    await expect(frame.evaluate(script!)).rejects.toThrow(refusal);
+  }
+  await frame.evaluate('kyrCanvas.withdrawViewer("a.docx")');
+  await expect(client.call("evaluate", { sessionId, source })).rejects.toThrow("no longer shows");
+});
+
+test("a page's PDF viewer is followed until it is withdrawn, and an edit during an export stays unsaved", async () => {
+  const frame = await show(`<script>
+    const instance = Object.assign(new EventTarget(), { exportPDF: async () => edit() });
+    const edit = () => instance.dispatchEvent(new Event("annotations.create"));
+    const ask = (op, version) => __kyrCanvasDocument.handleDocumentRequest("a.pdf", { op, version });
+    const heard = new Set();
+    instance.addEventListener = (name, listener) => {
+      heard.add(name);
+      EventTarget.prototype.addEventListener.call(instance, name, listener);
+    };
+    instance.removeEventListener = (name) => heard.delete(name);
+    kyrCanvas.registerViewer({ docPath: "a.pdf", kind: "pdf", instance });
+  </script>`);
+  expect(await frame.evaluate('[heard.size, heard.has("viewState.change")]')).toEqual([12, true]);
+  expect(await frame.evaluate('ask("dirty")')).toBe(false);
+  await expect(frame.evaluate('ask("markSaved", 0)')).rejects.toThrow("before any readBytes()");
+  await frame.evaluate('edit(), ask("readBytes").then(({ version }) => ask("markSaved", version))');
+  expect(await frame.evaluate('ask("dirty")')).toBe(true);
+  await frame.evaluate('kyrCanvas.withdrawViewer("a.pdf")');
+  expect(await frame.evaluate("[heard.size, typeof __kyrViewer]")).toEqual([0, "undefined"]);
+});
