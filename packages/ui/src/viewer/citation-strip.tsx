@@ -1,0 +1,54 @@
+import type { ConversationCitation } from "../chat/markdown/conversation-citations.ts";
+
+export interface CitationStripProps {
+  /** The conversation's citations of the document on screen, in order. */
+  readonly citations: readonly Pick<ConversationCitation, "quote" | "replyNumber">[];
+  readonly activeIndex: number;
+  readonly onSelect: (index: number) => void;
+  /** Leads back to the reply that holds the active citation. */
+  readonly onReply: () => void;
+}
+
+const BUTTON_CLASS =
+  "h-6 shrink-0 cursor-pointer outline-ring transition-colors focus-visible:outline-2 enabled:hover:bg-accent disabled:cursor-default disabled:text-text-disabled";
+
+/** Steps through the citations of the document on screen. */
+export function CitationStrip({ citations, activeIndex, onSelect, onReply }: CitationStripProps) {
+  const active = citations[activeIndex];
+  if (!active) return null;
+  const step = (label: string, glyph: string, index: number) => (
+    <button
+      type="button"
+      aria-label={label}
+      disabled={index < 0 || index >= citations.length}
+      onClick={() => onSelect(index)}
+      className={`${BUTTON_CLASS} w-6 rounded-sm text-base leading-none`}
+    >
+      {glyph}
+    </button>
+  );
+  return (
+    <div
+      data-testid="citation-strip"
+      className="flex h-9 shrink-0 items-center gap-2 border-b bg-surface-medium px-3 text-xs"
+    >
+      <span aria-live="polite" className="shrink-0 font-medium tabular-nums">
+        {`Citation ${activeIndex + 1} of ${citations.length}`}
+      </span>
+      <div className="flex shrink-0">
+        {step("Previous citation", "‹", activeIndex - 1)}
+        {step("Next citation", "›", activeIndex + 1)}
+      </div>
+      <span title={active.quote} className="min-w-0 flex-1 truncate text-muted-foreground">
+        {`“${active.quote}”`}
+      </span>
+      <button
+        type="button"
+        onClick={onReply}
+        className={`${BUTTON_CLASS} rounded-full border bg-background px-2.5 font-medium`}
+      >
+        {`Reply ${active.replyNumber} ↗`}
+      </button>
+    </div>
+  );
+}

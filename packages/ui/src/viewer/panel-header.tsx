@@ -1,0 +1,63 @@
+import { ActionIconButton } from "@kyr/core/buttons/action-icon-button.tsx";
+import type { ReactNode } from "react";
+import { Badge } from "../components/badge.tsx";
+import { CollapseGlyph, MaximizeGlyph, MinimizeGlyph } from "./panel-glyphs.tsx";
+
+/** Beside the button: below it a tooltip would lie under the native viewer. */
+const CANVAS_TOOLTIP = { placement: "left", shouldFlip: false } as const;
+
+interface PanelHeaderProps {
+  /** The desk chip and the tabs. */
+  readonly children: ReactNode;
+  readonly readOnly: boolean;
+  /** The chat is not docked. */
+  readonly focused: boolean;
+  readonly onFocus: (() => void) | undefined;
+  readonly onCollapse: () => void;
+}
+
+/** The top row of the canvas panel. */
+export function PanelHeader({ children, readOnly, focused, onFocus, onCollapse }: PanelHeaderProps) {
+  return (
+    <div className="flex h-13 shrink-0 items-center gap-1 border-b px-3">
+      {children}
+      <div className="mx-1 h-5 w-px shrink-0 bg-border" />
+      {readOnly && (
+        <Badge
+          variant="secondary"
+          data-testid="canvas-read-only"
+          title="This file is outside this task's folder, so it opens read-only."
+          className="shrink-0"
+        >
+          Read-only
+        </Badge>
+      )}
+      {onFocus && (
+        <ActionIconButton
+          size="sm"
+          variant="toolbar"
+          icon={focused ? MinimizeGlyph : MaximizeGlyph}
+          aria-pressed={focused}
+          aria-label={
+            focused
+              ? "Dock the chat beside this document"
+              : "Hide the chat and give the window to this document"
+          }
+          tooltip={{
+            ...CANVAS_TOOLTIP,
+            text: focused ? "Dock: show the chat" : "Focus: hide the chat",
+          }}
+          onPress={() => onFocus()}
+        />
+      )}
+      <ActionIconButton
+        size="sm"
+        variant="toolbar"
+        icon={CollapseGlyph}
+        aria-label="Collapse canvas"
+        tooltip={CANVAS_TOOLTIP}
+        onPress={() => onCollapse()}
+      />
+    </div>
+  );
+}

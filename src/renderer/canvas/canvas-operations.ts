@@ -1,0 +1,106 @@
+import type { DocumentKind } from "@kyr/agent-protocol/documents.ts";
+import type { JobCanvas } from "@kyr/agent-ui/viewer/shared/canvas.ts";
+import { deskFor } from "../desk/desk-store.ts";
+import { reportAs } from "../shared/app-toasts.ts";
+import { desktop } from "../shared/desktop.ts";
+import { selectedAgentId } from "../shared/selection.ts";
+import {
+  removeCanvasTab,
+  showDocument,
+  showsCurrent,
+  topDocumentOf,
+  topEntryOf,
+  withChat,
+  withCollapsed,
+  withMount,
+  withVersion,
+} from "./canvas.ts";
+import { canvases, selectedCanvas, updateCanvas } from "./canvas-store.ts";
+import { withDirtyCheckThen } from "./dirty-check.ts";
+
+/** What the person does with a canvas. */
+
+/**
+ * Shows a document on a job's canvas and tells the agent. `onProceed` runs just before, and not at
+ * all when the document that would leave the screen keeps its unsaved edits.
+ */
+export function openDocument(
+  agentId: string,
+  docPath: string,
+  docKind: DocumentKind,
+  onProceed?: () => void,
+  readOnly = false,
+): void {
+  deskFor.set(undefined);
+  const open = () => {
+    onProceed?.();
+    if (!showsCurrent(topEntryOf(canvases.get().get(agentId)), docPath)) {
+      desktop().notifyCanvasOpened(agentId, docPath).catch(reportAs("notifyCanvasOpened"));
+    }
+    canvases.update((all) => showDocument(all, agentId, { docPath, docKind, readOnly }));
+  };
+  const top = topDocumentOf(canvases.get().get(agentId));
+  const replacesDocument = agentId === selectedAgentId.get() && top && top.docPath !== docPath;
+  if (replacesDocument) void withDirtyCheckThen(open);
+  else open();
+}
+
+/** Shows a document on the selected job's canvas. */
+export function openFile(path: string, kind: DocumentKind): void {
+  const agentId = selectedAgentId.get();
+  if (agentId !== undefined) openDocument(agentId, path, kind);
+}
+
+/** Closes a tab of the selected job. The canvas goes away with its last tab. */
+export function closeTab(tabId: string): void {
+  const remove = (canvas: JobCanvas) =>
+    hasTab(canvas, tabId) ? removeCanvasTab(canvas, tabId) : canvas;
+  if (selectedCanvas.get()?.activeTabId === tabId) withDirtyCheck(remove);
+  else updateCanvas(selectedAgentId.get(), remove);
+}
+
+/** Brings a tab of the selected job to the top. */
+export function selectTab(tabId: string): void {
+  if (selectedCanvas.get()?.activeTabId === tabId) return;
+  // The agent may close the tab while the person is being asked.
+  withDirtyCheck((canvas) => (hasTab(canvas, tabId) ? { ...canvas, activeTabId: tabId } : canvas));
+}
+
+/** Shows a revision of the PDF on top, or without one its current file. */
+export function selectVersion(version: number | undefined): void {
+  const activeTabId = selectedCanvas.get()?.activeTabId;
+  withDirtyCheck((canvas) =>
+    canvas.activeTabId === activeTabId ? withVersion(canvas, version) : canvas,
+  );
+}
+
+/** Unfolds the selected job's canvas. */
+export function expandCanvas(): void {
+  updateCanvas(selectedAgentId.get(), (canvas) => withCollapsed(canvas, false));
+}
+
+/** Docks the selected job's chat and folds its canvas to a strip. */
+export function collapseCanvas(): void {
+  updateCanvas(selectedAgentId.get(), (canvas) => withCollapsed(withChat(canvas, "docked"), true));
+}
+
+/** Notes the revision that a save or a restore has given a job's document, if that is on top. */
+export function recordFileChange(agentId: string, change: { docPath: string; version: number }): void {
+  const { docPath, version } = change;
+  updateCanvas(agentId, (canvas) => withMount(canvas, { docPath }, { known: true, version }));
+}
+
+/** Drops the canvas of a job that was removed. */
+export function removeCanvas(agentId: string): void {
+  updateCanvas(agentId, () => null);
+}
+
+function hasTab({ tabs }: JobCanvas, tabId: string): boolean {
+  return tabs.some(({ id }) => id === tabId);
+}
+
+/** Updates the selected job's canvas, once its document may leave the screen. */
+function withDirtyCheck(update: (canvas: JobCanvas) => JobCanvas | null): void {
+  const agentId = selectedAgentId.get();
+  if (selectedCanvas.get()) void withDirtyCheckThen(() => updateCanvas(agentId, update));
+}

@@ -1,0 +1,93 @@
+import { DiskConflictDialog } from "@kyr/agent-ui/viewer/disk-conflict-dialog.tsx";
+import { defaultViewerHost } from "@kyr/agent-ui/viewer/viewer-host.ts";
+import { ViewerPanel, type ViewerPanelProps } from "@kyr/agent-ui/viewer/viewer-panel.tsx";
+import { deskFor } from "../desk/desk-store.ts";
+import { fsGeneration, selectedAgentId } from "../shared/selection.ts";
+import { useStore } from "../shared/store.ts";
+import { setViewerBounds } from "../shared/viewer-placement.ts";
+import { activeTab } from "./canvas.ts";
+import { handleCanvasMessage } from "./canvas-messages.ts";
+import { closeTab, collapseCanvas, selectTab, selectVersion } from "./canvas-operations.ts";
+import { panelError, selectedCanvas } from "./canvas-store.ts";
+import { paneSize } from "./context-announcer.ts";
+import { listVersions, loadBytes, restoreVersion } from "./document-reads.ts";
+import { diskConflict, handleDocumentEdited, resolveDiskConflict, unsavedChanges } from "./document-save.ts";
+import {
+  type ActiveCitationTarget,
+  handleViewerReady,
+  mountInViewer,
+  releaseViewer,
+  setViewerCovered,
+} from "./viewer-mount.ts";
+
+interface CanvasPanelProps
+  extends Pick<
+    ViewerPanelProps,
+    "desk" | "citationStrip" | "onFocus" | "focused" | "coveredByDialog" | "onOpenExternalLink"
+  > {
+  readonly activeCitationTarget: ActiveCitationTarget;
+}
+
+const OPERATIONS = {
+  host: defaultViewerHost,
+  onSelectTab(tabId: string) {
+    deskFor.set(undefined);
+    selectTab(tabId);
+  },
+  onCloseTab: closeTab,
+  onCollapse: collapseCanvas,
+  onError: panelError.set,
+  onGeometryChange: paneSize.set,
+  loadBytes,
+  onViewerReady: handleViewerReady,
+  onDocumentEdited: handleDocumentEdited,
+  listVersions,
+  restoreVersion,
+  onSelectVersion: selectVersion,
+  onCanvasMessage: handleCanvasMessage,
+  releaseViewer,
+  setViewerBounds,
+  setViewerCovered,
+} satisfies Partial<ViewerPanelProps>;
+
+/** The selected job's canvas; nothing when it has none. A collapsed one stays mounted, but hidden. */
+export function CanvasPanel({ activeCitationTarget, coveredByDialog, ...props }: CanvasPanelProps) {
+  const agentId = useStore(selectedAgentId);
+  const canvas = useStore(selectedCanvas);
+  const isAskingAboutConflict = useStore(diskConflict) !== null;
+  const state = {
+    error: useStore(panelError),
+    unsavedChanges: useStore(unsavedChanges),
+    refreshToken: useStore(fsGeneration),
+  };
+  if (agentId === undefined || !canvas) return null;
+  return (
+    <div hidden={canvas.collapsed} className="size-full min-h-0 min-w-0 flex-1">
+      <ViewerPanel
+        {...OPERATIONS}
+        {...props}
+        {...state}
+        agentId={agentId}
+        entry={activeTab(canvas).entry}
+        tabs={canvas.tabs}
+        activeTabId={canvas.activeTabId}
+        collapsed={canvas.collapsed}
+        coveredByDialog={coveredByDialog || isAskingAboutConflict}
+        mountInViewer={(mount) => mountInViewer(mount, activeCitationTarget)}
+      />
+    </div>
+  );
+}
+
+/** The conflict dialog, while the document on screen and its file have both changed. */
+export function DiskConflictQuestion() {
+  const conflict = useStore(diskConflict);
+  if (!conflict) return null;
+  return (
+    <DiskConflictDialog
+      docPath={conflict.docPath}
+      onReload={() => resolveDiskConflict("reload")}
+      onKeep={() => resolveDiskConflict("keep")}
+    />
+  );
+}

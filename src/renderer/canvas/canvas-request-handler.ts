@@ -1,0 +1,68 @@
+import type { CanvasHostRequest } from "@kyr/desktop-protocol/ipc.ts";
+import { selectedAgentId } from "../shared/selection.ts";
+import { withCollapsed } from "./canvas.ts";
+import {
+  canvasToClose,
+  closeTabResponse,
+  closeTabUnmountsADocument,
+  documentOnScreen,
+  openDocumentUnmountsADocument,
+  serveCanvasRequest,
+} from "./canvas-requests.ts";
+import { canvases, updateCanvas } from "./canvas-store.ts";
+import { announcedContext } from "./context-announcer.ts";
+import { type DirtyCheckOutcome, withDirtyCheckThen, withEditsSavedThen } from "./dirty-check.ts";
+
+const OPEN_DOCUMENT = "the open document";
+
+/** Serves one of the agent's canvas requests, once the document that it displaces may leave. */
+export async function handleCanvasRequest(request: CanvasHostRequest): Promise<unknown> {
+  const { agentId } = request;
+  const [all, selected] = [canvases.get(), selectedAgentId.get()];
+  if (request.op === "closeTab") {
+    const { activeTabId } = canvasToClose(all, agentId);
+    if (closeTabUnmountsADocument(all, selected, request)) {
+      const outcome = await askAboutEdits(agentId);
+      if (outcome === "kept") return closeTabResponse(false, canvasToClose(canvases.get(), agentId));
+      assertEditsSettled(outcome, "the document on this tab", "closed");
+    }
+    return serve({ ...request, tabId: request.tabId ?? activeTabId });
+  }
+  if (request.op === "openDocument" && openDocumentUnmountsADocument(all, selected, request)) {
+    const outcome = await askAboutEdits(agentId);
+    if (outcome === "kept") {
+      throw new Error("the person kept the open document's unsaved edits, so nothing was opened");
+    }
+    assertEditsSettled(outcome, OPEN_DOCUMENT, "opened");
+  }
+  // The main process waits only seconds for a render, too short to ask the person.
+  if (request.op === "render" && documentOnScreen(all, selected, agentId) !== undefined) {
+    assertEditsSettled(await withEditsSavedThen(() => {}), OPEN_DOCUMENT, "shown");
+  }
+  return serve(request);
+}
+
+/** Works on the canvases as they are now, which may be long after the request arrived. */
+function serve(request: CanvasHostRequest): unknown {
+  const served = serveCanvasRequest(canvases.get(), selectedAgentId.get(), request, {
+    documentContext: announcedContext(request.agentId),
+  });
+  canvases.set(served.canvases);
+  return served.response;
+}
+
+function askAboutEdits(agentId: string): Promise<DirtyCheckOutcome> {
+  const bringIntoView = () => updateCanvas(agentId, (canvas) => withCollapsed(canvas, false));
+  return withDirtyCheckThen(() => {}, bringIntoView);
+}
+
+function assertEditsSettled(outcome: DirtyCheckOutcome, subject: string, action: string): void {
+  if (outcome === "refused") {
+    throw new Error(
+      `${subject} changed on disk since it was opened, so its edits were not saved and nothing was ${action}; the person is being asked which version to keep`,
+    );
+  }
+  if (outcome === "failed") {
+    throw new Error(`could not confirm whether ${subject} has unsaved edits, so nothing was ${action}`);
+  }
+}

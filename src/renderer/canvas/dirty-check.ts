@@ -1,0 +1,95 @@
+import type { OpenDocumentState } from "@kyr/desktop-protocol/results.ts";
+import { reportIpcError } from "../shared/app-toasts.ts";
+import { desktop } from "../shared/desktop.ts";
+import { createStore } from "../shared/store.ts";
+import {
+  cancelAutosave,
+  liveHostRunning,
+  type PageSaveOutcome,
+  pendingAutosave,
+  saveOpenDocument,
+} from "./document-save.ts";
+
+/** The guards of every action that takes a document off the screen. */
+
+/**
+ * Only after "proceeded" has the action run. "kept": the person cancelled. "refused": a save met a
+ * change on disk. "failed": a step failed, which has been reported.
+ */
+export type DirtyCheckOutcome = "proceeded" | "kept" | "refused" | "failed";
+
+/** The save that a check has started, which other checks wait for. */
+const runningFlush = createStore<Promise<PageSaveOutcome> | null>(null);
+
+/**
+ * Runs the action once the document on screen has no unsaved edits: those that wait for their
+ * autosave are saved, and about any others the person is asked, right after `beforePrompt`.
+ */
+export function withDirtyCheckThen(
+  proceed: () => void,
+  beforePrompt?: () => void,
+): Promise<DirtyCheckOutcome> {
+  return guard(proceed, async (docPath) => {
+    beforePrompt?.();
+    const answer = await desktop().confirmDiscardUnsavedChanges(docPath);
+    if (answer === "cancel") return "kept";
+    return answer === "save" ? saveNow() : "proceeded";
+  });
+}
+
+/** Runs the action once the edits of the document on screen are saved. It never asks the person. */
+export function withEditsSavedThen(proceed: () => void): Promise<DirtyCheckOutcome> {
+  return guard(proceed, saveNow);
+}
+
+async function saveNow(): Promise<DirtyCheckOutcome> {
+  return (await saveOpenDocument()) === "refused" ? "refused" : "proceeded";
+}
+
+/** `settle` deals with the unsaved edits of a document for which no autosave is pending. */
+async function guard(
+  proceed: () => void,
+  settle: (docPath: string) => Promise<DirtyCheckOutcome>,
+): Promise<DirtyCheckOutcome> {
+  try {
+    const outcome = liveHostRunning.get() ? await clearEdits(settle) : "proceeded";
+    if (outcome === "proceeded") proceed();
+    return outcome;
+  } catch (error) {
+    reportIpcError("saveOpenDocument", error);
+    return "failed";
+  }
+}
+
+async function clearEdits(
+  settle: (docPath: string) => Promise<DirtyCheckOutcome>,
+): Promise<DirtyCheckOutcome> {
+  for (;;) {
+    const autosaveBefore = pendingAutosave();
+    let state: OpenDocumentState | null;
+    try {
+      state = await desktop().openDocumentDirty();
+    } catch (error) {
+      reportIpcError("openDocumentDirty", error);
+      return "failed";
+    }
+    // The answer is out of date when a keystroke has crossed it on its way.
+    if (pendingAutosave() !== null && pendingAutosave() !== autosaveBefore) continue;
+    if (!state?.dirty) return "proceeded";
+
+    const othersFlush = runningFlush.get();
+    if (!othersFlush && pendingAutosave() === null) return settle(state.docPath);
+    // The check that started a flush reports its failure.
+    const flushed = await (othersFlush?.catch(() => "failed" as const) ?? flush());
+    if (flushed === "failed" || flushed === "refused") return flushed;
+  }
+}
+
+function flush(): Promise<PageSaveOutcome> {
+  cancelAutosave();
+  const save = saveOpenDocument().finally(() => {
+    if (runningFlush.get() === save) runningFlush.set(null);
+  });
+  runningFlush.set(save);
+  return save;
+}

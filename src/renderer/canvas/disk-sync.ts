@@ -1,0 +1,73 @@
+import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
+import type { OpenDocumentObservation } from "@kyr/desktop-protocol/results.ts";
+
+/** How the document on screen stands to its file. */
+export type DiskSyncState =
+  /** Nothing is known to differ. */
+  | { readonly phase: "tracking" }
+  /** The file is gone, and the person has been told. */
+  | { readonly phase: "missing" }
+  /** Both the screen and the disk have changed, and the person is being asked. */
+  | { readonly phase: "conflict"; readonly disk: DiskRevision };
+
+/** The file on disk, against the revision that the document was opened from or last saved as. */
+export type DiskObservation = OpenDocumentObservation;
+
+/** Which version survives a conflict: the one on screen, or the one on disk. */
+export type ConflictChoice = "keep" | "reload";
+
+/** What the disk sync learns. */
+export type DiskSyncEvent =
+  | { readonly type: "observed"; readonly observation: DiskObservation; readonly dirty: boolean }
+  /** A save found another revision on disk. */
+  | { readonly type: "refused"; readonly disk: DiskRevision }
+  | { readonly type: "resolved"; readonly choice: ConflictChoice };
+
+/** What has to be done about it. "reload" takes in the disk's bytes; "discard" drops the edits. */
+export type DiskSyncEffect =
+  | { readonly type: "none" | "ask" | "announce-missing" | "reload" | "discard" }
+  | { readonly type: "save"; readonly overwrite: DiskRevision };
+
+interface DiskSyncStep {
+  readonly state: DiskSyncState;
+  readonly effect: DiskSyncEffect;
+}
+
+/** The state of every new mount. */
+export const INITIAL_DISK_SYNC: DiskSyncState = { phase: "tracking" };
+
+const NONE: DiskSyncEffect = { type: "none" };
+
+/** The disk sync's next state and effect. Throws for an answer to a question that was not asked. */
+export function stepDiskSync(state: DiskSyncState, event: DiskSyncEvent): DiskSyncStep {
+  if (event.type === "resolved") {
+    if (state.phase !== "conflict") {
+      throw new Error(`a disk conflict was answered while none was open (${state.phase})`);
+    }
+    const keep = event.choice === "keep";
+    return tracking(keep ? { type: "save", overwrite: state.disk } : { type: "discard" });
+  }
+  if (state.phase === "conflict") return { state, effect: NONE };
+  if (event.type === "refused") return conflict(event.disk);
+
+  const { observation, dirty } = event;
+  switch (observation.kind) {
+    case "not-open":
+      return { state, effect: NONE };
+    case "missing":
+      if (state.phase === "missing") return { state, effect: NONE };
+      return { state: { phase: "missing" }, effect: { type: "announce-missing" } };
+    case "unchanged":
+      return tracking(NONE);
+    case "moved":
+      return dirty ? conflict(observation.disk) : tracking({ type: "reload" });
+  }
+}
+
+function tracking(effect: DiskSyncEffect): DiskSyncStep {
+  return { state: INITIAL_DISK_SYNC, effect };
+}
+
+function conflict(disk: DiskRevision): DiskSyncStep {
+  return { state: { phase: "conflict", disk }, effect: { type: "ask" } };
+}

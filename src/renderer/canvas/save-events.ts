@@ -1,0 +1,98 @@
+import type { MountedDocument } from "@kyr/agent-ui/viewer/shared/mounted.ts";
+import { liveHostUnavailableToast, pushToast, reportAs, reportIpcError } from "../shared/app-toasts.ts";
+import { desktop } from "../shared/desktop.ts";
+import { routeEvents } from "../shared/desktop-events.ts";
+import { stopAll, watch } from "../shared/store.ts";
+import {
+  cancelAutosave,
+  dispatchDiskSync,
+  handleDocumentEdited,
+  isInConflict,
+  liveHostRunning,
+  saveOpenDocument,
+  unsavedChanges,
+} from "./document-save.ts";
+import { mountedViewer, trackedDocument } from "./mounted-document.ts";
+
+/** The pause between one answer about unsaved edits and the next question. */
+export const UNSAVED_POLL_MS = 1000;
+
+/** Keeps the document on screen and its file in step. Returns the function that stops it. */
+export function startDocumentSave(): () => void {
+  let stopPoll: (() => void) | undefined;
+  return stopAll(
+    watch(liveHostRunning, (isRunning) => {
+      stopPoll?.();
+      stopPoll = isRunning ? pollUnsavedChanges() : undefined;
+    }),
+    routeEvents("save", {
+      "document-edited": handleDocumentEdited,
+      "save-requested": () => void saveOpenDocument().catch(reportAs("saveOpenDocument")),
+      "live-host-unavailable": ({ reason }) => {
+        pushToast(liveHostUnavailableToast(reason));
+        liveHostRunning.set(false);
+      },
+      "document-conflict": ({ agentId, docPath, disk }) => {
+        const document = currentFileOf(agentId);
+        if (document?.docPath === docPath) dispatchDiskSync(document, { type: "refused", disk });
+      },
+      // A change record tells of the app's own save or restore.
+      "fs-changed": ({ agentId, change }) => {
+        if (!change) reconcileDiskChange(agentId).catch(reportAs("observeOpenDocument"));
+      },
+    }),
+    () => stopPoll?.(),
+    cancelAutosave,
+  );
+}
+
+/** Asks again and again whether there are unsaved edits, until it is stopped or a call fails. */
+function pollUnsavedChanges(): () => void {
+  let isStopped = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  async function poll() {
+    try {
+      const state = await desktop().openDocumentDirty();
+      if (isStopped) return;
+      unsavedChanges.set(state?.dirty);
+      timer = setTimeout(poll, UNSAVED_POLL_MS);
+    } catch (error) {
+      if (isStopped) return;
+      unsavedChanges.set(undefined);
+      reportIpcError("openDocumentDirty", error);
+    }
+  }
+  void poll();
+  return () => {
+    isStopped = true;
+    clearTimeout(timer);
+  };
+}
+
+/** The document on screen, when it is the current version of one of this job's files. */
+function currentFileOf(agentId: string): MountedDocument | null {
+  const document = trackedDocument();
+  return document?.agentId === agentId && document.version === undefined ? document : null;
+}
+
+/** Compares the job's document on screen with its file, and hands the result to the disk sync. */
+export async function reconcileDiskChange(agentId: string): Promise<void> {
+  const document = currentFileOf(agentId);
+  const viewer = mountedViewer.get()?.handle;
+  if (!document || (viewer && !viewer.live)) return;
+  const observation = await desktop().observeOpenDocument(agentId, document.docPath);
+  if (trackedDocument() !== document) return;
+  let dirty: boolean | undefined = false;
+  if (observation.kind === "moved" && !isInConflict()) {
+    dirty = viewer?.live ? viewer.live.isDirty() : await isNativeDocumentDirty(document);
+  }
+  if (dirty !== undefined) dispatchDiskSync(document, { type: "observed", observation, dirty });
+}
+
+/** Undefined when the native viewer can't be asked, or no longer shows this document. */
+async function isNativeDocumentDirty(document: MountedDocument): Promise<boolean | undefined> {
+  if (!liveHostRunning.get()) return undefined;
+  const state = await desktop().openDocumentDirty();
+  const isSame = trackedDocument() === document && state?.docPath === document.docPath;
+  return isSame ? state.dirty : undefined;
+}
