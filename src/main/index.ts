@@ -74,6 +74,7 @@ async function start(): Promise<void> {
       "crashed",
       ({ reason }) => void fatal("window crash", new WindowCrashError(reason)),
     );
+    mainWindow.beforeClose(services.saveEditsOnScreen);
     mainWindow.on("closed", () => {
       mainWindow = undefined;
       services.chatOverlay.destroy();

@@ -1,5 +1,5 @@
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
-import type { TavriLiveDocumentRequest } from "@kyr/desktop-protocol/ipc.ts";
+import type { CanvasHostRequest, TavriLiveDocumentRequest } from "@kyr/desktop-protocol/ipc.ts";
 import type { ViewerPageReport } from "@kyr/desktop-protocol/viewer-attention.ts";
 
 /** Hands the main process's requests to one handler, whose result or error becomes the reply. */
@@ -14,6 +14,7 @@ declare global {
   var kyrChrome: { readonly inlineTitleBar: boolean } | undefined;
   var kyrDroppedFiles: { pathForFile(file: File): Promise<string> } | undefined;
   var kyrDocumentBridge: RequestBridge<TavriLiveDocumentRequest>;
+  var kyrCanvasBridge: RequestBridge<CanvasHostRequest>;
   /** Only viewer pages have this one. */
   var kyrViewerEvents: { pageChanged(page: ViewerPageReport): void; documentEdited(): void };
 }

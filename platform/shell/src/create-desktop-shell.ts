@@ -63,6 +63,7 @@ class ChromiumShell implements DesktopShell, WindowOwner {
   constructor(options: ShellOptions) {
     this.#options = options;
     this.app = new AppProcess(options, {
+      finishLastWork: async () => this.#window?.lastWork.finish(),
       close: () => this.#close(),
       windowCount: () => (this.#window ? 1 : 0),
     });

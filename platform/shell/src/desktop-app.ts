@@ -12,6 +12,8 @@ const A_DAY_MS = 24 * 60 * 60 * 1000;
 
 /** What the app's end does to the rest of the shell. */
 export interface AppEnding {
+  /** Runs what the window must do before it closes, within a few seconds at most. */
+  finishLastWork(): Promise<void>;
   /** Closes the window and the browser, within a few seconds at most. */
   close(): Promise<void>;
   windowCount(): number;
@@ -74,8 +76,13 @@ export class AppProcess implements DesktopApp {
   quit(): void {
     if (this.#isQuitting) return;
     this.#isQuitting = true;
+    void this.#end().finally(() => process.exit(0));
+  }
+
+  async #end(): Promise<void> {
+    await this.#ending.finishLastWork();
     this.#events.emit("before-quit", undefined);
-    void this.#ending.close().finally(() => process.exit(0));
+    await this.#ending.close();
   }
 
   exit(code: number): void {

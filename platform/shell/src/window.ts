@@ -46,6 +46,11 @@ export interface ShellWindow {
   restore(): void;
   focus(): void;
   close(): void;
+  /**
+   * Runs the work, once, while the pages still live: before the window closes in any orderly way, and
+   * before "before-quit". The window waits for it, but no longer than a few seconds.
+   */
+  beforeClose(work: () => Promise<void>): void;
   /** A picture of the window's content as the person sees it, views included. */
   capture(): Promise<ShellImage>;
 

@@ -69,6 +69,11 @@ export function composeLiveHost(services: Services, listAgents: () => Promise<Ag
       }
     },
 
+    /** Saves edits that still wait for their autosave. It never overwrites a change on disk. */
+    async saveEditsOnScreen(): Promise<void> {
+      if ((await host?.dirtyOnScreen())?.dirty) await host?.saveOnScreen();
+    },
+
     /** Starts to close the host. A failure is logged. */
     closeLiveHost(): void {
       host?.close().catch((error) => {

@@ -33,12 +33,23 @@ export function canvasContextFor(
 ): CanvasContext {
   const visibility = visibilityOf(agentId, canvas, selectedAgentId, paneSize);
   if (!canvas) return { kind: "empty", agentId, visibility, tabs: [] };
-  const common = { agentId, visibility, tabs: summarizeTabs(canvas), activeTabId: canvas.activeTabId };
+  const common = {
+    agentId,
+    visibility,
+    tabs: summarizeTabs(canvas),
+    activeTabId: canvas.activeTabId,
+  };
   const { entry } = activeTab(canvas);
   if (entry.kind === "document") {
     const { docPath, docKind, version } = entry;
     const viewerKind = resolveViewerKind(docPath, docKind);
-    return { kind: "document", ...common, docPath, viewerKind, ...(version !== undefined && { version }) };
+    return {
+      kind: "document",
+      ...common,
+      docPath,
+      viewerKind,
+      ...(version !== undefined && { version }),
+    };
   }
   const { pageId, title, sourceFile, contentHash } = entry.page;
   const viewers = pageViewers.get(pageId)?.viewers ?? [];

@@ -10,7 +10,9 @@ const ABSOLUTE = /^(?:[/\\]|[A-Za-z][A-Za-z0-9+.-]*:)/;
 
 /** The place that a link in a canvas page names. Throws unless its decoded path is relative. */
 export function resolveCanvasOpenDocument(href: string): CitationLinkTarget {
-  const item = isWorkspaceCitationHref(href) ? parseWorkspaceCitation(href) : parseDocumentLink(href)[0];
+  const item = isWorkspaceCitationHref(href)
+    ? parseWorkspaceCitation(href)
+    : parseDocumentLink(href)[0];
   if (!item) throw new Error(`Canvas link carried no document (${href}).`);
   const { documentId } = item.document;
   if (documentId === "") throw new Error(`Canvas link names an empty document path (${href}).`);

@@ -20,7 +20,10 @@ import { pageViewers } from "./context-announcer.ts";
 
 /** What the app does with the messages of a canvas page, whose script it does not trust. */
 
-const SUBMIT_LIMITS = { run: CANVAS_SUBMIT_MAX_RUNS_PER_PAGE, note: CANVAS_SUBMIT_MAX_NOTES_PER_PAGE };
+const SUBMIT_LIMITS = {
+  run: CANVAS_SUBMIT_MAX_RUNS_PER_PAGE,
+  note: CANVAS_SUBMIT_MAX_NOTES_PER_PAGE,
+};
 
 /** How many links, errors and viewers, each, a page may send while it stays on top. */
 const FLOOD_LIMIT = 200;
@@ -33,7 +36,9 @@ const submissionCounts = createStore<Counts>(new Map());
 /** By message type, of the page on top. */
 const messageCounts = createStore<Counts>(new Map());
 
-const topPageId = derive([topEntry], (entry) => (entry?.kind === "page" ? entry.page.pageId : undefined));
+const topPageId = derive([topEntry], (entry) =>
+  entry?.kind === "page" ? entry.page.pageId : undefined,
+);
 
 /** Withdraws the viewers of a page that has left the screen. Returns the function that stops it. */
 export function startPagePruning(): () => void {
@@ -65,7 +70,8 @@ export function handleCanvasMessage(message: CanvasMessage, page: CanvasPage): v
       if (isWithinLimit()) void followLink(agentId, page, message.href);
       break;
     case "canvas:viewer-announced":
-      if (isWithinLimit()) announceViewer(agentId, page, { docPath: message.docPath, kind: message.kind });
+      if (isWithinLimit())
+        announceViewer(agentId, page, { docPath: message.docPath, kind: message.kind });
       break;
     case "canvas:viewer-withdrawn":
       withdrawViewer(agentId, page, message.docPath);
@@ -82,7 +88,11 @@ function countUpTo(limit: number, counts: Store<Counts>, key: string): boolean {
   return count < limit;
 }
 
-function submit(agentId: string, page: CanvasPage, { mode, trigger, payload }: CanvasSubmitFields): void {
+function submit(
+  agentId: string,
+  page: CanvasPage,
+  { mode, trigger, payload }: CanvasSubmitFields,
+): void {
   const limit = SUBMIT_LIMITS[mode];
   if (!countUpTo(limit, submissionCounts, `${page.pageId} ${mode}`)) {
     panelError.set(

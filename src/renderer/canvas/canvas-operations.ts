@@ -1,6 +1,6 @@
 import type { DocumentKind } from "@kyr/agent-protocol/documents.ts";
 import type { JobCanvas } from "@kyr/agent-ui/viewer/shared/canvas.ts";
-import { deskFor } from "../desk/desk-store.ts";
+import { deskFor } from "../desk/use-desk.ts";
 import { reportAs } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
 import { selectedAgentId } from "../shared/selection.ts";
@@ -85,7 +85,10 @@ export function collapseCanvas(): void {
 }
 
 /** Notes the revision that a save or a restore has given a job's document, if that is on top. */
-export function recordFileChange(agentId: string, change: { docPath: string; version: number }): void {
+export function recordFileChange(
+  agentId: string,
+  change: { docPath: string; version: number },
+): void {
   const { docPath, version } = change;
   updateCanvas(agentId, (canvas) => withMount(canvas, { docPath }, { known: true, version }));
 }

@@ -1,7 +1,7 @@
 import { DiskConflictDialog } from "@kyr/agent-ui/viewer/disk-conflict-dialog.tsx";
 import { defaultViewerHost } from "@kyr/agent-ui/viewer/viewer-host.ts";
 import { ViewerPanel, type ViewerPanelProps } from "@kyr/agent-ui/viewer/viewer-panel.tsx";
-import { deskFor } from "../desk/desk-store.ts";
+import { deskFor } from "../desk/use-desk.ts";
 import { fsGeneration, selectedAgentId } from "../shared/selection.ts";
 import { useStore } from "../shared/store.ts";
 import { setViewerBounds } from "../shared/viewer-placement.ts";
@@ -11,7 +11,12 @@ import { closeTab, collapseCanvas, selectTab, selectVersion } from "./canvas-ope
 import { panelError, selectedCanvas } from "./canvas-store.ts";
 import { paneSize } from "./context-announcer.ts";
 import { listVersions, loadBytes, restoreVersion } from "./document-reads.ts";
-import { diskConflict, handleDocumentEdited, resolveDiskConflict, unsavedChanges } from "./document-save.ts";
+import {
+  diskConflict,
+  handleDocumentEdited,
+  resolveDiskConflict,
+  unsavedChanges,
+} from "./document-save.ts";
 import {
   type ActiveCitationTarget,
   handleViewerReady,

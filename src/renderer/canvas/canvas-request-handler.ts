@@ -23,7 +23,8 @@ export async function handleCanvasRequest(request: CanvasHostRequest): Promise<u
     const { activeTabId } = canvasToClose(all, agentId);
     if (closeTabUnmountsADocument(all, selected, request)) {
       const outcome = await askAboutEdits(agentId);
-      if (outcome === "kept") return closeTabResponse(false, canvasToClose(canvases.get(), agentId));
+      if (outcome === "kept")
+        return closeTabResponse(false, canvasToClose(canvases.get(), agentId));
       assertEditsSettled(outcome, "the document on this tab", "closed");
     }
     return serve({ ...request, tabId: request.tabId ?? activeTabId });
@@ -63,6 +64,8 @@ function assertEditsSettled(outcome: DirtyCheckOutcome, subject: string, action:
     );
   }
   if (outcome === "failed") {
-    throw new Error(`could not confirm whether ${subject} has unsaved edits, so nothing was ${action}`);
+    throw new Error(
+      `could not confirm whether ${subject} has unsaved edits, so nothing was ${action}`,
+    );
   }
 }

@@ -1,6 +1,10 @@
 import type { JobCanvas, PageEntry } from "@kyr/agent-ui/viewer/shared/canvas.ts";
 import type { CanvasHostRequest } from "@kyr/desktop-protocol/ipc.ts";
-import { type CanvasContext, type CanvasTabSummary, isCanvasMounted } from "@kyr/desktop-protocol/records.ts";
+import {
+  type CanvasContext,
+  type CanvasTabSummary,
+  isCanvasMounted,
+} from "@kyr/desktop-protocol/records.ts";
 import {
   type Canvases,
   openCanvasTab,
@@ -69,7 +73,10 @@ export function serveCanvasRequest(
   });
   switch (request.op) {
     case "render":
-      return { canvases: openCanvasTab(canvases, agentId, pageEntry(request)), response: shown(top) };
+      return {
+        canvases: openCanvasTab(canvases, agentId, pageEntry(request)),
+        response: shown(top),
+      };
     case "openDocument":
       return {
         canvases: showDocument(canvases, agentId, request),
@@ -78,14 +85,23 @@ export function serveCanvasRequest(
     case "closeTab": {
       const canvas = canvasToClose(canvases, agentId);
       const left = removeCanvasTab(canvas, request.tabId ?? canvas.activeTabId);
-      return { canvases: setCanvas(canvases, agentId, left), response: closeTabResponse(true, left) };
+      return {
+        canvases: setCanvas(canvases, agentId, left),
+        response: closeTabResponse(true, left),
+      };
     }
     default:
       throw new Error(`unhandled canvas op: ${JSON.stringify(request satisfies never)}`);
   }
 }
 
-function pageEntry({ pageId, title, url, sourceFile, contentHash }: RequestOf<"render">): PageEntry {
+function pageEntry({
+  pageId,
+  title,
+  url,
+  sourceFile,
+  contentHash,
+}: RequestOf<"render">): PageEntry {
   const page = {
     pageId,
     title,

@@ -35,7 +35,9 @@ const contexts = derive(
 /** Tells the main process of every change of a job's context. Returns the function that stops it. */
 export function startContextAnnouncer(): () => void {
   return watch(contexts, (computed) => {
-    const next = computed.map((context) => carryMountReport(context, announcedContext(context.agentId)));
+    const next = computed.map((context) =>
+      carryMountReport(context, announcedContext(context.agentId)),
+    );
     announce(new Map(next.map((context) => [context.agentId, context])));
   });
 }

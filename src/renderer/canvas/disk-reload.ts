@@ -14,7 +14,10 @@ export async function takeInDiskWrite(document: MountedDocument): Promise<DiskRe
   const mounted = mountedViewer.get();
   const handle = mounted?.entry === document ? mounted.handle : undefined;
   if (handle?.live && handle.applyDiskBytes) {
-    const { bytes, revision } = await desktop().openDocumentBytes(document.agentId, document.docPath);
+    const { bytes, revision } = await desktop().openDocumentBytes(
+      document.agentId,
+      document.docPath,
+    );
     if (mountedViewer.get() !== mounted) return null;
     if (handle.live.isDirty()) return revision;
     if (handle.applyDiskBytes(bytes)) return null;

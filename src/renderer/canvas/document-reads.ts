@@ -36,7 +36,8 @@ export async function loadBytes(
     recordMount(agentId, { docPath, version }, { known: true, version });
     return bytes;
   }
-  if (purpose === "read-through") return (await desktop().readDocumentBytes(agentId, docPath)).bytes;
+  if (purpose === "read-through")
+    return (await desktop().readDocumentBytes(agentId, docPath)).bytes;
   const opened = await desktop().openDocumentBytes(agentId, docPath);
   const mount: MountReport =
     opened.version === undefined ? { known: false } : { known: true, version: opened.version };
@@ -66,5 +67,11 @@ export async function restoreVersion(
   expectedRevisionCount: number,
 ): Promise<RestoredVersion> {
   const agentId = jobFor("restoreVersion");
-  return desktop().restoreDocumentVersion(agentId, docPath, version, expectedHash, expectedRevisionCount);
+  return desktop().restoreDocumentVersion(
+    agentId,
+    docPath,
+    version,
+    expectedHash,
+    expectedRevisionCount,
+  );
 }

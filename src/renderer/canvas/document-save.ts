@@ -148,5 +148,9 @@ export function dispatchDiskSync(document: MountedDocument, event: DiskSyncEvent
 async function takeInOrAsk(document: MountedDocument): Promise<void> {
   const disk = await takeInDiskWrite(document);
   if (!disk) return;
-  dispatchDiskSync(document, { type: "observed", observation: { kind: "moved", disk }, dirty: true });
+  dispatchDiskSync(document, {
+    type: "observed",
+    observation: { kind: "moved", disk },
+    dirty: true,
+  });
 }

@@ -1,5 +1,10 @@
 import type { MountedDocument } from "@kyr/agent-ui/viewer/shared/mounted.ts";
-import { liveHostUnavailableToast, pushToast, reportAs, reportIpcError } from "../shared/app-toasts.ts";
+import {
+  liveHostUnavailableToast,
+  pushToast,
+  reportAs,
+  reportIpcError,
+} from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
 import { routeEvents } from "../shared/desktop-events.ts";
 import { stopAll, watch } from "../shared/store.ts";

@@ -33,7 +33,12 @@ export interface PendingCitation {
 export const pendingCitation = createStore<PendingCitation | null>(null);
 
 /** The citation at which a job's document opens by default, ready to show; null when it has none. */
-export type ActiveCitationTarget = (agentId: string, docPath: string) => Promise<CitationTarget | null>;
+export type ActiveCitationTarget = (
+  agentId: string,
+  docPath: string,
+) => Promise<CitationTarget | null>;
+
+const PAGE_POLL_MS = 500;
 
 const stopPageReports = createStore<(() => void) | undefined>(undefined);
 
@@ -44,7 +49,9 @@ const topIdentity = derive([selectedAgentId, topEntry], (agentId, entry) =>
 /** Serves the in-page document, and clears up after each mount. Returns the function that stops it. */
 export function startViewerMount(): () => void {
   return stopAll(
-    kyrDocumentBridge.onRequest((request) => serveLiveDocumentRequest(mountedViewer.get(), request)),
+    kyrDocumentBridge.onRequest((request) =>
+      serveLiveDocumentRequest(mountedViewer.get(), request),
+    ),
     topIdentity.subscribe(() => panelError.set(undefined)),
     topMountKey.subscribe(tearDown),
     tearDown,
@@ -131,16 +138,27 @@ export async function mountInViewer(
     reconcileDiskChange(agentId).catch(reportAs("observeOpenDocument"));
   }
   if (isEditableNatively(document)) announceMountReport(document, { editable: true });
+  replacePageReports(followNativePage(document));
 
-  try {
-    const target =
-      takePendingCitation(agentId, docPath) ??
-      (version === undefined ? await activeCitationTarget(agentId, docPath) : null);
-    if (target && isCurrent()) await desktop().showViewerCitation(target);
-  } finally {
-    const page = await desktop().viewerPage(slot).catch(ignore);
-    if (page && isCurrent()) announceMountReport(document, page);
+  const target =
+    takePendingCitation(agentId, docPath) ??
+    (version === undefined ? await activeCitationTarget(agentId, docPath) : null);
+  if (target && isCurrent()) await desktop().showViewerCitation(target);
+}
+
+/** Keeps the job's context at the native viewer's page, for which this page gets no event. */
+function followNativePage(document: MountedDocument): () => void {
+  let isStopped = false;
+  async function report() {
+    const page = await desktop().viewerPage(CANVAS_SLOT).catch(ignore);
+    if (isStopped) return;
+    if (page) announceMountReport(document, page);
+    setTimeout(() => isStopped || report(), PAGE_POLL_MS);
   }
+  void report();
+  return () => {
+    isStopped = true;
+  };
 }
 
 /** The authoring engine opens other formats too, but only to view them. */
@@ -180,6 +198,8 @@ export function setViewerCovered(covered: boolean): void {
   desktop()
     .setViewerCovered(covered)
     .catch((error) => {
-      panelError.set(`The viewer could not be ${change} a popup over it (${describeError(error)}).`);
+      panelError.set(
+        `The viewer could not be ${change} a popup over it (${describeError(error)}).`,
+      );
     });
 }

@@ -17,7 +17,13 @@ interface PanelHeaderProps {
 }
 
 /** The top row of the canvas panel. */
-export function PanelHeader({ children, readOnly, focused, onFocus, onCollapse }: PanelHeaderProps) {
+export function PanelHeader({
+  children,
+  readOnly,
+  focused,
+  onFocus,
+  onCollapse,
+}: PanelHeaderProps) {
   return (
     <div className="flex h-13 shrink-0 items-center gap-1 border-b px-3">
       {children}

@@ -38,7 +38,12 @@ export function TabStrip(props: TabStripProps) {
     <div ref={setRoot} className="flex min-w-0 flex-1 items-center gap-1">
       <div className="relative min-w-0">
         {/* A tab list may hold nothing but tabs, so it owns them apart from their close buttons. */}
-        <div role="tablist" aria-label="Open tabs" aria-owns={tabs.map(buttonId).join(" ")} className="absolute inset-0 pointer-events-none" />
+        <div
+          role="tablist"
+          aria-label="Open tabs"
+          aria-owns={tabs.map(buttonId).join(" ")}
+          className="absolute inset-0 pointer-events-none"
+        />
         <div
           ref={strip}
           data-testid="tab-strip"

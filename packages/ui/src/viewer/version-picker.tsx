@@ -26,7 +26,14 @@ interface VersionPickerProps {
 }
 
 /** The menu of a PDF's revisions. */
-export function VersionPicker({ ref, listing, label, shown, onSelect, ...menu }: VersionPickerProps) {
+export function VersionPicker({
+  ref,
+  listing,
+  label,
+  shown,
+  onSelect,
+  ...menu
+}: VersionPickerProps) {
   const hintId = useId();
   const versions = listing.phase === "ready" ? listing.versions : [];
   const summaryOf = (key: unknown) => versions.find(({ version }) => versionKey(version) === key);

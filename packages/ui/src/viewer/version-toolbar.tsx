@@ -85,7 +85,12 @@ export function VersionToolbar(props: VersionToolbarProps) {
         {listing.phase === "error" && (
           <>
             <Alert>{listing.message}</Alert>
-            <ActionButton variant="secondary" label="Retry" className="ui-compact" onPress={retry} />
+            <ActionButton
+              variant="secondary"
+              label="Retry"
+              className="ui-compact"
+              onPress={retry}
+            />
           </>
         )}
       </div>
@@ -144,7 +149,16 @@ function useRestore(props: VersionToolbarProps, situation: string, onRestored: (
   }
 
   const ask = (summary: VersionSummary) => setConfirming({ ...summary, situation });
-  return { confirming, restoring, agentNoticeError, button, picker, ask, close, confirm: confirmRestore };
+  return {
+    confirming,
+    restoring,
+    agentNoticeError,
+    button,
+    picker,
+    ask,
+    close,
+    confirm: confirmRestore,
+  };
 }
 
 /** Holds true until the component is removed. */

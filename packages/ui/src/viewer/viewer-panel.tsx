@@ -112,10 +112,16 @@ export function ViewerPanel(props: ViewerPanelProps) {
   const shown = entry.kind === "document" ? entry : undefined;
   const showsDesk = desk?.active ?? false;
   const isOverlaid = pickerOpen || tabListOpen || collapsed || coveredByDialog || showsDesk;
-  useReportedFlag(shown !== undefined && showsNativeViewer(shown) && isOverlaid, props.setViewerCovered);
+  useReportedFlag(
+    shown !== undefined && showsNativeViewer(shown) && isOverlaid,
+    props.setViewerCovered,
+  );
 
   return (
-    <div data-testid="viewer-panel" className="flex size-full min-h-0 min-w-0 flex-col bg-background">
+    <div
+      data-testid="viewer-panel"
+      className="flex size-full min-h-0 min-w-0 flex-col bg-background"
+    >
       <PanelHeader
         readOnly={shown?.readOnly ?? false}
         focused={props.focused ?? false}
@@ -132,7 +138,9 @@ export function ViewerPanel(props: ViewerPanelProps) {
           onListOpenChange={setTabListOpen}
         />
       </PanelHeader>
-      {shown && !showsDesk && <DocumentRows {...props} entry={shown} onPickerOpenChange={setPickerOpen} />}
+      {shown && !showsDesk && (
+        <DocumentRows {...props} entry={shown} onPickerOpenChange={setPickerOpen} />
+      )}
       {props.error && (
         <p
           role="alert"
@@ -144,7 +152,10 @@ export function ViewerPanel(props: ViewerPanelProps) {
       )}
       <div ref={content} className="relative min-h-0 flex-1">
         {showsDesk && (
-          <div data-testid="canvas-desk" className="absolute inset-0 z-10 overflow-auto bg-background">
+          <div
+            data-testid="canvas-desk"
+            className="absolute inset-0 z-10 overflow-auto bg-background"
+          >
             {desk?.content}
           </div>
         )}

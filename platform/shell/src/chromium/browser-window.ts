@@ -20,6 +20,7 @@ import { BrowserPage, type PageHolder } from "./browser-page.ts";
 import type { BrowserProcess } from "./browser-process.ts";
 import type { DevToolsSession } from "./devtools.ts";
 import { FocusTracker } from "./focus-tracker.ts";
+import { interceptSystemClose, LastWork } from "./last-work.ts";
 import { type PageServices, prepareTarget } from "./page-services.ts";
 import type { FrameRequests } from "./request-rules.ts";
 import { runScript } from "./script-runner.ts";
@@ -58,6 +59,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   readonly parts: WindowDocument;
   readonly dialogs: WindowDialogs;
   readonly bounds = new WindowBounds((use) => this.#withDocument(use));
+  readonly lastWork = new LastWork();
   readonly #owner: WindowOwner;
   readonly #options: WindowOptions;
   readonly #events = new EventHub<WindowEvents>();
@@ -107,7 +109,13 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   }
 
   close(): void {
-    this.#end();
+    if (this.lastWork.isEmpty()) this.#end();
+    else void this.lastWork.finish().then(() => this.#end());
+  }
+
+  beforeClose(work: () => Promise<void>): void {
+    this.lastWork.add(work);
+    this.#withDocument((session) => interceptSystemClose(session, () => this.close()));
   }
 
   on<Event extends keyof WindowEvents>(
