@@ -1,0 +1,27 @@
+import { expect, test, vi } from "vitest";
+import { renderScreen } from "../testing/render-screen.tsx";
+import { CanvasFrame } from "./canvas-frame.tsx";
+
+test("only well-formed messages of the frame's own window get through, also from a form", async () => {
+  const html = `<form></form><script>
+    parent.postMessage({ type: "canvas:resize", pageId: "p", height: -1 }, "*");
+    onsubmit = (event) => {
+      event.preventDefault();
+      parent.postMessage({ type: "canvas:error", pageId: "p", message: "submitted" }, "*");
+    };
+    onmessage = () => document.forms[0].requestSubmit();
+    parent.postMessage({ type: "canvas:ready", pageId: "p" }, "*");
+  </script>`;
+  const onMessage = vi.fn();
+  const url = `data:text/html,${encodeURIComponent(html)}`;
+  await renderScreen(<CanvasFrame url={url} title="Plan" onMessage={onMessage} />);
+  await expect.poll(() => onMessage.mock.calls.length).toBe(1);
+  window.postMessage({ type: "canvas:error", pageId: "p", message: "forged" }, "*");
+  document.querySelector("iframe")!.contentWindow!.postMessage("go", "*");
+  await expect
+    .poll(() => onMessage.mock.calls.flat())
+    .toEqual([
+      { type: "canvas:ready", pageId: "p" },
+      { type: "canvas:error", pageId: "p", message: "submitted" },
+    ]);
+});

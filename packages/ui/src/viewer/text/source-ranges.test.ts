@@ -1,0 +1,29 @@
+import { expect, test } from "vitest";
+import { computeReplacement, resolveCitationLines } from "./source-ranges.ts";
+
+test.each([
+  ["abc", "abc", null],
+  ["abc", "abXc", { from: 2, to: 2, insert: "X" }],
+  ["aaa", "aa", { from: 2, to: 3, insert: "" }],
+  ["abc", "abc!", { from: 3, to: 3, insert: "!" }],
+  ["abc", "", { from: 0, to: 3, insert: "" }],
+  ["x😀y", "x😃y", { from: 1, to: 3, insert: "😃" }],
+  ["x\u{1F600}y", "x\u{1FA00}y", { from: 1, to: 3, insert: "\u{1FA00}" }],
+])("%j becomes %j by one replacement", (current, next, replacement) => {
+  expect(computeReplacement(current, next)).toEqual(replacement);
+});
+
+test.each([
+  [0, 3, 1, 3],
+  [8, 20, 8, 10],
+  [15, 20, 10, 10],
+  [-3, 0, 1, 1],
+])("lines %i to %i of ten are lines %i to %i", (start, end, first, last) => {
+  expect(resolveCitationLines(10, { lines: { start, end } })).toEqual({ start: first, end: last });
+});
+
+test("a citation without usable lines is refused", () => {
+  expect(() => resolveCitationLines(10, {})).toThrow("citation has no line range");
+  expect(() => resolveCitationLines(0, { lines: { start: 1, end: 1 } })).toThrow("of 0 lines");
+  expect(() => resolveCitationLines(10, { lines: { start: 5, end: 3 } })).toThrow("lines 5–3");
+});

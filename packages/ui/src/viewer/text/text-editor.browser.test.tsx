@@ -1,0 +1,163 @@
+import { IpcError } from "@kyr/desktop-protocol/ipc-errors.ts";
+import { expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { accessibilityViolations, renderScreen } from "../../testing/render-screen.tsx";
+import { DocumentViewer } from "../document-viewer.tsx";
+import type { ViewerHandle } from "../shared/viewer-handle.ts";
+import { defaultViewerHost } from "../viewer-host.ts";
+import { splitFrontmatter } from "./markdown-viewer.tsx";
+
+const utf8 = (text: string) => new TextEncoder().encode(text);
+
+async function show(docPath: string, loadBytes: () => Promise<Uint8Array>, readOnly = false) {
+  const ready = Promise.withResolvers<ViewerHandle>();
+  const events = { onEdited: vi.fn(), onOpenExternalLink: vi.fn() };
+  await renderScreen(
+    <div style={{ height: 400 }}>
+      <DocumentViewer
+        {...{ docPath, loadBytes, readOnly, ...events }}
+        kind="unrecognized"
+        host={defaultViewerHost}
+        onReady={ready.resolve}
+      />
+    </div>,
+  );
+  return { ...events, ready: ready.promise };
+}
+
+async function open(docPath: string, file: string | Uint8Array, readOnly = false) {
+  const bytes = typeof file === "string" ? utf8(file) : file;
+  const view = await show(docPath, async () => bytes, readOnly);
+  const handle = await view.ready;
+  return { ...view, handle, exported: async () => (await handle.live!.readBytes()).bytes };
+}
+
+async function type(keys: string) {
+  await page.getByRole("textbox").click();
+  await userEvent.keyboard(keys);
+}
+
+const status = () => page.getByTestId("text-status");
+const citedLines = () =>
+  Array.from(document.querySelectorAll("[data-citation-highlight]"), (line) => line.textContent);
+const citing = (start: number, end: number) => ({ pageIndex: 0, rects: [], lines: { start, end } });
+
+test("an edit keeps the file's line endings and byte-order mark", async () => {
+  const { exported, onEdited, handle } = await open("a.txt", "\uFEFFone two\r\nthree\r\n");
+  await expect.element(status()).toMatchTextContent("Ln 1, Col 13 wordsUTF-8CRLF");
+  await type("{Control>}{End}{/Control}four{Enter}5");
+  await expect.element(status()).toMatchTextContent("Ln 4, Col 25 words");
+  expect(await exported()).toEqual(utf8("\uFEFFone two\r\nthree\r\nfour\r\n5"));
+  expect(onEdited).toHaveBeenCalledTimes(6);
+  await userEvent.keyboard("{Shift>}{Home}{/Shift}");
+  expect(await handle.sampleAttention!()).toEqual({
+    selection: { text: "5", truncated: false },
+    cursor: { line: 4, column: 1 },
+  });
+});
+
+test("mixed line endings stay until the first edit", async () => {
+  const { exported } = await open("a.txt", "a\r\nb\nc\r\n");
+  await expect.element(page.getByText(/^Mixed line endings/)).toBeVisible();
+  expect(await exported()).toEqual(utf8("a\r\nb\nc\r\n"));
+  await type("{Control>}{End}{/Control}d");
+  expect(await exported()).toEqual(utf8("a\r\nb\r\nc\r\nd"));
+});
+
+test("a file that is not UTF-8 is shown, but never changed", async () => {
+  const latin1 = Uint8Array.of(0x63, 0x61, 0x66, 0xe9);
+  const { exported, handle, onEdited } = await open("a.txt", latin1);
+  await expect.element(page.getByText(/^This file is not valid UTF-8/)).toBeVisible();
+  await expect.element(status()).toMatchTextContent("binary");
+  await type("x{Backspace}{Enter}");
+  await expect.element(page.getByRole("textbox")).toHaveTextContent("caf\uFFFD");
+  expect(onEdited).not.toHaveBeenCalled();
+  expect(await exported()).toEqual(latin1);
+  expect(handle.applyDiskBytes!(utf8("café"))).toBe(false);
+  expect(await accessibilityViolations()).toEqual([]);
+});
+
+test("a read-only file takes no typing", async () => {
+  const { handle } = await open("a.txt", "one", true);
+  await type("x{Enter}");
+  expect(handle.live!.isDirty()).toBe(false);
+});
+
+test("bytes from disk are no edit, keep the cited lines, and bring their own line endings", async () => {
+  const { handle, onEdited, exported } = await open("a.txt", "one\ntwo\nthree\n");
+  await handle.showCitation(citing(2, 3));
+  expect(handle.applyDiskBytes!(utf8("zero\r\none\r\ntwo\r\nthree\r\n"))).toBe(true);
+  await expect.element(status()).toMatchTextContent("4 wordsUTF-8CRLF");
+  expect(citedLines()).toEqual(["two", "three"]);
+  expect([onEdited.mock.calls.length, handle.live!.isDirty()]).toEqual([0, false]);
+  expect(handle.applyDiskBytes!(Uint8Array.of(0xff))).toBe(false);
+  await type("{Control>}{End}{/Control}!");
+  expect(await exported()).toEqual(utf8("zero\r\none\r\ntwo\r\nthree\r\n!"));
+});
+
+test("a citation leaves the preview and scrolls to its lines", async () => {
+  const lines = Array.from({ length: 500 }, (_, index) => `line ${index + 1}`);
+  const { handle } = await open("a.md", lines.join("\n"));
+  await page.getByRole("button", { name: "Rendered" }).click();
+  expect(await handle.sampleAttention!()).toEqual({
+    tool: "reading the rendered view rather than the source",
+  });
+  await handle.showCitation(citing(300, 301));
+  await expect.element(page.getByText("line 300", { exact: true })).toBeInViewport();
+  expect(citedLines()).toEqual(["line 300", "line 301"]);
+  await expect(handle.showCitation({ pageIndex: 0, rects: [] })).rejects.toThrow("no line range");
+});
+
+test("the preview shows the edited text, and only its external links lead anywhere", async () => {
+  const { onOpenExternalLink, handle } = await open(
+    "a.md",
+    "---\ntitle: Owls\n---\n[web](https://example.com/) [near](b.md) [bad](javascript:alert(1))\n\n| a |\n|---|\n| b |\n\n",
+  );
+  await type("{Control>}{End}{/Control}# Typed");
+  await page.getByRole("button", { name: "Rendered" }).click();
+  await expect.element(page.getByRole("heading", { name: "Typed" })).toBeVisible();
+  await expect.element(page.getByTestId("frontmatter")).toMatchTextContent("title: Owls");
+  await expect.element(page.getByRole("table")).toBeVisible();
+  await expect.element(status()).not.toBeVisible();
+  await page.getByRole("link").click();
+  expect(onOpenExternalLink.mock.calls).toEqual([["https://example.com/"]]);
+  expect(await accessibilityViolations()).toEqual([]);
+  handle.applyDiskBytes!(utf8("# From disk"));
+  await expect.element(page.getByRole("heading", { name: "From disk" })).toBeVisible();
+});
+
+test.each([
+  ["--- \r\na: 1\r\n---\t\r\nbody\n---\n", { frontmatter: "a: 1", body: "body\n---\n" }],
+  ["---\n\n---", { frontmatter: "", body: "" }],
+  ["---\n---\nbody", { body: "---\n---\nbody" }],
+  ["---\na\n----\n", { body: "---\na\n----\n" }],
+])("the frontmatter of %j is split off", (text, parts) => {
+  expect(splitFrontmatter(text)).toEqual(parts);
+});
+
+test.each([
+  ["many lines", "one two three four five six seven..\n"],
+  ["one line", "one two three four five six seven.. "],
+])("a file of 20 MB in %s is edited and counted", async (_, piece) => {
+  const pieces = Math.ceil(20_000_000 / piece.length);
+  const { exported } = await open("a.txt", piece.repeat(pieces));
+  page.getByRole("textbox").element().focus();
+  await userEvent.keyboard("new ");
+  await expect.element(status()).toMatchTextContent(`Ln 1, Col 5${7 * pieces + 1} words`);
+  expect((await exported()).length).toBe(piece.length * pieces + 4);
+});
+
+test("a file that can't be read says why", async () => {
+  const missing = new IpcError({ code: "not-found", message: "ENOENT", path: "a.txt" });
+  await show("a.txt", () => Promise.reject(missing));
+  await expect
+    .element(page.getByRole("alert"))
+    .toMatchTextContent("That file is not in this workspace.Nothing is at this path (a.txt).");
+});
+
+test("a file of an unknown type is not read", async () => {
+  const loadBytes = vi.fn();
+  await show("a.zip", loadBytes);
+  await expect.element(page.getByText("No viewer available for this file type.")).toBeVisible();
+  expect(loadBytes).not.toHaveBeenCalled();
+});
