@@ -14,6 +14,7 @@ import {
   handleDocumentEdited,
   isInConflict,
   liveHostRunning,
+  pendingAutosave,
   saveOpenDocument,
   unsavedChanges,
 } from "./document-save.ts";
@@ -57,9 +58,11 @@ function pollUnsavedChanges(): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   async function poll() {
     try {
+      const autosaveBefore = pendingAutosave();
       const state = await desktop().openDocumentDirty();
       if (isStopped) return;
-      unsavedChanges.set(state?.dirty);
+      // An edit or a save that has crossed the answer knows better.
+      if (pendingAutosave() === autosaveBefore) unsavedChanges.set(state?.dirty);
       timer = setTimeout(poll, UNSAVED_POLL_MS);
     } catch (error) {
       if (isStopped) return;

@@ -1,0 +1,137 @@
+import { accessibilityViolations, renderScreen } from "@kyr/agent-ui/testing/render-screen.tsx";
+import type { ComponentProps } from "react";
+import { expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { canvasWindow, JOB } from "../testing/canvas-window.ts";
+import { expandCanvas, openDocument } from "./canvas-operations.ts";
+import { CanvasPanel, DiskConflictQuestion } from "./canvas-panel.tsx";
+import { paneSize } from "./context-announcer.ts";
+import { engineMount } from "./mounted-document.ts";
+
+type PanelProps = Partial<ComponentProps<typeof CanvasPanel>>;
+
+const CITATIONS = [
+  { quote: "Owls are counted in October.", replyNumber: 1 },
+  { quote: "The kestrel hovers.", replyNumber: 3 },
+];
+
+async function showPanel(docPaths: string[]) {
+  const { desktop } = canvasWindow(docPaths, {
+    mountViewerDocument: (_slot, _job, _path, _key, version = 2) => ({ known: true, version }),
+    listDocumentVersions: () =>
+      [1, 2].map((version) => ({
+        version,
+        hash: "a".repeat(64),
+        size: 9,
+        isCurrent: version === 2,
+      })),
+    openDocumentBytes: () => ({
+      bytes: new TextEncoder().encode("text"),
+      revision: "a".repeat(64),
+    }),
+  });
+  const citationStrip = {
+    citations: CITATIONS,
+    activeIndex: 0,
+    onSelect: vi.fn(),
+    onReply: vi.fn(),
+  };
+  const screen = (props: PanelProps) => (
+    <div style={{ width: 400, height: 500 }}>
+      <CanvasPanel
+        activeCitationTarget={async () => null}
+        onOpenExternalLink={() => {}}
+        onFocus={() => {}}
+        citationStrip={citationStrip}
+        {...props}
+      />
+      <DiskConflictQuestion />
+    </div>
+  );
+  const { rerender } = await renderScreen(screen({}), desktop);
+  return {
+    desktop,
+    citationStrip,
+    update: (props: PanelProps) => rerender(screen(props)),
+    isCovered: () => desktop.setViewerCovered.mock.lastCall?.[0] ?? false,
+  };
+}
+
+const button = (name: string) => page.getByRole("button", { name });
+const desk = (active: boolean) => ({ active, onSelect() {}, content: <p>The desk</p> });
+
+test("the native viewer is hidden for everything that the page shows in its place", async () => {
+  const { update, isCovered } = await showPanel(["a.md", "b.pdf"]);
+  const pressEscape = () => userEvent.keyboard("{Escape}");
+  const covers: [cover: () => unknown, uncover: () => unknown][] = [
+    [() => button("Current").click(), pressEscape],
+    [() => button("Show all tabs").click(), pressEscape],
+    [() => button("Collapse canvas").click(), expandCanvas],
+    [() => update({ desk: desk(true) }), () => update({ desk: desk(false) })],
+    [() => update({ coveredByDialog: true }), () => update({})],
+    [() => update({ coveredByDialog: true }), () => button('Close tab "b.pdf"').click()],
+  ];
+  for (const [cover, uncover] of covers) {
+    await cover();
+    await expect.poll(isCovered).toBe(true);
+    await uncover();
+    await expect.poll(isCovered).toBe(false);
+  }
+});
+
+test("the conflict dialog covers the viewer and takes nothing but an answer", async () => {
+  const { desktop, isCovered } = await showPanel(["b.pdf"]);
+  await expect.poll(engineMount.get).not.toBeNull();
+  const disk = "1".repeat(64);
+  desktop.emit({ type: "document-conflict", agentId: JOB, docPath: "b.pdf", disk });
+  await expect.element(button("Keep mine, overwrite the file")).toHaveFocus();
+  await userEvent.keyboard("{Escape}");
+  await page.getByTestId("underlay").click({ position: { x: 2, y: 2 } });
+  await expect
+    .element(page.getByTestId("disk-conflict-dialog"))
+    .toMatchTextContent("b.pdf changed on disk");
+  expect(isCovered()).toBe(true);
+  await button("Keep mine, overwrite the file").click();
+  expect(desktop.saveOpenDocument.mock.calls).toEqual([[{ overwrite: disk }]]);
+  await expect.poll(isCovered).toBe(false);
+});
+
+test("the rows above a document are those that it has a use for", async () => {
+  const { update } = await showPanel(["b.pdf"]);
+  const rows = () =>
+    ["citation-strip", "version-toolbar", "canvas-read-only", "canvas-desk"].filter((id) =>
+      page.getByTestId(id).query(),
+    );
+  await expect.element(button("Current")).toBeVisible();
+  expect(rows()).toEqual(["citation-strip", "version-toolbar"]);
+  expect(await accessibilityViolations()).toEqual([]);
+  await button("Current").click();
+  await page.getByRole("menuitemradio").last().click();
+  await expect.poll(rows).toEqual(["version-toolbar"]);
+  openDocument(JOB, "/elsewhere/c.pdf", "pdf", undefined, true);
+  await expect.poll(rows).toEqual(["citation-strip", "canvas-read-only"]);
+  await update({ desk: desk(true) });
+  expect(rows()).toEqual(["canvas-read-only", "canvas-desk"]);
+  expect(page.getByRole("tab", { selected: true }).query()).toBeNull();
+});
+
+test("the citation strip steps through the citations and leads back to the reply", async () => {
+  const { citationStrip, update } = await showPanel(["a.md"]);
+  await expect.element(button("Previous citation")).toBeDisabled();
+  await button("Next citation").click();
+  expect(citationStrip.onSelect.mock.calls).toEqual([[1]]);
+  await update({ citationStrip: { ...citationStrip, activeIndex: 1 } });
+  await expect.element(button("Next citation")).toBeDisabled();
+  await expect
+    .element(page.getByTestId("citation-strip"))
+    .toHaveTextContent("Citation 2 of 2‹›“The kestrel hovers.”Reply 3 ↗");
+  await button("Reply 3 ↗").click();
+  expect(citationStrip.onReply).toHaveBeenCalledOnce();
+});
+
+test("the content's size is known while the canvas is there", async () => {
+  await showPanel(["a.md"]);
+  await expect.poll(paneSize.get).toEqual({ width: 400, height: 500 - 52 - 36 });
+  await button('Close tab "a.md"').click();
+  await expect.poll(paneSize.get).toBeNull();
+});

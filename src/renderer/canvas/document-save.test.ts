@@ -1,0 +1,270 @@
+import type { DesktopScript } from "@kyr/agent-ui/testing/scripted-desktop.ts";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { toasts } from "../shared/app-toasts.ts";
+import { canvasWindow, JOB, renderRequest, tabIdAt, tabsOf } from "../testing/canvas-window.ts";
+import {
+  closeTab,
+  collapseCanvas,
+  openFile,
+  selectTab,
+  selectVersion,
+} from "./canvas-operations.ts";
+import { selectedCanvas, topMountKey } from "./canvas-store.ts";
+import { withDirtyCheckThen } from "./dirty-check.ts";
+import {
+  AUTOSAVE_IDLE_MS,
+  diskConflict,
+  handleDocumentEdited,
+  liveHostRunning,
+  resolveDiskConflict,
+  unsavedChanges,
+} from "./document-save.ts";
+import { UNSAVED_POLL_MS } from "./save-events.ts";
+import { handleViewerReady } from "./viewer-mount.ts";
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, "error").mockImplementation(() => {});
+});
+afterEach(() => void vi.useRealTimers().restoreAllMocks());
+
+const pass = (milliseconds = 0) => vi.advanceTimersByTimeAsync(milliseconds);
+const revision = (digit: number) => String(digit).repeat(64);
+const toastTitles = () => toasts.get().map(({ title }) => title);
+
+/** The text b.md on top of a.md, in front of a main process that guards its writes by revision. */
+function editing(script: DesktopScript = {}) {
+  const docPath = "b.md";
+  const file = { dirty: false, base: revision(0), disk: revision(0) as string | null, writes: 0 };
+  const { desktop, request } = canvasWindow(["a.md", docPath], {
+    openDocumentDirty: () => ({ docPath, dirty: file.dirty }),
+    observeOpenDocument() {
+      if (!file.disk) return { kind: "missing" };
+      return file.disk === file.base ? { kind: "unchanged" } : { kind: "moved", disk: file.disk };
+    },
+    openDocumentBytes() {
+      file.base = file.disk!;
+      return { bytes: Uint8Array.of(1), revision: file.base };
+    },
+    saveOpenDocument(options) {
+      const { disk } = file;
+      if (!disk) throw new Error("not found");
+      if (disk !== (options?.overwrite ?? file.base)) return { status: "conflict", docPath, disk };
+      Object.assign(file, { dirty: false, base: disk, writes: file.writes + 1 });
+      return { status: "saved", docPath, bytes: 1 };
+    },
+    ...script,
+  });
+  const applyDiskBytes = vi.fn(() => true);
+  const live = { isDirty: () => file.dirty, readBytes: vi.fn(), markSaved: vi.fn() };
+  handleViewerReady({ live, applyDiskBytes, showCitation: vi.fn(), destroy: vi.fn() });
+  return {
+    desktop,
+    request,
+    file,
+    applyDiskBytes,
+    type() {
+      file.dirty = true;
+      handleDocumentEdited();
+    },
+    async changeOnDisk(disk: string | null) {
+      file.disk = disk;
+      desktop.emit({ type: "fs-changed", agentId: JOB, root: "/work" });
+      await pass();
+    },
+  };
+}
+
+test("typing puts the save off until the person pauses", async () => {
+  const { type, file } = editing();
+  await pass();
+  for (let key = 0; key < 5; key++) {
+    type();
+    await pass(AUTOSAVE_IDLE_MS - 1);
+  }
+  expect([file.writes, unsavedChanges.get()]).toEqual([0, true]);
+  await pass(1);
+  expect([file.writes, unsavedChanges.get()]).toEqual([1, false]);
+});
+
+test("an autosave writes nothing when the menu has saved first", async () => {
+  const { type, file, desktop } = editing();
+  type();
+  desktop.emit({ type: "save-requested" });
+  await pass(AUTOSAVE_IDLE_MS);
+  expect(file.writes).toBe(1);
+});
+
+test("a save that the viewer did not register says so, and leaves the dot", async () => {
+  const { type } = editing({
+    saveOpenDocument: () => ({ status: "unchanged", docPath: "b.md", markSavedError: "late" }),
+  });
+  type();
+  await pass(AUTOSAVE_IDLE_MS);
+  expect([unsavedChanges.get(), toasts.get()[0]?.detail]).toEqual([true, "b.md\nlate"]);
+});
+
+test("the poll follows the document, and ends at its first failure", async () => {
+  const { file, desktop } = editing();
+  file.dirty = true;
+  await pass(UNSAVED_POLL_MS);
+  expect(unsavedChanges.get()).toBe(true);
+  desktop.openDocumentDirty.mockRejectedValue(new Error("no host"));
+  await pass(5 * UNSAVED_POLL_MS);
+  expect([unsavedChanges.get(), toasts.get().length]).toEqual([undefined, 1]);
+});
+
+test("a clean text takes in a change on disk, and is reloaded when it can't", async () => {
+  const { changeOnDisk, applyDiskBytes } = editing();
+  await changeOnDisk(revision(1));
+  expect([applyDiskBytes.mock.calls.length, topMountKey.get()]).toEqual([1, "job b.md"]);
+  applyDiskBytes.mockReturnValue(false);
+  await changeOnDisk(revision(2));
+  expect(topMountKey.get()).toBe("job b.md#1");
+});
+
+test("keeping the edits overwrites only the revision that the person was asked about", async () => {
+  const { type, changeOnDisk, file } = editing();
+  type();
+  await changeOnDisk(revision(1));
+  type();
+  await changeOnDisk(revision(2));
+  await pass(2 * AUTOSAVE_IDLE_MS);
+  resolveDiskConflict("keep");
+  await pass();
+  expect([file.writes, diskConflict.get()]).toEqual([0, { agentId: JOB, docPath: "b.md" }]);
+  resolveDiskConflict("keep");
+  await pass();
+  expect([file.writes, diskConflict.get()]).toEqual([1, null]);
+});
+
+test("an edit while the disk's bytes are read ends in the question, and no save passes it by", async () => {
+  const { type, changeOnDisk, desktop, file, applyDiskBytes } = editing();
+  const read = desktop.openDocumentBytes.getMockImplementation()!;
+  desktop.openDocumentBytes.mockImplementation((...args) => {
+    type();
+    return read(...args);
+  });
+  await changeOnDisk(revision(1));
+  desktop.emit({ type: "save-requested" });
+  await pass(AUTOSAVE_IDLE_MS);
+  expect([file.writes, applyDiskBytes.mock.calls.length]).toEqual([0, 0]);
+  resolveDiskConflict("reload");
+  expect(topMountKey.get()).toBe("job b.md#1");
+});
+
+test("the question is only about the document on screen, and closes when that is mounted anew", async () => {
+  const { desktop } = editing();
+  const conflict = {
+    type: "document-conflict",
+    agentId: JOB,
+    docPath: "b.md",
+    disk: revision(1),
+  } as const;
+  desktop.emit({ ...conflict, docPath: "a.md" });
+  desktop.emit({ ...conflict, agentId: "other" });
+  expect(diskConflict.get()).toBeNull();
+  desktop.emit(conflict);
+  expect(diskConflict.get()).not.toBeNull();
+  selectVersion(undefined);
+  await pass();
+  expect(diskConflict.get()).toBeNull();
+});
+
+test("a deleted file is announced once, and again only after it has been back", async () => {
+  const { changeOnDisk } = editing();
+  for (const disk of [null, null, revision(0), null]) await changeOnDisk(disk);
+  expect(toastTitles()).toEqual(Array(2).fill("The file behind this document is gone"));
+});
+
+type Editing = ReturnType<typeof editing>;
+
+test.each<[string, (app: Editing) => unknown, string]>([
+  ["choosing a tab", () => selectTab(tabIdAt(0)), "job a.md"],
+  ["closing the tab", () => closeTab(tabIdAt(1)), "job a.md"],
+  ["opening a file", () => openFile("c.md", "inkwright"), "job c.md"],
+  ["choosing a version", () => selectVersion(1), "job b.md@v1"],
+  [
+    "the agent's document",
+    (app) => app.request({ op: "openDocument", docPath: "c.md", readOnly: false }),
+    "job c.md",
+  ],
+  ["the agent's closing of the tab", (app) => app.request({ op: "closeTab" }), "job a.md"],
+  ["the agent's page", (app) => app.request(renderRequest("Plan")), "none"],
+])("%s saves the waiting edits first, and asks nothing", async (_, leave, nextMount) => {
+  const app = editing();
+  app.type();
+  leave(app);
+  expect(topMountKey.get()).toBe("job b.md");
+  await pass();
+  expect([app.file.writes, topMountKey.get() ?? "none"]).toEqual([1, nextMount]);
+  expect(app.desktop.confirmDiscardUnsavedChanges).not.toHaveBeenCalled();
+});
+
+test("a keystroke that crosses the answer about unsaved edits is saved too", async () => {
+  const { desktop, type, file } = editing();
+  desktop.openDocumentDirty.mockImplementationOnce(async () => {
+    type();
+    return { docPath: "b.md", dirty: false };
+  });
+  expect(await withDirtyCheckThen(() => {})).toBe("proceeded");
+  expect(file.writes).toBe(1);
+});
+
+test("two checks share one save", async () => {
+  const { type, file } = editing();
+  type();
+  const outcomes = await Promise.all([withDirtyCheckThen(() => {}), withDirtyCheckThen(() => {})]);
+  expect([outcomes, file.writes]).toEqual([["proceeded", "proceeded"], 1]);
+});
+
+test.each([
+  ["cancel", revision(0), "kept", 0],
+  ["discard", revision(0), "proceeded", 0],
+  ["save", revision(0), "proceeded", 1],
+  ["save", revision(1), "refused", 0],
+  ["save", null, "failed", 0],
+] as const)("asked about edits, %s with %s on disk: %s", async (answer, disk, outcome, writes) => {
+  const { file } = editing({ confirmDiscardUnsavedChanges: () => answer });
+  Object.assign(file, { dirty: true, disk });
+  const proceed = vi.fn();
+  expect([await withDirtyCheckThen(proceed), file.writes]).toEqual([outcome, writes]);
+  expect(proceed).toHaveBeenCalledTimes(outcome === "proceeded" ? 1 : 0);
+});
+
+test("edits that the person keeps turn the agent's requests down, with the document in view", async () => {
+  const { file, request } = editing({ confirmDiscardUnsavedChanges: () => "cancel" });
+  file.dirty = true;
+  collapseCanvas();
+  await expect(request({ op: "openDocument", docPath: "c.md", readOnly: false })).rejects.toThrow(
+    "the person kept the open document's unsaved edits, so nothing was opened",
+  );
+  expect(await request({ op: "closeTab" })).toMatchObject({
+    closed: false,
+    activeTabId: tabIdAt(1),
+  });
+  expect([tabsOf(), selectedCanvas.get()?.collapsed]).toEqual(["a.md [b.md]", false]);
+});
+
+test.each([
+  [
+    revision(1),
+    "the open document changed on disk since it was opened, so its edits were not saved and nothing was shown",
+  ],
+  [null, "could not confirm whether the open document has unsaved edits, so nothing was shown"],
+])("with %s on disk the agent's page does not displace the edits", async (disk, refusal) => {
+  const { type, file, request } = editing();
+  type();
+  file.disk = disk;
+  await expect(request(renderRequest("Plan"))).rejects.toThrow(refusal);
+  expect(tabsOf()).toBe("a.md [b.md]");
+});
+
+test("without the live-document host, tabs switch at once", () => {
+  const { type, desktop } = editing();
+  type();
+  desktop.emit({ type: "live-host-unavailable", reason: "socket in use" });
+  selectTab(tabIdAt(0));
+  expect([liveHostRunning.get(), tabsOf()]).toEqual([false, "[a.md] b.md"]);
+  expect(toastTitles()).toEqual(["Agents will edit a copy"]);
+});

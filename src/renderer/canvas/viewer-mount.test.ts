@@ -1,0 +1,131 @@
+import type { DesktopScript } from "@kyr/agent-ui/testing/scripted-desktop.ts";
+import type { MountReport } from "@kyr/agent-ui/viewer/shared/mounted.ts";
+import { expect, test, vi } from "vitest";
+import { canvasWindow, JOB, tabIdAt } from "../testing/canvas-window.ts";
+import { recordFileChange, selectTab, selectVersion } from "./canvas-operations.ts";
+import { panelError, topDocument, topMountKey } from "./canvas-store.ts";
+import { announcedContext, paneSize } from "./context-announcer.ts";
+import { listVersions } from "./document-reads.ts";
+import { engineMount, resumePage } from "./mounted-document.ts";
+import {
+  handleViewerReady,
+  mountInViewer,
+  pendingCitation,
+  setViewerCovered,
+} from "./viewer-mount.ts";
+
+const place = (pageIndex: number) => ({ pageIndex, rects: [] });
+const ACTIVE = place(1);
+
+function viewing(docPaths: string[], script: DesktopScript = {}) {
+  return canvasWindow(docPaths, {
+    mountViewerDocument: (_slot, _job, _path, _key, version = 4) => ({ known: true, version }),
+    observeOpenDocument: () => ({ kind: "unchanged" }),
+    openDocumentDirty: () => ({ docPath: "a.pdf", dirty: false }),
+    showViewerCitation: () => true,
+    viewerPage: () => ({ pageIndex: 7, pageCount: 9 }),
+    ...script,
+  }).desktop;
+}
+
+/** Mounts the document on top, as the viewport does. */
+function mountTop(slot = 0) {
+  const { docPath, version } = topDocument.get()!;
+  return mountInViewer(
+    { slot, docPath, version, mountKey: topMountKey.get()! },
+    async () => ACTIVE,
+  );
+}
+
+test.each([
+  ["a.pdf", place(5)],
+  ["other.pdf", ACTIVE],
+])("with a citation waiting for %s, a.pdf opens at %j", async (docPath, shown) => {
+  const desktop = viewing(["a.pdf"]);
+  pendingCitation.set({ agentId: JOB, docPath, target: place(5) });
+  await mountTop();
+  expect([desktop.showViewerCitation.mock.calls, pendingCitation.get()]).toEqual([[[shown]], null]);
+});
+
+test("the agent learns the page as it turns, and that the document can be edited", async () => {
+  const desktop = viewing(["a.pdf"]);
+  await mountTop();
+  paneSize.set({ width: 600, height: 400 });
+  await expect
+    .poll(() => announcedContext(JOB))
+    .toMatchObject({ pageIndex: 7, pageCount: 9, editable: true });
+  desktop.viewerPage.mockResolvedValue({ pageIndex: 8, pageCount: 9 });
+  await expect.poll(() => announcedContext(JOB)).toMatchObject({ pageIndex: 8 });
+  recordFileChange(JOB, { docPath: "a.pdf", version: 5 });
+  expect(topDocument.get()?.mount).toEqual({ known: true, version: 5 });
+});
+
+test("a historical version is not followed on disk, cited, resumed or called editable", async () => {
+  const desktop = viewing(["a.pdf"]);
+  selectVersion(3);
+  await expect.poll(topMountKey.get).toBe("job a.pdf@v3");
+  resumePage.set({ agentId: JOB, docPath: "a.pdf", pageIndex: 7 });
+  await mountTop();
+  expect(desktop.mountViewerDocument.mock.calls).toEqual([[0, JOB, "a.pdf", "job a.pdf@v3", 3]]);
+  expect(topDocument.get()?.mount).toEqual({ known: true, version: 3 });
+  expect([engineMount.get(), resumePage.get()]).toEqual([null, null]);
+  expect(desktop.showViewerCitation).not.toHaveBeenCalled();
+  expect(announcedContext(JOB)).not.toHaveProperty("editable");
+});
+
+test("a PDF that changed on disk is mounted again at its page, once", async () => {
+  const desktop = viewing(["a.pdf"]);
+  await mountTop();
+  desktop.observeOpenDocument.mockResolvedValueOnce({ kind: "moved", disk: "1".repeat(64) });
+  desktop.emit({ type: "fs-changed", agentId: JOB, root: "/work" });
+  await expect.poll(topMountKey.get).toBe("job a.pdf#1");
+  await mountTop();
+  await mountTop();
+  expect(desktop.mountViewerDocument.mock.calls.map((call) => call[5])).toEqual([
+    undefined,
+    7,
+    undefined,
+  ]);
+});
+
+test("a mount that ends late leaves the next document and its citation alone", async () => {
+  const slow = Promise.withResolvers<MountReport>();
+  viewing(["b.md", "a.pdf"], { mountViewerDocument: () => slow.promise });
+  const mounting = mountTop();
+  selectTab(tabIdAt(0));
+  await expect.poll(topMountKey.get).toBe("job b.md");
+  pendingCitation.set({ agentId: JOB, docPath: "b.md", target: place(0) });
+  slow.resolve({ known: true, version: 4 });
+  await mounting;
+  expect([engineMount.get(), topDocument.get()?.mount]).toEqual([null, { known: false }]);
+
+  const showCitation = vi.fn(async () => {});
+  handleViewerReady({ showCitation, destroy() {} });
+  expect(showCitation).toHaveBeenCalledWith(place(0));
+});
+
+test("a text is announced as the live document for as long as it is on top", async () => {
+  const desktop = viewing(["a.md", "b.txt"]);
+  const live = { isDirty: vi.fn(), readBytes: vi.fn(), markSaved: vi.fn() };
+  handleViewerReady({ live, showCitation: vi.fn(), destroy() {} });
+  expect(desktop.setLiveDocument.mock.lastCall).toMatchObject([{ docPath: "b.txt", agentId: JOB }]);
+  selectTab(tabIdAt(0));
+  await expect.poll(() => desktop.setLiveDocument.mock.lastCall).toEqual([null]);
+});
+
+test("failures are put into the person's words", async () => {
+  const fail = () => Promise.reject(new Error("no view"));
+  const desktop = viewing(["a.pdf"], {
+    listDocumentVersions: fail,
+    fsExists: fail,
+    setViewerCovered: fail,
+  });
+  await expect(mountTop(1)).rejects.toThrow("slot 1 has nothing to record a mount against");
+  await expect(listVersions("a.pdf")).rejects.toThrow("no view");
+  desktop.fsExists.mockResolvedValue({ exists: false });
+  await expect(listVersions("a.pdf")).rejects.toThrow("a.pdf was deleted or moved, so its history");
+  setViewerCovered(true);
+  await expect
+    .poll(panelError.get)
+    .toBe("The viewer could not be hidden for a popup over it (no view).");
+});
