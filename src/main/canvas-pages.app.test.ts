@@ -1,7 +1,9 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { SERVICE_ADDRESSES } from "@kyr/agent-protocol/service-addresses.ts";
 import { LiveHost } from "@kyr/harness-program/app/live-host.ts";
 import { eventually } from "@kyr/test-kit/eventually.ts";
+import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { beforeAll, expect, test } from "vitest";
 import { callTool } from "./testing/agent-turns.ts";
@@ -160,4 +162,33 @@ test("a page's PDF viewer is followed until it is withdrawn, and an edit during 
   expect(await frame.evaluate('ask("dirty")')).toBe(true);
   await frame.evaluate('kyrCanvas.withdrawViewer("a.pdf")');
   expect(await frame.evaluate("[heard.size, typeof __kyrViewer]")).toEqual([0, "undefined"]);
+});
+
+test("the skill's page shows a real PDF, which is saved until the file moves on without it", async () => {
+  const skill = readFileSync("resources/runtime/packages/viewer-control/SKILL.md", "utf8");
+  const example = /```html\n(<script type="text\/plain".*?)```/s.exec(skill)![1]!;
+  const file = join(folder, "lease.pdf");
+  writeFileSync(file, await samplePdf([paragraph(100, "The rent is due monthly.")]));
+  const frame = await show(example.replace("PDF_SDK", SERVICE_ADDRESSES.pagewellCdn));
+  await untilMessage("canvas:viewer-announced");
+
+  async function annotateAndSave() {
+    const script = `async ({ instance }) => {
+      const [{ pageIndex, rects }] = await instance.findText("rent");
+      await instance.addAnnotations([{ type: "highlight", pageIndex, rects }]);
+    }`;
+    const run = await callTool(app, "run_in_document", { path: "lease.pdf", script });
+    expect(run.ok, run.result).toBe(true);
+    return (await callTool(app, "save_document", { path: "lease.pdf" })).result;
+  }
+  expect(await annotateAndSave()).toContain("saved as version 2");
+  expect(await annotateAndSave()).toContain("saved as version 3");
+
+  // A page that loads again brings its first copy back.
+  const saved = readFileSync(file);
+  await app.page.evaluate(() => plain.canvasMessages.splice(0));
+  await frame.evaluate("setTimeout(() => location.reload())");
+  await untilMessage("canvas:viewer-announced");
+  expect(await annotateAndSave()).toContain("changed on disk");
+  expect(readFileSync(file).equals(saved)).toBe(true);
 });

@@ -44,7 +44,7 @@ test("the page can ask what the app is made of", async () => {
 });
 
 test.each([
-  ["setLiveDocument", [null], /^method setLiveDocument is declared but not implemented on this /],
+  ["readFileBytes", ["nobody", "a.md"], /^no workspace root registered for agent nobody$/],
   ["sendPrompt", ["a", "b", "c"], /^invalid arguments for sendPrompt: ./],
 ])(
   "the call %s(...%j) fails with a typed error, and the next one works",
