@@ -96,6 +96,15 @@ export const ROOMS = {
   "packages/ui/src/chat": [["composer", "messages"], "markdown"],
   "packages/ui/src/viewer": [["docx", "pdf", "text"], "shared"],
   "platform/harness-program/src": ["turn", "tools", "app", "documents", "model", "session"],
+  "platform/inkwright-engine/src": [
+    "editor",
+    "document",
+    ["draft", "formats"],
+    "edits",
+    "model",
+    "package",
+    "xml",
+  ],
   "plinth-ui/core/src": [
     ["tabs", "alert"],
     "lists",

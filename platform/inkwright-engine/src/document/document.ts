@@ -1,0 +1,119 @@
+import { draftOf } from "../draft/draft.ts";
+import type { Draft } from "../draft/types.ts";
+import { Workspace } from "../draft/workspace.ts";
+import { beginEditing } from "../edits/editing.ts";
+import { type ExportFormat, exportFile, type Imported } from "../formats/formats.ts";
+import { type SavedDocument, savedFormOf } from "../formats/saved-document.ts";
+import { isSamePackage } from "../package/package.ts";
+import { DocumentStore, type Participant } from "./store.ts";
+
+/** What a transaction's callback returns. */
+export interface TransactionOutcome<Result> {
+  commit: boolean;
+  result: Result;
+}
+
+/** With `review`, every change of a transaction is tracked under that author. */
+export interface TransactionOptions {
+  review?: { author: string };
+}
+
+type Callback<Result> = (context: {
+  draft: Draft;
+}) => TransactionOutcome<Result> | Promise<TransactionOutcome<Result>>;
+
+/** An open document. */
+export interface InkwrightDocument {
+  /**
+   * Runs the callback on a draft and returns its result. The draft becomes the document if the
+   * callback asks for that, which fails if the document has changed meanwhile.
+   */
+  transaction<Result>(callback: Callback<Result>, options?: TransactionOptions): Promise<Result>;
+  getParticipant(): Participant;
+  /** Sets who replies to comments in the transactions that are called from now on. */
+  setParticipant(participant: Participant): void;
+  saveDocument(): Promise<SavedDocument>;
+  /** The saved document as JSON text, which changes only when the document does. */
+  saveDocumentJSONString(): Promise<string>;
+  /** The document as a file. An unchanged DOCX gives the bytes that it was imported from. */
+  export(options: { format: ExportFormat }): Promise<Uint8Array>;
+}
+
+const stores = new WeakMap<InkwrightDocument, DocumentStore>();
+
+/** Makes a document of an imported state. */
+export function createDocument(imported: Imported): InkwrightDocument {
+  const store = new DocumentStore(imported);
+  const enqueue = transactionQueue();
+  const document: InkwrightDocument = {
+    transaction(callback, options) {
+      const { author } = store.participant;
+      return enqueue(() => runTransaction(store, callback, options?.review, author));
+    },
+    getParticipant: () => ({ ...store.participant }),
+    setParticipant(participant) {
+      store.participant = { ...participant };
+    },
+    saveDocument: async () => savedFormOf(store),
+    saveDocumentJSONString: async () => JSON.stringify(savedFormOf(store)),
+    export: ({ format }) => exportFile(store, format),
+  };
+  stores.set(document, store);
+  return document;
+}
+
+/** The store behind a document. Throws for anything that this engine did not make. */
+export function storeOf(document: InkwrightDocument): DocumentStore {
+  const store = stores.get(document);
+  if (!store) throw new TypeError("That is not a document of this engine.");
+  return store;
+}
+
+async function runTransaction<Result>(
+  store: DocumentStore,
+  callback: Callback<Result>,
+  review: TransactionOptions["review"],
+  participant: string,
+): Promise<Result> {
+  const base = store.state;
+  const editing = beginEditing(base, review ? review.author || participant : null);
+  const workspace = new Workspace(base, editing, participant);
+  try {
+    const outcome = await callback({ draft: draftOf(workspace) });
+    if (typeof outcome?.commit !== "boolean") {
+      throw new TypeError(
+        "A transaction's callback must return { commit, result }, so nothing was changed.",
+      );
+    }
+    if (outcome.commit && !isSamePackage(base, workspace.settled())) {
+      if (store.state !== base)
+        throw new Error(
+          "The document changed while the transaction ran, so nothing was changed. Try again.",
+        );
+      store.commit(workspace.settled());
+    }
+    return outcome.result;
+  } finally {
+    workspace.close();
+  }
+}
+
+/**
+ * Runs work in the order of the calls. Work that outlives a turn of the event loop stops blocking,
+ * because a script that is abandoned may never end.
+ */
+function transactionQueue(): <Result>(work: () => Promise<Result>) => Promise<Result> {
+  let free: Promise<unknown> = Promise.resolve();
+  return (work) => {
+    const next = Promise.withResolvers<void>();
+    const result = free.then(() => {
+      const timer = setTimeout(next.resolve);
+      return work().finally(() => {
+        clearTimeout(timer);
+        next.resolve();
+      });
+    });
+    free = next.promise;
+    return result;
+  };
+}

@@ -1,0 +1,42 @@
+import type { ExportFormat, Imported } from "../formats/formats.ts";
+import type { PackageState } from "../package/package.ts";
+
+/** Who is editing. Members beside `author` are kept as they are given. */
+export interface Participant {
+  author: string;
+  [member: string]: unknown;
+}
+
+/** The author of changes and comments until another is set. */
+export const DEFAULT_AUTHOR = "Anonymous";
+
+/** The changing state behind a document, which its transactions and its editors share. */
+export class DocumentStore implements Imported {
+  readonly lossyFormat: ExportFormat | null;
+  participant: Participant = { author: DEFAULT_AUTHOR };
+  #state: PackageState;
+  readonly #listeners = new Set<(previous: PackageState) => void>();
+
+  constructor({ state, lossyFormat }: Imported) {
+    this.#state = state;
+    this.lossyFormat = lossyFormat;
+  }
+
+  get state(): PackageState {
+    return this.#state;
+  }
+
+  /** Moves to another state, and calls the listeners. */
+  commit(state: PackageState): void {
+    const previous = this.#state;
+    if (state === previous) return;
+    this.#state = state;
+    for (const listener of [...this.#listeners]) listener(previous);
+  }
+
+  /** Calls the listener after each change. Returns the function that ends that. */
+  subscribe(listener: (previous: PackageState) => void): () => void {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  }
+}

@@ -1,0 +1,119 @@
+import { deleteBlocks, insertBlocks, newParagraph } from "../edits/blocks.ts";
+import { formatParagraph, type PropertiesChange, withValue } from "../edits/formatting.ts";
+import { addList, joinListChange, listItemChange } from "../edits/lists.ts";
+import { withoutOrphanedNotes } from "../edits/notes.ts";
+import { updateElement } from "../edits/rewrite.ts";
+import { ensureStyle } from "../edits/styles.ts";
+import { insertTable } from "../edits/tables.ts";
+import { blocksOf, cellsOf, rowsOf } from "../model/blocks.ts";
+import { listReaderOf } from "../model/numbering.ts";
+import type { XmlElement } from "../xml/tree.ts";
+import { textViewOf } from "./text-view.ts";
+import type { BlockRange, Container, Paragraph, Table } from "./types.ts";
+import type { Reference, Workspace } from "./workspace.ts";
+
+// Handles carry their functions as own members, so that a structured clone of one fails.
+
+/** The handle of a body, cell, note or text box. */
+export function containerHandle(workspace: Workspace, reference: Reference): Container {
+  const { editing } = workspace;
+  const blocks = () => blocksOf(workspace.read(reference));
+  const update = (change: (container: XmlElement) => XmlElement) =>
+    workspace.update((state) => updateElement(state, reference.element.key, change));
+
+  function paragraphsIn({ index, count }: BlockRange): Reference[] {
+    checkPosition(index, blocks().length - 1);
+    checkPosition(index + count - 1, blocks().length - 1);
+    const paragraphs = blocks().slice(index, index + count);
+    if (paragraphs.some(({ name }) => name !== "w:p"))
+      throw new Error("Only paragraphs can be list items.");
+    return paragraphs.map((paragraph) => workspace.refer(paragraph));
+  }
+
+  return {
+    blocklevels: () =>
+      blocks().map((block) =>
+        (block.name === "w:p" ? paragraphHandle : tableHandle)(workspace, workspace.refer(block)),
+      ),
+    addParagraph(at = blocks().length) {
+      checkPosition(at, blocks().length);
+      const paragraph = newParagraph(editing);
+      update((container) => insertBlocks(container, at, [paragraph]));
+      return paragraphHandle(workspace, workspace.refer(paragraph));
+    },
+    addTable(at, size) {
+      checkPosition(at, blocks().length);
+      let table!: XmlElement;
+      update((container) => {
+        const inserted = insertTable(container, at, size, editing);
+        table = inserted.table;
+        return inserted.container;
+      });
+      return tableHandle(workspace, workspace.refer(table));
+    },
+    removeElement(at) {
+      checkPosition(at, blocks().length - 1);
+      const keys = new Set([blocks()[at]!.key]);
+      const remove = (container: XmlElement) => deleteBlocks(container, keys, editing);
+      workspace.update((state) =>
+        withoutOrphanedNotes(state, updateElement(state, reference.element.key, remove)),
+      );
+    },
+    setParagraphList(range, { kind, level = 0 }) {
+      const paragraphs = paragraphsIn(range);
+      const { state, numId } = addList(workspace.settled(), kind);
+      const change = listItemChange(numId, level);
+      workspace.update(() => state);
+      for (const paragraph of paragraphs) format(workspace, paragraph, change);
+    },
+    applyParagraphListFrom(from, range, { level } = {}) {
+      const model = workspace.read(paragraphsIn({ index: from, count: 1 })[0]!);
+      const change = joinListChange(workspace.structure, model, level);
+      for (const paragraph of paragraphsIn(range)) format(workspace, paragraph, change);
+    },
+  };
+}
+
+/** The handle of a paragraph. */
+export function paragraphHandle(workspace: Workspace, reference: Reference): Paragraph {
+  return {
+    type: "paragraph",
+    asTextView: () =>
+      textViewOf(workspace, reference, (inner) => containerHandle(workspace, { element: inner })),
+    list() {
+      const item = listReaderOf(workspace.structure)(workspace.read(reference));
+      return item && { level: item.level, kind: item.kind };
+    },
+    setParagraphProperties({ styleId, ...others }) {
+      const [unknown] = Object.keys(others);
+      if (unknown) throw new Error(`Paragraph properties have only "styleId", not "${unknown}".`);
+      if (styleId === undefined) return;
+      const style = styleId ? ensureStyle(workspace.settled(), "paragraph", styleId) : undefined;
+      if (style) workspace.update(() => style.state);
+      format(workspace, reference, (properties) =>
+        withValue(properties, "w:pStyle", style?.id ?? null),
+      );
+    },
+  };
+}
+
+function tableHandle(workspace: Workspace, reference: Reference): Table {
+  const rowHandle = (row: Reference) => ({
+    cells: () =>
+      cellsOf(workspace.read(row)).map((cell) => containerHandle(workspace, workspace.refer(cell))),
+  });
+  return {
+    type: "table",
+    rows: () => rowsOf(workspace.read(reference)).map((row) => rowHandle(workspace.refer(row))),
+  };
+}
+
+function format(workspace: Workspace, paragraph: Reference, change: PropertiesChange): void {
+  workspace.updateParagraph(paragraph, (old) => formatParagraph(old, change, workspace.editing));
+}
+
+function checkPosition(position: number, last: number): void {
+  if (!Number.isInteger(position) || position < 0 || position > last) {
+    throw new RangeError(`Position ${position} is not within 0 to ${last}.`);
+  }
+}

@@ -1,0 +1,349 @@
+import { expect, test } from "vitest";
+import {
+  changesOf,
+  decideAll,
+  edit,
+  markupOf,
+  openFixture,
+  paragraphAt,
+  paragraphsIn,
+  read,
+  reopened,
+  textsOf,
+} from "../testing/documents.ts";
+import {
+  attributed,
+  comment,
+  commented,
+  deleted,
+  field,
+  inserted,
+  listItem,
+  NUMBERING,
+  note,
+  noteReference,
+  paragraph,
+  partsOf,
+  run,
+  table,
+  textBox,
+} from "../testing/docx-fixture.ts";
+import type { TextView } from "./types.ts";
+
+const ann = (id: number) => ({ id, author: "Ann" });
+const range = (begin: number, end: number) => ({ begin, end });
+const BOUND = `<w:sdt><w:sdtPr><w:showingPlcHdr/><w:dataBinding w:xpath="/a"/></w:sdtPr><w:sdtContent>${run("Name")}</w:sdtContent></w:sdt>`;
+
+const TEXT_EDITS: [string, string[], string | undefined, (view: TextView) => unknown, string][] = [
+  [
+    "a replacement across runs looks like its start",
+    [run("ab", "<w:b/>"), "cd"],
+    undefined,
+    (view) => view.setText("X", range(1, 3)),
+    "<r><rPr><b/></rPr><t>a</t></r><r><rPr><b/></rPr><t>X</t></r><r><t>d</t></r>",
+  ],
+  [
+    "a tracked replacement",
+    ["abc"],
+    "Bob",
+    (view) => view.setText("X", range(1, 2)),
+    '<r><t>a</t></r><del id="2" author="Bob"><r><delText>b</delText></r></del><ins id="1" author="Bob"><r><t>X</t></r></ins><r><t>c</t></r>',
+  ],
+  [
+    "typing extends one's own insertion",
+    [inserted("a", ann(5))],
+    "Ann",
+    (view) => view.addInlineText("b"),
+    '<ins id="5" author="Ann"><r><t>ab</t></r></ins>',
+  ],
+  [
+    "deleting one's own insertion removes it",
+    [inserted("ab", ann(5))],
+    "Ann",
+    (view) => view.setText("", range(0, 1)),
+    '<ins id="5" author="Ann"><r><t>b</t></r></ins>',
+  ],
+  [
+    "deleting another's insertion nests",
+    [inserted("a", ann(5))],
+    "Bob",
+    (view) => view.setText(""),
+    '<ins id="5" author="Ann"><del id="6" author="Bob"><r><delText>a</delText></r></del></ins>',
+  ],
+  [
+    "a split insertion keeps its id on the first half",
+    [inserted("ab", ann(5))],
+    undefined,
+    (view) => view.setText("X", range(1, 1)),
+    '<ins id="5" author="Ann"><r><t>a</t></r></ins><r><t>X</t></r><ins id="6" author="Ann"><r><t>b</t></r></ins>',
+  ],
+  [
+    "bookmarks outlive their text",
+    ['<w:bookmarkStart w:id="1"/>', "a", '<w:bookmarkEnd w:id="1"/>'],
+    undefined,
+    (view) => view.setText(""),
+    '<bookmarkStart id="1"/><bookmarkEnd id="1"/>',
+  ],
+  [
+    "a whole field goes with its code",
+    ["a", field("DATE", "12")],
+    undefined,
+    (view) => view.setText("", range(1, 3)),
+    "<r><t>a</t></r>",
+  ],
+  [
+    "part of a field leaves its characters",
+    [field("X", "12")],
+    undefined,
+    (view) => view.setText("", range(0, 1)),
+    '<r><fldChar fldCharType="begin"/></r><r><instrText>X</instrText></r><r><fldChar fldCharType="separate"/></r><r><t>2</t></r><r><fldChar fldCharType="end"/></r>',
+  ],
+  [
+    "a new word stays out of a link",
+    [`<w:hyperlink>${run("a", '<w:rStyle w:val="L"/>')}</w:hyperlink>`],
+    undefined,
+    (view) => view.addInlineText(" b"),
+    '<hyperlink><r><rPr><rStyle val="L"/></rPr><t>a</t></r></hyperlink><r><t> b</t></r>',
+  ],
+  [
+    "an edited control is unbound",
+    [BOUND],
+    undefined,
+    (view) => view.setText("Ada"),
+    "<sdt><sdtPr/><sdtContent><r><t>Ada</t></r></sdtContent></sdt>",
+  ],
+  [
+    "tabs, breaks and forbidden characters",
+    [],
+    undefined,
+    (view) => view.setText("a\tb\r\n\0<"),
+    "<r><t>a</t><tab/><t>b</t><br/><t>&lt;</t></r>",
+  ],
+  [
+    "formatting is in schema order, and null removes",
+    [run("a", '<w:i/><w:sz w:val="20"/>')],
+    undefined,
+    (view) => view.setFormatting({ underline: true, color: "#ff0000", italic: null }),
+    '<r><rPr><color val="FF0000"/><sz val="20"/><u val="single"/></rPr><t>a</t></r>',
+  ],
+  [
+    "tracked formatting records the old properties once",
+    [run("a", "<w:i/>")],
+    "Bob",
+    (view) => [view.setFormatting({ strikeout: true }), view.setFormatting({ italic: null })],
+    '<r><rPr><strike/><rPrChange id="1" author="Bob"><rPr><i/></rPr></rPrChange></rPr><t>a</t></r>',
+  ],
+  [
+    "equal formatting is no change",
+    [run("a", '<w:u w:val="double"/>')],
+    "Bob",
+    (view) => view.setFormatting({ underline: true, bold: null }),
+    '<r><rPr><u val="double"/></rPr><t>a</t></r>',
+  ],
+];
+
+test.each(TEXT_EDITS)("%s", async (_, content, author, change, expected) => {
+  const document = await openFixture(paragraph(content));
+  await edit(document, (draft) => void change(paragraphAt(draft, 0).asTextView()), author);
+  expect(await markupOf(document)).toBe(`<p>${expected}</p>`);
+});
+
+test("edits return the range of the new text, and refuse a range outside the text", async () => {
+  const document = await openFixture(paragraph("one two"));
+  await edit(
+    document,
+    (draft) => {
+      const view = paragraphAt(draft, 0).asTextView();
+      expect(view.setText("2", view.searchText(/(?<=^one )two/)!.range)).toEqual(range(7, 8));
+      expect(view.addInlineText("0 ", { placement: "before", range: range(0, 3) })).toEqual(
+        range(0, 2),
+      );
+      expect(() => view.setText("", range(3, 99))).toThrow("not within the paragraph");
+      expect(() => view.setFormatting({ color: "red" })).toThrow('"#RRGGBB"');
+    },
+    "Bob",
+  );
+});
+
+test("replaceText skips deleted text, reaches every story and counts real changes", async () => {
+  const body = [
+    paragraph(["c", deleted("cat", ann(1)), "at Cat", textBox("cat"), noteReference(2)]),
+    paragraph("dog"),
+  ];
+  const document = await openFixture(body, { header: paragraph("cat"), footnotes: note(2, "cat") });
+  expect(await edit(document, (draft) => draft.replaceText(/cat|dog/g, () => "dog"))).toEqual({
+    count: 4,
+  });
+  expect(await textsOf(document)).toEqual(["dogcat Cat\ufffc\ufffc", "dog"]);
+  expect((await markupOf(document)).match(/<txbxContent><p><r><t>dog/g)).toHaveLength(2);
+  expect(await markupOf(document, "header")).toContain("dog");
+  expect(await markupOf(document, "footnotes")).toContain("dog");
+});
+
+test.each([
+  [
+    "keeps the section that a paragraph ends",
+    [paragraph("a", "<w:sectPr/>"), paragraph("b")],
+    0,
+    "<p><pPr><sectPr/></pPr></p><p><r><t>b</t></r></p>",
+  ],
+  [
+    "moves bookmarks to the next paragraph",
+    [paragraph(['<w:bookmarkStart w:id="1"/>', "a"]), paragraph("b")],
+    0,
+    '<p><bookmarkStart id="1"/><r><t>b</t></r></p>',
+  ],
+  ["leaves the body its last paragraph", [paragraph("a")], 0, "<p/>"],
+  [
+    "drops a control that is left empty",
+    [paragraph(), `<w:sdt><w:sdtContent>${paragraph("a")}</w:sdtContent></w:sdt>`],
+    1,
+    "<p/>",
+  ],
+  ["removes a table", [table([["a"]]), paragraph()], 0, "<p/>"],
+])("removing a block %s", async (_, body, index, expected) => {
+  const document = await openFixture(body);
+  await edit(document, (draft) => draft.body().content().removeElement(index));
+  expect(await markupOf(document)).toBe(expected);
+});
+
+test("a paragraph between two tables is only emptied, and a note goes with its reference", async () => {
+  const document = await openFixture(
+    [table([["a"]]), paragraph(["b", noteReference(2)]), table([["c"]])],
+    { footnotes: note(2, "x") + note(3, "y") },
+  );
+  await edit(document, (draft) => draft.body().content().removeElement(1));
+  expect(await textsOf(document)).toEqual(["a", "", "c"]);
+  expect((await markupOf(document, "footnotes")).match(/id="\d"/g)).toEqual(['id="3"']);
+});
+
+test("a style is found by id, then by name, or else defined", async () => {
+  const styles =
+    '<w:style w:type="paragraph" w:styleId="Overskrift1"><w:name w:val="heading 1"/></w:style>';
+  const document = await openFixture([paragraph("a"), paragraph("b")], { styles });
+  await edit(document, (draft) => {
+    for (const index of [0, 1])
+      paragraphAt(draft, index).setParagraphProperties({ styleId: `Heading ${index + 1}` });
+  });
+  expect((await markupOf(document)).match(/(?<=pStyle val=")\w+/g)).toEqual([
+    "Overskrift1",
+    "Heading2",
+  ]);
+  expect(await markupOf(document, "styles")).toContain(
+    'styleId="Heading2"><name val="heading 2"/>',
+  );
+});
+
+test("new paragraphs start and join lists, each as one tracked insertion", async () => {
+  const document = await openFixture([listItem("a"), paragraph("z")], { numbering: NUMBERING });
+  await edit(
+    document,
+    (draft) => {
+      const body = draft.body().content();
+      for (const [index, text] of ["b", "c"].entries())
+        body
+          .addParagraph(index + 1)
+          .asTextView()
+          .setText(text);
+      body.applyParagraphListFrom(0, { index: 1, count: 1 }, { level: 1 });
+      body.setParagraphList({ index: 2, count: 1 }, { kind: "bullet", level: 0 });
+    },
+    "Bob",
+  );
+  const again = await reopened(document);
+  expect(
+    await read(again, (draft) => paragraphsIn(draft.body().content()).map((each) => each.list())),
+  ).toEqual([
+    { kind: "numbered", level: 0 },
+    { kind: "numbered", level: 1 },
+    { kind: "bullet", level: 0 },
+    null,
+  ]);
+  expect(await changesOf(again)).toEqual(["insertion Bob: b", "insertion Bob: c"]);
+});
+
+test("a reply gets its markers, its link to the parent and the part for that", async () => {
+  const document = await openFixture(paragraph([commented("a", 1)]), {
+    comments: comment("Why?", ann(1)),
+  });
+  document.setParticipant({ author: "Bob" });
+  expect(
+    await edit(document, (draft) => draft.commentThreads().all()[0]!.reply("Because")),
+  ).toMatchObject({ author: "Bob" });
+  const threads = await read(await reopened(document), (draft) => draft.commentThreads().all());
+  expect(threads).toMatchObject([
+    { comment: { text: "Why?" }, replies: [{ author: "Bob", text: "Because" }] },
+  ]);
+  expect((await markupOf(document)).match(/comment\w+ id="2"/g)).toHaveLength(3);
+  expect(partsOf(await document.export({ format: "docx" }))["[Content_Types].xml"]).toContain(
+    "commentsExtended+xml",
+  );
+});
+
+const mark = (name: string, id: number) => `<w:${name} ${attributed(ann(id))}/>`;
+const change = (name: string, old: string) =>
+  `<w:${name}Change ${attributed(ann(1))}><w:${name}>${old}</w:${name}></w:${name}Change>`;
+
+test.each([
+  [
+    "a paragraph mark",
+    paragraph("a", `<w:jc w:val="center"/><w:rPr>${mark("del", 1)}</w:rPr>`) + paragraph("b"),
+    "<p><r><t>a</t></r><r><t>b</t></r></p>",
+    '<p><pPr><jc val="center"/></pPr><r><t>a</t></r></p><p><r><t>b</t></r></p>',
+  ],
+  [
+    "paragraph properties",
+    paragraph([], `<w:keepNext/><w:sectPr/>${change("pPr", "<w:bidi/>")}`),
+    "<p><pPr><keepNext/><sectPr/></pPr></p>",
+    "<p><pPr><bidi/><sectPr/></pPr></p>",
+  ],
+  [
+    "a section",
+    `<w:p/><w:sectPr><w:headerReference/><w:bidi/>${change("sectPr", "<w:titlePg/>")}</w:sectPr>`,
+    "<p/><sectPr><headerReference/><bidi/></sectPr>",
+    "<p/><sectPr><headerReference/><titlePg/></sectPr>",
+  ],
+  [
+    "the only row",
+    `<w:tbl><w:tr><w:trPr>${mark("ins", 1)}</w:trPr><w:tc><w:p/></w:tc></w:tr></w:tbl><w:p/>`,
+    "<tbl><tr><tc><p/></tc></tr></tbl><p/>",
+    "<p/>",
+  ],
+  [
+    "a cell",
+    `<w:tbl><w:tr><w:tc><w:p/></w:tc><w:tc><w:tcPr>${mark("cellDel", 1)}</w:tcPr><w:p/></w:tc></w:tr></w:tbl>`,
+    "<tbl><tr><tc><p/></tc></tr></tbl>",
+    "<tbl><tr><tc><p/></tc><tc><tcPr/><p/></tc></tr></tbl>",
+  ],
+  [
+    "a move with its frame",
+    paragraph([
+      `<w:moveToRangeStart w:id="7"/><w:moveTo ${attributed(ann(1))}>${run("a")}</w:moveTo><w:moveToRangeEnd w:id="7"/>`,
+    ]),
+    "<p><r><t>a</t></r></p>",
+    "<p/>",
+  ],
+])("accepting and rejecting %s", async (_, body, accepted, rejected) => {
+  for (const [decision, expected] of [
+    ["accept", accepted],
+    ["reject", rejected],
+  ] as const) {
+    const document = await openFixture(body);
+    expect(await decideAll(document, decision)).toEqual({ decided: ["1"], refused: [] });
+    expect(await markupOf(document)).toBe(expected);
+  }
+});
+
+test("what can't be decided is refused with a reason", async () => {
+  const document = await openFixture(
+    paragraph("a", `<w:numPr>${mark("numberingChange", 1)}</w:numPr>`),
+  );
+  const { decided, refused } = await edit(document, (draft) =>
+    draft.revisions().reject({ ids: ["1", "9"] }),
+  );
+  expect(decided).toEqual([]);
+  expect(refused).toEqual([
+    { id: "1", reason: expect.stringContaining("which list") },
+    { id: "9", reason: "no pending change has this id" },
+  ]);
+});

@@ -1,0 +1,210 @@
+import { expect, test } from "vitest";
+import {
+  changesOf,
+  openFixture,
+  paragraphAt,
+  paragraphsIn,
+  read,
+  textsOf,
+} from "../testing/documents.ts";
+import {
+  attributed,
+  comment,
+  commented,
+  deleted,
+  field,
+  inserted,
+  listItem,
+  NUMBERING,
+  note,
+  noteReference,
+  paragraph,
+  picture,
+  run,
+  table,
+  textBox,
+} from "../testing/docx-fixture.ts";
+
+const ann = (id: number) => ({ id, author: "Ann" });
+const sdt = (content: string) => `<w:sdt><w:sdtPr/><w:sdtContent>${content}</w:sdtContent></w:sdt>`;
+
+test.each([
+  [
+    "wrappers",
+    paragraph([
+      `<w:hyperlink>${sdt(run("a"))}</w:hyperlink><w:smartTag><w:dir>${run("b")}</w:dir></w:smartTag>`,
+    ]),
+    ["ab"],
+  ],
+  [
+    "a run of several things",
+    paragraph(['<w:r><w:t>a</w:t><w:tab/><w:br w:type="page"/><w:noBreakHyphen/></w:r>']),
+    ["a\t\n\u2011"],
+  ],
+  ["deleted text", paragraph(["a", deleted("b", ann(1))]), ["ab"]],
+  [
+    "a field inside a field's code",
+    paragraph([field(`IF </w:instrText></w:r>${field("X", "hidden")}<w:r><w:instrText>`, "shown")]),
+    ["shown"],
+  ],
+  [
+    "objects",
+    paragraph([picture(), textBox("x"), "<m:oMath><m:r><m:t>x</m:t></m:r></m:oMath>"]),
+    ["\ufffc\ufffc\ufffc"],
+  ],
+  [
+    "controls around blocks, rows and cells",
+    `<w:bookmarkStart w:id="1"/>${sdt(`<w:tbl>${sdt(`<w:tr>${sdt(`<w:tc>${paragraph("a")}</w:tc>`)}</w:tr>`)}</w:tbl>`)}`,
+    ["a"],
+  ],
+  ["line and paragraph separators", paragraph("a\u2028b\u0085"), ["a\u2028b\u0085"]],
+])("plain text of %s", async (_, body, texts) => {
+  expect(await textsOf(await openFixture(body))).toEqual(texts);
+});
+
+test("inlines give formatting, extents, text boxes and notes", async () => {
+  const body = paragraph([
+    run("a", '<w:b w:val="0"/><w:i/><w:sz w:val="21"/><w:color w:val="auto"/>'),
+    picture(72, 36),
+    textBox("boxed"),
+    noteReference(2),
+  ]);
+  const document = await openFixture(body, { footnotes: note(2, "noted") });
+  const seen = await read(document, (draft) =>
+    paragraphAt(draft, 0)
+      .asTextView()
+      .inlines()
+      .map(({ inline }) => {
+        if (inline.type === "image") return inline.extent();
+        const inner =
+          inline.type === "shape"
+            ? inline.text()
+            : inline.type === "footnote"
+              ? inline.content()
+              : null;
+        return inner
+          ? paragraphsIn(inner).map((each) => each.asTextView().getPlainText())
+          : inline.formatting();
+      }),
+  );
+  expect(seen).toMatchObject([
+    { bold: false, italic: true, fontSize: 10.5, color: "none", font: null },
+    { width: 72, height: 36 },
+    ["boxed"],
+    ["noted"],
+  ]);
+});
+
+test("lists come directly and through styles, and list 0 is none", async () => {
+  const styles =
+    '<w:style w:styleId="A"><w:pPr><w:numPr><w:numId w:val="2"/></w:numPr></w:pPr></w:style><w:style w:styleId="B"><w:basedOn w:val="A"/></w:style>';
+  const styled = '<w:pStyle w:val="B"/>';
+  const body = [
+    listItem("a", 1, 2),
+    paragraph("b", styled),
+    paragraph("c", `${styled}<w:numPr><w:numId w:val="0"/></w:numPr>`),
+  ];
+  const document = await openFixture(body, { styles, numbering: NUMBERING });
+  expect(
+    await read(document, (draft) =>
+      paragraphsIn(draft.body().content()).map((each) => each.list()),
+    ),
+  ).toEqual([{ level: 2, kind: "numbered" }, { level: 0, kind: "bullet" }, null]);
+});
+
+test.each([
+  [
+    "like marks and the paragraph mark are one",
+    paragraph(
+      [inserted("a", ann(1)), "<w:proofErr/>", inserted("b", ann(2))],
+      `<w:rPr><w:ins ${attributed(ann(3))}/></w:rPr>`,
+    ),
+    ["insertion Ann: ab"],
+  ],
+  [
+    "plain text parts them",
+    paragraph([inserted("a", ann(1)), "-", inserted("b", ann(2))]),
+    ["insertion Ann: a", "insertion Ann: b"],
+  ],
+  [
+    "paragraphs part them",
+    paragraph([inserted("a", ann(1))]) + paragraph([inserted("b", ann(2))]),
+    ["insertion Ann: a", "insertion Ann: b"],
+  ],
+  [
+    "a deletion inside an insertion",
+    paragraph([inserted(["a", deleted("b", { id: 2, author: "Bob" })], ann(1))]),
+    ["insertion Ann: a", "deletion Bob: b"],
+  ],
+  [
+    "a move",
+    paragraph([`<w:moveFrom ${attributed(ann(1))}>${run("a")}</w:moveFrom>`]),
+    ["deletion Ann: a"],
+  ],
+  [
+    "a row takes in its like marks",
+    table([[paragraph([deleted("a", ann(2))]), paragraph([deleted("b", ann(3))])]], {
+      0: `<w:del ${attributed(ann(1))}/>`,
+    }),
+    ["deletion Ann: a\tb"],
+  ],
+  [
+    "changes of properties",
+    paragraph(
+      [run("a", `<w:b/><w:rPrChange ${attributed(ann(1))}><w:rPr/></w:rPrChange>`)],
+      `<w:pPrChange ${attributed(ann(2))}><w:pPr/></w:pPrChange>`,
+    ),
+    ["run-properties-change Ann: a", "paragraph-properties-change Ann: "],
+  ],
+])("revisions: %s", async (_, body, changes) => {
+  expect(await changesOf(await openFixture(body))).toEqual(changes);
+});
+
+test("revisions name their story, and their ranges stay live", async () => {
+  const document = await openFixture(paragraph(["a", inserted("b", ann(1))]), {
+    header: paragraph([deleted("h", ann(2))]),
+  });
+  const seen = await read(document, (draft) => {
+    const all = draft.revisions().all();
+    paragraphAt(draft, 0)
+      .asTextView()
+      .addInlineText(">", { placement: "before", range: { begin: 0, end: 0 } });
+    return all.map(({ id, story, anchors: [anchor] }) => [
+      id,
+      story.kind,
+      anchor!.range,
+      anchor!.paragraph.asTextView().getPlainText(),
+    ]);
+  });
+  expect(seen).toEqual([
+    ["1", "body", { begin: 1, end: 2 }, ">ab"],
+    ["2", "header", { begin: 0, end: 1 }, "h"],
+  ]);
+});
+
+test("comments and fields are anchored, also across paragraphs", async () => {
+  const body = [
+    paragraph(["hello ", commented("world", 1), field(" PAGE ", [run("1"), run("2", "<w:b/>")])]),
+    paragraph(["a", '<w:commentRangeStart w:id="2"/>', "b"]),
+    paragraph(["c", '<w:commentRangeEnd w:id="2"/>', '<w:r><w:commentReference w:id="3"/></w:r>']),
+  ];
+  const document = await openFixture(body, {
+    comments: [1, 2, 3].map((id) => comment(`c${id}`, ann(id))).join(""),
+  });
+  const seen = await read(document, (draft) => [
+    ...draft
+      .commentThreads()
+      .all()
+      .map(({ comment, anchor }) => [comment.text, ...anchor.ranges.map(({ text }) => text)]),
+    ...draft
+      .fields()
+      .all()
+      .map(({ definition, anchor }) => [definition.type, ...anchor.ranges.map(({ text }) => text)]),
+  ]);
+  expect(seen).toEqual([
+    ["c1", "world"],
+    ["c2", "b", "c"],
+    ["c3", ""],
+    ["pageNumber", "12"],
+  ]);
+});

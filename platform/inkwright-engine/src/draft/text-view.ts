@@ -1,0 +1,118 @@
+import { formatRange, formattingChange } from "../edits/formatting.ts";
+import { globalPattern } from "../edits/replace.ts";
+import { type Edited, insertText, replaceRange } from "../edits/text.ts";
+import { extentOf, textBoxesOf } from "../model/drawings.ts";
+import { formattingOf } from "../model/formatting.ts";
+import { type Piece, piecesOf, plainTextOf, type TextRange } from "../model/pieces.ts";
+import { noteOf } from "../model/stories.ts";
+import { child, element, type XmlElement } from "../xml/tree.ts";
+import type { Container, Inline, TextView } from "./types.ts";
+import type { Reference, Workspace } from "./workspace.ts";
+
+/** Makes the handle of a note or text box. */
+type ContainerMaker = (container: XmlElement) => Container;
+
+/** The text view of a paragraph. */
+export function textViewOf(
+  workspace: Workspace,
+  reference: Reference,
+  containerOf: ContainerMaker,
+): TextView {
+  const { editing } = workspace;
+  const current = () => workspace.read(reference);
+
+  function edit(change: (paragraph: XmlElement) => Edited): TextRange {
+    let range!: TextRange;
+    workspace.updateParagraph(reference, (old) => {
+      const edited = change(old);
+      range = edited.range;
+      return edited.paragraph;
+    });
+    return range;
+  }
+
+  return {
+    inlines: () =>
+      piecesOf(current())
+        .filter(({ type }) => type !== null)
+        .map((piece) => ({
+          range: { begin: piece.begin, end: piece.end },
+          inline: inlineOf(workspace, piece, containerOf),
+        })),
+    getPlainText(range) {
+      const { begin, end } = checked(current(), range);
+      return plainTextOf(current()).slice(begin, end);
+    },
+    setText: (text, range) => edit((old) => replaceRange(old, checked(old, range), text, editing)),
+    addInlineText: (text, at) =>
+      edit((old) => {
+        const { begin, end } = checked(old, at?.range);
+        const side = at?.placement === "before" ? "before" : "after";
+        const point = {
+          offset: side === "before" ? begin : end,
+          side,
+          joinsFields: at && begin < end,
+        } as const;
+        return insertText(old, point, text, editing);
+      }),
+    setFormatting: (formatting, range) =>
+      workspace.updateParagraph(reference, (old) =>
+        formatRange(old, checked(old, range), formattingChange(formatting), editing),
+      ),
+    searchText(pattern) {
+      const match = globalPattern(pattern).exec(plainTextOf(current()));
+      return match
+        ? { range: { begin: match.index, end: match.index + match[0].length } }
+        : undefined;
+    },
+  };
+}
+
+/** The range as it was given, or the whole text. Throws when it is not within the text. */
+function checked(paragraph: XmlElement, range: TextRange | undefined): TextRange {
+  const { length } = plainTextOf(paragraph);
+  const { begin, end } = range ?? { begin: 0, end: length };
+  if (
+    Number.isInteger(begin) &&
+    Number.isInteger(end) &&
+    begin >= 0 &&
+    begin <= end &&
+    end <= length
+  )
+    return { begin, end };
+  throw new RangeError(
+    `The range ${begin} to ${end} is not within the paragraph's ${length} characters.`,
+  );
+}
+
+function inlineOf(workspace: Workspace, piece: Piece, containerOf: ContainerMaker): Inline {
+  const type = piece.type!;
+  const plainText = () => piece.text;
+  const formatting = () => formattingOf(child(piece.run, "w:rPr"));
+  switch (type) {
+    case "image":
+      return { type, plainText, formatting, extent: () => extentOf(piece.element) };
+    case "shape": {
+      const [box] = textBoxesOf(piece.element);
+      return {
+        type,
+        plainText,
+        formatting,
+        extent: () => extentOf(piece.element),
+        text: () => (box ? containerOf(box) : null),
+      };
+    }
+    case "footnote":
+    case "endnote": {
+      const note = () => noteOf(workspace.structure, type, piece.element.attributes["w:id"]);
+      return {
+        type,
+        plainText,
+        formatting,
+        content: () => containerOf(note() ?? element(`w:${type}`)),
+      };
+    }
+    default:
+      return { type, plainText, formatting };
+  }
+}

@@ -1,0 +1,207 @@
+import { BLOCK_WRAPPERS,  cellsOf, rowsOf } from "../model/blocks.ts";
+import { storyPartsOf } from "../model/parts.ts";
+import { isDeletionMark, isInsertionMark, OWN_PROPERTIES } from "../model/pieces.ts";
+import { markPropertiesOf, valued, withProperty } from "../model/properties.ts";
+import { type Revision, revisionsIn, revisionsOf } from "../model/revisions.ts";
+import { type PackageState, withPartXml } from "../package/package.ts";
+import {
+  child,
+  descendant,
+  elementsOf,
+  mapChildren,
+  withChildren,
+  without,
+  type XmlElement,
+} from "../xml/tree.ts";
+import { restoredProperties } from "./editing.ts";
+import { afterContentChange } from "./enclosures.ts";
+import {
+  isStoryContainer,
+  rangeMarkersIn,
+  unlessEmptied,
+  stillClosed,
+  withoutMarks,
+} from "./joins.ts";
+import { namedForDeletion } from "./leaves.ts";
+import { withoutOrphanedNotes } from "./notes.ts";
+import { type Replacement, transformed } from "./rewrite.ts";
+import { isMarker } from "./text.ts";
+
+/** What becomes of a tracked change. */
+export type Decision = "accept" | "reject";
+
+/** The outcome of deciding revisions by id. */
+export interface DecisionResult {
+  decided: string[];
+  refused: { id: string; reason: string }[];
+}
+
+interface Verdict {
+  readonly accepts: boolean;
+  /** The marks that are decided. */
+  readonly marks: ReadonlySet<XmlElement>;
+  /** Collects the paragraphs whose marks go, for their containers. */
+  readonly joining: Set<number>;
+}
+
+/** Elements that mean nothing once they are empty. */
+const DROPPED_WHEN_EMPTIED = new Set(
+  "w:hyperlink w:fldSimple w:smartTag w:dir w:bdo w:ins w:del w:moveFrom w:moveTo w:rPr w:pPr w:trPr m:r m:oMath m:oMathPara".split(
+    " ",
+  ),
+);
+
+/** The markers that frame tracked moves and content controls, by the marks that they accompany. */
+const FRAMES = new Map([
+  ["w:moveFrom", /^w:(customXmlM|m)oveFromRange/],
+  ["w:moveTo", /^w:(customXmlM|m)oveToRange/],
+  ["w:ins", /^w:customXmlInsRange/],
+  ["w:del", /^w:customXmlDelRange/],
+]);
+
+/** Accepts or rejects the revisions with these ids. Those that can't be decided are left, with a reason. */
+export function decideRevisions(
+  state: PackageState,
+  decision: Decision,
+  ids: readonly string[],
+): DecisionResult & { state: PackageState } {
+  const byId = Map.groupBy(revisionsOf(state), ({ id }) => id);
+  const result: DecisionResult = { decided: [], refused: [] };
+  for (const id of new Set(ids)) {
+    const reason = whyRefused(byId.get(id), decision);
+    if (reason) result.refused.push({ id, reason });
+    else result.decided.push(id);
+  }
+  const marks = new Set(
+    result.decided.flatMap((id) => byId.get(id)!).flatMap(({ marks }) => marks),
+  );
+  if (marks.size === 0) return { ...result, state };
+  const verdict = { accepts: decision === "accept", marks, joining: new Set<number>() };
+  let changed = state;
+  for (const { name, root } of storyPartsOf(state)) {
+    changed = withPartXml(
+      changed,
+      name,
+      withoutIdleFrames(root, decide(root, verdict) as XmlElement),
+    );
+  }
+  return { ...result, state: withoutOrphanedNotes(state, changed) };
+}
+
+function whyRefused(revisions: Revision[] | undefined, decision: Decision): string | undefined {
+  if (!revisions) return "no pending change has this id";
+  const isOldNumber = revisions.some(({ marks }) => marks[0]!.name === "w:numberingChange");
+  return isOldNumber && decision === "reject"
+    ? "the file does not say which list the paragraph was in"
+    : undefined;
+}
+
+function decide(old: XmlElement, verdict: Verdict): Replacement {
+  if (old.name === "w:p") {
+    if (!revisionsIn(old).some(({ marks }) => marks.some((mark) => verdict.marks.has(mark))))
+      return old;
+    if (losesContent(markPropertiesOf(old), verdict)) verdict.joining.add(old.key);
+  }
+  if (old.name === "w:tr" && losesContent(child(old, "w:trPr"), verdict))
+    return rangeMarkersIn(old);
+  if (old.name === "w:tc" && losesContent(child(old, "w:tcPr"), verdict))
+    return rangeMarkersIn(old);
+  if (old.name === "w:numPr" && losesContent(old, verdict)) return [];
+  if (
+    old.name.startsWith("m:") &&
+    losesContent(child(child(old, `${old.name}Pr`), "m:ctrlPr"), verdict)
+  )
+    return [];
+  if (verdict.marks.has(old)) return decideMark(old, verdict);
+  const inner = mapChildren(old, (each) =>
+    each.name === "mc:Fallback" ? each : decide(each, verdict),
+  );
+  return inner === old ? old : tidied(old, withDecidedProperties(old, inner, verdict), verdict);
+}
+
+/** Whether one of these properties is a mark whose decision removes what they describe. */
+function losesContent(properties: XmlElement | undefined, verdict: Verdict): boolean {
+  return elementsOf(properties).some((mark) => verdict.marks.has(mark) && removes(mark, verdict));
+}
+
+function removes(mark: XmlElement, { accepts }: Verdict): boolean {
+  return accepts
+    ? isDeletionMark(mark) || mark.name === "w:cellDel"
+    : isInsertionMark(mark) || mark.name === "w:cellIns";
+}
+
+function decideMark(mark: XmlElement, verdict: Verdict): Replacement {
+  if (!isInsertionMark(mark) && !isDeletionMark(mark)) return [];
+  if (removes(mark, verdict)) return markersIn(mark);
+  const content = mapChildren(mark, (each) => decide(each, verdict));
+  return elementsOf(mark.name === "w:del" ? undeleted(content) : content);
+}
+
+function undeleted(parent: XmlElement): XmlElement {
+  return mapChildren(parent, (each) => {
+    if (each.name === "w:del" || each.name === "w:txbxContent") return each;
+    return undeleted(namedForDeletion(each, false));
+  });
+}
+
+/** Bookmarks and comments outlive the text that goes. */
+function markersIn(parent: XmlElement): XmlElement[] {
+  return elementsOf(parent).flatMap((each) => {
+    if (each.name !== "w:r") return isMarker(each) ? each : markersIn(each);
+    const kept = elementsOf(each).filter(
+      (content) => content.name === "w:rPr" || isMarker(content),
+    );
+    return kept.some(isMarker) ? withChildren(each, kept) : [];
+  });
+}
+
+/** `inner` has lost its decided marks; a rejected change of properties also brings the old ones back. */
+function withDecidedProperties(
+  old: XmlElement,
+  inner: XmlElement,
+  { accepts, marks }: Verdict,
+): XmlElement {
+  const record = child(old, `${old.name}Change`);
+  const restored =
+    record && marks.has(record) && !accepts ? restoredProperties(inner, record) : inner;
+  const merge = child(old, "w:cellMerge");
+  if (!merge || !marks.has(merge)) return restored;
+  const value = merge.attributes[accepts ? "w:vMerge" : "w:vMergeOrig"];
+  if (!value) return without(restored, "w:vMerge");
+  return withProperty(
+    restored,
+    "w:vMerge",
+    valued("w:vMerge", value === "rest" ? "restart" : "continue"),
+  );
+}
+
+function tidied(old: XmlElement, changed: XmlElement, verdict: Verdict): Replacement {
+  if (isStoryContainer(changed)) return withoutMarks(stillClosed(old, changed), verdict.joining);
+  if (changed.name === "w:tbl" && rowsOf(changed).length === 0) return rangeMarkersIn(changed);
+  if (changed.name === "w:tr" && cellsOf(changed).length === 0) return rangeMarkersIn(changed);
+  if (DROPPED_WHEN_EMPTIED.has(changed.name) && isEmpty(changed)) return [];
+  const updated = afterContentChange(old, changed);
+  if (!BLOCK_WRAPPERS.has(changed.name) || changed.name === "w:sdtContent") return updated;
+  if (descendant(old, "w:p"))
+    return descendant(updated, "w:r") ? updated : unlessEmptied(old, updated);
+  return isEmpty(child(updated, "w:sdtContent") ?? updated) ? [] : updated;
+}
+
+function isEmpty(parent: XmlElement): boolean {
+  const isProperties = parent.name.endsWith("Pr");
+  return elementsOf(parent).every(
+    ({ name }) => !isProperties && (OWN_PROPERTIES.has(name) || /^m:.*Pr$/.test(name)),
+  );
+}
+
+/** Removes the frames of a kind of mark once the part has lost its last mark of that kind. */
+function withoutIdleFrames(old: XmlElement, root: XmlElement): XmlElement {
+  if (root === old) return root;
+  const namesIn = (part: XmlElement) =>
+    new Set(revisionsIn(part).flatMap(({ marks }) => marks.map(({ name }) => name)));
+  const idle = [...namesIn(old).difference(namesIn(root))].flatMap(
+    (name) => FRAMES.get(name) ?? [],
+  );
+  if (idle.length === 0) return root;
+  return transformed(root, (each) => (idle.some((frame) => frame.test(each.name)) ? [] : each));
+}

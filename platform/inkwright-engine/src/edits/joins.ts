@@ -1,0 +1,134 @@
+import { BLOCK_WRAPPERS, blocksOf, isBlock } from "../model/blocks.ts";
+import { piecesOf, plainTextOf } from "../model/pieces.ts";
+import {
+  child,
+  element,
+  elementsOf,
+  withAppended,
+  withChildren,
+  without,
+  type XmlElement,
+} from "../xml/tree.ts";
+import { afterContentChange } from "./enclosures.ts";
+import { isMarker } from "./text.ts";
+
+/** Containers that must end in a paragraph. */
+const STORY_CONTAINERS = new Set([
+  "w:body",
+  "w:tc",
+  "w:hdr",
+  "w:ftr",
+  "w:footnote",
+  "w:endnote",
+  "w:txbxContent",
+  "w:comment",
+]);
+
+/**
+ * Removes the marks of the paragraphs with these keys among the blocks of a container. A paragraph's
+ * text joins the next paragraph, whose properties hold. With no next paragraph an empty one is
+ * dropped, unless the container needs it at its end or it parts two tables.
+ */
+export function withoutMarks(container: XmlElement, keys: ReadonlySet<number>): XmlElement {
+  const blocks = blocksOf(container);
+  if (!blocks.some(({ key }) => keys.has(key))) return container;
+  /** The last block that stays, in reading order. */
+  let previous: XmlElement | undefined;
+  let position = 0;
+
+  function isNeeded(): boolean {
+    const next = blocks[position];
+    return next ? next.name === "w:tbl" && previous?.name === "w:tbl" : previous?.name !== "w:p";
+  }
+
+  function visit(parent: XmlElement): XmlElement {
+    const siblings = elementsOf(parent);
+    const children: XmlElement[] = [];
+    let carried: XmlElement | undefined;
+    for (const [index, sibling] of siblings.entries()) {
+      if (BLOCK_WRAPPERS.has(sibling.name)) {
+        children.push(...unlessEmptied(sibling, afterContentChange(sibling, visit(sibling))));
+      } else if (!isBlock(sibling)) {
+        if (carried) carried = withAppended(carried, sibling);
+        else children.push(sibling);
+      } else {
+        position++;
+        const block: XmlElement = carried ? joined(carried, sibling) : sibling;
+        const losesMark = keys.has(sibling.key);
+        carried = losesMark && hasNextParagraph(siblings, index) ? block : undefined;
+        if (carried) continue;
+        const isDropped = losesMark && isBlank(block) && !isNeeded();
+        if (!isDropped) previous = block;
+        children.push(...(isDropped ? rangeMarkersIn(block) : [block]));
+      }
+    }
+    const isSame =
+      children.length === siblings.length &&
+      children.every((each, index) => each === siblings[index]);
+    return isSame ? parent : withChildren(parent, children);
+  }
+
+  return visit(container);
+}
+
+/** Adds the closing paragraph that a body, cell, note or text box lacks after it lost a block. */
+export function withClosingParagraph(container: XmlElement): XmlElement {
+  if (blocksOf(container).at(-1)?.name === "w:p") return container;
+  const section = child(container, "w:sectPr");
+  const children = elementsOf(without(container, "w:sectPr"));
+  return withChildren(container, [...children, element("w:p"), ...(section ? [section] : [])]);
+}
+
+/** As `withClosingParagraph`, but a container that was written without one is left that way. */
+export function stillClosed(old: XmlElement, changed: XmlElement): XmlElement {
+  const needsOne = blocksOf(old).at(-1)?.name === "w:p" || blocksOf(changed).length === 0;
+  return needsOne ? withClosingParagraph(changed) : changed;
+}
+
+/** Whether an element holds blocks in its own right, as a body or a cell does. */
+export function isStoryContainer({ name }: XmlElement): boolean {
+  return STORY_CONTAINERS.has(name);
+}
+
+/** A content control that has lost all its blocks, rows or cells goes, and leaves its markers. */
+export function unlessEmptied(old: XmlElement, wrapper: XmlElement): XmlElement[] {
+  const isEmptied = wrapper !== old && wrapper.name !== "w:sdtContent" && !holdsBlocks(wrapper);
+  return isEmptied ? rangeMarkersIn(wrapper) : [wrapper];
+}
+
+/** The bookmark and comment range markers at any depth. They may stand between blocks and rows. */
+export function rangeMarkersIn(parent: XmlElement): XmlElement[] {
+  return elementsOf(parent).flatMap((each) => {
+    if (each.name === "mc:Fallback" || each.name === "w:commentReference") return [];
+    return isMarker(each) ? each : rangeMarkersIn(each);
+  });
+}
+
+function holdsBlocks(parent: XmlElement): boolean {
+  return elementsOf(parent).some(
+    (each) => isBlock(each) || (each.name !== "w:sdtPr" && holdsBlocks(each)),
+  );
+}
+
+function hasNextParagraph(siblings: readonly XmlElement[], index: number): boolean {
+  let next = index + 1;
+  while (siblings[next] && (isMarker(siblings[next]!) || siblings[next]!.name === "w:proofErr"))
+    next++;
+  return siblings[next]?.name === "w:p";
+}
+
+/** A comment's reference and a field's characters can't do without a paragraph. */
+function isBlank(paragraph: XmlElement): boolean {
+  return piecesOf(paragraph).every(
+    ({ element, type }) =>
+      type === null && element.name !== "w:commentReference" && element.name !== "w:fldChar",
+  );
+}
+
+/** The key follows the text, so that carets and highlights in the first paragraph stay valid. */
+function joined(first: XmlElement, second: XmlElement): XmlElement {
+  const properties = child(second, "w:pPr");
+  const content = [first, second].flatMap((each) => elementsOf(without(each, "w:pPr")));
+  const key = plainTextOf(first) === "" ? second.key : first.key;
+  return { ...withChildren(second, properties ? [properties, ...content] : content), key };
+}

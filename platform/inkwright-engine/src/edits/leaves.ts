@@ -1,0 +1,176 @@
+import {
+  isDeletionMark,
+  isInsertionMark,
+  type Leaf,
+  OWN_PROPERTIES,
+  piecesOf,
+} from "../model/pieces.ts";
+import { updateProperties } from "../model/properties.ts";
+import { withoutForbidden } from "../xml/serialize.ts";
+import {
+  child,
+  element,
+  elementsOf,
+  mapChildren,
+  textOf,
+  withChildren,
+  type XmlElement,
+} from "../xml/tree.ts";
+import type { Editing } from "./editing.ts";
+import { afterContentChange } from "./enclosures.ts";
+
+const PRESERVE_SPACE = { "xml:space": "preserve" };
+
+/** The names of text elements inside a tracked deletion, by their names outside one. */
+const DELETED_NAMES = new Map([
+  ["w:t", "w:delText"],
+  ["w:instrText", "w:delInstrText"],
+]);
+const LIVE_NAMES = new Map([...DELETED_NAMES].map(([live, deleted]) => [deleted, live]));
+
+/** What a new leaf consists of, before it is given its run and wrappers. */
+export type Content = Pick<Leaf, "element" | "type" | "text">;
+
+/** Text as the content of a run. Tabs and line ends become elements, forbidden characters are dropped. */
+export function contentOfText(text: string): Content[] {
+  const parts = withoutForbidden(text)
+    .replace(/\r\n?/g, "\n")
+    .split(/([\t\n])/)
+    .filter(Boolean);
+  return parts.map((part) => {
+    if (part === "\t") return { element: element("w:tab"), type: "tab", text: part };
+    if (part === "\n") return { element: element("w:br"), type: "line-break", text: part };
+    return { element: textElement(part), type: "text", text: part };
+  });
+}
+
+/** The leaves of a paragraph, with text cut so that each of the ascending offsets lies between two leaves. */
+export function leavesCutAt(paragraph: XmlElement, ...offsets: number[]): Leaf[] {
+  const leaves: Leaf[] = [];
+  for (const piece of piecesOf(paragraph)) {
+    const cuts = offsets.filter((offset) => piece.begin < offset && offset < piece.end);
+    if (cuts.length === 0) leaves.push(piece);
+    else {
+      const run = piece.run ?? element("w:r");
+      const edges = [...new Set([piece.begin, ...cuts, piece.end])];
+      for (let index = 1; index < edges.length; index++) {
+        const text = piece.text.slice(edges[index - 1]! - piece.begin, edges[index]! - piece.begin);
+        leaves.push({
+          element: textElement(text),
+          run,
+          wrappers: piece.wrappers,
+          type: "text",
+          text,
+        });
+      }
+    }
+  }
+  return leaves;
+}
+
+/** The offset at which each leaf begins, and last the length of the text. */
+export function offsetsOf(leaves: readonly Leaf[]): number[] {
+  const offsets = [0];
+  for (const { text } of leaves) offsets.push(offsets.at(-1)! + text.length);
+  return offsets;
+}
+
+/** The paragraph with these leaves as its content. */
+export function withLeaves(
+  paragraph: XmlElement,
+  leaves: readonly Leaf[],
+  editing: Editing,
+): XmlElement {
+  return paragraphBuilder(editing)(paragraph, leaves);
+}
+
+/**
+ * Returns a function that gives a paragraph new content. Neighbouring leaves share the runs and
+ * wrappers that they have in common. One that comes again after a gap, in any paragraph built by the
+ * same function, is a copy whose revision has a new id.
+ */
+export function paragraphBuilder(
+  editing: Editing,
+): (paragraph: XmlElement, leaves: readonly Leaf[]) => XmlElement {
+  const used = new Set<number>();
+
+  function claim(shell: XmlElement): XmlElement {
+    if (used.has(shell.key)) return repeated(shell, editing);
+    used.add(shell.key);
+    return shell;
+  }
+
+  function build(leaves: readonly Leaf[], depth: number): XmlElement[] {
+    const built: XmlElement[] = [];
+    for (let start = 0, end = 1; start < leaves.length; start = end++) {
+      const first = leaves[start]!;
+      const wrapper = first.wrappers[depth];
+      const isWithFirst = (leaf: Leaf) =>
+        leaf.wrappers[depth] === wrapper && (wrapper || (first.run && leaf.run === first.run));
+      while (end < leaves.length && isWithFirst(leaves[end]!)) end++;
+      const group = leaves.slice(start, end);
+      if (wrapper) built.push(filled(claim(wrapper), build(group, depth + 1)));
+      else built.push(first.run ? filled(claim(first.run), runContent(group)) : first.element);
+    }
+    return built;
+  }
+
+  return (paragraph, leaves) => filled(paragraph, build(leaves, 0));
+}
+
+/** A text or field-code element under the name that it needs inside or outside a tracked deletion. */
+export function namedForDeletion(content: XmlElement, isDeleted: boolean): XmlElement {
+  const name = (isDeleted ? DELETED_NAMES : LIVE_NAMES).get(content.name);
+  return name ? element(name, content.attributes, content.children) : content;
+}
+
+/** A copy of a revision mark that is a revision of its own. */
+export function renumbered(mark: XmlElement, editing: Editing): XmlElement {
+  return element(mark.name, { ...mark.attributes, "w:id": editing.newId() }, mark.children);
+}
+
+function textElement(text: string): XmlElement {
+  return element("w:t", PRESERVE_SPACE, [text]);
+}
+
+function repeated(shell: XmlElement, editing: Editing): XmlElement {
+  if (isInsertionMark(shell) || isDeletionMark(shell)) return renumbered(shell, editing);
+  return updateProperties(
+    element(shell.name, shell.attributes, shell.children),
+    "w:rPr",
+    (properties) =>
+      mapChildren(properties, (each) =>
+        each.name === "w:rPrChange" ? renumbered(each, editing) : each,
+      ),
+  );
+}
+
+function filled(shell: XmlElement, content: readonly XmlElement[]): XmlElement {
+  const holder = shell.name === "w:sdt" ? child(shell, "w:sdtContent")! : shell;
+  const old = elementsOf(holder);
+  const children = [...old.filter(({ name }) => OWN_PROPERTIES.has(name)), ...content];
+  if (children.length === old.length && children.every((each, index) => each === old[index]))
+    return shell;
+  const changed = withChildren(holder, children);
+  if (holder === shell) return changed;
+  return afterContentChange(
+    shell,
+    mapChildren(shell, (each) => (each === holder ? changed : each)),
+  );
+}
+
+function runContent(leaves: readonly Leaf[]): XmlElement[] {
+  const content: XmlElement[] = [];
+  for (const { element: next } of leaves) {
+    const last = content.at(-1);
+    if (last && isText(last) && isText(next))
+      content[content.length - 1] = textElement(textOf(last) + textOf(next));
+    else content.push(next);
+  }
+  const isDeleted = leaves[0]!.wrappers.some(({ name }) => name === "w:del");
+  return content.map((each) => namedForDeletion(each, isDeleted));
+}
+
+function isText({ name }: XmlElement): boolean {
+  return name === "w:t" || name === "w:delText";
+}

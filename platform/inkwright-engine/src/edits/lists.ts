@@ -1,0 +1,119 @@
+import { LIST_LEVELS, type ListKind, listReaderOf } from "../model/numbering.ts";
+import { updateSidePart } from "../model/parts.ts";
+import { valued, withProperty } from "../model/properties.ts";
+import type { PackageState } from "../package/package.ts";
+import {
+  child,
+  childrenNamed,
+  element,
+  elementsOf,
+  withChildren,
+  without,
+  type XmlElement,
+} from "../xml/tree.ts";
+import type { PropertiesChange } from "./formatting.ts";
+
+const BULLETS = ["•", "◦", "▪"];
+const NUMBER_FORMATS = ["decimal", "lowerLetter", "lowerRoman"];
+/** In twips. */
+const INDENT_PER_LEVEL = 720;
+
+/** What an item takes from the item whose list it joins, unless it has its own. */
+const ITEM_PROPERTIES = ["w:pStyle", "w:spacing", "w:contextualSpacing", "w:jc"];
+
+/** Defines a new list, whose top level counts from `start`. */
+export function addList(
+  state: PackageState,
+  kind: ListKind,
+  start = 1,
+): { state: PackageState; numId: string } {
+  if (kind !== "bullet" && kind !== "numbered") {
+    throw new Error(`A list is "bullet" or "numbered", not ${JSON.stringify(kind)}.`);
+  }
+  let numId = "";
+  const changed = updateSidePart(state, "numbering", (root) => {
+    const nextId = (name: string, attribute: string) =>
+      String(
+        childrenNamed(root, name).reduce(
+          (most, each) => Math.max(most, Number(each.attributes[attribute]) || 0),
+          0,
+        ) + 1,
+      );
+    const abstractId = nextId("w:abstractNum", "w:abstractNumId");
+    numId = nextId("w:num", "w:numId");
+    const abstract = element("w:abstractNum", { "w:abstractNumId": abstractId }, [
+      valued("w:multiLevelType", "hybridMultilevel"),
+      ...Array.from({ length: LIST_LEVELS }, (_, level) =>
+        levelDefinition(kind, level, level === 0 ? start : 1),
+      ),
+    ]);
+    const instance = element("w:num", { "w:numId": numId }, [
+      valued("w:abstractNumId", abstractId),
+    ]);
+    const named = (...names: string[]) =>
+      elementsOf(root).filter(({ name }) => names.includes(name));
+    const rest = elementsOf(without(root, "w:numPicBullet", "w:abstractNum", "w:num"));
+    return withChildren(root, [
+      ...named("w:numPicBullet", "w:abstractNum"),
+      abstract,
+      ...named("w:num"),
+      instance,
+      ...rest,
+    ]);
+  });
+  return { state: changed, numId };
+}
+
+/** The change that makes a paragraph an item of a list, with the indents of that level. */
+export function listItemChange(numId: string, level: number): PropertiesChange {
+  if (!Number.isInteger(level) || level < 0 || level >= LIST_LEVELS) {
+    throw new Error(`A list level is 0 to ${LIST_LEVELS - 1}, not ${level}.`);
+  }
+  const numbering = element("w:numPr", undefined, [
+    valued("w:ilvl", level),
+    valued("w:numId", numId),
+  ]);
+  return (properties) => withProperty(without(properties, "w:ind"), "w:numPr", numbering);
+}
+
+/** The change that makes a paragraph an item of the list that `model` is in, and makes it look alike. */
+export function joinListChange(
+  state: PackageState,
+  model: XmlElement,
+  level: number | undefined,
+): PropertiesChange {
+  const item = listReaderOf(state)(model);
+  if (!item) throw new Error("That paragraph is in no list.");
+  const join = listItemChange(item.numId, level ?? item.level);
+  const isSameLevel = (level ?? item.level) === item.level;
+  const names = isSameLevel ? [...ITEM_PROPERTIES, "w:ind"] : ITEM_PROPERTIES;
+  const copied = names.flatMap((name) => child(child(model, "w:pPr"), name) ?? []);
+  return (properties) =>
+    copied.reduce(
+      (result, each) => (child(result, each.name) ? result : withProperty(result, each.name, each)),
+      join(properties),
+    );
+}
+
+/** The change that takes a paragraph out of its list. One that its style gives it is overridden. */
+export function leaveListChange(state: PackageState): PropertiesChange {
+  return (properties) => {
+    const plain = without(properties, "w:numPr", "w:ind");
+    if (!listReaderOf(state)(element("w:p", undefined, [plain]))) return plain;
+    return withProperty(plain, "w:numPr", element("w:numPr", undefined, [valued("w:numId", 0)]));
+  };
+}
+
+function levelDefinition(kind: ListKind, level: number, start: number): XmlElement {
+  const indent = { "w:left": String(INDENT_PER_LEVEL * (level + 1)), "w:hanging": "360" };
+  return element("w:lvl", { "w:ilvl": String(level) }, [
+    valued("w:start", start),
+    valued(
+      "w:numFmt",
+      kind === "bullet" ? "bullet" : NUMBER_FORMATS[level % NUMBER_FORMATS.length]!,
+    ),
+    valued("w:lvlText", kind === "bullet" ? BULLETS[level % BULLETS.length]! : `%${level + 1}.`),
+    valued("w:lvlJc", "left"),
+    element("w:pPr", undefined, [element("w:ind", indent)]),
+  ]);
+}

@@ -1,0 +1,94 @@
+import { EMU_PER_POINT } from "../model/drawings.ts";
+import { imageInfoOf } from "../model/image-info.ts";
+import {
+  freePartName,
+  isStrict,
+  mainPartOf,
+  relationshipType,
+  storyPartsOf,
+} from "../model/parts.ts";
+import { OBJECT_CHARACTER } from "../model/pieces.ts";
+import { withContentType } from "../package/content-types.ts";
+import { type PackageState, withPartBytes } from "../package/package.ts";
+import { addRelationship, folderOf } from "../package/relationships.ts";
+import { declarations, namespaceUri } from "../xml/namespaces.ts";
+import { descendants, element, type XmlElement } from "../xml/tree.ts";
+import type { Content } from "./leaves.ts";
+
+const POINTS_PER_PIXEL = 0.75;
+
+/**
+ * Stores a picture for the story part `source`, and returns the content that shows it, at most
+ * `maxWidth` points wide. Throws when the bytes are no picture.
+ */
+export function addPicture(
+  state: PackageState,
+  source: string,
+  bytes: Uint8Array,
+  maxWidth: number,
+): { state: PackageState; content: Content } {
+  const info = imageInfoOf(bytes);
+  if (!info) throw new Error("it is not a PNG, JPEG, GIF, BMP or WebP picture");
+  const target = freePartName(state, `${folderOf(mainPartOf(state))}media/picture`, info.extension);
+  const stored = withContentType(
+    withPartBytes(state, target, bytes),
+    target,
+    `image/${info.extension}`,
+  );
+  const linked = addRelationship(stored, source, {
+    type: relationshipType(state, "image"),
+    target,
+  });
+  const scale = Math.min(POINTS_PER_PIXEL, maxWidth / info.width) * EMU_PER_POINT;
+  const size = {
+    cx: String(Math.round(info.width * scale)),
+    cy: String(Math.round(info.height * scale)),
+  };
+  const drawing = drawingOf(linked.id, size, freeDrawingId(state), isStrict(state));
+  return {
+    state: linked.state,
+    content: { element: drawing, type: "image", text: OBJECT_CHARACTER },
+  };
+}
+
+function freeDrawingId(state: PackageState): string {
+  const drawings = storyPartsOf(state).flatMap(({ root }) =>
+    descendants(root, ({ name }) => name === "wp:docPr"),
+  );
+  const taken = new Set(drawings.map(({ attributes }) => attributes.id));
+  let id = 1;
+  while (taken.has(String(id))) id++;
+  return String(id);
+}
+
+function drawingOf(
+  relationshipId: string,
+  size: Record<string, string>,
+  id: string,
+  strict: boolean,
+): XmlElement {
+  const name = `Picture ${id}`;
+  const picture = element("pic:pic", undefined, [
+    element("pic:nvPicPr", undefined, [
+      element("pic:cNvPr", { id, name }),
+      element("pic:cNvPicPr"),
+    ]),
+    element("pic:blipFill", undefined, [
+      element("a:blip", { "r:embed": relationshipId }),
+      element("a:stretch", undefined, [element("a:fillRect")]),
+    ]),
+    element("pic:spPr", undefined, [
+      element("a:xfrm", undefined, [element("a:off", { x: "0", y: "0" }), element("a:ext", size)]),
+      element("a:prstGeom", { prst: "rect" }, [element("a:avLst")]),
+    ]),
+  ]);
+  return element("w:drawing", undefined, [
+    element("wp:inline", declarations(["wp", "a", "pic", "r"], strict), [
+      element("wp:extent", size),
+      element("wp:docPr", { id, name }),
+      element("a:graphic", undefined, [
+        element("a:graphicData", { uri: namespaceUri("pic", strict) }, [picture]),
+      ]),
+    ]),
+  ]);
+}

@@ -1,0 +1,94 @@
+import { fieldPartOf, isDeletionMark, isInsertionMark, type Leaf } from "../model/pieces.ts";
+import type { XmlElement } from "../xml/tree.ts";
+
+/** Whether new content attaches to the text before its offset ("after" it) or to the text behind. */
+export type Side = "after" | "before";
+
+/** A place between two leaves. Markers without width give one offset several of them. */
+export interface Slot {
+  /** The index of the leaf behind the place. */
+  readonly index: number;
+  /** The leaf with width that the place attaches to. */
+  readonly neighbour: Leaf | undefined;
+  readonly side: Side;
+  /** Whether it lies outside a field that the neighbour is in. */
+  readonly leftField: boolean;
+}
+
+/** Wrappers that would mean something else if there were two of them. */
+const UNSPLITTABLE = new Set(["w:sdt", "w:fldSimple"]);
+
+/**
+ * The place for an offset that lies between two of the leaves. At the edge of a field it lies
+ * outside the field, unless `staysInField` is set.
+ */
+export function slotAt(
+  leaves: readonly Leaf[],
+  offset: number,
+  wanted: Side,
+  staysInField = false,
+): Slot {
+  let first = 0;
+  for (let at = 0; at < offset; first++) at += leaves[first]!.text.length;
+  let last = first;
+  while (last < leaves.length && leaves[last]!.text === "") last++;
+  const side = offset === 0 ? "before" : last === leaves.length ? "after" : wanted;
+  const [near, neighbour] = side === "after" ? [first, leaves[first - 1]] : [last, leaves[last]];
+  const markers = leaves.slice(first, last).map(({ element }) => fieldPartOf(element));
+  const steps = staysInField
+    ? 0
+    : side === "after"
+      ? stepsOutOfFields(markers, "begin", "end")
+      : stepsOutOfFields(markers.reverse(), "end", "begin");
+  return {
+    index: side === "after" ? near + steps : near - steps,
+    neighbour,
+    side,
+    leftField: steps > 0,
+  };
+}
+
+/** The wrappers that hold the leaves on both sides of an index. */
+export function wrappersAround(leaves: readonly Leaf[], index: number): readonly XmlElement[] {
+  return commonWrappers(leaves[index - 1]?.wrappers ?? [], leaves[index]?.wrappers ?? []);
+}
+
+/** The outer wrappers that two lists share. */
+export function commonWrappers(
+  a: readonly XmlElement[],
+  b: readonly XmlElement[],
+): readonly XmlElement[] {
+  const different = a.findIndex((wrapper, depth) => wrapper !== b[depth]);
+  return different < 0 ? a : a.slice(0, different);
+}
+
+/** The wrappers without the revision marks that can be split. */
+export function withoutRevisionMarks(wrappers: readonly XmlElement[]): XmlElement[] {
+  const fixed = wrappers.findLastIndex(({ name }) => UNSPLITTABLE.has(name));
+  return wrappers.filter(
+    (each, depth) => depth < fixed || !(isInsertionMark(each) || isDeletionMark(each)),
+  );
+}
+
+/** The first index from this one on at which the leaves can be parted. */
+export function indexOutsideControls(leaves: readonly Leaf[], index: number): number {
+  let at = index;
+  while (wrappersAround(leaves, at).some(({ name }) => UNSPLITTABLE.has(name))) at++;
+  return at;
+}
+
+/** How many of the markers lie up to the last one that closes a field which none of them opens. */
+function stepsOutOfFields(
+  markers: (string | undefined)[],
+  opening: string,
+  closing: string,
+): number {
+  let depth = 0;
+  let steps = 0;
+  markers.forEach((marker, index) => {
+    if (marker === opening) depth++;
+    else if (marker === closing && depth > 0) depth--;
+    else if (marker === closing) steps = index + 1;
+  });
+  return steps;
+}

@@ -1,0 +1,223 @@
+import { blocksOf, cellsOf, rowsOf } from "../model/blocks.ts";
+import {
+  propertyValue,
+  twipsOf,
+  updateProperties,
+  valued,
+  withProperty,
+} from "../model/properties.ts";
+import {
+  child,
+  childrenNamed,
+  copyOf,
+  element,
+  mapChildren,
+  withChildren,
+  without,
+  type XmlElement,
+} from "../xml/tree.ts";
+import { insertBlocks, mapWithin, newParagraph, withRowMark } from "./blocks.ts";
+import type { Editing } from "./editing.ts";
+import { formatParagraph } from "./formatting.ts";
+import { rangeMarkersIn } from "./joins.ts";
+import type { Replacement } from "./rewrite.ts";
+
+/** The size of a new table. */
+export interface TableSize {
+  rows: number;
+  columns: number;
+}
+
+/** The format allows no more. */
+const MAX_COLUMNS = 63;
+const MAX_ROWS = 32_767;
+
+/** The text width of a letter page with margins of an inch, in twips. New tables fill the real width. */
+const NOMINAL_WIDTH = 9360;
+
+/**
+ * Inserts a table of empty cells before a container's block number `index`. A paragraph parts it from
+ * a neighbouring table, with which it would merge, and closes a container that it would end.
+ */
+export function insertTable(
+  container: XmlElement,
+  index: number,
+  size: TableSize,
+  editing: Editing,
+) {
+  const table = newTable(size, editing);
+  const blocks = blocksOf(container);
+  const before = blocks[index - 1]?.name === "w:tbl" ? [newParagraph(editing)] : [];
+  const after = blocks[index]?.name === "w:p" ? [] : [newParagraph(editing)];
+  return { table, container: insertBlocks(container, index, [...before, table, ...after]) };
+}
+
+function newTable({ rows, columns }: TableSize, editing: Editing): XmlElement {
+  const isCount = (count: number, most: number) =>
+    Number.isInteger(count) && count >= 1 && count <= most;
+  if (!isCount(rows, MAX_ROWS) || !isCount(columns, MAX_COLUMNS)) {
+    throw new Error(
+      `A table has 1 to ${MAX_ROWS} rows and 1 to ${MAX_COLUMNS} columns, not ${rows} and ${columns}.`,
+    );
+  }
+  const cells = () => Array.from({ length: columns }, () => [newParagraph(editing)]);
+  const table = tableOf(Array.from({ length: rows }, cells));
+  return mapWithin(table, (row) => withRowMark(row, "w:ins", editing));
+}
+
+/** A bordered table around the blocks of each cell of each row. */
+export function tableOf(rows: readonly (readonly XmlElement[])[][]): XmlElement {
+  const columns = rows.reduce((most, cells) => Math.max(most, cells.length), 1);
+  const width = String(Math.floor(NOMINAL_WIDTH / columns));
+  const line = { "w:val": "single", "w:sz": "4", "w:space": "0", "w:color": "auto" };
+  const sides = ["top", "left", "bottom", "right", "insideH", "insideV"];
+  const cellOf = (blocks: readonly XmlElement[]) =>
+    element("w:tc", undefined, [
+      element("w:tcPr", undefined, [element("w:tcW", { "w:w": width, "w:type": "dxa" })]),
+      ...blocks,
+    ]);
+  return element("w:tbl", undefined, [
+    element("w:tblPr", undefined, [
+      element("w:tblW", { "w:w": "5000", "w:type": "pct" }),
+      element(
+        "w:tblBorders",
+        undefined,
+        sides.map((side) => element(`w:${side}`, line)),
+      ),
+    ]),
+    element(
+      "w:tblGrid",
+      undefined,
+      Array.from({ length: columns }, () => element("w:gridCol", { "w:w": width })),
+    ),
+    ...rows.map((cells) => element("w:tr", undefined, cells.map(cellOf))),
+  ]);
+}
+
+/** Adds an empty row like the one with this key, above or below it. Vertical merges go on through it. */
+export function insertRow(
+  table: XmlElement,
+  rowKey: number,
+  side: "above" | "below",
+  editing: Editing,
+): XmlElement {
+  const rows = rowsOf(table);
+  const index = rows.findIndex(({ key }) => key === rowKey);
+  const following = rows[side === "above" ? index : index + 1];
+  const model = following && cellsOf(following).some(continuesMerge) ? following : rows[index]!;
+  const properties = child(model, "w:trPr");
+  const cells = cellsOf(model).map((cell) =>
+    emptyCellLike(cell, model === following && continuesMerge(cell), editing),
+  );
+  const kept = properties
+    ? [copyOf(without(properties, "w:ins", "w:del", "w:trPrChange", "w:tblHeader"))]
+    : [];
+  const added = withRowMark(element("w:tr", undefined, [...kept, ...cells]), "w:ins", editing);
+  return mapWithin(table, (row) =>
+    row.key !== rowKey ? row : side === "above" ? [added, row] : [row, added],
+  );
+}
+
+/** Whether every row has one cell per column of the grid, which editing columns needs. */
+export function isUnmerged(table: XmlElement): boolean {
+  const columns = gridOf(table).length;
+  return rowsOf(table).every(
+    (row) =>
+      cellsOf(row).length === columns &&
+      !cellsOf(row).some((cell) => child(child(cell, "w:tcPr"), "w:vMerge")),
+  );
+}
+
+/** Adds a column beside the one at `index` of an unmerged table, which keeps its width. Never tracked. */
+export function insertColumn(
+  table: XmlElement,
+  index: number,
+  side: "left" | "right",
+  editing: Editing,
+): XmlElement {
+  const widths = gridOf(table);
+  const widened = mapColumn(table, index, (cell) => {
+    const added = emptyCellLike(cell, false, editing);
+    return side === "left" ? [added, cell] : [cell, added];
+  });
+  return withColumnWidths(widened, widths.toSpliced(index, 0, widths[index]!), widths);
+}
+
+/** Removes a column of an unmerged table; with the last one the table goes. Never tracked. */
+export function deleteColumn(table: XmlElement, index: number): Replacement {
+  const widths = gridOf(table);
+  if (widths.length === 1) return rangeMarkersIn(table);
+  return withColumnWidths(
+    mapColumn(table, index, rangeMarkersIn),
+    widths.toSpliced(index, 1),
+    widths,
+  );
+}
+
+/** The widths of a table's grid columns, in twips. */
+export function gridOf(table: XmlElement): number[] {
+  return childrenNamed(child(table, "w:tblGrid"), "w:gridCol").map(
+    ({ attributes }) => twipsOf(attributes["w:w"]) ?? 0,
+  );
+}
+
+/** Whether a cell belongs to a vertical merge that began above it. */
+export function continuesMerge(cell: XmlElement): boolean {
+  const properties = child(cell, "w:tcPr");
+  return (
+    child(properties, "w:vMerge") !== undefined &&
+    propertyValue(properties, "w:vMerge") !== "restart"
+  );
+}
+
+function emptyCellLike(cell: XmlElement, isMerged: boolean, editing: Editing): XmlElement {
+  const old = child(cell, "w:tcPr") ?? element("w:tcPr");
+  const unmarked = copyOf(without(old, "w:cellIns", "w:cellDel", "w:cellMerge", "w:tcPrChange"));
+  const properties = withProperty(
+    unmarked,
+    "w:vMerge",
+    isMerged ? valued("w:vMerge", "continue") : null,
+  );
+  const model = child(blocksOf(cell)[0], "w:pPr");
+  const copied = ["w:pStyle", "w:spacing", "w:jc"].flatMap((name) => child(model, name) ?? []);
+  const paragraph = formatParagraph(
+    newParagraph(editing),
+    (empty) => copied.reduce((result, each) => withProperty(result, each.name, each), empty),
+    editing,
+  );
+  return element("w:tc", undefined, [properties, paragraph]);
+}
+
+function mapColumn(
+  table: XmlElement,
+  index: number,
+  change: (cell: XmlElement) => Replacement,
+): XmlElement {
+  return mapWithin(table, (row) =>
+    mapWithin(row, (cell) => (cell === cellsOf(row)[index] ? change(cell) : cell)),
+  );
+}
+
+function withColumnWidths(table: XmlElement, shares: number[], before: number[]): XmlElement {
+  const sum = (values: number[]) => values.reduce((total, value) => total + value, 0);
+  const widths = shares.map((share) =>
+    String(Math.round((share * sum(before)) / (sum(shares) || 1))),
+  );
+  const columns = widths.map((width) => element("w:gridCol", { "w:w": width }));
+  const regridded = mapChildren(table, (each) =>
+    each.name === "w:tblGrid"
+      ? withChildren(each, [...columns, ...childrenNamed(each, "w:tblGridChange")])
+      : each,
+  );
+  return mapWithin(regridded, (row) =>
+    mapWithin(row, (cell) => {
+      const width = element("w:tcW", {
+        "w:w": widths[cellsOf(row).indexOf(cell)]!,
+        "w:type": "dxa",
+      });
+      return updateProperties(cell, "w:tcPr", (properties) =>
+        withProperty(properties, "w:tcW", width),
+      );
+    }),
+  );
+}

@@ -1,0 +1,292 @@
+import { COMMENT_MARKERS } from "../model/comments.ts";
+import {
+  deletionOf,
+  fieldPartOf,
+  insertionOf,
+  isDeletionMark,
+  type Leaf,
+  plainTextOf,
+  type TextRange,
+} from "../model/pieces.ts";
+import { markPropertiesOf } from "../model/properties.ts";
+import { child, element, elementsOf, without, type XmlElement } from "../xml/tree.ts";
+import { type Editing, isOwnMark, revisionMark } from "./editing.ts";
+import { showsPlaceholder } from "./enclosures.ts";
+import { type Content, contentOfText, leavesCutAt, offsetsOf, withLeaves } from "./leaves.ts";
+import {
+  commonWrappers,
+  indexOutsideControls,
+  type Side,
+  type Slot,
+  slotAt,
+  withoutRevisionMarks,
+  wrappersAround,
+} from "./slots.ts";
+
+/** An edited paragraph, and the range that the edit leaves in it. */
+export interface Edited {
+  readonly paragraph: XmlElement;
+  readonly range: TextRange;
+}
+
+/** Where new content goes. */
+export interface InsertionPoint {
+  readonly offset: number;
+  readonly side: Side;
+  /** Lets content that continues a word join a field's result, which an update of the field discards. */
+  readonly joinsFields?: boolean;
+}
+
+const REVISION_PROPERTIES = ["w:ins", "w:del", "w:moveFrom", "w:moveTo", "w:rPrChange"];
+const RANGE_MARKER = /^w:(bookmark|perm|\w+Range)(Start|End)$/;
+
+/** Whether an element only marks a place, and so outlives the text around it. */
+export function isMarker({ name }: XmlElement): boolean {
+  return RANGE_MARKER.test(name) || COMMENT_MARKERS.has(name);
+}
+
+/**
+ * Inserts content with the formatting of the text that it attaches to. At the edge of a link it
+ * joins the link only if it continues the link's word.
+ */
+export function insertContent(
+  paragraph: XmlElement,
+  { offset, side, joinsFields = false }: InsertionPoint,
+  content: readonly Content[],
+  editing: Editing,
+): Edited {
+  const leaves = leavesCutAt(paragraph, offset);
+  const text = content.map((each) => each.text).join("");
+  const continuesWord = (offset > 0 && side === "after" ? /^[\p{L}\p{N}]/u : /[\p{L}\p{N}]$/u).test(
+    text,
+  );
+  const slot = slotAt(leaves, offset, side, joinsFields && continuesWord);
+  const joins = ({ name }: XmlElement) => {
+    if (name === "w:fldSimple") return joinsFields && continuesWord;
+    if (name === "w:sdt") return slot.side === "after" || continuesWord;
+    return name !== "w:hyperlink" || continuesWord;
+  };
+  const adjacent = leaves[slot.side === "after" ? slot.index - 1 : slot.index]?.wrappers ?? [];
+  const left = adjacent.findIndex((wrapper) => !joins(wrapper));
+  const joined = left < 0 ? adjacent : adjacent.slice(0, left);
+  return insertAt(paragraph, leaves, { slot, joined, source: slot.neighbour }, content, editing);
+}
+
+/** Inserts text; see `insertContent`. */
+export function insertText(
+  paragraph: XmlElement,
+  at: InsertionPoint,
+  text: string,
+  editing: Editing,
+): Edited {
+  return insertContent(paragraph, at, contentOfText(text), editing);
+}
+
+/** Replaces a range by text that looks like its start. The returned range is that of the new text. */
+export function replaceRange(
+  paragraph: XmlElement,
+  range: TextRange,
+  text: string,
+  editing: Editing,
+): Edited {
+  if (range.begin === range.end)
+    return insertText(paragraph, { offset: range.end, side: "after" }, text, editing);
+  const leaves = leavesCutAt(paragraph, range.begin, range.end);
+  const first = slotAt(leaves, range.begin, "before", true).index;
+  const replaced = leaves.slice(first, slotAt(leaves, range.end, "after", true).index);
+  const withinOneResult = !replaced.some((leaf) => fieldPartOf(leaf.element));
+  const place = {
+    slot: slotAt(leaves, range.end, "after", withinOneResult),
+    joined: replaced.map(({ wrappers }) => wrappers).reduce(commonWrappers),
+    source: replaced.find((leaf) => isTextual(leaf) && !deletionOf(leaf)) ?? replaced[0],
+  };
+  const inserted = insertAt(paragraph, leaves, place, contentOfText(text), editing);
+  const deleted = deleteRange(inserted.paragraph, range, editing);
+  const removed = range.end - deleted.range.end;
+  const { begin, end } = inserted.range;
+  return { paragraph: deleted.paragraph, range: { begin: begin - removed, end: end - removed } };
+}
+
+/**
+ * Deletes what has width in a range, and the fields that lie wholly in it. The returned range is
+ * what remains of it as a tracked deletion. With `withEdges`, empty fields at its ends go too.
+ */
+export function deleteRange(
+  paragraph: XmlElement,
+  range: TextRange,
+  editing: Editing,
+  withEdges = false,
+): Edited {
+  const leaves = leavesCutAt(paragraph, range.begin, range.end);
+  const doomed = doomedLeaves(leaves, range, withEdges);
+  if (doomed.size === 0) return { paragraph, range };
+  let mark = editing.author === null ? undefined : ownDeletionNear(leaves, range, editing);
+  let removed = 0;
+  const rest = leaves.flatMap((leaf): Leaf | [] => {
+    if (!doomed.has(leaf)) return leaf;
+    if (editing.author === null || isOwnMark(insertionOf(leaf), "w:ins", editing)) {
+      removed += leaf.text.length;
+      return [];
+    }
+    if (deletionOf(leaf)) return leaf;
+    mark ??= revisionMark("w:del", editing);
+    return { ...leaf, wrappers: [...leaf.wrappers, mark] };
+  });
+  return {
+    paragraph: withLeaves(paragraph, rest, editing),
+    range: { begin: range.begin, end: range.end - removed },
+  };
+}
+
+/** Deletes everything in a paragraph but its markers. */
+export function deleteContent(paragraph: XmlElement, editing: Editing): XmlElement {
+  return deleteRange(paragraph, { begin: 0, end: plainTextOf(paragraph).length }, editing, true)
+    .paragraph;
+}
+
+interface Place {
+  slot: Slot;
+  /** The wrappers that the new content joins, beside those that surround the slot anyway. */
+  joined: readonly XmlElement[];
+  /** The leaf whose formatting it takes. */
+  source: Leaf | undefined;
+}
+
+function insertAt(
+  paragraph: XmlElement,
+  leaves: readonly Leaf[],
+  { slot, joined, source }: Place,
+  content: readonly Content[],
+  editing: Editing,
+): Edited {
+  let { index } = slot;
+  const around = wrappersAround(leaves, index);
+  const adjacent = leaves[slot.side === "after" ? index - 1 : index]?.wrappers ?? [];
+  const reached = commonWrappers(joined, adjacent);
+  let outer = withoutRevisionMarks(reached.length > around.length ? reached : around);
+  if (outer.some(isDeletionMark)) {
+    index = indexOutsideControls(leaves, index);
+    outer = [];
+  }
+  const begin = offsetsOf(leaves)[index]!;
+  if (content.length === 0) return { paragraph, range: { begin, end: begin } };
+
+  const wrappers = editing.author === null ? outer : inOwnInsertion(outer, leaves, index, editing);
+  const isOutsideLink =
+    slot.leftField || source?.wrappers.some((each) => isLink(each) && !outer.includes(each));
+  const properties = inheritedProperties(
+    paragraph,
+    leaves,
+    index,
+    source,
+    isOutsideLink || outer.some(showsPlaceholder),
+  );
+  const run =
+    sharedRun(leaves, index, wrappers, properties) ??
+    element("w:r", undefined, properties ? [properties] : []);
+  const added = content.map((each) => ({ ...each, run, wrappers }));
+  const length = added.reduce((sum, { text }) => sum + text.length, 0);
+  const edited = withLeaves(paragraph, leaves.toSpliced(index, 0, ...added), editing);
+  return { paragraph: edited, range: { begin, end: begin + length } };
+}
+
+function isLink({ name }: XmlElement): boolean {
+  return name === "w:hyperlink";
+}
+
+function isTextual({ type }: Leaf): boolean {
+  return type === "text" || type === "tab";
+}
+
+function hasWrappers(leaf: Leaf | undefined, wrappers: readonly XmlElement[]): leaf is Leaf {
+  return (
+    leaf?.wrappers.length === wrappers.length &&
+    commonWrappers(wrappers, leaf.wrappers) === wrappers
+  );
+}
+
+/** New text extends the author's own insertion beside it, or starts one. */
+function inOwnInsertion(
+  outer: readonly XmlElement[],
+  leaves: readonly Leaf[],
+  index: number,
+  editing: Editing,
+) {
+  for (const leaf of [leaves[index - 1], leaves[index]]) {
+    const mark = leaf?.wrappers[outer.length];
+    if (mark && isOwnMark(mark, "w:ins", editing) && hasWrappers(leaf, [...outer, mark]))
+      return leaf.wrappers;
+  }
+  return [...outer, revisionMark("w:ins", editing)];
+}
+
+/** The formatting of the nearest text, as that of a note's reference or a picture would not suit. */
+function inheritedProperties(
+  paragraph: XmlElement,
+  leaves: readonly Leaf[],
+  index: number,
+  source: Leaf | undefined,
+  dropsStyle: boolean,
+): XmlElement | undefined {
+  const text =
+    source && isTextual(source)
+      ? source
+      : (leaves.slice(0, index).findLast(isTextual) ?? leaves.find(isTextual));
+  const properties = text ? child(text.run, "w:rPr") : markPropertiesOf(paragraph);
+  const kept =
+    properties && without(properties, ...REVISION_PROPERTIES, ...(dropsStyle ? ["w:rStyle"] : []));
+  return elementsOf(kept).length > 0 ? kept : undefined;
+}
+
+/** A run beside the place that the new content can join, so that typing doesn't make a run per letter. */
+function sharedRun(
+  leaves: readonly Leaf[],
+  index: number,
+  wrappers: readonly XmlElement[],
+  properties: XmlElement | undefined,
+) {
+  return [leaves[index - 1], leaves[index]].find(
+    (leaf) =>
+      hasWrappers(leaf, wrappers) &&
+      leaf.run &&
+      isTextual(leaf) &&
+      child(leaf.run, "w:rPr") === properties,
+  )?.run;
+}
+
+/** Deleting letter by letter extends one deletion. */
+function ownDeletionNear(
+  leaves: readonly Leaf[],
+  range: TextRange,
+  editing: Editing,
+): XmlElement | undefined {
+  const near = [slotAt(leaves, range.begin, "after"), slotAt(leaves, range.end, "before")];
+  return near
+    .map(({ neighbour }) => neighbour?.wrappers.at(-1))
+    .find((mark) => isOwnMark(mark, "w:del", editing));
+}
+
+function doomedLeaves(
+  leaves: readonly Leaf[],
+  { begin, end }: TextRange,
+  withEdges: boolean,
+): Set<Leaf> {
+  const offsets = offsetsOf(leaves);
+  const doomed = new Set<Leaf>();
+  const openFields: number[] = [];
+  leaves.forEach((leaf, index) => {
+    const to = offsets[index + 1]!;
+    if (leaf.text !== "" && offsets[index]! >= begin && to <= end) doomed.add(leaf);
+    const part = fieldPartOf(leaf.element);
+    if (part === "begin") openFields.push(index);
+    const start = part === "end" ? openFields.pop() : undefined;
+    if (start === undefined) return;
+    const from = offsets[start]!;
+    const isCovered =
+      from >= begin && to <= end && (withEdges || from < to || (from > begin && to < end));
+    if (!isCovered) return;
+    for (const each of leaves.slice(start, index + 1))
+      if (each.run && !isMarker(each.element)) doomed.add(each);
+  });
+  return doomed;
+}

@@ -1,0 +1,121 @@
+import { PDFDocument } from "@cantoo/pdf-lib";
+import { expect, test } from "vitest";
+import { createDocumentSystem } from "../document/system.ts";
+import { edit, open, openFixture, paragraphAt, read, textsOf } from "../testing/documents.ts";
+import { docxOf, PIXEL_PNG, paragraph, partsOf, zipOf } from "../testing/docx-fixture.ts";
+
+const bytesOf = (text: string) => new TextEncoder().encode(text);
+const markdownOf = async (document: Awaited<ReturnType<typeof open>>) =>
+  new TextDecoder().decode(await document.export({ format: "markdown" }));
+
+const MARKDOWN = `# Terms & {braces}
+
+Plain, **bold**, *italic* and ~~struck~~ text:  café 😀\\
+on two lines.
+
+3. Third
+   - Nested
+4. Fourth
+
+| Item | Price |
+| - | - |
+| Bolts | **10** |
+
+End
+`;
+
+test.each(["rtf", "odt", "markdown"] as const)(
+  "%s keeps the outline, and a file that the engine wrote can be saved again",
+  async (format) => {
+    const bytes = await (await open(bytesOf(MARKDOWN), "a.md")).export({ format });
+    const document = await open(bytes, `a.${format}`);
+    expect(await markdownOf(document)).toBe(MARKDOWN);
+    await edit(document, (draft) => draft.replaceText("Bolts", "Nuts"));
+    expect(await textsOf(await open(await document.export({ format }), `a.${format}`))).toContain(
+      "Nuts",
+    );
+  },
+);
+
+const ODT = zipOf({
+  "content.xml":
+    '<o:document-content xmlns:o="urn:oasis:names:tc:opendocument:xmlns:office:1.0" xmlns:t="urn:oasis:names:tc:opendocument:xmlns:text:1.0"><o:body><o:text><t:section><t:p>a<t:s t:c="2"/>b<t:note><t:p>note</t:p></t:note></t:p></t:section></o:text></o:body></o:document-content>',
+});
+
+test.each([
+  ["markdown", bytesOf("See [the site](https://example.org)\n"), ["See the site"]],
+  [
+    "rtf",
+    bytesOf(
+      "{\\rtf1\\ansicpg1251{\\fonttbl{\\f0 Arial;}}{\\*\\x y}\\'e4\\u1072\\'e0{\\footnote n}\\par\\pard b}",
+    ),
+    ["да", "b"],
+  ],
+  ["odt", ODT, ["a  b"]],
+] as const)(
+  "a %s file that the import simplified is never written back, also after loading",
+  async (format, bytes, texts) => {
+    const document = await open(bytes, `a.${format}`);
+    expect(await textsOf(document)).toEqual(texts);
+    for (const each of [
+      document,
+      await createDocumentSystem().loadDocument(await document.saveDocument()),
+    ]) {
+      await expect(each.export({ format })).rejects.toThrow("would be lost");
+    }
+  },
+);
+
+test.each(["rtf", "odt", "markdown", "pdf"] as const)(
+  "%s is refused while changes are pending",
+  async (format) => {
+    const document = await openFixture(paragraph("a"));
+    await edit(document, (draft) => draft.replaceText("a", "b"), "Bob");
+    await expect(document.export({ format })).rejects.toThrow("pending");
+  },
+);
+
+test("a PDF wraps onto as many pages as it needs, and refuses characters that its fonts lack", async () => {
+  const long = await open(
+    bytesOf(`${MARKDOWN.replace("😀", "")}\n${"word ".repeat(1500)}`),
+    "a.md",
+  );
+  expect((await PDFDocument.load(await long.export({ format: "pdf" }))).getPageCount()).toBe(3);
+  await expect((await openFixture(paragraph("да"))).export({ format: "pdf" })).rejects.toThrow(
+    'lack the character "д"',
+  );
+});
+
+test("text comes by lines, a picture as one image, and a nameless file by its first bytes", async () => {
+  expect(await textsOf(await open(bytesOf("a\r\n\nb\tc\n"), "a.txt"))).toEqual(["a", "", "b\tc"]);
+  expect(await textsOf(await open(docxOf(paragraph("a")), "<bytes>"))).toEqual(["a"]);
+  const inlines = await read(await open(PIXEL_PNG, "a.PNG"), (draft) =>
+    paragraphAt(draft, 0).asTextView().inlines(),
+  );
+  expect(inlines.map(({ inline }) => inline.type === "image" && inline.extent())).toEqual([
+    { width: 0.75, height: 0.75 },
+  ]);
+});
+
+test("a template becomes a plain document", async () => {
+  const files = partsOf(docxOf(paragraph("a")));
+  const template = zipOf({
+    ...files,
+    "[Content_Types].xml": files["[Content_Types].xml"]!.replace("document.main", "template.main"),
+  });
+  expect(
+    partsOf(await (await open(template, "a.dotx")).export({ format: "docx" }))[
+      "[Content_Types].xml"
+    ],
+  ).not.toContain("template");
+});
+
+test.each([
+  ["a.png", PIXEL_PNG.subarray(0, 12), "not a PNG"],
+  ["a.rtf", bytesOf("{\\rtf1 cut"), "truncated"],
+  ["a.odt", docxOf(paragraph()), "not an OpenDocument text"],
+  ["a.bin", PIXEL_PNG, "not text"],
+  ["a.docjson", bytesOf("{}"), "not a document that this version"],
+])("%s that is not what it claims is refused", async (name, bytes, reason) => {
+  await expect(open(bytes, name)).rejects.toThrow(reason);
+});

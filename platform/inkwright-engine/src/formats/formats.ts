@@ -1,0 +1,118 @@
+import { revisionsOf } from "../model/revisions.ts";
+import { hasPart, type PackageState, packageBytes, readPackage } from "../package/package.ts";
+import { decodeText } from "../xml/parse.ts";
+import { asPlainDocument, checkedDocument } from "./docx.ts";
+import { documentOfImage, documentOfOutline, documentOfText } from "./new-document.ts";
+import { readOdt } from "./odt-reader.ts";
+import { writeOdt } from "./odt-writer.ts";
+import { type OutlineBlock, outlineOf } from "./outline.ts";
+import { readRtf } from "./rtf-reader.ts";
+import { writeRtf } from "./rtf-writer.ts";
+
+/** The formats that a document can be exported in. */
+export type ExportFormat = "docx" | "rtf" | "odt" | "markdown" | "pdf";
+
+/** A document, and the format that it must not be written in because importing that format lost something. */
+export interface Imported {
+  readonly state: PackageState;
+  readonly lossyFormat: ExportFormat | null;
+}
+
+type Writer = (outline: OutlineBlock[]) => Uint8Array | Promise<Uint8Array>;
+
+const WRITERS: Record<Exclude<ExportFormat, "docx">, { label: string; write: Writer }> = {
+  rtf: { label: "RTF", write: writeRtf },
+  odt: { label: "ODT", write: writeOdt },
+  markdown: {
+    label: "Markdown",
+    write: async (outline) => (await import("./markdown.ts")).writeMarkdown(outline),
+  },
+  pdf: {
+    label: "PDF",
+    write: async (outline) => (await import("./pdf-writer.ts")).writePdf(outline),
+  },
+};
+
+/** Reads a file in the format that its extension names; any other is told by its first bytes. */
+export async function importFile(bytes: Uint8Array, extension: string): Promise<Imported> {
+  switch (extension) {
+    case "docx":
+      return whole(checkedDocument(readPackage(bytes)));
+    case "docm":
+    case "dotx":
+      return whole(asPlainDocument(checkedDocument(readPackage(bytes))));
+    case "odt":
+      return fromOutline(readOdt(readPackage(bytes)), "odt", bytes);
+    case "rtf":
+      return fromOutline(readRtf(bytes), "rtf", bytes);
+    case "md":
+    case "markdown":
+      return fromOutline(
+        (await import("./markdown.ts")).readMarkdown(textOf(bytes)),
+        "markdown",
+        bytes,
+      );
+    case "txt":
+      return whole(documentOfText(textOf(bytes)));
+    case "png":
+    case "jpg":
+    case "jpeg":
+    case "gif":
+    case "bmp":
+    case "webp":
+      return whole(documentOfImage(bytes));
+    default:
+      return importFile(bytes, sniffedExtension(bytes));
+  }
+}
+
+/** Writes a document. Refuses where that would flatten the source or settle pending changes unseen. */
+export async function exportFile(
+  { state, lossyFormat }: Imported,
+  format: ExportFormat,
+): Promise<Uint8Array> {
+  if (format === "docx") return packageBytes(state).slice();
+  if (!Object.hasOwn(WRITERS, format))
+    throw new Error(`There is no export format ${JSON.stringify(format)}.`);
+  const { label, write } = WRITERS[format];
+  if (format === lossyFormat) {
+    throw new Error(
+      `This document can't be written back as ${label}, because the file holds things that would be lost; save it as a new DOCX file instead.`,
+    );
+  }
+  if (revisionsOf(state).length > 0) {
+    throw new Error(
+      `This document can't be written as ${label} while tracked changes are pending; accept or reject them first.`,
+    );
+  }
+  return write(outlineOf(state));
+}
+
+function whole(state: PackageState): Imported {
+  return { state, lossyFormat: null };
+}
+
+async function fromOutline(
+  outline: OutlineBlock[],
+  format: keyof typeof WRITERS,
+  source: Uint8Array,
+): Promise<Imported> {
+  const state = documentOfOutline(outline);
+  const again = await WRITERS[format].write(outlineOf(state));
+  const isWhole =
+    again.length === source.length && again.every((byte, index) => byte === source[index]);
+  return { state, lossyFormat: isWhole ? null : format };
+}
+
+function textOf(bytes: Uint8Array): string {
+  const text = decodeText(bytes);
+  if (text.includes("\0")) throw new Error("it is not text, nor in a format that can be read");
+  return text;
+}
+
+function sniffedExtension(bytes: Uint8Array): string {
+  const start = String.fromCharCode(...bytes.subarray(0, 5));
+  if (start.startsWith("PK\x03\x04"))
+    return hasPart(readPackage(bytes), "content.xml") ? "odt" : "docx";
+  return start === "{\\rtf" ? "rtf" : "txt";
+}

@@ -1,0 +1,159 @@
+import type { List, ListItem, Nodes, PhrasingContent, RootContent, Table } from "mdast";
+import { fromMarkdown } from "mdast-util-from-markdown";
+import { gfmFromMarkdown, gfmToMarkdown } from "mdast-util-gfm";
+import { toMarkdown } from "mdast-util-to-markdown";
+import { gfm } from "micromark-extension-gfm";
+import {
+  addSpan,
+  type Emphasis,
+  flattened,
+  type OutlineBlock,
+  type OutlineItem,
+  type OutlineParagraph,
+  type OutlineTable,
+  type Span,
+  startOf,
+} from "./outline.ts";
+
+/** The kinds of emphasis that Markdown has, from the outermost to the innermost. */
+const WRAPPERS = [
+  ["strikeout", "delete"],
+  ["bold", "strong"],
+  ["italic", "emphasis"],
+] as const;
+
+/** Reads Markdown. Links, code and quotations come as plain text. */
+export function readMarkdown(source: string): OutlineBlock[] {
+  let lists = 0;
+
+  function listBlocks({ children, ordered, start }: List, level: number): OutlineBlock[] {
+    const item: OutlineItem = {
+      id: ++lists,
+      kind: ordered ? "numbered" : "bullet",
+      level,
+      label: `${start ?? 1}.`,
+    };
+    return children.flatMap((entry) => {
+      const blocks = entry.children.flatMap((node) => blocksOf(node, level + 1));
+      const [first] = blocks;
+      if (first?.kind === "paragraph" && !first.item) return blocks.with(0, { ...first, item });
+      return [{ kind: "paragraph", spans: [], item }, ...blocks];
+    });
+  }
+
+  function blocksOf(node: Nodes, level: number): OutlineBlock[] {
+    switch (node.type) {
+      case "paragraph":
+      case "tableCell":
+        return [{ kind: "paragraph", spans: spansOf(node) }];
+      case "heading":
+        return [{ kind: "paragraph", spans: spansOf(node), heading: node.depth }];
+      case "list":
+        return listBlocks(node, level);
+      case "table":
+        return [
+          {
+            kind: "table",
+            rows: node.children.map((row) => row.children.map((cell) => blocksOf(cell, 0))),
+          },
+        ];
+      default:
+        if ("value" in node) return [{ kind: "paragraph", spans: [{ text: node.value }] }];
+        return "children" in node ? node.children.flatMap((each) => blocksOf(each, level)) : [];
+    }
+  }
+
+  return blocksOf(
+    fromMarkdown(source, { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] }),
+    0,
+  );
+}
+
+/** Writes Markdown, which has no underlining and no empty paragraphs. */
+export function writeMarkdown(outline: readonly OutlineBlock[]): Uint8Array {
+  const children: RootContent[] = [];
+  /** The lists that are open, the outermost first. */
+  const open: { list: List; item: OutlineItem }[] = [];
+  for (const block of outline) {
+    if (block.kind === "table" || !block.item) {
+      if (block.kind === "paragraph" && block.spans.length === 0) continue;
+      open.length = 0;
+      children.push(block.kind === "table" ? tableNode(block) : paragraphNode(block));
+      continue;
+    }
+    const { item } = block;
+    const isOver = (other: OutlineItem) =>
+      other.level > item.level || (other.level === item.level && other.id !== item.id);
+    while (open.length > 0 && isOver(open.at(-1)!.item)) open.pop();
+    if (open.at(-1)?.item.level !== item.level) {
+      const list: List = {
+        type: "list",
+        ordered: item.kind === "numbered",
+        start: startOf(item),
+        spread: false,
+        children: [],
+      };
+      (open.at(-1)?.list.children.at(-1)?.children ?? children).push(list);
+      open.push({ list, item });
+    }
+    const entry: ListItem = { type: "listItem", spread: false, children: [paragraphNode(block)] };
+    open.at(-1)!.list.children.push(entry);
+  }
+  const extensions = [gfmToMarkdown({ tablePipeAlign: false })];
+  return new TextEncoder().encode(
+    toMarkdown({ type: "root", children }, { bullet: "-", extensions }),
+  );
+}
+
+function spansOf(node: Nodes, emphasis: Emphasis = {}, spans: Span[] = []): Span[] {
+  if (node.type === "break") addSpan(spans, "\n", emphasis);
+  else if (node.type === "image") addSpan(spans, node.alt ?? "", emphasis);
+  else if ("value" in node) addSpan(spans, node.value.replaceAll("\n", " "), emphasis);
+  else if ("children" in node) {
+    const [key] = WRAPPERS.find(([, type]) => type === node.type) ?? [];
+    for (const each of node.children)
+      spansOf(each, key ? { ...emphasis, [key]: true } : emphasis, spans);
+  }
+  return spans;
+}
+
+function paragraphNode({ spans, heading }: OutlineParagraph) {
+  const children = phrasingOf(spans, 0);
+  if (!heading) return { type: "paragraph", children } as const;
+  return { type: "heading", depth: Math.min(heading, 6) as 1, children } as const;
+}
+
+function tableNode({ rows }: OutlineTable): Table {
+  const cellNode = (blocks: OutlineBlock[]) => {
+    const spans = flattened(blocks).flatMap(({ spans }, index) =>
+      index > 0 ? [{ text: " " }, ...spans] : spans,
+    );
+    return { type: "tableCell", children: phrasingOf(spans, 0) } as const;
+  };
+  return {
+    type: "table",
+    children: rows.map((cells) => ({ type: "tableRow", children: cells.map(cellNode) })),
+  };
+}
+
+function phrasingOf(spans: readonly Span[], depth: number): PhrasingContent[] {
+  const wrapper = WRAPPERS[depth];
+  if (!wrapper) {
+    const parts = spans
+      .map(({ text }) => text)
+      .join("")
+      .split(/(\n)/)
+      .filter(Boolean);
+    return parts.map((value) => (value === "\n" ? { type: "break" } : { type: "text", value }));
+  }
+  const [key, type] = wrapper;
+  const groups: Span[][] = [];
+  for (const span of spans) {
+    if (groups.length > 0 && groups.at(-1)![0]![key] === span[key]) groups.at(-1)!.push(span);
+    else groups.push([span]);
+  }
+  return groups.flatMap((group) => {
+    const children = phrasingOf(group, depth + 1);
+    return group[0]![key] ? { type, children } : children;
+  });
+}

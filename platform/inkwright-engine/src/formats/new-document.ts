@@ -1,0 +1,146 @@
+import { formattingChange, withValue } from "../edits/formatting.ts";
+import { withClosingParagraph } from "../edits/joins.ts";
+import { contentOfText } from "../edits/leaves.ts";
+import { addList, listItemChange } from "../edits/lists.ts";
+import { addPicture } from "../edits/pictures.ts";
+import { updateElement } from "../edits/rewrite.ts";
+import { ensureStyle } from "../edits/styles.ts";
+import { tableOf } from "../edits/tables.ts";
+import { LIST_LEVELS } from "../model/numbering.ts";
+import { bodyOf, mainPartOf, packageAround, updateSidePart } from "../model/parts.ts";
+import { updateProperties, valued } from "../model/properties.ts";
+import type { PackageState } from "../package/package.ts";
+import { declarations } from "../xml/namespaces.ts";
+import { element, elementsOf, withChildren, type XmlElement } from "../xml/tree.ts";
+import {
+  type OutlineBlock,
+  type OutlineItem,
+  type OutlineParagraph,
+  type Span,
+  startOf,
+} from "./outline.ts";
+
+/** A letter page with margins of an inch, in twips. */
+const PAGE = { width: 12_240, height: 15_840, margin: 1440 };
+
+/** A document with one paragraph per line. */
+export function documentOfText(text: string): PackageState {
+  const lines = text.replace(/\r?\n$/, "").split(/\r\n?|\n/);
+  return documentOfOutline(
+    lines.map((line) => ({ kind: "paragraph", spans: line ? [{ text: line }] : [] })),
+  );
+}
+
+/** A document that shows one picture. */
+export function documentOfImage(bytes: Uint8Array): PackageState {
+  const blank = blankDocument();
+  const { state, content } = addPicture(
+    blank,
+    mainPartOf(blank),
+    bytes,
+    (PAGE.width - 2 * PAGE.margin) / 20,
+  );
+  return withBlocks(state, [
+    element("w:p", undefined, [element("w:r", undefined, [content.element])]),
+  ]);
+}
+
+/** A document with these blocks. */
+export function documentOfOutline(outline: readonly OutlineBlock[]): PackageState {
+  let state = blankDocument();
+  const numIds = new Map<string, string>();
+
+  function numIdOf(item: OutlineItem): string {
+    const key = `${item.id} ${item.kind}`;
+    if (!numIds.has(key)) {
+      const added = addList(state, item.kind, startOf(item));
+      state = added.state;
+      numIds.set(key, added.numId);
+    }
+    return numIds.get(key)!;
+  }
+
+  function paragraphOf({ spans, heading, item }: OutlineParagraph): XmlElement {
+    const style = heading
+      ? ensureStyle(state, "paragraph", `heading ${Math.min(heading, 9)}`)
+      : undefined;
+    if (style) state = style.state;
+    return updateProperties(element("w:p", undefined, spans.map(runOf)), "w:pPr", (properties) => {
+      const styled = withValue(properties, "w:pStyle", style?.id ?? null);
+      return item
+        ? listItemChange(numIdOf(item), Math.min(item.level, LIST_LEVELS - 1))(styled)
+        : styled;
+    });
+  }
+
+  const cellOf = (blocks: OutlineBlock[]) =>
+    elementsOf(withClosingParagraph(element("w:tc", undefined, elementsFor(blocks))));
+  const elementsFor = (blocks: readonly OutlineBlock[]): XmlElement[] =>
+    blocks.flatMap((block) => {
+      if (block.kind === "paragraph") return paragraphOf(block);
+      const rows = block.rows.filter((cells) => cells.length > 0);
+      return rows.length > 0 ? tableOf(rows.map((cells) => cells.map(cellOf))) : [];
+    });
+
+  const blocks = elementsFor(outline);
+  return withBlocks(state, blocks);
+}
+
+function runOf({ text, ...emphasis }: Span): XmlElement {
+  const run = element(
+    "w:r",
+    undefined,
+    contentOfText(text).map((content) => content.element),
+  );
+  return updateProperties(run, "w:rPr", formattingChange(emphasis));
+}
+
+function withBlocks(state: PackageState, blocks: readonly XmlElement[]): PackageState {
+  return updateElement(state, bodyOf(state).key, (body) =>
+    withClosingParagraph(withChildren(body, [...blocks, ...body.children])),
+  );
+}
+
+function blankDocument(): PackageState {
+  const margins = Object.fromEntries(
+    ["top", "right", "bottom", "left"].map((side) => [`w:${side}`, String(PAGE.margin)]),
+  );
+  const section = element("w:sectPr", undefined, [
+    element("w:pgSz", { "w:w": String(PAGE.width), "w:h": String(PAGE.height) }),
+    element("w:pgMar", { ...margins, "w:header": "720", "w:footer": "720", "w:gutter": "0" }),
+  ]);
+  const document = element("w:document", declarations(["w", "r"]), [
+    element("w:body", undefined, [section]),
+  ]);
+  return updateSidePart(packageAround(document), "styles", (root) =>
+    withChildren(root, basicStyles()),
+  );
+}
+
+function basicStyles(): XmlElement[] {
+  const nested = (names: string[], content: XmlElement[]) =>
+    names.reduceRight((children, name) => [element(name, undefined, children)], content);
+  const font = element("w:rFonts", {
+    "w:ascii": "Calibri",
+    "w:hAnsi": "Calibri",
+    "w:cs": "Calibri",
+  });
+  const spacing = element("w:spacing", { "w:after": "160", "w:line": "259", "w:lineRule": "auto" });
+  const cellMargins = ["w:left", "w:right"].map((name) =>
+    element(name, { "w:w": "108", "w:type": "dxa" }),
+  );
+  return [
+    element("w:docDefaults", undefined, [
+      ...nested(["w:rPrDefault", "w:rPr"], [font, valued("w:sz", 22), valued("w:szCs", 22)]),
+      ...nested(["w:pPrDefault", "w:pPr"], [spacing]),
+    ]),
+    element("w:style", { "w:type": "paragraph", "w:default": "1", "w:styleId": "Normal" }, [
+      valued("w:name", "Normal"),
+      element("w:qFormat"),
+    ]),
+    element("w:style", { "w:type": "table", "w:default": "1", "w:styleId": "TableNormal" }, [
+      valued("w:name", "Normal Table"),
+      ...nested(["w:tblPr", "w:tblCellMar"], cellMargins),
+    ]),
+  ];
+}

@@ -1,0 +1,148 @@
+import { type PackageState, partXml } from "../package/package.ts";
+import {
+  child,
+  descendant,
+  descendants,
+  elementsOf,
+  type XmlElement,
+  type XmlNode,
+} from "../xml/tree.ts";
+import {
+  addSpan,
+  type Emphasis,
+  type OutlineBlock,
+  type OutlineItem,
+  type OutlineParagraph,
+  type Span,
+} from "./outline.ts";
+
+/** A file can ask for any number of repeated spaces or cells in a few bytes. */
+const MAX_REPEAT = 63;
+
+/** What is not part of the running text. */
+const ASIDES = /^(office:annotation|text:note|text:tracked-changes|draw:|.*-source$)/;
+
+interface OpenList {
+  id: number;
+  style: XmlElement | undefined;
+  level: number;
+}
+
+/** Reads the paragraphs, headings, emphasis, lists and tables of an OpenDocument text. */
+export function readOdt(file: PackageState): OutlineBlock[] {
+  if (descendant(partXml(file, "META-INF/manifest.xml"), "manifest:encryption-data")) {
+    throw new Error("it is protected by a password");
+  }
+  const content = partXml(file, "content.xml");
+  const text = child(child(content, "office:body"), "office:text");
+  if (!content || !text) throw new Error("it is not an OpenDocument text");
+  const styles = stylesOf([partXml(file, "styles.xml"), content]);
+  const lastIds = new Map<XmlElement | undefined, number>();
+  let lists = 0;
+
+  function openList({ attributes }: XmlElement, outer: OpenList | undefined): OpenList {
+    if (outer) return { ...outer, level: outer.level + 1 };
+    const style = styles.get(`text:list-style ${attributes["text:style-name"]}`);
+    const continues =
+      attributes["text:continue-numbering"] === "true" || "text:continue-list" in attributes;
+    const id = (continues && lastIds.get(style)) || ++lists;
+    lastIds.set(style, id);
+    return { id, style, level: 0 };
+  }
+
+  function blocksOf(node: XmlElement, list?: OpenList): OutlineBlock[] {
+    const inner = (within = list) => elementsOf(node).flatMap((each) => blocksOf(each, within));
+    switch (node.name) {
+      case "text:p":
+      case "text:h":
+        return [paragraphOf(node, styles)];
+      case "text:list":
+        return inner(openList(node, list));
+      case "text:list-item": {
+        const blocks = inner();
+        const [first] = blocks;
+        return list && first?.kind === "paragraph" && !first.item
+          ? blocks.with(0, { ...first, item: itemOf(list) })
+          : blocks;
+      }
+      case "table:table": {
+        const rows = descendants(node, ({ name }) => name === "table:table-row");
+        return [{ kind: "table", rows: rows.map((row) => elementsOf(row).flatMap(cellsOf)) }];
+      }
+      default:
+        return ASIDES.test(node.name) ? [] : inner();
+    }
+  }
+
+  function cellsOf(cell: XmlElement): OutlineBlock[][] {
+    const blocks = blocksOf(cell);
+    // Repeating content, through nested tables, would grow without bound.
+    const copies = repeatOf(cell.attributes["table:number-columns-repeated"]) - 1;
+    return [
+      blocks,
+      ...Array.from({ length: copies }, () => blocks.filter(({ kind }) => kind === "paragraph")),
+    ];
+  }
+
+  return blocksOf(text);
+}
+
+function stylesOf(roots: (XmlElement | undefined)[]): Map<string, XmlElement> {
+  const isStyle = ({ name }: XmlElement) => name === "style:style" || name === "text:list-style";
+  const styles = roots.flatMap((root) => (root ? descendants(root, isStyle) : []));
+  return new Map(styles.map((style) => [`${style.name} ${style.attributes["style:name"]}`, style]));
+}
+
+function repeatOf(count: string | undefined): number {
+  return Math.min(MAX_REPEAT, Math.max(1, Math.trunc(Number(count)) || 1));
+}
+
+function itemOf({ id, style, level }: OpenList): OutlineItem {
+  const definition = elementsOf(style).find(
+    ({ attributes }) => Number(attributes["text:level"]) === level + 1,
+  );
+  const kind = definition?.name === "text:list-level-style-number" ? "numbered" : "bullet";
+  return { id, kind, level, label: definition?.attributes["text:start-value"] ?? "" };
+}
+
+function paragraphOf(paragraph: XmlElement, styles: Map<string, XmlElement>): OutlineParagraph {
+  const spans: Span[] = [];
+  const isHeading = paragraph.name === "text:h";
+  const styleOf = ({ attributes }: XmlElement) =>
+    emphasisOf(styles.get(`style:style ${attributes["text:style-name"]}`));
+
+  function visit(node: XmlNode, emphasis: Emphasis): void {
+    if (typeof node === "string")
+      addSpan(
+        spans,
+        node.replace(/[ \t\r\n]+/g, spans.length > 0 || node.trim() ? " " : ""),
+        emphasis,
+      );
+    else if (node.name === "text:s")
+      addSpan(spans, " ".repeat(repeatOf(node.attributes["text:c"])), emphasis);
+    else if (node.name === "text:tab") addSpan(spans, "\t", emphasis);
+    else if (node.name === "text:line-break") addSpan(spans, "\n", emphasis);
+    else if (!ASIDES.test(node.name))
+      for (const each of node.children) visit(each, { ...emphasis, ...styleOf(node) });
+  }
+
+  for (const node of paragraph.children) visit(node, isHeading ? {} : styleOf(paragraph));
+  const heading = isHeading
+    ? Math.max(1, Math.trunc(Number(paragraph.attributes["text:outline-level"])) || 1)
+    : undefined;
+  return { kind: "paragraph", spans, heading };
+}
+
+function emphasisOf(style: XmlElement | undefined): Emphasis {
+  const properties = child(style, "style:text-properties")?.attributes ?? {};
+  const values = {
+    bold: properties["fo:font-weight"],
+    italic: properties["fo:font-style"],
+    underline: properties["style:text-underline-style"],
+    strikeout: properties["style:text-line-through-style"],
+  };
+  const stated = Object.entries(values).filter(([, value]) => value !== undefined);
+  return Object.fromEntries(
+    stated.map(([key, value]) => [key, !/^(normal|none|[1-5]00)$/.test(value!)]),
+  );
+}

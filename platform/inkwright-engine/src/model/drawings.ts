@@ -1,0 +1,51 @@
+import { child, descendant, descendants, type XmlElement } from "../xml/tree.ts";
+import { twipsOf } from "./properties.ts";
+
+/** A size in points. */
+export interface Extent {
+  width: number;
+  height: number;
+}
+
+/** Drawings measure in English Metric Units. */
+export const EMU_PER_POINT = 12_700;
+
+/** Of an object that is stored twice, the copy that the engine reads. */
+export function chosenCopy(object: XmlElement): XmlElement {
+  if (object.name !== "mc:AlternateContent") return object;
+  return child(object, "mc:Choice") ?? child(object, "mc:Fallback") ?? object;
+}
+
+/** The text boxes of a drawing, without those nested in them. */
+export function textBoxesOf(object: XmlElement): XmlElement[] {
+  return descendants(chosenCopy(object), ({ name }) => name === "w:txbxContent");
+}
+
+/** The id of the relationship to the picture that a drawing shows. */
+export function pictureIdOf(object: XmlElement): string | undefined {
+  const blip = descendant(object, "a:blip")?.attributes;
+  return blip
+    ? (blip["r:embed"] ?? blip["r:link"])
+    : descendant(object, "v:imagedata")?.attributes["r:id"];
+}
+
+/** Whether a drawing is just a picture. */
+export function isPicture(object: XmlElement): boolean {
+  return pictureIdOf(object) !== undefined && textBoxesOf(object).length === 0;
+}
+
+/** The size of a drawing; zero where it states none. */
+export function extentOf(object: XmlElement): Extent {
+  const extent = descendant(object, "wp:extent")?.attributes;
+  if (extent) {
+    const points = (value = "") => (Number(value) || 0) / EMU_PER_POINT;
+    return { width: points(extent.cx), height: points(extent.cy) };
+  }
+  const [shape] = descendants(
+    object,
+    (each) => each.name.startsWith("v:") && "style" in each.attributes,
+  );
+  const style = shape?.attributes.style ?? "";
+  const length = (pattern: RegExp) => (twipsOf(pattern.exec(style)?.[1]?.trim()) ?? 0) / 20;
+  return { width: length(/(?:^|;)\s*width:([^;]+)/), height: length(/(?:^|;)\s*height:([^;]+)/) };
+}

@@ -1,0 +1,73 @@
+import type { PackageState } from "../package/package.ts";
+import { textOf, type XmlElement } from "../xml/tree.ts";
+import { type Anchor, anchorsBetween, type ListPoint } from "./anchors.ts";
+import { fieldPartOf, piecesOf } from "./pieces.ts";
+import { allParagraphsOf } from "./stories.ts";
+
+/** A field, and where its result stands. */
+export interface Field {
+  /** "pageNumber", "pageCount", or the field's keyword in lower case. */
+  readonly type: string;
+  readonly instruction: string;
+  readonly anchors: readonly Anchor[];
+}
+
+interface Span {
+  instruction: string;
+  from: ListPoint;
+  to?: ListPoint;
+}
+
+const TYPES = new Map([
+  ["page", "pageNumber"],
+  ["numpages", "pageCount"],
+]);
+
+/** The fields of all stories. */
+export function fieldsOf(state: PackageState): Field[] {
+  return fieldsIn(allParagraphsOf(state));
+}
+
+/** The fields that begin and end within these paragraphs, in the order of their beginnings. */
+export function fieldsIn(paragraphs: readonly XmlElement[]): Field[] {
+  const spans: Span[] = [];
+  const open: Span[] = [];
+  const simple = new Map<XmlElement, Span>();
+  paragraphs.forEach((paragraph, index) => {
+    for (const { element, wrappers, begin, end } of piecesOf(paragraph)) {
+      const field = element.name === "w:fldSimple" ? element : wrappers.findLast(isSimpleField);
+      if (field) {
+        const instruction = field.attributes["w:instr"] ?? "";
+        const span = simple.get(field) ?? { instruction, from: { index, offset: begin } };
+        if (!span.to) spans.push(span);
+        span.to = { index, offset: end };
+        simple.set(field, span);
+      }
+      const part = fieldPartOf(element);
+      const innermost = open.at(-1);
+      if (part === "begin") {
+        open.push({ instruction: "", from: { index, offset: begin } });
+        spans.push(open.at(-1)!);
+      } else if (innermost && part === "end") {
+        open.pop()!.to = { index, offset: end };
+      } else if (innermost && isFieldCode(element)) {
+        innermost.instruction += textOf(element);
+      }
+    }
+  });
+  return spans.flatMap(({ instruction, from, to }) => {
+    if (!to) return [];
+    const keyword = /^\s*(\S*)/.exec(instruction)![1]!.toLowerCase();
+    const anchors = anchorsBetween(paragraphs, from, to);
+    return { type: TYPES.get(keyword) ?? keyword, instruction: instruction.trim(), anchors };
+  });
+}
+
+/** Whether the element holds a field's instruction. */
+export function isFieldCode({ name }: XmlElement): boolean {
+  return name === "w:instrText" || name === "w:delInstrText";
+}
+
+function isSimpleField({ name }: XmlElement): boolean {
+  return name === "w:fldSimple";
+}

@@ -1,0 +1,58 @@
+import { child, type XmlElement } from "../xml/tree.ts";
+import { fontSizeOf, propertyValue, switchOf } from "./properties.ts";
+
+/** The direct formatting of text. `null` means that the text says nothing, so its style decides. */
+export interface Formatting {
+  font: string | null;
+  bold: boolean | null;
+  italic: boolean | null;
+  /** In points. */
+  fontSize: number | null;
+  /** "#RRGGBB", or "none" for the automatic colour. */
+  color: string | null;
+  /** A key of `HIGHLIGHT_COLORS`, or "none". */
+  highlight: string | null;
+  underline: boolean | null;
+  strikeout: boolean | null;
+  verticalAlign: "superscript" | "subscript" | "baseline" | null;
+}
+
+/** The only highlight colours that the format has, by name. */
+export const HIGHLIGHT_COLORS: Readonly<Record<string, string>> = {
+  yellow: "#FFFF00",
+  green: "#00FF00",
+  cyan: "#00FFFF",
+  magenta: "#FF00FF",
+  blue: "#0000FF",
+  red: "#FF0000",
+  darkBlue: "#000080",
+  darkCyan: "#008080",
+  darkGreen: "#008000",
+  darkMagenta: "#800080",
+  darkRed: "#800000",
+  darkYellow: "#808000",
+  darkGray: "#808080",
+  lightGray: "#C0C0C0",
+  black: "#000000",
+  white: "#FFFFFF",
+};
+
+/** Reads a `w:rPr` element. */
+export function formattingOf(properties: XmlElement | undefined): Formatting {
+  const fonts = child(properties, "w:rFonts")?.attributes;
+  const color = propertyValue(properties, "w:color");
+  const underline = propertyValue(properties, "w:u");
+  const align = propertyValue(properties, "w:vertAlign");
+  return {
+    font: fonts?.["w:ascii"] ?? fonts?.["w:hAnsi"] ?? null,
+    bold: switchOf(child(properties, "w:b")),
+    italic: switchOf(child(properties, "w:i")),
+    fontSize: fontSizeOf(propertyValue(properties, "w:sz")) ?? null,
+    color: color === undefined ? null : color === "auto" ? "none" : `#${color.toUpperCase()}`,
+    highlight: propertyValue(properties, "w:highlight") ?? null,
+    underline: underline === undefined ? null : underline !== "none",
+    strikeout: switchOf(child(properties, "w:strike")),
+    verticalAlign:
+      align === "superscript" || align === "subscript" || align === "baseline" ? align : null,
+  };
+}

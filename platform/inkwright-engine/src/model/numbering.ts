@@ -1,0 +1,138 @@
+import type { PackageState } from "../package/package.ts";
+import { cached, child, childrenNamed, element, type XmlElement } from "../xml/tree.ts";
+import { formatNumber } from "./number-formats.ts";
+import { relatedXml } from "./parts.ts";
+import { propertyValue, switchOf } from "./properties.ts";
+import { paragraphLayersOf, type StyleSheet, styleIdOf, styleSheetOf } from "./styles.ts";
+
+/** The two kinds of list. */
+export type ListKind = "bullet" | "numbered";
+
+/** A list has at most this many levels. */
+export const LIST_LEVELS = 9;
+
+/** One level of a list, with the list's overrides applied. */
+interface Level {
+  /** The `w:lvl` element. */
+  readonly element: XmlElement | undefined;
+  readonly format: string;
+  readonly start: number;
+  /** Whether the list starts this level anew, and does not go on from lists that share its counters. */
+  readonly restarts: boolean;
+}
+
+interface List {
+  /** Lists with the same abstract definition share their counters. */
+  readonly counters: string;
+  readonly levels: readonly Level[];
+}
+
+/** A paragraph's place in a list. */
+export interface ListItem {
+  readonly numId: string;
+  /** From 0. */
+  readonly level: number;
+  readonly kind: ListKind;
+  /** The `w:lvl` element, which has the indents and the look of the label. */
+  readonly definition: XmlElement;
+  readonly list: List;
+}
+
+/** Returns a paragraph's place in a list, or `null`. */
+export type ListReader = (paragraph: XmlElement) => ListItem | null;
+
+const NO_NUMBERING = element("w:numbering");
+
+/** The lists of a document. One reader serves for as long as styles and numbering are unchanged. */
+export function listReaderOf(state: PackageState): ListReader {
+  return readersOf(styleSheetOf(state))(relatedXml(state, "numbering") ?? NO_NUMBERING);
+}
+
+/** Returns a function that counts the items given to it in reading order, and returns each one's label. */
+export function labelCounter(): (item: ListItem) => string {
+  const counters = new Map<string, number[]>();
+  const started = new Set<string>();
+  return ({ numId, level, list, definition }) => {
+    const counts = counters.get(list.counters) ?? [];
+    counters.set(list.counters, counts);
+    const { start, restarts } = list.levels[level]!;
+    const isFirst = restarts && !started.has(`${numId} ${level}`);
+    if (isFirst) started.add(`${numId} ${level}`);
+    for (let outer = 0; outer < level; outer++) counts[outer] ??= list.levels[outer]!.start;
+    counts[level] = isFirst ? start : (counts[level] ?? start - 1) + 1;
+    counts.length = level + 1;
+    const isLegal = switchOf(child(definition, "w:isLgl"));
+    return (propertyValue(definition, "w:lvlText") ?? "").replace(/%([1-9])/g, (_, digit) => {
+      const { format, start } = list.levels[digit - 1]!;
+      const shown = isLegal && format !== "decimalZero" ? "decimal" : format;
+      return formatNumber(counts[digit - 1] ?? start, shown);
+    });
+  };
+}
+
+const readersOf = cached((styles: StyleSheet) =>
+  cached((root: XmlElement): ListReader => {
+    const lists = readLists(root, styles);
+    return cached((paragraph: XmlElement) => readItem(paragraph, lists, styles));
+  }),
+);
+
+function readItem(
+  paragraph: XmlElement,
+  lists: Map<string, List>,
+  styles: StyleSheet,
+): ListItem | null {
+  if (lists.size === 0) return null;
+  const layers = paragraphLayersOf(styles, paragraph).map((layer) => child(layer, "w:numPr"));
+  const strongest = (name: string) =>
+    layers.map((layer) => propertyValue(layer, name)).find(Boolean);
+  const numId = strongest("w:numId") ?? "0";
+  const list = numId === "0" ? undefined : lists.get(numId);
+  if (!list) return null;
+  const styleId = styleIdOf(paragraph);
+  const ofStyle = list.levels.findIndex(
+    (each) => styleId && propertyValue(each.element, "w:pStyle") === styleId,
+  );
+  const level = Number(strongest("w:ilvl") ?? Math.max(0, ofStyle));
+  const { element: definition, format } = list.levels[level] ?? {};
+  if (!definition) return null;
+  return { numId, level, kind: format === "bullet" ? "bullet" : "numbered", definition, list };
+}
+
+function readLists(root: XmlElement, styles: StyleSheet): Map<string, List> {
+  const byId = (name: string, id: string) =>
+    new Map(childrenNamed(root, name).map((each) => [each.attributes[id] ?? "", each]));
+  const abstracts = byId("w:abstractNum", "w:abstractNumId");
+  const instances = byId("w:num", "w:numId");
+  const abstractOf = (instance: XmlElement | undefined) =>
+    abstracts.get(propertyValue(instance, "w:abstractNumId") ?? "");
+
+  const lists = new Map<string, List>();
+  for (const [numId, instance] of instances) {
+    const own = abstractOf(instance);
+    const link = propertyValue(own, "w:numStyleLink");
+    const linkedStyle = link ? styles.find("numbering", link)?.element : undefined;
+    const linkedId = propertyValue(child(child(linkedStyle, "w:pPr"), "w:numPr"), "w:numId");
+    const abstract = abstractOf(instances.get(linkedId ?? "")) ?? own;
+    lists.set(numId, {
+      counters: abstract?.attributes["w:abstractNumId"] ?? "",
+      levels: Array.from({ length: LIST_LEVELS }, (_, level) =>
+        readLevel(abstract, instance, level),
+      ),
+    });
+  }
+  return lists;
+}
+
+function readLevel(abstract: XmlElement | undefined, instance: XmlElement, level: number): Level {
+  const isLevel = ({ attributes }: XmlElement) => Number(attributes["w:ilvl"]) === level;
+  const override = childrenNamed(instance, "w:lvlOverride").find(isLevel);
+  const definition = child(override, "w:lvl") ?? childrenNamed(abstract, "w:lvl").find(isLevel);
+  const restart = propertyValue(override, "w:startOverride");
+  return {
+    element: definition,
+    format: propertyValue(definition, "w:numFmt") ?? "decimal",
+    start: Number(restart ?? propertyValue(definition, "w:start")) || 0,
+    restarts: restart !== undefined,
+  };
+}

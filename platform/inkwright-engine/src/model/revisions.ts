@@ -1,0 +1,246 @@
+import type { PackageState } from "../package/package.ts";
+import { cached, child, descendants, elementsOf, type XmlElement } from "../xml/tree.ts";
+import type { Anchor } from "./anchors.ts";
+import { cellsOf, paragraphsOf, sectionOf } from "./blocks.ts";
+import { textBoxesOf } from "./drawings.ts";
+import { bodyOf, type StoryKind, storyPartsOf } from "./parts.ts";
+import {
+  deletionOf,
+  isDeletionMark,
+  isFormula,
+  isInsertionMark,
+  type Piece,
+  piecesOf,
+  plainTextOf,
+} from "./pieces.ts";
+import { markPropertiesOf } from "./properties.ts";
+
+/** What a tracked change does. */
+export type RevisionType =
+  | "insertion"
+  | "deletion"
+  | "run-properties-change"
+  | "paragraph-properties-change"
+  | "numbering-change"
+  | "table-cell-insertion"
+  | "table-cell-deletion"
+  | "table-cell-merge"
+  | "table-cell-properties-change"
+  | "table-properties-change"
+  | "table-grid-change"
+  | "section-properties-change";
+
+/**
+ * A tracked change: a stretch of neighbouring marks of one type, author and date in one paragraph,
+ * a row with the like marks inside it, or one change of properties.
+ */
+export interface Revision {
+  /** The `w:id` of its first mark. */
+  readonly id: string;
+  readonly type: RevisionType;
+  readonly author: string | null;
+  readonly date: string | null;
+  readonly story: StoryKind;
+  /** The text that it concerns. An insertion leaves out what was deleted from it since. */
+  readonly preview: string;
+  /** Paragraph marks, rows and cells have no anchor; changes of block properties have an empty one. */
+  readonly anchors: readonly Anchor[];
+  /** The elements that record it. */
+  readonly marks: readonly XmlElement[];
+  /** The paragraph in which it begins. */
+  readonly paragraph: XmlElement | undefined;
+  /** What it inserts or deletes beside text. */
+  readonly scope: "text" | "paragraph" | "row";
+}
+
+/** A revision that is still being read. */
+type OpenRevision = { -readonly [Key in keyof Revision]: Revision[Key] };
+
+const TYPES = new Map<string, RevisionType>([
+  ["w:ins", "insertion"],
+  ["w:moveTo", "insertion"],
+  ["w:del", "deletion"],
+  ["w:moveFrom", "deletion"],
+  ["w:rPrChange", "run-properties-change"],
+  ["w:pPrChange", "paragraph-properties-change"],
+  ["w:numberingChange", "numbering-change"],
+  ["w:cellIns", "table-cell-insertion"],
+  ["w:cellDel", "table-cell-deletion"],
+  ["w:cellMerge", "table-cell-merge"],
+  ["w:tcPrChange", "table-cell-properties-change"],
+  ["w:tblPrChange", "table-properties-change"],
+  ["w:trPrChange", "table-properties-change"],
+  ["w:tblPrExChange", "table-properties-change"],
+  ["w:tblGridChange", "table-grid-change"],
+  ["w:sectPrChange", "section-properties-change"],
+]);
+
+const TABLE_PROPERTIES = new Set(["w:tblPr", "w:tblGrid", "w:tblPrEx", "w:trPr", "w:tcPr"]);
+const NONE: readonly Revision[] = [];
+
+/** The tracked changes of all stories, those of the body first. */
+export const revisionsOf = cached((state: PackageState): readonly Revision[] => {
+  const all = storyPartsOf(state).flatMap(({ kind, root }) =>
+    kind === "body" ? revisionsIn(root) : revisionsIn(root).map((each) => inStory(each, kind)),
+  );
+  const body = bodyOf(state);
+  const sectionChange = child(child(body, "w:sectPr"), "w:sectPrChange");
+  return sectionChange ? [...all, propertyRevision(sectionChange, paragraphsOf(body).at(-1))] : all;
+});
+
+/** The tracked changes under an element, as if it stood in the body. */
+export const revisionsIn = cached((parent: XmlElement): readonly Revision[] => {
+  if (parent.name === "w:p") return paragraphRevisions(parent);
+  let found: Revision[] = [];
+  for (const node of parent.children) {
+    if (typeof node === "string") continue;
+    if (TABLE_PROPERTIES.has(node.name)) {
+      for (const mark of elementsOf(node).filter(isMark)) found.push(tableRevision(mark, parent));
+    } else if (node.children.length > 0 && node.name !== "w:sectPr" && node.name !== "w:sdtPr") {
+      if (isMark(node)) found.push(tableRevision(node, node));
+      for (const revision of revisionsIn(node)) found.push(revision);
+    }
+  }
+  if (parent.name === "w:tr") found = absorbedByRow(parent, found);
+  return found.length > 0 ? found : NONE;
+});
+
+function isMark({ name }: XmlElement): boolean {
+  return TYPES.has(name);
+}
+
+function inStory(revision: Revision, story: StoryKind): Revision {
+  return { ...revision, story };
+}
+
+function begin(mark: XmlElement, paragraph: XmlElement | undefined): OpenRevision {
+  const { "w:id": id = "", "w:author": author, "w:date": date = null } = mark.attributes;
+  const type = TYPES.get(mark.name)!;
+  return {
+    id,
+    type,
+    author: author || null,
+    date,
+    story: "body",
+    preview: "",
+    anchors: [],
+    marks: [mark],
+    paragraph,
+    scope: "text",
+  };
+}
+
+/** The anchor is empty, so that editing the paragraph's text doesn't count as changing this revision. */
+function propertyRevision(mark: XmlElement, paragraph: XmlElement | undefined): Revision {
+  return { ...begin(mark, paragraph), anchors: paragraph ? [{ paragraph, begin: 0, end: 0 }] : [] };
+}
+
+function tableRevision(mark: XmlElement, owner: XmlElement): Revision {
+  const revision = begin(mark, paragraphsOf(owner)[0]);
+  if (!/(insertion|deletion)$/.test(revision.type))
+    return propertyRevision(mark, revision.paragraph);
+  const isRow = owner.name === "w:tr";
+  const textOfCell = (cell: XmlElement) =>
+    paragraphsOf(cell)
+      .map((each) => previewOf(piecesOf(each), revision.type))
+      .join("\n");
+  const preview = (isRow ? cellsOf(owner) : [owner]).map(textOfCell).join("\t");
+  return { ...revision, preview, scope: isRow ? "row" : "paragraph" };
+}
+
+/** A row that is inserted or deleted takes in the like marks of its content. */
+function absorbedByRow(row: XmlElement, revisions: readonly Revision[]): Revision[] {
+  const ownMarks = elementsOf(child(row, "w:trPr"));
+  const own: OpenRevision[] = [];
+  const others: Revision[] = [];
+  for (const revision of revisions) {
+    const absorbing = own.find((each) => isLike(each, revision));
+    if (absorbing) absorbing.marks = [...absorbing.marks, ...revision.marks];
+    else if (revision.scope === "row" && ownMarks.includes(revision.marks[0]!))
+      own.push({ ...revision });
+    else others.push(revision);
+  }
+  return [...own, ...others];
+}
+
+function isLike(a: Revision, b: Revision): boolean {
+  return a.type === b.type && a.author === b.author && a.date === b.date;
+}
+
+function previewOf(pieces: readonly Piece[], type: RevisionType): string {
+  const shown = type.endsWith("insertion") ? pieces.filter((piece) => !deletionOf(piece)) : pieces;
+  return shown.map(({ text }) => text).join("");
+}
+
+function paragraphRevisions(paragraph: XmlElement): readonly Revision[] {
+  const found: Revision[] = [];
+  let open: OpenRevision[] = [];
+
+  /** Continues the stretches that these marks belong to. What has width ends all others. */
+  function step(marks: readonly XmlElement[], piece: Piece | null) {
+    const continued = marks.map((mark) => {
+      const fresh = begin(mark, paragraph);
+      const stretch = open.find((each) => isLike(each, fresh)) ?? fresh;
+      if (stretch === fresh) {
+        found.push(fresh);
+        open.push(fresh);
+      } else if (!stretch.marks.includes(mark)) stretch.marks = [...stretch.marks, mark];
+      return stretch;
+    });
+    for (const stretch of new Set(continued)) extend(stretch, paragraph, piece);
+    if (piece?.text) open = continued;
+  }
+
+  for (const piece of piecesOf(paragraph)) {
+    const marks = marksOf(piece);
+    if (marks.length > 0 || open.length > 0) step(marks, piece);
+    if (piece.type !== "shape") continue;
+    for (const box of textBoxesOf(piece.element)) {
+      found.push(...revisionsIn(box).map((each) => inStory(each, "textbox")));
+    }
+  }
+  const properties = child(paragraph, "w:pPr");
+  if (properties) {
+    step(elementsOf(markPropertiesOf(paragraph)).filter(isMark), null);
+    found.push(...propertyRevisions(paragraph, properties));
+  }
+  return found.length > 0 ? found : NONE;
+}
+
+function marksOf(piece: Piece): XmlElement[] {
+  const marks = piece.wrappers.filter(isMark);
+  const restyle = child(child(piece.run ?? piece.element, "w:rPr"), "w:rPrChange");
+  if (restyle) marks.push(restyle);
+  if (isInsertionMark(piece.element) || isDeletionMark(piece.element)) marks.push(piece.element);
+  if (isFormula(piece)) marks.push(...marksInside(piece.element));
+  return marks;
+}
+
+function marksInside(parent: XmlElement): XmlElement[] {
+  return descendants(parent, isMark).flatMap((mark) => [mark, ...marksInside(mark)]);
+}
+
+/** Adds a piece to a stretch; `null` stands for the paragraph mark. */
+function extend(stretch: OpenRevision, paragraph: XmlElement, piece: Piece | null): void {
+  const isRestyle = stretch.type === "run-properties-change";
+  const first = stretch.anchors[0];
+  if (!piece && !isRestyle) {
+    stretch.scope = "paragraph";
+  } else if (piece?.text || isRestyle) {
+    const end = piece?.end ?? plainTextOf(paragraph).length;
+    stretch.anchors = [{ paragraph, begin: first?.begin ?? piece?.begin ?? end, end }];
+    if (piece) stretch.preview += previewOf([piece], stretch.type);
+  }
+}
+
+function propertyRevisions(paragraph: XmlElement, properties: XmlElement): Revision[] {
+  const numbering = elementsOf(child(properties, "w:numPr")).filter(isMark);
+  const others = [child(properties, "w:pPrChange"), child(sectionOf(paragraph), "w:sectPrChange")];
+  return [
+    ...numbering.map((mark) => ({
+      ...propertyRevision(mark, paragraph),
+      type: "numbering-change" as const,
+    })),
+    ...others.flatMap((mark) => (mark ? propertyRevision(mark, paragraph) : [])),
+  ];
+}

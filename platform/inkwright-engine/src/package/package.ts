@@ -1,0 +1,96 @@
+import { parseXml } from "../xml/parse.ts";
+import { serializeXml } from "../xml/serialize.ts";
+import { cached, isSameXml, type XmlElement } from "../xml/tree.ts";
+import { readZip, writeZip, type ZipEntry, zipEntry } from "./zip.ts";
+
+/** A part as it was read, or as a tree once it has been changed. */
+type Part = ZipEntry | { readonly name: string; readonly root: XmlElement };
+
+/** A whole document at one moment. It is immutable, so copying and undoing are free. */
+export interface PackageState {
+  /** By name in lower case, because part names don't depend on case. */
+  readonly parts: ReadonlyMap<string, Part>;
+}
+
+/** A package without parts. */
+export const EMPTY_PACKAGE: PackageState = { parts: new Map() };
+
+const sources = new WeakMap<PackageState, Uint8Array>();
+
+/** Opens a ZIP package. Parts are parsed when they are first used. */
+export function readPackage(bytes: Uint8Array): PackageState {
+  const entries = readZip(bytes);
+  const state = { parts: new Map(entries.map((entry) => [entry.name.toLowerCase(), entry])) };
+  if (state.parts.size < entries.length) throw new Error("two of its parts have the same name");
+  sources.set(state, bytes);
+  return state;
+}
+
+/** The package as a file: the very bytes that it was read from, if it is unchanged. Don't modify them. */
+export const packageBytes = cached(
+  (state: PackageState) => sources.get(state) ?? writeZip([...state.parts.values()].map(entryOf)),
+);
+
+const entryOf = cached((part: Part) =>
+  "root" in part ? zipEntry(part.name, serializeXml(part.root)) : part,
+);
+
+const rootOf = cached((part: Part): XmlElement => {
+  if ("root" in part) return part.root;
+  try {
+    return parseXml(part.bytes);
+  } catch (cause) {
+    const reason = (cause as Error).message.replace(/\.$/, "");
+    throw new Error(`its part ${part.name} is not valid (${reason})`, { cause });
+  }
+});
+
+/** Whether the package has a part of that name. */
+export function hasPart(state: PackageState, name: string): boolean {
+  return state.parts.has(name.toLowerCase());
+}
+
+/** The tree of a part, if there is such a part. Throws when it is not well-formed. */
+export function partXml(state: PackageState, name: string | undefined): XmlElement | undefined {
+  const part = name === undefined ? undefined : state.parts.get(name.toLowerCase());
+  return part && rootOf(part);
+}
+
+/** The content of a part, if there is such a part. */
+export function partBytes(state: PackageState, name: string): Uint8Array | undefined {
+  const part = state.parts.get(name.toLowerCase());
+  return part && entryOf(part).bytes;
+}
+
+/** Sets the tree of a part. Returns the same state when the part has that tree already. */
+export function withPartXml(state: PackageState, name: string, root: XmlElement): PackageState {
+  const old = state.parts.get(name.toLowerCase());
+  if (old && rootOf(old) === root) return state;
+  return withPart(state, { name: old?.name ?? name, root });
+}
+
+/** Adds a part that is compressed in itself, such as a picture. */
+export function withPartBytes(state: PackageState, name: string, bytes: Uint8Array): PackageState {
+  return withPart(state, zipEntry(name, bytes, true));
+}
+
+/** Removes a part. What points to it is the caller's concern. */
+export function withoutPart(state: PackageState, name: string): PackageState {
+  const parts = new Map(state.parts);
+  parts.delete(name.toLowerCase());
+  return { parts };
+}
+
+/** Whether two states hold the same document, even if edits that cancel out lie between them. */
+export function isSamePackage(a: PackageState, b: PackageState): boolean {
+  if (a.parts.size !== b.parts.size) return false;
+  return [...a.parts].every(([name, part]) => {
+    const other = b.parts.get(name);
+    if (!other || other === part) return other === part;
+    return ("root" in part || "root" in other) && isSameXml(rootOf(part), rootOf(other));
+  });
+}
+
+function withPart(state: PackageState, part: Part): PackageState {
+  return { parts: new Map(state.parts).set(part.name.toLowerCase(), part) };
+}

@@ -1,0 +1,111 @@
+import { SaxesParser } from "saxes";
+import { prefixInTree } from "./namespaces.ts";
+import { type Attributes, element, type XmlElement, type XmlNode } from "./tree.ts";
+
+/** Deeper trees would overflow the stack of the functions that walk them. */
+const MAX_DEPTH = 400;
+
+/** The prefixes in scope that the tree writes differently from the file; "" is the default one. */
+type Renames = ReadonlyMap<string, string>;
+
+const NO_RENAMES: Renames = new Map();
+
+/** Attributes whose values are lists of prefixes. */
+const PREFIX_LISTS = new Set(["mc:Ignorable", "Requires"]);
+
+/**
+ * Parses a document. Known namespaces get their usual prefixes, so that callers can compare names.
+ * Throws on malformed XML and on a DOCTYPE.
+ */
+export function parseXml(source: string | Uint8Array): XmlElement {
+  // The parser's own namespace handling would double the time.
+  const parser = new SaxesParser({ position: false, xmlns: false } as const);
+  const top: XmlNode[] = [];
+  const open = [top];
+  const scopes = [NO_RENAMES];
+  let siblings = top;
+  let hasAttributes = false;
+  let declares = false;
+
+  parser.on("attribute", ({ name }) => {
+    hasAttributes = true;
+    if (name.startsWith("xmlns")) declares = true;
+  });
+  parser.on("opentag", ({ name, attributes }) => {
+    if (open.length > MAX_DEPTH) throw new Error("its elements are nested too deeply");
+    const outer = scopes[scopes.length - 1]!;
+    const renames = declares ? renamesWith(outer, attributes) : outer;
+    const children: XmlNode[] = [];
+    siblings.push(
+      renames.size === 0
+        ? element(name, hasAttributes ? attributes : undefined, children)
+        : element(renamed(name, renames), renamedAttributes(attributes, renames), children),
+    );
+    hasAttributes = declares = false;
+    open.push(children);
+    scopes.push(renames);
+    siblings = children;
+  });
+  parser.on("closetag", () => {
+    open.pop();
+    scopes.pop();
+    siblings = open[open.length - 1]!;
+  });
+  const addText = (text: string) => void siblings.push(text);
+  parser.on("text", addText);
+  parser.on("cdata", addText);
+  parser.on("doctype", () => {
+    throw new Error("it has a DOCTYPE, which documents may not have");
+  });
+  parser.write(typeof source === "string" ? source : decodeText(source)).close();
+  return top.find((node) => typeof node !== "string")!;
+}
+
+/** Decodes UTF-8, or UTF-16 that starts with a byte-order mark. The mark is dropped. */
+export function decodeText(bytes: Uint8Array): string {
+  const mark = ((bytes[0] ?? 0) << 8) | (bytes[1] ?? 0);
+  const encoding = mark === 0xfffe ? "utf-16le" : mark === 0xfeff ? "utf-16be" : "utf-8";
+  return new TextDecoder(encoding).decode(bytes);
+}
+
+function declaredPrefix(attribute: string): string | undefined {
+  if (attribute === "xmlns") return "";
+  return attribute.startsWith("xmlns:") ? attribute.slice(6) : undefined;
+}
+
+function renamesWith(outer: Renames, attributes: Attributes): Renames {
+  const renames = new Map(outer);
+  for (const [name, uri] of Object.entries(attributes)) {
+    const declared = declaredPrefix(name);
+    if (declared === undefined) continue;
+    const prefix = prefixInTree(declared, uri);
+    if (prefix === declared) renames.delete(declared);
+    else renames.set(declared, prefix);
+  }
+  return renames;
+}
+
+function renamed(name: string, renames: Renames): string {
+  const colon = name.indexOf(":");
+  const prefix = renames.get(colon < 0 ? "" : name.slice(0, colon));
+  return prefix === undefined ? name : `${prefix}:${name.slice(colon + 1)}`;
+}
+
+function renamedAttributes(attributes: Attributes, renames: Renames): Attributes {
+  const result: Record<string, string> = Object.create(null);
+  for (const [name, value] of Object.entries(attributes)) {
+    const declared = declaredPrefix(name);
+    if (declared === undefined) {
+      const own = name.includes(":") ? renamed(name, renames) : name;
+      result[own] = PREFIX_LISTS.has(own)
+        ? value.replace(/\S+/g, (prefix) => renames.get(prefix) ?? prefix)
+        : value;
+      continue;
+    }
+    const prefix = renames.get(declared);
+    if (prefix !== undefined) result[`xmlns:${prefix}`] = value;
+    // The file's own declaration stays, unless the engine needs its prefix.
+    if (prefixInTree(declared, "") === declared || prefix === undefined) result[name] = value;
+  }
+  return result;
+}
