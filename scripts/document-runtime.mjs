@@ -1,6 +1,7 @@
 // Stages the document runtime: the packages and skills that ship beside the harness.
 import { cpSync, globSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import { buildInkwrightRuntime } from "../platform/inkwright-engine/build.mjs";
 import { ROOT } from "./files.mjs";
 
 /** Where an unpackaged app looks for it. */
@@ -10,7 +11,7 @@ export const DOCUMENT_RUNTIME_FOLDER = `dist/veltrane-harness-${process.platform
  * Each step writes its piece into the runtime folder and returns the files that it was made of.
  * @type {((folder: string) => Promise<string[]>)[]}
  */
-const STEPS = [copyManifestAndSkills];
+const STEPS = [copyManifestAndSkills, stageAuthoringEngine];
 
 /**
  * Fills the runtime folder afresh. Returns the files that it was made of.
@@ -29,4 +30,9 @@ async function copyManifestAndSkills(folder) {
   cpSync(source, folder, { recursive: true });
   // Folders count as inputs too, so that a new file is noticed.
   return [source, ...globSync("**", { cwd: source }).map((file) => join(source, file))];
+}
+
+/** @param {string} folder */
+function stageAuthoringEngine(folder) {
+  return buildInkwrightRuntime(join(folder, "packages/authoring/inkwright"));
 }

@@ -30,8 +30,8 @@ import { hasOwnMark } from "./formatting.ts";
 import {
   isStoryContainer,
   rangeMarkersIn,
-  unlessEmptied,
   stillClosed,
+  unlessEmptied,
   withoutMarks,
 } from "./joins.ts";
 import { leavesCutAt, paragraphBuilder, renumbered } from "./leaves.ts";

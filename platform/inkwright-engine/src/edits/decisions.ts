@@ -1,4 +1,4 @@
-import { BLOCK_WRAPPERS,  cellsOf, rowsOf } from "../model/blocks.ts";
+import { BLOCK_WRAPPERS, cellsOf, rowsOf } from "../model/blocks.ts";
 import { storyPartsOf } from "../model/parts.ts";
 import { isDeletionMark, isInsertionMark, OWN_PROPERTIES } from "../model/pieces.ts";
 import { markPropertiesOf, valued, withProperty } from "../model/properties.ts";
@@ -18,8 +18,8 @@ import { afterContentChange } from "./enclosures.ts";
 import {
   isStoryContainer,
   rangeMarkersIn,
-  unlessEmptied,
   stillClosed,
+  unlessEmptied,
   withoutMarks,
 } from "./joins.ts";
 import { namedForDeletion } from "./leaves.ts";
