@@ -19,6 +19,9 @@ const PDFJS = dirname(createRequire(import.meta.url).resolve("pdfjs-dist/package
 /** The script that pages load, below the host's address. */
 const LOADER_FILE = "pagewell-viewer.js";
 
+/** The module that draws thumbnails, beside that script. */
+const FIRST_PAGE_FILE = "first-page.js";
+
 /** What is copied from pdf.js, by its name in the viewer's folder. */
 const COPIED = {
   "worker.js": "build/pdf.worker.min.mjs",
@@ -51,6 +54,10 @@ export async function buildPagewellViewer(folder) {
   }
   const assets = hashOfCode(staging);
   renameSync(staging, join(folder, assets));
+  writeFileSync(
+    join(folder, FIRST_PAGE_FILE),
+    `export { drawFirstPage } from "./${assets}/view.js";\n`,
+  );
   const loader = await bundle(
     "loader/main.ts",
     { file: join(folder, LOADER_FILE), format: "iife" },

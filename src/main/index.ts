@@ -12,6 +12,7 @@ import { installPageEgressFloor } from "./pages/page-egress.ts";
 import { installSdkHosts } from "./pages/sdk-hosts.ts";
 import { appMenuTemplate } from "./window/app-menu.ts";
 import { createWindow } from "./window/main-window.ts";
+import { THUMBNAIL_SCHEME_PRIVILEGE } from "./window/thumbnail-page.ts";
 
 /** The entry of the main process: everything starts here, in this order. */
 
@@ -29,7 +30,7 @@ const fatal = createFatalPath({ app, dialogs: shell.dialogs, env });
 endOnUnhandledFailures(fatal);
 
 app.userDataFolder = userDataOverride(env) ?? app.userDataFolder;
-shell.registerSchemes([CANVAS_SCHEME_PRIVILEGE, APP_SCHEME_PRIVILEGE]);
+shell.registerSchemes([CANVAS_SCHEME_PRIVILEGE, APP_SCHEME_PRIVILEGE, THUMBNAIL_SCHEME_PRIVILEGE]);
 
 let mainWindow: ShellWindow | undefined;
 const services = composeServices({ shell, env, files, mainWindow: () => mainWindow });

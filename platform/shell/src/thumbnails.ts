@@ -65,10 +65,5 @@ async function thumbnailerCommand(
       return line.split(/\s+/).map((word) => values[word] ?? word);
     }
   }
-  // Many systems have no thumbnailer for PDF, but the program that draws its pages.
-  if (type === "application/pdf") {
-    const size = ["-scale-to", String(longerSide)];
-    return ["pdftoppm", "-png", "-singlefile", ...size, path, output.replace(/\.png$/, "")];
-  }
   throw new Error(`This system draws no thumbnail of ${basename(path)}.`);
 }

@@ -4,13 +4,9 @@ import { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
 import { filesModeWorkdirMatcher } from "@kyr/harness/added-files.ts";
 import { deniedReadPaths } from "@kyr/harness/sandbox/manifest.ts";
 import { realpathIfPresent } from "@kyr/node-kit/files.ts";
-import { dataUrlOf } from "@kyr/shell/image.ts";
 import { createExternalLinkOpener, createOutsideDocuments } from "../workspaces/external-links.ts";
 import { SAMPLE_AGREEMENT_NAME } from "../workspaces/sample-agreement.ts";
 import type { Base } from "./base.ts";
-
-/** The longer side of a document's thumbnail, in pixels. */
-const THUMBNAIL_SIDE = 320;
 
 export type Workspaces = ReturnType<typeof composeWorkspaces>;
 
@@ -33,8 +29,6 @@ export function composeWorkspaces({ shell: { app, system }, harnessPaths }: Base
       deniedReadPaths({ home: homedir(), secretsDir }),
     ),
     openExternalLink: createExternalLinkOpener(system),
-    renderThumbnail: async (path: string) =>
-      dataUrlOf(await system.thumbnail(path, THUMBNAIL_SIDE)),
     sampleAgreementPath: join(resources, "samples", SAMPLE_AGREEMENT_NAME),
   };
 }
