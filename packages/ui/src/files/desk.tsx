@@ -17,7 +17,7 @@ import { type FolderGroup, FolderStack, Page, SingleDocument } from "./desk-card
 import { useDeskSelection } from "./use-desk-selection.ts";
 
 const CARD_GRID =
-  "grid grid-cols-[repeat(auto-fill,minmax(6.25rem,1fr))] items-start gap-x-5 gap-y-4";
+  "grid grid-cols-[repeat(auto-fill,minmax(5.75rem,1fr))] items-start gap-x-5 gap-y-4";
 const HEADING = "mb-4 font-semibold text-[11px] text-muted-foreground tracking-wider";
 
 /** The desk owns no data: the listing, the selection and every action are its host's. */

@@ -8,6 +8,9 @@ import type { StartScreen } from "./use-start-screen.ts";
 
 const COMPARE_REQUEST = "Compare these two files and cite the changes that affect their meaning.";
 
+/** The compact composer leaves the height of its field to its caller. */
+const GROWING_FIELD = "[&_textarea]:field-sizing-content [&_textarea]:min-h-16";
+
 /** The box in which the first request is written, with its hint and its suggestion. */
 export function requestBox(screen: StartScreen): ReactNode {
   const { props, message, model, change, submit } = screen;
@@ -21,7 +24,7 @@ export function requestBox(screen: StartScreen): ReactNode {
   }
 
   return (
-    <div className="flex w-full flex-col gap-3">
+    <div className={`flex w-full flex-col gap-3 ${screen.mode === "chat" ? "" : GROWING_FIELD}`}>
       <PromptComposer
         {...(screen.mode === "chat" ? propsWithoutDesk(screen) : propsBesideDesk(screen))}
         scope={scopeChips(screen)}

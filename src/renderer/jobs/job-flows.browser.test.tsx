@@ -1,0 +1,155 @@
+import { frameDeskSelection } from "@kyr/agent-protocol/notice-frame.ts";
+import type { WorkspaceChoice } from "@kyr/agent-ui/inbox/start-screen-props.ts";
+import { job } from "@kyr/agent-ui/testing/records.ts";
+import { renderScreen } from "@kyr/agent-ui/testing/render-screen.tsx";
+import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { page } from "vitest/browser";
+import { topDocument } from "../canvas/canvas-store.ts";
+import { chatDraft } from "../chat/chat-draft.ts";
+import { toasts } from "../shared/app-toasts.ts";
+import { agents } from "../shared/jobs.ts";
+import { composerGeneration, initialDocument, startingJob } from "../shared/screens.ts";
+import { selectedAgentId } from "../shared/selection.ts";
+import { freshWindow } from "../testing/fresh-window.ts";
+import { DeleteUndoToasts } from "./delete-undo-toast.tsx";
+import { listedAgents, requestDelete } from "./job-deletion.ts";
+import { openImportedClaudeCodeSession } from "./job-import.ts";
+import { createJobFromComposer, openPersonalFile, startedDocumentPath } from "./job-start.ts";
+import { selectAgent, startNewJob } from "./navigation.ts";
+import { deskPreviewHost } from "./preview-host.ts";
+import { recentFolders } from "./recent-folders.ts";
+
+const FOLDER = { folder: "/work/" };
+const refuse = () => Promise.reject(new Error("Refused."));
+const listedIds = () => listedAgents.get().map(({ id }) => id);
+
+const start = (workspace: WorkspaceChoice, message = "Why?", previewPath?: string) =>
+  createJobFromComposer("Title", workspace, message, undefined, false, previewPath);
+
+test.each<[WorkspaceChoice, string, string | undefined]>([
+  [FOLDER, "/work/old/a.pdf", "old/a.pdf"],
+  [FOLDER, "/work2/a.pdf", undefined],
+  [{ documents: ["/x/..a.pdf", "/x/b.pdf"] }, "/x/..a.pdf", "a.pdf"],
+  [{ documents: ["/x/a.pdf", "/y/.A.pdf"] }, "/x/a.pdf", undefined],
+  [{ sampleAgreement: true }, "/x/a.pdf", undefined],
+])("a job on %j names %s as %s", (workspace, file, path) => {
+  expect(startedDocumentPath(workspace, file)).toBe(path);
+});
+
+test.each<[WorkspaceChoice, object, string]>([
+  [FOLDER, { workspaceRoot: "/work/" }, "work"],
+  [{ documents: ["/a.pdf"] }, { documents: ["/a.pdf"] }, "Added files"],
+  [{ sampleAgreement: true }, { sampleAgreement: true }, "Task workspace"],
+  [{ empty: true }, {}, "Task workspace"],
+])("a job on %j is created, selected and prompted", async (workspace, options, label) => {
+  const desktop = freshWindow({ createAgent: () => job("new", { status: "idle-resumable" }) });
+  const model = { modelId: "m", thinkingLevel: "high" };
+  const started = createJobFromComposer("Title", workspace, "Why?", model, true);
+  expect(startingJob.get()).toMatchObject({ firstMessage: "Why?", location: { label } });
+  await started;
+  expect(desktop.createAgent.mock.calls).toEqual([
+    [{ title: "Title", model: "m", thinkingLevel: "high", unsafe: true, ...options }],
+  ]);
+  expect(desktop.sendPrompt.mock.calls).toEqual([["new", "Why?"]]);
+  expect([selectedAgentId.get(), startingJob.get()]).toEqual(["new", undefined]);
+});
+
+test("the previewed document goes into the job, and its view is spared one release", async () => {
+  const desktop = freshWindow({ createAgent: () => job("new") });
+  void deskPreviewHost.mount(0, "/work/a.pdf", "key");
+  await start(FOLDER, "Why?", "/work/a.pdf");
+  expect(topDocument.get()?.docPath).toBe("a.pdf");
+  deskPreviewHost.release(0);
+  expect(desktop.releaseViewerDocument).not.toHaveBeenCalled();
+  void deskPreviewHost.mount(0, "/work/a.pdf", "key");
+  deskPreviewHost.release(0);
+  expect(desktop.releaseViewerDocument).toHaveBeenCalledOnce();
+});
+
+test("a first message that can't be sent waits in the job's composer", async () => {
+  freshWindow({ createAgent: () => job("new"), sendPrompt: refuse });
+  await start(FOLDER, frameDeskSelection("Why?", ["a.pdf"]));
+  await expect.poll(chatDraft.read).toBe("Why?");
+  expect([selectedAgentId.get(), toasts.get().length]).toEqual(["new", 1]);
+});
+
+test.each<[WorkspaceChoice, number]>([
+  [FOLDER, 1],
+  [{ sampleAgreement: true }, 0],
+])("a failed start on %j renews the screen %d times", async (workspace, generation) => {
+  freshWindow({ createAgent: refuse });
+  await start(workspace);
+  expect([composerGeneration.get(), startingJob.get()]).toEqual([generation, undefined]);
+  expect(toasts.get()).toHaveLength(1);
+});
+
+test("a start that fails late leaves a newer screen's draft alone", async () => {
+  const creation = Promise.withResolvers<AgentDescriptor>();
+  freshWindow({ createAgent: () => creation.promise });
+  const started = start(FOLDER);
+  startNewJob();
+  creation.reject(new Error("Refused."));
+  await started;
+  expect(composerGeneration.get()).toBe(1);
+});
+
+test("an own file opens a new desk, unless another job was selected meanwhile", async () => {
+  const files = ["/dropped.pdf", "/mine.pdf"];
+  freshWindow({ chooseDocument: () => files.shift()! });
+  selectAgent("a");
+  openPersonalFile();
+  selectAgent("b");
+  openPersonalFile();
+  await expect.poll(initialDocument.get).toBe("/mine.pdf");
+  expect([composerGeneration.get(), selectedAgentId.get()]).toEqual([1, undefined]);
+});
+
+test("a deletion can be undone; a dismissed one is carried out, and comes back if that fails", async () => {
+  const deletion = Promise.withResolvers<void>();
+  const desktop = freshWindow({ deleteJob: () => deletion.promise });
+  agents.set([job("a"), job("b")]);
+  selectAgent("a");
+  await renderScreen(<DeleteUndoToasts />);
+  // Keeps the toasts' own lifetime from ending on a busy machine.
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  for (const id of ["a", "a", "b", "b"]) requestDelete(id);
+  await expect.poll(listedIds).toEqual([]);
+  const toastOf = (id: string) =>
+    page.getByTestId("toast").filter({ hasText: `Deleted “Task ${id}”` });
+
+  await toastOf("a").getByRole("button", { name: "Undo" }).click();
+  expect([listedIds(), selectedAgentId.get()]).toEqual([["a"], undefined]);
+  await toastOf("b").getByRole("button", { name: "Dismiss" }).click();
+  await expect.element(toastOf("b")).not.toBeInTheDocument();
+  expect([listedIds(), desktop.deleteJob.mock.calls]).toEqual([["a"], [["b"]]]);
+  deletion.reject(new Error("Refused."));
+  await expect.poll(listedIds).toEqual(["a", "b"]);
+  expect(toasts.get()).toHaveLength(1);
+  expect(() => requestDelete("c")).toThrow("requestDelete: no task c in the list");
+});
+
+test("opening an imported job takes its deletion back; an unlisted one is resumed first", async () => {
+  const desktop = freshWindow({ resumeAgent: (id) => job(id) });
+  agents.set([job("a")]);
+  requestDelete("a");
+  await openImportedClaudeCodeSession("a");
+  expect([listedIds(), selectedAgentId.get()]).toEqual([["a"], "a"]);
+  await openImportedClaudeCodeSession("b");
+  expect([desktop.resumeAgent.mock.calls, selectedAgentId.get()]).toEqual([[["b"]], "b"]);
+});
+
+test("recent folders are the person's own four latest, once each", () => {
+  freshWindow();
+  const inFolders = [..."abacdea"].map((name, time) =>
+    job(String(time), { workspaceRoot: name, lastActivityAt: time }),
+  );
+  agents.set([...inFolders, job("x", { linkedFiles: true }), job("y", { emptyWorkspace: true })]);
+  expect(recentFolders.get().map(({ path, lastUsedAt }) => path + lastUsedAt)).toEqual([
+    "a6",
+    "e5",
+    "d4",
+    "c3",
+  ]);
+});

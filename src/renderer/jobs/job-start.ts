@@ -1,0 +1,104 @@
+import { classifyDocument } from "@kyr/agent-protocol/documents.ts";
+import { unframeDeskSelection } from "@kyr/agent-protocol/notice-frame.ts";
+import type { ModelChoice, WorkspaceChoice } from "@kyr/agent-ui/inbox/start-screen-props.ts";
+import { openDocument } from "../canvas/canvas-operations.ts";
+import { chatDraft } from "../chat/chat-draft.ts";
+import { reportAs, reportIpcError } from "../shared/app-toasts.ts";
+import { desktop } from "../shared/desktop.ts";
+import { chooseDocument } from "../shared/dropped-files.ts";
+import {
+  ADDED_FILES_LABEL,
+  EMPTY_WORKSPACE_LABEL,
+  folderLocation,
+  lastPathSegment,
+} from "../shared/job-location.ts";
+import {
+  composerGeneration,
+  initialDocument,
+  type JobLocation,
+  startingJob,
+} from "../shared/screens.ts";
+import { selectedAgentId } from "../shared/selection.ts";
+import { openNewDesk, selectAgent } from "./navigation.ts";
+import { carryPreview } from "./preview-host.ts";
+
+/** Creates a job, shows it with the document that was being previewed, and sends its first message. */
+export async function createJobFromComposer(
+  title: string,
+  workspace: WorkspaceChoice,
+  firstMessage: string,
+  model: ModelChoice | undefined,
+  unsafe: boolean,
+  previewPath?: string,
+): Promise<void> {
+  const starting = { title, location: locationOf(workspace), firstMessage };
+  startingJob.set(starting);
+  try {
+    const { id } = await desktop().createAgent({
+      title,
+      ...workspaceOptions(workspace),
+      ...(model && { model: model.modelId, thinkingLevel: model.thinkingLevel }),
+      ...(unsafe && { unsafe }),
+    });
+    const docPath = previewPath && startedDocumentPath(workspace, previewPath);
+    if (docPath) carryPreview(previewPath);
+    selectAgent(id, { alreadyLive: true });
+    if (docPath) openDocument(id, docPath, classifyDocument(docPath));
+    sendFirstMessage(id, firstMessage);
+  } catch (error) {
+    reportIpcError("createAgent", error);
+    // A screen that was opened meanwhile holds another draft.
+    if (!("sampleAgreement" in workspace) && startingJob.get() === starting) {
+      initialDocument.set(undefined);
+      composerGeneration.update((generation) => generation + 1);
+    }
+  }
+  if (startingJob.get() === starting) startingJob.set(undefined);
+}
+
+/** The path by which a new job names a previewed file; undefined when that can't be known. */
+export function startedDocumentPath(workspace: WorkspaceChoice, file: string): string | undefined {
+  if ("folder" in workspace) {
+    const prefix = `${workspace.folder.replace(/[/\\]+$/, "")}/`;
+    return file.startsWith(prefix) ? file.slice(prefix.length) : undefined;
+  }
+  if (!("documents" in workspace)) return undefined;
+  const name = linkNameOf(file);
+  const namesakes = workspace.documents.filter(
+    (path) => linkNameOf(path).toLowerCase() === name.toLowerCase(),
+  );
+  return namesakes.length === 1 ? name : undefined;
+}
+
+/** Lets the person choose a document, and opens the start screen with it if they are still at the job. */
+export function openPersonalFile(): void {
+  const agentId = selectedAgentId.get();
+  chooseDocument(desktop()).then((file) => {
+    if (file !== null && selectedAgentId.get() === agentId) openNewDesk(file);
+  }, reportAs("chooseDocument"));
+}
+
+/** A message that can't be sent waits in the job's composer. */
+function sendFirstMessage(agentId: string, message: string): void {
+  desktop()
+    .sendPrompt(agentId, message)
+    .catch((error) => {
+      reportIpcError("sendPrompt", error);
+      chatDraft.restore(unframeDeskSelection(message).text);
+    });
+}
+
+/** The name under which a job's folder links a document, unless another one has taken it. */
+function linkNameOf(path: string): string {
+  return lastPathSegment(path).replace(/^\.+/, "");
+}
+
+function locationOf(workspace: WorkspaceChoice): JobLocation {
+  if ("folder" in workspace) return folderLocation(workspace.folder);
+  return { label: "documents" in workspace ? ADDED_FILES_LABEL : EMPTY_WORKSPACE_LABEL };
+}
+
+function workspaceOptions(workspace: WorkspaceChoice) {
+  if ("folder" in workspace) return { workspaceRoot: workspace.folder };
+  return "empty" in workspace ? {} : workspace;
+}

@@ -1,0 +1,82 @@
+import { topDocument } from "../canvas/canvas-store.ts";
+import { withDirtyCheckThen } from "../canvas/dirty-check.ts";
+import { reportAs } from "../shared/app-toasts.ts";
+import { desktop } from "../shared/desktop.ts";
+import { findAgent } from "../shared/jobs.ts";
+import {
+  composerGeneration,
+  initialDocument,
+  type SettingsSection,
+  settingsInitialSection,
+  settingsOpen,
+  startingJob,
+} from "../shared/screens.ts";
+import { selectedAgentId } from "../shared/selection.ts";
+
+// The one place that switches the main area between a job, the new-task screen and the settings.
+
+interface SelectOptions {
+  /** The job was just created, imported or resumed, so it needs no resume. */
+  alreadyLive?: boolean;
+}
+
+/** Shows a job, once the document on screen may be left. A job whose folder is gone can't be shown. */
+export function selectAgent(agentId: string, options: SelectOptions = {}): void {
+  if (findAgent(agentId)?.status === "disappeared") return;
+  if (agentId === selectedAgentId.get()) showAgent(agentId, options);
+  else leaveSelectedJobThen(() => showAgent(agentId, options));
+}
+
+/** Shows a fresh new-task screen, which starts with the given document if there is one. */
+export function openNewDesk(file?: string): void {
+  leaveSelectedJobThen(() => {
+    selectedAgentId.set(undefined);
+    initialDocument.set(file);
+    composerGeneration.update((generation) => generation + 1);
+    startingJob.set(undefined);
+    settingsOpen.set(false);
+  });
+}
+
+/** Shows an empty new-task screen. */
+export function startNewJob(): void {
+  openNewDesk();
+}
+
+/** Leaves the selected job and shows the settings. */
+export function openSettings(section: SettingsSection = "mcp-servers"): void {
+  leaveSelectedJobThen(() => {
+    settingsInitialSection.set(section);
+    selectedAgentId.set(undefined);
+    startingJob.set(undefined);
+    settingsOpen.set(true);
+  });
+}
+
+/** Uncovers the new-task screen, with its draft. */
+export function closeSettings(): void {
+  settingsOpen.set(false);
+}
+
+/** Takes a job that is being deleted off the screen, without asking about unsaved edits. */
+export function deselectAgent(agentId: string): void {
+  if (selectedAgentId.get() === agentId) selectedAgentId.set(undefined);
+}
+
+function leaveSelectedJobThen(proceed: () => void): void {
+  if (topDocument.get()) void withDirtyCheckThen(proceed);
+  else proceed();
+}
+
+function showAgent(agentId: string, { alreadyLive }: SelectOptions): void {
+  // The resume goes out before the selection fetches the transcript: the main process holds that
+  // fetch back only for a resume that is already under way.
+  const needsResume = !alreadyLive && findAgent(agentId)?.status === "idle-resumable";
+  const resumed = needsResume ? desktop().resumeAgent(agentId) : Promise.resolve();
+  selectedAgentId.set(agentId);
+  settingsOpen.set(false);
+  resumed.then(
+    () => desktop().markSeen(agentId).catch(reportAs("markSeen")),
+    reportAs("resumeAgent"),
+  );
+}
