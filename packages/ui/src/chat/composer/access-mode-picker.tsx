@@ -41,7 +41,7 @@ const NEXT_TURN_NOTE =
 
 const MODES_WITH_NOTE = [{ id: "modes", title: NEXT_TURN_NOTE, children: MODES }];
 
-const WARNING_TONE = "text-orange-800 dark:text-orange-300";
+const WARNING_TONE = "text-orange-700 dark:text-orange-300";
 
 const MENU_LOOK =
   "w-80 rounded-lg p-1 *:my-0 *:py-0 [&_header>*]:px-2 [&_header>*]:py-1.5 [&_header>*]:font-normal [&_header>*]:text-[11px] [&_header>*]:text-muted-foreground";
@@ -138,7 +138,7 @@ function renderMode({ id, label, description }: ListItem, state: ListOptionState
       <span className="mt-1 w-3 shrink-0">{state.isSelected && <CheckmarkIcon size={12} />}</span>
       <div>
         <div className="font-medium text-[13px] leading-5">{label}</div>
-        <div className={`text-xs ${isFull ? "opacity-90" : "text-muted-foreground"}`}>
+        <div className={`text-xs ${isFull ? "opacity-95" : "text-muted-foreground"}`}>
           {description}
         </div>
       </div>
@@ -159,7 +159,7 @@ function FullAccessConfirmation(props: FullAccessConfirmationProps) {
     <Modal isOpen onOpenChange={onCancel}>
       <ModalContent isDismissable={false} isKeyboardDismissDisabled={pending}>
         <AlertDialog
-          className="w-md max-w-[calc(100vw-3rem)] rounded-lg p-2"
+          className="w-md max-w-[calc(100vw-3rem)] rounded-lg p-2 [&_h3]:font-semibold [&_h3]:text-base"
           title="Turn on Full Access?"
           icon={WarningShield}
           showCloseButton={false}

@@ -13,7 +13,7 @@ export interface ComposerAttachments {
 }
 
 const CARD =
-  "relative flex min-h-16 w-36 flex-col justify-between gap-1.5 rounded-lg border bg-surface-medium p-2 text-xs leading-tight";
+  "relative flex min-h-16 w-36 flex-col justify-between gap-1.5 rounded-md border bg-surface-medium p-2 text-xs leading-tight";
 
 /** One card for each attached document, and their announcement for screen readers. */
 export function AttachmentCards({ names, adding, title, onRemove }: ComposerAttachments) {
@@ -29,7 +29,7 @@ export function AttachmentCards({ names, adding, title, onRemove }: ComposerAtta
           title={title}
           // Without buttons in it, the keyboard could not scroll the list.
           tabIndex={onRemove ? undefined : 0}
-          className="flex max-h-32 flex-wrap gap-2 overflow-y-auto rounded-t-xl px-3 pt-3 outline-ring -outline-offset-2 focus-visible:outline-2"
+          className="flex max-h-32 flex-wrap gap-2 overflow-y-auto rounded-t-lg px-3 pt-3 outline-ring -outline-offset-2 focus-visible:outline-2"
         >
           {names.map((name, index) => (
             <AttachmentCard

@@ -67,7 +67,7 @@ export function PromptComposer(props: PromptComposerProps) {
     <div {...{ [TOAST_CLEARANCE_ATTRIBUTE]: "" }} className="@container flex flex-col">
       {workspace && <WorkspaceChooser {...workspace} />}
       <div
-        className={`relative flex flex-col rounded-xl border bg-card shadow-xs transition-colors ${border}`}
+        className={`relative flex flex-col rounded-lg border bg-card shadow-xs transition-colors ${border}`}
       >
         {attachments && (
           <AttachmentCards
@@ -117,7 +117,7 @@ function ComposerButton({ kind, label, disabled, onClick }: ComposerAction) {
   return (
     <ActionButton
       variant={isStop ? "secondary" : "primary"}
-      className="h-7 min-h-0 min-w-16 shrink-0 gap-1.5 rounded-md px-3 py-0 disabled:text-text-disabled"
+      className="ui-compact min-w-16 shrink-0 disabled:text-text-disabled"
       aria-label={isStop ? "Stop the running agent" : undefined}
       isDisabled={disabled}
       onPress={onClick}

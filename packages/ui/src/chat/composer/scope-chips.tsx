@@ -18,7 +18,7 @@ export interface ComposerScope {
 const SCOPE_CHIPS_SHOWN = 3;
 
 const CHIP =
-  "flex h-6 max-w-full items-center gap-0.5 rounded-md bg-brand-tint pr-0.5 pl-2 text-foreground text-xs";
+  "flex h-6 max-w-full items-center gap-0.5 rounded-sm bg-brand-tint pr-0.5 pl-2 text-foreground text-xs";
 
 const FOCUS_RING = "rounded-sm outline-ring focus-visible:outline-2";
 

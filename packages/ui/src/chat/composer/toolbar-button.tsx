@@ -18,7 +18,7 @@ export function ToolbarButton({ tone = MUTED, children, ...props }: ToolbarButto
       {...props}
       variant="ghost"
       label={children}
-      className={`h-7 min-h-0 min-w-7 max-w-full gap-1.5 rounded-md px-1.5 py-0 transition-colors enabled:hover:bg-foreground/5 disabled:opacity-50 aria-expanded:bg-foreground/5 ${tone}`}
+      className={`h-7 min-h-0 min-w-7 max-w-full gap-1.5 rounded-sm px-1.5 py-0 transition-colors enabled:hover:bg-foreground/5 disabled:opacity-50 aria-expanded:bg-foreground/5 ${tone}`}
     />
   );
 }

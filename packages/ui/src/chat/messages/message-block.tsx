@@ -94,7 +94,7 @@ function UserMessage(props: MessageBlockProps & { readonly children: ReactNode }
         />
       ) : (
         <>
-          <div className="max-w-[85%] rounded-2xl rounded-br-sm bg-brand-tint px-3.5 py-2 text-sm leading-normal [&_br]:hidden [&_p]:whitespace-pre-wrap">
+          <div className="max-w-[85%] rounded-xl rounded-br-xs bg-brand-tint px-3.5 py-2 text-sm leading-normal [&_br]:hidden [&_p]:whitespace-pre-wrap">
             {children}
           </div>
           {isLast && (

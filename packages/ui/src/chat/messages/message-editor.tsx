@@ -29,7 +29,7 @@ export function MessageEditor({ initialText, onCancel, onSave }: MessageEditorPr
   }
 
   return (
-    <div className="flex w-[85%] flex-col gap-2 rounded-2xl rounded-br-sm bg-brand-tint p-2">
+    <div className="flex w-[85%] flex-col gap-2 rounded-xl rounded-br-xs bg-brand-tint p-2">
       <textarea
         ref={fieldRef}
         rows={1}
@@ -37,7 +37,7 @@ export function MessageEditor({ initialText, onCancel, onSave }: MessageEditorPr
         value={draft}
         onChange={(event) => setDraft(event.target.value)}
         onKeyDown={onKeyDown}
-        className="max-h-60 resize-none rounded-lg bg-brand-sunk px-2.5 py-2 text-sm leading-normal outline-none ring-ring focus-visible:ring-1"
+        className="max-h-60 resize-none rounded-md bg-brand-sunk px-2.5 py-2 text-sm leading-normal outline-none ring-ring focus-visible:ring-1"
       />
       <div className="flex justify-end gap-2">
         <ActionButton

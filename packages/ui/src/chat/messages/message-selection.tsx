@@ -31,7 +31,7 @@ export function MessageSelection({ paths, thumbnail }: MessageSelectionProps) {
         return (
           <li key={path} title={path} className={ITEM}>
             <div aria-hidden className={TILE_ROW}>
-              {isFolder ? <FolderTile /> : <Sheet path={path} thumbnail={thumbnail} />}
+              {isFolder ? <Stack /> : <Sheet path={path} thumbnail={thumbnail} />}
             </div>
             <span data-testid="message-selection-name" className={NAME}>
               {nameOf(path)}
@@ -101,7 +101,7 @@ function Sheet({
   );
 }
 
-function FolderTile() {
+function Stack() {
   const sheet = `${SHEET} absolute top-0.5 left-[3px] border-neutral-300`;
   return (
     <div className="relative h-[78px] w-[62px]">

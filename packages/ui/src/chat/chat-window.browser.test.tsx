@@ -1,0 +1,303 @@
+import type { ChatMessage, ChatPart, PendingUiRequest } from "@kyr/desktop-protocol/records.ts";
+import { expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { message } from "../testing/records.ts";
+import { accessibilityViolations } from "../testing/render-screen.tsx";
+import { createDraft } from "./composer/draft.ts";
+import { conversationCitations } from "./markdown/conversation-citations.ts";
+import { streaming, thinking, toolCall } from "./testing/chat-records.ts";
+import { button, renderChat } from "./testing/render-chat.tsx";
+
+const QUESTION = message("q", "user", "What is the notice period?");
+const answer = (...parts: (string | ChatPart)[]) => message("a", "assistant", ...parts);
+const nextFrame = () => new Promise(requestAnimationFrame);
+
+test("a prompt is sent trimmed, and refused while the agent works", async () => {
+  const onStop = vi.fn();
+  const chat = await renderChat({ onStop });
+  await userEvent.type(chat.field, "  {Enter}Hello {Enter}");
+  expect(chat.onSend.mock.calls).toEqual([["Hello"]]);
+  await chat.update({ busy: true });
+  await userEvent.type(chat.field, "More{Enter}");
+  await expect.element(page.getByRole("alert")).toHaveTextContent("Not sent");
+  await button("Stop the running agent").click();
+  await expect.element(button("Stop the running agent")).toHaveTextContent("Stopping…");
+  expect(onStop).toHaveBeenCalledOnce();
+
+  await chat.update({ busy: false });
+  await chat.update({ busy: true });
+  await expect.element(button("Stop the running agent")).toHaveTextContent(/^Stop$/);
+  await expect.element(page.getByRole("alert")).not.toBeInTheDocument();
+  await expect.element(chat.field).toHaveValue("More");
+  expect(chat.onSend).toHaveBeenCalledOnce();
+});
+
+test("a prompt that could not be sent returns, but never over newer words", async () => {
+  const draft = createDraft();
+  const chat = await renderChat({ draft, onSend: draft.restore });
+  await userEvent.type(chat.field, "Hello{Enter} again");
+  draft.restore("An older prompt");
+  await expect.element(chat.field).toHaveValue("Hello again");
+});
+
+test("nothing is sent while the access mode changes", async () => {
+  const change = Promise.withResolvers<void>();
+  const chat = await renderChat({
+    accessMode: "full-access",
+    onAccessModeChange: () => change.promise,
+  });
+  await button("Choose access mode").click();
+  await page.getByRole("menuitemradio", { name: /^Sandboxed/ }).click();
+  await expect.element(page.getByText("Updating access mode before the next turn…")).toBeVisible();
+  await userEvent.type(chat.field, "Hello{Enter}");
+  expect(chat.onSend).not.toHaveBeenCalled();
+  change.resolve();
+  await expect.element(button("Send")).toBeEnabled();
+  await expect.element(chat.field).toHaveFocus();
+});
+
+test("the transcript follows a streaming answer until the person scrolls up", async () => {
+  const chat = await renderChat({ busy: true });
+  const area = chat.scrollArea;
+  const distance = () => area.scrollHeight - area.scrollTop - area.clientHeight;
+  const stream = (lines: number) =>
+    chat.update({ messages: [answer(streaming("Line\n\n".repeat(lines)))] });
+  const scrollTo = async (top: number) => {
+    area.scrollTop = top;
+    await nextFrame();
+    await nextFrame();
+  };
+  await stream(40);
+  expect([area.scrollTop > 0, distance()]).toEqual([true, 0]);
+  await scrollTo(100);
+  await stream(50);
+  expect(area.scrollTop).toBe(100);
+  await scrollTo(area.scrollTop + distance() - 40);
+  await stream(60);
+  expect(distance()).toBe(0);
+  await scrollTo(100);
+  await chat.update({ busy: false });
+  await userEvent.type(chat.field, "Go on{Enter}");
+  await chat.update({ busy: true });
+  expect(distance()).toBe(0);
+});
+
+const LONG = Array.from({ length: 300 }, (_, index) =>
+  message(
+    `m${index}`,
+    index % 2 ? "assistant" : "user",
+    `Message ${index} [${index}](a.pdf#page=1)`,
+  ),
+);
+
+test("a long conversation opens at its end and stays there while the rest is drawn", async () => {
+  const chat = await renderChat({ messages: LONG });
+  await expect.element(page.getByTestId("message-m0")).toBeInTheDocument();
+  await expect.element(page.getByTestId("message-m299")).toBeInViewport();
+  expect(chat.scrollArea.querySelectorAll("[data-citation-offset]")).toHaveLength(300);
+});
+
+test("a focused citation is scrolled to for every request, however far back it lies", async () => {
+  const citation = conversationCitations(LONG)[10]!;
+  const chat = await renderChat({ messages: LONG });
+  for (const requestId of [1, 2]) {
+    chat.scrollArea.scrollTop = chat.scrollArea.scrollHeight;
+    await chat.update({ focusedCitation: { ...citation, requestId } });
+    await expect.element(button(/^Citation 21:/)).toBeInViewport();
+    const ringed = [...document.querySelectorAll("[data-citation-active=true]")];
+    expect(ringed).toEqual([document.activeElement]);
+    expect(ringed[0]?.textContent).toBe("21");
+  }
+});
+
+test("steps are folded into a line that says what is going on, then what was done", async () => {
+  const steps = [
+    toolCall("ls"),
+    thinking("**Checking clause 5**\nIt may differ."),
+    toolCall("read", { args: { path: "a.pdf" }, result: "Thirty days" }),
+    toolCall("grep", { status: "error" }),
+  ];
+  const chat = await renderChat({ busy: true, messages: [answer(...steps)] });
+  const headline = page.getByTestId("activity-headline");
+  await expect.element(headline).toHaveTextContent("Checking clause 5");
+  await chat.update({ messages: [answer(...steps, streaming("It is"))] });
+  await expect.element(headline).toHaveTextContent(/^Listed 1 folder, read 1 file$/);
+
+  await button(/4 steps/).click();
+  const rows = page.getByTestId("activity-row");
+  const [first = 0, ...lefts] = rows.elements().map((row) => row.getBoundingClientRect().left);
+  expect(lefts.map((left) => left - first)).toEqual([0, 16, 16]);
+  await rows.nth(2).click();
+  await chat.update({ messages: [answer(...structuredClone(steps), "It is so.")] });
+  await expect.element(page.getByText("Thirty days")).toBeVisible();
+  expect(await accessibilityViolations()).toEqual([]);
+  await button(/4 steps/).click();
+  await button(/4 steps/).click();
+  await expect.element(page.getByText("Thirty days")).not.toBeInTheDocument();
+});
+
+test("the agent's questions are answered by their cards until they are resolved", async () => {
+  const requests: PendingUiRequest[] = [
+    { id: "c", method: "confirm", title: "Edit it?" },
+    { id: "s", method: "select", title: "Which?", options: ["Lease", "Deed"] },
+    { id: "i", method: "input", title: "Author" },
+  ];
+  const asking = (resolved: boolean): ChatMessage[] => [
+    {
+      ...answer(...requests.map((request) => ({ kind: "permission" as const, request, resolved }))),
+      createdAt: 0,
+    },
+  ];
+  const chat = await renderChat({ messages: asking(false) });
+  expect(await accessibilityViolations()).toEqual([]);
+  for (const name of ["Allow", "Deny", "Deed", "Submit"]) await button(name).click();
+  await userEvent.type(page.getByRole("textbox", { name: "Author" }), " Jo{Enter}");
+  await button("Cancel").first().click();
+  expect(chat.onDecision.mock.calls).toEqual([
+    ["c", { kind: "confirm", confirmed: true }],
+    ["c", { kind: "confirm", confirmed: false }],
+    ["s", { kind: "value", value: "Deed" }],
+    ["i", { kind: "value", value: "" }],
+    ["i", { kind: "value", value: " Jo" }],
+    ["c", { kind: "cancel" }],
+  ]);
+  expect(page.getByTestId("message-controls-a").element().textContent).toBe("");
+  await chat.update({ messages: asking(true) });
+  expect(chat.scrollArea.querySelectorAll("[role=group] :enabled")).toHaveLength(0);
+  expect(await accessibilityViolations()).toEqual([]);
+});
+
+test("a message has one row of controls, and Copy takes its texts alone", async () => {
+  const writeText = vi.spyOn(navigator.clipboard, "writeText").mockResolvedValue();
+  await renderChat({
+    messages: [answer("One. ", toolCall("read"), "Two.")],
+    onRetryMessage: vi.fn(),
+  });
+  await expect.element(page.getByTestId("message-a")).toHaveTextContent(/^Two.just now$/);
+  await expect.element(button("Retry")).not.toBeInTheDocument();
+  await button("Copy").click();
+  expect(writeText).toHaveBeenCalledWith("One. Two.");
+  await expect.element(button("Copy")).toBeVisible();
+});
+
+test("a sent message is retried or edited in place, but not during a turn", async () => {
+  const [onRetryMessage, onEditMessage] = [vi.fn(), vi.fn()];
+  const chat = await renderChat({
+    messages: [QUESTION],
+    busy: true,
+    onRetryMessage,
+    onEditMessage,
+  });
+  await expect.element(button("Retry")).toBeDisabled();
+  await expect.element(button("Edit")).toBeDisabled();
+  await chat.update({ busy: false });
+  await button("Retry").click();
+  expect(onRetryMessage).toHaveBeenCalledWith("q");
+
+  const editor = page.getByRole("textbox", { name: "Edit message" });
+  await userEvent.keyboard("{Tab}{Enter}");
+  await editor.fill("  ");
+  await userEvent.keyboard("{Enter}{Escape}");
+  await expect.element(button("Edit")).toHaveFocus();
+  await userEvent.keyboard("{Enter}{Shift>}{Enter}{/Shift}In days. {Enter}");
+  expect(onEditMessage.mock.calls).toEqual([["q", "What is the notice period?\nIn days."]]);
+  expect(await accessibilityViolations()).toEqual([]);
+  await chat.update({ messages: [] });
+  await chat.update({ messages: [QUESTION] });
+  await expect.element(editor).not.toBeInTheDocument();
+});
+
+test("a message shows the first three items of its selection and counts the rest", async () => {
+  const selection = ["docs/a.pdf", "docs/", "b.md", "x/c.txt", "y/"];
+  const picture = "data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg'/>";
+  await renderChat({
+    messages: [{ ...QUESTION, selection }],
+    selectionThumbnail: async (path) =>
+      path === "docs/a.pdf" ? picture : Promise.reject(new Error("none")),
+  });
+  const tiles = page.getByTestId("message-selection").getByRole("listitem");
+  await expect
+    .poll(() => tiles.elements().map(({ textContent }) => textContent))
+    .toEqual(["a.pdf", "docs/", "MDb.md", "+2moreand c.txt, y"]);
+  expect(tiles.first().element().querySelector("img")?.getAttribute("src")).toBe(picture);
+});
+
+function drag(target: Element, type: string, ...names: string[]) {
+  const dataTransfer = new DataTransfer();
+  for (const name of names) dataTransfer.items.add(new File([""], name));
+  target.dispatchEvent(new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true }));
+}
+
+const attached = page.getByRole("list", { name: "Attached documents" });
+
+test("dropped documents are listed once until the next prompt, and a refusal is shown", async () => {
+  const onDropDocuments = vi.fn(async (files: File[]) => ({
+    fileNames: files.map(({ name }) => name),
+  }));
+  const chat = await renderChat({ onDropDocuments });
+  const status = page.getByTestId("chat-drop-status");
+  drag(chat.scrollArea, "dragenter", "a");
+  await expect.element(status).toHaveTextContent("Drop to add it to this task");
+  drag(chat.scrollArea, "drop", "a");
+  drag(chat.scrollArea, "drop", "b", "a");
+  await expect.element(attached).toHaveTextContent(/^ab$/);
+  onDropDocuments.mockRejectedValueOnce(new Error("Folders can't be added."));
+  drag(chat.scrollArea, "drop", "c");
+  await expect.element(status).toHaveTextContent("Folders can't be added.");
+  await chat.update({ failure: "It crashed.", notice: "Retrying" });
+  expect(await accessibilityViolations()).toEqual([]);
+  await userEvent.type(chat.field, "Read them{Enter}");
+  await expect.element(attached).not.toBeInTheDocument();
+});
+
+test("an addition that ends after a change of job is not listed under the new job", async () => {
+  const addition = Promise.withResolvers<{ fileNames: string[] }>();
+  const chat = await renderChat({ linkedFiles: true, onChooseDocument: () => addition.promise });
+  await chat.field.fill("Kept");
+  await button("Add to task").click();
+  await page.getByRole("menuitem", { name: "Add a document" }).click();
+  await expect.element(attached).toHaveTextContent("Adding…");
+  await chat.update({ jobId: "other" });
+  addition.resolve({ fileNames: ["a.pdf"] });
+  await expect.element(attached).not.toBeInTheDocument();
+  await expect.element(chat.field).toHaveValue("Kept");
+});
+
+test("the placeholder follows the desk selection", async () => {
+  const chat = await renderChat();
+  const folder = { path: "drafts", documentCount: 2, countsTruncated: false };
+  for (const [placeholder, selection] of [
+    ["Send a message…", {}],
+    ["Ask about this document…", { selectedDocuments: ["x/a.pdf"] }],
+    ["Ask about these 2 documents…", { selectedDocuments: ["x/a.pdf", "b.pdf"] }],
+    ["Ask about these selected items…", { selectedFolders: [folder] }],
+  ] as const) {
+    await chat.update(selection);
+    await expect.element(chat.field).toHaveAttribute("placeholder", placeholder);
+  }
+  await expect
+    .element(page.getByText("Selected a.pdf, b.pdf, drafts/ · 2 documents"))
+    .toBeInTheDocument();
+});
+
+test("the sample suggests what to ask once its first answer is complete", async () => {
+  const chat = await renderChat({ sampleAgreement: true });
+  const suggestion = button("Draft a tracked change");
+  for (const messages of [
+    [QUESTION, answer(streaming("Thirty"))],
+    [QUESTION, answer("Let me look.", toolCall("read"))],
+    [QUESTION, answer("Thirty", { kind: "stopped" })],
+    [QUESTION, message("q2", "user", "And?"), answer("Thirty days.")],
+  ]) {
+    await chat.update({ messages });
+    expect(suggestion.query()).toBeNull();
+  }
+  await chat.update({ messages: [QUESTION, answer(toolCall("read"), "Thirty days.")] });
+  await expect.element(page.getByText("Answer available.")).toBeInTheDocument();
+  await suggestion.click();
+  await expect.element(chat.field).toHaveFocus();
+  await userEvent.keyboard(" Now.{Enter}");
+  expect(chat.onSend).toHaveBeenCalledWith(
+    "Change the notice period in clause 5 to 60 days using tracked changes. Now.",
+  );
+});

@@ -1,0 +1,26 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { renderHook } from "vitest-browser-react";
+import { useCopied } from "./use-copied.ts";
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+test("a copy is confirmed for 1.5 s from the first success, and a refused one not at all", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  vi.spyOn(navigator.clipboard, "writeText")
+    .mockResolvedValue()
+    .mockRejectedValueOnce(new Error("denied"));
+  const { result, act } = await renderHook(useCopied);
+  const copiedAfter = async (ms: number) => {
+    await act(async () => result.current.copy("text"));
+    await act(() => vi.advanceTimersByTimeAsync(ms));
+    return result.current.copied;
+  };
+  expect([await copiedAfter(0), await copiedAfter(1000), await copiedAfter(500)]).toEqual([
+    false,
+    true,
+    false,
+  ]);
+});
