@@ -148,6 +148,7 @@ export const NARROW_ROOMS = {
  * @type {Record<string, string>}
  */
 export const EXCEPTIONS = {
+  "packages/ui/src/chat/testing/bench-page.tsx": "src/renderer/styles.css",
   "src/main/canvas/canvas-stylesheet.ts": "src/renderer/styles.css",
   "packages/ui/src/testing/render-screen.tsx": "src/renderer/styles.css",
 };

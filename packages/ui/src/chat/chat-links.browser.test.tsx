@@ -99,7 +99,7 @@ test("the card follows the keyboard's focus, and repeats a label that is cut sho
   await userEvent.keyboard("{Tab}{Tab}");
   await expect
     .element(card)
-    .toHaveTextContent(`Not checked${label}This citation has not been checked.`);
+    .toMatchTextContent(`Not checked${label}This citation has not been checked.`);
   await userEvent.keyboard("{Tab}");
   await expect.element(button("Citation 2: a.pdf · p.2")).toHaveFocus();
   expect(card.query()).toBeNull();
@@ -190,5 +190,5 @@ test("a long answer that is redrawn in steps still catches up while it streams",
   for (const end of ["one", "one two", "one two three"]) {
     await chat.update({ messages: [message("a", "assistant", streaming(start + end))] });
   }
-  await expect.element(page.getByTestId("message-a")).toHaveTextContent("one two three");
+  await expect.element(page.getByTestId("message-a")).toMatchTextContent("one two three");
 });

@@ -64,7 +64,8 @@ export function AccessModePicker({
   useEffect(() => {
     if (confirming || isDisabled || !isFocusOwed.current) return;
     isFocusOwed.current = false;
-    rootRef.current?.querySelector("button")?.focus();
+    // The person may have moved on to the text field while the change was under way.
+    if (document.activeElement === document.body) rootRef.current?.querySelector("button")?.focus();
   }, [confirming, isDisabled]);
 
   async function apply(next: AccessMode) {
@@ -133,12 +134,12 @@ function renderMode({ id, label, description }: ListItem, state: ListOptionState
   const isFull = id === "full-access";
   return (
     <div
-      className={`flex gap-2 p-2 ${optionSurface(state)} ${isFull ? WARNING_TONE : "text-foreground"}`}
+      className={`flex gap-2 p-2 ${optionSurface(state)} ${isFull ? "text-orange-800 dark:text-orange-400" : "text-foreground"}`}
     >
       <span className="mt-1 w-3 shrink-0">{state.isSelected && <CheckmarkIcon size={12} />}</span>
       <div>
         <div className="font-medium text-[13px] leading-5">{label}</div>
-        <div className={`text-xs ${isFull ? "opacity-95" : "text-muted-foreground"}`}>
+        <div className={`text-xs ${isFull ? WARNING_TONE : "text-muted-foreground"}`}>
           {description}
         </div>
       </div>
@@ -155,10 +156,19 @@ interface FullAccessConfirmationProps {
 
 function FullAccessConfirmation(props: FullAccessConfirmationProps) {
   const { applyNextTurn, pending, onConfirm, onCancel } = props;
+  const dialogRef = useRef<HTMLElement>(null);
+
+  function confirm() {
+    // The button is about to be disabled, and would drop the focus out of the dialog.
+    dialogRef.current?.focus();
+    onConfirm();
+  }
+
   return (
     <Modal isOpen onOpenChange={onCancel}>
       <ModalContent isDismissable={false} isKeyboardDismissDisabled={pending}>
         <AlertDialog
+          ref={dialogRef}
           className="w-md max-w-[calc(100vw-3rem)] rounded-lg p-2 [&_h3]:font-semibold [&_h3]:text-base"
           title="Turn on Full Access?"
           icon={WarningShield}
@@ -170,7 +180,7 @@ function FullAccessConfirmation(props: FullAccessConfirmationProps) {
           primaryActionLabel={pending ? "Applying…" : "Confirm full access"}
           primaryActionClassName="bg-orange-700 text-white enabled:hover:bg-orange-800 disabled:opacity-60"
           isPrimaryActionDisabled={pending}
-          onPrimaryAction={onConfirm}
+          onPrimaryAction={confirm}
         />
       </ModalContent>
     </Modal>
