@@ -1,0 +1,144 @@
+import type { TextRange } from "./draft.ts";
+import type {
+  Block,
+  BlockRevision,
+  InlineSegment,
+  PageField,
+  ParagraphBlock,
+  TableBlock,
+  TrackedChange,
+  Tracking,
+} from "./model.ts";
+import type { WalkedBlock, WalkedParagraph, WalkedTable } from "./walker.ts";
+
+/** What is known about the ranges of one paragraph. */
+interface Facts {
+  changes: (TextRange & { change: TrackedChange })[];
+  comments: (TextRange & { id: string })[];
+  fields: (TextRange & { field: PageField })[];
+  revisions: BlockRevision[];
+}
+
+/** Gathers changes, comments and fields by pointer, then attaches them to the walked blocks. */
+export class Assembler {
+  readonly #facts = new Map<string, Facts>();
+  readonly #places = new Map<string, TrackedChange[]>();
+
+  /** The facts of a paragraph, to add to. */
+  factsAt(pointer: string): Facts {
+    const facts = this.#facts.get(pointer) ?? noFacts();
+    this.#facts.set(pointer, facts);
+    return facts;
+  }
+
+  /** Puts a change on a block, row or cell as a whole. */
+  place(pointer: string, change: TrackedChange): void {
+    this.#places.set(pointer, [...this.placed(pointer), change]);
+  }
+
+  placed(pointer: string): TrackedChange[] {
+    return this.#places.get(pointer) ?? [];
+  }
+
+  blocks(blocks: readonly WalkedBlock[]): Block[] {
+    return blocks.map((block) =>
+      block.kind === "paragraph" ? this.paragraph(block) : this.table(block),
+    );
+  }
+
+  paragraph(paragraph: WalkedParagraph): ParagraphBlock {
+    const { pointer, story, list, length } = paragraph;
+    const facts = this.#facts.get(pointer) ?? noFacts();
+    const atPoints = facts.comments.filter(({ begin, end }) => begin === end);
+    return {
+      kind: "paragraph",
+      pointer,
+      story,
+      role: list ? "ListItem" : "Text",
+      ...(list && { list }),
+      segments: segments(paragraph, facts),
+      length,
+      ...tracked(this.placed(pointer), distinctIds(atPoints)),
+      revisions: facts.revisions,
+    };
+  }
+
+  table({ pointer, story, rows }: WalkedTable): TableBlock {
+    return {
+      kind: "table",
+      pointer,
+      story,
+      rows: rows.map((row, rowIndex) => ({
+        pointer: row.pointer,
+        cells: row.cells.map((cell, column) => ({
+          pointer: cell.pointer,
+          row: rowIndex,
+          column,
+          blocks: this.blocks(cell.blocks),
+          ...tracked(this.placed(cell.pointer), []),
+          revisions: [],
+        })),
+        ...tracked(this.placed(row.pointer), []),
+      })),
+      rowCount: rows.length,
+      columnCount: rows.reduce((most, { cells }) => Math.max(most, cells.length), 0),
+      ...tracked(this.placed(pointer), []),
+      revisions: [],
+    };
+  }
+}
+
+function noFacts(): Facts {
+  return { changes: [], comments: [], fields: [], revisions: [] };
+}
+
+/** Cuts a paragraph's inlines wherever a change, a comment or a page field begins or ends. */
+function segments({ inlines }: WalkedParagraph, facts: Facts): InlineSegment[] {
+  const ranges = [...facts.changes, ...facts.comments, ...facts.fields];
+  const cuts = [...new Set(ranges.flatMap(({ begin, end }) => [begin, end]))].sort((a, b) => a - b);
+  const result: InlineSegment[] = [];
+  let openField: TextRange | undefined;
+  for (const { begin, end, content } of inlines) {
+    if (content.kind !== "text") {
+      result.push({ ...trackingOf(facts, begin, end), ...content });
+      openField = undefined;
+      continue;
+    }
+    let from = begin;
+    for (const to of [...cuts.filter((cut) => cut > begin && cut < end), end]) {
+      if (from === to) continue;
+      const tracking = trackingOf(facts, from, to);
+      const field = facts.fields.find((each) => covers(each, from, to));
+      const text = content.text.slice(from - begin, to - begin);
+      if (!field) result.push({ ...tracking, kind: "text", text, emphasis: content.emphasis });
+      else if (field !== openField) result.push({ ...tracking, kind: "field", field: field.field });
+      openField = field;
+      from = to;
+    }
+  }
+  return result;
+}
+
+function trackingOf(facts: Facts, begin: number, end: number): Tracking & { at: number } {
+  const isCovering = (range: TextRange) => covers(range, begin, end);
+  const changes = facts.changes.filter(isCovering).map(({ change }) => change);
+  return { ...tracked(changes, distinctIds(facts.comments.filter(isCovering))), at: begin };
+}
+
+function covers(range: TextRange, begin: number, end: number): boolean {
+  return range.begin <= begin && (begin === end ? begin < range.end : end <= range.end);
+}
+
+function distinctIds(comments: Facts["comments"]): string[] {
+  return comments.length === 0 ? [] : [...new Set(comments.map(({ id }) => id))];
+}
+
+function tracked(changes: TrackedChange[], commentIds: string[]): Tracking {
+  const change = displayChange(changes);
+  return change ? { changes, change, commentIds } : { changes, commentIds };
+}
+
+/** Text that was inserted and then deleted shows as deleted. */
+function displayChange(changes: readonly TrackedChange[]): TrackedChange | undefined {
+  return changes.find(({ kind }) => kind === "deletion") ?? changes[0];
+}

@@ -1,0 +1,124 @@
+// What the app relies on in a draft of the authoring engine, which is only loaded at run time.
+import type { RevisionType } from "./revision-types.ts";
+
+/** A document as one transaction sees it. Its handles stay valid while it changes. */
+export interface Draft {
+  body(): { content(): Container };
+  revisions(): {
+    all(): DraftRevision[];
+    accept(filter: { ids: readonly string[] }): DecisionResult;
+    reject(filter: { ids: readonly string[] }): DecisionResult;
+  };
+  commentThreads(): { all(filter?: { status?: ThreadStatus }): DraftThread[] };
+  fields(): { all(): { definition: { type: string }; anchor: { ranges: DraftRange[] } }[] };
+  replaceText(
+    pattern: string | RegExp,
+    replacement: string | ((matched: string) => string),
+  ): { count: number };
+}
+
+/** The body, a cell, a note or a text box. */
+export interface Container {
+  blocklevels(): DraftBlock[];
+  addParagraph(at: number): DraftParagraph;
+  removeElement(at: number): void;
+  setParagraphList(range: BlockRange, list: { kind: ListKind; level: number }): void;
+  applyParagraphListFrom(from: number, range: BlockRange, options: { level: number }): void;
+}
+
+type BlockRange = { index: number; count: number };
+type ListKind = "bullet" | "numbered";
+
+/** What a container holds. */
+export type DraftBlock = DraftParagraph | DraftTable;
+
+/** A live paragraph. */
+export interface DraftParagraph {
+  type: "paragraph";
+  asTextView(): TextView;
+  list(): { level: number; kind?: ListKind } | null;
+  setParagraphProperties(properties: { styleId: string }): void;
+}
+
+/** A live table. */
+export interface DraftTable {
+  type: "table";
+  rows(): { cells(): Container[] }[];
+}
+
+/** Positions in a paragraph's plain text, in UTF-16 code units. */
+export interface TextRange {
+  begin: number;
+  end: number;
+}
+
+/** The text of a paragraph. The operations that write return the range of the new text. */
+export interface TextView {
+  inlines(): { range: TextRange; inline: DraftInline }[];
+  getPlainText(range?: TextRange): string;
+  setText(text: string, range?: TextRange): TextRange;
+  addInlineText(text: string, at: { placement: "before" | "after"; range: TextRange }): TextRange;
+  setFormatting(formatting: RunFormatting, range: TextRange): void;
+  searchText(pattern: RegExp): { range: TextRange } | undefined;
+}
+
+/** The direct formatting of a run. A property that is null or missing is not set. */
+export type RunFormatting = {
+  [Key in "font" | "color" | "highlight"]?: string | null;
+} & { [Key in "bold" | "italic" | "underline" | "strikeout"]?: boolean | null } & {
+  fontSize?: number | null;
+};
+
+/** An item of a paragraph. */
+export type DraftInline =
+  | { type: "text"; plainText(): string; formatting(): RunFormatting }
+  | { type: "image"; extent(): { width: number; height: number } }
+  | { type: "shape"; text(): Container | null }
+  | { type: "footnote" | "endnote"; content(): Container }
+  | { type: "tab" | "line-break" | "column-break" | "page-break" }
+  | { type: "footnote/ref" | "endnote/ref" | "sep" };
+
+/** A stretch of a live paragraph, and the text that it had when it was listed. */
+export interface DraftRange {
+  paragraph: DraftParagraph;
+  range: TextRange;
+  text: string;
+}
+
+/** A tracked change. Those of paragraph marks, rows and cells have no anchors. */
+export interface DraftRevision {
+  id: string;
+  type: RevisionType;
+  story: { kind: string };
+  author: string | null;
+  date: string | null;
+  preview: string;
+  anchors: DraftRange[];
+}
+
+/** The ids that the engine accepted or rejected, and those that it would not decide. */
+export interface DecisionResult {
+  decided: string[];
+  refused: { id: string; reason: string }[];
+}
+
+/** Which comment threads to list. */
+export type ThreadStatus = "all" | "open" | "resolved";
+
+/** A comment or a reply. */
+export interface DraftComment {
+  id: string;
+  author: string | null;
+  createdAt: string | null;
+  text: string;
+}
+
+/** A comment with its replies. `reply` returns nothing when the engine refuses. */
+export interface DraftThread {
+  id: string;
+  comment: Omit<DraftComment, "id">;
+  replies: DraftComment[];
+  resolved: boolean;
+  anchor: { ranges: DraftRange[] };
+  reply(text: string): DraftComment | undefined;
+}
