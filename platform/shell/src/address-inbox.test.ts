@@ -13,7 +13,7 @@ test("an address goes to one of the apps that run, and to nobody when none does"
   const [first, second] = [vi.fn(), vi.fn()];
   const inboxes = [new AddressInbox(first), new AddressInbox(second)];
   for (const [index, inbox] of inboxes.entries()) inbox.open(folder, index + 2);
-  // What an app leaves behind that could not tidy up doesn't stand in the way.
+  // A stale socket file is skipped.
   writeFileSync(join(folder, "open-url-1.sock"), "");
   expect(await handOver(LINK, folder)).toBe(true);
   expect(await handOver("no address", folder)).toBe(true);

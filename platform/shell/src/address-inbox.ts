@@ -9,9 +9,9 @@ const ACCEPTED = "accepted";
 const SOCKET_NAME = /^open-url-\d+\.sock$/;
 
 /**
- * Where the addresses arrive that the system opens with this app. It does so by starting the app
- * with the address as an argument, although the app may run already: then the new process hands the
- * address over to the old one, at a socket that only this user can reach.
+ * Receives the addresses that the system opens with this app. The system starts a new process with
+ * the address as its argument; if the app is running already, that process hands the address over
+ * through a socket that only this user can reach.
  */
 export class AddressInbox {
   readonly #receive: (url: string) => void;
@@ -21,11 +21,11 @@ export class AddressInbox {
     this.#receive = receive;
   }
 
-  /** Takes the addresses for the apps of a data folder, as each of them does that runs. */
+  /** Listens on a socket in the data folder. Each running instance has its own. */
   open(dataFolder: string, id = process.pid): void {
     const path = join(dataFolder, `open-url-${id}.sock`);
     const server = createServer({ allowHalfOpen: true }, (socket) => this.#accept(socket));
-    // An app that can't listen there gets only the address that it was started with.
+    // If listening fails, the app gets only the address that it was started with.
     server.on("error", () => {});
     mkdirSync(dataFolder, { recursive: true });
     rmSync(path, { force: true });
@@ -57,14 +57,17 @@ export function addressToOpen(): string | undefined {
   return process.argv.slice(2).find(isAddress);
 }
 
-/** Gives an address to an app that runs already on a data folder. False when there is none. */
+/**
+ * Passes an address to an app that is running on this data folder. Returns false when there is
+ * none.
+ */
 export async function handOver(url: string, dataFolder: string): Promise<boolean> {
   for (const path of socketsIn(dataFolder)) {
     const socket = connect(path);
     socket.setTimeout(ACCEPTING_TIME_MS, () => socket.destroy());
     socket.end(url);
     if ((await text(socket).catch(() => "")) === ACCEPTED) return true;
-    // The app behind it has died, or hears nobody any more.
+    // The socket's app has died or hangs.
     rmSync(path, { force: true });
   }
   return false;

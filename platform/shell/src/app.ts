@@ -1,6 +1,6 @@
 import type { ShellPage } from "./page.ts";
 
-/** The app as a process: what it is called, where its files lie, how it starts and ends. */
+/** The app's process: its name, folders and life cycle. */
 export interface DesktopApp {
   readonly name: string;
   readonly version: string;
@@ -11,8 +11,7 @@ export interface DesktopApp {
   /** The folder of files shipped beside the app; only an installed build has one. */
   readonly resourcesFolder: string | undefined;
   /**
-   * The program that runs the app. Started with a script as its argument it runs that script alone,
-   * with inherited pipes.
+   * The executable that runs the app. Given a script as its argument, it runs only that script.
    */
   readonly executablePath: string;
   /** The folder in which the system keeps every app's data. */
@@ -23,18 +22,18 @@ export interface DesktopApp {
    */
   userDataFolder: string;
   readonly versions: ShellVersions;
-  /** What pages call themselves to servers. Set it before the first window. */
+  /** The user agent of all pages. Set it before the first window. */
   userAgent: string;
 
   /** Resolves when windows can be created, never before the current turn of the event loop ends. */
   whenReady(): Promise<void>;
   /** How many windows are open. */
   windowCount(): number;
-  /** Tells "before-quit", closes the window and ends the process with code 0. */
+  /** Emits "before-quit", closes the window and ends the process with code 0. */
   quit(): void;
   /** Ends the process at once, without "before-quit". */
   exit(code: number): void;
-  /** Has the app start again, with the same arguments, once this process has ended. */
+  /** Starts the app again, with the same arguments, once this process has ended. */
   relaunch(): void;
 
   on<Event extends keyof AppEvents>(
@@ -44,29 +43,32 @@ export interface DesktopApp {
 }
 
 export interface AppEvents {
-  /** There is a new page, which has not loaded anything. Told before anybody else has the page. */
+  /**
+   * A page was created and has loaded nothing yet. Emitted before the page is returned to its
+   * creator.
+   */
   "page-created": { readonly page: ShellPage };
   /** The last window has closed. The app runs on until `quit` is called. */
   "window-all-closed": undefined;
   /** The app is about to quit. Nothing waits for the listeners' promises. */
   "before-quit": undefined;
   /**
-   * The person turned to the app again, in the Dock of macOS, where it may run without a window.
-   * This shell never tells it: the browser has the place there, and it ends with the window.
+   * The app was activated in the macOS Dock. This shell never emits it: the Dock icon is the
+   * browser's, and disappears with the window.
    */
   activate: undefined;
   /**
-   * The system opens an address with the app, such as a deep link: the app was started with it as an
-   * argument. An app that runs already gets it too, and the new process ends.
+   * The app was started with an address, such as a deep link, as its argument. If the app is
+   * running already, that instance gets the event and the new process exits.
    */
   "open-url": OpenUrlEvent;
-  /** A process of the browser ended otherwise than by being closed. */
+  /** A process of the browser has ended unexpectedly. */
   "process-gone": ProcessGone;
 }
 
 export interface OpenUrlEvent {
   readonly url: string;
-  /** Says that the app has taken care of the address. */
+  /** Marks the address as handled. */
   preventDefault(): void;
 }
 
@@ -81,8 +83,8 @@ export interface ShellVersions {
   /** Version of this shell. */
   readonly shell: string;
   /**
-   * Version of the browser that draws the pages, such as "156.0.8078.159". The first look at it waits
-   * for the browser's program to tell.
+   * Version of the browser, such as "156.0.8078.159". The first read blocks while the browser is
+   * run to print it.
    */
   readonly browser: string;
   /** Version of the script runtime, such as "26.15.1". */

@@ -16,7 +16,7 @@ export interface MenuCommands {
   toggleMaximised(): void;
   toggleFullScreen(): void;
   reload(): void;
-  /** Steps the size of the window's page: 1 larger, -1 smaller, 0 as it was. */
+  /** Zooms the window's page: 1 in, -1 out, 0 back to its actual size. */
   zoom(step: -1 | 0 | 1): void;
   edit(command: EditCommand): void;
 }
@@ -32,7 +32,7 @@ export interface DrawnMenu {
 export interface DrawnItem {
   id: number;
   label: string;
-  /** The keys that choose it, as the person reads them. */
+  /** Its accelerator, formatted for display. */
   keys: string;
 }
 
@@ -46,9 +46,9 @@ export interface ApplicationMenu {
 }
 
 type Item = LabelledItem & {
-  /** Pages act on these keys themselves; they are only shown. */
+  /** The page handles these keys itself; the menu only displays them. */
   isPageKey?: boolean;
-  /** Further keys for the same, not shown. */
+  /** A second accelerator, which is not displayed. */
   alias?: string;
 };
 
@@ -98,7 +98,7 @@ function drawItem(item: Item, id: number, isMac: boolean): DrawnItem {
   };
 }
 
-/** No separator at either end, and never two in a row, whatever was left out between them. */
+/** Removes leading, trailing and repeated separators. */
 function tidySeparators(items: DrawnMenu["items"]): DrawnMenu["items"] {
   return items.filter((item, index) => {
     if (item !== "separator") return true;
@@ -111,8 +111,7 @@ function tidySeparators(items: DrawnMenu["items"]): DrawnMenu["items"] {
 }
 
 /**
- * The shell's single items. Those that only a menu of macOS itself can do are left out of the menu:
- * services, hiding other apps and showing them again.
+ * The standard items. Services, Hide Others and Show All need a native macOS menu and are left out.
  */
 function standardItems(
   appName: string,

@@ -1,6 +1,6 @@
 /**
- * What a test driver may do in place of the person. Nothing of it exists unless the app is created
- * with it.
+ * Hooks that let a test driver act in place of the person. They exist only if the shell is created
+ * with them.
  *
  * Dialogs, menus and pickers are part of the window's top document, so a driver that is connected to
  * the browser can also click them like a person does.
@@ -8,9 +8,9 @@
 export interface Automation {
   /** A port of 127.0.0.1 at which the browser answers the DevTools protocol; 0 chooses one. */
   devToolsPort?: number;
-  /** Answers dialogs instead of showing them; undefined lets one be shown. */
+  /** Answers a dialog instead of showing it. Returning undefined shows the dialog. */
   answerDialog?: (question: DialogQuestion) => DialogAnswer | undefined;
-  /** Gets each address and file that the app would open in another program. */
+  /** Called with each address or file that would be opened in another program. */
   onOpen?: (target: OpenedTarget) => void;
 }
 

@@ -17,7 +17,7 @@ import { PageProxy } from "./chromium/page-proxy.ts";
 import type { PageServices } from "./chromium/page-services.ts";
 import { RequestRules } from "./chromium/request-rules.ts";
 import { BrowserSession } from "./chromium/shell-session.ts";
-import { hasWindowManager, keepKeyboard } from "./chromium/window-manager.ts";
+import { hasWindowManager, rememberFocusedWindow } from "./chromium/window-manager.ts";
 import { AppProcess } from "./desktop-app.ts";
 import { DesktopDialogs, notice } from "./desktop-dialogs.ts";
 import type { DesktopShell, ShellOptions } from "./desktop-shell.ts";
@@ -28,16 +28,16 @@ import type { SchemePrivileges } from "./session.ts";
 import { drawWithSystem } from "./thumbnails.ts";
 import type { ShellWindow, WindowOptions } from "./window.ts";
 
-/** Sizes of a page, as the View menu steps through them. */
+/** The zoom levels of the View menu. */
 const ZOOM_FACTORS = [0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3];
 
 /** Gives the keyboard to the application menu. */
 const MENU_KEY = "F10";
 
-/** How long the end of the app waits for stored data to be removed. */
+/** How long quitting waits for stored data to be cleared. */
 const CLEARING_TIME_MS = 1_000;
 
-/** Starts the shell on this machine's Chromium. A process has one. */
+/** Starts the shell on this machine's Chromium. Call it once per process. */
 export function createDesktopShell(options: ShellOptions): DesktopShell {
   return new ChromiumShell(options);
 }
@@ -151,7 +151,7 @@ class ChromiumShell implements DesktopShell, WindowOwner {
 
   windowShown(session: DevToolsSession): void {
     this.session.connect(session).catch(() => {
-      // The window has closed already. The next one removes what was to be removed.
+      // The window has closed already; the next one clears the remaining origins.
     });
   }
 
@@ -179,14 +179,14 @@ class ChromiumShell implements DesktopShell, WindowOwner {
     this.app.emit("open-url", { url, preventDefault: () => {} });
   }
 
-  /** Starts a browser for a window. Each has its own, so that it ends with its window. */
+  /** Starts a browser for a window. Each window has its own, which ends with it. */
   async #open(window: BrowserWindow, options: WindowOptions): Promise<void> {
     const headless = !hasDisplay();
     if (headless && !this.#options.automation)
       console.warn("[shell] There is no display here, so nobody can see the window.");
     const drawsButtons = headless || !(await hasWindowManager());
     await Promise.all([...this.#browsers].map((browser) => browser.exited));
-    const giveKeyboardBack = options.inactive ? await keepKeyboard() : undefined;
+    const giveKeyboardBack = options.inactive ? await rememberFocusedWindow() : undefined;
     if (window.isDestroyed()) return;
     const url = this.#proxy.serveWindowDocument(() =>
       window.html({ icon: iconAddress(options.iconPath), drawsButtons }),
@@ -206,7 +206,7 @@ class ChromiumShell implements DesktopShell, WindowOwner {
     window.open(browser);
     window.bounds.hasManager = !drawsButtons;
     if (!headless) window.bounds.fitScreen();
-    if (giveKeyboardBack) void window.keyboardTaken().then(giveKeyboardBack);
+    if (giveKeyboardBack) void window.untilFocused().then(giveKeyboardBack);
     const gone = await browser.exited;
     this.#browsers.delete(browser);
     if (gone) this.app.emit("process-gone", { kind: "browser", ...gone });
@@ -234,7 +234,7 @@ class ChromiumShell implements DesktopShell, WindowOwner {
     const time = new Promise((resolve) => setTimeout(resolve, CLEARING_TIME_MS));
     await Promise.race([this.session.settled(), time]);
     this.#window?.close();
-    // A dialog may stand in a small window of its own.
+    // A dialog may have a small window, and so a browser, of its own.
     for (const browser of this.#browsers) browser.close();
     await Promise.all([...this.#browsers].map((browser) => browser.exited));
     this.#proxy.close();

@@ -10,7 +10,7 @@ import { connectLauncher } from "./launcher-link.ts";
 
 const A_DAY_MS = 24 * 60 * 60 * 1000;
 
-/** What the app's end does to the rest of the shell. */
+/** The operations that quitting needs from the rest of the shell. */
 export interface AppEnding {
   /** Runs what the window must do before it closes, within a few seconds at most. */
   finishLastWork(): Promise<void>;
@@ -19,7 +19,7 @@ export interface AppEnding {
   windowCount(): number;
 }
 
-/** The app as this process. */
+/** Implements the app with the current process. */
 export class AppProcess implements DesktopApp {
   readonly name: string;
   readonly version: string;
@@ -60,7 +60,7 @@ export class AppProcess implements DesktopApp {
     this.#userAgent = userAgent === this.#browserUserAgent() ? undefined : userAgent;
   }
 
-  /** What the browser has to be told to call itself, if anything. */
+  /** The user agent to pass to the browser; undefined for its default. */
   get changedUserAgent(): string | undefined {
     return this.#userAgent;
   }
@@ -110,7 +110,7 @@ export class AppProcess implements DesktopApp {
     this.#events.emit(event, detail);
   }
 
-  /** The shell can open windows from now on. The app runs, with or without one, until it is told to end. */
+  /** Resolves `whenReady`, and keeps the process alive until it quits, with or without a window. */
   becomeReady(): void {
     setInterval(() => {}, A_DAY_MS);
     this.#ready.resolve();

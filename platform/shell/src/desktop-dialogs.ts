@@ -10,13 +10,13 @@ import type { ShellWindow } from "./window.ts";
 
 /** Where dialogs can be shown. */
 export interface DialogPlaces {
-  /** The given window while it is open, else whichever is. */
+  /** The given window if it is open, otherwise the app's window. */
   openWindow(owner: ShellWindow | undefined): BrowserWindow | undefined;
-  /** Opens a small window for one dialog; undefined where nobody could see it. */
+  /** Opens a small window for one dialog; undefined without a display. */
   openSmallWindow(title: string): Promise<BrowserWindow | undefined>;
 }
 
-/** A message that the person can only take note of. */
+/** The options of a message box with a single OK button. */
 export function notice(
   type: MessageBoxOptions["type"],
   message: string,
@@ -25,12 +25,12 @@ export function notice(
   return { type, buttons: ["OK"], defaultButton: 0, cancelButton: 0, message, detail };
 }
 
-/** Dialogs, over the windows that draw them and the test driver that may answer in their place. */
+/** Shows dialogs in a window, unless a test driver answers them. */
 export class DesktopDialogs implements Dialogs {
   readonly #places: DialogPlaces;
   readonly #appName: string;
   readonly #automation: Automation | undefined;
-  /** Pickers open where the last one found something. */
+  /** Pickers open in the folder of the last choice. */
   #lastFolder = homedir();
 
   constructor(places: DialogPlaces, appName: string, automation: Automation | undefined) {
@@ -86,7 +86,7 @@ export class DesktopDialogs implements Dialogs {
     return answer === "dismiss" ? { dismissed: true } : answer;
   }
 
-  /** Asks in the open window, or else in a small one that closes with the answer. */
+  /** Runs a dialog in the open window, or else in a small one that closes afterwards. */
   async #in<Answer>(
     owner: ShellWindow | undefined,
     dismissed: Answer,

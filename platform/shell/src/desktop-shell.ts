@@ -2,9 +2,9 @@
  * The desktop shell: a window, its pages and the system around them, for a main process that runs
  * in Node.
  *
- * `createDesktopShell` (create-desktop-shell.ts) gives one `DesktopShell`. The entry of the main
- * process makes it and hands its parts to the services as arguments, so that a test can hand them
- * plain objects instead. Bridge scripts use `page-endpoint.ts` and nothing else of this package.
+ * `createDesktopShell` (create-desktop-shell.ts) returns a `DesktopShell`. The entry of the main
+ * process passes its parts to the services as arguments, so that tests can pass plain objects
+ * instead. Bridge scripts use only `page-endpoint.ts`.
  *
  * | module            | what it states                                                            |
  * |-------------------|---------------------------------------------------------------------------|
@@ -19,16 +19,18 @@
  * | system.ts         | what other programs do: open an address, open a file, draw a thumbnail    |
  * | automation.ts     | what a test driver may do in place of the person                          |
  *
- * Addresses are always the app's own (`kyr-app://host/`), in every argument, event and answer; how
- * the browser underneath names them is the shell's own business.
+ * Every argument, event and result uses the app's own addresses (`kyr-app://host/`). The browser's
+ * form of them stays inside the shell.
  *
  * Listeners are added with `on(event, listener)`, which returns the function that removes them.
- * Whatever returns nothing takes effect in the order of the calls, without waiting.
+ * Operations that return nothing take effect asynchronously, in the order of the calls.
  *
  * Rules that hold for every page, always, and therefore have no operation:
  * - The bridge script runs in a context that page scripts can't reach; pages have no Node.
  * - A page can't open a window, and nothing that it embeds can replace the page around it.
- * - WebRTC sends nothing past the proxy.
+ * - WebRTC sends nothing past the proxy, and the browser resolves no host names.
+ * - A frame that a page embeds is not trusted: it has no cookies, its console is not relayed, its
+ *   results are limited in size, and it gets the keyboard only by the person's click or Tab.
  * - The browser keeps its process sandbox, unless the superuser starts the app.
  *
  * On macOS the Dock, the title bar and the window's opacity are the browser's own, so nothing here
@@ -43,12 +45,12 @@ import type { SchemePrivileges, ShellSession } from "./session.ts";
 import type { SystemPrograms } from "./system.ts";
 import type { ShellWindow, WindowOptions } from "./window.ts";
 
-/** What `createDesktopShell` is told about the app. */
+/** The options of `createDesktopShell`. */
 export interface ShellOptions {
   name: string;
   version: string;
   appFolder: string;
-  /** Names the folder of shipped files, and with it says that this is an installed build. */
+  /** The folder of shipped files. Setting it marks the app as an installed build. */
   resourcesFolder?: string;
   automation?: Automation;
 }
@@ -60,11 +62,11 @@ export interface DesktopShell {
   readonly messages: PageMessages;
   readonly dialogs: Dialogs;
   readonly system: SystemPrograms;
-  /** Names the app's own URL schemes, all of them at once, before the app is ready. */
+  /** Registers all of the app's URL schemes. Call it before the app is ready. */
   registerSchemes(schemes: SchemePrivileges[]): void;
   /**
-   * Opens the window. It can be used at once: what is asked of it before the browser is there
-   * happens when it is. The app shows one window at a time; a second one is refused.
+   * Opens the window. It can be used at once: calls are queued until the browser has started.
+   * Throws while another window is open.
    */
   createWindow(options: WindowOptions): ShellWindow;
   /** Replaces the menu of the window, or of the next one. */

@@ -9,7 +9,7 @@ afterEach(() => {
   vi.unstubAllEnvs();
 });
 
-/** A system whose opener knows no program, beside a browser that notes what it is started with. */
+/** A system whose opener always fails, with a fake browser that records its arguments. */
 function systemWithoutOpener({ browser }: { browser: string }) {
   const folder = temporaryFolder();
   const command = (name: string, script: string) => {

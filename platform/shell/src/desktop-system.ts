@@ -16,7 +16,7 @@ const OPENERS: Partial<Record<NodeJS.Platform, string[]>> = {
 /** How long the opener is watched for a failure; it may live as long as the program that it started. */
 const OPENING_TIME_MS = 3_000;
 
-/** The system's own programs, reached by its command that opens things. */
+/** Opens addresses and files with the system's opener command. */
 export class DesktopSystem implements SystemPrograms {
   readonly #automation: Automation | undefined;
   readonly #drawThumbnail: (path: string, longerSide: number) => Promise<ShellImage>;
@@ -51,7 +51,7 @@ export class DesktopSystem implements SystemPrograms {
   }
 }
 
-/** Hands an address or an absolute path over, and fails when nothing on this machine can open it. */
+/** Opens an address or an absolute path. Throws when no program can. */
 async function openWithSystem(target: string): Promise<void> {
   const [command, ...options] = OPENERS[process.platform] ?? ["xdg-open"];
   if (await starts(command!, [...options, target])) return;
@@ -66,12 +66,15 @@ async function openWithSystem(target: string): Promise<void> {
   throw new Error(`No program on this computer opens such ${kind}.`);
 }
 
-/** The browser that shows the app's windows, as one of its own: some systems name no default browser. */
+/**
+ * Arguments that open an ordinary window of the app's Chromium, for systems without a default
+ * browser.
+ */
 function browserOptions(target: string): string[] {
   return [...superuserOptions(), "--no-first-run", "--no-default-browser-check", target];
 }
 
-/** Whether a program starts, or ends well at once. */
+/** Whether a program exits with 0, or is still running after `OPENING_TIME_MS`. */
 async function starts(command: string, options: readonly string[]): Promise<boolean> {
   const child = spawn(command, options, { detached: true, stdio: "ignore" });
   child.unref();

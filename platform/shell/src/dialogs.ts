@@ -1,12 +1,11 @@
 import type { ShellWindow } from "./window.ts";
 
 /**
- * Questions to the person. They are modal to the window that is given, or else to the one that is
- * open; without any they stand in a small window of their own. A dialog whose window is closed counts
- * as dismissed.
+ * Dialogs are modal to the given window, or else to the open one; without a window they open a
+ * small one of their own. Closing the window dismisses the dialog.
  */
 export interface Dialogs {
-  /** Gives the index of the chosen button. */
+  /** Resolves to the index of the chosen button. */
   showMessageBox(options: MessageBoxOptions, window?: ShellWindow): Promise<number>;
   showOpenDialog(options: OpenDialogOptions, window?: ShellWindow): Promise<OpenDialogAnswer>;
   /** Shows a failure and waits until it is dismissed. May be called before the app is ready. */
@@ -18,7 +17,7 @@ export interface MessageBoxOptions {
   buttons: string[];
   /** Index of the button that has the focus at first. */
   defaultButton: number;
-  /** Index that a dismissed box answers. */
+  /** The index that is returned when the box is dismissed. */
   cancelButton: number;
   message: string;
   /** Smaller text below the message; its line feeds are kept. */
@@ -27,7 +26,7 @@ export interface MessageBoxOptions {
 
 export interface OpenDialogOptions {
   title: string;
-  /** Whether one folder is asked for, which the person may create here, or one file. */
+  /** Whether to pick one folder, which the person may create in the picker, or one file. */
   pick: "folder" | "file";
 }
 

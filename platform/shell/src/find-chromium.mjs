@@ -1,7 +1,7 @@
 import { accessSync, constants } from "node:fs";
 import { delimiter, join } from "node:path";
 
-/** The setting that names a browser, for machines where none stands on the path. */
+/** The environment variable that names a browser, for machines without one on the PATH. */
 export const BROWSER_SETTING = "TESSARY_CHROMIUM";
 
 const NAMES = ["chromium", "chromium-browser", "google-chrome-stable", "google-chrome", "chrome"];
@@ -31,7 +31,7 @@ function isExecutable(path) {
   }
 }
 
-/** What Chromium takes to run for the superuser: with its sandbox it refuses to. */
+/** The extra options for the superuser, for whom Chromium refuses to run with its sandbox. */
 export function superuserOptions() {
   return process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
 }

@@ -7,8 +7,8 @@ import type { ListedFolder, PickerOptions } from "./frame-page/file-picker.ts";
 const order = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
 
 /**
- * What a folder holds, folders first, without hidden files. The path of a file lists the folder
- * around it, with that file selected.
+ * Lists a folder, subfolders first, without hidden files. For a file it lists the parent folder,
+ * with that file selected.
  */
 export function listFolder(path: string): ListedFolder {
   try {
@@ -29,7 +29,7 @@ export function listFolder(path: string): ListedFolder {
   }
 }
 
-/** Creates a folder and lists the one around it, with the new one selected. */
+/** Creates a folder and lists its parent, with the new folder selected. */
 export function createFolder(parent: string, name: string): ListedFolder {
   try {
     if (!isValidName(name)) {

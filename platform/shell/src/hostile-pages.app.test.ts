@@ -257,21 +257,21 @@ test.each([
 });
 
 test("a frame's bridge context can't speak for the page", async () => {
-  const heard = vi.fn();
-  const stop = host.shell.messages.on("tell", (_, value) => heard(value));
+  const received = vi.fn();
+  const stop = host.shell.messages.on("from-page", (_, value) => received(value));
   const session = await inspectCanvas();
   const contexts: { id: number; name: string }[] = [];
   session.on("Runtime.executionContextCreated", ({ context }) => contexts.push(context));
   await session.send("Runtime.enable");
-  const forged = JSON.stringify({ kind: "send", channel: "tell", value: "forged" });
+  const forged = JSON.stringify({ kind: "send", channel: "from-page", value: "forged" });
   const { exceptionDetails } = await session.send("Runtime.evaluate", {
     expression: `kyrPost(${JSON.stringify(forged)})`,
     contextId: contexts.find(({ name }) => name === "kyr")!.id,
   });
   expect(exceptionDetails).toBeUndefined();
   await canvas.runScript("0");
-  await window.page.runScript("desk.tell('own')");
-  expect(heard.mock.calls).toEqual([["own"]]);
+  await window.page.runScript("desk.send('own')");
+  expect(received.mock.calls).toEqual([["own"]]);
   stop();
 });
 

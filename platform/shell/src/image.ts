@@ -5,7 +5,7 @@ export interface ShellImage {
   readonly height: number;
 }
 
-/** The picture as an address that a page can show. */
+/** The image as a `data:` URL. */
 export function dataUrlOf(image: ShellImage): string {
   return `data:image/png;base64,${Buffer.from(image.png).toString("base64")}`;
 }

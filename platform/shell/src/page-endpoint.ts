@@ -1,19 +1,19 @@
 /**
- * What a bridge script has of the shell. A bridge script runs in a context of its own before the
- * scripts of its page, and again whenever the page is loaded anew; it is the only code of the page
- * that reaches the main process. Nothing here works outside of one.
+ * The shell's interface for bridge scripts. A bridge script runs in an isolated context before the
+ * scripts of its page, at every load, and is the only code of the page that can reach the main
+ * process. Nothing here works outside a bridge script.
  */
 
 /** The page's end of the messages between it and the main process. */
 export interface PageEndpoint {
-  /** Calls the main process's handler of a channel and gives its answer, or its failure. */
+  /** Calls the main process's handler of a channel, and settles with its result or error. */
   invoke(channel: string, ...values: unknown[]): Promise<unknown>;
   send(channel: string, value: unknown): void;
   addListener(channel: string, listener: (value: unknown) => void): void;
   removeListener(channel: string, listener: (value: unknown) => void): void;
 }
 
-/** The shell's side of a bridge context, put there before the bridge script runs. */
+/** What the shell defines in a bridge context before the bridge script runs. */
 export interface BridgeContext {
   endpoint: PageEndpoint;
   exposeGlobal(name: string, value: object): void;
@@ -30,10 +30,9 @@ export function pageEndpoint(): PageEndpoint {
 }
 
 /**
- * Gives the page a global under this name. Its functions run here when the page calls them, and
- * answer at once or by a promise, as they are written. Arguments, answers and failures are copied;
- * a function among them stays callable from the other side. A failure keeps its name, message and
- * own fields.
+ * Defines a global in the page. Its functions run in the bridge context, and may be synchronous or
+ * return promises. Arguments, results and errors are copied; a function among them stays callable
+ * from the other side. An error keeps its name, message and own fields.
  */
 export function exposeGlobal(name: string, value: object): void {
   context().exposeGlobal(name, value);

@@ -24,9 +24,9 @@ export interface ShellPage extends ScriptTarget {
   /** How much larger than its CSS pixels the page is drawn. The View menu changes it too. */
   zoomFactor: number;
 
-  /** True from the moment that the page is closed, or that its window is. */
+  /** True once the page or its window has been closed. */
   isDestroyed(): boolean;
-  /** Whether the page's process has failed. It answers nothing until the page is loaded anew. */
+  /** Whether the page's process has failed. Scripts reject until the page is reloaded. */
   hasCrashed(): boolean;
   /**
    * Loads an address. Rejects with a `PageLoadError` when that fails, but not when the page is
@@ -34,7 +34,7 @@ export interface ShellPage extends ScriptTarget {
    * of a load that is under way.
    */
   loadUrl(url: string): Promise<void>;
-  /** Sends one value to the page's bridge script. Sent to a closed page it is lost. */
+  /** Sends a value to the page's bridge script. Does nothing for a closed page. */
   send(channel: string, value: unknown): void;
   /** Every frame that the page shows now, its main frame first, each before its own sub-frames. */
   frames(): PageFrame[];
@@ -55,19 +55,19 @@ export interface ShellPage extends ScriptTarget {
 }
 
 export interface PageEvents {
-  /** The page is gone. Told once. */
+  /** The page is gone. Emitted once. */
   destroyed: undefined;
-  /** The page's process has failed, and the person sees that. */
+  /** The page's process has failed. */
   crashed: undefined;
-  /** The main frame's document and what it needs have loaded. */
+  /** The main frame's document and its resources have loaded. */
   loaded: undefined;
   "load-failed": LoadFailure;
   "console-message": ConsoleMessage;
-  /** A frame begins to show another document, or another place of the same one. */
+  /** A frame starts to navigate, to another document or within the same one. */
   "navigation-started": NavigationStart;
   /** The main frame shows a new document. */
   navigated: { readonly url: string };
-  /** The page itself asks to leave its document: a link, a script, a form. */
+  /** The page is about to leave its document through a link, a script or a form. */
   "will-navigate": NavigationRequest;
   /** Like "will-navigate", for every frame of the page, its main frame included. */
   "will-frame-navigate": NavigationRequest;
@@ -76,7 +76,7 @@ export interface PageEvents {
 export interface NavigationRequest {
   readonly url: string;
   readonly isMainFrame: boolean;
-  /** Keeps the frame where it is. */
+  /** Cancels the navigation. */
   preventDefault(): void;
 }
 

@@ -34,7 +34,7 @@ afterAll(() => window.close());
 
 const run = (source: string, page: ShellPage = window.page) => page.runScript(source);
 
-test("the app hears of every page", () => {
+test("the app gets an event for every page", () => {
   expect(created).toEqual([window.page]);
   const view = window.addView({ devTools: false }, "on-top");
   expect(created).toEqual([window.page, view.page]);
@@ -96,23 +96,23 @@ test("a message each way carries 10 MB", async () => {
 });
 
 test("messages keep their order, whatever their size, in both directions", async () => {
-  const told: unknown[] = [];
-  const stop = host.shell.messages.on("tell", (_, value) =>
-    told.push((value as { length: number }).length),
+  const seen: unknown[] = [];
+  const stop = host.shell.messages.on("from-page", (_, value) =>
+    seen.push((value as { length: number }).length),
   );
-  await run("desk.tell([1]); desk.tell(new Uint8Array(3_000_000)); desk.tell([1, 2]); 0");
-  await expect.poll(() => told).toEqual([1, 3_000_000, 2]);
+  await run("desk.send([1]); desk.send(new Uint8Array(3_000_000)); desk.send([1, 2]); 0");
+  await expect.poll(() => seen).toEqual([1, 3_000_000, 2]);
   stop();
   await run(
-    "window.heard = []; window.stopHearing = desk.hear((value) => heard.push(value.length)); 0",
+    "window.received = []; window.stopListening = desk.listen((value) => received.push(value.length)); 0",
   );
-  window.page.send("hear", [1]);
-  window.page.send("hear", "x".repeat(3_000_000));
-  window.page.send("hear", [1, 2]);
-  await expect.poll(() => run("heard")).toEqual([1, 3_000_000, 2]);
-  await run("stopHearing()");
-  window.page.send("hear", [1]);
-  expect(await run("heard.length")).toBe(3);
+  window.page.send("to-page", [1]);
+  window.page.send("to-page", "x".repeat(3_000_000));
+  window.page.send("to-page", [1, 2]);
+  await expect.poll(() => run("received")).toEqual([1, 3_000_000, 2]);
+  await run("stopListening()");
+  window.page.send("to-page", [1]);
+  expect(await run("received.length")).toBe(3);
 });
 
 test("a refused call keeps its message, and what can't be copied is refused", async () => {
@@ -148,7 +148,7 @@ test("canvas pages are frames with origins of their own, reached by their addres
   ]);
   const canvas = window.page.frames()[1]!;
   expect(await canvas.runScript("document.title")).toBe("Canvas");
-  // Its policy lets it connect to nothing, and yet its bytes come out.
+  // Large results arrive although the page's policy allows no connections.
   expect(await canvas.runScript("new Uint8Array(2_000_000)")).toHaveLength(2_000_000);
   expect(await run("document.getElementById('canvas').contentDocument")).toBeNull();
   expect(await run("document.getElementById('canvas').src")).toBe(CANVAS_URL);
@@ -226,7 +226,7 @@ test("a page can't open a window, leave its place in the window or be granted an
   stop();
 });
 
-test("a rule for an address adds headers, cancels, and hears of the answer", async () => {
+test("a rule for an address adds headers, cancels, and reports the response", async () => {
   const seen: (string | undefined)[] = [];
   const { origin } = await startTestServer((request, response) => {
     const cors = {
@@ -376,21 +376,21 @@ test("a failed load says why, and one that its page's closing cuts off says noth
   await expect(view.page.runScript("1")).rejects.toThrow("The page has gone.");
 });
 
-test("a reload runs the bridge again, and tells what the page does", async () => {
+test("a reload runs the bridge again, and emits the events of a load", async () => {
   const { page } = window;
-  const told: string[] = [];
+  const seen: string[] = [];
   const messages: ConsoleMessage[] = [];
   page.on("navigation-started", ({ isSameDocument }) =>
-    told.push(isSameDocument ? "same" : "other"),
+    seen.push(isSameDocument ? "same" : "other"),
   );
-  page.on("navigated", () => told.push("navigated"));
-  page.on("loaded", () => told.push("loaded"));
+  page.on("navigated", () => seen.push("navigated"));
+  page.on("loaded", () => seen.push("loaded"));
   page.on("console-message", (message) => messages.push(message));
   await run("location.hash = 'part'; console.warn('Careful', 1); 0");
   await expect.poll(() => messages).toHaveLength(1);
   expect(messages[0]).toMatchObject({ level: 2, text: "Careful 1" });
   page.reload();
-  await expect.poll(() => told).toEqual(["same", "other", "navigated", "loaded"]);
+  await expect.poll(() => seen).toEqual(["same", "other", "navigated", "loaded"]);
   expect(await run("typeof desk.call")).toBe("function");
   expect(page.url).toBe(`${DESK_URL}#part`);
   expect(messages).toHaveLength(1);

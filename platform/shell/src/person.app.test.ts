@@ -312,7 +312,7 @@ test("a mouse's side buttons don't go back, and its wheel doesn't zoom", async (
     await devTools.send("Input.dispatchMouseEvent", { type: "mouseWheel", ...wheel });
     return window.page.runScript("kept.at(-1)");
   };
-  // The browser may not ask a young page yet, nor until the wheel has rested for a moment.
+  // The browser may skip wheel listeners of a new page, and until the wheel has paused.
   await expect.poll(() => turnWheel(2), { interval: 1_000 }).toEqual(["wheel", true]);
   await expect.poll(() => turnWheel(0)).toEqual(["wheel", false]);
 });

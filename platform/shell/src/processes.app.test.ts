@@ -11,7 +11,7 @@ import { BROWSER_SETTING } from "./find-chromium.mjs";
 interface SmallApp {
   child: ChildProcess;
   lines: string[];
-  /** The processes of the app's browser that are still there. */
+  /** The ids of the browser's running processes. */
   browserProcesses(): number[];
 }
 
@@ -38,7 +38,7 @@ async function startSmallApp(...args: string[]): Promise<SmallApp> {
   };
 }
 
-test("an app that is told to end closes its browser and ends with code 0", async () => {
+test("an app that gets SIGTERM closes its browser and ends with code 0", async () => {
   const app = await startSmallApp();
   expect(app.browserProcesses().length).toBeGreaterThan(1);
   app.child.kill("SIGTERM");
@@ -47,7 +47,7 @@ test("an app that is told to end closes its browser and ends with code 0", async
   expect(app.browserProcesses()).toEqual([]);
 });
 
-test("an app without a window runs on until it is told to end", async () => {
+test("an app without a window runs on until it gets SIGTERM", async () => {
   const app = await startSmallApp("no-window");
   const ended = once(app.child, "exit");
   expect(await Promise.race([ended, pause(500, "running")])).toBe("running");

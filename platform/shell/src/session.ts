@@ -1,33 +1,33 @@
 import type { ShellPage } from "./page.ts";
 
-/** What holds for all pages: how they reach the network, what they may do, what they have stored. */
+/** Settings for all pages: network access, permissions and stored data. */
 export interface ShellSession {
   /** Replaces the proxy rules. New connections follow them from the moment this resolves. */
   setProxy(rules: ProxyRules): Promise<void>;
   /** Closes every connection that a page has open. */
   closeAllConnections(): Promise<void>;
-  /** How a request to this address would go out: "DIRECT", or such as "SOCKS5 127.0.0.1:1". */
+  /** The route of a request to this address, such as "DIRECT" or "SOCKS5 127.0.0.1:1". */
   resolveProxy(url: string): Promise<string>;
 
   /**
-   * Decides what pages may do; without a handler they may do nothing that needs a permission. It is
-   * asked when a page has loaded a document, and stands for requests and for checks alike.
+   * Sets the handler that grants permissions; without one, all are denied. It is called when a page
+   * has loaded a document, and its result applies to requests and checks alike.
    */
   setPermissionHandler(handler: (request: PermissionRequest) => boolean): void;
 
   /**
-   * Has a say in every request to an address before it is sent. A new handler replaces the old one,
-   * whatever address that was for.
+   * Lets a handler change or cancel each request to an address. A new handler replaces the old one,
+   * even one for another address.
    */
   onBeforeSendHeaders(url: string, handler: BeforeSendHeaders): void;
-  /** Told of every answer from an address. A new listener replaces the old one. */
+  /** Calls the listener for each response from an address. A new listener replaces the old one. */
   onCompleted(url: string, listener: (response: { statusCode: number }) => void): void;
 
   /** Answers all requests of a registered scheme, such as "kyr-app". */
   handleScheme(scheme: string, handler: RequestHandler): void;
   /**
-   * Answers all requests to an outside origin, such as "https://cdn.example", in its server's
-   * place; undefined sends them out again. What it answers may be read by every page.
+   * Serves all requests to an outside origin, such as "https://cdn.example"; undefined removes the
+   * handler. Every page may read the responses.
    */
   handleOrigin(origin: string, handler: RequestHandler | undefined): void;
 
@@ -36,25 +36,25 @@ export interface ShellSession {
 }
 
 export interface ProxyRules {
-  /** Where everything is sent that `bypass` doesn't name: "socks5://host:port", or "direct://". */
+  /** The proxy for everything not in `bypass`: "socks5://host:port" or "direct://". */
   proxy: string;
   /**
-   * What goes out directly, separated by ";": host names, each with a port or for all of them.
-   * Loopback addresses do so too, unless the list holds "<-loopback>".
+   * The hosts that are reached directly, separated by ";", each with an optional port. Loopback
+   * addresses are included unless the list contains "<-loopback>".
    */
   bypass: string;
 }
 
 export interface PermissionRequest {
   readonly page: ShellPage;
-  /** The one that this shell can grant is "clipboard-sanitized-write": text and pictures, copied. */
+  /** This shell can grant only "clipboard-sanitized-write": copying text and images. */
   readonly permission: string;
   readonly isMainFrame: boolean;
 }
 
 export type RequestHeaders = Record<string, string>;
 
-/** Gives the headers to send, all of them, or cancels the request. */
+/** Returns the complete headers to send, or cancels the request. */
 export type BeforeSendHeaders = (request: {
   readonly url: string;
   readonly method: string;
@@ -70,7 +70,7 @@ export interface HandlerResponse {
   body?: Uint8Array | string;
 }
 
-/** One of the URL schemes that the app gives its pages; known before the app is ready. */
+/** A URL scheme of the app. It must be registered before the app is ready. */
 export interface SchemePrivileges {
   scheme: string;
   /** Addresses have a host, and each host is an origin of its own. */
@@ -79,6 +79,6 @@ export interface SchemePrivileges {
   secure: boolean;
   /** Pages of the scheme may `fetch` from it. */
   supportFetch?: boolean;
-  /** Answers may arrive piece by piece. */
+  /** Responses may be streamed. */
   stream?: boolean;
 }

@@ -26,7 +26,7 @@ await compare({
   limit: 1.5,
   async subject() {
     const window = await openPage();
-    // The next one waits until the browser of this one has ended.
+    // Opening the next window waits until this one's browser has ended.
     window.close();
   },
   baseline: () => openAndCloseBareWindow(bareData),
@@ -50,14 +50,14 @@ await compare({
 
 const fetchBytes = () =>
   page.runScript("fetch('/bytes').then((answer) => answer.arrayBuffer()).then(() => 0)");
-await page.runScript("desk.hear((bytes) => desk.tell(bytes)); 0");
+await page.runScript("desk.listen((bytes) => desk.send(bytes)); 0");
 await compare({
   name: "50 MB to a page and back against one fetch of them",
   limit: 3,
   async subject() {
     const back = Promise.withResolvers<unknown>();
-    const stop = shell.messages.on("tell", (_, value) => back.resolve(value));
-    page.send("hear", BYTES);
+    const stop = shell.messages.on("from-page", (_, value) => back.resolve(value));
+    page.send("to-page", BYTES);
     await back.promise;
     stop();
   },

@@ -1,10 +1,10 @@
 import type { ShellImage } from "./image.ts";
 
-/** What the shell has other programs of the system do. */
+/** Operations that other programs of the system carry out. */
 export interface SystemPrograms {
-  /** Hands an address to the program that the system has for it, such as the browser. */
+  /** Opens an address in the system's default program for it. */
   openExternal(url: string): Promise<void>;
-  /** Opens a file in its default application. Gives "", or a text that says why it failed. */
+  /** Opens a file in its default application. Resolves to "", or to the reason of a failure. */
   openPath(path: string): Promise<string>;
   /**
    * A thumbnail of a file, drawn by the system and scaled so that its longer side has this many

@@ -7,7 +7,7 @@ import { promisify } from "node:util";
 
 const run = promisify(execFile);
 
-/** A program that draws a file that takes longer than this is given up. */
+/** The time limit for a thumbnailer. */
 const DRAWING_TIME_MS = 20_000;
 
 const THUMBNAILER_FOLDERS = ["/usr/local/share/thumbnailers", "/usr/share/thumbnailers"];
@@ -27,7 +27,10 @@ const TYPES: Record<string, string> = {
   ".svg": "image/svg+xml",
 };
 
-/** A thumbnail of a file as the system draws it, in whatever size it does, as a PNG file. */
+/**
+ * Renders a file with the system's thumbnailer. Returns a PNG, whose size may differ from the
+ * request.
+ */
 export async function drawWithSystem(path: string, longerSide: number): Promise<Uint8Array> {
   const folder = await mkdtemp(join(tmpdir(), "thumbnail-"));
   try {

@@ -5,11 +5,11 @@ export interface WindowOptions {
   /** Outer size in pixels. */
   width: number;
   height: number;
-  /** The name in the title bar until the page gives its own. */
+  /** The title until the page sets its own. */
   title: string;
   /** A PNG file. */
   iconPath?: string;
-  /** Opens the window without taking the focus from what the person does. */
+  /** Opens the window without taking the focus. */
   inactive?: boolean;
   page: PageSettings;
 }
@@ -26,7 +26,7 @@ export interface PageSettings {
   savesDownloads?: boolean;
 }
 
-/** The place of a view in the window's content, in window pixels from its top left corner. */
+/** The bounds of a view, in window pixels from the top left corner of the window's content. */
 export interface Rectangle {
   x: number;
   y: number;
@@ -40,9 +40,9 @@ export interface ShellWindow {
 
   isDestroyed(): boolean;
   isMinimized(): boolean;
-  /** Brings a hidden window back in sight. */
+  /** Shows a hidden window. */
   show(): void;
-  /** Gives a minimised window its size again. */
+  /** Restores a minimised window. */
   restore(): void;
   focus(): void;
   close(): void;
@@ -83,8 +83,8 @@ export interface EmbeddedView {
   readonly page: ShellPage;
   setBounds(bounds: Rectangle): void;
   /**
-   * The page of a hidden view runs on, but draws nothing: it gets no animation frames, and learns of a
-   * new size only when it is seen again.
+   * The page of a hidden view keeps running, but gets no animation frames, and no new size until it
+   * is shown again.
    */
   setVisible(visible: boolean): void;
   /** A CSS colour; "#00000000" lets what lies below show through. */

@@ -1,26 +1,26 @@
 /**
- * The app's own addresses, as the browser knows them. It loads no scheme that it hasn't been built
- * with, but it takes every host below "localhost" for secure and for an origin of its own, so
- * `kyr-app://desktop/index.html` is loaded as `http://desktop.kyr-app.localhost/index.html`.
+ * Maps between the app's addresses and the browser's. Chromium loads no custom schemes, but treats
+ * every host below "localhost" as a secure origin of its own, so `kyr-app://desktop/index.html` is
+ * loaded as `http://desktop.kyr-app.localhost/index.html`.
  *
  * A page with a process of its own has one more label, its site: `http://desktop.kyr-app.site7.localhost/`.
  * Pages share a process, and what they have stored, when the last two labels are the same.
  */
 export interface AddressMap {
-  /** The address to give the browser; all but the app's own addresses stay as they are. */
+  /** The browser's form of an app address. Other addresses are returned unchanged. */
   toBrowser(url: string, site?: string): string;
-  /** The address to show the app. */
+  /** The reverse of `toBrowser`. */
   toApp(url: string): string;
   /**
-   * A content security policy for the browser: sources of the app's schemes match its addresses, and
-   * the page may reach the transfers of the shell.
+   * Rewrites a content security policy: the app's schemes become the browser's addresses, and the
+   * shell's transfers are allowed.
    */
   policyToBrowser(policy: string): string;
 }
 
-/** The host of the shell's own documents; no scheme of the app maps below it. */
+/** The origin of the shell's own documents. No address of the app maps to it. */
 export const WINDOW_ORIGIN = "http://window.kyr-shell.localhost";
-/** What the browser takes for the owner of that host. */
+/** The site (registrable domain) of that origin. */
 export const WINDOW_SITE = "http://kyr-shell.localhost";
 
 /** The path, on any host of the app, below which pages fetch and send large values. */
@@ -48,9 +48,9 @@ export function createAddressMap(schemes: () => readonly string[]): AddressMap {
 }
 
 /**
- * The browser's address for one of the app's, and any other as it is.
+ * The browser's form of an app address. Other addresses are returned unchanged.
  *
- * Pages get the source text of this function, so it may use nothing from outside of itself.
+ * Injected as source text: it must not refer to anything outside itself.
  */
 export function browserAddress(url: string, schemes: readonly string[], site?: string): string {
   const [, scheme = "", host, rest = ""] = /^([a-z0-9+.-]+):\/\/([^/?#]+)(.*)$/is.exec(url) ?? [];
@@ -77,8 +77,8 @@ function admitTransfers(policy: string): string {
 }
 
 /**
- * The label that gives a page its own process. Its number is to be used again when the page is gone,
- * so that the browser finds what it has compiled before.
+ * The host label that gives a page its own process. Numbers should be reused, so that the browser's
+ * code cache applies.
  */
 export function siteOf(number: number): string {
   return `site${number}`;

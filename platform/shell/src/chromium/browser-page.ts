@@ -22,14 +22,14 @@ import type { FrameRequests } from "./request-rules.ts";
 import { runScript } from "./script-runner.ts";
 import { EMBEDDED_FRAME_LIMITS, PAGE_LIMITS } from "./transfers.ts";
 
-/** What a page asks of the window that holds it. */
+/** The operations that a page needs from its window. */
 export interface PageHolder {
-  /** The conversation with the window's document, once it is there. */
+  /** Resolves to the session of the window's document when that is ready. */
   frameSession(): Promise<DevToolsSession>;
-  /** Removes the page's place from the window. */
+  /** Removes the page's frame from the window. */
   remove(page: BrowserPage): void;
   zoom(page: BrowserPage, factor: number): void;
-  /** Gives a page what the app lets it do, now that it shows a document of this origin. */
+  /** Applies the app's permissions to a page that has loaded a document of this origin. */
   grantPermissions(page: BrowserPage, origin: string): void;
   /** One of the page's frames has gained or lost the keyboard. */
   onFrameFocus(page: BrowserPage, frameKey: string, hasFocus: boolean): void;
@@ -41,7 +41,7 @@ export interface PageHolder {
 
 export type PageIdentity = Pick<BrowserPage, "id" | "site" | "settings">;
 
-/** A load that the app has asked for. */
+/** A load that the app has requested. */
 interface RequestedLoad {
   url: string;
   hasCommitted: boolean;
@@ -49,11 +49,11 @@ interface RequestedLoad {
   finished: PromiseWithResolvers<void>;
 }
 
-/** A page, over the browser targets that its frames belong to. */
+/** Implements a page with the browser targets that its frames belong to. */
 export class BrowserPage implements ShellPage, FrameRequests {
   readonly id: number;
   readonly settings: PageSettings;
-  /** Tells apart the pages of one window that don't share a process; 0 for the window's own page. */
+  /** Pages with different numbers get different processes. The window's own page has 0. */
   readonly site: number;
   /** Whether the page is that of a hidden view. */
   isHidden = false;
@@ -62,7 +62,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
   readonly #events = new EventHub<PageEvents>();
   readonly #frames = new FrameRegistry();
   readonly #channel: PageChannel;
-  /** The page's frame in the window's document; fails when the window can't open. */
+  /** The id of the page's frame in the window's document. Rejects when the window can't open. */
   readonly #placed = Promise.withResolvers<string>();
   #frameId = "";
   #load: RequestedLoad | undefined;
@@ -146,7 +146,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
 
   reload(): void {
     if (this.#hasCrashed) {
-      // There is no document left that could load itself. A failure is told as an event.
+      // A crashed page can't reload itself. A failure is emitted as "load-failed".
       this.loadUrl(this.url).catch(() => {});
       return;
     }
@@ -179,7 +179,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
     this.markDestroyed();
   }
 
-  /** The page's place in the window is gone, or never was if the window failed to open. */
+  /** Called when the page's frame is gone, with an error if the window failed. */
   markDestroyed(openingFailure?: Error): void {
     if (this.#isDestroyed) return;
     this.#isDestroyed = true;
@@ -190,17 +190,17 @@ export class BrowserPage implements ShellPage, FrameRequests {
     this.#events.emit("destroyed", undefined);
   }
 
-  /** The window has made a place for the page: this frame of its document. */
+  /** Called when the window has created the page's frame. */
   place(frameId: string): void {
     this.#frameId = frameId;
     this.#placed.resolve(frameId);
   }
 
   /**
-   * The page's view is seen in this size now, of which the page itself learns a moment later. Without
-   * one it is out of sight, and the page keeps the size that it has.
+   * Records the size of the page's view, which reaches the page a moment later; scripts wait for
+   * it. Undefined means that the view is hidden, and the page keeps its size.
    */
-  shownAs(size: Pick<Rectangle, "width" | "height"> | undefined): void {
+  setViewSize(size: Pick<Rectangle, "width" | "height"> | undefined): void {
     let reached: Promise<void> | undefined;
     this.#sizeReached = size && (() => (reached ??= this.#takeSize(size)));
   }
@@ -209,7 +209,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
     return this.#frames.get(frameId) !== undefined || frameId === this.#frameId;
   }
 
-  /** Takes over a target that shows one of the page's frames. It waits until this is done with it. */
+  /** Sets up a paused target that shows one of the page's frames, then resumes it. */
   adopt(session: DevToolsSession, frameId: string): void {
     const isMainFrame = frameId === this.#frameId;
     this.#frames.attach(
@@ -295,6 +295,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
     const session = this.#mainFrame?.session ?? (await this.#holder.frameSession());
     if (this.#load !== load) return;
     const { errorText } = await session.send("Page.navigate", { url: load.url, frameId });
+    // The browser reports a load that another one has replaced as aborted.
     if (errorText === "net::ERR_ABORTED") return;
     if (errorText) {
       const code = load.failure?.description ?? errorText.replace("net::", "");
@@ -338,7 +339,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
   }
 
   #follow(session: DevToolsSession): void {
-    session.takeTargets((target, { type, targetId }) => {
+    session.onTarget((target, { type, targetId }) => {
       if (type === "iframe") this.adopt(target, targetId);
       else target.post("Runtime.runIfWaitingForDebugger");
     });

@@ -9,9 +9,9 @@ import { DevToolsConnection } from "./devtools.ts";
 export interface BrowserOptions {
   /** The document that the window shows. */
   url: string;
-  /** What the system calls the window's program. */
+  /** The window class, by which the system names the app. */
   name: string;
-  /** The folder that keeps what pages have stored. */
+  /** The browser's profile folder. */
   dataFolder: string;
   proxyPort: number;
   userAgent: string | undefined;
@@ -23,15 +23,15 @@ export interface BrowserOptions {
 
 export interface BrowserProcess {
   readonly connection: DevToolsConnection;
-  /** Settles when the process has ended; undefined when it ended as it should. */
+  /** Resolves when the process has ended; to undefined after a normal exit. */
   readonly exited: Promise<Omit<ProcessGone, "kind"> | undefined>;
-  /** The program, and the last that it has said of its troubles. */
-  complaint(): string;
-  /** Has the browser close its windows and end. One that doesn't is ended with all that it started. */
+  /** The browser's path, and the last lines of its standard error. */
+  errorOutput(): string;
+  /** Asks the browser to quit, and kills its process group if it doesn't. */
   close(): void;
 }
 
-const COMPLAINT_LINES = 8;
+const ERROR_OUTPUT_LINES = 8;
 
 /** How long the browser may take to end by itself. */
 const CLOSING_TIME_MS = 3_000;
@@ -67,7 +67,7 @@ export function startBrowser(options: BrowserOptions): BrowserProcess {
   const connection = new DevToolsConnection(child.stdio[3] as Writable, child.stdio[4] as Readable);
   let lines: string[] = [];
   createInterface(child.stderr as Readable).on("line", (line) => {
-    lines = [...lines.slice(1 - COMPLAINT_LINES), line];
+    lines = [...lines.slice(1 - ERROR_OUTPUT_LINES), line];
   });
   const kill = () => killGroup(child);
   process.on("exit", kill);
@@ -84,7 +84,7 @@ export function startBrowser(options: BrowserOptions): BrowserProcess {
     const timer = setTimeout(kill, CLOSING_TIME_MS);
     void exited.then(() => clearTimeout(timer));
   };
-  return { connection, exited, complaint: () => [path, ...lines].join("\n"), close };
+  return { connection, exited, errorOutput: () => [path, ...lines].join("\n"), close };
 }
 
 function killGroup(child: ChildProcess): void {
@@ -114,7 +114,7 @@ function browserArguments(options: BrowserOptions): string[] {
     `--window-size=${options.width},${options.height}`,
     `--class=${options.name}`,
     "--remote-debugging-pipe",
-    // All traffic passes the app's proxy, also that to this machine.
+    // All traffic passes the app's proxy, loopback included.
     `--proxy-server=http://127.0.0.1:${options.proxyPort}`,
     "--proxy-bypass-list=<-loopback>",
     "--webrtc-ip-handling-policy=disable_non_proxied_udp",
@@ -125,8 +125,8 @@ function browserArguments(options: BrowserOptions): string[] {
     "--test-type",
     // Only the frames that are allowed to may take the keyboard by script.
     "--enable-features=BlockingFocusWithoutUserActivation",
-    // Without these two the window shows the address of a link below the pointer, and has the
-    // commands of a browser. The id is that of no app.
+    // Without these two the window shows a status bubble over links, and has a browser's commands.
+    // The id belongs to no installed app.
     "--force-app-mode",
     `--app-id=${"a".repeat(32)}`,
     ...QUIET_BROWSER,
@@ -148,7 +148,7 @@ const UNWANTED_FEATURES = [
   "Translate",
 ];
 
-/** Turns off what belongs to a browser and not to an app's window. */
+/** Turns off browser features that an app's window has no use for. */
 const QUIET_BROWSER = [
   "--no-first-run",
   "--no-default-browser-check",
@@ -167,7 +167,7 @@ const QUIET_BROWSER = [
   // Agents work in pages while the person looks at other windows.
   "--disable-backgrounding-occluded-windows",
   "--disable-renderer-backgrounding",
-  // Nothing is kept that a key ring would have to be unlocked for.
+  // Avoids a prompt to unlock the key ring; the browser stores no secrets.
   "--password-store=basic",
   "--use-mock-keychain",
 ];

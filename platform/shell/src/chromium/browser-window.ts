@@ -7,7 +7,6 @@ import {
   windowDocument,
 } from "../frame-page/window-document.ts";
 import type { ShellImage } from "../image.ts";
-import { callText } from "../page-scripts/script-text.ts";
 import type {
   EmbeddedView,
   PageSettings,
@@ -19,43 +18,35 @@ import { WINDOW_ORIGIN } from "./addresses.ts";
 import { BrowserPage, type PageHolder } from "./browser-page.ts";
 import type { BrowserProcess } from "./browser-process.ts";
 import type { DevToolsSession } from "./devtools.ts";
+import { pressEditKeys } from "./edit-keys.ts";
 import { FocusTracker } from "./focus-tracker.ts";
+import { captureImage, resizeImage } from "./images.ts";
 import { interceptSystemClose, LastWork } from "./last-work.ts";
 import { type PageServices, prepareTarget } from "./page-services.ts";
+import { callOf, remoteParts } from "./remote-parts.ts";
 import type { FrameRequests } from "./request-rules.ts";
-import { runScript } from "./script-runner.ts";
-import { PAGE_LIMITS } from "./transfers.ts";
 import { WindowBounds } from "./window-bounds.ts";
 import { WindowDialogs } from "./window-dialogs.ts";
 
-/** What a window asks of the shell that opened it. */
+/** The operations that a window needs from the shell. */
 export interface WindowOwner {
   readonly services: PageServices;
   newPageId(): number;
   pageCreated(page: BrowserPage): void;
   chooseMenuItem(id: number): void;
   chooseAccelerator(keys: string): void;
-  /** The window's document is there, before its first page. */
+  /** Called when the window's document is ready, before its first page loads. */
   windowShown(session: DevToolsSession): void;
-  /** The window has ended, with a failure when it could not open at all. */
+  /** Called when the window has closed, with an error if it crashed or could not open. */
   windowClosed(failure?: Error): void;
 }
 
 const PAGE_CRASHED = "The process that draws the window has crashed or was killed.";
 
-const EDIT_KEYS: Record<EditCommand, { key: string; code: string; shift?: true }> = {
-  undo: { key: "z", code: "KeyZ" },
-  redo: { key: "z", code: "KeyZ", shift: true },
-  cut: { key: "x", code: "KeyX" },
-  copy: { key: "c", code: "KeyC" },
-  paste: { key: "v", code: "KeyV" },
-  selectAll: { key: "a", code: "KeyA" },
-};
-
-/** The window: a browser's app window, whose document holds the app's pages. */
+/** A Chromium app window whose document holds the app's pages as frames. */
 export class BrowserWindow implements ShellWindow, PageHolder {
   readonly page: BrowserPage;
-  /** The parts of the window's document. Their calls happen there, in order, and give nothing back. */
+  /** Remote handles on the window's document. Calls run there in order and return nothing. */
   readonly parts: WindowDocument;
   readonly dialogs: WindowDialogs;
   readonly bounds = new WindowBounds((use) => this.#withDocument(use));
@@ -126,20 +117,13 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   }
 
   async capture(): Promise<ShellImage> {
-    const session = await this.#document.promise;
-    const { data } = await session.send("Page.captureScreenshot", { format: "png" });
-    return imageOf(Buffer.from(data, "base64"));
+    return await captureImage(await this.#document.promise);
   }
 
-  /** Scales a picture of any kind that the browser knows, so that its longer side has this length. */
+  /** Scales an image of any format that the browser decodes to a given longer side. */
   async resize(picture: Uint8Array, longerSide: number): Promise<ShellImage> {
     const session = await this.#document.promise;
-    const base64 = Buffer.from(picture).toString("base64");
-    const source = callText(resizePicture, { base64, longerSide });
-    const { transfers } = this.#owner.services;
-    return imageOf(
-      (await runScript({ session, limits: PAGE_LIMITS }, source, transfers)) as Uint8Array,
-    );
+    return await resizeImage(session, this.#owner.services.transfers, picture, longerSide);
   }
 
   addView(settings: PageSettings, placement: "on-top" | "underneath"): EmbeddedView {
@@ -147,20 +131,20 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     const { id } = page;
     const { views } = this.parts;
     let size = { width: 0, height: 0 };
-    const tellPage = () =>
-      page.shownAs(!page.isHidden && size.width > 0 && size.height > 0 ? size : undefined);
+    const updateSize = () =>
+      page.setViewSize(!page.isHidden && size.width > 0 && size.height > 0 ? size : undefined);
     return {
       page,
       setBounds: ({ x, y, width, height }) => {
         views.place(id, { x, y, width, height });
         size = { width, height };
-        tellPage();
+        updateSize();
       },
       setVisible: (visible) => {
         views.show(id, visible);
         page.isHidden = !visible;
         if (!visible) this.#releaseFocus(page);
-        tellPage();
+        updateSize();
       },
       setBackgroundColor: (color) => views.color(id, color),
       moveToTop: () => views.raise(id),
@@ -171,20 +155,11 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     this.parts.menu.show(menus);
   }
 
-  /** Acts on the selection of the page that has the keyboard, as its keys would. */
+  /** Runs an editing command in the focused page, by sending its keys. */
   edit(command: EditCommand): void {
-    const { key, code, shift } = EDIT_KEYS[command];
-    const modifiers = (process.platform === "darwin" ? 4 : 2) + (shift ? 8 : 0);
     this.#withDocument(async (session) => {
       await this.#focusRestored;
-      const event = {
-        key,
-        code,
-        modifiers,
-        windowsVirtualKeyCode: key.toUpperCase().charCodeAt(0),
-      };
-      session.post("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command], ...event });
-      session.post("Input.dispatchKeyEvent", { type: "keyUp", ...event });
+      pressEditKeys(session, command);
     });
   }
 
@@ -205,7 +180,11 @@ export class BrowserWindow implements ShellWindow, PageHolder {
 
   grantPermissions(page: BrowserPage, origin: string): void {
     const permission = "clipboard-sanitized-write";
-    const isGranted = this.#owner.services.session.mayDo({ page, permission, isMainFrame: true });
+    const isGranted = this.#owner.services.session.isPermitted({
+      page,
+      permission,
+      isMainFrame: true,
+    });
     this.#browser?.connection.browser.post("Browser.setPermission", {
       permission: { name: "clipboard-write" },
       setting: isGranted ? "granted" : "denied",
@@ -235,8 +214,8 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   }
 
   /**
-   * The window's document. It is held back until the conversation with it is prepared, so that
-   * nothing that it says is lost.
+   * The HTML of the window's document. Resolves only when its session is set up, so that none of
+   * its messages is lost.
    */
   async html(options: { icon: string | undefined; drawsButtons: boolean }): Promise<string> {
     await this.#adopted.promise;
@@ -248,9 +227,9 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     this.#browser = browser;
     const root = browser.connection.browser;
     let documentId: string | undefined;
-    root.takeTargets((target, { type, targetId }) => {
+    root.onTarget((target, { type, targetId }) => {
       if (type !== "page") target.post("Runtime.runIfWaitingForDebugger");
-      // Whatever window the browser opens by itself, the app has none of it.
+      // Any further window that the browser opens is closed.
       else if (documentId) root.post("Target.closeTarget", { targetId });
       else {
         documentId = target.id;
@@ -266,17 +245,17 @@ export class BrowserWindow implements ShellWindow, PageHolder {
       if (this.#isShown || gone.reason === "killed")
         return this.#crash(`The browser that draws the window has ended (${gone.reason}).`);
       const reason = "The browser that draws the window can't run here.";
-      this.fail(new Error(`${reason}\n${browser.complaint()}`));
+      this.fail(new Error(`${reason}\n${browser.errorOutput()}`));
     });
   }
 
-  /** The window can't open. Whoever loads a page in it hears why. */
+  /** Closes a window that can't open. Pending page loads reject with the reason. */
   fail(reason: Error): void {
     this.#end(reason);
   }
 
-  /** Resolves when the system has given the new window the keyboard, or if it doesn't, after a second. */
-  async keyboardTaken(): Promise<void> {
+  /** Resolves when the new window has the keyboard, or after a second. */
+  async untilFocused(): Promise<void> {
     const taken = `new Promise((resolve) => {
       if (document.hasFocus()) resolve();
       addEventListener("focus", () => resolve(), { once: true });
@@ -288,7 +267,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
       .catch(() => {});
   }
 
-  /** Runs an expression of the shell in every frame of the window. */
+  /** Evaluates an expression in the bridge context of every frame of the window. */
   evaluateInFrames(expression: string): void {
     for (const page of this.#pages) page.evaluateInFrames(expression);
   }
@@ -321,16 +300,16 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     if (this.#focus.page === page) this.#focus.moveTo(this.page);
   }
 
-  /** The lowest number that no page has: 0 for the first, which is the window's own. */
+  /** The lowest unused site number. The window's own page gets 0. */
   #freeSite(): number {
     const taken = new Set([...this.#pages].map(({ site }) => site));
     for (let site = 0; ; site++) if (!taken.has(site)) return site;
   }
 
-  /** Prepares the conversation with the window's document, then lets it load. */
+  /** Sets up the session of the window's document, then lets it load. */
   #adopt(session: DevToolsSession): void {
     const { services } = this.#owner;
-    session.takeTargets((target, { targetId }) => {
+    session.onTarget((target, { targetId }) => {
       const page = this.#pageOf(targetId);
       if (page) page.adopt(target, targetId);
       else target.post("Runtime.runIfWaitingForDebugger");
@@ -339,12 +318,12 @@ export class BrowserWindow implements ShellWindow, PageHolder {
       if (payload.startsWith("!")) this.chooseAccelerator(payload.slice(1));
       else this.#receive(session, JSON.parse(payload));
     });
-    // Without this document there is no window: nothing could bring its pages back.
+    // The pages are frames of this document, so they are lost with it.
     session.on("Inspector.targetCrashed", () => {
       services.pageCrashed();
       this.#crash(PAGE_CRASHED);
     });
-    // A page's first document is asked for before the page has a target of its own.
+    // A page requests its first document before it has a target of its own.
     const frames: FrameRequests = {
       // Reloading the window's document would lose all its pages.
       mayLoad: (request) => this.#pageOf(request.frameId)?.mayLoad(request) ?? !this.#isShown,
@@ -399,7 +378,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     else this.bounds.toggle("maximized");
   }
 
-  /** The window is called what its page calls itself. */
+  /** Copies the page's title to the window. */
   async #takeTitle(): Promise<void> {
     const title = await this.page.runScript("document.title").catch(() => "");
     if (title) this.parts.title.set(String(title));
@@ -407,7 +386,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
 
   #withDocument(use: (session: DevToolsSession) => unknown): void {
     void this.#document.promise.then(use).catch(() => {
-      // The window has closed, and what was to happen in it is void.
+      // The window has closed, so the operation no longer matters.
     });
   }
 
@@ -428,42 +407,4 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     this.#events.emit("closed", undefined);
     this.#owner.windowClosed(failure);
   }
-}
-
-function imageOf(png: Uint8Array): ShellImage {
-  const header = new DataView(png.buffer, png.byteOffset);
-  return { png, width: header.getUint32(16), height: header.getUint32(20) };
-}
-
-/** Runs in the window's document. */
-async function resizePicture(options: { base64: string; longerSide: number }): Promise<Uint8Array> {
-  const picture = await createImageBitmap(new Blob([Uint8Array.fromBase64(options.base64)]));
-  const scale = options.longerSide / Math.max(picture.width, picture.height);
-  const width = Math.max(1, Math.round(picture.width * scale));
-  const height = Math.max(1, Math.round(picture.height * scale));
-  const canvas = new OffscreenCanvas(width, height);
-  const context = canvas.getContext("2d")!;
-  context.imageSmoothingQuality = "high";
-  context.drawImage(picture, 0, 0, width, height);
-  const png = await canvas.convertToBlob({ type: "image/png" });
-  return new Uint8Array(await png.arrayBuffer());
-}
-
-function remoteParts(run: (expression: string) => void): WindowDocument {
-  const part = (name: string) =>
-    new Proxy(
-      {},
-      {
-        get:
-          (_, operation) =>
-          (...values: unknown[]) =>
-            run(callOf(name, String(operation), values)),
-      },
-    );
-  return new Proxy({}, { get: (_, name) => part(String(name)) }) as WindowDocument;
-}
-
-/** An expression that calls an operation of the window's document. */
-function callOf(part: string, operation: string, values: unknown[]): string {
-  return `kyrWindow.${part}.${operation}(${values.map((value) => JSON.stringify(value)).join(", ")})`;
 }

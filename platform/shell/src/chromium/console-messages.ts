@@ -12,26 +12,26 @@ const LOG_LEVELS: Record<Protocol.Log.LogEntry["level"], Level> = {
   error: 3,
 };
 
-/** Tells what a target writes to the console, each message once. */
+/** Calls the listener once for each console message of a target. */
 export function followConsole(
   session: DevToolsSession,
-  tell: (message: ConsoleMessage) => void,
+  listener: (message: ConsoleMessage) => void,
 ): void {
-  // After a reload the browser tells everything again, in the order of each kind.
+  // After a reload the browser replays earlier messages, in order within each kind.
   const last = { call: 0, exception: 0, entry: 0 };
-  const tellOnce = (kind: keyof typeof last, time: number, message: ConsoleMessage) => {
+  const emitOnce = (kind: keyof typeof last, time: number, message: ConsoleMessage) => {
     if (time <= last[kind]) return;
     last[kind] = time;
-    tell(message);
+    listener(message);
   };
   session.on("Runtime.consoleAPICalled", (call) =>
-    tellOnce("call", call.timestamp, messageOfCall(call)),
+    emitOnce("call", call.timestamp, messageOfCall(call)),
   );
   session.on("Runtime.exceptionThrown", ({ timestamp, exceptionDetails }) =>
-    tellOnce("exception", timestamp, messageOfException(exceptionDetails)),
+    emitOnce("exception", timestamp, messageOfException(exceptionDetails)),
   );
   session.on("Log.entryAdded", ({ entry }) =>
-    tellOnce("entry", entry.timestamp, messageOfEntry(entry)),
+    emitOnce("entry", entry.timestamp, messageOfEntry(entry)),
   );
 }
 
@@ -48,7 +48,7 @@ function messageOfException(details: Protocol.Runtime.ExceptionDetails): Console
   return { level: 3, text, ...placeOf(details.url, details.lineNumber) };
 }
 
-/** What the browser itself has to say about a page, such as a refused request. */
+/** A message of the browser itself, such as a refused request. */
 function messageOfEntry(entry: Protocol.Log.LogEntry): ConsoleMessage {
   return {
     level: LOG_LEVELS[entry.level],

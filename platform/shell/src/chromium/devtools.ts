@@ -9,12 +9,12 @@ type Events = { [Name in keyof ProtocolMapping.Events]: ProtocolMapping.Events[N
 type ParamsOf<Method extends keyof Commands> = Commands[Method]["paramsType"];
 type ResultOf<Method extends keyof Commands> = Promise<Commands[Method]["returnType"]>;
 
-/** The browser has gone, or the target of a session has. */
+/** The browser has ended, or the session's target is gone. */
 export class SessionClosedError extends Error {
   override readonly name = "SessionClosedError";
 }
 
-/** One conversation with the browser, or with one of its targets. */
+/** A DevTools session with the browser or with one of its targets. */
 export interface DevToolsSession {
   readonly id: string | undefined;
   /** Resolves when the target has gone, or the browser has. */
@@ -23,16 +23,16 @@ export interface DevToolsSession {
     method: Method,
     ...params: ParamsOf<Method>
   ): ResultOf<Method>;
-  /** Sends without an interest in the answer. */
+  /** Sends a command and ignores its result or failure. */
   post<Method extends keyof Commands>(method: Method, ...params: ParamsOf<Method>): void;
   on<Event extends keyof Events>(event: Event, listener: (event: Events[Event]) => void): void;
-  /** Takes each target that belongs to this one. It is held back until it is told to run. */
-  takeTargets(take: (target: DevToolsSession, info: Protocol.Target.TargetInfo) => void): void;
+  /** Attaches to every child target. Each stays paused until `Runtime.runIfWaitingForDebugger`. */
+  onTarget(take: (target: DevToolsSession, info: Protocol.Target.TargetInfo) => void): void;
 }
 
 /** The DevTools protocol over the two pipes of a browser: JSON messages that end with a zero byte. */
 export class DevToolsConnection {
-  /** The conversation with the browser itself. */
+  /** The session with the browser itself. */
   readonly browser: DevToolsSession;
   readonly #output: Writable;
   readonly #pending = new Map<number, PendingCommand>();
@@ -53,7 +53,7 @@ export class DevToolsConnection {
     output.on("error", () => this.close());
   }
 
-  /** The conversation that the browser gave this id when a target was attached. */
+  /** The session with this id, which the browser assigned when it attached a target. */
   session(id: string | undefined): DevToolsSession {
     const known = this.#sessions.get(id);
     if (known) return known;
@@ -62,7 +62,7 @@ export class DevToolsConnection {
     return session;
   }
 
-  /** Fails everything that still waits for an answer. */
+  /** Rejects all pending commands. */
   close(): void {
     this.#closed = true;
     for (const session of this.#sessions.values()) session.close();
@@ -133,7 +133,7 @@ interface Message {
   error?: { code: number; message: string };
 }
 
-/** The browser's answer to what was sent just before the end of a session became known. */
+/** The error code for a command to a session that has just ended. */
 const NO_SUCH_SESSION = -32001;
 
 function pageGone(): SessionClosedError {
@@ -167,7 +167,7 @@ class Session implements DevToolsSession {
     this.#events.on(event, listener);
   }
 
-  takeTargets(take: (target: DevToolsSession, info: Protocol.Target.TargetInfo) => void): void {
+  onTarget(take: (target: DevToolsSession, info: Protocol.Target.TargetInfo) => void): void {
     this.on("Target.attachedToTarget", ({ sessionId, targetInfo }) =>
       take(this.#connection.session(sessionId), targetInfo),
     );

@@ -1,6 +1,6 @@
 import type { Protocol } from "devtools-protocol/types/protocol.js";
 
-/** The browser's names and numbers of failed loads, by the reasons that its protocol gives. */
+/** Chromium's error names and codes, by the protocol's error reason. */
 const FAILURES: Record<Protocol.Network.ErrorReason, [name: string, code: number]> = {
   Failed: ["ERR_FAILED", -2],
   Aborted: ["ERR_ABORTED", -3],
@@ -23,7 +23,7 @@ export interface FailureName {
   code: number;
 }
 
-/** An answer without a document, such as an empty 404. */
+/** An error response without a body, such as an empty 404. */
 export const NO_DOCUMENT: FailureName = {
   description: "ERR_HTTP_RESPONSE_CODE_FAILURE",
   code: -379,

@@ -3,11 +3,11 @@ import { connect, type Socket } from "node:net";
 import type { Route } from "./proxy-rules.ts";
 import { readBytes } from "./socket-reader.ts";
 
-/** The connections that pages have to the world outside of the app. */
+/** The pages' open connections to outside servers. */
 export class OutsideConnections {
   readonly #open = new Set<Socket>();
 
-  /** A connection to a host, on the way that its route says. */
+  /** Connects to a host, directly or through the route's proxy. */
   async open(route: Route, host: string, port: number): Promise<Socket> {
     const socket = connect(
       route.kind === "direct" ? { host, port } : { host: route.host, port: route.port },
@@ -21,12 +21,12 @@ export class OutsideConnections {
   }
 
   closeAll(): void {
-    // With a reason, so that whoever waits for the connection hears of it.
+    // With an error, so that a pending connect rejects.
     for (const socket of this.#open) socket.destroy(new Error("The connection was closed."));
   }
 }
 
-/** Has a SOCKS5 proxy connect to the host, by name and without a login. */
+/** Asks a SOCKS5 proxy to connect to a host by name, without authentication. */
 async function askSocksProxy(socket: Socket, host: string, port: number): Promise<void> {
   socket.write(Uint8Array.of(5, 1, 0));
   const [version, method] = await readBytes(socket, 2);

@@ -2,7 +2,7 @@ import { EventHub } from "../event-hub.ts";
 import type { ShellPage } from "../page.ts";
 import type { CallHandler, PageMessages } from "../page-messages.ts";
 
-/** Hands what pages send to the handler and the listeners of its channel. */
+/** Routes the messages of pages to the handler and the listeners of their channel. */
 export class MessageRouter implements PageMessages {
   readonly #handlers = new Map<string, CallHandler>();
   readonly #values = new EventHub<Record<string, { sender: ShellPage; value: unknown }>>();

@@ -13,8 +13,8 @@ import { describeRoute, parseProxy, routeOf, unbracketed } from "./proxy-rules.t
 import { Transfers } from "./transfers.ts";
 
 /**
- * The proxy that every request of the browser passes. It answers the app's own addresses itself and
- * sends the others on their way, or nowhere, as the session's rules say at that moment.
+ * The proxy for all of the browser's requests. It serves the app's own addresses itself, and
+ * forwards or refuses the others under the session's current rules.
  */
 export class PageProxy {
   readonly transfers = new Transfers();
@@ -35,7 +35,7 @@ export class PageProxy {
     this.#server.keepAliveTimeout = 0;
   }
 
-  /** Listens on a free port of this machine alone, and gives that port. */
+  /** Listens on a free loopback port, and returns it. */
   async listen(): Promise<number> {
     await new Promise<void>((resolve, reject) => {
       this.#server.on("error", reject);
@@ -51,7 +51,7 @@ export class PageProxy {
     this.#server.closeAllConnections();
   }
 
-  /** Serves the document of a window, and gives its address. */
+  /** Serves the document of a window, and returns its address. */
   serveWindowDocument(html: () => Promise<string>): string {
     const url = `${WINDOW_ORIGIN}/${this.#documents.size + 1}`;
     this.#documents.set(url, html);
@@ -72,7 +72,10 @@ export class PageProxy {
     return [...this.#origins.keys()];
   }
 
-  /** Where a request to a handled origin is sent instead, since the proxy can't read an https one. */
+  /**
+   * The address to which a request to a handled origin is redirected, since the proxy can't read
+   * https.
+   */
   addressOfHandled(url: string): string | undefined {
     const origin = URL.parse(url)?.origin ?? "";
     return this.#origins.has(origin) ? `${WINDOW_ORIGIN}/outside/${url}` : undefined;
@@ -147,7 +150,7 @@ export class PageProxy {
         // Node parses statuses that it refuses to write.
         return void response.destroy();
       }
-      // An answer that breaks off is one that the page has to hear of.
+      // If the response breaks off, the page's request must fail too.
       pipeline(answer, response, () => {});
     });
     response.on("close", () => socket.destroy());
@@ -168,7 +171,7 @@ export class PageProxy {
     }
   }
 
-  /** A connection to the server of an address, on the way that the rules give it now. */
+  /** Connects to the server of an address under the current rules. */
   #connect(url: URL): Promise<Socket> {
     const { hostname, port } = placeOf(url);
     return this.#outside.open(routeOf(this.#rules, hostname, port), hostname, port);
@@ -193,7 +196,7 @@ function send(response: ServerResponse, { status, headers, body }: HandlerRespon
 
 const POLICY_HEADER = "content-security-policy";
 
-/** Policies name the app's schemes; the browser has to find its own addresses there. */
+/** Rewrites the app's schemes in content security policies to the browser's addresses. */
 function withBrowserPolicies(answer: HandlerResponse, addresses: AddressMap): HandlerResponse {
   const headers = Object.fromEntries(
     Object.entries(answer.headers ?? {}).map(([name, value]) =>
@@ -215,7 +218,7 @@ function withBrowserPolicies(answer: HandlerResponse, addresses: AddressMap): Ha
   return { ...answer, headers, body };
 }
 
-/** Where the server of an address listens. */
+/** The host and port of an address. */
 function placeOf({ hostname, port, protocol }: URL): { hostname: string; port: number } {
   const usualPort = protocol === "https:" || protocol === "wss:" ? 443 : 80;
   return { hostname: unbracketed(hostname), port: Number(port) || usualPort };

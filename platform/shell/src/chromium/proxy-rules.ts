@@ -1,9 +1,9 @@
 import type { ProxyRules } from "../session.ts";
 
-/** How one request goes out. */
+/** How a request is sent: directly, or through a proxy. */
 export type Route = { kind: "direct" } | { kind: "socks5"; host: string; port: number };
 
-/** The way that the rules give a request to this host and port. */
+/** The route of a request to this host and port. */
 export function routeOf(rules: ProxyRules, hostname: string, port: number): Route {
   const host = unbracketed(hostname.toLowerCase());
   const entries = rules.bypass
@@ -16,7 +16,7 @@ export function routeOf(rules: ProxyRules, hostname: string, port: number): Rout
   return bypassed ? { kind: "direct" } : parseProxy(rules.proxy);
 }
 
-/** The route in the words of a proxy configuration: "DIRECT" or "SOCKS5 host:port". */
+/** Formats a route as "DIRECT" or "SOCKS5 host:port". */
 export function describeRoute(route: Route): string {
   return route.kind === "direct" ? "DIRECT" : `SOCKS5 ${route.host}:${route.port}`;
 }
@@ -35,7 +35,7 @@ function matches(entry: string, host: string, port: number): boolean {
   return wantedPort === undefined || Number(wantedPort) === port;
 }
 
-/** The host of an address as a connection takes it: without the brackets of IPv6. */
+/** Removes the brackets around an IPv6 address. */
 export function unbracketed(hostname: string): string {
   return hostname.replace(/^\[|\]$/g, "");
 }

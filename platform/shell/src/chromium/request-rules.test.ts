@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { DevToolsConnection } from "./devtools.ts";
 import { RequestRules } from "./request-rules.ts";
 
-test("a new rule is told to the targets that are still there", async () => {
+test("a new rule is seen to the targets that are still there", async () => {
   const [output, input] = [new PassThrough({ encoding: "utf8" }), new PassThrough()];
   const connection = new DevToolsConnection(output, input);
   const rules = new RequestRules(
@@ -20,6 +20,6 @@ test("a new rule is told to the targets that are still there", async () => {
   );
   await canvas.closed;
   rules.setCompleted("https://outside.example/", () => {});
-  const told = String(output.read()).split("\0").filter(Boolean);
-  expect(told.map((message) => JSON.parse(message).sessionId)).toEqual(["page"]);
+  const seen = String(output.read()).split("\0").filter(Boolean);
+  expect(seen.map((message) => JSON.parse(message).sessionId)).toEqual(["page"]);
 });

@@ -5,7 +5,7 @@ import { type FailureName, failureOf, NO_DOCUMENT } from "./load-failures.ts";
 
 type PausedRequest = Protocol.Fetch.RequestPausedEvent;
 
-/** What a page says to the requests of its frames. */
+/** A page's hooks into the requests of its frames. */
 export interface FrameRequests {
   /** Whether a frame may load this document. */
   mayLoad(request: { frameId: string; url: string; isRedirect: boolean }): boolean;
@@ -15,8 +15,8 @@ export interface FrameRequests {
 }
 
 /**
- * Has a say in the requests of all pages while the browser holds them back: every document, and the
- * addresses that the app has rules for.
+ * Intercepts the requests of all pages: those for documents, and those to addresses that the app
+ * has rules for.
  */
 export class RequestRules {
   readonly #sessions = new Set<DevToolsSession>();
@@ -33,7 +33,7 @@ export class RequestRules {
     this.#addressOfHandled = addressOfHandled;
   }
 
-  /** Holds the requests of one target against the rules, as long as it is there. */
+  /** Applies the rules to a target's requests until its session closes. */
   apply(session: DevToolsSession, frames: FrameRequests): void {
     this.#sessions.add(session);
     void session.closed.then(() => this.#sessions.delete(session));
@@ -51,7 +51,7 @@ export class RequestRules {
     this.refresh();
   }
 
-  /** Tells all targets which requests to hold back now. */
+  /** Sends the current interception patterns to all targets. */
   refresh(): void {
     for (const session of this.#sessions)
       session.post("Fetch.enable", { patterns: this.#patterns() });
@@ -123,7 +123,8 @@ export class RequestRules {
       session.post("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
       return;
     }
-    // The browser compares the server's answer with the origin that it knows itself.
+    // The browser checks the CORS response against the origin that it sent, so that one is
+    // restored.
     const { Origin: _, ...others } = decision.headers;
     const sent = Object.entries(sentOrigin ? { ...others, Origin: sentOrigin } : others);
     session.post("Fetch.continueRequest", {
@@ -133,7 +134,7 @@ export class RequestRules {
   }
 }
 
-/** Whether a server answers a frame with an error and no document for it; a frame would stay blank. */
+/** Whether a document request got an error without a body, which would leave the frame blank. */
 function isEmptyRefusal({
   resourceType,
   responseStatusCode = 0,
@@ -151,7 +152,7 @@ function mayLoad(frames: FrameRequests, paused: PausedRequest): boolean {
   });
 }
 
-/** An address as a pattern that matches it alone. */
+/** Escapes an address for use as a pattern. */
 function literal(url: string): string {
   return url.replace(/[\\*?]/g, "\\$&");
 }

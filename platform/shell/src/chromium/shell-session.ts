@@ -11,16 +11,16 @@ import type { DevToolsSession } from "./devtools.ts";
 import type { PageProxy } from "./page-proxy.ts";
 import type { RequestRules } from "./request-rules.ts";
 
-/** The rules for all pages, over the proxy that they pass and the browser that shows them. */
+/** Implements the session with the page proxy, the request rules and the browser's storage. */
 export class BrowserSession implements ShellSession {
   readonly #proxy: PageProxy;
   readonly #rules: RequestRules;
   readonly #addresses: AddressMap;
-  /** Where the origins stand whose data is to be removed when a browser runs again. */
+  /** The file that lists the origins to clear when a browser next runs. */
   readonly #clearingList: () => string;
   readonly #clearing = new Set<Promise<void>>();
   #browser: DevToolsSession | undefined;
-  #mayDo: (request: PermissionRequest) => boolean = () => false;
+  #isPermitted: (request: PermissionRequest) => boolean = () => false;
 
   constructor(
     proxy: PageProxy,
@@ -47,12 +47,12 @@ export class BrowserSession implements ShellSession {
   }
 
   setPermissionHandler(handler: (request: PermissionRequest) => boolean): void {
-    this.#mayDo = handler;
+    this.#isPermitted = handler;
   }
 
-  /** What the app answers to a page's wish. */
-  mayDo(request: PermissionRequest): boolean {
-    return this.#mayDo(request);
+  /** Asks the app's permission handler. */
+  isPermitted(request: PermissionRequest): boolean {
+    return this.#isPermitted(request);
   }
 
   onBeforeSendHeaders(url: string, handler: BeforeSendHeaders): void {
@@ -85,7 +85,7 @@ export class BrowserSession implements ShellSession {
     await Promise.allSettled(this.#clearing);
   }
 
-  /** Takes the conversation with a window's document, over which stored data can be reached. */
+  /** Takes the session of a window's document, and clears the origins that were waiting for one. */
   async connect(browser: DevToolsSession): Promise<void> {
     this.#browser = browser;
     for (const origin of this.#readClearingList()) await this.#clear(origin);
@@ -100,7 +100,7 @@ export class BrowserSession implements ShellSession {
     if (!this.#browser) return this.#clearLater(origin);
     const address = new URL(this.#addresses.toBrowser(origin)).origin;
     const storageTypes = "all";
-    // Pages live in the window's document, and the browser keeps what they store apart by that.
+    // Pages are frames of the window's document, so their storage is partitioned by its site.
     const storageKey = `${address}/^0${WINDOW_SITE}`;
     await Promise.all([
       this.#browser.send("Storage.clearDataForOrigin", { origin: address, storageTypes }),
@@ -108,7 +108,7 @@ export class BrowserSession implements ShellSession {
     ]);
   }
 
-  /** Without a browser nothing reaches what it has stored, so it is removed before the next page. */
+  /** Only a running browser can clear its storage, so the origin is saved for the next window. */
   #clearLater(origin: string): void {
     const origins = new Set([...this.#readClearingList(), origin]);
     writeFileSync(this.#clearingList(), JSON.stringify([...origins]));

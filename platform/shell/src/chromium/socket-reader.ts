@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import type { Socket } from "node:net";
 
-/** The next bytes from the other side, exactly so many. Rejects when it closes the connection first. */
+/** Reads exactly `length` bytes. Rejects when the connection closes first. */
 export async function readBytes(socket: Socket, length: number): Promise<Buffer> {
   for (;;) {
     const bytes: Buffer | null = length === 0 ? Buffer.alloc(0) : socket.read(length);

@@ -5,7 +5,7 @@ import { WindowBounds } from "./window-bounds.ts";
 const SCREEN = { left: 0, top: 0, width: 1600, height: 900 };
 const PLACED = { left: 100, top: 50, width: 800, height: 600, windowState: "normal" };
 
-/** A window that the browser places where it is told to. */
+/** A fake window that takes any bounds it is given. */
 function placedWindow() {
   let bounds: object = PLACED;
   const answers: Record<string, (params: { bounds: object }) => object> = {

@@ -3,14 +3,14 @@ import type { DevToolsSession } from "./devtools.ts";
 
 type Bounds = Required<Protocol.Browser.Bounds>;
 
-/** Place, size and state of the window on the screen. */
+/** The position, size and state of the window. */
 export class WindowBounds {
-  /** False on a display where nobody but the app itself moves and sizes windows. */
+  /** False on a display without a window manager. */
   hasManager = true;
   readonly #withDocument: (use: (session: DevToolsSession) => unknown) => void;
   /** Where the window was before it filled the screen, when there is no window manager. */
   #before: Bounds | undefined;
-  /** Each change starts from what the one before has led to. */
+  /** Changes are queued, because each starts from the result of the one before. */
   #lastChange: Promise<unknown> = Promise.resolve();
 
   constructor(withDocument: (use: (session: DevToolsSession) => unknown) => void) {
@@ -21,7 +21,7 @@ export class WindowBounds {
     this.#change(() => ({ windowState }));
   }
 
-  /** Makes a window that is larger than the screen as large as it, so that its buttons are in sight. */
+  /** Shrinks a window that is larger than the screen, so that its buttons stay visible. */
   fitScreen(): void {
     this.#change(({ left, top, width, height }, screen) => {
       const fitting = {
@@ -37,12 +37,12 @@ export class WindowBounds {
     });
   }
 
-  /** Puts the window above all others, with the keyboard. */
+  /** Raises and focuses the window. */
   bringToFront(): void {
     this.#inTurn((session) => session.send("Page.bringToFront"));
   }
 
-  /** Makes the window as large as the screen, or as it was before. */
+  /** Maximises the window or makes it full screen, or restores it. */
   toggle(windowState: "maximized" | "fullscreen"): void {
     if (this.hasManager) {
       this.#change((bounds) => ({
@@ -78,7 +78,7 @@ export class WindowBounds {
   }
 }
 
-/** Gives the new bounds, or nothing to leave them. */
+/** Returns the new bounds, or undefined for no change. */
 type BoundsChange = (
   bounds: Bounds,
   screen: Omit<Bounds, "windowState">,

@@ -4,15 +4,15 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { readBytes } from "./socket-reader.ts";
 
-/** The property by which a window manager makes itself known, and the type of its value. */
+/** The root window property that a window manager sets, and the type of its value. */
 const MANAGER_PROPERTY = "_NET_SUPPORTING_WM_CHECK";
 const WINDOW_TYPE = 33;
 
 const COOKIE = "MIT-MAGIC-COOKIE-1";
 
 /**
- * Whether windows get a title and buttons from the system. Only an X display may have nobody for
- * that; when it can't be asked, it is taken to have.
+ * Whether the system gives windows a title bar. Only an X display may lack a window manager; one
+ * that can't be queried is assumed to have one.
  */
 export async function hasWindowManager(): Promise<boolean> {
   const isManaged = await askDisplay(async (socket, root) => {
@@ -23,17 +23,17 @@ export async function hasWindowManager(): Promise<boolean> {
 }
 
 /**
- * Notes which window has the keyboard, and gives the function that gives it back. Does nothing where
- * the system leaves that to nobody: everywhere but on an X display.
+ * Remembers which window has the keyboard, and returns a function that gives it back. Works on X
+ * displays only, and does nothing elsewhere.
  */
-export async function keepKeyboard(): Promise<() => Promise<void>> {
+export async function rememberFocusedWindow(): Promise<() => Promise<void>> {
   const holder = await askDisplay((socket) => focusedWindow(socket));
   return async () => {
     if (holder) await askDisplay((socket) => focusWindow(socket, holder));
   };
 }
 
-/** Asks the X display that windows open on. Gives nothing where there is none, or no answer. */
+/** Queries the X display. Returns undefined when there is none, or the query fails. */
 async function askDisplay<Answer>(
   ask: (socket: Socket, root: number) => Promise<Answer>,
 ): Promise<Answer | undefined> {
@@ -52,7 +52,7 @@ async function askDisplay<Answer>(
   }
 }
 
-/** Introduces this process to the display, and gives its root window. */
+/** Performs the connection setup, and returns the id of the root window. */
 async function openDisplay(socket: Socket, cookie: Buffer): Promise<number> {
   const name = cookie.length > 0 ? Buffer.from(COOKIE) : Buffer.alloc(0);
   const request = Buffer.alloc(12);
@@ -69,7 +69,7 @@ async function openDisplay(socket: Socket, cookie: Buffer): Promise<number> {
   return setup.readUInt32LE(32 + 4 * Math.ceil(vendorLength / 4) + 8 * formatCount);
 }
 
-/** The number of a name, or 0 when nobody has used it yet. */
+/** The atom of a name, or 0 when it doesn't exist yet. */
 async function internAtom(socket: Socket, name: string): Promise<number> {
   const request = Buffer.alloc(8);
   request[0] = 16;
@@ -94,24 +94,24 @@ async function hasProperty(socket: Socket, window: number, atom: number): Promis
 
 interface FocusedWindow {
   id: number;
-  /** Who gets the keyboard when this window goes, as the display writes it. */
-  heir: number;
+  /** The protocol's revert-to value: where the focus goes when this window is unmapped. */
+  revertTo: number;
 }
 
 async function focusedWindow(socket: Socket): Promise<FocusedWindow> {
   socket.write(Uint8Array.of(43, 0, 1, 0));
   const answer = await readBytes(socket, 32);
-  return { id: answer.readUInt32LE(8), heir: answer[1]! };
+  return { id: answer.readUInt32LE(8), revertTo: answer[1]! };
 }
 
-async function focusWindow(socket: Socket, { id, heir }: FocusedWindow): Promise<void> {
+async function focusWindow(socket: Socket, { id, revertTo }: FocusedWindow): Promise<void> {
   const request = Buffer.alloc(12);
   request[0] = 42;
-  request[1] = heir;
+  request[1] = revertTo;
   request.writeUInt16LE(3, 2);
   request.writeUInt32LE(id, 4);
   socket.write(request);
-  // The display answers in order: with this it has done the other.
+  // Requests are handled in order, so this reply confirms the change of focus.
   await focusedWindow(socket);
 }
 
@@ -119,7 +119,7 @@ function padded(bytes: Buffer): Buffer {
   return Buffer.concat([bytes, Buffer.alloc(-bytes.length & 3)]);
 }
 
-/** The cookie that lets this user's programs draw on a display; empty when none is kept for it. */
+/** The user's authorisation cookie for a display; empty when there is none. */
 function cookieOf(display: string, env: NodeJS.ProcessEnv): Buffer {
   let file: Buffer;
   try {

@@ -1,4 +1,4 @@
-/** Makes an element with these properties, attributes where their name has a hyphen, and children. */
+/** Creates an element with properties and children. Names with a hyphen are set as attributes. */
 export function element<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,
   properties: Record<string, unknown>,

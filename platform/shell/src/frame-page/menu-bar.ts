@@ -20,8 +20,7 @@ export interface MenuBarOptions {
  * A menu bar for mouse and keyboard: arrows move, Enter chooses, Escape and a click elsewhere close.
  * The focus goes back to where it was before the item acts, so that "Copy" finds the selection.
  *
- * The window's document gets the source text of this function, so it may use nothing from outside of
- * itself.
+ * Injected as source text: it must not refer to anything outside itself.
  */
 export function createMenuBar({ bar, element, keepFocus, choose }: MenuBarOptions): MenuBar {
   let buttons: HTMLButtonElement[] = [];
@@ -102,7 +101,7 @@ export function createMenuBar({ bar, element, keepFocus, choose }: MenuBarOption
   }
 
   bar.addEventListener("keydown", (event) => {
-    // Who came with this key goes on with it.
+    // Someone who tabbed into the menu bar tabs on to the next element.
     if (event.key === "Tab" && !giveFocusBack) return close();
     const act = keys[event.key];
     if (act) act();

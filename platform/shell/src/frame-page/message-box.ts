@@ -2,7 +2,7 @@ import type { MessageBoxOptions } from "../dialogs.ts";
 import type { element as makeElement } from "./element.ts";
 import type { OpenDialog } from "./modal-dialogs.ts";
 
-/** Questions with a few buttons, shown over the window's pages. */
+/** Modal message boxes over the window's pages. */
 export interface MessageBoxes {
   ask(id: number, options: MessageBoxOptions): void;
 }
@@ -13,10 +13,7 @@ export interface MessageBoxesOptions {
   answer(id: number, button: number): void;
 }
 
-/**
- * The window's document gets the source text of this function, so it may use nothing from outside of
- * itself.
- */
+/** Injected as source text: it must not refer to anything outside itself. */
 export function createMessageBoxes({
   element,
   openDialog,

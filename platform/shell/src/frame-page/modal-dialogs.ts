@@ -1,12 +1,9 @@
 import type { KeepFocus } from "./focus-keeper.ts";
 
-/** Shows a dialog over the window's pages, with the keyboard, and gives the function that ends it. */
+/** Shows a modal dialog, and returns the function that closes it and restores the focus. */
 export type OpenDialog = (dialog: HTMLDialogElement, dismiss: () => void) => () => void;
 
-/**
- * The window's document gets the source text of this function, so it may use nothing from outside of
- * itself.
- */
+/** Injected as source text: it must not refer to anything outside itself. */
 export function createDialogOpener(keepFocus: KeepFocus): OpenDialog {
   return (dialog, dismiss) => {
     const giveFocusBack = keepFocus();

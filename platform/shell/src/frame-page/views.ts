@@ -2,7 +2,7 @@ import type { Rectangle } from "../window.ts";
 
 /** The pages in the window, as the window's document places them. */
 export interface Views {
-  /** Adds a page, the window's own when it is the first, else a view over it. Gives its frame. */
+  /** Adds a page and returns its frame. The first is the window's own; the others are views over it. */
   add(id: number, placement: "on-top" | "underneath"): HTMLIFrameElement;
   remove(id: number): void;
   place(id: number, bounds: Rectangle): void;
@@ -25,10 +25,9 @@ export interface Views {
 }
 
 /**
- * Places pages by their style alone: a frame that is moved in the document would load anew.
+ * Stacks pages by style alone, because a frame that is moved in the document reloads.
  *
- * The window's document gets the source text of this function, so it may use nothing from outside of
- * itself.
+ * Injected as source text: it must not refer to anything outside itself.
  */
 export function createViews(content: HTMLElement, onFocusGiven: (id: number) => void): Views {
   /** No prompts and no new windows. The browser refuses every download, but the bridge sees it start. */

@@ -14,11 +14,10 @@ export interface WindowButtonsOptions {
 }
 
 /**
- * A title, buttons and handles for a window that nobody else gives any: a display without a window
- * manager. Without one a window can't be minimised either: nothing would bring it back.
+ * Draws a title, buttons and drag handles on a display without a window manager. There is no button
+ * to minimise, because nothing could restore the window.
  *
- * The window's document gets the source text of this function, so it may use nothing from outside of
- * itself.
+ * Injected as source text: it must not refer to anything outside itself.
  */
 export function drawWindowButtons({
   strip,
@@ -34,7 +33,7 @@ export function drawWindowButtons({
       sign,
     );
 
-  /** Tells how far the pointer has been dragged since the last time. */
+  /** Calls `by` with each movement of a drag. */
   function drag(handle: HTMLElement, by: (x: number, y: number) => void): void {
     let last: PointerEvent | undefined;
     handle.onpointerdown = (event) => {

@@ -10,7 +10,7 @@ import { createViews, type Views } from "./views.ts";
 import { drawWindowButtons, type WindowButton } from "./window-buttons.ts";
 import { WINDOW_STYLE } from "./window-style.ts";
 
-/** What the main process can ask of the window's document, by the name of its part. */
+/** The parts of the window's document that the main process calls. */
 export interface WindowDocument {
   views: Views;
   menu: MenuBar;
@@ -19,7 +19,7 @@ export interface WindowDocument {
   title: { set(title: string): void };
 }
 
-/** What the window's document tells the main process. */
+/** A message from the window's document to the main process. */
 export type WindowMessage =
   | { kind: "ready" }
   | { kind: "visibility"; hidden: boolean }
@@ -42,7 +42,7 @@ export interface WindowDocumentOptions {
   drawsButtons: boolean;
 }
 
-/** The window's own document: it holds the app's pages and draws what the system would. */
+/** The HTML of the window's own document, which holds the app's pages, the menu and the dialogs. */
 export function windowDocument({ title, icon, drawsButtons }: WindowDocumentOptions): string {
   const start = callText(startWindowDocument, {
     drawsButtons,
@@ -86,8 +86,8 @@ interface DocumentParts {
 /** Runs in the window's document, which gets the source text of this function. */
 function startWindowDocument(parts: DocumentParts): void {
   const { element } = parts;
-  const tell = (message: WindowMessage) => kyrPost(JSON.stringify(message));
-  const onPageFocused = (id: number) => tell({ kind: "page-focused", id });
+  const post = (message: WindowMessage) => kyrPost(JSON.stringify(message));
+  const onPageFocused = (id: number) => post({ kind: "page-focused", id });
   const strip = document.getElementById("strip")!;
   const views = parts.createViews(document.getElementById("content")!, onPageFocused);
   const keepFocus = parts.createFocusKeeper(views);
@@ -95,7 +95,7 @@ function startWindowDocument(parts: DocumentParts): void {
     bar: document.getElementById("menus")!,
     element,
     keepFocus,
-    choose: (id) => tell({ kind: "menu-item", id }),
+    choose: (id) => post({ kind: "menu-item", id }),
   });
   const openDialog = parts.createDialogOpener(keepFocus);
   globalThis.kyrWindow = {
@@ -110,13 +110,13 @@ function startWindowDocument(parts: DocumentParts): void {
     messages: parts.createMessageBoxes({
       element,
       openDialog,
-      answer: (id, button) => tell({ kind: "message-answer", id, button }),
+      answer: (id, button) => post({ kind: "message-answer", id, button }),
     }),
     pickers: parts.createFilePickers({
       element,
       openDialog,
       createEntryList: parts.createEntryList,
-      request: (id, request) => tell({ kind: "picker", id, request }),
+      request: (id, request) => post({ kind: "picker", id, request }),
     }),
     title: {
       set(title) {
@@ -128,15 +128,15 @@ function startWindowDocument(parts: DocumentParts): void {
     parts.drawWindowButtons({
       strip,
       element,
-      press: (button) => tell({ kind: "button", button }),
-      move: (x, y) => tell({ kind: "move", x, y }),
-      grow: (x, y) => tell({ kind: "grow", x, y }),
+      press: (button) => post({ kind: "button", button }),
+      move: (x, y) => post({ kind: "move", x, y }),
+      grow: (x, y) => post({ kind: "grow", x, y }),
     });
   }
   // A click beside the pages leaves the keyboard where it is.
   strip.addEventListener("mousedown", (event) => event.preventDefault());
   document.addEventListener("visibilitychange", () =>
-    tell({ kind: "visibility", hidden: document.hidden }),
+    post({ kind: "visibility", hidden: document.hidden }),
   );
-  tell({ kind: "ready" });
+  post({ kind: "ready" });
 }

@@ -1,4 +1,4 @@
-/** The look of what the shell draws around and over the app's pages, in light and in dark. */
+/** The style sheet of the window's document, for light and dark themes. */
 export const WINDOW_STYLE = `
 :root {
   color-scheme: light dark;

@@ -17,22 +17,22 @@ export type PageMessage =
   | { kind: "file"; id: number }
   | ({ kind: "download" } & Download);
 
-/** What the main process tells a page. */
+/** A message from the main process to a page. */
 export type MainMessage =
   | { kind: "event"; channel: string; value: unknown }
   | { kind: "answer"; id: number; value: unknown }
   | { kind: "failure"; id: number; message: string };
 
 /**
- * What travels between the two as text: a coded value, or where to fetch one, written as "@" and a
- * token. The names below are globals of the bridge context.
+ * The globals of the bridge context. A message travels as a string: a coded value, or "@" and the
+ * token of a transfer.
  */
 declare global {
-  /** Put there by the browser: hands the main process a text. */
+  /** The DevTools binding that posts a string to the main process. */
   var kyrPost: (text: string) => void;
-  /** Takes a text from the main process. */
+  /** Receives a string from the main process. */
   var kyrReceive: (text: string) => void;
-  /** The files whose paths have been asked for. */
+  /** The files whose paths are being looked up. */
   var kyrFiles: Map<number, File>;
 }
 
@@ -50,9 +50,9 @@ export interface BridgeContextOptions {
 }
 
 /**
- * Sets up the bridge context of a page: `kyrBridgeContext`, over the messages to the main process.
+ * Sets up `kyrBridgeContext`, a page's end of the message channel to the main process.
  *
- * Pages get the source text of this function, so it may use nothing from outside of itself.
+ * Injected as source text: it must not refer to anything outside itself.
  */
 export function startBridgeContext(options: BridgeContextOptions): void {
   // Only the page itself has a bridge, not the frames that it embeds.

@@ -14,6 +14,29 @@ export function confineEmbeddedFrame({ reopenedEvent }: { reopenedEvent: string 
   // Cookies can be shared by all hosts of a scheme. The browser turns off `document.cookie` only.
   Reflect.deleteProperty(window, "cookieStore");
 
+  // Each message costs the browser's own process time, which all pages wait for.
+  const MESSAGES_PER_SECOND = 50;
+  const now = performance.now.bind(performance);
+  let second = 0;
+  let messages = 0;
+  for (const [name, method] of Object.entries(console)) {
+    if (name === "context") Reflect.deleteProperty(console, name);
+    else if (typeof method === "function" && name !== "createTask")
+      Reflect.set(
+        console,
+        name,
+        (...values: unknown[]) => mayLog() && apply(method, console, values),
+      );
+  }
+
+  function mayLog(): true | undefined {
+    if (now() > second + 1000) {
+      second = now();
+      messages = 0;
+    }
+    return ++messages <= MESSAGES_PER_SECOND || undefined;
+  }
+
   /** Opening a document erases the frame guard's listeners; they return before the page adds any. */
   function reopen(target: Document, action: () => void): void {
     if (target !== document && apply(windowOf, target, []))

@@ -1,8 +1,8 @@
 /**
- * Hands over messages in the order in which they came, although the content of some arrives later
- * than that of others. A message whose content fails to arrive is left out.
+ * Delivers messages in the order in which they were announced, even if the content of some arrives
+ * later. A message whose content fails to arrive is skipped.
  *
- * Pages get the source text of this function, so it may use nothing from outside of itself.
+ * Injected as source text: it must not refer to anything outside itself.
  */
 export function createMessageOrder<Content>(
   deliver: (content: Content) => void,

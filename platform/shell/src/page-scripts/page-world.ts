@@ -10,10 +10,10 @@ export interface PageWorldOptions {
 }
 
 /**
- * Sets up a page's own context, before its scripts: its end of the link to the bridge context, and
- * inline frames that take the app's own addresses.
+ * Sets up a page's own context before its scripts run: its end of the link to the bridge context,
+ * and the mapping of app addresses in an iframe's `src`.
  *
- * Pages get the source text of this function, so it may use nothing from outside of itself.
+ * Injected as source text: it must not refer to anything outside itself.
  */
 export function startPageWorld({ secret, schemes, toBrowser, worldLink }: PageWorldOptions): void {
   if (window.parent !== window.top) return;

@@ -1,14 +1,14 @@
 /**
- * The shell's own scripts are functions of this code that run in pages: their source text is sent
- * there. Such a function uses its arguments and what every page has, and nothing else of its module.
+ * The shell's page scripts are ordinary functions that are injected as source text. Such a function
+ * may use its arguments and the page's globals, but nothing else of its module.
  */
 
 // biome-ignore lint/suspicious/noExplicitAny: any function can be written as text.
 type AnyFunction = (...args: any[]) => unknown;
 
 /**
- * An expression that calls a function with one record: functions in it travel as text themselves,
- * everything else as JSON.
+ * Returns an expression that calls a function with one options object. Options that are functions
+ * are written as source text, all others as JSON.
  */
 export function callText<Options extends object>(
   script: (options: Options) => unknown,

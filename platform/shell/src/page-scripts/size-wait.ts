@@ -1,6 +1,6 @@
 /**
- * Runs in a page: waits until the page is as large as its view. In a window that draws nothing, such as
- * a minimised one, pages learn of no new size; then the wait ends all the same.
+ * Runs in a page: waits until the page has the size of its view, but at most half a second, because
+ * pages in a minimised window are not resized.
  */
 export async function waitForSize({ width, height }: { width: number; height: number }) {
   const isReached = () => Math.abs(innerWidth - width) <= 1 && Math.abs(innerHeight - height) <= 1;

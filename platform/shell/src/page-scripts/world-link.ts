@@ -1,22 +1,22 @@
-/** What one context of a page can give to the other. */
+/** One context's end of the link between a page's two contexts. */
 export interface WorldLink {
-  /** Gives the other context a global that can't be replaced, nor can its members. */
+  /** Defines a frozen, read-only global in the other context. */
   expose(name: string, value: object): void;
 }
 
 export interface WorldLinkOptions {
   side: "bridge" | "page";
-  /** A text that both sides know and no script of the page. */
+  /** A string that both sides know and the page's scripts don't. */
   secret: string;
 }
 
 /**
- * Connects the bridge context of a page with the page's own: two sets of globals over one document.
- * Everything that crosses is copied by the event that carries it; functions, promises and errors are
- * replaced by marks and made anew on the other side.
+ * Connects a page's bridge context with its own context, which share a document but no globals.
+ * Values cross in a DOM event, which copies them; functions, promises and errors are replaced by
+ * markers and rebuilt on the other side.
  *
- * Pages get the source text of this function, so it may use nothing from outside of itself. It runs
- * before the page's scripts and keeps what it needs of the document, so they can't change it.
+ * Injected as source text: it must not refer to anything outside itself. It runs before the page's
+ * scripts and takes the built-ins that it needs, so that they can't replace them.
  */
 export function createWorldLink({ side, secret }: WorldLinkOptions): WorldLink {
   type Callable = (...args: unknown[]) => unknown;

@@ -17,8 +17,9 @@ const PAGE_PATH = "/index.html";
 const PATIENCE_MS = 30_000;
 
 /**
- * Connects to the browser at a port once its window shows `/index.html`. A driver that attaches earlier
- * competes with the shell for the new frame, which then may never load.
+ * Connects to the browser at a port once its window shows `/index.html` and no frame is in its first
+ * load. A client that attaches during such a load makes the browser drop the shell's session with the
+ * new frame, which then never loads, or loads without its bridge.
  */
 export async function connectDriver(port: number): Promise<Driver> {
   const address = `http://127.0.0.1:${port}`;
@@ -39,8 +40,12 @@ function isPage(url: string): boolean {
 }
 
 async function assertPageListed(address: string): Promise<void> {
-  const targets: { url: string }[] = await (await fetch(`${address}/json/list`)).json();
+  const targets: { type: string; url: string }[] = await (
+    await fetch(`${address}/json/list`)
+  ).json();
   if (!targets.some(({ url }) => isPage(url))) throw new Error("The page is not listed yet.");
+  if (targets.some(({ type, url }) => type === "iframe" && !url))
+    throw new Error("A frame is loading.");
 }
 
 async function attach(address: string): Promise<Driver> {

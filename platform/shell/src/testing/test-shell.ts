@@ -6,17 +6,17 @@ import { createDesktopShell } from "../create-desktop-shell.ts";
 import type { DesktopShell } from "../desktop-shell.ts";
 import type { ShellWindow } from "../window.ts";
 
-/** A bridge script that gives the page one global, `desk`, over everything that the endpoint offers. */
+/** A bridge script that exposes the endpoint's operations as the global `desk`. */
 const BRIDGE = `
 const { endpoint, exposeGlobal, pathForFile } = globalThis.kyrBridgeContext;
 exposeGlobal("desk", {
   pathForFile,
   call: (...values) => endpoint.invoke("call", ...values),
-  tell: (value) => endpoint.send("tell", value),
-  hear(listener) {
-    const hear = (value) => listener(value);
-    endpoint.addListener("hear", hear);
-    return () => endpoint.removeListener("hear", hear);
+  send: (value) => endpoint.send("from-page", value),
+  listen(listener) {
+    const receive = (value) => listener(value);
+    endpoint.addListener("to-page", receive);
+    return () => endpoint.removeListener("to-page", receive);
   },
 });`;
 
