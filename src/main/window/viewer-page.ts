@@ -50,7 +50,8 @@ export async function showCitationIn(page: ShellPage, target: CitationTarget): P
 /** A page that is closed meanwhile holds nothing either, so that is no failure. */
 export async function unmountIn(page: ShellPage): Promise<void> {
   try {
-    await call(page, "unmount");
+    // A page that is still starting has no service yet, and nothing to unmount.
+    await page.runScript("globalThis.__kyrViewerService?.unmount()");
   } catch (error) {
     if (!page.isDestroyed()) throw error;
   }

@@ -81,7 +81,7 @@ function rectOf(element: Element): OverlayRect | null {
 }
 
 /** Resolves when the panes and the sidebar have stopped moving, and the element with them. */
-async function waitForLayoutMotion(element: Element): Promise<void> {
+export async function waitForLayoutMotion(element: Element): Promise<void> {
   // One frame applies the new layout, and in the next its transitions are running.
   await new Promise(requestAnimationFrame);
   await new Promise(requestAnimationFrame);

@@ -46,7 +46,7 @@ test("nothing is sent while the access mode changes", async () => {
     accessMode: "full-access",
     onAccessModeChange: () => change.promise,
   });
-  await button("Choose access mode").click();
+  await button(/^Choose access mode/).click();
   await page.getByRole("menuitemradio", { name: /^Sandboxed/ }).click();
   await expect.element(page.getByText("Updating access mode before the next turn…")).toBeVisible();
   await userEvent.type(chat.field, "Hello{Enter}");

@@ -12,6 +12,7 @@ import { Transcript } from "./messages/transcript.tsx";
 import { sectionsOf } from "./messages/transcript-sections.ts";
 import { useBacklog } from "./messages/use-backlog.ts";
 import { scrollSignal, useScrollFollowing } from "./messages/use-scroll-following.ts";
+import { useReturnToComposer } from "./use-return-to-composer.ts";
 
 /** Everything a chat window shows and does. Callbacks should keep their identity between renders. */
 export interface ChatWindowProps extends ChatComposerProps, MessageHandlers, LinkServices {
@@ -26,7 +27,9 @@ const GUTTERS = "px-1.5 [scrollbar-gutter:stable_both-edges]";
 const COLUMN = "mx-auto max-w-184";
 
 /** One job's conversation with the composer under it. Every effect leaves through a callback. */
-export function ChatWindow({ jobId, messages, onDropDocuments, ...props }: ChatWindowProps) {
+export function ChatWindow({ jobId, messages, onDropDocuments, ...given }: ChatWindowProps) {
+  const { composerRef, returning } = useReturnToComposer(given);
+  const props = { ...given, ...returning };
   const { busy = false, focusedCitation } = props;
   const sections = useMemo(() => sectionsOf(messages), [messages]);
   const from = useBacklog(sections, focusedCitation?.messageId);
@@ -60,7 +63,7 @@ export function ChatWindow({ jobId, messages, onDropDocuments, ...props }: ChatW
         </div>
       </div>
       <div className={`${GUTTERS} shrink-0 overflow-hidden pb-3`}>
-        <div className={COLUMN}>
+        <div ref={composerRef} className={COLUMN}>
           <ChatComposerRegion
             {...props}
             added={added}

@@ -42,25 +42,34 @@ export function useSeededTranscript(
   const transcript = useTranscript(agentId);
   const { reconcile, replace } = transcript;
 
-  useEffect(
-    () =>
-      ipc.on((event) => {
-        if (event.type === "chat-seeded") reconcile(event.agentId, event.messages);
-        if (event.type === "chat-rewound") replace(event.agentId, event.messages);
-      }),
-    [ipc, reconcile, replace],
-  );
-
-  useEffect(() => {
-    if (agentId === undefined) return;
-    ipc.getChat(agentId).then(
-      (messages) => reconcile(agentId, messages),
-      // Later events of the job are still shown.
-      () => {},
-    );
-  }, [ipc, agentId, reconcile]);
-
+  useEffect(() => followTranscriptEvents(ipc, { reconcile, replace }), [ipc, reconcile, replace]);
+  useEffect(() => seedTranscript(ipc, agentId, { reconcile }), [ipc, agentId, reconcile]);
   return transcript;
+}
+
+/** Takes in the events that carry a whole transcript. Returns the function that unsubscribes. */
+export function followTranscriptEvents(
+  ipc: Pick<DesktopClient, "on">,
+  { reconcile, replace }: Pick<TranscriptStore, "reconcile" | "replace">,
+): () => void {
+  return ipc.on((event) => {
+    if (event.type === "chat-seeded") reconcile(event.agentId, event.messages);
+    if (event.type === "chat-rewound") replace(event.agentId, event.messages);
+  });
+}
+
+/** Fetches the messages that a job has so far. */
+export function seedTranscript(
+  ipc: Pick<DesktopClient, "getChat">,
+  agentId: string | undefined,
+  { reconcile }: Pick<TranscriptStore, "reconcile">,
+): void {
+  if (agentId === undefined) return;
+  ipc.getChat(agentId).then(
+    (messages) => reconcile(agentId, messages),
+    // Later events of the job are still shown.
+    () => {},
+  );
 }
 
 /**

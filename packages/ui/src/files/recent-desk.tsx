@@ -45,12 +45,13 @@ export function RecentDesk({ recent, listing, thumbnail, onOpen, disabled }: Rec
   const count = desk
     ? fileCountLabel(desk.summary.documentCount, desk.summary.countsTruncated)
     : "Counting…";
+  const details = `${failure === undefined ? count : "Unavailable"} · ${lastUsedLabel(lastUsedAt)}`;
 
   return (
     <button
       ref={ref}
       type="button"
-      aria-label={`Open desk ${baseName(path)}`}
+      aria-label={`Open desk ${baseName(path)}, ${details}`}
       title={failure ?? path}
       disabled={disabled}
       onClick={onOpen}
@@ -61,10 +62,8 @@ export function RecentDesk({ recent, listing, thumbnail, onOpen, disabled }: Rec
       </span>
       <span className="wrap-anywhere mt-2 line-clamp-2 font-medium text-[13px] leading-snug">
         {baseName(path)}
-      </span>
-      <span className="mt-0.5 text-muted-foreground text-xs">
-        {failure === undefined ? count : "Unavailable"} · {lastUsedLabel(lastUsedAt)}
-      </span>
+      </span>{" "}
+      <span className="mt-0.5 text-muted-foreground text-xs">{details}</span>
     </button>
   );
 }

@@ -49,9 +49,7 @@ test("a folder's selection frames the request, which starts with the default mod
     .element(field())
     .toHaveAttribute("placeholder", "What do you need done with this folder?");
   await card("a.pdf").click();
-  // The access picker has a fixed name, which differs from the mode that it shows.
-  const violations = await accessibilityViolations();
-  expect(violations.filter((line) => !line.includes("Choose access mode"))).toEqual([]);
+  expect(await accessibilityViolations()).toEqual([]);
   await field().fill("  First line\nsecond  ");
   await button("Start").click();
   expect(onCreate.mock.calls).toEqual([
@@ -200,9 +198,13 @@ test("a recent desk shows its count, and one that can't be listed says so", asyn
       return listingOf("a.pdf");
     },
   });
-  await expect.element(button("Open desk work")).toHaveTextContent("work1 file · today");
-  await expect.element(page.getByTitle("It is gone.")).toHaveTextContent("goneUnavailable · today");
-  await button("Open desk work").click();
+  await expect
+    .element(button("Open desk work, 1 file · today"))
+    .toHaveTextContent("work 1 file · today");
+  await expect
+    .element(page.getByTitle("It is gone."))
+    .toHaveTextContent("gone Unavailable · today");
+  await button("Open desk work, 1 file · today").click();
   await expect.element(card("a.pdf")).toBeVisible();
 });
 

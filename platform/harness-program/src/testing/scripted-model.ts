@@ -1,14 +1,13 @@
 import {
+  type AssistantMessage,
   contentText,
   createModels,
-  type FauxResponseFactory,
   fauxAssistantMessage,
   fauxProvider,
   fauxText,
   fauxThinking,
   fauxToolCall,
   type Message,
-  type TranscriptContext,
 } from "@earendil-works/pi-ai";
 import type { ModelSource } from "../model/models.ts";
 
@@ -55,7 +54,15 @@ export function scriptedModels({
 
 const stumbled = new Set<string>();
 
-const followScript: FauxResponseFactory = ({ messages }: TranscriptContext) => {
+/** As much of a message as the script reads. */
+type ScriptMessage = Pick<Message, "role" | "content">;
+
+/** The next reply that the script in the last prompt asks for. */
+export function followScript({
+  messages,
+}: {
+  messages: readonly ScriptMessage[];
+}): AssistantMessage {
   const lines = remainingLines(messages);
   const blocks = [];
   for (const line of lines) {
@@ -76,10 +83,10 @@ const followScript: FauxResponseFactory = ({ messages }: TranscriptContext) => {
     else blocks.push(fauxText(line));
   }
   return fauxAssistantMessage(blocks);
-};
+}
 
 /** The lines of the last prompt that no reply has followed yet: each reply ends with one call. */
-function remainingLines(messages: readonly Message[]): string[] {
+function remainingLines(messages: readonly ScriptMessage[]): string[] {
   const last = messages.findLastIndex((message) => message.role === "user");
   const calls = messages.slice(last).filter((message) => message.role === "assistant").length;
   const lines = textOf(messages[last]).split("\n");
@@ -89,13 +96,13 @@ function remainingLines(messages: readonly Message[]): string[] {
   return lines;
 }
 
-function citationOf(messages: readonly Message[], word: string): string {
+function citationOf(messages: readonly ScriptMessage[], word: string): string {
   const result = textOf(messages.findLast((message) => message.role === "toolResult"));
   const passage = result.split("\n").find((line) => line.includes("\t") && line.includes(word));
   const [target, text] = passage?.split("\t") ?? [];
   return target ? `“${text}” [1](${target})` : `Nothing says “${word}”.`;
 }
 
-function textOf(message: Message | undefined): string {
+function textOf(message: ScriptMessage | undefined): string {
   return message ? contentText(message.content, "") : "";
 }

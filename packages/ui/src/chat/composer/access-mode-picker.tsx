@@ -108,7 +108,7 @@ export function AccessModePicker({
             <ToolbarButton
               {...buttonProps}
               ref={ref}
-              aria-label="Choose access mode"
+              aria-label={`Choose access mode: ${label}`}
               tone={isFull ? WARNING_TONE : undefined}
             >
               <ShieldGlyph />

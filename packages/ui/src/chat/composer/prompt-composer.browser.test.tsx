@@ -165,7 +165,7 @@ test("the model picker works by keyboard, and Escape closes it without a choice"
 });
 
 async function chooseMode(name: RegExp) {
-  await button("Choose access mode").click();
+  await button(/^Choose access mode/).click();
   await page.getByRole("menuitemradio", { name }).click();
 }
 
@@ -180,7 +180,7 @@ test("full access is applied only once it is confirmed, and a failure can be tri
   await expect.element(button("Cancel")).toHaveFocus();
   await expect.poll(accessibilityViolations).toEqual([]);
   await userEvent.keyboard("{Escape}");
-  await expect.element(button("Choose access mode")).toHaveFocus();
+  await expect.element(button(/^Choose access mode/)).toHaveFocus();
   expect(onChange).not.toHaveBeenCalled();
 
   await chooseMode(/^Full access/);
@@ -195,7 +195,7 @@ test("full access is applied only once it is confirmed, and a failure can be tri
   await button("Cancel").click();
   await expect.element(confirmation).toBeVisible();
   change.resolve();
-  await expect.element(button("Choose access mode")).toHaveFocus();
+  await expect.element(button(/^Choose access mode/)).toHaveFocus();
   expect(onChange.mock.calls).toEqual([["full-access"], ["full-access"]]);
 });
 
@@ -208,6 +208,6 @@ test("going back to the sandbox needs no confirmation", async () => {
   await expect.element(page.getByRole("menuitemradio", { name: /^Full/ })).toHaveFocus();
   expect(await accessibilityViolations()).toEqual([]);
   await userEvent.keyboard("{ArrowUp}{Enter}");
-  await expect.element(button("Choose access mode")).toHaveFocus();
+  await expect.element(button(/^Choose access mode/)).toHaveFocus();
   expect(onChange.mock.calls).toEqual([["sandboxed"]]);
 });

@@ -1,0 +1,137 @@
+import { join } from "node:path";
+import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
+import { startTestServices } from "@kyr/local-services/testing/services.ts";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import axe from "axe-core";
+import type { Frame } from "playwright-core";
+import { onTestFinished, vi } from "vitest";
+import { catchOpened, createAccount, openPersonsBrowser } from "./persons-browser.ts";
+import { type AppEnvironment, startApp } from "./running-app.ts";
+import { SCRIPTED_MODEL, startScriptedModelServer } from "./scripted-model-server.ts";
+
+declare const kyrIpc: DesktopClient;
+
+/** Names a folder for a picture of each step, for whoever wants to look at them. */
+const { TEST_PICTURES } = process.env;
+
+/** A person in front of the running app, with the local services as their cloud. */
+export type Person = Awaited<ReturnType<typeof sitDown>>;
+
+/**
+ * Starts the app for a person who has a browser and a folder of documents, which the app's file
+ * dialogs answer with. Nobody is signed in yet. Everything ends with the running test.
+ */
+export async function sitDown(folder: string, moreEnv: AppEnvironment = {}) {
+  const services = await startTestServices();
+  const opened = catchOpened();
+  const configHome = temporaryFolder();
+  const env = {
+    ...opened.env,
+    TESSARY_CLOUD_API_URL: services.origin,
+    TESSARY_CLOUD_DASHBOARD_URL: services.origin,
+    TESSARY_JUDGE_URL: services.origin,
+    XDG_CONFIG_HOME: configHome,
+    KYR_AUTOMATION_PICK: folder,
+    ...moreEnv,
+  };
+  let app = await startApp(env);
+  onTestFinished(() => app.close());
+
+  const person = {
+    services,
+    /** What the app has handed to the system to open. */
+    opened,
+    /** Where the sign-in is stored. */
+    configHome,
+    /** The running app; another one after a restart. */
+    get app() {
+      return app;
+    },
+    button: (name: string | RegExp) => app.page.getByRole("button", { name, exact: true }),
+    /** The docked chat of the selected job. */
+    chat: () => app.page.getByTestId("chat-pane"),
+    /** A citation mark in the docked chat, by its label or by its place, such as "a.pdf · p.3". */
+    citation: (name: string) =>
+      person
+        .chat()
+        .getByRole("button", { name: /^Citation / })
+        .and(app.page.getByRole("button", { name })),
+    /** The composer of the chat, or of the new-task screen. */
+    message: () => app.page.locator("[data-toast-clearance] textarea"),
+    /** The page of the floating chat. */
+    overlay: () => person.view("overlay=chat"),
+
+    /** The page of the first embedded view whose address has this query. */
+    view(query: string): Promise<Frame> {
+      const find = () => app.window.frames().find((frame) => frame.url().includes(query));
+      return vi.waitUntil(find, { timeout: 20_000 });
+    },
+
+    /** Creates an account in the browser. New jobs then use the local services' model, which quotes. */
+    async signIn() {
+      const browser = await openPersonsBrowser();
+      const signedIn = app.page.evaluate(() => kyrIpc.startSignin());
+      const page = await browser.newPage();
+      await page.goto(await opened.next());
+      await createAccount(page);
+      await signedIn;
+      await browser.browser()?.close();
+    },
+
+    /** Connects a model that does what the prompt says, a line a step. `startJob` then chooses it. */
+    async connectScriptedModel() {
+      const model = await startScriptedModelServer();
+      onTestFinished(() => model.close());
+      await app.page.evaluate((endpoint) => kyrIpc.connectOllama(endpoint), model.origin);
+      usesScriptedModel = true;
+      return model;
+    },
+
+    /** Starts a job on the folder from the new-task screen, and waits for its chat. */
+    async startJob(request: string) {
+      await person.button(/^Open a folder/).click();
+      if (usesScriptedModel) {
+        await person.button(/Choose a model/).click();
+        await app.page.getByRole("option", { name: SCRIPTED_MODEL }).click();
+        await app.window.keyboard.press("Escape");
+      }
+      await person.message().fill(request);
+      await person.button("Start").click();
+      await person.chat().waitFor();
+    },
+
+    /** Sends a message in the docked chat, once the agent has ended its turn. */
+    async ask(text: string) {
+      await person.message().fill(text);
+      await person.button("Send").click();
+    },
+
+    /** Quits the app and starts it again over the same data. */
+    async restart() {
+      await app.close();
+      app = await startApp(env, app.userData);
+    },
+
+    /** What axe-core finds in a page of the app, one line for each element. */
+    async accessibilityViolations(page: Frame = app.page): Promise<string[]> {
+      await page.evaluate(axe.source);
+      return page.evaluate(async () => {
+        const ending = document
+          .getAnimations()
+          .filter(({ effect }) => effect?.getComputedTiming().endTime !== Infinity);
+        await Promise.allSettled(ending.map(({ finished }) => finished));
+        const { violations } = await (globalThis as unknown as { axe: typeof axe }).axe.run({
+          iframes: false,
+        });
+        return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`));
+      });
+    },
+
+    /** Saves a picture of the window, when `TEST_PICTURES` asks for them. */
+    async look(name: string) {
+      if (TEST_PICTURES) await app.window.screenshot({ path: join(TEST_PICTURES, `${name}.png`) });
+    },
+  };
+  let usesScriptedModel = false;
+  return person;
+}

@@ -1,0 +1,77 @@
+import { classifyDocument } from "@kyr/agent-protocol/documents.ts";
+import type { AgentDescriptor, AppAction } from "@kyr/desktop-protocol/records.ts";
+import { openMenuNewTask } from "./account/menu-commands.ts";
+import { noteRefusal } from "./account/refusals.ts";
+import { openDocument, recordFileChange, removeCanvas } from "./canvas/canvas-operations.ts";
+import { panelError } from "./canvas/canvas-store.ts";
+import { noticeChatActivity, setChatPresentation } from "./chat/chat-presentation.ts";
+import { handleCitationClick } from "./chat/citation-navigation.ts";
+import { undoDelete } from "./jobs/job-deletion.ts";
+import { openPersonalFile } from "./jobs/job-start.ts";
+import { deselectAgent, openSettings } from "./jobs/navigation.ts";
+import { authStatus, modelAuthStatus } from "./shared/account-status.ts";
+import { routeEvents } from "./shared/desktop-events.ts";
+import { inboxItems, indexReports, upsertAgent } from "./shared/jobs.ts";
+import { fsGeneration, selectedAgentId, transcript } from "./shared/selection.ts";
+
+/** A change to the list of jobs. */
+export type AgentsChange = (list: readonly AgentDescriptor[]) => readonly AgentDescriptor[];
+
+/** Turns the main process's events into changes of the stores. Returns the function that stops it. */
+export function routeAppEvents(changeAgents: (change: AgentsChange) => void): () => void {
+  return routeEvents("app", {
+    "agent-updated": ({ agent }) => changeAgents((list) => upsertAgent(list, agent)),
+    "agent-removed": ({ agentId }) => {
+      changeAgents((list) => list.filter(({ id }) => id !== agentId));
+      undoDelete(agentId);
+      deselectAgent(agentId);
+      removeCanvas(agentId);
+    },
+    "chat-appended": ({ agentId, message }) => {
+      transcript.append(agentId, message);
+      noticeChatActivity(agentId, message.parts);
+    },
+    "chat-updated": ({ agentId, messageId, parts }) => {
+      transcript.update(agentId, messageId, parts);
+      noticeChatActivity(agentId, parts);
+    },
+    "inbox-updated": ({ items }) => inboxItems.set(items),
+
+    "external-document-open-requested": ({ agentId, docPath, readOnly }) =>
+      openDocument(agentId, docPath, classifyDocument(docPath), undefined, readOnly),
+    "viewer-meter-refused": ({ message }) => panelError.set(message),
+    "fs-changed": ({ agentId, change }) => {
+      if (agentId === selectedAgentId.get()) fsGeneration.update((generation) => generation + 1);
+      if (change) recordFileChange(agentId, change);
+    },
+    "document-index": ({ agentId, report }) =>
+      indexReports.update((reports) => new Map(reports).set(agentId, report)),
+
+    "app-action-requested": ({ action }) => carryOut(action),
+    "new-task-requested": openMenuNewTask,
+    "auth-changed": ({ status }) => authStatus.set(status),
+    "model-auth-changed": ({ status }) => modelAuthStatus.set(status),
+    "tavri-refused": ({ refusal }) => noteRefusal(refusal),
+  });
+}
+
+/** Does what the floating chat asks of the window. */
+function carryOut(action: AppAction): void {
+  switch (action.kind) {
+    case "chat-presentation":
+      // An applied presentation is this window's own report, which the broadcast brings back.
+      if (!action.applied) setChatPresentation(action.presentation);
+      break;
+    case "open-citation":
+      void handleCitationClick(action.target, action.docPath);
+      break;
+    case "open-personal-file":
+      if (action.agentId === selectedAgentId.get()) void openPersonalFile();
+      break;
+    case "open-mcp-servers":
+      openSettings("mcp-servers");
+      break;
+    default:
+      throw new Error(`unhandled app action: ${JSON.stringify(action satisfies never)}`);
+  }
+}

@@ -1,0 +1,192 @@
+import { job, message } from "@kyr/agent-ui/testing/records.ts";
+import { accessibilityViolations } from "@kyr/agent-ui/testing/render-screen.tsx";
+import type { ScriptedDesktop } from "@kyr/agent-ui/testing/scripted-desktop.ts";
+import { IpcError } from "@kyr/desktop-protocol/ipc-errors.ts";
+import type { AgentDescriptor, ChatPart } from "@kyr/desktop-protocol/records.ts";
+import { beforeEach, expect, test, vi } from "vitest";
+import { page } from "vitest/browser";
+import { selectAgent } from "./jobs/navigation.ts";
+import { agents } from "./shared/jobs.ts";
+import { openWindow } from "./testing/open-window.tsx";
+
+const chatPane = page.getByTestId("chat-pane");
+const toast = page.getByTestId("toast");
+const boxOf = (testId: string) => page.getByTestId(testId).element().getBoundingClientRect();
+const fail = (error: Error) => () => Promise.reject(error);
+
+async function show(id: string) {
+  await page.getByRole("complementary").getByText(`Task ${id}`, { exact: true }).click();
+  await expect.element(chatPane.getByRole("heading", { name: `Task ${id}` })).toBeVisible();
+}
+
+function openPdf(desktop: ScriptedDesktop, docPath = "a.pdf") {
+  desktop.emit({
+    type: "external-document-open-requested",
+    agentId: "a",
+    docPath,
+    readOnly: false,
+  });
+}
+
+beforeEach(() => {
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
+  return () => log.mockRestore();
+});
+
+test.each<[string, (listing: PromiseWithResolvers<AgentDescriptor[]>) => void, string[]]>([
+  ["the listing", ({ resolve }) => resolve([job("a"), job("gone")]), ["a", "new"]],
+  ["an empty list if the listing fails", ({ reject }) => reject(new Error("No disk.")), ["new"]],
+])("events that come before the jobs are listed are played over %s", async (_, answer, ids) => {
+  const listing = Promise.withResolvers<AgentDescriptor[]>();
+  const desktop = await openWindow([], { listAgents: () => listing.promise });
+  desktop.emit({ type: "agent-updated", agent: job("new") });
+  desktop.emit({ type: "agent-removed", agentId: "gone" });
+  answer(listing);
+  await expect.poll(() => agents.get().map(({ id }) => id)).toEqual(ids);
+  await expect.poll(() => toast.elements().length > 0).toBe(ids.length === 1);
+});
+
+test("a stored job is resumed before its transcript is fetched, and is seen only once it runs", async () => {
+  const stored = { status: "idle-resumable", state: undefined } as const;
+  const missing = new IpcError({ code: "not-found", message: "ENOENT", path: "b.pdf" });
+  const jobs = [job("a", stored), job("b", stored), job("c", { status: "disappeared" })];
+  const desktop = await openWindow(jobs, {
+    resumeAgent: (id) => (id === "a" ? job("a") : Promise.reject(missing)),
+    getChat: (id) => [message(id, "assistant", `Hello from ${id}`)],
+  });
+  await show("a");
+  await expect.element(chatPane.getByText("Hello from a")).toBeVisible();
+  expect(desktop.resumeAgent).toHaveBeenCalledBefore(desktop.getChat);
+
+  await show("b");
+  desktop.emit({ type: "chat-appended", agentId: "a", message: message("late", "user", "Late") });
+  await expect.element(toast).toMatchTextContent(/not in this workspace.*Nothing is at this path/);
+  expect(chatPane.getByText(/Hello from a|Late/).query()).toBeNull();
+  expect(desktop.markSeen.mock.calls).toEqual([["a"]]);
+
+  selectAgent("c");
+  expect(desktop.setSelectedAgent).toHaveBeenLastCalledWith("b");
+  desktop.emit({ type: "agent-removed", agentId: "b" });
+  await expect.element(page.getByRole("heading", { name: "Tessary" })).toBeVisible();
+  expect(await accessibilityViolations()).toEqual([]);
+});
+
+test("a job is not left while the person keeps the unsaved edits of its document", async () => {
+  const desktop = await openWindow([job("a"), job("b")], {
+    getStartupNotices: () => ({
+      liveHost: { running: true, failure: null },
+      strandedUserData: null,
+    }),
+    openDocumentDirty: () => ({ dirty: true, docPath: "a.pdf" }),
+    confirmDiscardUnsavedChanges: () => "cancel",
+  });
+  await show("a");
+  openPdf(desktop);
+  selectAgent("b");
+  desktop.emit({ type: "new-task-requested" });
+  desktop.emit({ type: "settings-requested" });
+  await expect.poll(() => desktop.confirmDiscardUnsavedChanges.mock.settledResults).toHaveLength(3);
+  expect(desktop.setSelectedAgent).toHaveBeenLastCalledWith("a");
+
+  desktop.confirmDiscardUnsavedChanges.mockResolvedValue("discard");
+  await show("b");
+});
+
+test("notices of the start and of the main process become toasts", async () => {
+  const desktop = await openWindow([], {
+    getStartupNotices: () => ({
+      liveHost: { running: false, failure: "No socket." },
+      strandedUserData: "/old",
+    }),
+    listModelOptions: fail(new Error("No models.")),
+  });
+  desktop.emit({ type: "mcp-servers-skipped", reason: "unreachable", serverNames: ["a", "b"] });
+  desktop.emit({ type: "update-downloaded", version: "1.4.2" });
+  for (const text of [
+    "Agents will edit a copy",
+    "old one at /old",
+    "No models.",
+    "Tessary 1.4.2 downloaded",
+  ]) {
+    await expect.element(toast.getByText(text, { exact: false }).last()).toBeInTheDocument();
+  }
+  await toast.getByRole("button", { name: "Restart now" }).click();
+  expect(desktop.installUpdate).toHaveBeenCalledOnce();
+  await toast.filter({ hasText: "Could not connect to a, b" }).getByText("Open settings").click();
+  await expect.element(page.getByRole("button", { name: "Close settings" })).toBeVisible();
+});
+
+test("the chat takes the whole area, shares it with a canvas, and leaves a strip of a folded one", async () => {
+  const desktop = await openWindow([job("a")]);
+  await show("a");
+  const widths = () => [boxOf("chat-pane").width, boxOf("canvas-pane").width].map(Math.round);
+  await expect.poll(() => widths()[0]).toBeGreaterThan(1150);
+  for (let tab = 1; tab <= 7; tab++) openPdf(desktop, `${tab}.pdf`);
+  await expect.poll(widths).toEqual([576, 576]);
+  expect(await accessibilityViolations()).toEqual([]);
+
+  await page.getByRole("button", { name: /^Collapse canvas/i }).click();
+  await expect.poll(widths).toEqual([1112, 40]);
+  const strip = page.getByRole("button", { name: "Expand canvas, 7 tabs" });
+  const dots = [...strip.element().querySelectorAll<HTMLElement>("[data-active]")];
+  expect(dots.map(({ dataset }) => dataset.active).join()).toBe("false,false,false,false,true");
+  await expect.element(strip).toMatchTextContent("+2");
+  await strip.click();
+  await expect.poll(widths).toEqual([576, 576]);
+});
+
+test("a hidden chat is published as a pill, turns unread, and comes forward for a question", async () => {
+  const desktop = await openWindow([job("a")]);
+  const published = () => desktop.setChatOverlay.mock.lastCall?.[0];
+  const say = (id: string, part: string | ChatPart) =>
+    desktop.emit({ type: "chat-appended", agentId: "a", message: message(id, "assistant", part) });
+  await show("a");
+  openPdf(desktop);
+  await page.getByRole("button", { name: /^Hide the chat/ }).click();
+  await expect.poll(published).toMatchObject({ kind: "pill", unread: false, height: 36 });
+
+  desktop.markSeen.mockClear();
+  desktop.emit({ type: "agent-updated", agent: job("a", { seen: false }) });
+  say("1", "News");
+  await expect.poll(published).toMatchObject({ kind: "pill", unread: true });
+  await expect.element(chatPane).toMatchTextContent("News");
+  expect(desktop.markSeen).not.toHaveBeenCalled();
+
+  say("2", { kind: "permission", request: { id: "r", method: "confirm", title: "May I?" } });
+  await expect.poll(published).toMatchObject({ kind: "card", unread: false, height: 320 });
+  expect(desktop.setChatOverlay).not.toHaveBeenCalledWith(
+    expect.objectContaining({ kind: "card", height: 36 }),
+  );
+  expect(desktop.markSeen).toHaveBeenCalledWith("a");
+
+  await page.getByRole("button", { name: /^Dock the chat/ }).click();
+  await expect.poll(published).toBeNull();
+  const reports = desktop.requestAppAction.mock.calls.map(([action]) => action);
+  expect(reports).toMatchObject(
+    ["hidden", "overlay", "docked"].map((presentation) => ({ presentation, applied: true })),
+  );
+  desktop.emit({ type: "app-action-requested", action: reports[0]! });
+  expect(desktop.requestAppAction).toHaveBeenCalledTimes(3);
+});
+
+test("toasts stand beside a viewer view, which makes room for them where they don't fit", async () => {
+  const desktop = await openWindow([job("a")], { mountViewerDocument: () => ({ known: false }) });
+  const view = () => desktop.setViewerBounds.mock.lastCall?.[1];
+  const viewBottom = () => (view()?.y ?? 0) + (view()?.height ?? 0);
+  await show("a");
+  openPdf(desktop);
+  await expect.poll(viewBottom).toBe(900);
+  desktop.emit({ type: "update-downloaded", version: "2" });
+  await toast.hover();
+  await expect.poll(() => view()!.x - boxOf("toast").right).toBe(16);
+  expect(viewBottom()).toBe(900);
+
+  (page.getByRole("button", { name: "Restart now" }).element() as HTMLElement).focus();
+  desktop.emit({
+    type: "app-action-requested",
+    action: { kind: "chat-presentation", presentation: "hidden" },
+  });
+  await expect.poll(() => Math.floor(boxOf("toast").top) - viewBottom()).toBe(8);
+  await toast.getByRole("button", { name: "Dismiss" }).click();
+  await expect.poll(viewBottom).toBe(900);
+});

@@ -1,0 +1,68 @@
+import { job, message } from "@kyr/agent-ui/testing/records.ts";
+import { accessibilityViolations, renderScreen } from "@kyr/agent-ui/testing/render-screen.tsx";
+import { scriptedDesktop } from "@kyr/agent-ui/testing/scripted-desktop.ts";
+import { expect, test } from "vitest";
+import { page } from "vitest/browser";
+import { ChatOverlayApp } from "./chat-overlay.tsx";
+
+const card = page.getByTestId("chat-overlay-card");
+const composer = page.getByRole("textbox", { name: "Message" });
+
+async function openOverlay() {
+  const desktop = scriptedDesktop({ listAgents: () => [job("a"), job("b")] });
+  await renderScreen(<ChatOverlayApp />, desktop);
+  const show = (agentId: string | undefined, kind: "pill" | "card" | null) =>
+    desktop.emit({ type: "chat-overlay-changed", agentId, kind, unread: false });
+  return { desktop, show };
+}
+
+test("the pill asks the window for the card, and stays until the window has answered", async () => {
+  const { desktop, show } = await openOverlay();
+  show("a", "pill");
+  const pill = page.getByRole("button", { name: "Show the chat for Task a" });
+  await pill.click();
+  expect(desktop.requestAppAction).toHaveBeenCalledWith({
+    kind: "chat-presentation",
+    presentation: "overlay",
+  });
+  await expect.element(pill).toBeVisible();
+  show("a", "card");
+  await expect.element(card).toBeVisible();
+  expect(await accessibilityViolations()).toEqual([]);
+  show(undefined, "card");
+  await expect.element(card).not.toBeInTheDocument();
+});
+
+test("follows the selected job from the moment of the event", async () => {
+  const { desktop, show } = await openOverlay();
+  show("a", "card");
+  await expect.element(card).toMatchTextContent("Task a");
+  show("b", "card");
+  desktop.emit({
+    type: "chat-appended",
+    agentId: "b",
+    message: message("1", "assistant", "For b"),
+  });
+  desktop.emit({
+    type: "chat-appended",
+    agentId: "a",
+    message: message("2", "assistant", "For a"),
+  });
+  await expect.element(card).toMatchTextContent(/Task b.*For b/);
+  desktop.emit({ type: "agent-updated", agent: job("b", { title: "Renamed" }) });
+  desktop.emit({ type: "agent-updated", agent: job("c") });
+  await expect.element(card).toMatchTextContent("Renamed");
+  await expect.element(card).not.toMatchTextContent("For a");
+});
+
+test("keeps each job's draft while the card is away", async () => {
+  const { show } = await openOverlay();
+  show("a", "card");
+  await composer.fill("Half a thought");
+  show("a", null);
+  await expect.element(card).not.toBeInTheDocument();
+  show("b", "card");
+  await expect.element(composer).toHaveValue("");
+  show("a", "card");
+  await expect.element(composer).toHaveValue("Half a thought");
+});

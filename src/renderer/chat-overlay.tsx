@@ -1,0 +1,144 @@
+import { ChatOverlayCard, ChatPill } from "@kyr/agent-ui/chat/chat-overlay.tsx";
+import { createDraft, type Draft } from "@kyr/agent-ui/chat/composer/draft.ts";
+import { useSeededTranscript } from "@kyr/agent-ui/chat/use-transcript.ts";
+import { useIpc } from "@kyr/agent-ui/ipc-context.tsx";
+import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
+import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
+import { presentIpcError } from "@kyr/desktop-protocol/present-ipc-error.ts";
+import type { AgentDescriptor, AppAction } from "@kyr/desktop-protocol/records.ts";
+import type { ModelOption } from "@kyr/desktop-protocol/results.ts";
+import { useEffect, useMemo, useState } from "react";
+import { useFsGeneration } from "./chat/citation-checks.ts";
+import { JobChat } from "./chat/job-chat.tsx";
+import type { JobChatHost } from "./chat/job-chat-actions.ts";
+import { useSwallowStrayFileDrops } from "./shared/stray-file-drops.ts";
+
+type Overlay = Omit<Extract<DesktopEvent, { type: "chat-overlay-changed" }>, "type">;
+
+/**
+ * The page of the floating chat. It shares no memory with the window's page: events tell it what to
+ * show, and what concerns the window goes back as an app action.
+ */
+export function ChatOverlayApp() {
+  const ipc = useIpc();
+  const [{ agentId, kind, unread }, setOverlay] = useState<Overlay>({ kind: null, unread: false });
+  const { messages, append, update, follow } = useSeededTranscript(ipc, agentId);
+  const agent = useJobRecord(ipc, agentId);
+  const models = useModelChoices(ipc);
+  const fsGeneration = useFsGeneration(ipc, agentId);
+  const host = useMemo(() => overlayHost(ipc), [ipc]);
+  // The card goes with every change of the window's layout, and what was typed must not go with it.
+  const [draftOf] = useState(draftsByJob);
+  useSwallowStrayFileDrops();
+
+  useEffect(
+    () =>
+      ipc.on((event) => {
+        if (event.type === "chat-appended") append(event.agentId, event.message);
+        if (event.type === "chat-updated") update(event.agentId, event.messageId, event.parts);
+        if (event.type !== "chat-overlay-changed") return;
+        follow(event.agentId);
+        setOverlay(event);
+      }),
+    [ipc, append, update, follow],
+  );
+
+  if (kind === null || agentId === undefined) return null;
+  const title = agent?.title ?? "Chat";
+  const present = (presentation: "overlay" | "hidden") =>
+    requestAction(ipc, { kind: "chat-presentation", presentation });
+  if (kind === "pill") {
+    return <ChatPill title={title} unread={unread} onSummon={() => present("overlay")} />;
+  }
+  return (
+    <ChatOverlayCard title={title} onHide={() => present("hidden")}>
+      <JobChat
+        {...models}
+        agentId={agentId}
+        agent={agent}
+        messages={messages}
+        fsGeneration={fsGeneration}
+        host={host}
+        draft={draftOf(agentId)}
+        onOpenPersonalFile={() => requestAction(ipc, { kind: "open-personal-file", agentId })}
+      />
+    </ChatOverlayCard>
+  );
+}
+
+function overlayHost(ipc: DesktopClient): JobChatHost {
+  return {
+    openCitation: (target, docPath) =>
+      requestAction(ipc, { kind: "open-citation", target, docPath }),
+    openMcpServers: () => requestAction(ipc, { kind: "open-mcp-servers" }),
+    reportError: logFailure,
+    scopePrompt: (text) => text,
+  };
+}
+
+/** The job's record. After a change of job the old one stays until the new one has been listed. */
+function useJobRecord(ipc: DesktopClient, agentId: string | undefined) {
+  const [agent, setAgent] = useState<AgentDescriptor>();
+  useEffect(() => {
+    if (agentId === undefined) return setAgent(undefined);
+    let followed = true;
+    ipc.listAgents().then(
+      (agents) => followed && setAgent(agents.find(({ id }) => id === agentId)),
+      // The job's next update brings its record.
+      () => {},
+    );
+    const unsubscribe = ipc.on((event) => {
+      if (event.type !== "agent-updated") return;
+      const { id } = event.agent;
+      setAgent((held) => (id === agentId || id === held?.id ? event.agent : held));
+    });
+    return () => {
+      followed = false;
+      unsubscribe();
+    };
+  }, [ipc, agentId]);
+  return agent;
+}
+
+/** The models on offer and the default one, fetched again whenever a model sign-in changes. */
+function useModelChoices(ipc: DesktopClient) {
+  const [defaultModel, setDefaultModel] = useState<string>();
+  const [modelOptions, setModelOptions] = useState<readonly ModelOption[]>([]);
+  useEffect(() => {
+    let latest = 0;
+    const fetchChoices = () => {
+      const mine = ++latest;
+      ipc.getModelAuthStatus().then(
+        ({ model }) => mine === latest && setDefaultModel(model ?? undefined),
+        (error) => logFailure("getModelAuthStatus", error),
+      );
+      ipc.listModelOptions().then(
+        (options) => mine === latest && setModelOptions(options),
+        (error) => logFailure("listModelOptions", error),
+      );
+    };
+    fetchChoices();
+    return ipc.on(({ type }) => type === "model-auth-changed" && fetchChoices());
+  }, [ipc]);
+  return { defaultModel, modelOptions };
+}
+
+function draftsByJob(): (agentId: string) => Draft {
+  const drafts = new Map<string, Draft>();
+  return (agentId) => {
+    const draft = drafts.get(agentId) ?? createDraft();
+    drafts.set(agentId, draft);
+    return draft;
+  };
+}
+
+function requestAction(ipc: DesktopClient, action: AppAction): void {
+  ipc
+    .requestAppAction(action)
+    .catch((error) => logFailure(`requestAppAction ${action.kind}`, error));
+}
+
+/** The overlay has no toasts. */
+function logFailure(action: string, error: unknown): void {
+  console.error(`${action}:`, presentIpcError(error));
+}

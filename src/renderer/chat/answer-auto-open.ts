@@ -1,0 +1,44 @@
+import type { ChatMessage } from "@kyr/desktop-protocol/records.ts";
+import { selectedCanvas } from "../canvas/canvas-store.ts";
+import { deskRoot } from "../desk/desk-listing.ts";
+import { latestAnswer, singleDocumentAnswerCitation } from "../desk/desk-state.ts";
+import { reportAs } from "../shared/app-toasts.ts";
+import { desktop } from "../shared/desktop.ts";
+import { chatMessages, selectedAgent, selectedAgentId } from "../shared/selection.ts";
+import { stopAll, watch } from "../shared/store.ts";
+import { handleCitationClick } from "./citation-navigation.ts";
+import { targetOf } from "./citation-records.ts";
+
+/**
+ * Opens the document of an answer that cites only one: once for each answer that the person has
+ * watched finish, and never over a canvas that is there. Returns the function that stops it.
+ */
+export function startAnswerAutoOpen(): () => void {
+  let awaitedJob: string | undefined;
+  const check = () => {
+    const agent = selectedAgent.get();
+    if (awaitedJob !== agent?.id) awaitedJob = undefined;
+    if (agent?.state === "working" || agent?.state === "needs-input") {
+      awaitedJob = agent.id;
+      return;
+    }
+    if (!agent || awaitedJob === undefined) return;
+    if (latestAnswer(chatMessages.get()).some(isStreaming)) return;
+    awaitedJob = undefined;
+    if (agent.state === "idle" && !selectedCanvas.get()) void openSingleDocument(agent.id);
+  };
+  return stopAll(watch(selectedAgent, check), chatMessages.subscribe(check));
+}
+
+async function openSingleDocument(agentId: string): Promise<void> {
+  const citation = singleDocumentAnswerCitation(chatMessages.get(), deskRoot.get());
+  if (!citation) return;
+  const file = await desktop().fsExists(agentId, citation.path).catch(reportAs("fsExists"));
+  if (!file?.exists || file.kind !== "file") return;
+  if (selectedAgentId.get() !== agentId || selectedCanvas.get()) return;
+  await handleCitationClick(targetOf(citation), citation.path, { unprompted: true });
+}
+
+function isStreaming({ parts }: ChatMessage): boolean {
+  return parts.some((part) => part.kind === "text" && part.streaming);
+}

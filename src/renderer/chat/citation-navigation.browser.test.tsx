@@ -1,0 +1,140 @@
+import { job, message } from "@kyr/agent-ui/testing/records.ts";
+import type { DesktopScript } from "@kyr/agent-ui/testing/scripted-desktop.ts";
+import type { AgentDescriptor, ChatPart } from "@kyr/desktop-protocol/records.ts";
+import type { FileExistence } from "@kyr/desktop-protocol/results.ts";
+import { expect, onTestFinished, test } from "vitest";
+import { collapseCanvas, openFile } from "../canvas/canvas-operations.ts";
+import { panelError, selectedCanvas, topDocument } from "../canvas/canvas-store.ts";
+import { pendingCitation } from "../canvas/viewer-mount.ts";
+import { deskPlace } from "../desk/desk-listing.ts";
+import { toasts } from "../shared/app-toasts.ts";
+import { agents } from "../shared/jobs.ts";
+import { selectedAgentId, transcript } from "../shared/selection.ts";
+import { freshWindow } from "../testing/fresh-window.ts";
+import { startAnswerAutoOpen } from "./answer-auto-open.ts";
+import {
+  focusedCitation,
+  handleCitationClick,
+  selectCitationOnScreen,
+  showCitingReply,
+} from "./citation-navigation.ts";
+import { citationsOnScreen, unverifiedCitation } from "./citation-records.ts";
+
+const FILE: FileExistence = { exists: true, kind: "file" };
+const PAGE = { pageIndex: 2, rects: [] };
+const RECT = { left: 1, top: 2, width: 3, height: 4 };
+const ANSWER =
+  "Rent is due [1](a.pdf#page=1&block=rent). It may rise [2](a.pdf#page=1&block=lost).";
+
+function inJob(script: DesktopScript = {}) {
+  const desktop = freshWindow({
+    fsExists: () => FILE,
+    showViewerCitation: () => true,
+    resolveCitationBlock: (_job, _path, block) =>
+      block === "rent"
+        ? { ok: true, pageIndex: 4, rects: [RECT] }
+        : { ok: false, miss: "unknown-id" },
+    ...script,
+  });
+  agents.set([job("a"), job("b")]);
+  selectedAgentId.set("a");
+  return desktop;
+}
+
+test("a citation opens its document with all of its marks, and the strip steps through them", async () => {
+  const desktop = inJob();
+  transcript.append("a", message("m", "assistant", ANSWER));
+  await handleCitationClick({ pageIndex: 0, rects: [], block: "rent" }, "a.pdf");
+  const citations = [
+    { pageIndex: 4, rects: [RECT] },
+    { pageIndex: 0, block: "lost" },
+  ];
+  expect(pendingCitation.get()?.target).toMatchObject({
+    pageIndex: 4,
+    marks: { citations, activeIndex: 0 },
+  });
+  expect(unverifiedCitation.get()).toBeUndefined();
+
+  selectCitationOnScreen(1);
+  await expect.poll(() => desktop.showViewerCitation.mock.lastCall?.[0].marks?.activeIndex).toBe(1);
+  expect(desktop.notifyCanvasOpened).toHaveBeenCalledOnce();
+  expect(citationsOnScreen.get()?.activeIndex).toBe(1);
+  expect(unverifiedCitation.get()).toBe("a.pdf");
+
+  showCitingReply();
+  showCitingReply();
+  expect(focusedCitation.get()).toMatchObject({ target: { block: "lost" }, requestId: 2 });
+  selectedAgentId.set("b");
+  expect(focusedCitation.get()).toBeUndefined();
+});
+
+test("a citation of the document on a folded canvas unfolds it", async () => {
+  const desktop = inJob();
+  openFile("a.pdf", "pdf");
+  collapseCanvas();
+  await handleCitationClick(PAGE, "a.pdf");
+  expect(selectedCanvas.get()?.collapsed).toBe(false);
+  expect(desktop.showViewerCitation).toHaveBeenCalledWith(PAGE);
+});
+
+test.each<[string, () => unknown, string[]]>([
+  ["a newer click", () => handleCitationClick(PAGE, "new.pdf"), ["new.pdf"]],
+  ["another job", () => selectedAgentId.set("b"), []],
+])("%s drops a click whose answer comes late", async (_, supersede, opened) => {
+  const slow = Promise.withResolvers<FileExistence>();
+  const desktop = inJob({ fsExists: (_job, path) => (path === "slow.pdf" ? slow.promise : FILE) });
+  const click = handleCitationClick(PAGE, "slow.pdf");
+  await supersede();
+  slow.resolve(FILE);
+  await click;
+  expect(desktop.notifyCanvasOpened.mock.calls.map(([, path]) => path)).toEqual(opened);
+});
+
+test.each([
+  ["a.pdf", false, ["The document opens on that page with nothing highlighted."]],
+  ["a.docx", false, ["The document opens at its start: this editor cannot turn to a page."]],
+  ["a.pdf", true, []],
+  ["a.md", false, []],
+])("a page of %s, unprompted %s, is explained by %j", async (path, unprompted, bodies) => {
+  inJob();
+  await handleCitationClick(PAGE, path, { unprompted });
+  expect(toasts.get().map(({ body }) => body)).toEqual(bodies);
+});
+
+test.each([
+  ["reports/2024/", "reports/2024", []],
+  ["/work/a/", "", []],
+  [".git", "", ["The desk cannot show .git"]],
+])("the folder %s shows the desk at %j", async (path, directory, titles) => {
+  inJob({ fsExists: () => ({ exists: true, kind: "dir" }) });
+  await handleCitationClick(PAGE, path);
+  expect(deskPlace.get().directory).toBe(directory);
+  expect(toasts.get().map(({ title }) => title)).toEqual(titles);
+  expect(selectedCanvas.get()).toBeUndefined();
+});
+
+test("a block that can't be looked up opens nothing, and the panel says why", async () => {
+  inJob({ resolveCitationBlock: () => Promise.reject(new Error("No bundle.")) });
+  await handleCitationClick({ ...PAGE, block: "rent" }, "a.pdf");
+  expect([panelError.get(), selectedCanvas.get()]).toEqual(["No bundle.", undefined]);
+});
+
+test.each<[string, AgentDescriptor["state"], (string | ChatPart)[], string | undefined]>([
+  ["opens its only document", "working", [ANSWER], "a.pdf"],
+  ["opens nothing if it cites two", "working", [`${ANSWER} See [3](b.pdf#page=1).`], undefined],
+  ["opens nothing if it was stopped", "working", [ANSWER, { kind: "stopped" }], undefined],
+  ["opens nothing if it was not seen being written", "idle", [ANSWER], undefined],
+])("a finished answer %s", async (_, state, parts, opened) => {
+  const desktop = inJob();
+  onTestFinished(startAnswerAutoOpen());
+  agents.set([job("a", { state })]);
+  transcript.append(
+    "a",
+    message("m", "assistant", { kind: "text", text: ANSWER, streaming: true }),
+  );
+  agents.set([job("a")]);
+  expect(desktop.fsExists).not.toHaveBeenCalled();
+  transcript.update("a", "m", message("m", "assistant", ...parts).parts);
+  expect(desktop.fsExists.mock.lastCall?.[1]).toBe(opened);
+  await expect.poll(() => topDocument.get()?.docPath).toBe(opened);
+});

@@ -1,0 +1,199 @@
+import {
+  classifyDocument,
+  resolveViewerKind,
+  usesEngineView,
+  type ViewerKind,
+} from "@kyr/agent-protocol/documents.ts";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+import { waitForLayoutMotion } from "@kyr/agent-ui/chat/chat-overlay-slot.tsx";
+import type { ConversationCitation } from "@kyr/agent-ui/chat/markdown/conversation-citations.ts";
+import type { CitationPassage, CitationTarget } from "@kyr/desktop-protocol/records.ts";
+import type { DeskFile } from "@kyr/desktop-protocol/results.ts";
+import { showsCurrent } from "../canvas/canvas.ts";
+import { expandCanvas, openDocument, openFile } from "../canvas/canvas-operations.ts";
+import { panelError, selectedCanvas, topDocument } from "../canvas/canvas-store.ts";
+import { mountedViewer } from "../canvas/mounted-document.ts";
+import { pendingCitation, showCitation } from "../canvas/viewer-mount.ts";
+import { deskNow } from "../desk/desk-activity.ts";
+import { deskRoot } from "../desk/desk-listing.ts";
+import { workspaceDocumentPath } from "../desk/desk-state.ts";
+import { deskFor, showDeskAt } from "../desk/use-desk.ts";
+import { pushToast, reportAs } from "../shared/app-toasts.ts";
+import { desktop } from "../shared/desktop.ts";
+import { selectedAgentId } from "../shared/selection.ts";
+import { createStore, derive } from "../shared/store.ts";
+import { setChatPresentation } from "./chat-presentation.ts";
+import {
+  activateCitation,
+  citationsOnScreen,
+  resolveCitationPresentation,
+  targetOf,
+} from "./citation-records.ts";
+
+/** One way from a citation to its place. */
+interface Navigation {
+  agentId: string;
+  docPath: string;
+  readOnly: boolean;
+  /** The person clicked a citation of a file that exists. */
+  clicked: boolean;
+  /** False once a newer navigation has started or another job is selected. */
+  isCurrent(): boolean;
+}
+
+let latestNavigation = 0;
+
+const focusRequest = createStore<
+  { agentId: string; citation: ConversationCitation & { requestId: number } } | undefined
+>(undefined);
+
+/** The citation that the selected job's chat scrolls to and marks. Each request has a new `requestId`. */
+export const focusedCitation = derive([focusRequest, selectedAgentId], (request, agentId) =>
+  request?.agentId === agentId ? request?.citation : undefined,
+);
+
+/**
+ * Shows a cited place of the selected job: a folder on the desk, a document on the canvas.
+ * `unprompted` says that the person did not click the citation itself.
+ */
+export async function handleCitationClick(
+  target: CitationPassage,
+  docPath: string,
+  { unprompted = false } = {},
+): Promise<void> {
+  const agentId = selectedAgentId.get();
+  if (agentId === undefined) return;
+  const number = ++latestNavigation;
+  const isCurrent = () => number === latestNavigation && selectedAgentId.get() === agentId;
+
+  const file = await desktop().fsExists(agentId, docPath).catch(reportAs("fsExists"));
+  if (!file || !isCurrent()) return;
+  if (file.exists && file.kind === "dir") return revealDirectory(agentId, docPath);
+
+  activateCitation(target, agentId, docPath);
+  const readOnly = file.exists && file.readOnly === true;
+  const clicked = file.exists && !unprompted;
+  try {
+    await openCitedDocument(target, { agentId, docPath, readOnly, clicked, isCurrent });
+  } catch (error) {
+    panelError.set(describeError(error));
+  }
+}
+
+/** Opens a citation that was chosen on the desk, and points it out in the chat. */
+export function openDeskCitation(citation: ConversationCitation): void {
+  focusInChat(citation);
+  void handleCitationClick(targetOf(citation), citation.path);
+}
+
+/** Opens a file of the desk, at its first citation if it has one. */
+export function openDeskFile({ path, name }: DeskFile): void {
+  const { passages, citations } = deskNow.get();
+  const first = passages.get(path)?.[0] ?? citations.get(path)?.[0];
+  deskFor.set(undefined);
+  if (first) void handleCitationClick(targetOf(first), path, { unprompted: true });
+  else openFile(path, classifyDocument(name));
+}
+
+/** Turns to one of the citations of the document on screen. */
+export function selectCitationOnScreen(index: number): void {
+  const [citation, entry] = [citationsOnScreen.get()?.citations[index], topDocument.get()];
+  if (citation && entry) void handleCitationClick(targetOf(citation), entry.docPath);
+}
+
+/** Docks the chat at the reply that holds the active citation of the document on screen. */
+export function showCitingReply(): void {
+  const shown = citationsOnScreen.get();
+  if (!shown) return;
+  setChatPresentation("docked");
+  focusInChat(shown.citations[shown.activeIndex]!);
+}
+
+/** Opens a link of a document. One to a document that the app can show comes back as an event. */
+export function handleOpenExternalLink(target: string): void {
+  desktop().openExternalLink(target, selectedAgentId.get()).catch(reportAs("openExternalLink"));
+}
+
+async function openCitedDocument(target: CitationPassage, navigation: Navigation): Promise<void> {
+  const { agentId, docPath, isCurrent } = navigation;
+  const presentation = await resolveCitationPresentation(target, agentId, docPath);
+  if (!isCurrent()) return;
+  const docKind = classifyDocument(docPath);
+  const viewerKind = resolveViewerKind(docPath, docKind);
+  const explain = () => {
+    if (navigation.clicked && isCurrent()) explainPageOnlyCitation(presentation, viewerKind);
+  };
+
+  if (showsCurrent(topDocument.get(), docPath)) {
+    const shown = await showInMountedViewer(presentation, viewerKind, navigation);
+    if (!isCurrent()) return;
+    if (shown) {
+      deskFor.set(undefined);
+      return explain();
+    }
+  }
+  const awaitViewer = () => {
+    pendingCitation.set({ agentId, docPath, target: presentation });
+    panelError.set(undefined);
+    explain();
+  };
+  openDocument(agentId, docPath, docKind, awaitViewer, navigation.readOnly);
+}
+
+/** Shows the place in the viewer of the document on top. Resolves to false if none has mounted yet. */
+async function showInMountedViewer(
+  presentation: CitationTarget,
+  viewerKind: ViewerKind,
+  { isCurrent }: Navigation,
+): Promise<boolean> {
+  if (selectedCanvas.get()?.collapsed) {
+    // A folded viewer stays mounted, but can't scroll to a place until it has its size again.
+    expandCanvas();
+    await waitForLayoutMotion(document.body);
+    if (!isCurrent()) return false;
+  }
+  if (usesEngineView(viewerKind)) {
+    panelError.set(undefined);
+    return desktop().showViewerCitation(presentation);
+  }
+  const viewer = mountedViewer.get();
+  if (viewer) showCitation(viewer.handle, presentation);
+  return viewer !== null;
+}
+
+function explainPageOnlyCitation({ block, lines, rects }: CitationTarget, viewerKind: ViewerKind) {
+  if (block !== undefined || lines || rects.length > 0 || !usesEngineView(viewerKind)) return;
+  pushToast({
+    kind: "info",
+    title: "This citation names a page, not a passage",
+    body:
+      viewerKind === "pdf"
+        ? "The document opens on that page with nothing highlighted."
+        : "The document opens at its start: this editor cannot turn to a page.",
+  });
+}
+
+function revealDirectory(agentId: string, docPath: string): void {
+  const root = deskRoot.get();
+  if (root === undefined) return;
+  const folder = docPath.replace(/\/+$/, "");
+  const isRoot = folder === "" || folder === "." || folder === root;
+  const directory = isRoot ? "" : workspaceDocumentPath(folder, root);
+  if (directory === null) {
+    pushToast({
+      kind: "error",
+      title: `The desk cannot show ${docPath}`,
+      body: "That folder is hidden, or outside this task's folder.",
+    });
+    return;
+  }
+  showDeskAt(agentId, directory);
+  expandCanvas();
+}
+
+function focusInChat(citation: ConversationCitation): void {
+  const agentId = selectedAgentId.get();
+  if (agentId === undefined) return;
+  const requestId = (focusRequest.get()?.citation.requestId ?? 0) + 1;
+  focusRequest.set({ agentId, citation: { ...citation, requestId } });
+}

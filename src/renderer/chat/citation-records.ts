@@ -1,0 +1,126 @@
+import type { ConversationCitation } from "@kyr/agent-ui/chat/markdown/conversation-citations.ts";
+import { groundingStateOf } from "@kyr/desktop-protocol/grounding.ts";
+import type { CitationPassage, CitationTarget } from "@kyr/desktop-protocol/records.ts";
+import { topDocument } from "../canvas/canvas-store.ts";
+import { deskNow } from "../desk/desk-activity.ts";
+import { deskRoot } from "../desk/desk-listing.ts";
+import { workspaceDocumentPath } from "../desk/desk-state.ts";
+import { desktop } from "../shared/desktop.ts";
+import { selectedAgentId } from "../shared/selection.ts";
+import { createStore, derive } from "../shared/store.ts";
+
+// The selected job's citations of each document, and how one of them becomes a place for a viewer.
+
+/** The id of the citation that was last opened, by job and document. */
+const activeCitations = createStore<ReadonlyMap<string, string>>(new Map());
+
+/** The document in which a cited block was not found, until a later citation is looked up. */
+export const unverifiedCitation = createStore<string | undefined>(undefined);
+
+/** The located citations of the document on screen and the active one's index; absent without any. */
+export const citationsOnScreen = derive(
+  [selectedAgentId, topDocument, deskNow, deskRoot, activeCitations],
+  (agentId, entry, now, root, active) => {
+    if (agentId === undefined || !entry) return undefined;
+    const citations = recordsOf(entry.docPath, now, root);
+    if (citations.length === 0) return undefined;
+    return {
+      citations,
+      activeIndex: indexOfId(citations, active.get(keyOf(agentId, entry.docPath))),
+    };
+  },
+);
+
+/** The place that a citation points at, with the id by which its record is found again. */
+export function targetOf({ target, id }: ConversationCitation): CitationPassage {
+  return { ...target, citationId: id };
+}
+
+/** Makes a target the active citation of its document, if it is one of the conversation's. */
+export function activateCitation(target: CitationPassage, agentId: string, docPath: string): void {
+  const record = recordsOf(docPath).find(isRecordOf(target));
+  if (!record) return;
+  activeCitations.update((active) => new Map(active).set(keyOf(agentId, docPath), record.id));
+}
+
+/** The document's active citation, or else its first, ready to show. Null when it has none. */
+export async function activeCitationTarget(
+  agentId: string,
+  docPath: string,
+): Promise<CitationTarget | null> {
+  const records = recordsOf(docPath);
+  const record = records[indexOfId(records, activeCitations.get().get(keyOf(agentId, docPath)))];
+  return record ? resolveCitationPresentation(targetOf(record), agentId, docPath) : null;
+}
+
+/** Resolves a target together with the other citations of its document, which the viewer marks too. */
+export async function resolveCitationPresentation(
+  target: CitationPassage,
+  agentId: string,
+  docPath: string,
+): Promise<CitationTarget> {
+  const records = recordsOf(docPath);
+  const activeIndex = records.findIndex(isRecordOf(target));
+  const active = records[activeIndex];
+  if (!active) return resolveCitationTarget(target, agentId, docPath, true);
+  const citations = await Promise.all(
+    records.map((record) =>
+      resolveCitationTarget(record.target, agentId, docPath, record === active),
+    ),
+  );
+  return { ...citations[activeIndex]!, citationId: active.id, marks: { citations, activeIndex } };
+}
+
+/** Gives a cited block its page and rectangles. One that is not found keeps those of its link. */
+async function resolveCitationTarget(
+  target: CitationPassage,
+  agentId: string,
+  docPath: string,
+  reportVerification: boolean,
+): Promise<CitationPassage> {
+  if (target.block === undefined) return target;
+  const resolution = await desktop().resolveCitationBlock(agentId, docPath, target.block);
+  if (reportVerification) {
+    const isUnknown = !resolution.ok && groundingStateOf(resolution) === "mismatch";
+    unverifiedCitation.set(isUnknown ? docPath : undefined);
+  }
+  if (!resolution.ok) return target;
+  const { pageIndex, rects, pointer, blockText } = resolution;
+  return {
+    ...target,
+    pageIndex,
+    rects,
+    ...(pointer !== undefined && { pointer }),
+    ...(blockText !== undefined && { blockText }),
+  };
+}
+
+function recordsOf(
+  docPath: string,
+  now = deskNow.get(),
+  root = deskRoot.get(),
+): readonly ConversationCitation[] {
+  const path = workspaceDocumentPath(docPath, root) ?? docPath;
+  return now.passages.get(path) ?? [];
+}
+
+/** The first record stands in for one that is not found. */
+function indexOfId(records: readonly ConversationCitation[], wanted: string | undefined): number {
+  return Math.max(
+    0,
+    records.findIndex(({ id }) => id === wanted),
+  );
+}
+
+function isRecordOf(target: CitationPassage): (record: ConversationCitation) => boolean {
+  if (target.citationId !== undefined) return ({ id }) => id === target.citationId;
+  return (record) => placeOf(record.target) === placeOf(target);
+}
+
+function placeOf({ pageIndex, block, rects, lines }: CitationPassage): string {
+  return JSON.stringify([pageIndex, block, rects, lines]);
+}
+
+function keyOf(agentId: string, docPath: string): string {
+  return JSON.stringify([agentId, docPath]);
+}

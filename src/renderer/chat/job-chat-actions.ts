@@ -1,0 +1,77 @@
+import { frameDeskSelection, unframeDeskSelection } from "@kyr/agent-protocol/notice-frame.ts";
+import type { ChatWindowProps } from "@kyr/agent-ui/chat/chat-window.tsx";
+import type { Draft } from "@kyr/agent-ui/chat/composer/draft.ts";
+import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
+import type { CitationPassage } from "@kyr/desktop-protocol/records.ts";
+import { importChosenDocument, importDroppedFiles } from "../shared/dropped-files.ts";
+
+/** What the page around a job's chat does for it. It must keep its identity across renders. */
+export interface JobChatHost {
+  openCitation(target: CitationPassage, docPath: string): void;
+  openMcpServers(): void;
+  /** `action` is the name of the desktop method that failed. */
+  reportError(action: string, error: unknown): void;
+  /** Frames the text with the desk's selection and clears that. Without one, returns the same text. */
+  scopePrompt(text: string): string;
+}
+
+/** The chat window's callbacks, as desktop calls for one job. Words that can't be sent go to `draft`. */
+export function jobActions(ipc: DesktopClient, agentId: string, host: JobChatHost, draft: Draft) {
+  const reportAs = (action: string) => (error: unknown) => host.reportError(action, error);
+  const openLink = (target: string) =>
+    void ipc.openExternalLink(target, agentId).catch(reportAs("openExternalLink"));
+
+  /** Rewinds to just before a message of the person's and sends it again, with new words if given. */
+  async function resend(messageId: string, text?: string): Promise<void> {
+    const scoped = text === undefined ? undefined : host.scopePrompt(text);
+    let words = text;
+    try {
+      const rewound = await ipc.rewindToMessage(agentId, messageId);
+      const original = unframeDeskSelection(rewound.text);
+      words ??= original.text;
+      // New words keep the selection of the message they replace, unless another is selected now.
+      const keepsSelection = text !== undefined && scoped === text;
+      const prompt = keepsSelection ? frameDeskSelection(text, original.selection) : scoped;
+      await ipc.sendPrompt(agentId, prompt ?? rewound.text);
+    } catch (error) {
+      host.reportError("rewindToMessage", error);
+      if (words !== undefined) draft.restore(words);
+    }
+  }
+
+  return {
+    onSend(text) {
+      ipc.sendPrompt(agentId, host.scopePrompt(text)).catch((error) => {
+        host.reportError("sendPrompt", error);
+        draft.restore(text);
+      });
+    },
+    onRetryMessage: (messageId) => void resend(messageId),
+    onEditMessage: (messageId, text) => void resend(messageId, text),
+    onStop: () => void ipc.abortAgent(agentId).catch(reportAs("abortAgent")),
+    onDecision: (requestId, decision) =>
+      void ipc.respondToRequest(agentId, requestId, decision).catch(reportAs("respondToRequest")),
+    onModelChange: (modelId, thinkingLevel) =>
+      void ipc.setAgentModel(agentId, modelId, thinkingLevel).catch(reportAs("setAgentModel")),
+    // The picker waits for this promise, and must learn that the mode has not changed.
+    onAccessModeChange: (mode) =>
+      ipc.setAgentAccessMode(agentId, mode).catch((error) => {
+        host.reportError("setAgentAccessMode", error);
+        throw error;
+      }),
+    onCitationClick: host.openCitation,
+    onOpenExternalLink: openLink,
+    onOpenExternalDocument: openLink,
+    onOpenMcpServers: host.openMcpServers,
+  } satisfies Partial<ChatWindowProps>;
+}
+
+/** The chat window's callbacks that need the job's folder. */
+export function workspaceActions(ipc: DesktopClient, workspaceRoot: string) {
+  return {
+    selectionThumbnail: (path) =>
+      ipc.documentThumbnail(path.startsWith("/") ? path : `${workspaceRoot}/${path}`),
+    onDropDocuments: (files) => importDroppedFiles(ipc, files, workspaceRoot),
+    onChooseDocument: () => importChosenDocument(ipc, workspaceRoot),
+  } satisfies Partial<ChatWindowProps>;
+}

@@ -1,0 +1,88 @@
+import { frameDeskSelection } from "@kyr/agent-protocol/notice-frame.ts";
+import { createDraft } from "@kyr/agent-ui/chat/composer/draft.ts";
+import { job, message } from "@kyr/agent-ui/testing/records.ts";
+import { renderScreen } from "@kyr/agent-ui/testing/render-screen.tsx";
+import { type DesktopScript, scriptedDesktop } from "@kyr/agent-ui/testing/scripted-desktop.ts";
+import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
+import { expect, test, vi } from "vitest";
+import { page } from "vitest/browser";
+import { JobChat } from "./job-chat.tsx";
+import { jobActions } from "./job-chat-actions.ts";
+
+const OLD_FILES = ["a.pdf", "b.pdf"];
+const refuse = () => Promise.reject(new Error("No."));
+
+function hostWith(selection: string[] = []) {
+  return {
+    openCitation: vi.fn(),
+    openMcpServers: vi.fn(),
+    reportError: vi.fn(),
+    scopePrompt: (text: string) => frameDeskSelection(text, selection),
+  };
+}
+
+function actionsWith(script: DesktopScript, selection?: string[]) {
+  const desktop = scriptedDesktop({
+    rewindToMessage: () => ({ text: frameDeskSelection("old", OLD_FILES) }),
+    ...script,
+  });
+  const [host, draft] = [hostWith(selection), createDraft()];
+  return { desktop, host, draft, ...jobActions(desktop, "a", host, draft) };
+}
+
+test.each<[string, string | undefined, string[], string]>([
+  [
+    "a retry sends the old words and files",
+    undefined,
+    ["c.pdf"],
+    frameDeskSelection("old", OLD_FILES),
+  ],
+  ["an edit keeps the old files", "new", [], frameDeskSelection("new", OLD_FILES)],
+  ["an edit takes the files selected now", "new", ["c.pdf"], frameDeskSelection("new", ["c.pdf"])],
+])("%s", async (_, text, selection, prompt) => {
+  const { desktop, onRetryMessage, onEditMessage } = actionsWith({}, selection);
+  if (text) onEditMessage("m", text);
+  else onRetryMessage("m");
+  await expect.poll(() => desktop.sendPrompt.mock.calls).toEqual([["a", prompt]]);
+});
+
+test.each<[string, DesktopScript, (chat: ReturnType<typeof actionsWith>) => void, string, string]>([
+  ["a prompt", { sendPrompt: refuse }, (chat) => chat.onSend("new"), "sendPrompt", "new"],
+  ["a retry", { sendPrompt: refuse }, (chat) => chat.onRetryMessage("m"), "rewindToMessage", "old"],
+  [
+    "an edit",
+    { rewindToMessage: refuse },
+    (chat) => chat.onEditMessage("m", "new"),
+    "rewindToMessage",
+    "new",
+  ],
+])(
+  "%s that fails is reported, and its words return to the composer",
+  async (_, script, act, action, words) => {
+    const chat = actionsWith(script, ["c.pdf"]);
+    act(chat);
+    await expect.poll(chat.draft.read).toBe(words);
+    expect(chat.host.reportError).toHaveBeenCalledExactlyOnceWith(action, new Error("No."));
+  },
+);
+
+test.each<[string, AgentDescriptor, string | undefined]>([
+  ["its cause", job("a", { state: "error", error: "Killed." }), "Killed."],
+  ["that there is no cause", job("a", { state: "error" }), "No cause was reported."],
+  ["nothing that its last message says", job("a", { state: "error", error: "Said." }), undefined],
+  ["nothing of another job", job("b", { state: "error", error: "Killed." }), undefined],
+])("the banner of a failed job says %s", async (_, agent, text) => {
+  const messages = [message("m", "assistant", { kind: "error", message: "Said." })];
+  await renderScreen(
+    <JobChat
+      agentId="a"
+      agent={agent}
+      messages={messages}
+      fsGeneration={0}
+      host={hostWith()}
+      draft={createDraft()}
+    />,
+  );
+  const banner = page.getByTestId("chat-failure").query()?.textContent;
+  expect(banner).toEqual(text && expect.stringContaining(text));
+});

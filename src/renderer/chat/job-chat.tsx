@@ -1,0 +1,90 @@
+import { ChatWindow, type ChatWindowProps } from "@kyr/agent-ui/chat/chat-window.tsx";
+import type { Draft } from "@kyr/agent-ui/chat/composer/draft.ts";
+import { useIpc } from "@kyr/agent-ui/ipc-context.tsx";
+import type { AgentDescriptor, ChatMessage } from "@kyr/desktop-protocol/records.ts";
+import { useMemo } from "react";
+import { useCitationChecks } from "./citation-checks.ts";
+import { type JobChatHost, jobActions, workspaceActions } from "./job-chat-actions.ts";
+
+type PassedThrough = Pick<
+  ChatWindowProps,
+  | "messages"
+  | "modelOptions"
+  | "onOpenPersonalFile"
+  | "selectedDocuments"
+  | "selectedFolders"
+  | "onRemoveSelectedDocument"
+  | "focusedCitation"
+>;
+
+interface JobChatProps extends PassedThrough {
+  agentId: string;
+  /** Ignored while it is still the record of another job. */
+  agent?: AgentDescriptor;
+  /** The model shown when the job names none. */
+  defaultModel?: string;
+  /** The notice shown when the job has none of its own. */
+  fallbackNotice?: string;
+  /** Grows with each change in the job's folder. */
+  fsGeneration: number;
+  host: JobChatHost;
+  /** The composer's text, which the page keeps so that it outlasts this component. */
+  draft: Draft;
+}
+
+/** The chat of one job, bound to the desktop client. Both the window and the overlay show it. */
+export function JobChat(props: JobChatProps) {
+  const {
+    agentId,
+    agent: record,
+    defaultModel,
+    fallbackNotice,
+    fsGeneration,
+    host,
+    ...passed
+  } = props;
+  const { draft, messages } = passed;
+  const ipc = useIpc();
+  const agent = record?.id === agentId ? record : undefined;
+  const root = agent?.workspaceRoot;
+  const checks = useCitationChecks(ipc, agentId, fsGeneration);
+  const actions = useMemo(() => jobActions(ipc, agentId, host, draft), [ipc, agentId, host, draft]);
+  const folderActions = useMemo(() => (root ? workspaceActions(ipc, root) : {}), [ipc, root]);
+  const isRunning = agent?.status === "running";
+  const isSample = agent?.sampleAgreement === true;
+
+  return (
+    <ChatWindow
+      {...passed}
+      {...checks}
+      {...actions}
+      {...folderActions}
+      jobId={agentId}
+      busy={agent?.state === "working"}
+      notice={agent?.notice ?? fallbackNotice}
+      failure={agent && unreportedFailure(agent, messages.at(-1))}
+      model={agent?.model ?? defaultModel}
+      thinkingLevel={agent?.thinkingLevel}
+      linkedFiles={agent?.linkedFiles === true}
+      accessMode={isRunning ? (agent.accessMode ?? "sandboxed") : undefined}
+      onAccessModeChange={isRunning ? actions.onAccessModeChange : undefined}
+      sampleAgreement={isSample}
+      citationSourceLabel={isSample ? sampleCitationLabel : undefined}
+    />
+  );
+}
+
+/** Why the job stopped, unless its last message says so already. */
+function unreportedFailure(agent: AgentDescriptor, last: ChatMessage | undefined) {
+  if (agent.state !== "error") return undefined;
+  const reported = last?.parts.some(
+    (part) => part.kind === "error" && part.message === agent.error,
+  );
+  return reported ? undefined : (agent.error ?? "No cause was reported.");
+}
+
+/** Invites a new user to open the clause that the sample's first answer rests on. */
+function sampleCitationLabel(docPath: string, passage: string): string | undefined {
+  const isNoticeClause = docPath === "Sample agreement.docx" && /^\s*5\.\s*Notice\b/i.test(passage);
+  return isNoticeClause ? `Open clause 5, Notice, in ${docPath}` : undefined;
+}

@@ -1,0 +1,134 @@
+import { ChatOverlaySlot } from "@kyr/agent-ui/chat/chat-overlay-slot.tsx";
+import { PreparationRing } from "@kyr/agent-ui/files/preparation.tsx";
+import { DeskChip } from "@kyr/agent-ui/viewer/desk-chip.tsx";
+import { ActionButton } from "@kyr/core/buttons/action-button.tsx";
+import { type CSSProperties, memo, type ReactNode } from "react";
+import { expandCanvas } from "../canvas/canvas-operations.ts";
+import { CanvasPanel } from "../canvas/canvas-panel.tsx";
+import { selectedCanvas } from "../canvas/canvas-store.ts";
+import {
+  chatDocked,
+  overlayKind,
+  setChatOverlayRect,
+  toggleChatDocked,
+} from "../chat/chat-presentation.ts";
+import {
+  handleOpenExternalLink,
+  openDeskCitation,
+  openDeskFile,
+  selectCitationOnScreen,
+  showCitingReply,
+} from "../chat/citation-navigation.ts";
+import { activeCitationTarget, citationsOnScreen } from "../chat/citation-records.ts";
+import { DeskContent } from "../desk/desk-content.tsx";
+import { deskFor, deskOnlyFolded, deskOnlyVisible, foldDesk, useDesk } from "../desk/use-desk.ts";
+import { selectedIndexReport } from "../shared/selection.ts";
+import { derive, useStore } from "../shared/store.ts";
+import { ExpandCanvasStrip } from "./expand-canvas-strip.tsx";
+
+/** How much room the canvas pane takes: all that is free, a strip to unfold it by, or none. */
+export const canvasPaneSize = derive(
+  [selectedCanvas, deskOnlyVisible, deskOnlyFolded],
+  (canvas, deskVisible, deskFolded) => {
+    if (canvas) return canvas.collapsed ? "strip" : "full";
+    if (deskVisible) return "full";
+    return deskFolded ? "strip" : "none";
+  },
+);
+
+const SIZE_CLASSES = { full: "max-w-full", strip: "max-w-10", none: "max-w-0 opacity-0" };
+
+const DESK_CONTENT = <DeskContent onOpenFile={openDeskFile} onCitationOpen={openDeskCitation} />;
+
+interface CanvasPaneProps {
+  agentId: string;
+  /** The pane's part of the split, or its padding beside the collapsed sidebar's toolbar. */
+  style?: CSSProperties;
+  /** The handle on the left edge, while the main area is split. */
+  splitHandle: ReactNode;
+  /** Changes whenever the sidebar moves the pane. */
+  sidebarToken: string;
+}
+
+/** The selected job's documents and pages, or its desk while it has none. */
+export function CanvasPane({ agentId, style, splitHandle, sidebarToken }: CanvasPaneProps) {
+  const size = useStore(canvasPaneSize);
+  const floating = useStore(overlayKind);
+  const showsLoneDesk = useStore(deskOnlyVisible);
+  return (
+    <div
+      data-testid="canvas-pane"
+      inert={size === "none"}
+      className={`motion-pane relative flex min-w-0 flex-1 flex-col border-l ${SIZE_CLASSES[size]} ${floating ? "border-transparent" : ""}`}
+      style={style}
+    >
+      {splitHandle}
+      {size === "strip" && <FoldedCanvas />}
+      {showsLoneDesk && <LoneDesk />}
+      <SelectedCanvas agentId={agentId} />
+      {floating && (
+        <ChatOverlaySlot
+          kind={floating}
+          layoutToken={`${sidebarToken}:${size === "strip"}`}
+          onRect={setChatOverlayRect}
+        />
+      )}
+    </div>
+  );
+}
+
+function FoldedCanvas() {
+  const canvas = useStore(selectedCanvas);
+  const strip = canvas
+    ? {
+        tabCount: canvas.tabs.length,
+        activeIndex: canvas.tabs.findIndex(({ id }) => id === canvas.activeTabId),
+        onExpand: expandCanvas,
+      }
+    : { tabCount: 0, activeIndex: -1, label: "Show the desk", onExpand: () => foldDesk(false) };
+  return <ExpandCanvasStrip {...strip} badge={<Preparation />} />;
+}
+
+function LoneDesk() {
+  return (
+    <div data-testid="desk-pane" className="flex min-h-0 flex-1 flex-col overflow-clip">
+      <div className="flex h-13 shrink-0 items-center justify-between border-b px-3">
+        <DeskChip active />
+        <ActionButton
+          variant="ghost"
+          className="ui-compact ui-ghost"
+          label="Hide the desk"
+          onPress={() => foldDesk(true)}
+        />
+      </div>
+      {DESK_CONTENT}
+    </div>
+  );
+}
+
+const SelectedCanvas = memo(function SelectedCanvas({ agentId }: { agentId: string }) {
+  const { deskHasFiles, deskOverCanvas: active } = useDesk();
+  const cited = useStore(citationsOnScreen);
+  const desk = {
+    active,
+    onSelect: () => deskFor.set(active ? undefined : agentId),
+    content: DESK_CONTENT,
+    badge: active ? undefined : <Preparation />,
+  };
+  return (
+    <CanvasPanel
+      desk={deskHasFiles ? desk : undefined}
+      citationStrip={
+        cited && { ...cited, onSelect: selectCitationOnScreen, onReply: showCitingReply }
+      }
+      activeCitationTarget={activeCitationTarget}
+      focused={!useStore(chatDocked)}
+      onFocus={toggleChatDocked}
+      onOpenExternalLink={handleOpenExternalLink}
+    />
+  );
+});
+
+function Preparation() {
+  return <PreparationRing report={useStore(selectedIndexReport)} />;
+}

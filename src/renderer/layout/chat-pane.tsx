@@ -1,0 +1,140 @@
+import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
+import { type CSSProperties, memo, useEffect } from "react";
+import { chatDraft } from "../chat/chat-draft.ts";
+import { chatDocked, chatPresentation } from "../chat/chat-presentation.ts";
+import { focusedCitation, handleCitationClick } from "../chat/citation-navigation.ts";
+import { unverifiedCitation } from "../chat/citation-records.ts";
+import { JobChat } from "../chat/job-chat.tsx";
+import type { JobChatHost } from "../chat/job-chat-actions.ts";
+import {
+  deskFolderSelection,
+  deskSelection,
+  removeFromDeskSelection,
+  scopePrompt,
+} from "../desk/desk-selection.ts";
+import { openPersonalFile } from "../jobs/job-start.ts";
+import { openSettings } from "../jobs/navigation.ts";
+import { defaultModel, modelOptions } from "../shared/account-status.ts";
+import { reportAs, reportIpcError } from "../shared/app-toasts.ts";
+import { desktop } from "../shared/desktop.ts";
+import {
+  ADDED_FILES_LABEL,
+  EMPTY_WORKSPACE_LABEL,
+  folderLocation,
+} from "../shared/job-location.ts";
+import type { JobLocation } from "../shared/screens.ts";
+import {
+  chatMessages,
+  fsGeneration,
+  selectedAgent,
+  selectedIndexReport,
+} from "../shared/selection.ts";
+import { derive, useStore } from "../shared/store.ts";
+import { type HeaderSurroundings, JobHeading, PaneHeader } from "./pane-header.tsx";
+
+const CHAT_HOST: JobChatHost = {
+  openCitation: (target, docPath) => void handleCitationClick(target, docPath),
+  openMcpServers: () => openSettings("mcp-servers"),
+  reportError: reportIpcError,
+  scopePrompt,
+};
+
+const selectedDocuments = derive([deskSelection], (paths) => [...paths]);
+const selectedFolders = derive([deskFolderSelection], (folders) => [...folders.values()]);
+
+/** Says why a working job is silent. The job's own notice comes before it. */
+const preparationNotice = derive([selectedAgent, selectedIndexReport], (agent, report) => {
+  const entry = report?.entries.find(({ status }) => status === "preparing");
+  return entry && agent?.state === "working"
+    ? `Preparing ${entry.path} so I can read it…`
+    : undefined;
+});
+
+const isUnseenOnScreen = derive(
+  [selectedAgent, chatPresentation],
+  (agent, presentation) => agent?.seen === false && presentation !== "hidden",
+);
+
+interface ChatPaneProps extends HeaderSurroundings {
+  agentId: string;
+  /** The pane's part of the split, while the main area is split. */
+  splitStyle?: CSSProperties;
+}
+
+/** The selected job's chat. While it floats or is hidden the pane has no width, but stays mounted. */
+export function ChatPane({ agentId, splitStyle, inlineTitleBar, leadingInset }: ChatPaneProps) {
+  const docked = useStore(chatDocked);
+  return (
+    <div
+      data-testid="chat-pane"
+      aria-hidden={!docked}
+      inert={!docked}
+      className={`motion-pane min-w-0 flex-1 overflow-clip ${docked ? "max-w-full" : "max-w-0 opacity-0"}`}
+      style={splitStyle}
+    >
+      {useStore(isUnseenOnScreen) && <MarkJobRead agentId={agentId} />}
+      <div className="flex h-full min-w-70 flex-col">
+        <PaneHeader inlineTitleBar={inlineTitleBar && docked} leadingInset={leadingInset}>
+          <SelectedJobHeading />
+        </PaneHeader>
+        <UnverifiedCitationLine />
+        <div className="flex min-h-0 flex-1 flex-col">
+          <SelectedJobChat agentId={agentId} />
+        </div>
+      </div>
+    </div>
+  );
+}
+
+const SelectedJobChat = memo(function SelectedJobChat({ agentId }: { agentId: string }) {
+  return (
+    <JobChat
+      agentId={agentId}
+      agent={useStore(selectedAgent)}
+      messages={useStore(chatMessages)}
+      modelOptions={useStore(modelOptions)}
+      defaultModel={useStore(defaultModel)}
+      fallbackNotice={useStore(preparationNotice)}
+      fsGeneration={useStore(fsGeneration)}
+      host={CHAT_HOST}
+      draft={chatDraft}
+      selectedDocuments={useStore(selectedDocuments)}
+      selectedFolders={useStore(selectedFolders)}
+      onRemoveSelectedDocument={removeFromDeskSelection}
+      focusedCitation={useStore(focusedCitation)}
+      onOpenPersonalFile={openPersonalFile}
+    />
+  );
+});
+
+function SelectedJobHeading() {
+  const agent = useStore(selectedAgent);
+  return <JobHeading title={agent?.title ?? ""} location={agent && locationOf(agent)} />;
+}
+
+function locationOf({ emptyWorkspace, linkedFiles, workspaceRoot }: AgentDescriptor): JobLocation {
+  if (emptyWorkspace) return { label: EMPTY_WORKSPACE_LABEL };
+  return linkedFiles ? { label: ADDED_FILES_LABEL } : folderLocation(workspaceRoot);
+}
+
+function UnverifiedCitationLine() {
+  const docPath = useStore(unverifiedCitation);
+  if (docPath === undefined) return null;
+  return (
+    <p
+      role="status"
+      className="wrap-anywhere border-b bg-support-warning-subtler px-4 py-2 text-support-warning-strong text-xs"
+    >
+      That citation could not be verified against <span className="font-mono">{docPath}</span> — it
+      names an element that is not in the document. Opened the cited page anyway; check it yourself.
+    </p>
+  );
+}
+
+/** Tells the main process that the person has seen the job. */
+function MarkJobRead({ agentId }: { agentId: string }) {
+  useEffect(() => {
+    desktop().markSeen(agentId).catch(reportAs("markSeen"));
+  }, [agentId]);
+  return null;
+}

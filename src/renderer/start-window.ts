@@ -1,0 +1,117 @@
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+import { followTranscriptEvents, seedTranscript } from "@kyr/agent-ui/chat/use-transcript.ts";
+import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
+import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
+import type { StartupNotices } from "@kyr/desktop-protocol/results.ts";
+import { startAppNotices } from "./account/app-notices.ts";
+import { openMenuSettings, restartToUpdate } from "./account/menu-commands.ts";
+import { type AgentsChange, routeAppEvents } from "./app-events.ts";
+import { selectedCanvas } from "./canvas/canvas-store.ts";
+import { liveHostRunning } from "./canvas/document-save.ts";
+import { startCanvas } from "./canvas/start-canvas.ts";
+import { startAnswerAutoOpen } from "./chat/answer-auto-open.ts";
+import { chatDocked, startOverlayReports } from "./chat/chat-presentation.ts";
+import { startDesk } from "./desk/use-desk.ts";
+import { authError, authStatus, modelAuthStatus, modelOptions } from "./shared/account-status.ts";
+import {
+  liveHostUnavailableToast,
+  pushToast,
+  reportAs,
+  reportIpcError,
+  userDataStrandedToast,
+} from "./shared/app-toasts.ts";
+import { connectDesktop, desktop } from "./shared/desktop.ts";
+import { agents } from "./shared/jobs.ts";
+import { selectedAgentId, transcript } from "./shared/selection.ts";
+import { stopAll, watch } from "./shared/store.ts";
+
+/** Wraps the handler of an answer, so that it does nothing once the window has stopped. */
+type WhileRunning = <Value>(handle: (value: Value) => void) => (value: Value) => void;
+
+/**
+ * Sends the main window's start-up calls and subscribes to events in the same turn, so that no change
+ * is missed, and starts every room's effects. Returns the function that stops all of it.
+ */
+export function startWindow(ipc: DesktopClient): () => void {
+  connectDesktop(ipc);
+  let running = true;
+  const whileRunning: WhileRunning = (handle) => (value) => running && handle(value);
+
+  const changeAgents = listAgents(whileRunning);
+  fetchStatuses(whileRunning);
+  return stopAll(
+    () => {
+      running = false;
+    },
+    routeAppEvents(changeAgents),
+    startAppNotices({ openMenuSettings, restartToUpdate }),
+    followTranscriptEvents(ipc, transcript),
+    watch(selectedAgentId, (agentId) => seedTranscript(ipc, agentId, transcript)),
+    followModelOptions(whileRunning),
+    startDesk({ canvas: selectedCanvas, chatDocked }),
+    startCanvas(),
+    startOverlayReports(),
+    startAnswerAutoOpen(),
+  );
+}
+
+/** Fetches the list of jobs. Changes that come before it are held back and then played over it. */
+function listAgents(whileRunning: WhileRunning): (change: AgentsChange) => void {
+  let held: AgentsChange[] | undefined = [];
+  desktop()
+    .listAgents()
+    .catch((error) => {
+      reportIpcError("listAgents", error);
+      return [];
+    })
+    .then(
+      whileRunning((listed: readonly AgentDescriptor[]) => {
+        const changes = held ?? [];
+        held = undefined;
+        agents.set(changes.reduce((list, change) => change(list), listed));
+      }),
+    );
+  return (change) => (held ? held.push(change) : agents.update(change));
+}
+
+function fetchStatuses(whileRunning: WhileRunning): void {
+  const ipc = desktop();
+  ipc.getAuthStatus().then(
+    whileRunning(authStatus.set),
+    whileRunning((error) => {
+      reportIpcError("getAuthStatus", error);
+      authError.set(describeError(error));
+    }),
+  );
+  ipc.getModelAuthStatus().then(whileRunning(modelAuthStatus.set), reportAs("getModelAuthStatus"));
+  ipc
+    .getStartupNotices()
+    .then(whileRunning(showStartupNotices), whileRunning(warnOfUnknownLiveHost));
+}
+
+function showStartupNotices({ liveHost, strandedUserData }: StartupNotices): void {
+  liveHostRunning.set(liveHost.running);
+  if (liveHost.failure !== null) pushToast(liveHostUnavailableToast(liveHost.failure));
+  if (strandedUserData !== null) pushToast(userDataStrandedToast(strandedUserData));
+}
+
+function warnOfUnknownLiveHost(error: unknown): void {
+  reportIpcError("getStartupNotices", error);
+  pushToast({
+    kind: "error",
+    title: "The unsaved-changes indicator is off",
+    body: "Tessary could not confirm the live-document host is running, so the indicator will not update for the rest of this session.",
+  });
+}
+
+/** Lists the models now and after each change of the model sign-in. Only the last answer counts. */
+function followModelOptions(whileRunning: WhileRunning): () => void {
+  return watch(modelAuthStatus, (status) => {
+    desktop()
+      .listModelOptions()
+      .then(
+        whileRunning((options) => status === modelAuthStatus.get() && modelOptions.set(options)),
+        reportAs("listModelOptions"),
+      );
+  });
+}

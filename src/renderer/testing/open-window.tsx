@@ -1,0 +1,26 @@
+import { renderScreen } from "@kyr/agent-ui/testing/render-screen.tsx";
+import type { DesktopScript } from "@kyr/agent-ui/testing/scripted-desktop.ts";
+import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
+import { vi } from "vitest";
+import { page } from "vitest/browser";
+import { App } from "../app.tsx";
+import { chatDraft } from "../chat/chat-draft.ts";
+import { freshWindow } from "./fresh-window.ts";
+
+/** Renders the whole main window for a person who may use it, over a scripted main process. */
+export async function openWindow(jobs: AgentDescriptor[], script: DesktopScript = {}) {
+  const bridge = { onRequest: () => () => {} };
+  vi.stubGlobal("kyrCanvasBridge", bridge);
+  vi.stubGlobal("kyrDocumentBridge", bridge);
+  localStorage.clear();
+  chatDraft.set("");
+  await page.viewport(1440, 900);
+  const desktop = freshWindow({
+    listAgents: () => jobs,
+    getAuthStatus: () => ({ signedIn: false, required: false }),
+    fsExists: () => ({ exists: true, kind: "file" }),
+    ...script,
+  });
+  await renderScreen(<App />, desktop);
+  return desktop;
+}
