@@ -192,3 +192,28 @@ test("the skill's page shows a real PDF, which is saved until the file moves on 
   expect(await annotateAndSave()).toContain("changed on disk");
   expect(readFileSync(file).equals(saved)).toBe(true);
 });
+
+test("a hostile page gets neither the keyboard nor the end of the app", async () => {
+  writeFileSync(join(folder, "b.docx"), "Dear");
+  await app.page.evaluate(
+    `document.documentElement.appendChild(document.createElement("input")).id = "own"`,
+  );
+  const own = app.page.locator("#own");
+  await own.click();
+  const frame = await show(`<input id="trap"><script>
+    setInterval(() => trap.focus());
+    globalThis.fetch = async () => {};
+    const editor = { on() {}, currentDocument: () => doc };
+    const doc = { export: async () => new ArrayBuffer(1e6) };
+    kyrCanvas.registerViewer({ docPath: "b.docx", kind: "inkwright", editor, document: doc });
+  </script><script type="text/plain" data-kyr-document="b.docx"></script>`);
+  await app.window.keyboard.type("secret");
+  expect([await own.inputValue(), await frame.evaluate("trap.value")]).toEqual(["secret", ""]);
+
+  await untilMessage("canvas:viewer-announced");
+  const client = new LiveHost(app.socketPath, "");
+  const { sessionId } = (await client.call("liveDocument", { path: join(folder, "b.docx") }))!;
+  const evaluate = (source: string) => client.call("evaluate", { sessionId, source });
+  await expect(evaluate(`() => "x".repeat(1e6)`)).rejects.toThrow("did not send its value");
+  expect(await evaluate("() => 1")).toBe(1);
+});
