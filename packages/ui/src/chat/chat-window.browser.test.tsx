@@ -40,6 +40,19 @@ test("a prompt that could not be sent returns, but never over newer words", asyn
   await expect.element(chat.field).toHaveValue("Hello again");
 });
 
+test("the composer grows with its text up to a limit, and never sideways", async () => {
+  const chat = await renderChat();
+  const sizeWith = async (text: string) => {
+    await chat.field.fill(text);
+    return [chat.field.element().clientWidth, chat.field.element().clientHeight];
+  };
+  const [width, height] = await sizeWith("");
+  expect(await sizeWith("a\nb\nc")).toEqual([width, height! + 40]);
+  const [longWidth, longHeight] = await sizeWith("a".repeat(5000));
+  expect(longWidth).toBeLessThanOrEqual(width!);
+  expect(longHeight).toBe(160);
+});
+
 test("nothing is sent while the access mode changes", async () => {
   const change = Promise.withResolvers<void>();
   const chat = await renderChat({
@@ -108,6 +121,17 @@ test("a focused citation is scrolled to for every request, however far back it l
     expect(ringed).toEqual([document.activeElement]);
     expect(ringed[0]?.textContent).toBe("21");
   }
+});
+
+test("an answer that streams does not pull the view away from a focused citation", async () => {
+  const earlier = LONG.slice(0, 20);
+  const chat = await renderChat({ messages: earlier, busy: true });
+  await chat.update({ focusedCitation: { ...conversationCitations(earlier)[0]!, requestId: 1 } });
+  for (let words = 1; words <= 20; words++) {
+    await chat.update({ messages: [...earlier, answer(streaming("word ".repeat(words)))] });
+    await nextFrame();
+  }
+  await expect.element(button(/^Citation 1:/)).toBeInViewport();
 });
 
 test("steps are folded into a line that says what is going on, then what was done", async () => {

@@ -32,19 +32,21 @@ export function ChatWindow({ jobId, messages, onDropDocuments, ...given }: ChatW
   const props = { ...given, ...returning };
   const { busy = false, focusedCitation } = props;
   const sections = useMemo(() => sectionsOf(messages), [messages]);
-  const from = useBacklog(sections, focusedCitation?.messageId);
-  const { areaRef, handleScroll, follow } = useScrollFollowing(
-    `${scrollSignal(messages, busy)}:${from}`,
-  );
-  const added = useAddedDocuments(jobId);
-  const { over, dropZoneProps } = useDocumentDrop(
-    onDropDocuments && ((files) => void added.addDocuments(() => onDropDocuments(files))),
-  );
   const focusedPart =
     focusedCitation &&
     messages.findLast(({ id }) => id === focusedCitation.messageId)?.parts[
       focusedCitation.partIndex
     ];
+  const focus = focusedPart && focusedCitation;
+  const from = useBacklog(sections, focus);
+  const { areaRef, handleScroll, follow } = useScrollFollowing(
+    `${scrollSignal(messages, busy)}:${from}`,
+    focus?.requestId,
+  );
+  const added = useAddedDocuments(jobId);
+  const { over, dropZoneProps } = useDocumentDrop(
+    onDropDocuments && ((files) => void added.addDocuments(() => onDropDocuments(files))),
+  );
   const isSampleAtRest = props.sampleAgreement === true && !busy && props.failure === undefined;
   return (
     <div {...dropZoneProps} className="flex h-full min-h-0 min-w-0 flex-1 flex-col">

@@ -1,7 +1,7 @@
 import type { AccessMode } from "@kyr/desktop-protocol/records.ts";
 import type { DeskFolder, ModelOption } from "@kyr/desktop-protocol/results.ts";
 import { memo, useRef, useState, useSyncExternalStore } from "react";
-import { focusAtEnd, useFitToText } from "../../lib/text-area.ts";
+import { focusAtEnd } from "../../lib/text-area.ts";
 import type { AccessModePickerProps } from "./access-mode-picker.tsx";
 import { folderScopeLabel } from "./desk-request.ts";
 import { createDraft, type Draft } from "./draft.ts";
@@ -71,7 +71,6 @@ export const ChatComposerRegion = memo(function ChatComposerRegion(props: ChatCo
   const draft = props.draft ?? ownDraft;
   const text = useSyncExternalStore(draft.subscribe, draft.read);
   const fieldRef = useRef<HTMLTextAreaElement>(null);
-  useFitToText(fieldRef, text);
   const { access, accessChanging } = useAccessPicker(props);
   const { send, action, refusedSends } = useSending(props, draft, accessChanging);
 

@@ -26,7 +26,7 @@ export interface PromptComposerProps extends AddMenuProps {
   readonly placeholder?: string;
   /** The accessible name of the text field. */
   readonly inputLabel?: string;
-  /** Tight spacing, and a field that the caller may size between one line and a few. */
+  /** Tight spacing, and a field that grows with its text from one line to a few. */
   readonly compact?: boolean;
   readonly autoFocus?: boolean;
   readonly inputRef?: Ref<HTMLTextAreaElement>;
@@ -89,7 +89,7 @@ export function PromptComposer(props: PromptComposerProps) {
           onKeyDown={onKeyDown}
           className={`w-full resize-none bg-transparent text-foreground outline-none placeholder:truncate placeholder:text-text-placeholder disabled:opacity-60 ${
             compact
-              ? "max-h-[min(10rem,30vh)] min-h-10 px-3 py-2.5 text-sm"
+              ? "field-sizing-content max-h-[min(10rem,30vh)] min-h-10 px-3 py-2.5 text-sm"
               : "h-28 px-4 py-3.5 text-[15px] leading-normal"
           }`}
         />

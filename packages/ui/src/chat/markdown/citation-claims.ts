@@ -10,11 +10,10 @@ const MAX_CLAIM_CHARS = 600;
 export function claimAt(markdown: string, offset: number | undefined): string | undefined {
   if (offset === undefined || offset < 0 || offset >= markdown.length) return undefined;
   const { span, prose, sentences } = readBlock(markdown, offset);
-  const at = offset - span.start;
-  const link = prose.links.find(({ start, end }) => start <= at && at < end);
+  const link = spanAt(prose.links, offset - span.start);
   if (!link) return undefined;
   const anchor = link.isMark ? lastCharBefore(prose.text, link.position) : link.position;
-  const sentence = sentences.find(({ start, end }) => start <= anchor && anchor < end);
+  const sentence = spanAt(sentences, anchor);
   if (!sentence) return undefined;
   const wanted = anchor - Math.floor(MAX_CLAIM_CHARS * 0.75);
   const from = Math.max(sentence.start, Math.min(wanted, sentence.end - MAX_CLAIM_CHARS));
@@ -25,6 +24,19 @@ export function claimAt(markdown: string, offset: number | undefined): string | 
 interface Span {
   start: number;
   end: number;
+}
+
+/** Finds the span that holds an offset among spans in ascending order, by bisection. */
+function spanAt<Item extends Span>(spans: readonly Item[], offset: number): Item | undefined {
+  let [low, high] = [0, spans.length];
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    const span = spans[middle]!;
+    if (offset < span.start) high = middle;
+    else if (offset >= span.end) low = middle + 1;
+    else return span;
+  }
+  return undefined;
 }
 
 interface ReadBlock {

@@ -1,10 +1,4 @@
-import {
-  type CitationLinkTarget,
-  isWorkspaceCitationHref,
-  pageLinkTurnsToPage,
-  parseDocumentLink,
-  parseWorkspaceCitation,
-} from "@kyr/agent-protocol/citation-link.ts";
+import type { CitationLinkTarget } from "@kyr/agent-protocol/citation-link.ts";
 import type { ChatMessage, ChatPart, CitationPassage } from "@kyr/desktop-protocol/records.ts";
 import type { Nodes } from "mdast";
 import { fromMarkdown } from "mdast-util-from-markdown";
@@ -12,6 +6,7 @@ import { gfmFromMarkdown } from "mdast-util-gfm";
 import { gfm } from "micromark-extension-gfm";
 import { claimAt } from "./citation-claims.ts";
 import { citationIdOf } from "./citation-id.ts";
+import { citedPlaceOf } from "./cited-place.ts";
 import { sourceOf } from "./streaming-markdown.ts";
 
 /** One citation link of a transcript. */
@@ -102,16 +97,14 @@ function* descendants(node: Nodes): Generator<Nodes> {
 
 /** What a link cites; undefined for any other link and for one that can't be read. */
 function citedPlace(href: string) {
+  const place = citedPlaceOf(href);
+  if (!place) return undefined;
   try {
     const decoded = decodeURIComponent(href);
-    if (href.startsWith(DOCUMENT_SCHEME)) {
-      const [item] = parseDocumentLink(href);
-      const namesPage = /^\[|[#&]page=\d+(?:&|$)/.test(decoded.slice(DOCUMENT_SCHEME.length));
-      return item && describePlace(item, namesPage);
-    }
-    if (!isWorkspaceCitationHref(href)) return undefined;
-    const item = parseWorkspaceCitation(href);
-    return describePlace(item, Boolean(item.block || item.lines) || pageLinkTurnsToPage(href));
+    const namesPage = href.startsWith(DOCUMENT_SCHEME)
+      ? /^\[|[#&]page=\d+(?:&|$)/.test(decoded.slice(DOCUMENT_SCHEME.length))
+      : place.namesALocation;
+    return describePlace(place.item, namesPage);
   } catch {
     return undefined;
   }

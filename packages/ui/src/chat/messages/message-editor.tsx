@@ -1,6 +1,6 @@
 import { ActionButton } from "@kyr/core/buttons/action-button.tsx";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
-import { focusAtEnd, useFitToText } from "../../lib/text-area.ts";
+import { focusAtEnd } from "../../lib/text-area.ts";
 
 interface MessageEditorProps {
   readonly initialText: string;
@@ -14,7 +14,6 @@ export function MessageEditor({ initialText, onCancel, onSave }: MessageEditorPr
   const [draft, setDraft] = useState(initialText);
   const trimmed = draft.trim();
   const fieldRef = useRef<HTMLTextAreaElement>(null);
-  useFitToText(fieldRef, draft);
   useEffect(() => focusAtEnd(fieldRef.current), []);
 
   function onKeyDown(event: KeyboardEvent) {
@@ -37,7 +36,7 @@ export function MessageEditor({ initialText, onCancel, onSave }: MessageEditorPr
         value={draft}
         onChange={(event) => setDraft(event.target.value)}
         onKeyDown={onKeyDown}
-        className="max-h-60 resize-none rounded-md bg-brand-sunk px-2.5 py-2 text-sm leading-normal outline-none ring-ring focus-visible:ring-1"
+        className="field-sizing-content max-h-60 w-full resize-none rounded-md bg-brand-sunk px-2.5 py-2 text-sm leading-normal outline-none ring-ring focus-visible:ring-1"
       />
       <div className="flex justify-end gap-2">
         <ActionButton

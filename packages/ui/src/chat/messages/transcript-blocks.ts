@@ -13,7 +13,7 @@ export type TranscriptBlock =
 
 /** Whether a part is a finished text without anything to show. */
 export function isBlank(part: ChatPart): boolean {
-  return part.kind === "text" && !part.streaming && part.text.trim() === "";
+  return part.kind === "text" && !part.streaming && !/\S/.test(part.text);
 }
 
 /** Whether a part of this message belongs into an activity block. */

@@ -8,7 +8,8 @@ export interface TranscriptSection {
   readonly blocks: readonly TranscriptBlock[];
 }
 
-const MIN_SECTION_MESSAGES = 12;
+/** Smaller sections make every streamed word visit more of them; larger ones take longer to draw. */
+const MIN_SECTION_MESSAGES = 30;
 
 /** The section last built for each first message. */
 const built = new WeakMap<ChatMessage, TranscriptSection>();

@@ -83,7 +83,7 @@ const Section = memo(function Section(props: SectionProps) {
     // Out of sight the browser skips an earlier section, and keeps the height that it had. The
     // padding leaves room for focus rings, which skipping would clip.
     <div
-      className={`-m-1 p-1 [contain-intrinsic-block-size:auto_60rem] ${isMeasured && !isLast ? "[content-visibility:auto]" : ""}`}
+      className={`-m-1 p-1 [contain-intrinsic-block-size:auto_150rem] ${isMeasured && !isLast ? "[content-visibility:auto]" : ""}`}
     >
       {blocks.map((block, index) => {
         const message = block.kind === "message" ? block.message : undefined;

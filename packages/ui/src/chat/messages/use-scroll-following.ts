@@ -14,12 +14,18 @@ export function scrollSignal(messages: readonly ChatMessage[], busy: boolean): s
 
 /**
  * Keeps a scroll area at its end when `signal` or the area's own size changes, until the person
- * scrolls away. Coming back near the end, or a call of `follow`, resumes it.
+ * scrolls away or a new `focusRequest` asks for a citation. Coming back near the end, or a call of
+ * `follow`, resumes it.
  */
-export function useScrollFollowing(signal: string) {
+export function useScrollFollowing(signal: string, focusRequest: number | undefined) {
   const areaRef = useRef<HTMLDivElement>(null);
   const isFollowing = useRef(true);
   const lastAutomaticScroll = useRef<number>(undefined);
+  const lastScroll = useRef(0);
+
+  useLayoutEffect(() => {
+    if (focusRequest !== undefined) isFollowing.current = false;
+  }, [focusRequest]);
 
   const keepAtEnd = useCallback(() => {
     const area = areaRef.current;
@@ -39,13 +45,15 @@ export function useScrollFollowing(signal: string) {
 
   function handleScroll() {
     const { scrollHeight, scrollTop, clientHeight } = areaRef.current!;
-    if (scrollHeight - scrollTop - clientHeight < NEAR_BOTTOM_THRESHOLD_PX) {
-      isFollowing.current = true;
-    } else if (scrollTop !== lastAutomaticScroll.current) {
-      // Otherwise the event is the late echo of an automatic scroll, after more content has come.
-      lastAutomaticScroll.current = undefined;
-      isFollowing.current = false;
-    }
+    const isRising = scrollTop < lastScroll.current;
+    lastScroll.current = scrollTop;
+    // The echo of an automatic scroll may come after more content has.
+    if (scrollTop === lastAutomaticScroll.current) return;
+    lastAutomaticScroll.current = undefined;
+    const distance = scrollHeight - scrollTop - clientHeight;
+    if (distance >= NEAR_BOTTOM_THRESHOLD_PX) isFollowing.current = false;
+    // The first steps of a smooth scroll up to a citation are still near the end.
+    else if (!isRising || distance < 1) isFollowing.current = true;
   }
 
   const follow = useCallback(() => {

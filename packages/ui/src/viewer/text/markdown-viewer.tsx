@@ -5,6 +5,7 @@ import {
 import { type ComponentProps, createContext, type MouseEvent, useContext } from "react";
 import Markdown, { defaultUrlTransform } from "react-markdown";
 import remarkGfm from "remark-gfm";
+import { dispatchExternalLink } from "../../chat/markdown/file-links.ts";
 import { TextEditor, type TextEditorProps } from "./text-editor.tsx";
 
 /** Opens a link outside the page. */
@@ -68,13 +69,9 @@ function PreviewLink({ href, children }: ComponentProps<"a">) {
       </span>
     );
   }
-  const open = async (event: MouseEvent) => {
+  const open = (event: MouseEvent) => {
     event.preventDefault();
-    try {
-      await openLink(href);
-    } catch (error) {
-      console.error("[renderer] openExternalLink failed", error);
-    }
+    void dispatchExternalLink(openLink, href);
   };
   return (
     <a href={href} data-external-link="" onClick={open} className={LINK_CLASS}>
