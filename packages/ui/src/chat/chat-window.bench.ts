@@ -30,7 +30,8 @@ await compare({
 
 await compare({
   name: "a paragraph of 3,000 citations against one of 750",
-  limit: 6,
+  // Linear growth would give 4, quadratic 16.
+  limit: 8,
   subject: () => run(subject, "showCitations", 3000),
   baseline: () => run(baseline, "showCitations", 750),
 });
