@@ -12,6 +12,7 @@ const ROOT = join(FOLDER, "../..");
 const NAME = `veltrane-harness-${process.platform}-${process.arch}`;
 
 const READER = join(FOLDER, "src/documents/pdf-reader.ts");
+const EDITOR = join(FOLDER, "src/documents/pdf-editor.ts");
 
 /** The module that says where what isn't imported lies; in the bundle that lies beside it. */
 const ASSETS_MODULE = /documents\/pdf-assets\.ts$/;
@@ -36,7 +37,7 @@ async function bundle(outputFolder) {
   /** @type {string[]} */
   const inputs = [fileURLToPath(import.meta.url)];
   await build({
-    input: { [NAME]: join(FOLDER, "src/main.ts"), "pdf-reader": READER },
+    input: { [NAME]: join(FOLDER, "src/main.ts"), "pdf-reader": READER, "pdf-editor": EDITOR },
     platform: "node",
     output: {
       dir: outputFolder,
@@ -53,7 +54,8 @@ async function bundle(outputFolder) {
           handler: () => `
             import { fileURLToPath } from "node:url";
             export const CHARACTER_MAPS = fileURLToPath(new URL("./cmaps/", import.meta.url));
-            export const READER_MODULE = new URL("./pdf-reader.mjs", import.meta.url);`,
+            export const READER_MODULE = new URL("./pdf-reader.mjs", import.meta.url);
+            export const EDITOR_MODULE = new URL("./pdf-editor.mjs", import.meta.url);`,
         },
         buildEnd() {
           inputs.push(...this.getModuleIds());

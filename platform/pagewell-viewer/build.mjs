@@ -74,7 +74,7 @@ function styleSheet(ownFiles) {
   return [
     `@layer pdfjs {\n${readFileSync(join(PDFJS, "web/pdf_viewer.css"))}\n}`,
     `@layer view {\n${ownFiles.map((file) => readFileSync(file)).join("\n")}\n}`,
-    "[hidden] { display: none }",
+    "[hidden], .hidden { display: none }",
   ].join("\n");
 }
 

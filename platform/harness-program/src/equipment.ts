@@ -13,6 +13,7 @@ import { defaultTavriCredentialsPath } from "@kyr/tavri-auth/credentials.ts";
 import { reportDiagnostic } from "./app/diagnostics.ts";
 import { LiveHost } from "./app/live-host.ts";
 import { OpenDocuments } from "./app/open-documents.ts";
+import { PdfAccess } from "./app/pdf-access.ts";
 import type { Questions } from "./app/questions.ts";
 import { DocumentLibrary } from "./documents/library.ts";
 import { TaskFiles } from "./documents/task-files.ts";
@@ -22,6 +23,7 @@ import { canvasTools } from "./tools/canvas-tools.ts";
 import { commandTool } from "./tools/command-tool.ts";
 import { KnownTexts } from "./tools/known-texts.ts";
 import { McpServers } from "./tools/mcp-servers.ts";
+import { pdfTools } from "./tools/pdf-tools.ts";
 import { readTool } from "./tools/read-tool.ts";
 import { searchTools } from "./tools/search-tools.ts";
 import { writeTools } from "./tools/write-tools.ts";
@@ -57,6 +59,7 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
     readTool(files, library, openDocuments, knownTexts),
     ...searchTools(files, library),
     ...writeTools(files, openDocuments, knownTexts),
+    ...pdfTools(files, new PdfAccess(host, openDocuments), environment.VELTRANE_DOC_AUTHOR),
     askTool(questions),
     ...(host ? canvasTools(files, host, openDocuments, environment.VELTRANE_DOC_AUTHOR) : []),
     ...(isUnconfined ? [commandTool(folder, commandEnvironment(environment))] : []),

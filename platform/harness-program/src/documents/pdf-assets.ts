@@ -9,3 +9,6 @@ export const CHARACTER_MAPS = fileURLToPath(
 
 /** The module that a reader's thread runs. */
 export const READER_MODULE = new URL("./pdf-reader.ts", import.meta.url);
+
+/** The module that an editor's thread runs. */
+export const EDITOR_MODULE = new URL("./pdf-editor.ts", import.meta.url);

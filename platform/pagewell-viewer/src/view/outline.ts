@@ -20,10 +20,14 @@ export function outlineView(items: OutlineItem[] | null, onChoose: OnChoose): HT
 }
 
 function list(items: OutlineItem[], onChoose: OnChoose): HTMLElement {
-  return element("ul", {}, ...items.map((item) => entry(item, onChoose)));
+  return element("ul", {}, ...items.map((item) => entry(item, items.length === 1, onChoose)));
 }
 
-function entry({ title, dest, count = 0, items }: OutlineItem, onChoose: OnChoose): HTMLElement {
+function entry(
+  { title, dest, count = 0, items }: OutlineItem,
+  isOnlyItem: boolean,
+  onChoose: OnChoose,
+): HTMLElement {
   const heading = element(
     "button",
     { className: "Ormskel-Heading", dir: "auto", onclick: () => dest && onChoose(dest) },
@@ -38,6 +42,6 @@ function entry({ title, dest, count = 0, items }: OutlineItem, onChoose: OnChoos
   const toggle = iconButton("down", `Sections of ${title}`, () =>
     setOpen(Boolean(children.hidden)),
   );
-  setOpen(count >= 0);
+  setOpen(count >= 0 || isOnlyItem);
   return element("li", {}, toggle, heading, children);
 }

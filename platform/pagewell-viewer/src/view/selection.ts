@@ -19,14 +19,14 @@ export function pageIndexOf(inside: Element): number {
 }
 
 /**
- * Makes "select all, copy" take the text of every page, drawn or not. pdf.js would do that through
- * `navigator.clipboard`, which embedded pages may not use.
+ * Makes "select all, copy" take the text of every page, drawn or not. Embedded pages may not use
+ * `navigator.clipboard`, so the copy command is given again once the text has been read.
  */
 export function copyWholeDocumentOnRequest(pages: Pages): void {
   let wholeText: string | null = null;
   const onCopy = async (event: ClipboardEvent) => {
-    const marker = document.getElementById("hiddenCopyElement");
-    if (!marker || !document.getSelection()?.containsNode(marker)) return;
+    const { anchorNode, focusNode, isCollapsed } = document.getSelection() ?? {};
+    if (isCollapsed || anchorNode !== pages.scroller || focusNode !== pages.scroller) return;
     event.preventDefault();
     event.stopImmediatePropagation();
     if (wholeText !== null) return event.clipboardData?.setData("text/plain", wholeText);

@@ -55,6 +55,9 @@ function whileReading(event: KeyboardEvent, parts: ShortcutParts): Command {
   const { interactionMode, currentPageIndex } = state.current;
   if (event.ctrlKey || event.metaKey) {
     const letter = key.toLowerCase();
+    if (letter === "a" && !interactionMode) {
+      return () => document.getSelection()?.selectAllChildren(pages.scroller);
+    }
     if (letter === "z") return () => tools.travel(shiftKey ? "redo" : "undo");
     return letter === "y" ? () => tools.travel("redo") : undefined;
   }

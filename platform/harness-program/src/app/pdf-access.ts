@@ -1,0 +1,106 @@
+import { readFile } from "node:fs/promises";
+import { isAbsolute } from "node:path";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+import type { LiveDocumentRecord } from "@kyr/agent-protocol/live-document.ts";
+import type { JsonValue } from "@kyr/agent-protocol/wire.ts";
+import { readForUpdate } from "@kyr/node-kit/atomic-write.ts";
+import type { ScriptOperations } from "@kyr/pagewell-viewer/edits/script-operations.ts";
+import { type PdfCall, withPdfEditor } from "../documents/pdf-editor-thread.ts";
+import type { FoundFile } from "../documents/task-files.ts";
+import { HostUnreachableError, type LiveHost } from "./live-host.ts";
+import type { OpenDocuments } from "./open-documents.ts";
+
+/** Work on a PDF through its script operations. */
+export type PdfWork<T> = (call: PdfCall<ScriptOperations>) => Promise<T>;
+
+/** The result of a change, with the PDF's version afterwards if the app has counted it. */
+export interface Changed<T> {
+  result: T;
+  version?: number | undefined;
+}
+
+/** Runs one script operation in an open viewer. */
+const CALL_IN_VIEWER = "({ instance }, { name, values }) => instance[name](...values)";
+
+/** Runs the same operations on a PDF whether it is open on screen or only a file. */
+export class PdfAccess {
+  readonly #host: LiveHost | undefined;
+  readonly #openDocuments: OpenDocuments;
+
+  constructor(host: LiveHost | undefined, openDocuments: OpenDocuments) {
+    this.#host = host;
+    this.#openDocuments = openDocuments;
+  }
+
+  /** Reads the PDF as the person sees it, with their unsaved edits. */
+  async read<T>(file: FoundFile, signal: AbortSignal, work: PdfWork<T>): Promise<T> {
+    const open = await this.#openDocuments.find(file.path);
+    if (open) return work(this.#callerIn(open));
+    return withPdfEditor(await readFile(file.path), signal, work);
+  }
+
+  /** Makes the changes and saves them as one new version. */
+  async change<T>(file: FoundFile, signal: AbortSignal, work: PdfWork<T>): Promise<Changed<T>> {
+    const held = await this.#askHost(file);
+    if (held && "record" in held) return this.#changeInViewer(held.record, work);
+    if (!held) return changeOnDisk(file, signal, work);
+    const { path, hash, bytes } = held.snapshot;
+    const { result, edited } = await edit(Uint8Array.from(bytes), signal, work);
+    const saved = await this.#host!.callAsTask("pdfSave", {
+      path,
+      hash,
+      bytes: Array.from(edited),
+    });
+    return { result, version: saved.version };
+  }
+
+  /** The app hands out only the files of the job's folder; others it may merely hold open. */
+  async #askHost(file: FoundFile) {
+    if (isAbsolute(file.name)) {
+      const record = await this.#openDocuments.find(file.path);
+      return record && { record };
+    }
+    return this.#host?.callAsTask("pdfSnapshot", { path: file.name }).catch((error) => {
+      if (error instanceof HostUnreachableError) return null;
+      throw error;
+    });
+  }
+
+  async #changeInViewer<T>(open: LiveDocumentRecord, work: PdfWork<T>): Promise<Changed<T>> {
+    const result = await work(this.#callerIn(open));
+    try {
+      const { version } = await this.#host!.call("save", { sessionId: open.sessionId });
+      return { result, version };
+    } catch (cause) {
+      throw new Error(
+        `The change shows in the viewer, so do not repeat it, but it is not saved: ${describeError(cause)}`,
+        { cause },
+      );
+    }
+  }
+
+  #callerIn({ sessionId }: LiveDocumentRecord): PdfCall<ScriptOperations> {
+    return async (name, ...values) => {
+      const arg = { name, values } as JsonValue;
+      return (await this.#host!.call("evaluate", {
+        sessionId,
+        source: CALL_IN_VIEWER,
+        arg,
+      })) as never;
+    };
+  }
+}
+
+async function changeOnDisk<T>(file: FoundFile, signal: AbortSignal, work: PdfWork<T>) {
+  const existing = await readForUpdate(file.path);
+  const { result, edited } = await edit(existing.bytes, signal, work);
+  if (await existing.replace(edited)) return { result };
+  throw new Error(`${file.name} was changed just now, so nothing was written. Try again.`);
+}
+
+function edit<T>(bytes: Uint8Array, signal: AbortSignal, work: PdfWork<T>) {
+  return withPdfEditor(bytes, signal, async (call) => ({
+    result: await work(call),
+    edited: await call("export"),
+  }));
+}

@@ -1,0 +1,28 @@
+import { Console } from "node:console";
+import { parentPort, workerData } from "node:worker_threads";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+import { nodePdfOpener } from "@kyr/pagewell-viewer/edits/open-in-node.ts";
+import { editUnopenedPdf, type UnopenedPdf } from "@kyr/pagewell-viewer/edits/unopened-pdf.ts";
+import { CHARACTER_MAPS } from "./pdf-assets.ts";
+
+/** Runs in a thread of its own: holds the PDF that it was started with, and runs one call a message. */
+
+export interface EditorRequest {
+  name: keyof UnopenedPdf;
+  values: unknown[];
+}
+
+export type EditorReply = { value: unknown } | { error: string };
+
+// The process's standard output belongs to the frames.
+globalThis.console = new Console(process.stderr, process.stderr);
+
+const pdf = editUnopenedPdf(nodePdfOpener(CHARACTER_MAPS), workerData);
+
+parentPort?.on("message", async ({ name, values }: EditorRequest) => {
+  const reply: EditorReply = await Promise.try(() => Reflect.apply(pdf[name], pdf, values)).then(
+    (value) => ({ value }),
+    (failure) => ({ error: describeError(failure) }),
+  );
+  parentPort?.postMessage(reply);
+});

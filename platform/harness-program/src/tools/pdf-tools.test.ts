@@ -1,0 +1,85 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import {
+  addForm,
+  alteredLease,
+  unopened,
+  versionsAdded,
+} from "@kyr/pagewell-viewer/testing/fixtures.ts";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { expect, onTestFinished, test } from "vitest";
+import { LiveHost } from "../app/live-host.ts";
+import { OpenDocuments } from "../app/open-documents.ts";
+import { PdfAccess } from "../app/pdf-access.ts";
+import { TaskFiles } from "../documents/task-files.ts";
+import { serveLiveHost } from "../testing/live-host-server.ts";
+import { pdfTools } from "./pdf-tools.ts";
+
+/** The tools of a job whose folder holds lease.pdf. */
+async function toolsOn(host?: LiveHost) {
+  const root = temporaryFolder();
+  const original = await alteredLease(addForm);
+  writeFileSync(join(root, "lease.pdf"), original);
+  writeFileSync(join(root, "notes.md"), "");
+  const access = { hasLinksOnly: false, isUnconfined: false, deniedReads: [], deniedWrites: [] };
+  const pdfs = new PdfAccess(host, new OpenDocuments(host));
+  const tools = pdfTools(new TaskFiles({ root, ...access }), pdfs, "AI - anna@example.com");
+  return {
+    original,
+    onDisk: () => new Uint8Array(readFileSync(join(root, "lease.pdf"))),
+    async use(name: string, args: object): Promise<string> {
+      const tool = tools.find((each) => each.name === name)!;
+      const { content } = await tool.execute("call-1", { path: "lease.pdf", ...args });
+      return content.map((part) => (part.type === "text" ? part.text : "")).join("");
+    },
+  };
+}
+
+test("without the app, each call appends one version to the file", async () => {
+  const { use, original, onDisk } = await toolsOn();
+  const added = await use("annotate_pdf", {
+    highlights: [{ page: 2, quote: "the", occurrence: 2, comment: "Which?" }],
+    texts: [{ page: 1, text: "Copy", left: 400, top: 30 }],
+  });
+  const [, highlight, text] = /ids (\w+), (\w+)\. lease\.pdf is saved\.$/.exec(added)!;
+  await use("revise_pdf_annotations", { remove: [text] });
+  await use("revise_pdf_annotations", { changes: [{ id: highlight, comment: "This one" }] });
+  await use("fill_pdf_form", { fields: [{ name: "agree", value: true }] });
+  expect(versionsAdded(original, onDisk())).toBe(4);
+  expect(await use("inspect_pdf", { page: 2 })).toMatch(
+    /^Annotations: 1\n\{"page":2,.*"comment":"This one".*"author":"AI - anna@example.com"\}\nForm fields: 0$/,
+  );
+  expect(await use("inspect_pdf", {})).toContain('"name":"agree","type":"checkbox","value":true');
+  expect(await use("inspect_pdf", { find: "Section 3" })).toMatch(
+    /^Matches: 1\n\{"page":3,"rects"/,
+  );
+});
+
+test.each([
+  ["annotate_pdf", { highlights: [{ page: 1, quote: "sixty days" }] }, "on page 1 0 times"],
+  ["annotate_pdf", { highlights: [{ page: 1, quote: "the" }] }, "name one of these occurrences"],
+  ["annotate_pdf", { highlights: [{ page: 9, quote: "the" }] }, "There is no page 9"],
+  ["annotate_pdf", { path: "notes.md" }, "notes.md is no PDF."],
+  ["annotate_pdf", { path: "../other.pdf" }, "can't be changed"],
+  ["revise_pdf_annotations", {}, "either changes or remove"],
+])("%s refuses %j", async (name, args, message) => {
+  const { use, original, onDisk } = await toolsOn();
+  await expect(use(name, args)).rejects.toThrow(message);
+  expect(onDisk()).toEqual(original);
+});
+
+test("a change in a viewer that cannot be saved says that it must not be repeated", async () => {
+  const viewer = unopened(await alteredLease(addForm));
+  const server = await serveLiveHost((method, params) => {
+    if (method === "pdfSnapshot") return { record: { sessionId: "viewer:1:lease.pdf" } };
+    if (method === "save") throw new Error("The file has changed on disk.");
+    const { source, arg } = params as { source: string; arg: unknown };
+    return new Function(`return ${source}`)()({ instance: viewer }, arg);
+  });
+  onTestFinished(server.close);
+  const { use } = await toolsOn(new LiveHost(server.path, "token"));
+  await expect(use("fill_pdf_form", { fields: [{ name: "city", value: "Graz" }] })).rejects.toThrow(
+    "do not repeat it, but it is not saved: The file has changed on disk.",
+  );
+  expect((await viewer.listFields()).at(-1)?.value).toBe("Graz");
+});

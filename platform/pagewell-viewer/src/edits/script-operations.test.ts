@@ -1,0 +1,119 @@
+import { expect, test } from "vitest";
+import {
+  addForm,
+  addStickyNote,
+  alteredLease,
+  encryptedLease,
+  leasePdf,
+  unopened,
+  versionsAdded,
+  withDamagedRevision,
+} from "../testing/fixtures.ts";
+import { withoutOverlaps } from "./page-geometry.ts";
+import type { UnopenedPdf } from "./unopened-pdf.ts";
+
+test("text is found across a hyphenated line break, with a rectangle for each line", async () => {
+  const pdf = unopened(await leasePdf());
+  expect(await pdf.getPageText(1)).toMatch(/^Section 2\nThe notice period/);
+  const matches = await pdf.findText("of the  Calendar month");
+  expect(matches.map(({ pageIndex }) => pageIndex)).toEqual([0, 1, 2]);
+  const [endOfFirst, second] = matches[0]!.rects;
+  expect(endOfFirst!.left).toBeGreaterThan(280);
+  expect([second!.left, Math.round(second!.top)]).toEqual([72, 154]);
+});
+
+test.each([0, 90, 180, 270])("annotations lie where they were put at %d degrees", async (turn) => {
+  const pdf = unopened(await leasePdf(1, turn));
+  const rects = [{ left: 40, top: 60, width: 100, height: 12 }];
+  const ids = await pdf.addAnnotations([
+    { type: "highlight", pageIndex: 0, rects, comment: "確認", author: "AI", color: "#0000ff" },
+    {
+      type: "freeText",
+      pageIndex: 0,
+      rect: { left: 20, top: 30, width: 50 },
+      text: "Paid in cash",
+    },
+  ]);
+  expect(await unopened(pdf.export()).listAnnotations()).toMatchObject([
+    { id: ids[0], type: "highlight", rects, comment: "確認", author: "AI", color: "#0000ff" },
+    { id: ids[1], type: "freeText", rects: [{ left: 20, top: 30 }], text: "Paid in\ncash" },
+  ]);
+});
+
+test("all changes between two exports are one version", async () => {
+  const original = await alteredLease(addStickyNote);
+  const pdf = unopened(original);
+  const [note] = await pdf.listAnnotations();
+  const [match] = await pdf.findText("deposit", 0);
+  const [id = "", textId = ""] = await pdf.addAnnotations([
+    { type: "highlight", ...match!, comment: "one" },
+    { type: "freeText", pageIndex: 0, rect: { left: 20, top: 30 }, text: "Draft" },
+  ]);
+  await pdf.removeAnnotations([note!.id]);
+  const first = pdf.export();
+  expect(versionsAdded(original, first)).toBe(1);
+
+  await pdf.changeAnnotations([{ id, comment: "two" }]);
+  await pdf.changeAnnotations([
+    { id, comment: "" },
+    { id, color: "#00ff00" },
+    { id: textId, text: "Итог" },
+  ]);
+  expect(versionsAdded(first, pdf.export())).toBe(1);
+  const [highlight, text, ...others] = await pdf.listAnnotations();
+  expect(highlight).toEqual({ ...match, id, type: "highlight", color: "#00ff00" });
+  expect([text!.text, others]).toEqual(["Итог", []]);
+});
+
+test("fields of every kind are listed and set, also where only the form may be changed", async () => {
+  const pdf = unopened(await encryptedLease({ permissions: { fillingForms: true } }));
+  await pdf.setFields({ surname: "Müller", agree: true, plan: "monthly", city: "Linz" });
+  expect(await unopened(pdf.export()).listFields()).toMatchObject([
+    { name: "surname", type: "text", value: "Müller", maxLength: 12, pageIndex: 0 },
+    { name: "agree", type: "checkbox", value: true },
+    { name: "plan", type: "radio", value: "monthly", options: ["monthly", "yearly"] },
+    { name: "city", type: "choice", value: "Linz", options: ["Graz", "Linz"] },
+  ]);
+});
+
+const text = { type: "freeText", pageIndex: 0, rect: { left: 9, top: 9 }, text: "a" } as const;
+
+test.each<[string, (pdf: UnopenedPdf) => Promise<unknown>]>([
+  ["There is no page 4", (pdf) => pdf.addAnnotations([text, { ...text, pageIndex: 3 }])],
+  ["lies outside page 1", (pdf) => pdf.addAnnotations([{ ...text, rect: { left: 700, top: 9 } }])],
+  ['written as "#rrggbb"', (pdf) => pdf.addAnnotations([{ ...text, color: "red" }])],
+  ['no annotation "1R"', (pdf) => pdf.removeAnnotations(["1R"])],
+  ['"age" does not exist', (pdf) => pdf.setFields({ agree: true, age: "4" })],
+  ["takes true or false", (pdf) => pdf.setFields({ agree: "yes" })],
+  ['takes only "Graz", "Linz"', (pdf) => pdf.setFields({ city: "Wien" })],
+  ["at most 12 characters", (pdf) => pdf.setFields({ surname: "a".repeat(13) })],
+  [
+    "comment of the note annotation",
+    async (pdf) =>
+      pdf.changeAnnotations([{ id: (await pdf.listAnnotations())[0]!.id, comment: "" }]),
+  ],
+])("refuses with %s and changes nothing", async (message, attempt) => {
+  const bytes = await alteredLease((pdf) => [addForm(pdf), addStickyNote(pdf)]);
+  const pdf = unopened(bytes);
+  await expect(attempt(pdf)).rejects.toThrow(message);
+  expect(pdf.export()).toEqual(bytes);
+});
+
+test.each([
+  ["is damaged", async () => withDamagedRevision(await leasePdf())],
+  ["forbids changes", () => encryptedLease({ permissions: {} })],
+  ["only filling in its form", () => encryptedLease({ permissions: { fillingForms: true } })],
+  ["protected by a password", () => encryptedLease({ userPassword: "view" })],
+])("a file that says %s takes no annotation", async (message, make) => {
+  await expect(unopened(await make()).addAnnotations([text])).rejects.toThrow(message);
+});
+
+test("overlapping rectangles are cut into pieces that cover each point once", () => {
+  const pieces = withoutOverlaps([
+    [0, 0, 10, 10],
+    [5, 5, 15, 15],
+    [6, 6, 8, 8],
+  ]);
+  const area = pieces.reduce((sum, [x1, y1, x2, y2]) => sum + (x2 - x1) * (y2 - y1), 0);
+  expect(area).toBe(175);
+});

@@ -1,0 +1,220 @@
+import { PDFName, PDFNumber, PDFString } from "@cantoo/pdf-lib";
+import type { Locator } from "playwright-core";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { addAnnotation, alteredLease, encryptedLease, leasePdf } from "./testing/fixtures.ts";
+import {
+  dragAcross,
+  driveViewer,
+  loadViewer,
+  startViewerBrowser,
+  type TestGlobals,
+  type ViewerBrowser,
+} from "./testing/viewer-browser.ts";
+
+let browser: ViewerBrowser;
+beforeAll(async () => {
+  browser = await startViewerBrowser();
+});
+afterAll(() => browser.close());
+
+async function pageWith(bytes?: Uint8Array) {
+  const page = await browser.newPage(bytes);
+  onTestFinished(() => page.close());
+  const viewer = driveViewer(page);
+  const pageIndex = () => viewer.run(({ instance }) => instance.viewState.currentPageIndex);
+  return { ...viewer, pageIndex };
+}
+
+async function view(bytes: Uint8Array) {
+  const viewer = await pageWith(bytes);
+  await loadViewer(viewer.page);
+  return viewer;
+}
+
+/** Marks the sentence on the deposit on the last page, and goes there. */
+async function markDeposit({ instance, VeltraneViewer }: TestGlobals): Promise<void> {
+  const pageIndex = instance.totalPageCount - 1;
+  const [match] = await instance.findText("The deposit is paid back in full.", pageIndex);
+  const rect = match!.rects[0]!;
+  const node = document.createElement("mark");
+  node.style.cssText = `display:block;width:${rect.width}px;height:${rect.height}px`;
+  const position = new VeltraneViewer.Geometry.Point({ x: rect.left, y: rect.top });
+  instance.jumpToRect(pageIndex, new VeltraneViewer.Geometry.Rect(rect));
+  await instance.setCustomOverlayItem(
+    new VeltraneViewer.CustomOverlayItem({ id: "a", node, pageIndex, position }),
+  );
+}
+
+/** How far the edges of two elements are apart at most, in pixels. */
+async function distance(one: Locator, other: Locator): Promise<number> {
+  const [a, b] = [await one.boundingBox(), await other.boundingBox()];
+  if (!a || !b) return Number.POSITIVE_INFINITY;
+  return Math.max(
+    ...(["x", "y", "width", "height"] as const).map((key) => Math.abs(a[key] - b[key])),
+  );
+}
+
+test("a page without a viewer asks for the loader alone", async () => {
+  browser.requests.length = 0;
+  await pageWith();
+  expect(browser.requests).toEqual(["/pagewell-viewer.js"]);
+});
+
+test.each([
+  { rotation: 0, unit: 1 },
+  { rotation: 90, unit: 1 },
+  { rotation: 180, unit: 2 },
+  { rotation: 270, unit: 1 },
+])("an overlay stays on its words on a cropped page with %o", async ({ rotation, unit }) => {
+  const bytes = await alteredLease((pdf) => {
+    const last = pdf.getPage(2);
+    last.setCropBox(30, 200, 400, 600);
+    last.node.set(PDFName.of("Rotate"), PDFNumber.of(rotation));
+    last.node.set(PDFName.of("UserUnit"), PDFNumber.of(unit));
+  });
+  const viewer = await view(bytes);
+  await viewer.run(markDeposit);
+  const mark = viewer.frame.locator("mark");
+  const words = viewer.pdfPage(3).getByText("The deposit is paid back");
+  await expect.poll(() => distance(mark, words)).toBeLessThan(5 * unit);
+  const { y } = (await mark.boundingBox())!;
+  expect(y > 40 && y < 700).toBe(true);
+  await viewer.button("Zoom out").click();
+  await expect.poll(() => distance(mark, words)).toBeLessThan(5 * unit);
+  await viewer.run(({ instance }) => instance.removeCustomOverlayItem("a"));
+  expect(await mark.count()).toBe(0);
+});
+
+test("a viewer that is loaded without a size shows the place once it gets one", async () => {
+  const viewer = await pageWith(await leasePdf(40));
+  await viewer.run(() => (document.getElementById("viewer")!.style.width = "0"));
+  await loadViewer(viewer.page);
+  await viewer.run(markDeposit);
+  expect(await viewer.pageIndex()).toBe(39);
+  await viewer.run(() => (document.getElementById("viewer")!.style.width = "400px"));
+  const words = viewer.pdfPage(40).getByText("The deposit is paid back");
+  await expect.poll(() => distance(viewer.frame.locator("mark"), words)).toBeLessThan(4);
+  expect((await viewer.pdfPage(40).boundingBox())!.width).toBeGreaterThan(300);
+  const toolbar = viewer.frame.getByRole("toolbar", { name: "PDF viewer" });
+  expect(await toolbar.evaluate((each) => each.scrollWidth - each.clientWidth)).toBe(0);
+});
+
+test("the person gets around by wheel, keys, page field, thumbnails and search", async () => {
+  const viewer = await view(await leasePdf(30));
+  const { page, frame } = viewer;
+  const expectPage = (number: number) => expect.poll(viewer.pageIndex).toBe(number - 1);
+  await viewer.pdfPage(1).getByText("Section 1").click();
+  await page.mouse.wheel(0, 1500);
+  await expectPage(2);
+  await page.keyboard.press("ArrowRight");
+  await expectPage(3);
+  await page.keyboard.press("End");
+  await expectPage(30);
+  await frame.getByRole("textbox", { name: "Page" }).fill("12");
+  await page.keyboard.press("Enter");
+  await expectPage(12);
+  await viewer.button("Pages and outline").click();
+  await viewer.button("Page 11").locator("canvas").click();
+  await expectPage(11);
+  await page.keyboard.press("Control+f");
+  await page.keyboard.type("section 2");
+  await expectPage(20);
+  await page.keyboard.press("Enter");
+  await frame.getByText("3 of 11").waitFor();
+  await expectPage(21);
+  expect(await frame.locator(".page canvas").count()).toBeLessThanOrEqual(12);
+});
+
+test("the outline leads to its pages", async () => {
+  const bytes = await alteredLease((pdf) => {
+    const { context, catalog } = pdf;
+    const item = context.register(
+      context.obj({ Title: PDFString.of("Last section"), Dest: [pdf.getPage(2).ref, "Fit"] }),
+    );
+    catalog.set(PDFName.of("Outlines"), context.register(context.obj({ First: item, Last: item })));
+  });
+  const viewer = await view(bytes);
+  await viewer.button("Pages and outline").click();
+  await viewer.button("Outline").click();
+  await viewer.button("Last section").click();
+  await expect.poll(viewer.pageIndex).toBe(2);
+});
+
+test("selected text is reported with its page, and selecting all copies every page", async () => {
+  const viewer = await view(await leasePdf(30));
+  const { page } = viewer;
+  await dragAcross(page, viewer.pdfPage(1).getByText("The deposit is paid back"));
+  const selection = await viewer.run(async ({ instance }) => {
+    const selected = instance.getTextSelection();
+    return [selected?.startPageIndex, selected?.endPageIndex, await selected?.getText()];
+  });
+  expect(selection).toEqual([0, 0, "The deposit is paid back in full."]);
+  await page.context().grantPermissions(["clipboard-read"]);
+  await page.keyboard.press("Control+a");
+  await page.keyboard.press("Control+c");
+  await expect.poll(() => viewer.run(() => navigator.clipboard.readText())).toContain("Section 30");
+});
+
+test("a document's scripts never run and its links never replace the viewer", async () => {
+  const bytes = await alteredLease((pdf) => {
+    const script = { S: "JavaScript", JS: PDFString.of("app.alert('ran')") };
+    pdf.catalog.set(PDFName.of("OpenAction"), pdf.context.obj(script));
+    const link = { S: "URI", URI: PDFString.of(`${browser.origin}/elsewhere`) };
+    addAnnotation(pdf, { Subtype: "Link", Rect: [72, 700, 200, 720], A: link });
+    addAnnotation(pdf, {
+      Subtype: "Link",
+      Rect: [72, 600, 200, 620],
+      Dest: [pdf.getPage(2).ref, "Fit"],
+    });
+  });
+  const viewer = await pageWith(bytes);
+  const dialogs: string[] = [];
+  viewer.page.on("dialog", (dialog) => void dialogs.push(dialog.message()));
+  await loadViewer(viewer.page);
+  await viewer.frame.getByTitle("/elsewhere").click();
+  await viewer.frame.locator("[data-internal-link] a").click();
+  await expect.poll(viewer.pageIndex).toBe(2);
+  expect(browser.requests).not.toContain("/elsewhere");
+  expect(dialogs).toEqual([]);
+});
+
+test.each([
+  ["protected by a password", () => encryptedLease({ userPassword: "view" })],
+  ["damaged and cannot be opened", async () => new TextEncoder().encode("%PDF-1.7 and no more")],
+])("a file that is %s fails the load and leaves nothing behind", async (sentence, make) => {
+  const { page } = await pageWith(await make());
+  await expect(loadViewer(page)).rejects.toThrow(sentence);
+  expect(await page.locator("iframe").count()).toBe(0);
+});
+
+test("unloading ends a load under way, and the container can be used again", async () => {
+  const viewer = await pageWith(await leasePdf());
+  const outcome = await viewer.run(async ({ VeltraneViewer }) => {
+    const document = await (await fetch(location.hash.slice(1))).arrayBuffer();
+    const first = VeltraneViewer.load({ container: "#viewer", document }).catch((error) => error);
+    VeltraneViewer.unload("#viewer");
+    const second = await VeltraneViewer.load({ container: "#viewer", document });
+    const isOwn = (await second.exportPDF()) instanceof ArrayBuffer;
+    return [(await first).message, second.totalPageCount, isOwn];
+  });
+  expect(outcome).toEqual(["The PDF viewer was unloaded.", 3, true]);
+});
+
+test("the page's colour variables reach the frame, in light and in dark", async () => {
+  const viewer = await pageWith(await leasePdf());
+  await viewer.page.addStyleTag({
+    content: ":root{--bar:#f00}@media (prefers-color-scheme:dark){:root{--bar:#00f}}",
+  });
+  await viewer.run(async ({ VeltraneViewer }) => {
+    const document = await (await fetch(location.hash.slice(1))).arrayBuffer();
+    const sheet = `data:text/css,${encodeURIComponent(":root{--Ormskel-Toolbar-background:var(--bar)}")}`;
+    await VeltraneViewer.load({ container: "#viewer", document, styleSheets: [sheet] });
+  });
+  const colour = () =>
+    viewer.frame
+      .locator(".Ormskel-Toolbar")
+      .evaluate((bar) => getComputedStyle(bar).backgroundColor);
+  expect(await colour()).toBe("rgb(255, 0, 0)");
+  await viewer.page.emulateMedia({ colorScheme: "dark" });
+  await expect.poll(colour).toBe("rgb(0, 0, 255)");
+});

@@ -1,0 +1,116 @@
+import { EventEmitter } from "node:events";
+import type { EmbeddedView, ShellWindow } from "@kyr/shell/window.ts";
+import { vi } from "vitest";
+import { ViewerPool } from "../window/viewer-pool.ts";
+import type { ViewerOpenRequest, ViewerServices } from "../window/viewer-view.ts";
+
+/** A view whose page records the calls of the viewer service, and whose mounts a test can hold up. */
+export class RecordedView {
+  static #count = 0;
+  visible = true;
+  closed = false;
+  crashed = false;
+  focused = false;
+  readonly calls: [member: string, argument: Record<string, unknown>][] = [];
+  readonly #events = new EventEmitter();
+  readonly view: EmbeddedView;
+
+  /** `answer` runs for every call; what it throws or awaits is the page's. */
+  constructor(answer: (member: string) => unknown) {
+    const service = new Proxy(
+      {},
+      {
+        get: (_, member: string) => async (argument: Record<string, unknown>) => {
+          this.calls.push([member, argument]);
+          await answer(member);
+          return member === "currentPage" ? { pageIndex: 0, pageCount: 3 } : true;
+        },
+      },
+    );
+    const page = {
+      id: ++RecordedView.#count,
+      loadUrl: async () => {},
+      runScript: async (source: string) =>
+        new Function("__kyrViewerService", `return ${source}`)(service),
+      isDestroyed: () => this.closed,
+      hasCrashed: () => this.crashed,
+      isFocused: () => this.focused,
+      focus: () => (this.focused = true),
+      close: () => (this.closed = true),
+      on: (name: string, listener: () => void) => this.#events.on(name, listener),
+    };
+    const setVisible = (visible: boolean) => {
+      this.visible = visible;
+      this.focused &&= visible;
+    };
+    this.view = { page, setVisible, setBounds() {}, setBackgroundColor() {} } as never;
+  }
+
+  crash(): void {
+    this.crashed = true;
+    this.#events.emit("crashed");
+  }
+
+  /** The members called, without the reads of the current page. */
+  get members(): string[] {
+    return this.calls.map(([member]) => member).filter((member) => member !== "currentPage");
+  }
+}
+
+export const BOX = { x: 0, y: 0, width: 800, height: 600 };
+
+/** A metered pool in a window of recorded views. */
+export function recordedPool(overrides: Partial<ViewerServices> = {}) {
+  const views: RecordedView[] = [];
+  const next = new Map<string, Promise<unknown>>();
+  const meter = vi.fn(async () => {});
+  const reportMeterRefusal = vi.fn();
+  const pool = new ViewerPool({
+    createView() {
+      const recorded = new RecordedView((member) => {
+        const outcome = next.get(member);
+        next.delete(member);
+        return outcome;
+      });
+      views.push(recorded);
+      return recorded.view;
+    },
+    appRendererUrl: "kyr-app://app/index.html",
+    assertMountAllowed() {},
+    metered: () => true,
+    hostedBaseUrl: () => "https://api.example/",
+    viewerToken: async () => "token",
+    meterViewerSession: meter,
+    reportMeterRefusal,
+    personAuthor: () => "anna@example.com",
+    aiAuthor: () => undefined,
+    transport: { bindPeer() {}, requestDocument: async () => undefined },
+    ...overrides,
+  });
+  const window = {} as ShellWindow;
+  pool.attach(window);
+  return {
+    pool,
+    window,
+    views,
+    meter,
+    reportMeterRefusal,
+    /** Makes the next call of this member, in whichever page, wait for the returned promise. */
+    holdNext(member: string) {
+      const held = Promise.withResolvers<void>();
+      held.promise.catch(() => {});
+      next.set(member, held.promise);
+      return held;
+    },
+    open: (mountKey: string, changes: Partial<ViewerOpenRequest> = {}) =>
+      pool.open(0, {
+        subpath: "lease.pdf",
+        agentId: "job",
+        bytes: new Uint8Array([1, 2, 3]),
+        viewerKind: "pdf",
+        mountKey,
+        ...changes,
+      }),
+    announced: () => pool.sources[0]!.announcement()?.docPath,
+  };
+}

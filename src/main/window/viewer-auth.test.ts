@@ -1,0 +1,37 @@
+import type { BeforeSendHeaders } from "@kyr/shell/session.ts";
+import { expect, test } from "vitest";
+import { installViewerAuthHeader } from "./viewer-auth.ts";
+import { meterViewerSession } from "./viewer-meter.ts";
+
+const APP = "kyr-app://app";
+const signedIn = async () => "secret";
+const signedOut = () => Promise.reject(new Error("signed out"));
+
+test.each([
+  [{ oRiGiN: APP }, signedIn, { headers: { oRiGiN: APP, Authorization: "Bearer secret" } }, []],
+  [{ Origin: "kyr-canvas://1" }, signedIn, { cancel: true }, ["handshake from kyr-canvas://1"]],
+  [{}, signedIn, { cancel: true }, ["from a request with no origin"]],
+  [{ Origin: APP }, signedOut, { cancel: true }, ["for the viewer handshake: signed out"]],
+])("a handshake with the headers %j (case %#)", async (headers, getToken, outcome, logged) => {
+  const lines: string[] = [];
+  let hook: BeforeSendHeaders | undefined;
+  installViewerAuthHeader(
+    { onBeforeSendHeaders: (_url, handler) => (hook = handler) },
+    { appOrigin: APP, getToken, logError: (line) => lines.push(line) },
+  );
+  expect(await hook?.({ url: "", method: "POST", headers })).toEqual(outcome);
+  expect(lines).toEqual(logged.map((text) => expect.stringContaining(text)));
+});
+
+test.each([
+  [402, "Your PDF viewer quota is used up."],
+  [500, "Veltrane could not meter this viewer session (HTTP 500)."],
+])("a charge that is answered with %d fails with its text", async (status, message) => {
+  const fetch = async () => new Response("{}", { status });
+  await expect(
+    meterViewerSession({ getToken: signedIn, fetch, origin: APP }),
+  ).rejects.toMatchObject({
+    status,
+    message,
+  });
+});
