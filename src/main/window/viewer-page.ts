@@ -50,8 +50,7 @@ export async function showCitationIn(page: ShellPage, target: CitationTarget): P
 /** A page that is closed meanwhile holds nothing either, so that is no failure. */
 export async function unmountIn(page: ShellPage): Promise<void> {
   try {
-    // A page that is still starting has no service yet, and nothing to unmount.
-    await page.runScript("globalThis.__kyrViewerService?.unmount()");
+    await call(page, "unmount");
   } catch (error) {
     if (!page.isDestroyed()) throw error;
   }

@@ -48,6 +48,12 @@ export class ViewerSurface {
     return this.#view.page;
   }
 
+  /** The page on show, unless it never took a mount or can no longer answer. */
+  get mountedPage(): ShellPage | undefined {
+    const { page } = this;
+    return this.#hasMounted && !page.isDestroyed() && !page.hasCrashed() ? page : undefined;
+  }
+
   /** Whether the slot has a size and nothing lies over it. */
   get isShown(): boolean {
     return this.#box !== null && !this.#covered;

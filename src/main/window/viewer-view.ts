@@ -3,7 +3,6 @@ import type { CitationTarget } from "@kyr/desktop-protocol/records.ts";
 import type { ViewerPageReport } from "@kyr/desktop-protocol/viewer-attention.ts";
 import type { MountedViewerKind, ViewerMountRequest } from "@kyr/desktop-protocol/viewer-mount.ts";
 import { TIMED_OUT, valueWithin } from "@kyr/node-kit/within-time.ts";
-import type { ShellPage } from "@kyr/shell/page.ts";
 import type { Rectangle, ShellWindow } from "@kyr/shell/window.ts";
 import { type EvaluateRequest, runEvaluate } from "../live-documents/evaluate.ts";
 import {
@@ -133,7 +132,7 @@ export class ViewerView {
 
   /** Returns whether a mounted document showed the target. */
   async showCitation(target: CitationTarget): Promise<boolean> {
-    const page = this.#workingPage();
+    const page = this.#surface?.mountedPage;
     return page !== undefined && showCitationIn(page, target);
   }
 
@@ -159,7 +158,7 @@ export class ViewerView {
   async release(): Promise<void> {
     this.#releases += 1;
     this.#empty();
-    const page = this.#workingPage();
+    const page = this.#surface?.mountedPage;
     if (page) await unmountIn(page);
   }
 
@@ -180,11 +179,6 @@ export class ViewerView {
   #attached(): ViewerSurface {
     if (!this.#surface) throw new Error("the visible viewer has not been attached to a window yet");
     return this.#surface;
-  }
-
-  #workingPage(): ShellPage | undefined {
-    const page = this.#surface?.page;
-    return page?.isDestroyed() || page?.hasCrashed() ? undefined : page;
   }
 
   #isStale({ generation, abandoned }: Opening): boolean {

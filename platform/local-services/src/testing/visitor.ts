@@ -30,7 +30,7 @@ export interface TestTokens {
 }
 
 const CALLBACK = "http://localhost:4321/callback";
-export const ALL_SCOPES =
+const ALL_SCOPES =
   "product:processor product:data_extraction product:viewer product:ai_gateway offline_access email billing:read";
 
 /** The tokens that an app has after a whole sign-in. */

@@ -1,0 +1,149 @@
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { enumeratePdfRevisions } from "@kyr/docbundle/pdf-revisions.ts";
+import {
+  addForm,
+  alteredLease,
+  encryptedLease,
+  leasePdf,
+  unopened,
+  versionsAdded,
+} from "@kyr/pagewell-viewer/testing/fixtures.ts";
+import { dragAcross } from "@kyr/pagewell-viewer/testing/viewer-browser.ts";
+import { eventually } from "@kyr/test-kit/eventually.ts";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import type { Frame } from "playwright-core";
+import { expect, test } from "vitest";
+import { type Person, sitDown } from "./testing/person.ts";
+
+/** A signed-in person whose folder holds lease.pdf, with a model that does what the prompt says. */
+async function sitDownWith(original: Uint8Array) {
+  const folder = temporaryFolder();
+  const file = join(folder, "lease.pdf");
+  writeFileSync(file, original);
+  const person = await sitDown(folder);
+  await person.signIn();
+  await person.connectScriptedModel();
+  const onDisk = () => new Uint8Array(readFileSync(file));
+  /** Waits until the file is the untouched original followed by this many versions. */
+  const expectVersions = (count: number) =>
+    eventually(() => {
+      expect(versionsAdded(original, onDisk())).toBe(count);
+      expect(enumeratePdfRevisions(onDisk())).toHaveLength(count + 1);
+    });
+  return { person, onDisk, expectVersions };
+}
+
+/** The content frame of the PDF viewer that shows a page. */
+function pdfViewer({ app }: Person): Promise<Frame> {
+  return eventually(async () => {
+    const frame = app.window
+      .frames()
+      .findLast((each) => each.parentFrame()?.url().includes("viewer="));
+    expect(await frame?.locator(".textLayer span").count()).toBeGreaterThan(0);
+    return frame!;
+  });
+}
+
+function call(tool: string, args: object): string {
+  return `call ${tool} ${JSON.stringify({ path: "lease.pdf", ...args })}`;
+}
+
+test("a citation opens the PDF at its words, and two saves append two versions", async () => {
+  const { person, onDisk, expectVersions } = await sitDownWith(await leasePdf(12));
+  const { window } = person.app;
+  await person.startJob(`${call("read", { from: 9, to: 9 })}\ncite deposit`);
+  await person.citation("lease.pdf · p.9").click();
+
+  const viewer = await pdfViewer(person);
+  const ninth = viewer.locator('.page[data-page-number="9"]');
+  const words = ninth.getByText("The deposit is paid back in full.");
+  await eventually(async () => {
+    const mark = await ninth.locator('[data-kyr-citation-mark="active"]').boundingBox();
+    const [line, view] = [await words.boundingBox(), await viewer.locator("body").boundingBox()];
+    for (const edge of ["x", "y", "width", "height"] as const) {
+      expect(Math.abs(mark![edge] - line![edge])).toBeLessThan(5);
+    }
+    expect(mark!.y > view!.y && mark!.y < view!.y + view!.height).toBe(true);
+  });
+  await person.look("pdf-citation");
+
+  await viewer.getByRole("button", { name: "Highlight", exact: true }).click();
+  await ninth.locator(".highlightEditing").waitFor();
+  await dragAcross(window, words);
+  await window.keyboard.press("Control+s");
+  await expectVersions(1);
+  await dragAcross(window, ninth.getByText("The notice period"));
+  await expectVersions(2);
+  expect(await unopened(onDisk()).listAnnotations(8)).toMatchObject([
+    { type: "highlight" },
+    { type: "highlight" },
+  ]);
+  expect(await ninth.locator(".highlightEditor").count()).toBe(2);
+  await person.look("pdf-highlights");
+});
+
+test("the agent changes a PDF before it is open and while it is, one version each", async () => {
+  const { person, onDisk, expectVersions } = await sitDownWith(await alteredLease(addForm));
+  await person.startJob(
+    [
+      call("annotate_pdf", { highlights: [{ page: 1, quote: "ninety days", comment: "Long" }] }),
+      call("open_document", {}),
+      "say Opened.",
+    ].join("\n"),
+  );
+  await expectVersions(1);
+  const viewer = await pdfViewer(person);
+  await viewer.locator(".highlightAnnotation").waitFor({ state: "attached" });
+  await person.chat().getByText("Opened.", { exact: true }).waitFor();
+
+  await person.ask(call("fill_pdf_form", { fields: [{ name: "surname", value: "Okafor" }] }));
+  await expectVersions(2);
+  await expect.poll(() => viewer.locator('[name="surname"]').inputValue()).toBe("Okafor");
+  expect(await unopened(onDisk()).listAnnotations()).toMatchObject([
+    { comment: "Long", author: "AI - anna@example.com" },
+  ]);
+  await person.look("pdf-agent");
+});
+
+test("a reload of the window's page hides the viewer and withdraws its document", async () => {
+  const { person } = await sitDownWith(await leasePdf());
+  await person.startJob(call("open_document", {}));
+  const view = await (await pdfViewer(person)).parentFrame()!.frameElement();
+  const { page } = person.app;
+  const onScreen = () => page.evaluate(() => kyrIpc.openDocumentDirty());
+  await expect.poll(onScreen).toMatchObject({ docPath: "lease.pdf", dirty: false });
+  await page.evaluate(() => location.reload());
+  await eventually(async () =>
+    expect([await view.isVisible(), await onScreen()]).toEqual([false, null]),
+  );
+});
+
+test.each<[string, () => Promise<Uint8Array>, (person: Person) => void]>([
+  ["protected by a password", () => encryptedLease({ userPassword: "view" }), () => {}],
+  [
+    "Your PDF viewer quota is used up.",
+    leasePdf,
+    ({ services }) =>
+      services.faults.plan("POST /i/viewer/standalone/auth", {
+        kind: "refuse",
+        status: 402,
+        headers: { "access-control-allow-origin": "*" },
+      }),
+  ],
+  [
+    "so nothing can show a document",
+    leasePdf,
+    ({ app }) => {
+      const config = join(app.userData, "harness", "config");
+      mkdirSync(config, { recursive: true });
+      writeFileSync(join(config, "enabled-packages.json"), '{"enabled": ["authoring"]}');
+    },
+  ],
+])("a PDF that cannot be shown says why: %s", async (sentence, make, prepare) => {
+  const { person } = await sitDownWith(await make());
+  prepare(person);
+  await person.startJob(call("open_document", {}));
+  await person.app.page.getByText(sentence).first().waitFor();
+  await person.look(`pdf-failure-${sentence.length}`);
+});
