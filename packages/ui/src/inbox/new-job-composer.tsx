@@ -189,6 +189,7 @@ function ImportEntry({ sessions, isLanding }: { sessions: SessionImport; isLandi
 }
 
 function Notices({ screen: { dropError, over }, sessions }: LayoutProps) {
+  const dropMessage = dropError ?? (over && "Drop to add it to this task");
   return (
     <div>
       {/* The line keeps its room, so that a drag moves nothing under the pointer. */}
@@ -196,7 +197,7 @@ function Notices({ screen: { dropError, over }, sessions }: LayoutProps) {
         role="status"
         className={`min-h-5 ${dropError ? ERROR_TEXT : "px-1 text-muted-foreground text-sm"}`}
       >
-        {dropError ?? (over && "Drop to add it to this task")}
+        {dropMessage}
       </p>
       {!sessions.picker && sessions.importError !== null && (
         <p role="alert" className={ERROR_TEXT}>

@@ -43,7 +43,8 @@ export function deskSection(screen: StartScreen): ReactNode {
 
 function SampleDesk({ screen }: { screen: StartScreen }) {
   function clear(): void {
-    screen.change({ sampleState: "idle", message: "" });
+    screen.cancelSample();
+    screen.change({ message: "" });
     requestAnimationFrame(() => screen.sampleOfferRef.current?.focus());
   }
   return (
@@ -94,7 +95,7 @@ function ChosenDesk({ screen, thumbnail }: DeskPartProps) {
         filter,
         summary: folderDesk?.summary,
         disabled: screen.busy,
-        onDirectoryChange: (next) => change({ directory: next, filter: "" }),
+        onDirectoryChange: screen.changeDirectory,
         onFilterChange: (next) => change({ filter: next }),
         onClear: screen.clearDesk,
       }}

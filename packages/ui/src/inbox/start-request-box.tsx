@@ -48,7 +48,7 @@ export function requestBox(screen: StartScreen): ReactNode {
             onChange: (modelId, thinkingLevel) => screen.setChosen({ modelId, thinkingLevel }),
           }
         }
-        action={{ kind: "submit", label: "Start", onClick: submit, disabled: !!screen.missing }}
+        action={{ kind: "submit", label: "Start", onClick: submit, disabled: !screen.canSubmit }}
       />
       {screen.isSampleReady && (
         <p className="px-1 text-muted-foreground text-xs">
@@ -68,8 +68,11 @@ export function requestBox(screen: StartScreen): ReactNode {
   );
 }
 
-function propsBesideDesk({ scope }: StartScreen): Partial<PromptComposerProps> {
-  const isOneFolder = scope.folders.size === 1 && scope.files.size === 0;
+function propsBesideDesk({
+  requestFiles,
+  requestFolders,
+}: StartScreen): Partial<PromptComposerProps> {
+  const isOneFolder = requestFolders.size === 1 && requestFiles.size === 0;
   return {
     compact: true,
     placeholder: isOneFolder
@@ -98,19 +101,23 @@ function propsWithoutDesk(screen: StartScreen): Partial<PromptComposerProps> {
   };
 }
 
-function scopeChips({ scope, change }: StartScreen): PromptComposerProps["scope"] {
+function scopeChips({
+  requestFiles,
+  requestFolders,
+  change,
+}: StartScreen): PromptComposerProps["scope"] {
   return {
     items: [
-      ...scope.files.values().map((path) => ({ path, label: baseName(path) })),
-      ...scope.folders.values().map((folder) => ({ ...folder, label: folderScopeLabel(folder) })),
+      ...requestFiles.values().map((path) => ({ path, label: baseName(path) })),
+      ...requestFolders.values().map((folder) => ({ ...folder, label: folderScopeLabel(folder) })),
     ],
     onRemove: (path) => change((latest) => ({ scope: withoutPath(latest.scope, path) })),
   };
 }
 
 /** Whether the request is about exactly two PDFs or exactly two Word files. */
-function isComparable({ scope, documents }: StartScreen): boolean {
-  const paths = scope.files.size > 0 ? [...scope.files] : documents;
-  if (paths.length !== 2 || scope.folders.size > 0) return false;
+function isComparable({ requestFiles, requestFolders, documents }: StartScreen): boolean {
+  const paths = requestFiles.size > 0 ? [...requestFiles] : documents;
+  if (paths.length !== 2 || requestFolders.size > 0) return false;
   return [".pdf", ".docx"].some((end) => paths.every((path) => path.toLowerCase().endsWith(end)));
 }

@@ -91,19 +91,20 @@ export function withoutSample({ sampleState, message }: StartState): Partial<Sta
   return { sampleState: "idle", message: isSampleQuestion ? "" : message };
 }
 
-/** Puts a folder on the desk in place of whatever is there. */
-export function withFolder(state: StartState, folder: string): Partial<StartState> {
-  const place = { folder, directory: "", filter: "" };
-  return { ...withoutSample(state), ...place, documents: [], dropError: undefined };
-}
-
 /** Puts checked documents on the desk, unless a folder was chosen while they were being checked. */
 export function withDocuments(state: StartState, paths: readonly string[]): Partial<StartState> {
-  if (state.folder !== "") return { dropError: folderRefusal(state.folder) };
-  return { ...withoutSample(state), documents: [...new Set([...state.documents, ...paths])] };
+  return (
+    refuseIntoFolder(state) ?? {
+      ...withoutSample(state),
+      documents: [...new Set([...state.documents, ...paths])],
+    }
+  );
 }
 
-/** Why no document can be added while a folder is chosen. */
-export function folderRefusal(folder: string): string {
-  return `This task works in the folder ${folder}, so a document cannot be added to it on its own. Put the document in that folder instead.`;
+/** The refusal of an addition while a folder is chosen; undefined when documents may be added. */
+export function refuseIntoFolder({ folder }: StartState): Partial<StartState> | undefined {
+  if (folder === "") return undefined;
+  return {
+    dropError: `This task works in the folder ${folder}, so a document cannot be added to it on its own. Put the document in that folder instead.`,
+  };
 }

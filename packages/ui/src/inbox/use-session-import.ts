@@ -7,7 +7,7 @@ import type { SessionImportHost } from "./start-screen-props.ts";
 
 /** The state behind the picker of other assistants' conversations. `picker` is absent while it is closed. */
 export function useSessionImport(host: SessionImportHost) {
-  const [source, setSource] = useState<ExternalSessionSource>();
+  const [pickerSource, setPickerSource] = useState<ExternalSessionSource>();
   const [catalog, setCatalog] = useState<ExternalSessionCatalog | null>(null);
   const [scanning, setScanning] = useState(false);
   const [importing, setImporting] = useState(false);
@@ -17,7 +17,7 @@ export function useSessionImport(host: SessionImportHost) {
   async function showSource(next: ExternalSessionSource): Promise<void> {
     if (!host.onListExternalSessions) return;
     const scan = ++latestScan.current;
-    setSource(next);
+    setPickerSource(next);
     setCatalog(null);
     setScanning(true);
     setImportError(null);
@@ -29,7 +29,7 @@ export function useSessionImport(host: SessionImportHost) {
   }
 
   function closePicker(): void {
-    setSource(undefined);
+    setPickerSource(undefined);
     setCatalog(null);
   }
 
@@ -41,8 +41,8 @@ export function useSessionImport(host: SessionImportHost) {
     setImporting(false);
   }
 
-  const picker: ExternalSessionPickerProps | undefined = source && {
-    source,
+  const picker: ExternalSessionPickerProps | undefined = pickerSource && {
+    source: pickerSource,
     catalog,
     importing,
     error: importError,

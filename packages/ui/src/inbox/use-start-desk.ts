@@ -6,13 +6,13 @@ import { carriesFiles, useDocumentDrop } from "../lib/use-document-drop.ts";
 import type { NewJobComposerProps } from "./start-screen-props.ts";
 import {
   changeStartState,
-  folderRefusal,
   initialStartState,
+  refuseIntoFolder,
   SAMPLE_QUESTION,
   type StartChange,
   type StartState,
   withDocuments,
-  withFolder,
+  withoutSample,
 } from "./start-state.ts";
 
 type Change = (change: StartChange) => void;
@@ -41,7 +41,8 @@ export function useStartDesk(props: NewJobComposerProps) {
   }
 
   async function add(check: () => Promise<string[] | null>): Promise<void> {
-    if (state.folder !== "") return change({ dropError: folderRefusal(state.folder) });
+    const refusal = refuseIntoFolder(state);
+    if (refusal) return change(refusal);
     sampleAttempt.current++;
     change(({ sampleState, pendingChecks }) => ({
       dropError: undefined,
@@ -57,9 +58,14 @@ export function useStartDesk(props: NewJobComposerProps) {
     change(({ pendingChecks }) => ({ pendingChecks: pendingChecks - 1 }));
   }
 
-  function openFolder(path: string): void {
+  function cancelSample(): void {
     sampleAttempt.current++;
-    change((latest) => withFolder(latest, path));
+    change(withoutSample);
+  }
+
+  function openFolder(folder: string): void {
+    cancelSample();
+    change({ folder, directory: "", filter: "", documents: [], dropError: undefined });
   }
 
   async function browse(): Promise<void> {
@@ -88,13 +94,17 @@ export function useStartDesk(props: NewJobComposerProps) {
     checking: state.pendingChecks > 0,
     /** A chooser is open or documents are being checked. */
     busy: state.browsing || state.pendingChecks > 0,
+    requestFiles: state.scope.files,
+    requestFolders: state.scope.folders,
     stageSample,
+    cancelSample,
     openFolder,
     browse,
     chooseDocument,
     openDeskFile,
     removeDocument: (path: string | undefined) =>
       change(({ documents }) => ({ documents: documents.filter((each) => each !== path) })),
+    changeDirectory: (directory: string) => change({ directory, filter: "" }),
     clearDesk: () => change({ folder: "", documents: [] }),
   };
 }

@@ -29,8 +29,8 @@ export function useStartScreen(props: NewJobComposerProps) {
       desk.change(({ refusedPresses }) => ({ refusedPresses: refusedPresses + 1 }));
       return;
     }
-    const { message, scope, previewing } = desk;
-    const request = scopeDeskRequest(message.trim(), [...scope.files], [...scope.folders.keys()]);
+    const { message, requestFiles, requestFolders, previewing } = desk;
+    const request = scopeDeskRequest(message.trim(), [...requestFiles], [...requestFolders.keys()]);
     const previewPath: [string?] = previewing ? [previewing.absolutePath] : [];
     props.onCreate(deriveJobTitle(message), workspace, request, model, unsafe, ...previewPath);
   }
@@ -41,6 +41,7 @@ export function useStartScreen(props: NewJobComposerProps) {
     mode: props.onThumbnail ? deskMode : "chat",
     isSampleReady: desk.sampleState === "ready",
     missing,
+    canSubmit: missing === undefined,
     model,
     setChosen,
     unsafe,
