@@ -124,9 +124,11 @@ test("a previewed document goes into its job without a reload; a vanished folder
   expect(await pdfViewerFrame(person.app)).toBe(preview);
 
   await button("New task").first().click();
-  await button("Open desk Contracts").getByText("4 files · today").waitFor();
+  await button(/^Open desk Contracts/)
+    .getByText("4 files · today")
+    .waitFor();
   rmSync(folder, { recursive: true });
-  await button("Open desk Contracts").click();
+  await button(/^Open desk Contracts/).click();
   await page.getByRole("status").filter({ hasText: folder }).waitFor();
   await page.getByText("Drop files here").waitFor();
 });

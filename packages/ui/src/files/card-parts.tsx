@@ -171,7 +171,7 @@ export function PreviewButton({ label, onOpen, className }: PreviewButtonProps) 
 
 /** The box that shows whether a card is selected. `shown` keeps the empty box visible. */
 export function Tick({ selected, shown }: { selected: boolean; shown: boolean }) {
-  const empty = `border-border-strong bg-popover ${shown ? "" : "opacity-0 group-hover/card:opacity-100"}`;
+  const empty = `border-inverse-subtle bg-white dark:bg-white/30 ${shown ? "" : "opacity-0 group-hover/card:opacity-100"}`;
   return (
     <span
       aria-hidden

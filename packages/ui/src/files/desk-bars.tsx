@@ -22,15 +22,27 @@ export function SelectionBar({ count, openable, onClear }: SelectionBarProps) {
     <div
       role="toolbar"
       aria-label="Selection"
-      className={`flex h-8 w-48 shrink-0 items-center justify-end gap-1 whitespace-nowrap ${count > 0 ? "" : "invisible"}`}
+      className={`flex h-8 min-w-44 shrink-0 items-center justify-end gap-1 whitespace-nowrap ${count > 0 ? "" : "invisible"}`}
     >
       <span className="pr-1 font-medium text-xs tabular-nums">{count} selected</span>
       {openable && (
         <span title={`Open ${openable.name}`} className="flex">
-          <ActionButton variant="secondary" label="Open" onPress={openable.open} />
+          <ActionButton
+            variant="secondary"
+            className="ui-compact"
+            label="Open"
+            onPress={openable.open}
+          />
         </span>
       )}
-      {onClear && <ActionButton variant="ghost" label="Clear" onPress={onClear} />}
+      {onClear && (
+        <ActionButton
+          variant="ghost"
+          className="ui-compact ui-ghost"
+          label="Clear"
+          onPress={onClear}
+        />
+      )}
     </div>
   );
 }
@@ -86,8 +98,9 @@ export function PathRow({
   const parent = crumbs.at(-2);
 
   return (
-    <div className="flex flex-wrap items-center gap-x-3 gap-y-1.5 text-[13px]">
-      <div className="flex min-h-8 min-w-0 flex-1 basis-96 items-center gap-1">
+    // In a narrow desk the selection bar and the filter take a row of their own.
+    <div className="flex flex-wrap items-center gap-x-2 gap-y-1.5 text-[13px]">
+      <div className="flex min-h-8 min-w-0 flex-1 items-center gap-1">
         {parent && (
           <button
             type="button"
@@ -121,30 +134,31 @@ export function PathRow({
               </button>
             </Fragment>
           ))}
-          <span className="align-middle text-xs">
+          <span className="inline-block whitespace-pre-wrap align-middle text-xs">
             {" · "}
             {summary ? describeSummary(summary) : "Looking in the folder…"}
           </span>
         </p>
       </div>
-      <div className="flex min-w-0 flex-1 basis-112 flex-wrap items-center justify-end gap-x-2 gap-y-1.5">
+      <div className="@max-3xl:order-last flex @max-3xl:w-full items-center justify-end gap-2">
         {children}
         <SearchField
           label="Filter by name"
           value={navigation.filter}
           onChange={navigation.onFilterChange}
           disabled={disabled}
-          className="w-36"
+          className="w-44 min-w-20"
         />
-        {onClear && (
-          <ActionButton
-            variant="ghost"
-            label="Clear the desk"
-            isDisabled={disabled}
-            onPress={() => onClear()}
-          />
-        )}
       </div>
+      {onClear && (
+        <ActionButton
+          variant="ghost"
+          className="ui-compact ui-ghost"
+          label="Clear the desk"
+          isDisabled={disabled}
+          onPress={() => onClear()}
+        />
+      )}
     </div>
   );
 }

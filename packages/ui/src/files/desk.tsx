@@ -80,7 +80,7 @@ export function Desk(props: DeskProps) {
   return (
     <div
       ref={ref}
-      className={`group/desk flex min-h-0 flex-1 flex-col gap-3 outline-none ${onToggleSelect ? "select-none" : ""}`}
+      className={`group/desk @container flex min-h-0 flex-1 flex-col gap-3 outline-none ${onToggleSelect ? "select-none" : ""}`}
       {...selection.deskProps}
     >
       {!navigation && selectionBar && <div className="flex justify-end">{selectionBar}</div>}

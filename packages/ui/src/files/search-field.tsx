@@ -18,7 +18,7 @@ export function SearchField({
   className = "",
 }: SearchFieldProps) {
   return (
-    <div className={`relative shrink-0 ${className}`}>
+    <div className={`relative ${className}`}>
       <SearchIcon
         size={16}
         aria-hidden

@@ -76,7 +76,7 @@ function TwoColumns({ screen, sessions }: LayoutProps) {
     <div className={`grid h-full grid-cols-2 grid-rows-1 ${stacking}`}>
       <div className="relative flex min-h-0 min-w-0 flex-col overflow-y-auto">
         {props.starting ?? (
-          <div className="motion-content-enter m-auto flex w-full max-w-xl flex-col gap-3 px-6 py-8">
+          <div className="motion-content-enter m-auto flex w-full max-w-xl flex-col gap-3 px-[4%] py-8">
             {isSampleReady ? (
               <Headline title="Ask about the sample agreement">
                 Edit the question or press Start.

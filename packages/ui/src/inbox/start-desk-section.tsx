@@ -51,7 +51,12 @@ function SampleDesk({ screen }: { screen: StartScreen }) {
     <>
       <div className="flex items-center justify-between gap-2">
         <h2 className="pl-1.5 font-semibold text-[13px]">On the desk</h2>
-        <ActionButton variant="ghost" label="Clear the desk" onPress={clear} />
+        <ActionButton
+          variant="ghost"
+          className="ui-compact ui-ghost"
+          label="Clear the desk"
+          onPress={clear}
+        />
       </div>
       <div className="m-auto flex flex-col items-center py-6 text-center">
         <div aria-hidden className="w-36">
@@ -115,12 +120,18 @@ function DocumentsHeader({ screen }: { screen: StartScreen }) {
         {chooseDocument && (
           <ActionButton
             variant="ghost"
+            className="ui-compact ui-ghost"
             label="Add documents"
             isDisabled={screen.checking}
             onPress={chooseDocument}
           />
         )}
-        <ActionButton variant="ghost" label="Clear the desk" onPress={screen.clearDesk} />
+        <ActionButton
+          variant="ghost"
+          className="ui-compact ui-ghost"
+          label="Clear the desk"
+          onPress={screen.clearDesk}
+        />
       </div>
     </div>
   );

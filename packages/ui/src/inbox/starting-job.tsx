@@ -8,15 +8,15 @@ export function StartingJob({ firstMessage }: { firstMessage: string }) {
   const { text, selection } = unframeDeskSelection(firstMessage);
   return (
     <ScrollArea className="min-h-0 flex-1">
-      <div className="mx-auto flex max-w-[46rem] flex-col gap-5 px-6 py-6">
+      <div className="mx-auto flex max-w-[46rem] flex-col gap-5 p-4">
         <div className="flex flex-col items-end gap-2">
           <MessageSelection paths={selection} />
-          <p className="wrap-anywhere max-w-[85%] whitespace-pre-wrap rounded-2xl bg-brand-tint px-4 py-2.5 text-sm">
+          <p className="wrap-anywhere max-w-[85%] whitespace-pre-wrap rounded-xl rounded-br-xs bg-brand-tint px-3.5 py-2 text-sm leading-normal">
             {text}
           </p>
         </div>
         <div role="status">
-          <WorkingMark className="size-6" />
+          <WorkingMark className="size-7" />
           <span className="sr-only">Starting the task…</span>
         </div>
       </div>
