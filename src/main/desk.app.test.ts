@@ -5,7 +5,6 @@ import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import { type Person, sitDown } from "./testing/person.ts";
-import { pdfViewerFrame } from "./testing/viewer-app.ts";
 
 const DOCUMENTS = {
   "Lease.pdf": "The rent of the flat is 900 euros a month.",
@@ -112,7 +111,10 @@ test("a previewed document goes into its job without a reload; a vanished folder
   await button("Open a folder").click();
   await card("folder 2023").dblclick();
   await card("Old lease.pdf").dblclick();
-  const preview = await pdfViewerFrame(person.app);
+  const viewerFrames = () =>
+    person.app.window.frames().filter((frame) => frame.parentFrame()?.url().includes("viewer="));
+  await expect.poll(() => viewerFrames().length).toBe(1);
+  const preview = viewerFrames()[0]!;
   await preview.getByText(DOCUMENTS["2023/Old lease.pdf"]).waitFor();
   await page.getByText("Read-only").waitFor();
 
@@ -121,7 +123,7 @@ test("a previewed document goes into its job without a reload; a vanished folder
   await page.getByRole("tab", { name: "Old lease.pdf" }).waitFor();
   // The tools are what the same viewer gains when the job has taken it over.
   await preview.getByRole("button", { name: /^Highlight/ }).waitFor();
-  expect(await pdfViewerFrame(person.app)).toBe(preview);
+  expect(viewerFrames().map((frame) => frame === preview)).toEqual([true]);
 
   await button("New task").first().click();
   await button(/^Open desk Contracts/)

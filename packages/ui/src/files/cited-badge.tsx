@@ -2,6 +2,7 @@ import { Dialog } from "@kyr/core/dialogs/dialog.tsx";
 import { Popover, PopoverContent } from "@kyr/core/popover/popover.tsx";
 import { useRef, useState } from "react";
 import type { ConversationCitation } from "../chat/markdown/conversation-citations.ts";
+import { inQuotes } from "../lib/in-quotes.ts";
 import { CARD_FOCUS_RING, CHIP, CITED_TONE } from "./card-parts.tsx";
 
 /** The name of every list of a document's citations. */
@@ -35,7 +36,12 @@ export function CitedBadge({ citations, onOpen }: Required<CitationListProps>) {
       >
         Cited {citations.length}
       </button>
-      <PopoverContent triggerRef={anchor} placement="bottom start" offset={-12}>
+      <PopoverContent
+        triggerRef={anchor}
+        placement="bottom start"
+        offset={-12}
+        containerPadding={8}
+      >
         <Dialog
           aria-label={CITED_LABEL}
           size="content"
@@ -64,7 +70,7 @@ export function CitationList({ citations, onOpen }: CitationListProps) {
           className="block w-full rounded-md px-2 py-1.5 text-left outline-ring -outline-offset-2 transition-colors focus-visible:outline-2 enabled:cursor-pointer enabled:hover:bg-accent"
         >
           <span className="wrap-anywhere line-clamp-3 text-[13px] leading-snug">
-            “{citation.quote}”
+            {inQuotes(citation.quote)}
           </span>
           <span className="mt-0.5 block text-muted-foreground text-xs">
             Reply {citation.replyNumber}

@@ -22,7 +22,7 @@ export function SelectionBar({ count, openable, onClear }: SelectionBarProps) {
     <div
       role="toolbar"
       aria-label="Selection"
-      className={`flex h-8 min-w-44 shrink-0 items-center justify-end gap-1 whitespace-nowrap ${count > 0 ? "" : "invisible"}`}
+      className={`flex h-8 min-w-44 shrink-0 items-center justify-end gap-1 whitespace-nowrap ${count > 0 ? "" : "invisible @max-sm:w-0 @max-sm:min-w-0"}`}
     >
       <span className="pr-1 font-medium text-xs tabular-nums">{count} selected</span>
       {openable && (

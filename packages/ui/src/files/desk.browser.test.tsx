@@ -12,7 +12,7 @@ import { PreparationRing, PreparationSummary } from "./preparation.tsx";
 
 const LISTING = listingOf("old/", "a.pdf", "b.pdf", "c.pdf", "d.pdf");
 const CITATIONS = conversationCitations([
-  message("m", "assistant", "[Notice](a.pdf#page=3&block=clause-5)\n\n[Lease](a.pdf)"),
+  message("m", "assistant", "[Notice](a.pdf#page=3&block=clause-5)\n\n[“Lease”](a.pdf)"),
 ]);
 
 const noThumbnail = () => Promise.reject(new Error("none"));

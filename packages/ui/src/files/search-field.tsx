@@ -32,7 +32,7 @@ export function SearchField({
         disabled={disabled}
         spellCheck={false}
         onChange={(event) => onChange(event.target.value)}
-        className="h-8 w-full select-text rounded-md border border-input bg-background pr-2 pl-7.5 text-[13px] outline-ring -outline-offset-1 placeholder:text-text-placeholder focus-visible:outline-2 disabled:opacity-50 [&::-webkit-search-cancel-button]:hidden"
+        className="h-8 w-full select-text text-ellipsis rounded-md border border-input bg-background pr-2 pl-7.5 text-[13px] outline-ring -outline-offset-1 placeholder:text-text-placeholder focus-visible:outline-2 disabled:opacity-50 [&::-webkit-search-cancel-button]:hidden"
       />
     </div>
   );

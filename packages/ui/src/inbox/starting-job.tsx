@@ -15,7 +15,7 @@ export function StartingJob({ firstMessage }: { firstMessage: string }) {
             {text}
           </p>
         </div>
-        <div role="status">
+        <div role="status" className="text-brand">
           <WorkingMark className="size-7" />
           <span className="sr-only">Starting the task…</span>
         </div>

@@ -1,4 +1,5 @@
 import type { ConversationCitation } from "../chat/markdown/conversation-citations.ts";
+import { inQuotes } from "../lib/in-quotes.ts";
 
 export interface CitationStripProps {
   /** The conversation's citations of the document on screen, in order. */
@@ -40,7 +41,7 @@ export function CitationStrip({ citations, activeIndex, onSelect, onReply }: Cit
         {step("Next citation", "›", activeIndex + 1)}
       </div>
       <span title={active.quote} className="min-w-0 flex-1 truncate text-muted-foreground">
-        {`“${active.quote}”`}
+        {inQuotes(active.quote)}
       </span>
       <button
         type="button"
