@@ -4,6 +4,7 @@ import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
+import { pdfViewer } from "./testing/pdf-viewer-frame.ts";
 import { type Person, sitDown } from "./testing/person.ts";
 
 const DOCUMENTS = {
@@ -111,10 +112,7 @@ test("a previewed document goes into its job without a reload; a vanished folder
   await button("Open a folder").click();
   await card("folder 2023").dblclick();
   await card("Old lease.pdf").dblclick();
-  const viewerFrames = () =>
-    person.app.window.frames().filter((frame) => frame.parentFrame()?.url().includes("viewer="));
-  await expect.poll(() => viewerFrames().length).toBe(1);
-  const preview = viewerFrames()[0]!;
+  const preview = await pdfViewer(person);
   await preview.getByText(DOCUMENTS["2023/Old lease.pdf"]).waitFor();
   await page.getByText("Read-only").waitFor();
 
@@ -123,7 +121,7 @@ test("a previewed document goes into its job without a reload; a vanished folder
   await page.getByRole("tab", { name: "Old lease.pdf" }).waitFor();
   // The tools are what the same viewer gains when the job has taken it over.
   await preview.getByRole("button", { name: /^Highlight/ }).waitFor();
-  expect(viewerFrames().map((frame) => frame === preview)).toEqual([true]);
+  expect((await pdfViewer(person)) === preview).toBe(true);
 
   await button("New task").first().click();
   await button(/^Open desk Contracts/)

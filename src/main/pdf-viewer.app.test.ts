@@ -12,8 +12,8 @@ import {
 import { dragAcross } from "@kyr/pagewell-viewer/testing/viewer-browser.ts";
 import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import type { Frame } from "playwright-core";
 import { expect, test } from "vitest";
+import { pdfViewer } from "./testing/pdf-viewer-frame.ts";
 import { type Person, sitDown } from "./testing/person.ts";
 
 /** A signed-in person whose folder holds lease.pdf, with a model that does what the prompt says. */
@@ -32,17 +32,6 @@ async function sitDownWith(original: Uint8Array) {
       expect(enumeratePdfRevisions(onDisk())).toHaveLength(count + 1);
     });
   return { person, onDisk, expectVersions };
-}
-
-/** The content frame of the PDF viewer that shows a page. */
-function pdfViewer({ app }: Person): Promise<Frame> {
-  return eventually(async () => {
-    const frame = app.window
-      .frames()
-      .findLast((each) => each.parentFrame()?.url().includes("viewer="));
-    expect(await frame?.locator(".textLayer span").count()).toBeGreaterThan(0);
-    return frame!;
-  });
 }
 
 function call(tool: string, args: object): string {

@@ -1,0 +1,15 @@
+import { eventually } from "@kyr/test-kit/eventually.ts";
+import type { Frame } from "playwright-core";
+import { expect } from "vitest";
+import type { Person } from "./person.ts";
+
+/** The content frame of the PDF viewer that shows a page. */
+export function pdfViewer({ app }: Person): Promise<Frame> {
+  return eventually(async () => {
+    const frame = app.window
+      .frames()
+      .findLast((each) => each.parentFrame()?.url().includes("viewer="));
+    expect(await frame?.locator(".textLayer span").count()).toBeGreaterThan(0);
+    return frame!;
+  });
+}
