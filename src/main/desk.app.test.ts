@@ -116,12 +116,24 @@ test("a previewed document goes into its job without a reload; a vanished folder
   await preview.getByText(DOCUMENTS["2023/Old lease.pdf"]).waitFor();
   await page.getByText("Read-only").waitFor();
 
+  const view = await preview.parentFrame()!.frameElement();
+  async function expectViewToYieldToDialog() {
+    await button(/Choose access mode/).click();
+    await page.getByText("Full access", { exact: true }).click();
+    await view.waitForElementState("hidden");
+    await button("Cancel").click();
+    await view.waitForElementState("visible");
+  }
+  await expectViewToYieldToDialog();
+
   await message().fill("Hello");
   await button("Start").click();
   await page.getByRole("tab", { name: "Old lease.pdf" }).waitFor();
   // The tools are what the same viewer gains when the job has taken it over.
   await preview.getByRole("button", { name: /^Highlight/ }).waitFor();
   expect((await pdfViewer(person)) === preview).toBe(true);
+  await button("Send").waitFor();
+  await expectViewToYieldToDialog();
 
   await button("New task").first().click();
   await button(/^Open desk Contracts/)

@@ -1,3 +1,4 @@
+import { useIsCoveredByDialog } from "@kyr/agent-ui/lib/covering-dialogs.ts";
 import { DiskConflictDialog } from "@kyr/agent-ui/viewer/disk-conflict-dialog.tsx";
 import { defaultViewerHost } from "@kyr/agent-ui/viewer/viewer-host.ts";
 import { ViewerPanel, type ViewerPanelProps } from "@kyr/agent-ui/viewer/viewer-panel.tsx";
@@ -57,6 +58,7 @@ const OPERATIONS = {
 
 /** The selected job's canvas; nothing when it has none. A collapsed one stays mounted, but hidden. */
 export function CanvasPanel({ activeCitationTarget, coveredByDialog, ...props }: CanvasPanelProps) {
+  const isUnderDialog = useIsCoveredByDialog();
   const agentId = useStore(selectedAgentId);
   const canvas = useStore(selectedCanvas);
   const isAskingAboutConflict = useStore(diskConflict) !== null;
@@ -77,7 +79,7 @@ export function CanvasPanel({ activeCitationTarget, coveredByDialog, ...props }:
         tabs={canvas.tabs}
         activeTabId={canvas.activeTabId}
         collapsed={canvas.collapsed}
-        coveredByDialog={coveredByDialog || isAskingAboutConflict}
+        coveredByDialog={coveredByDialog || isUnderDialog || isAskingAboutConflict}
         mountInViewer={(mount) => mountInViewer(mount, activeCitationTarget)}
       />
     </div>

@@ -1,6 +1,9 @@
 import { NewJobComposer } from "@kyr/agent-ui/inbox/new-job-composer.tsx";
 import type { NewJobComposerProps } from "@kyr/agent-ui/inbox/start-screen-props.ts";
 import { StartingJob } from "@kyr/agent-ui/inbox/starting-job.tsx";
+import { useIsCoveredByDialog } from "@kyr/agent-ui/lib/covering-dialogs.ts";
+import { useEffect } from "react";
+import { setViewerCovered } from "../canvas/viewer-mount.ts";
 import { deskThumbnail } from "../desk/desk-listing.ts";
 import { defaultModel, modelOptions } from "../shared/account-status.ts";
 import { reportAs, reportIpcError } from "../shared/app-toasts.ts";
@@ -53,6 +56,12 @@ const HOST: NewJobComposerProps = {
 export function NewJobPane() {
   const isCovered = useStore(settingsOpen);
   const starting = useStore(startingJob);
+  const isUnderDialog = useIsCoveredByDialog();
+  useEffect(() => {
+    if (!isUnderDialog) return;
+    setViewerCovered(true);
+    return () => setViewerCovered(false);
+  }, [isUnderDialog]);
   return (
     <div hidden={isCovered} className="flex h-full min-h-0 flex-1 flex-col">
       <NewJobComposer

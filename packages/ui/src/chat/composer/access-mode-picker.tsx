@@ -8,6 +8,7 @@ import type { IconProps } from "@kyr/icons/drawing.tsx";
 import { CheckmarkIcon } from "@kyr/icons/icons-12.tsx";
 import { useEffect, useRef, useState } from "react";
 import { Glyph } from "../../components/glyph.tsx";
+import { useCoverViewers } from "../../lib/covering-dialogs.ts";
 import { optionSurface, PickerChevron, ToolbarButton } from "./toolbar-button.tsx";
 
 /** What the access-mode picker shows. It keeps no mode of its own. */
@@ -156,6 +157,7 @@ interface FullAccessConfirmationProps {
 
 function FullAccessConfirmation(props: FullAccessConfirmationProps) {
   const { applyNextTurn, pending, onConfirm, onCancel } = props;
+  useCoverViewers();
   const dialogRef = useRef<HTMLElement>(null);
 
   function confirm() {
