@@ -7,7 +7,7 @@ import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
 import { presentIpcError } from "@kyr/desktop-protocol/present-ipc-error.ts";
 import type { AgentDescriptor, AppAction } from "@kyr/desktop-protocol/records.ts";
 import type { ModelOption } from "@kyr/desktop-protocol/results.ts";
-import { useEffect, useMemo, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { useFsGeneration } from "./chat/citation-checks.ts";
 import { JobChat } from "./chat/job-chat.tsx";
 import type { JobChatHost } from "./chat/job-chat-actions.ts";
@@ -29,6 +29,7 @@ export function ChatOverlayApp() {
   const host = useMemo(() => overlayHost(ipc), [ipc]);
   // The card goes with every change of the window's layout, and what was typed must not go with it.
   const [draftOf] = useState(draftsByJob);
+  const keepsKeyboard = useKeyboardAcrossKinds(kind);
   useSwallowStrayFileDrops();
 
   useEffect(
@@ -45,25 +46,48 @@ export function ChatOverlayApp() {
 
   if (kind === null || agentId === undefined) return null;
   const title = agent?.title ?? "Chat";
-  const present = (presentation: "overlay" | "hidden") =>
+  const present = (presentation: "overlay" | "hidden") => {
+    keepsKeyboard.current = true;
     requestAction(ipc, { kind: "chat-presentation", presentation });
-  if (kind === "pill") {
-    return <ChatPill title={title} unread={unread} onSummon={() => present("overlay")} />;
-  }
+  };
   return (
-    <ChatOverlayCard title={title} onHide={() => present("hidden")}>
-      <JobChat
-        {...models}
-        agentId={agentId}
-        agent={agent}
-        messages={messages}
-        fsGeneration={fsGeneration}
-        host={host}
-        draft={draftOf(agentId)}
-        onOpenPersonalFile={() => requestAction(ipc, { kind: "open-personal-file", agentId })}
-      />
-    </ChatOverlayCard>
+    <main className="h-full">
+      <h1 className="sr-only">{title}</h1>
+      {kind === "pill" ? (
+        <ChatPill title={title} unread={unread} onSummon={() => present("overlay")} />
+      ) : (
+        <ChatOverlayCard title={title} onHide={() => present("hidden")}>
+          <JobChat
+            {...models}
+            agentId={agentId}
+            agent={agent}
+            messages={messages}
+            fsGeneration={fsGeneration}
+            host={host}
+            draft={draftOf(agentId)}
+            onOpenPersonalFile={() => requestAction(ipc, { kind: "open-personal-file", agentId })}
+          />
+        </ChatOverlayCard>
+      )}
+    </main>
   );
+}
+
+/**
+ * The view is hidden between pill and card, which hands the keyboard to the window. After the flag has
+ * been set, whichever of the two comes next takes it back.
+ */
+function useKeyboardAcrossKinds(kind: Overlay["kind"]) {
+  const keepsKeyboard = useRef(false);
+  useEffect(() => {
+    if (kind === null || !keepsKeyboard.current) return;
+    keepsKeyboard.current = false;
+    const controls = document.querySelectorAll<HTMLElement>(
+      kind === "card" ? "textarea" : "button",
+    );
+    controls[controls.length - 1]?.focus();
+  }, [kind]);
+  return keepsKeyboard;
 }
 
 function overlayHost(ipc: DesktopClient): JobChatHost {

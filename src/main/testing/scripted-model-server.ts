@@ -14,6 +14,8 @@ export const SCRIPTED_MODEL = "scripted";
 
 /** A model server of this machine, whose model does what the prompt says, as `scriptedModels` does. */
 export interface ScriptedModelServer extends LocalServer {
+  /** Answers this prompt by the given script, in place of reading the prompt as one. */
+  answer(prompt: string, ...script: string[]): void;
   /** Makes a reply pause just before this word. Returns the function that lets it go on. */
   holdBefore(word: string): () => void;
   /** Resolves when the model is next asked. */
@@ -33,6 +35,7 @@ const ROLES: Record<string, "user" | "assistant" | "toolResult" | undefined> = {
 /** Starts the server, which the app connects to as it does to Ollama. Whoever starts it closes it. */
 export async function startScriptedModelServer(): Promise<ScriptedModelServer> {
   const holds = new Map<string, Promise<void>>();
+  const scripts = new Map<string, string>();
   let asked = Promise.withResolvers<void>();
   const catalogue: Record<string, object> = {
     "/api/tags": { models: [{ name: SCRIPTED_MODEL }] },
@@ -44,10 +47,11 @@ export async function startScriptedModelServer(): Promise<ScriptedModelServer> {
     }
     asked.resolve();
     asked = Promise.withResolvers();
-    await stream(replyTo((await json(request)) as ChatRequest), response, holds);
+    await stream(replyTo((await json(request)) as ChatRequest, scripts), response, holds);
   });
   return {
     ...server,
+    answer: (prompt, ...script) => void scripts.set(prompt, script.join("\n")),
     nextRequest: () => asked.promise,
     holdBefore(word) {
       const { promise, resolve } = Promise.withResolvers<void>();
@@ -57,14 +61,14 @@ export async function startScriptedModelServer(): Promise<ScriptedModelServer> {
   };
 }
 
-function replyTo(request: ChatRequest): AssistantMessage {
+function replyTo(request: ChatRequest, scripts: ReadonlyMap<string, string>): AssistantMessage {
   const messages = request.messages.flatMap(({ role: wireRole, content }) => {
     const role = ROLES[wireRole];
     const text = Array.isArray(content)
       ? content.map((part) => part.text).join("")
       : (content ?? "");
     const words = role === "user" ? unframeDeskSelection(stripViewerContext(text)).text : text;
-    return role && !unframeNotice(words) ? { role, content: words } : [];
+    return role && !unframeNotice(words) ? { role, content: scripts.get(words) ?? words } : [];
   });
   return followScript({ messages });
 }

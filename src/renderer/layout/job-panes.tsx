@@ -30,6 +30,7 @@ export function JobPanes({ agentId, sidebarToken, ...header }: JobPanesProps) {
   return (
     <>
       <ChatPane {...header} agentId={agentId} splitStyle={splitStyle(chatMaxWidth)} />
+      {!docked && <h1 className="sr-only">Documents</h1>}
       <CanvasPane
         agentId={agentId}
         style={docked ? splitStyle(documentMaxWidth) : { paddingLeft: header.leadingInset }}

@@ -31,7 +31,7 @@ function SettingsHeading() {
         variant="ghost"
         size="sm"
         aria-label="Close settings"
-        className="-mr-2 ml-auto"
+        className="ui-ghost -mr-2 ml-auto"
         style={NO_DRAG}
         onPress={closeSettings}
       />

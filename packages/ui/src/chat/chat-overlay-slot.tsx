@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef } from "react";
 import { createSettledSizeTracker, settledWindowRect } from "../lib/settled-layout.ts";
+import { TOAST_CLEARANCE_ATTRIBUTE } from "../toasts/toast-clearance.ts";
 
 /** A place in the window's content area, in whole CSS pixels. */
 export interface OverlayRect {
@@ -45,6 +46,8 @@ export function ChatOverlaySlot({ kind, layoutToken, onRect }: ChatOverlaySlotPr
     window.addEventListener("resize", settle);
     if (isReady) settle();
     else {
+      // A layout that changes back before it has settled is still moving.
+      reportedToken.current = undefined;
       waitForLayoutMotion(element).then(() => {
         if (isCancelled) return;
         isReady = true;
@@ -67,6 +70,7 @@ export function ChatOverlaySlot({ kind, layoutToken, onRect }: ChatOverlaySlotPr
       aria-hidden
       data-testid="chat-overlay-slot"
       data-kind={kind}
+      {...{ [TOAST_CLEARANCE_ATTRIBUTE]: "" }}
       style={SIZES[kind]}
       className="pointer-events-none absolute bottom-4 left-4 z-10 opacity-0"
     />

@@ -49,7 +49,12 @@ export function ChatWindow({ jobId, messages, onDropDocuments, ...given }: ChatW
   );
   const isSampleAtRest = props.sampleAgreement === true && !busy && props.failure === undefined;
   return (
-    <div {...dropZoneProps} className="flex h-full min-h-0 min-w-0 flex-1 flex-col">
+    <div
+      {...dropZoneProps}
+      data-chat-window
+      className="relative flex h-full min-h-0 min-w-0 flex-1 flex-col"
+    >
+      <h2 className="sr-only">Conversation</h2>
       <div
         {...KEYBOARD_SCROLLABLE}
         ref={areaRef}

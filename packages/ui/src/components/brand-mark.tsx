@@ -1,15 +1,15 @@
 const DOT_RADIUS = 2.85;
 
-/** The outlines of the mark's eight dots in a box of 48 by 48 units, from left to right. */
+/** The outlines of the eight dots of the mark, a T, in a box of 48 by 48 units, from left to right. */
 const MARK_DOTS = [
-  dot(9, 24),
-  dot(14.5, 17.5),
-  dot(14.5, 30.5),
-  dot(21.5, 13.5),
-  dot(26.5, 34.5),
-  dot(33.5, 17.5),
-  dot(33.5, 30.5),
-  dot(39, 24),
+  dot(11.25, 15.5),
+  dot(19.75, 15.5),
+  dot(19.75, 24),
+  dot(19.75, 32.5),
+  dot(28.25, 32.5),
+  dot(28.25, 24),
+  dot(28.25, 15.5),
+  dot(36.75, 15.5),
 ];
 
 /** When each dot lights up. Dots of one step stand in one column. */

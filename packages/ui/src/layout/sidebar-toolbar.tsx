@@ -26,6 +26,7 @@ export function SidebarToolbar(props: SidebarToolbarProps) {
         icon={PanelGlyph}
         variant="ghost"
         size="sm"
+        className="ui-ghost"
         aria-label={collapsed ? "Expand sidebar" : "Collapse sidebar"}
         aria-expanded={!collapsed}
         aria-controls={SIDEBAR_ID}
@@ -38,6 +39,7 @@ export function SidebarToolbar(props: SidebarToolbarProps) {
           icon={PlusIcon}
           variant="ghost"
           size="sm"
+          className="ui-ghost"
           aria-label="New task"
           tooltip
           onPress={() => props.onNewJob()}

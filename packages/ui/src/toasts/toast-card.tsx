@@ -77,7 +77,7 @@ export function ToastCard(props: ToastCardProps) {
         icon={CloseIcon}
         variant="ghost"
         size="sm"
-        className="-my-1.5 shrink-0"
+        className="ui-ghost -my-1.5 shrink-0"
         aria-label={props.dismissLabel ?? "Dismiss"}
         tooltip
         onPress={() => onDismiss()}

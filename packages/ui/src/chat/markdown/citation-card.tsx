@@ -102,7 +102,7 @@ export function CitationCard(props: CitationCardProps) {
         {source}
       </div>
     </div>,
-    document.body,
+    document.querySelector("main") ?? document.body,
   );
 }
 

@@ -33,6 +33,12 @@ export function cardPosition(
   return { left, top: anchor.bottom + CARD_GAP_PX, maxHeight: spaceBelow - 2 * CARD_GAP_PX };
 }
 
+/** Cards end with the chat, because a document's view beside it is drawn above the page. */
+function roomAround(anchor: Element) {
+  const chat = anchor.closest("[data-chat-window]")?.getBoundingClientRect();
+  return { innerWidth: Math.min(innerWidth, chat?.right ?? Infinity), innerHeight };
+}
+
 /** The props that a hover card's own element takes. */
 export type HoverCardHandlers = ReturnType<typeof createHoverCard>["card"];
 
@@ -62,7 +68,10 @@ function createHoverCard(place: (placement: CardPlacement | undefined) => void) 
   function open() {
     cancelTimer();
     isOpen = true;
-    place(anchorElement && cardPosition(anchorElement.getBoundingClientRect()));
+    place(
+      anchorElement &&
+        cardPosition(anchorElement.getBoundingClientRect(), roomAround(anchorElement)),
+    );
   }
 
   function close() {
