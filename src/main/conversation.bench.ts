@@ -3,9 +3,9 @@ import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { SessionStore } from "@kyr/harness-program/session/session-store.ts";
 import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import { compare } from "@kyr/test-kit/bench.ts";
-import { startLocalServer } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { startApp } from "./testing/running-app.ts";
+import { SCRIPTED_MODEL, startScriptedModelServer } from "./testing/scripted-model-server.ts";
 
 /** The whole built app, from its page to the agent's model. */
 
@@ -22,12 +22,12 @@ const env = {
 const long = ["first", "second"];
 for (const title of long) saveTask(title);
 
-const model = await startModel();
+const model = await startScriptedModelServer();
 const app = await startApp(env);
 const { page } = app;
-await page.evaluate((endpoint) => kyrIpc.connectOllama(endpoint), model.endpoint);
+await page.evaluate((endpoint) => kyrIpc.connectOllama(endpoint), model.origin);
 const startTask = async () => {
-  const request = { title: "Short", workspaceRoot: folder, model: "bench" };
+  const request = { title: "Short", workspaceRoot: folder, model: SCRIPTED_MODEL };
   return (await page.evaluate((request) => kyrIpc.createAgent(request), request)).id;
 };
 const [asked, idle] = [await startTask(), await startTask()];
@@ -50,48 +50,37 @@ await compare({
   name: `a task of ${MESSAGES} messages, opened in the page, against the page that only reads them`,
   limit: 2,
   rounds: 15,
-  subject: () => page.evaluate(openTask, [long.reverse()[0]!, MESSAGES / 2] as const),
+  async subject() {
+    const title = long.reverse()[0]!;
+    await page.evaluate(selectJob, title);
+    await page.evaluate(untilShown, `${title}, answer ${MESSAGES / 2}`);
+  },
   baseline: () => page.evaluate(async (id) => void (await kyrIpc.getChat(id)), long[0]!),
 });
 
 await app.close();
 await model.close();
 
-/** Runs in the page: clicks on a job, and waits until its last answer stands there. */
-function openTask([title, lastAnswer]: readonly [title: string, lastAnswer: number]) {
-  const isShown = () => document.body.textContent.includes(`${title}, answer ${lastAnswer}`);
-  return new Promise<void>((resolve) => {
-    const look = () => (isShown() ? resolve() : requestAnimationFrame(look));
-    document.querySelector<HTMLElement>(`nav button[title="${title}"]`)?.click();
-    look();
-  });
+/** Runs in the page: clicks on a job in the sidebar. */
+function selectJob(title: string) {
+  const rows = [...document.querySelectorAll<HTMLElement>("aside li > button")];
+  rows.find(({ textContent }) => textContent.startsWith(title))?.click();
 }
 
-/** A server with one model, which answers "Hello" at once. */
-async function startModel() {
-  let onRequest = () => {};
-  const choice = {
-    index: 0,
-    delta: { role: "assistant", content: "Hello" },
-    finish_reason: "stop",
-  };
-  const replies: Record<string, string> = {
-    "/api/tags": JSON.stringify({ models: [{ name: "bench" }] }),
-    "/api/show": JSON.stringify({ capabilities: ["tools"] }),
-    "/v1/chat/completions": `data: ${JSON.stringify({ id: "1", choices: [choice] })}\n\ndata: [DONE]\n\n`,
-  };
-  const server = await startLocalServer(({ url = "" }, response) => {
-    if (url.startsWith("/v1/")) onRequest();
-    response.end(replies[url]);
+/** Runs in the page: resolves when the chat's last message holds this text. */
+function untilShown(text: string) {
+  const chat = document.querySelector("main")!;
+  const isShown = () =>
+    [...chat.querySelectorAll(".markdown-prose")].at(-1)?.textContent.includes(text);
+  return new Promise<void>((resolve) => {
+    if (isShown()) return resolve();
+    const changes = new MutationObserver(() => {
+      if (!isShown()) return;
+      changes.disconnect();
+      resolve();
+    });
+    changes.observe(chat, { childList: true, characterData: true, subtree: true });
   });
-  return {
-    endpoint: server.origin,
-    nextRequest: () =>
-      new Promise<void>((resolve) => {
-        onRequest = resolve;
-      }),
-    close: () => server.close(),
-  };
 }
 
 function saveTask(title: string): void {

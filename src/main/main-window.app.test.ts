@@ -4,7 +4,7 @@ import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { sitDown } from "./testing/person.ts";
-import { pdfViewerFrame } from "./testing/viewer-app.ts";
+import { pdfViewerFrame } from "./testing/";
 
 const LEASE = "Lease agreement.pdf";
 

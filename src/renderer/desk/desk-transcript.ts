@@ -3,22 +3,23 @@ import type { ChatMessage, ChatPart } from "@kyr/desktop-protocol/records.ts";
 import { chatMessages } from "../shared/selection.ts";
 import { derive } from "../shared/store.ts";
 
-const outlined = derive(
-  [chatMessages],
-  (messages) => ({ messages, outline: outlineOf(messages) }),
-  (a, b) => a.outline === b.outline,
-);
-
 /**
  * The selected job's transcript as of its last change that matters to the desk: a message, a tool
  * call, a citation or the end of an answer. A streamed word alone leaves it as it is.
  */
-export const deskMessages = derive([outlined], ({ messages }) => messages);
+export const deskMessages = derive([chatMessages], (messages) => messages, haveSameOutline);
 
-function outlineOf(messages: readonly ChatMessage[]): string {
+/** Only the messages that have changed are read, so a word costs the same in a chat of any length. */
+function haveSameOutline(before: readonly ChatMessage[], after: readonly ChatMessage[]): boolean {
+  if (before.length !== after.length) return false;
+  return before.every((old, index) => old === after[index] || outlineOf(old) === outlineOf(after[index]!));
+}
+
+function outlineOf(message: ChatMessage): string {
   return JSON.stringify([
-    messages.map(({ id, parts }) => [id, parts.map(outlineOfPart)]),
-    conversationCitations(messages).map(({ id, href, quote }) => [id, href, quote]),
+    message.id,
+    message.parts.map(outlineOfPart),
+    conversationCitations([message]).map(({ id, href, quote }) => [id, href, quote]),
   ]);
 }
 
