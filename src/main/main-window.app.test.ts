@@ -4,7 +4,6 @@ import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { sitDown } from "./testing/person.ts";
-import { pdfViewerFrame } from "./testing/";
 
 const LEASE = "Lease agreement.pdf";
 
@@ -70,7 +69,7 @@ test("a person asks, checks a citation, answers in the floating chat, edits a me
   goOn();
 
   // An answer that cites one document opens it.
-  await pdfViewerFrame(person.app);
+  await person.pdfViewer();
   await button(`Close tab "${LEASE}"`).click();
   const citation = person.citation(`${LEASE} · p.1 — supported`);
   await citation.hover();
@@ -79,7 +78,7 @@ test("a person asks, checks a citation, answers in the floating chat, edits a me
   await step("2-citation-card");
   await citation.click();
   await person.app.page.getByText("Citation 1 of 1").waitFor();
-  await (await pdfViewerFrame(person.app)).getByText("deposit of three months").waitFor();
+  await (await person.pdfViewer()).getByText("deposit of three months").waitFor();
   await step("3-cited-place");
   const [card, pane] = [await tooltip.boundingBox(), await chat().boundingBox()];
   expect(card!.x + card!.width).toBeLessThan(pane!.x + pane!.width);

@@ -1,6 +1,6 @@
 import { once } from "node:events";
 import { setTimeout as pause } from "node:timers/promises";
-import { openAndCloseBareWindow } from "@kyr/shell/testing/bare-browser.ts";
+import { openBareWindow } from "@kyr/shell/testing/bare-browser.ts";
 import { compare } from "@kyr/test-kit/bench.ts";
 import { freePort } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
@@ -11,8 +11,10 @@ const IS_USABLE = `new Promise((resolve) => requestAnimationFrame(() => resolve(
 
 const [userData, bareData, configHome] = [temporaryFolder(), temporaryFolder(), temporaryFolder()];
 
+let close: () => Promise<unknown>;
+
 await compare({
-  name: "the app, from its start to a usable window and closed again, against a bare Chromium window",
+  name: "the app, from its start to a usable window, against a bare Chromium window",
   limit: 2.5,
   async subject() {
     const port = await freePort();
@@ -22,10 +24,15 @@ await compare({
     });
     // A test driver takes longer to attach than the app takes to start, so the page is asked directly.
     while (!(await isUsable(port).catch(() => false))) await pause(25);
-    app.kill();
-    await once(app, "exit");
+    close = () => {
+      app.kill();
+      return once(app, "exit");
+    };
   },
-  baseline: () => openAndCloseBareWindow(bareData),
+  async baseline() {
+    close = await openBareWindow(bareData);
+  },
+  cleanUp: () => close(),
 });
 
 async function isUsable(port: number): Promise<boolean> {

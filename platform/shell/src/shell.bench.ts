@@ -1,6 +1,6 @@
 import { compare } from "@kyr/test-kit/bench.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { openAndCloseBareWindow } from "./testing/bare-browser.ts";
+import { openBareWindow } from "./testing/bare-browser.ts";
 import { DESK_URL, startTestShell } from "./testing/test-shell.ts";
 import type { ShellWindow } from "./window.ts";
 
@@ -29,7 +29,7 @@ await compare({
     // Opening the next window waits until this one's browser has ended.
     window.close();
   },
-  baseline: () => openAndCloseBareWindow(bareData),
+  baseline: () => openBareWindow(bareData).then((close) => close()),
 });
 
 const window = await openPage();

@@ -5,6 +5,8 @@ export interface Comparison {
   limit: number;
   subject: () => unknown;
   baseline: () => unknown;
+  /** Runs after each of the two and is not timed. */
+  cleanUp?: () => unknown;
   /** How often each of the two is timed, in turns; the medians are compared. */
   rounds?: number;
 }
@@ -18,14 +20,15 @@ export async function compare({
   limit,
   subject,
   baseline,
+  cleanUp,
   rounds = 7,
 }: Comparison): Promise<number> {
-  await baseline();
-  await subject();
+  await timeOf(baseline, cleanUp);
+  await timeOf(subject, cleanUp);
   const times = { baseline: [] as number[], subject: [] as number[] };
   for (let round = 0; round < rounds; round++) {
-    times.baseline.push(await timeOf(baseline));
-    times.subject.push(await timeOf(subject));
+    times.baseline.push(await timeOf(baseline, cleanUp));
+    times.subject.push(await timeOf(subject, cleanUp));
   }
   const ratio = median(times.subject) / median(times.baseline);
   const verdict = ratio <= limit ? "ok" : "TOO SLOW";
@@ -34,10 +37,12 @@ export async function compare({
   return ratio;
 }
 
-async function timeOf(run: () => unknown): Promise<number> {
+async function timeOf(run: () => unknown, cleanUp?: () => unknown): Promise<number> {
   const start = performance.now();
   await run();
-  return performance.now() - start;
+  const time = performance.now() - start;
+  await cleanUp?.();
+  return time;
 }
 
 function median(values: number[]): number {

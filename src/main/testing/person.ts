@@ -1,10 +1,11 @@
 import { join } from "node:path";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { startTestServices } from "@kyr/local-services/testing/services.ts";
+import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import axe from "axe-core";
 import type { Frame } from "playwright-core";
-import { onTestFinished, vi } from "vitest";
+import { onTestFinished } from "vitest";
 import { catchOpened, createAccount, openPersonsBrowser } from "./persons-browser.ts";
 import { type AppEnvironment, startApp } from "./running-app.ts";
 import { SCRIPTED_MODEL, startScriptedModelServer } from "./scripted-model-server.ts";
@@ -37,6 +38,13 @@ export async function sitDown(folder: string, moreEnv: AppEnvironment = {}) {
   let app = await startApp(env);
   onTestFinished(() => app.close());
 
+  let usesScriptedModel = false;
+  const lastFrame = (isWanted: (frame: Frame) => unknown): Frame => {
+    const frame = app.window.frames().findLast(isWanted);
+    if (!frame) throw new Error("The window has no such frame.");
+    return frame;
+  };
+
   const person = {
     services,
     /** What the app has handed to the system to open. */
@@ -59,13 +67,15 @@ export async function sitDown(folder: string, moreEnv: AppEnvironment = {}) {
     /** The composer of the chat, or of the new-task screen. */
     message: () => app.page.locator("[data-toast-clearance] textarea"),
     /** The page of the floating chat. */
-    overlay: () => person.view("overlay=chat"),
-
-    /** The page of the first embedded view whose address has this query. */
-    view(query: string): Promise<Frame> {
-      const find = () => app.window.frames().find((frame) => frame.url().includes(query));
-      return vi.waitUntil(find, { timeout: 20_000 });
-    },
+    overlay: () =>
+      eventually(async () => lastFrame((frame) => frame.url().includes("overlay=chat"))),
+    /** The content frame of the newest PDF viewer, once it has drawn a page. */
+    pdfViewer: () =>
+      eventually(async () => {
+        const viewer = lastFrame((frame) => frame.parentFrame()?.url().includes("viewer="));
+        if (await viewer.locator(".textLayer span").count()) return viewer;
+        throw new Error("The PDF viewer shows no page.");
+      }),
 
     /** Creates an account in the browser. New jobs then use the local services' model, which quotes. */
     async signIn() {
@@ -132,6 +142,5 @@ export async function sitDown(folder: string, moreEnv: AppEnvironment = {}) {
       if (TEST_PICTURES) await app.window.screenshot({ path: join(TEST_PICTURES, `${name}.png`) });
     },
   };
-  let usesScriptedModel = false;
   return person;
 }

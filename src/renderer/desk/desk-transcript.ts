@@ -12,7 +12,9 @@ export const deskMessages = derive([chatMessages], (messages) => messages, haveS
 /** Only the messages that have changed are read, so a word costs the same in a chat of any length. */
 function haveSameOutline(before: readonly ChatMessage[], after: readonly ChatMessage[]): boolean {
   if (before.length !== after.length) return false;
-  return before.every((old, index) => old === after[index] || outlineOf(old) === outlineOf(after[index]!));
+  return before.every(
+    (old, index) => old === after[index] || outlineOf(old) === outlineOf(after[index]!),
+  );
 }
 
 function outlineOf(message: ChatMessage): string {

@@ -5,8 +5,8 @@ import { browserPath, hasDisplay } from "../chromium/browser-process.ts";
 import { DevToolsConnection } from "../chromium/devtools.ts";
 import { superuserOptions } from "../find-chromium.mjs";
 
-/** Opens a Chromium window on an empty page, as fast as Chromium does it alone, and closes it. */
-export async function openAndCloseBareWindow(dataFolder: string): Promise<void> {
+/** Opens a Chromium window on an empty page, as fast as Chromium does it alone. Resolves to the function that closes it. */
+export async function openBareWindow(dataFolder: string): Promise<() => Promise<unknown>> {
   const options = [
     "--app=data:text/html,<title>Empty</title>",
     `--user-data-dir=${dataFolder}`,
@@ -34,6 +34,8 @@ export async function openAndCloseBareWindow(dataFolder: string): Promise<void> 
     flatten: true,
   });
   await shown.promise;
-  browser.post("Browser.close");
-  await once(child, "exit");
+  return () => {
+    browser.post("Browser.close");
+    return once(child, "exit");
+  };
 }
