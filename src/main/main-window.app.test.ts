@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
+import { pdfViewer } from "./testing/pdf-viewer-frame.ts";
 import { sitDown } from "./testing/person.ts";
 
 const LEASE = "Lease agreement.pdf";
@@ -69,7 +70,7 @@ test("a person asks, checks a citation, answers in the floating chat, edits a me
   goOn();
 
   // An answer that cites one document opens it.
-  await person.pdfViewer();
+  await pdfViewer(person);
   await button(`Close tab "${LEASE}"`).click();
   const citation = person.citation(`${LEASE} · p.1 — supported`);
   await citation.hover();
@@ -78,7 +79,7 @@ test("a person asks, checks a citation, answers in the floating chat, edits a me
   await step("2-citation-card");
   await citation.click();
   await person.app.page.getByText("Citation 1 of 1").waitFor();
-  await (await person.pdfViewer()).getByText("deposit of three months").waitFor();
+  await (await pdfViewer(person)).getByText("deposit of three months").waitFor();
   await step("3-cited-place");
   const [card, pane] = [await tooltip.boundingBox(), await chat().boundingBox()];
   expect(card!.x + card!.width).toBeLessThan(pane!.x + pane!.width);

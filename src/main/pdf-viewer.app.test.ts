@@ -44,7 +44,7 @@ test("a citation opens the PDF at its words, and two saves append two versions",
   await person.startJob(`${call("read", { from: 9, to: 9 })}\ncite deposit`);
   await person.citation("lease.pdf · p.9").click();
 
-  const viewer = await person.pdfViewer();
+  const viewer = await pdfViewer(person);
   const ninth = viewer.locator('.page[data-page-number="9"]');
   const words = ninth.getByText("The deposit is paid back in full.");
   await eventually(async () => {
@@ -82,7 +82,7 @@ test("the agent changes a PDF before it is open and while it is, one version eac
     ].join("\n"),
   );
   await expectVersions(1);
-  const viewer = await person.pdfViewer();
+  const viewer = await pdfViewer(person);
   await viewer.locator(".highlightAnnotation").waitFor({ state: "attached" });
   await person.chat().getByText("Opened.", { exact: true }).waitFor();
 
@@ -98,7 +98,7 @@ test("the agent changes a PDF before it is open and while it is, one version eac
 test("a reload of the window's page hides the viewer and withdraws its document", async () => {
   const { person } = await sitDownWith(await leasePdf());
   await person.startJob(call("open_document", {}));
-  const view = await (await person.pdfViewer()).parentFrame()!.frameElement();
+  const view = await (await pdfViewer(person)).parentFrame()!.frameElement();
   const { page } = person.app;
   const onScreen = () => page.evaluate(() => kyrIpc.openDocumentDirty());
   await expect.poll(onScreen).toMatchObject({ docPath: "lease.pdf", dirty: false });

@@ -1,11 +1,10 @@
 import { join } from "node:path";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { startTestServices } from "@kyr/local-services/testing/services.ts";
-import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import axe from "axe-core";
 import type { Frame } from "playwright-core";
-import { onTestFinished } from "vitest";
+import { onTestFinished, vi } from "vitest";
 import { catchOpened, createAccount, openPersonsBrowser } from "./persons-browser.ts";
 import { type AppEnvironment, startApp } from "./running-app.ts";
 import { SCRIPTED_MODEL, startScriptedModelServer } from "./scripted-model-server.ts";
@@ -39,12 +38,6 @@ export async function sitDown(folder: string, moreEnv: AppEnvironment = {}) {
   onTestFinished(() => app.close());
 
   let usesScriptedModel = false;
-  const lastFrame = (isWanted: (frame: Frame) => unknown): Frame => {
-    const frame = app.window.frames().findLast(isWanted);
-    if (!frame) throw new Error("The window has no such frame.");
-    return frame;
-  };
-
   const person = {
     services,
     /** What the app has handed to the system to open. */
@@ -67,15 +60,10 @@ export async function sitDown(folder: string, moreEnv: AppEnvironment = {}) {
     /** The composer of the chat, or of the new-task screen. */
     message: () => app.page.locator("[data-toast-clearance] textarea"),
     /** The page of the floating chat. */
-    overlay: () =>
-      eventually(async () => lastFrame((frame) => frame.url().includes("overlay=chat"))),
-    /** The content frame of the newest PDF viewer, once it has drawn a page. */
-    pdfViewer: () =>
-      eventually(async () => {
-        const viewer = lastFrame((frame) => frame.parentFrame()?.url().includes("viewer="));
-        if (await viewer.locator(".textLayer span").count()) return viewer;
-        throw new Error("The PDF viewer shows no page.");
-      }),
+    overlay(): Promise<Frame> {
+      const find = () => app.window.frames().find((frame) => frame.url().includes("overlay=chat"));
+      return vi.waitUntil(find, { timeout: 20_000 });
+    },
 
     /** Creates an account in the browser. New jobs then use the local services' model, which quotes. */
     async signIn() {
