@@ -26,6 +26,7 @@ const TARGETS = [
   },
   { name: "renderer", output: "out/renderer", build: buildPage },
   { name: "pagewell", output: "out/sdk/pagewell", build: buildPdfViewer },
+  { name: "inkwright", output: "out/sdk/inkwright", build: buildWordEditor },
   { name: "harness", output: "dist", build: buildAgentProgram },
   { name: "runtime", output: DOCUMENT_RUNTIME_FOLDER, build: stageDocumentRuntime },
 ];
@@ -117,6 +118,12 @@ async function buildPage() {
 async function buildPdfViewer(output) {
   const { buildPagewellViewer } = await import("../platform/pagewell-viewer/build.mjs");
   return buildPagewellViewer(join(ROOT, output));
+}
+
+/** @param {string} output */
+async function buildWordEditor(output) {
+  const { buildInkwrightPageModule } = await import("../platform/inkwright-engine/build.mjs");
+  return buildInkwrightPageModule(join(ROOT, output));
 }
 
 async function buildAgentProgram() {

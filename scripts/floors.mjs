@@ -105,6 +105,12 @@ export const ROOMS = {
     "package",
     "xml",
   ],
+  "platform/inkwright-engine/src/editor": [
+    "chrome",
+    ["actions", "surface"],
+    "commands",
+    "projection",
+  ],
   "plinth-ui/core/src": [
     ["tabs", "alert"],
     "lists",

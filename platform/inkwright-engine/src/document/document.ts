@@ -42,8 +42,8 @@ export interface InkwrightDocument {
 const stores = new WeakMap<InkwrightDocument, DocumentStore>();
 
 /** Makes a document of an imported state. */
-export function createDocument(imported: Imported): InkwrightDocument {
-  const store = new DocumentStore(imported);
+export function createDocument(imported: Imported, fileName?: string): InkwrightDocument {
+  const store = new DocumentStore(imported, fileName);
   const enqueue = transactionQueue();
   const document: InkwrightDocument = {
     transaction(callback, options) {

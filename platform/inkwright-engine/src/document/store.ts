@@ -13,11 +13,14 @@ export const DEFAULT_AUTHOR = "Anonymous";
 /** The changing state behind a document, which its transactions and its editors share. */
 export class DocumentStore implements Imported {
   readonly lossyFormat: ExportFormat | null;
+  /** The name of the file that the document was imported from. */
+  readonly fileName: string | undefined;
   participant: Participant = { author: DEFAULT_AUTHOR };
   #state: PackageState;
   readonly #listeners = new Set<(previous: PackageState) => void>();
 
-  constructor({ state, lossyFormat }: Imported) {
+  constructor({ state, lossyFormat }: Imported, fileName?: string) {
+    this.fileName = fileName;
     this.#state = state;
     this.lossyFormat = lossyFormat;
   }

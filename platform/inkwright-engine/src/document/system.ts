@@ -37,7 +37,7 @@ export function createDocumentSystem(): InkwrightSystem {
   async function open(name: string | undefined, read: () => Imported | Promise<Imported>) {
     if (isDestroyed) throw new Error("The system has been destroyed.");
     try {
-      return createDocument(await read());
+      return createDocument(await read(), name);
     } catch (cause) {
       const reason = cause instanceof Error ? cause.message : String(cause);
       throw new DocumentImportError(

@@ -81,6 +81,16 @@ export function withoutPart(state: PackageState, name: string): PackageState {
   return { parts };
 }
 
+/** The same document without the bytes that exporting it has cached, for a history that keeps many. */
+export function withoutExports(state: PackageState): PackageState {
+  if (sources.has(state)) return state;
+  return {
+    parts: new Map(
+      [...state.parts].map(([name, part]) => [name, "root" in part ? { ...part } : part]),
+    ),
+  };
+}
+
 /** Whether two states hold the same document, even if edits that cancel out lie between them. */
 export function isSamePackage(a: PackageState, b: PackageState): boolean {
   if (a.parts.size !== b.parts.size) return false;

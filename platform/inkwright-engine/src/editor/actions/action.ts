@@ -1,0 +1,69 @@
+import type { Command } from "../commands/selection.ts";
+import type { Session } from "../commands/session.ts";
+
+/** An entry of a menu. It runs something, or opens the entries that `choices` returns. */
+export interface MenuItem {
+  label: string;
+  /** A key chord, shown beside the label. */
+  hint?: string;
+  checked?: boolean;
+  disabled?: boolean;
+  /** Draws the entry as a patch of this colour. */
+  swatch?: string;
+  /** CSS that lets the label show what it stands for. */
+  preview?: string;
+  /** Puts a line above the entry. */
+  startsGroup?: boolean;
+  run?(): unknown;
+  choices?(): MenuItem[];
+}
+
+/** A small form that asks for what an action needs. */
+export interface Question {
+  title: string;
+  submit: string;
+  fields: { label: string; value?: string; kind?: "lines" | "count"; max?: number }[];
+}
+
+/** What actions can do to the editor beside changing its document. */
+export interface Controls {
+  /** Returns the answers in the order of the fields; nothing when the person cancels. */
+  ask(question: Question): Promise<string[] | undefined>;
+  openPalette(): void;
+  openFind(): void;
+  /** Returns nothing when the person cancels. */
+  choosePicture(): Promise<File | undefined>;
+  readonly zoom: {
+    readonly factor: number;
+    readonly fits: boolean;
+    set(factor: number | "fit"): void;
+  };
+  showsMarks: boolean;
+}
+
+/** What an action works on. */
+export interface ActionContext {
+  readonly session: Session;
+  readonly controls: Controls;
+}
+
+/** Something that the person can do from the toolbar, a menu, the palette or a key chord. */
+export interface Action {
+  readonly label: string;
+  readonly shortcuts?: readonly string[];
+  /** Whether it changes the document. An "untrackable" one is not offered in review mode. */
+  readonly edits?: true | "untrackable";
+  /** Whether it applies at the selection. */
+  isAvailable?(context: ActionContext): unknown;
+  /** Whether what it switches is on. */
+  isActive?(context: ActionContext): boolean;
+  /** What is chosen now, for a control that shows it. */
+  current?(context: ActionContext): string;
+  run?(context: ActionContext): unknown;
+  choices?(context: ActionContext): MenuItem[];
+}
+
+/** An action that runs a command. */
+export function commandAction(label: string, command: Command, more?: Partial<Action>): Action {
+  return { label, edits: true, run: ({ session }) => session.run(command), ...more };
+}

@@ -1,0 +1,89 @@
+import type { Point } from "../../edits/comments.ts";
+import type { Anchor } from "../../model/anchors.ts";
+import { commentAnchorsOf, type Thread, threadsOf } from "../../model/comments.ts";
+import { plainTextOf } from "../../model/pieces.ts";
+import { type Revision, revisionsOf } from "../../model/revisions.ts";
+import { locate } from "../../model/stories.ts";
+import type { PackageState } from "../../package/package.ts";
+import { cached } from "../../xml/tree.ts";
+import { type Snapshot, selectedStretches } from "../commands/selection.ts";
+
+/** Something that gets a card in the margin: a comment thread, or a tracked change. */
+export type Annotation = {
+  /** Stays the same across edits. */
+  readonly id: string;
+  readonly anchors: readonly Anchor[];
+  /** Where its card points. */
+  readonly point: Point;
+} & (
+  | { readonly thread: Thread; revisions?: undefined }
+  | { readonly revisions: readonly Revision[]; thread?: undefined }
+);
+
+/** The threads and tracked changes of a document. A deletion and the insertion that replaces it are one. */
+export const annotationsOf = cached((state: PackageState): readonly Annotation[] => {
+  const commentAnchors = commentAnchorsOf(state);
+  const threads = threadsOf(state).map((thread) => {
+    const anchors = commentAnchors.get(thread.comment.id) ?? [];
+    return { id: `comment ${thread.comment.id}`, thread, anchors, point: startOf(anchors) };
+  });
+  const groups: Revision[][] = [];
+  for (const revision of revisionsOf(state)) {
+    const last = groups.at(-1);
+    if (last?.length === 1 && isReplacement(last[0]!, revision)) last.push(revision);
+    else groups.push([revision]);
+  }
+  const changes = groups.map((revisions) => {
+    const first = revisions[0]!;
+    const anchors = revisions.flatMap(anchorsOf);
+    const host =
+      first.story === "textbox" &&
+      first.paragraph &&
+      locate(state, first.paragraph.key)?.ancestors.find(({ name }) => name === "w:p");
+    return {
+      id: `${first.type} ${first.id}`,
+      revisions,
+      anchors,
+      point: host ? { key: host.key, offset: 0 } : startOf(anchors),
+    };
+  });
+  return [...threads, ...changes];
+});
+
+/** The annotations that the selection touches, the narrowest first. */
+export const annotationsAt = cached((snapshot: Snapshot): readonly Annotation[] => {
+  const all = annotationsOf(snapshot.state);
+  if (all.length === 0) return all;
+  const selected = new Map(
+    selectedStretches(snapshot).map((stretch) => [stretch.paragraph.key, stretch]),
+  );
+  const touches = ({ paragraph, begin, end }: Anchor) => {
+    const stretch = selected.get(paragraph.key);
+    return stretch !== undefined && stretch.begin <= end && begin <= stretch.end;
+  };
+  const sizeOf = ({ anchors }: Annotation) =>
+    anchors.reduce((sum, { begin, end }) => sum + end - begin, 0);
+  return all.filter(({ anchors }) => anchors.some(touches)).sort((a, b) => sizeOf(a) - sizeOf(b));
+});
+
+function startOf([first]: readonly Anchor[]): Point {
+  return { key: first?.paragraph.key ?? 0, offset: first?.begin ?? 0 };
+}
+
+function isReplacement(deletion: Revision, insertion: Revision): boolean {
+  const [old, added] = [deletion.anchors[0], insertion.anchors[0]];
+  const isPair =
+    deletion.type === "deletion" &&
+    insertion.type === "insertion" &&
+    deletion.author === insertion.author;
+  return (
+    isPair && old !== undefined && old.paragraph === added?.paragraph && old.end === added.begin
+  );
+}
+
+/** A paragraph mark is reached at its paragraph's end; any other change of a block, anywhere in it. */
+function anchorsOf({ anchors, paragraph, scope }: Revision): readonly Anchor[] {
+  if (!paragraph || anchors.some(({ begin, end }) => begin < end)) return anchors;
+  const end = plainTextOf(paragraph).length;
+  return [{ paragraph, begin: scope === "paragraph" ? end : 0, end }];
+}

@@ -1,0 +1,142 @@
+import {
+  addComment,
+  addReply,
+  deleteComment,
+  editComment,
+  resolveThread,
+} from "../../edits/comments.ts";
+import { type Decision, decideRevisions } from "../../edits/decisions.ts";
+import type { Comment, Thread } from "../../model/comments.ts";
+import { plainTextOf } from "../../model/pieces.ts";
+import type { Revision } from "../../model/revisions.ts";
+import { isCaret, selectedStretches } from "../commands/selection.ts";
+import type { Session } from "../commands/session.ts";
+import type { Action, ActionContext } from "./action.ts";
+import { annotationsAt } from "./annotations.ts";
+
+const WORDS = new Intl.Segmenter(undefined, { granularity: "word" });
+
+/** The actions on comments and tracked changes. They work on what the selection touches. */
+export const REVIEW_ACTIONS: Record<string, Action> = {
+  "insert.comment": { label: "Add Comment", edits: true, run: askForComment },
+  "comment.reply": threadAction("Reply to Comment", async (context, thread) => {
+    const text = await askForText(context, "Reply", "Reply");
+    if (text) reply(context.session, thread, text);
+  }),
+  "comment.edit": threadAction("Edit Comment", (context, { comment }) =>
+    askForEdit(context, comment),
+  ),
+  "comment.resolve": threadAction("Resolve Comment", ({ session }, thread) =>
+    toggleResolved(session, thread),
+  ),
+  "comment.delete": threadAction("Delete Comment", ({ session }, { comment }) =>
+    removeComment(session, comment),
+  ),
+  "revision.accept": revisionAction("Accept Change", "accept"),
+  "revision.reject": revisionAction("Reject Change", "reject"),
+};
+
+/** Accepts or rejects tracked changes. Throws, and changes nothing, when one of them can't be decided. */
+export function decide(session: Session, decision: Decision, revisions: readonly Revision[]): void {
+  session.change((before) => {
+    const { state, refused } = decideRevisions(
+      before,
+      decision,
+      revisions.map(({ id }) => id),
+    );
+    if (refused[0]) throw new Error(`That change can't be ${decision}ed: ${refused[0].reason}.`);
+    return state;
+  });
+}
+
+/** Adds the person's reply to a thread. */
+export function reply(session: Session, { comment }: Thread, text: string): void {
+  session.change(
+    (state, editing) =>
+      addReply(state, comment.id, { author: session.author, text }, editing).state,
+  );
+}
+
+/** Resolves a thread, or opens a resolved one again. */
+export function toggleResolved(session: Session, { comment, resolved }: Thread): void {
+  session.change((state) => resolveThread(state, comment.id, !resolved));
+}
+
+/** Deletes a reply, or a comment with its replies. */
+export function removeComment(session: Session, { id }: Comment): void {
+  session.change((state) => deleteComment(state, id));
+}
+
+/** Lets the person reword a comment or reply. */
+export async function askForEdit(
+  context: ActionContext,
+  { id, text: old }: Comment,
+): Promise<void> {
+  const text = await askForText(context, "Edit comment", "Save", old);
+  if (text && text !== old) context.session.change((state) => editComment(state, id, text));
+}
+
+async function askForText(
+  { controls }: ActionContext,
+  title: string,
+  submit: string,
+  value?: string,
+) {
+  return (
+    await controls.ask({ title, submit, fields: [{ label: "Comment", kind: "lines", value }] })
+  )?.[0]?.trim();
+}
+
+/** At a bare caret the comment is about the word there. */
+async function askForComment(context: ActionContext): Promise<void> {
+  const { session } = context;
+  const text = await askForText(context, "Add comment", "Comment");
+  const stretches = selectedStretches(session.snapshot);
+  const [first, last] = [stretches[0], stretches.at(-1)];
+  if (!text || !first || !last) return;
+  const words = WORDS.segment(plainTextOf(first.paragraph));
+  const word = isCaret(session.snapshot.selection)
+    ? [first.begin, first.begin - 1]
+        .map((at) => words.containing(at))
+        .find((each) => each?.isWordLike)
+    : undefined;
+  const from = { key: first.paragraph.key, offset: word?.index ?? first.begin };
+  const to = {
+    key: last.paragraph.key,
+    offset: word ? word.index + word.segment.length : last.end,
+  };
+  session.change(
+    (state, editing) =>
+      addComment(state, from, to, { author: session.author, text }, editing).state,
+  );
+}
+
+function threadAction(
+  label: string,
+  run: (context: ActionContext, thread: Thread) => unknown,
+): Action {
+  const threadAt = ({ session }: ActionContext) =>
+    annotationsAt(session.snapshot).find(({ thread }) => thread && !thread.resolved)?.thread;
+  return {
+    label,
+    edits: true,
+    isAvailable: threadAt,
+    run: (context) => run(context, threadAt(context)!),
+  };
+}
+
+/** A caret means the narrowest change that it is in; a selection means all that it touches. */
+function revisionAction(label: string, decision: Decision): Action {
+  function revisionsAt({ session: { snapshot } }: ActionContext): Revision[] {
+    const changes = annotationsAt(snapshot).filter(({ revisions }) => revisions);
+    return changes
+      .slice(0, isCaret(snapshot.selection) ? 1 : undefined)
+      .flatMap(({ revisions }) => revisions ?? []);
+  }
+  return {
+    label,
+    edits: true,
+    isAvailable: (context) => revisionsAt(context).length > 0,
+    run: (context) => decide(context.session, decision, revisionsAt(context)),
+  };
+}

@@ -1,0 +1,179 @@
+import type { Comment, Thread } from "../../model/comments.ts";
+import { OBJECT_CHARACTER } from "../../model/pieces.ts";
+import type { Revision, RevisionType } from "../../model/revisions.ts";
+import type { ActionContext } from "../actions/action.ts";
+import type { Annotation } from "../actions/annotations.ts";
+import {
+  askForEdit,
+  decide,
+  removeComment,
+  reply,
+  toggleResolved,
+} from "../actions/review-actions.ts";
+import { create, icon, iconButton } from "./dom.ts";
+import type { IconName } from "./icons.ts";
+import { onSubmit } from "./popups.ts";
+
+/** What a card needs to draw itself and to act. */
+export interface CardContext extends ActionContext {
+  colorOf(author: string | null): string;
+  /** Runs what a button does, and shows its failure. */
+  attempt(work: () => unknown): void;
+}
+
+const VERBS: Record<RevisionType, string> = {
+  insertion: "Inserted",
+  deletion: "Deleted",
+  "run-properties-change": "Formatted",
+  "paragraph-properties-change": "Formatted paragraph",
+  "numbering-change": "Changed numbering",
+  "table-cell-insertion": "Inserted cell",
+  "table-cell-deletion": "Deleted cell",
+  "table-cell-merge": "Merged cells",
+  "table-cell-properties-change": "Formatted cell",
+  "table-properties-change": "Formatted table",
+  "table-grid-change": "Changed columns",
+  "section-properties-change": "Changed page setup",
+};
+
+const STORY_NAMES: Record<string, string> = {
+  header: " in the header",
+  footer: " in the footer",
+  textbox: " in a text box",
+};
+const QUOTE_LENGTH = 90;
+const DATES = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short" });
+
+/** Text that changes exactly when an annotation's card has to be drawn anew. */
+export function cardSignature({ thread, revisions }: Annotation): string {
+  return JSON.stringify(
+    thread ?? revisions.map(({ id, preview, scope, author }) => [id, preview, scope, author]),
+  );
+}
+
+/** Draws the card of a thread or a tracked change. */
+export function drawCard({ thread, revisions }: Annotation, context: CardContext): HTMLElement {
+  const author = thread ? thread.comment.author : revisions[0]!.author;
+  const label = `${thread ? "Comment" : "Change"} by ${author ?? "an unnamed author"}`;
+  return create(
+    "article",
+    {
+      class: thread?.resolved ? "card resolved" : "card",
+      "aria-label": label,
+      style: `--author:${context.colorOf(author)}`,
+    },
+    create(
+      "button",
+      { type: "button", class: "pin", title: label, "aria-label": `Show ${label}` },
+      icon(thread ? "comment" : "edit"),
+    ),
+    create(
+      "div",
+      { class: "content" },
+      ...(thread ? threadContent(thread, context) : changeContent(revisions, context)),
+    ),
+  );
+}
+
+function button(
+  name: IconName,
+  label: string,
+  context: CardContext,
+  work: () => unknown,
+): HTMLElement {
+  return iconButton(name, label, () => context.attempt(work));
+}
+
+function heading(
+  author: string | null,
+  date: string | null,
+  context: CardContext,
+  buttons: HTMLElement[],
+): HTMLElement {
+  const time = new Date(date ?? "");
+  const name = author ?? "Unnamed author";
+  return create(
+    "header",
+    { style: `--author:${context.colorOf(author)}` },
+    create(
+      "div",
+      {},
+      create("b", { title: name }, name),
+      !Number.isNaN(time.getTime()) && create("time", {}, DATES.format(time)),
+    ),
+    ...buttons,
+  );
+}
+
+function changeContent(
+  revisions: readonly Revision[],
+  context: CardContext,
+): (HTMLElement | string)[] {
+  const [first, second] = revisions as [Revision, Revision?];
+  const buttons = [
+    button("accept", "Accept", context, () => decide(context.session, "accept", revisions)),
+    button("close", "Reject", context, () => decide(context.session, "reject", revisions)),
+  ];
+  const what = second
+    ? ["Replaced ", quote(first), " with ", quote(second)]
+    : [verbOf(first), first.preview.trim() ? quote(first) : ""];
+  return [
+    heading(first.author, first.date, context, buttons),
+    create("p", { class: "summary" }, ...what, STORY_NAMES[first.story]),
+  ];
+}
+
+function verbOf({ type, scope, preview }: Revision): string {
+  const verb = VERBS[type];
+  if (scope === "row") return `${verb} row `;
+  if (preview.trim() !== "" || (type !== "insertion" && type !== "deletion")) return `${verb} `;
+  return `${verb} ${scope === "paragraph" ? "paragraph break" : preview ? "space" : "text"}`;
+}
+
+function quote({ preview }: Revision): HTMLElement {
+  const text = preview.replaceAll(OBJECT_CHARACTER, "▣").replace(/\s+/g, " ").trim();
+  return create("q", {}, text.length > QUOTE_LENGTH ? `${text.slice(0, QUOTE_LENGTH)}…` : text);
+}
+
+function threadContent(thread: Thread, context: CardContext): HTMLElement[] {
+  const { session } = context;
+  const resolve = button(
+    thread.resolved ? "undo" : "accept",
+    thread.resolved ? "Reopen" : "Resolve",
+    context,
+    () => toggleResolved(session, thread),
+  );
+  const entry = (comment: Comment) =>
+    create(
+      "section",
+      {},
+      heading(
+        comment.author,
+        comment.createdAt,
+        context,
+        comment === thread.comment ? [resolve] : [],
+      ),
+      create("p", {}, comment.text),
+      create(
+        "footer",
+        {},
+        button("edit", "Edit", context, () => askForEdit(context, comment)),
+        button("delete", "Delete", context, () => removeComment(session, comment)),
+      ),
+    );
+  const entries = [thread.comment, ...thread.replies].map(entry);
+  if (thread.resolved) return entries;
+  const input = create("textarea", {
+    "aria-label": "Reply",
+    placeholder: "Reply…",
+    rows: "1",
+    required: true,
+  });
+  const form = create("form", {}, input, create("button", { class: "labelled primary" }, "Reply"));
+  onSubmit(form, () => {
+    const text = input.value.trim();
+    input.value = "";
+    if (text) context.attempt(() => reply(session, thread, text));
+  });
+  return [...entries, form];
+}

@@ -1,0 +1,167 @@
+import { type Annotation, annotationsAt, annotationsOf } from "../actions/annotations.ts";
+import { caretAt, type Snapshot } from "../commands/selection.ts";
+import { positionOf } from "../surface/positions.ts";
+import type { Marking, Surface } from "../surface/surface.ts";
+import { type CardContext, cardSignature, drawCard } from "./cards.ts";
+import { create } from "./dom.ts";
+
+interface Card {
+  readonly dom: HTMLElement;
+  readonly signature: string;
+  annotation: Annotation;
+}
+
+/** Cards are drawn for this many pixels above and below the screen. */
+const OVERSCAN = 400;
+/** Where the cards of a screen are so many, the rest would be out of sight anyway. */
+const MAX_CARDS = 120;
+const CARD_GAP = 8;
+const PIN_STEP = 26;
+
+/**
+ * The cards of comments and tracked changes, beside the text that they concern. Only those near the
+ * screen exist. In a narrow editor each is a pin, and only the active one is open.
+ */
+export class Margin {
+  readonly dom = create("aside", { class: "margin", "aria-label": "Comments and changes" });
+  readonly #cards = new Map<string, Card>();
+  readonly #context: CardContext;
+  readonly #surface: Surface;
+  /** The card that the person pressed, which stays active until the selection moves. */
+  #chosen: { id: string; selection: string } | undefined;
+
+  constructor(context: CardContext, surface: Surface, schedule: () => void) {
+    this.#context = context;
+    this.#surface = surface;
+    surface.addMarker(() => this.#markings());
+    this.dom.addEventListener("click", ({ target }) => {
+      const card = this.#cards.values().find(({ dom }) => dom.contains(target as Node));
+      if (card && !(target as Element).closest(".content button")) this.#choose(card.annotation);
+      schedule();
+    });
+    this.dom.addEventListener("input", schedule);
+  }
+
+  /** Draws and places the cards for the part of the document that `screen` shows. */
+  layOut(screen: DOMRect, isNarrow: boolean): void {
+    const near = this.#annotationsNear(screen);
+    const active = this.#active(isNarrow);
+    const ids = new Set(near.map(({ annotation }) => annotation.id));
+    for (const [id, { dom }] of this.#cards) {
+      // A reply that is being written survives scrolling away.
+      if (ids.has(id) || (id === active?.id && dom.querySelector("textarea")?.value)) continue;
+      dom.remove();
+      this.#cards.delete(id);
+    }
+    if (near.length === 0) return;
+    const cards = near.map(({ annotation }) => this.#cardOf(annotation));
+    cards.forEach((dom, index) => {
+      dom.classList.toggle("active", near[index]!.annotation.id === active?.id);
+      if (dom.parentNode !== this.dom)
+        this.dom.insertBefore(
+          dom,
+          index === 0 ? this.dom.firstChild : cards[index - 1]!.nextSibling,
+        );
+    });
+    const origin = this.dom.getBoundingClientRect().top;
+    const heights = cards.map((dom) => (isNarrow ? PIN_STEP : dom.offsetHeight + CARD_GAP));
+    const tops = stacked(
+      near.map(({ top }) => top - origin),
+      heights,
+      near.findIndex(({ annotation }) => annotation.id === active?.id),
+    );
+    for (const [index, dom] of cards.entries()) dom.style.top = `${Math.round(tops[index]!)}px`;
+  }
+
+  #choose(annotation: Annotation): void {
+    const { session } = this.#context;
+    const { key, offset } = annotation.point;
+    if (this.#surface.shows(key)) session.select(caretAt(key, offset));
+    this.#chosen = { id: annotation.id, selection: selectionKey(session.snapshot) };
+    this.#surface.refresh();
+  }
+
+  /** An open card covers text in a narrow editor, so there a tracked change opens only when it is pressed. */
+  #active(isNarrow = false): Annotation | undefined {
+    const { snapshot } = this.#context.session;
+    const id = this.#chosen?.selection === selectionKey(snapshot) ? this.#chosen.id : undefined;
+    const chosen = id && annotationsOf(snapshot.state).find((annotation) => annotation.id === id);
+    return (
+      chosen ||
+      annotationsAt(snapshot).find(({ thread }) => (thread ? !thread.resolved : !isNarrow))
+    );
+  }
+
+  #annotationsNear(screen: DOMRect): { annotation: Annotation; top: number }[] {
+    const { doc } = this.#surface.view.state;
+    const all = annotationsOf(this.#context.session.snapshot.state)
+      .map((annotation) => ({ annotation, position: positionOf(doc, annotation.point) ?? 0 }))
+      .sort((a, b) => a.position - b.position);
+    const topOf = (index: number) => this.#surface.rectAt(all[index]!.annotation.point).top;
+    let [first, end] = [0, all.length];
+    while (first < end) {
+      const middle = (first + end) >> 1;
+      if (topOf(middle) < screen.top - OVERSCAN) first = middle + 1;
+      else end = middle;
+    }
+    const near = [];
+    for (let index = first; index < all.length && near.length < MAX_CARDS; index++) {
+      const top = topOf(index);
+      if (top > screen.bottom + OVERSCAN) break;
+      near.push({ annotation: all[index]!.annotation, top });
+    }
+    return near;
+  }
+
+  #cardOf(annotation: Annotation): HTMLElement {
+    const old = this.#cards.get(annotation.id);
+    const signature = cardSignature(annotation);
+    if (old?.signature === signature) return Object.assign(old, { annotation }).dom;
+    const dom = drawCard(annotation, this.#context);
+    this.#cards.set(annotation.id, { dom, signature, annotation });
+    const [draft, input] = [old?.dom.querySelector("textarea"), dom.querySelector("textarea")];
+    const wasWriting = draft?.matches(":focus");
+    old?.dom.replaceWith(dom);
+    if (draft && input) input.value = draft.value;
+    if (wasWriting) {
+      dom.classList.add("active");
+      input?.focus();
+    }
+    return dom;
+  }
+
+  #markings(): Marking[] {
+    const active = this.#active();
+    return annotationsOf(this.#context.session.snapshot.state)
+      .filter(
+        (annotation) => annotation === active || (annotation.thread && !annotation.thread.resolved),
+      )
+      .flatMap((annotation) => {
+        const attributes = {
+          class: annotation.thread
+            ? `commented${annotation === active ? " active" : ""}`
+            : "active-change",
+        };
+        return annotation.anchors.map(({ paragraph, begin, end }) => ({
+          key: paragraph.key,
+          begin,
+          end,
+          attributes,
+        }));
+      });
+  }
+}
+
+function selectionKey({ selection }: Snapshot): string {
+  return JSON.stringify(selection);
+}
+
+/** Moves cards apart: down from the fixed one, and up before it as far as there is room. */
+function stacked(wanted: readonly number[], heights: readonly number[], fixed: number): number[] {
+  const tops = [...wanted];
+  for (let index = fixed - 1; index >= 0; index--)
+    tops[index] = Math.min(tops[index]!, tops[index + 1]! - heights[index]!);
+  for (const index of tops.keys())
+    tops[index] = Math.max(tops[index]!, index === 0 ? 0 : tops[index - 1]! + heights[index - 1]!);
+  return tops;
+}

@@ -1,0 +1,216 @@
+import type { MenuItem, Question } from "../actions/action.ts";
+import { create, icon, moveFocus } from "./dom.ts";
+
+const EDGE_GAP = 8;
+const NOTICE_MS = 8000;
+
+/** Menus, forms and notices above the editor. When one closes, the text has the keyboard again. */
+export class Popups {
+  readonly #parent: HTMLElement;
+  readonly #refocus: () => void;
+
+  constructor(parent: HTMLElement, refocus: () => void) {
+    this.#parent = parent;
+    this.#refocus = refocus;
+  }
+
+  /** Runs something that the person asked for, and shows its failure if it has one. */
+  async attempt(work: () => unknown): Promise<void> {
+    try {
+      await work();
+    } catch (error) {
+      this.report(error);
+    }
+  }
+
+  /** Shows the message of an error for a while. */
+  report(error: unknown): void {
+    const notice = create(
+      "div",
+      { class: "notice", role: "alert" },
+      error instanceof Error ? error.message : String(error),
+    );
+    this.#parent.querySelector(".notice")?.remove();
+    this.#parent.append(notice);
+    setTimeout(() => notice.remove(), NOTICE_MS);
+  }
+
+  /** Opens a menu below a rectangle of the screen. `opener` is the button that would close it again. */
+  menu(items: readonly MenuItem[], anchor: DOMRect, opener?: HTMLButtonElement): void {
+    const menu = create("div", { class: "popup menu", role: "menu" });
+    const close = this.#open(menu, opener);
+    menu.append(...items.map((item) => this.#entry(item, anchor, close)));
+    place(menu, anchor);
+    const entries = [...menu.querySelectorAll<HTMLElement>("button:enabled")];
+    (entries.find((entry) => entry.ariaChecked === "true") ?? entries[0])?.focus();
+    menu.addEventListener("keydown", (event) => {
+      if (event.key === "Tab") close();
+      else if (!moveFocus(event, ["ArrowUp", "ArrowDown"], entries))
+        moveFocus(event, ["ArrowLeft", "ArrowRight"], entries);
+    });
+  }
+
+  /** Opens a list of entries that typing narrows down. */
+  palette(items: readonly MenuItem[], anchor: DOMRect): void {
+    const input = create("input", {
+      "aria-label": "Search actions",
+      placeholder: "Search actions",
+    });
+    const list = create("div", { class: "menu", role: "menu" });
+    const popup = create(
+      "div",
+      { class: "popup palette", role: "dialog", "aria-label": "Command palette" },
+      input,
+      list,
+    );
+    const close = this.#open(popup);
+    const narrow = () => {
+      const words = input.value.toLowerCase().split(" ");
+      const found = items.filter(({ label }) =>
+        words.every((word) => label.toLowerCase().includes(word)),
+      );
+      list.replaceChildren(...found.map((item) => this.#entry(item, anchor, close)));
+    };
+    input.addEventListener("input", narrow);
+    popup.addEventListener("keydown", (event) => {
+      if (moveFocus(event, ["ArrowUp", "ArrowDown"], [input, ...list.querySelectorAll("button")]))
+        return;
+      if (event.key !== "Enter" || event.target !== input) return;
+      event.preventDefault();
+      list.querySelector("button")?.click();
+    });
+    narrow();
+    place(popup, new DOMRect(anchor.x - popup.offsetWidth / 2, anchor.y, 0, 0));
+    input.focus();
+  }
+
+  /** Opens a form, and returns its answers; nothing when it is dismissed. */
+  ask({ title, submit, fields }: Question, anchor: DOMRect): Promise<string[] | undefined> {
+    const { promise, resolve } = Promise.withResolvers<string[] | undefined>();
+    const inputs = fields.map(inputFor);
+    const cancel = create("button", { type: "button", class: "labelled" }, "Cancel");
+    const form = create(
+      "form",
+      { class: "popup form", role: "dialog", "aria-label": title },
+      create("strong", {}, title),
+      ...inputs.map((input, index) =>
+        fields.length > 1 ? create("label", {}, fields[index]!.label, input) : input,
+      ),
+      create(
+        "div",
+        { class: "buttons" },
+        cancel,
+        create("button", { class: "labelled primary" }, submit),
+      ),
+    );
+    const close = this.#open(form, undefined, () => resolve(undefined));
+    cancel.addEventListener("click", close);
+    onSubmit(form, () => {
+      resolve(inputs.map(({ value }) => value));
+      close();
+    });
+    place(form, anchor);
+    inputs[0]?.select();
+    inputs[0]?.focus();
+    return promise;
+  }
+
+  #open(popup: HTMLElement, opener?: HTMLButtonElement, onClose?: () => void): () => void {
+    popup.popover = "auto";
+    this.#parent.append(popup);
+    popup.showPopover();
+    // A press on the opener then closes the popup, and doesn't dismiss it first and open another.
+    if (opener) Object.assign(opener, { popoverTargetElement: popup, ariaExpanded: "true" });
+    const close = () => {
+      if (!popup.isConnected) return;
+      const hadFocus = popup.matches(":focus-within");
+      popup.remove();
+      if (opener) Object.assign(opener, { popoverTargetElement: null, ariaExpanded: "false" });
+      if (hadFocus) this.#refocus();
+      onClose?.();
+    };
+    popup.addEventListener("toggle", ({ newState }) => newState === "closed" && close());
+    popup.addEventListener("keydown", (event) => {
+      if (event.key !== "Escape") return;
+      event.preventDefault();
+      close();
+    });
+    return close;
+  }
+
+  #entry(item: MenuItem, anchor: DOMRect, close: () => void): HTMLElement {
+    const { label, hint, checked, disabled, swatch, preview, startsGroup, run, choices } = item;
+    const attributes = {
+      type: "button",
+      disabled,
+      role: checked === undefined ? "menuitem" : "menuitemcheckbox",
+      "aria-checked": checked?.toString(),
+    };
+    const entry = swatch
+      ? create("button", {
+          ...attributes,
+          class: "swatch",
+          title: label,
+          "aria-label": label,
+          style: `background:${swatch}`,
+        })
+      : create(
+          "button",
+          { ...attributes, class: startsGroup && "starts-group" },
+          create("i", {}, checked && icon("accept")),
+          create("span", { style: preview }, label),
+          hint && create("kbd", { "aria-hidden": "true" }, hint),
+          choices && icon("next"),
+        );
+    entry.addEventListener("click", () => {
+      entry.focus();
+      close();
+      if (choices) this.menu(choices(), anchor);
+      else if (run) this.attempt(run);
+    });
+    return entry;
+  }
+}
+
+/** Calls `submit` when a form is sent, which Enter does in a text area too; Shift+Enter starts a line. */
+export function onSubmit(form: HTMLFormElement, submit: () => void): void {
+  // A sandboxed frame sends no forms, so the button's click stands in for the submit event.
+  const send = (event: Event) => {
+    event.preventDefault();
+    if (form.reportValidity()) submit();
+  };
+  form.querySelector("button:not([type])")?.addEventListener("click", send);
+  form.addEventListener("keydown", (event) => {
+    if (
+      event.key === "Enter" &&
+      !event.shiftKey &&
+      !event.isComposing &&
+      !(event.target instanceof HTMLButtonElement)
+    )
+      send(event);
+  });
+}
+
+function inputFor({
+  label,
+  value = "",
+  kind,
+  max,
+}: Question["fields"][number]): HTMLInputElement | HTMLTextAreaElement {
+  const attributes = { "aria-label": label, placeholder: label, required: true };
+  if (kind === "lines") return create("textarea", attributes, value);
+  return create("input", {
+    ...attributes,
+    value,
+    ...(kind === "count" && { type: "number", min: "1", max: String(max) }),
+  });
+}
+
+/** Below the anchor where there is room, else above it. */
+function place(popup: HTMLElement, anchor: DOMRect): void {
+  const [below, above] = [innerHeight - anchor.bottom - 2 * EDGE_GAP, anchor.top - 2 * EDGE_GAP];
+  const goesBelow = popup.offsetHeight <= below || below >= above;
+  popup.style.maxHeight = `${Math.min(480, goesBelow ? below : above)}px`;
+  popup.style.top = `${goesBelow ? anchor.bottom + 4 : anchor.top - 4 - popup.offsetHeight}px`;
+  popup.style.left = `${Math.max(EDGE_GAP, Math.min(anchor.left, innerWidth - popup.offsetWidth - EDGE_GAP))}px`;
+}

@@ -1,0 +1,211 @@
+import type { Point } from "../../edits/comments.ts";
+import type { Controls } from "../actions/action.ts";
+import { annotationsOf } from "../actions/annotations.ts";
+import { Catalogue } from "../actions/catalogue.ts";
+import { selectedStretches } from "../commands/selection.ts";
+import type { Session } from "../commands/session.ts";
+import { createAuthorColors } from "../projection/author-colors.ts";
+import { createProjector } from "../projection/project.ts";
+import sheetStyles from "../projection/sheets.css?raw";
+import { type Marking, Surface } from "../surface/surface.ts";
+import cardStyles from "./cards.css?raw";
+import chromeStyles from "./chrome.css?raw";
+import { Desk } from "./desk.ts";
+import { create, isolatedRoot } from "./dom.ts";
+import { FindBar } from "./find.ts";
+import { Margin } from "./margin.ts";
+import { Popups } from "./popups.ts";
+import { Toolbar } from "./toolbar.ts";
+import { TABLE_GROUPS } from "./toolbar-controls.ts";
+
+const CONTEXT_MENU = [
+  ["revision.accept", "revision.reject"],
+  ["edit.cut", "edit.copy", "edit.delete"],
+  ["insert.comment", "comment.reply", "comment.edit", "comment.resolve", "comment.delete"],
+  ["insert.link", "link.edit", "link.remove"],
+  ...TABLE_GROUPS,
+];
+
+/** While a menu or form has the keyboard, so many paragraphs of the selection stay tinted. */
+const HELD_PARAGRAPHS = 100;
+
+/** Everything that an editor has on the page: toolbar, sheets, margin and popups. */
+export class Workbench {
+  readonly surface: Surface;
+  readonly toolbar: Toolbar;
+  readonly catalogue: Catalogue;
+  readonly #session: Session;
+  readonly #root: ShadowRoot;
+  readonly #dom = create("div", { class: "editor" });
+  readonly #desk = new Desk(() => this.#schedule());
+  readonly #popups = new Popups(this.#dom, () => this.#focusText());
+  readonly #margin: Margin;
+  readonly #find: FindBar;
+  readonly #sizes = new ResizeObserver(() => this.#schedule());
+  #frame: number | undefined;
+
+  constructor(parent: HTMLElement, session: Session) {
+    this.#session = session;
+    this.#root = isolatedRoot(parent, sheetStyles + chromeStyles + cardStyles);
+    this.#root.append(this.#dom);
+    this.#dom.append(this.#desk.dom);
+    const colorOf = createAuthorColors();
+    const context = { session, controls: this.#controls() };
+    const attempt = (work: () => unknown) => this.#popups.attempt(work);
+    this.surface = new Surface(this.#desk.sheets, session, createProjector(colorOf), (error) =>
+      this.#popups.report(error),
+    );
+    this.catalogue = new Catalogue(context);
+    this.toolbar = new Toolbar(this.catalogue, this.#popups, () => this.#focusText());
+    this.#margin = new Margin({ ...context, colorOf, attempt }, this.surface, () =>
+      this.#schedule(),
+    );
+    this.#find = new FindBar(session, this.surface, ({ key, begin }) =>
+      this.reveal({ key, offset: begin }),
+    );
+    this.#desk.addMargin(this.#margin.dom);
+    this.#dom.prepend(this.toolbar.dom, this.#find.dom);
+    this.#listen();
+    this.surface.refresh();
+    this.#update();
+  }
+
+  /** Scrolls a place into view. */
+  reveal(point: Point): void {
+    this.#desk.reveal(this.surface, point);
+  }
+
+  destroy(): void {
+    if (this.#frame !== undefined) cancelAnimationFrame(this.#frame);
+    this.#sizes.disconnect();
+    this.surface.view.destroy();
+    this.#root.host.remove();
+  }
+
+  #listen(): void {
+    const text = this.surface.view.dom;
+    this.#session.subscribe(() => {
+      this.#dom.dataset.mode = this.#session.mode;
+      this.#schedule();
+    });
+    this.#sizes.observe(this.#desk.dom);
+    this.#sizes.observe(text);
+    this.#dom.addEventListener("keydown", (event) => this.#pressKey(event), { capture: true });
+    text.addEventListener("contextmenu", (event) => {
+      event.preventDefault();
+      const items = CONTEXT_MENU.flatMap((ids) =>
+        this.catalogue
+          .menuOf([ids])
+          .filter(({ disabled }) => !disabled)
+          .map((item, index) => ({ ...item, startsGroup: index === 0 })),
+      );
+      if (items.length > 0)
+        afterRelease(event, () =>
+          this.#popups.menu(items, new DOMRect(event.clientX, event.clientY)),
+        );
+    });
+    this.surface.addMarker(() => this.#heldSelection());
+    this.#dom.addEventListener(
+      "focusin",
+      ({ target }) => target !== text && this.surface.refresh(),
+    );
+  }
+
+  #pressKey(event: KeyboardEvent): void {
+    if (event.isComposing) return;
+    const isInText = event.target === this.surface.view.dom;
+    // Tab belongs to the text, so Escape is the keyboard's way out of it.
+    if (isInText && event.key === "Escape") this.toolbar.focus();
+    const action = this.catalogue.forKey(event);
+    if (!action || (action.edits && (event.target as Element).matches("input, textarea"))) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (isInText) this.surface.readSelection();
+    if (!this.catalogue.isEnabled(action)) return;
+    const { context } = this.catalogue;
+    if (action.choices) this.#popups.menu(action.choices(context), this.#caretRect());
+    else this.#popups.attempt(() => action.run?.(context));
+  }
+
+  #controls(): Controls {
+    const dom = this.#dom;
+    const schedule = () => this.#schedule();
+    return {
+      zoom: this.#desk,
+      ask: (question) => this.#popups.ask(question, this.#caretRect()),
+      openFind: () => this.#find.open(),
+      openPalette: () => {
+        const { x, y, width } = this.#desk.dom.getBoundingClientRect();
+        this.#popups.palette(this.catalogue.enabledItems(), new DOMRect(x + width / 2, y + 12));
+      },
+      choosePicture,
+      get showsMarks() {
+        return dom.classList.contains("shows-marks");
+      },
+      set showsMarks(shows) {
+        dom.classList.toggle("shows-marks", shows);
+        schedule();
+      },
+    };
+  }
+
+  /** The caret's place, or the nearest one on screen. */
+  #caretRect(): DOMRect {
+    const screen = this.#desk.dom.getBoundingClientRect();
+    const { x, y, height } = this.surface.rectAt(this.#session.snapshot.selection.head);
+    return new DOMRect(x, Math.max(screen.top, Math.min(y, screen.bottom - height)), 0, height);
+  }
+
+  #focusText(): void {
+    const { view } = this.surface;
+    if (!view.editable) view.dom.focus({ preventScroll: true });
+    view.focus();
+    this.surface.refresh();
+  }
+
+  #heldSelection(): Marking[] {
+    if (!this.#root.activeElement?.closest(".popup")) return [];
+    const stretches = selectedStretches(this.#session.snapshot).slice(0, HELD_PARAGRAPHS);
+    return stretches.map(({ paragraph, begin, end }) => ({
+      key: paragraph.key,
+      begin,
+      end,
+      attributes: { class: "held" },
+    }));
+  }
+
+  /** What is not the text itself follows once per frame. */
+  #schedule(): void {
+    this.#frame ??= requestAnimationFrame(() => {
+      this.#frame = undefined;
+      this.#update();
+    });
+  }
+
+  #update(): void {
+    const sheetWidth = Math.max(
+      ...this.surface.view.state.doc.children.map(({ attrs }) => attrs.width),
+    );
+    this.#desk.arrange(sheetWidth, annotationsOf(this.#session.snapshot.state).length > 0);
+    this.#margin.layOut(this.#desk.dom.getBoundingClientRect(), this.#desk.isNarrow);
+    this.toolbar.update();
+  }
+}
+
+/** A popup that opens while a button is down would be dismissed by its release. */
+function afterRelease({ buttons }: MouseEvent, open: () => void): void {
+  if (buttons === 0) open();
+  else addEventListener("pointerup", () => setTimeout(open), { once: true, capture: true });
+}
+
+function choosePicture(): Promise<File | undefined> {
+  const input = create("input", {
+    type: "file",
+    accept: "image/png,image/jpeg,image/gif,image/bmp,image/webp",
+  });
+  return new Promise((resolve) => {
+    for (const type of ["change", "cancel"])
+      input.addEventListener(type, () => resolve(input.files?.[0]));
+    input.click();
+  });
+}

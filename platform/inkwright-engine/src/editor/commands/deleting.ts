@@ -1,0 +1,211 @@
+import { containerOf, deleteBlocks, deleteMarks, isMarkDeleted } from "../../edits/blocks.ts";
+import { type Editing, restoredProperties } from "../../edits/editing.ts";
+import { formatParagraph, hasOwnMark } from "../../edits/formatting.ts";
+import { isStoryContainer } from "../../edits/joins.ts";
+import { leaveListChange } from "../../edits/lists.ts";
+import { withoutOrphanedNotes } from "../../edits/notes.ts";
+import { replaceElements, updateElement } from "../../edits/rewrite.ts";
+import { deleteContent, deleteRange } from "../../edits/text.ts";
+import type { Anchor } from "../../model/anchors.ts";
+import { blocksOf } from "../../model/blocks.ts";
+import { listReaderOf } from "../../model/numbering.ts";
+import { deletionOf, OBJECT_CHARACTER, piecesOf, plainTextOf } from "../../model/pieces.ts";
+import { locate, mustLocate } from "../../model/stories.ts";
+import type { PackageState } from "../../package/package.ts";
+import {
+  child,
+  element,
+  elementsOf,
+  isSameXml,
+  withAppended,
+  without,
+  type XmlElement,
+} from "../../xml/tree.ts";
+import {
+  type Command,
+  caretAt,
+  isCaret,
+  mapSelection,
+  type Snapshot,
+  selectedStretches,
+} from "./selection.ts";
+
+/** Towards the start of the document, or its end. */
+export type Direction = "backward" | "forward";
+
+const GRAPHEMES = new Intl.Segmenter();
+
+/** Deletes the selection. Where the text stays as a tracked deletion, the caret lands on that side of it. */
+export function deleteSelection(
+  snapshot: Snapshot,
+  editing: Editing,
+  side: Direction = "forward",
+): Snapshot {
+  const stretches = selectedStretches(snapshot);
+  const [first, last] = [stretches[0], stretches.at(-1)];
+  if (!first || !last || isCaret(snapshot.selection)) return snapshot;
+  const lastEdit = deleteRange(last.paragraph, last, editing);
+  const emptied = stretches.map((stretch): [number, XmlElement] => {
+    if (stretch === last) return [stretch.paragraph.key, lastEdit.paragraph];
+    const isWhole = stretch !== first || stretch.begin === 0;
+    return [
+      stretch.paragraph.key,
+      isWhole
+        ? deleteContent(stretch.paragraph, editing)
+        : deleteRange(stretch.paragraph, stretch, editing).paragraph,
+    ];
+  });
+  let state = replaceElements(snapshot.state, new Map(emptied));
+  if (first !== last) state = deleteBetween(state, first, last, editing);
+  if (stretches.some(({ paragraph }) => plainTextOf(paragraph).includes(OBJECT_CHARACTER)))
+    state = withoutOrphanedNotes(snapshot.state, state);
+
+  const start = stretches.find(({ paragraph }) => locate(state, paragraph.key));
+  if (!start) return { state, selection: mapSelection(snapshot.state, state, snapshot.selection) };
+  const end =
+    side === "forward" && editing.author !== null
+      ? locate(state, last.paragraph.key)?.element
+      : undefined;
+  if (!end) return { state, selection: caretAt(start.paragraph.key, start.begin) };
+  const following = plainTextOf(last.paragraph).length - last.end;
+  return { state, selection: caretAt(end.key, plainTextOf(end).length - following) };
+}
+
+/** Deletes the selection, or else the character, word or paragraph mark beside the caret. */
+export function deleteBeside(direction: Direction, unit: "character" | "word"): Command {
+  return (snapshot, editing) => {
+    if (!isCaret(snapshot.selection)) return deleteSelection(snapshot, editing, direction);
+    const [caret] = selectedStretches(snapshot);
+    if (!caret) return undefined;
+    const { paragraph } = caret;
+    const text = plainTextOf(paragraph);
+    const from = pastDeletedText(paragraph, caret.begin, direction);
+    if (from === (direction === "backward" ? 0 : text.length))
+      return deleteMarkBeside(snapshot, caret, direction, editing);
+    const selection = {
+      anchor: { key: paragraph.key, offset: from },
+      head: { key: paragraph.key, offset: step(text, from, direction, unit) },
+    };
+    return deleteSelection({ ...snapshot, selection }, editing, direction);
+  };
+}
+
+function pastDeletedText(paragraph: XmlElement, offset: number, direction: Direction): number {
+  const deleted = piecesOf(paragraph).filter(deletionOf);
+  return direction === "backward"
+    ? deleted.reduceRight((at, { begin, end }) => (begin < at && at <= end ? begin : at), offset)
+    : deleted.reduce((at, { begin, end }) => (begin <= at && at < end ? end : at), offset);
+}
+
+function step(
+  text: string,
+  offset: number,
+  direction: Direction,
+  unit: "character" | "word",
+): number {
+  if (unit === "word") {
+    return direction === "backward"
+      ? offset - (/([\p{L}\p{M}\p{N}]+|[^ ])? *$/u.exec(text.slice(0, offset))?.[0].length ?? 1)
+      : offset + /^([\p{L}\p{M}\p{N}]+|[^ ])? */u.exec(text.slice(offset))![0].length;
+  }
+  const { index, segment } = GRAPHEMES.segment(text).containing(
+    direction === "backward" ? offset - 1 : offset,
+  )!;
+  return direction === "backward" ? index : index + segment.length;
+}
+
+function deleteMarkBeside(
+  snapshot: Snapshot,
+  { paragraph, begin }: Anchor,
+  direction: Direction,
+  editing: Editing,
+): Snapshot | undefined {
+  const { state } = snapshot;
+  if (direction === "backward" && begin === 0 && listReaderOf(state)(paragraph)) {
+    return {
+      ...snapshot,
+      state: updateElement(state, paragraph.key, (old) =>
+        formatParagraph(old, leaveListChange(state), editing),
+      ),
+    };
+  }
+  const container = containerOf(state, paragraph.key);
+  const blocks = blocksOf(container);
+  const index = blocks.indexOf(paragraph) - (direction === "backward" ? 1 : 0);
+  const [first, second] = [blocks[index], blocks[index + 1]];
+  const withoutBlock = ({ key }: XmlElement) =>
+    updateElement(state, container.key, (old) => deleteBlocks(old, new Set([key]), editing));
+  if (first?.name !== "w:p" || second?.name !== "w:p") {
+    if (plainTextOf(paragraph) !== "" || !first || !second) return undefined;
+    const shorter = withoutBlock(paragraph);
+    return { state: shorter, selection: mapSelection(state, shorter, snapshot.selection) };
+  }
+  const selection = {
+    anchor: { key: first.key, offset: plainTextOf(first).length },
+    head: { key: second.key, offset: 0 },
+  };
+  // Were the first mark to go, accepting would give its text the look of the empty paragraph.
+  if (
+    direction === "backward" &&
+    editing.author !== null &&
+    plainTextOf(second) === "" &&
+    !hasOwnMark(first, editing) &&
+    !isMarkDeleted(first)
+  ) {
+    return { state: withoutBlock(second), selection: caretAt(first.key, selection.anchor.offset) };
+  }
+  return deleteSelection({ state, selection }, editing, direction);
+}
+
+/** Deletes the paragraph marks and whole tables between the ends of a selection. Cells are only emptied. */
+function deleteBetween(
+  state: PackageState,
+  first: Anchor,
+  last: Anchor,
+  editing: Editing,
+): PackageState {
+  const [from, to] = [first, last].map(({ paragraph }) => {
+    const { ancestors, element } = mustLocate(state, paragraph.key);
+    return [...ancestors, element];
+  }) as [XmlElement[], XmlElement[]];
+  const container = from.findLast((each) => isStoryContainer(each) && to.includes(each))!;
+  const blocks = blocksOf(container);
+  const passed = blocks.slice(
+    blocks.findIndex((block) => from.includes(block)),
+    blocks.findIndex((block) => to.includes(block)),
+  );
+  const keysOf = (name: string, among: readonly XmlElement[]) =>
+    new Set(among.filter((each) => each.name === name).map(({ key }) => key));
+  const joined = updateElement(state, container.key, (old) =>
+    deleteMarks(
+      deleteBlocks(old, keysOf("w:tbl", passed.slice(1)), editing),
+      keysOf("w:p", passed),
+      editing,
+    ),
+  );
+  const keepsLook = first.begin > 0 && !locate(joined, last.paragraph.key);
+  return keepsLook
+    ? updateElement(joined, first.paragraph.key, (old) =>
+        withPropertiesOf(first.paragraph, old, editing),
+      )
+    : joined;
+}
+
+/** A joined paragraph has the properties of its end, but a person expects those of its start. */
+function withPropertiesOf(model: XmlElement, paragraph: XmlElement, editing: Editing): XmlElement {
+  const own = (properties: XmlElement | undefined) =>
+    without(properties ?? element("w:pPr"), "w:rPr", "w:sectPr", "w:pPrChange");
+  const wanted = own(child(model, "w:pPr"));
+  return formatParagraph(
+    paragraph,
+    (properties) => {
+      if (isSameXml(own(properties), wanted)) return properties;
+      const replaced = restoredProperties(properties, element("w:pPrChange", undefined, [wanted]));
+      return withAppended(
+        replaced,
+        ...elementsOf(properties).filter(({ name }) => name === "w:pPrChange"),
+      );
+    },
+    editing,
+  );
+}

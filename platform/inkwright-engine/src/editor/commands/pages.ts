@@ -1,0 +1,103 @@
+import { type Editing, withRecordedChange } from "../../edits/editing.ts";
+import type { PropertiesChange } from "../../edits/formatting.ts";
+import { addPicture } from "../../edits/pictures.ts";
+import { updateElement } from "../../edits/rewrite.ts";
+import { blocksOf, isBlock } from "../../model/blocks.ts";
+import { bodyOf } from "../../model/parts.ts";
+import { updateProperties, withProperty, withPropertyAttributes } from "../../model/properties.ts";
+import { type PageSetup, pageSetupOf, sectionAt } from "../../model/sections.ts";
+import { locate, mustLocate } from "../../model/stories.ts";
+import type { PackageState } from "../../package/package.ts";
+import { copyOf, element, withAppended, without, type XmlElement } from "../../xml/tree.ts";
+import type { Command, Snapshot } from "./selection.ts";
+import { splitAtCaret, typeContent } from "./typing.ts";
+
+/** The page that the caret is on. */
+export function pageAt(snapshot: Snapshot): PageSetup {
+  return pageSetupOf(sectionAround(snapshot));
+}
+
+/** Whether the caret is in a paragraph of the body itself, where alone a page or section can end. */
+export function isInBodyText({ state, selection }: Snapshot): boolean {
+  return [selection.anchor, selection.head].every(({ key }) => {
+    const location = locate(state, key);
+    return location?.part.kind === "body" && !location.ancestors.some(isBlock);
+  });
+}
+
+/** Inserts a hard page break. */
+export const breakPage: Command = (snapshot, editing) =>
+  typeContent({ element: element("w:br", { "w:type": "page" }), type: "page-break", text: "\n" })(
+    snapshot,
+    editing,
+  );
+
+/** Ends the section at the caret; what follows starts on a new page. */
+export const breakSection: Command = (snapshot, editing) => {
+  const split = splitAtCaret(snapshot, editing);
+  if (!split) return undefined;
+  const blocks = blocksOf(bodyOf(split.state));
+  const first = blocks[blocks.findIndex(({ key }) => key === split.selection.head.key) - 1]!;
+  const section = copyOf(without(sectionAround(split) ?? element("w:sectPr"), "w:sectPrChange"));
+  const ended = updateProperties(first, "w:pPr", (properties) =>
+    withProperty(properties, "w:sectPr", section),
+  );
+  const state = changeSection(split, (properties) => without(properties, "w:type"), editing);
+  return { ...split, state: updateElement(state, first.key, () => ended) };
+};
+
+/** Changes the size or margins of the pages of the caret's section. */
+export function setUpPage(changes: Partial<PageSetup>): Command {
+  return (snapshot, editing) => {
+    const { width, height, ...margins } = { ...pageAt(snapshot), ...changes };
+    const written = (values: Record<string, number>) =>
+      Object.fromEntries(
+        Object.entries(values).map(([name, twips]) => [`w:${name}`, String(Math.round(twips))]),
+      );
+    const size = {
+      ...written({ w: width, h: height }),
+      "w:orient": width > height ? "landscape" : undefined,
+      "w:code": undefined,
+    };
+    const change: PropertiesChange = (properties) =>
+      "width" in changes
+        ? withPropertyAttributes(properties, "w:pgSz", size)
+        : withPropertyAttributes(properties, "w:pgMar", written({ ...margins, gutter: 0 }));
+    return { ...snapshot, state: changeSection(snapshot, change, editing) };
+  };
+}
+
+/** Puts a picture in the place of the selection, no wider than the text. Throws when the bytes are no picture. */
+export function insertPicture(bytes: Uint8Array): Command {
+  return (snapshot, editing) => {
+    const { width, left, right } = pageAt(snapshot);
+    const { part } = mustLocate(snapshot.state, snapshot.selection.anchor.key);
+    const { state, content } = addPicture(
+      snapshot.state,
+      part.name,
+      bytes,
+      (width - left - right) / 20,
+    );
+    return typeContent(content)({ ...snapshot, state }, editing);
+  };
+}
+
+function sectionAround({ state, selection }: Snapshot): XmlElement | undefined {
+  const location = locate(state, selection.head.key);
+  return sectionAt(state, location?.ancestors.find(isBlock) ?? location?.element);
+}
+
+function changeSection(
+  snapshot: Snapshot,
+  change: PropertiesChange,
+  editing: Editing,
+): PackageState {
+  const { state } = snapshot;
+  const existing = sectionAround(snapshot);
+  const old = existing ?? element("w:sectPr");
+  const changed = withRecordedChange(old, change(old), editing);
+  if (changed === old) return state;
+  return existing
+    ? updateElement(state, old.key, () => changed)
+    : updateElement(state, bodyOf(state).key, (body) => withAppended(body, changed));
+}

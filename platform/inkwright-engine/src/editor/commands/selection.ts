@@ -1,0 +1,140 @@
+import type { Point } from "../../edits/comments.ts";
+import type { Editing } from "../../edits/editing.ts";
+import type { Anchor } from "../../model/anchors.ts";
+import { paragraphsOf } from "../../model/blocks.ts";
+import { bodyOf } from "../../model/parts.ts";
+import { liveTextOf, OBJECT_CHARACTER, plainTextOf } from "../../model/pieces.ts";
+import { locate, mustLocate } from "../../model/stories.ts";
+import type { PackageState } from "../../package/package.ts";
+import { cached, type XmlElement } from "../../xml/tree.ts";
+
+/** A selection by paragraph key and offset, which changes elsewhere in the document can't move. */
+export interface Selection {
+  readonly anchor: Point;
+  readonly head: Point;
+}
+
+/** A document with a selection in it. */
+export interface Snapshot {
+  readonly state: PackageState;
+  readonly selection: Selection;
+}
+
+/** An edit at the selection. It is pure, and returns nothing where it doesn't apply. */
+export type Command = (snapshot: Snapshot, editing: Editing) => Snapshot | undefined;
+
+/** How much of the text before a place is looked for, when its paragraph changed on both sides of it. */
+const CONTEXT_LENGTHS = [24, 12, 6, 3];
+
+/** An empty selection. */
+export function caretAt(key: number, offset: number): Selection {
+  const point = { key, offset };
+  return { anchor: point, head: point };
+}
+
+/** Whether a selection is just a caret. */
+export function isCaret({ anchor, head }: Selection): boolean {
+  return anchor.key === head.key && anchor.offset === head.offset;
+}
+
+/** The caret at the start of the body. */
+export function startOfDocument(state: PackageState): Selection {
+  return caretAt(paragraphsOf(bodyOf(state))[0]?.key ?? 0, 0);
+}
+
+/** The paragraphs of the body or note that a paragraph is in, in reading order. */
+export function storyAround(state: PackageState, key: number): readonly XmlElement[] {
+  return paragraphsOfStory(mustLocate(state, key).ancestors[1]!);
+}
+
+const paragraphsOfStory = cached((story: XmlElement) => paragraphsOf(story));
+
+/** What is selected of each paragraph, in reading order. A selection ends with the story that it began in. */
+export const selectedStretches = cached(
+  ({ state, selection: { anchor, head } }: Snapshot): readonly Anchor[] => {
+    const own = locate(state, anchor.key)?.element;
+    if (!own) return [];
+    if (anchor.key === head.key) {
+      return [
+        {
+          paragraph: own,
+          begin: Math.min(anchor.offset, head.offset),
+          end: Math.max(anchor.offset, head.offset),
+        },
+      ];
+    }
+    const story = storyAround(state, anchor.key);
+    const headIndex = story.findIndex(({ key }) => key === head.key);
+    const ends = [
+      { index: story.indexOf(own), offset: anchor.offset },
+      headIndex < 0
+        ? { index: story.length - 1, offset: plainTextOf(story.at(-1)!).length }
+        : { index: headIndex, offset: head.offset },
+    ];
+    const [from, to] = ends.sort((a, b) => a.index - b.index) as [
+      (typeof ends)[0],
+      (typeof ends)[0],
+    ];
+    return story.slice(from.index, to.index + 1).map((paragraph, index) => ({
+      paragraph,
+      begin: index === 0 ? from.offset : 0,
+      end: index === to.index - from.index ? to.offset : plainTextOf(paragraph).length,
+    }));
+  },
+);
+
+/** The selected text, without objects and without what is marked as deleted. */
+export function selectedText(snapshot: Snapshot): string {
+  const lines = selectedStretches(snapshot).map((stretch) =>
+    liveTextOf(stretch.paragraph, stretch),
+  );
+  return lines.join("\n").replaceAll(OBJECT_CHARACTER, "");
+}
+
+/** Where a place is after a change that the editor did not make; nothing when its paragraph is gone. */
+export function mapPoint(
+  before: PackageState,
+  after: PackageState,
+  { key, offset }: Point,
+): Point | undefined {
+  const [old, current] = [locate(before, key)?.element, locate(after, key)?.element];
+  return (
+    old && current && { key, offset: mapOffset(plainTextOf(old), plainTextOf(current), offset) }
+  );
+}
+
+/** As `mapPoint`, for a selection. An end whose paragraph is gone moves to the nearest one that is left. */
+export function mapSelection(
+  before: PackageState,
+  after: PackageState,
+  { anchor, head }: Selection,
+): Selection {
+  function map(point: Point): Point {
+    const mapped = mapPoint(before, after, point);
+    if (mapped || !locate(before, point.key)) return mapped ?? startOfDocument(after).head;
+    const story = storyAround(before, point.key);
+    const index = story.findIndex(({ key }) => key === point.key);
+    const left = new Map(
+      paragraphsOfStory(bodyOf(after)).map((paragraph) => [paragraph.key, paragraph]),
+    );
+    const previous = story.slice(0, index).findLast(({ key }) => left.has(key));
+    return previous
+      ? { key: previous.key, offset: plainTextOf(left.get(previous.key)!).length }
+      : startOfDocument(after).head;
+  }
+  return { anchor: map(anchor), head: map(head) };
+}
+
+function mapOffset(old: string, text: string, offset: number): number {
+  if (text.startsWith(old.slice(0, offset))) return offset;
+  if (text.endsWith(old.slice(offset))) return text.length - (old.length - offset);
+  for (const size of CONTEXT_LENGTHS.filter((each) => each <= offset)) {
+    const context = old.slice(offset - size, offset);
+    const ends = [text.lastIndexOf(context, offset - size), text.indexOf(context, offset - size)]
+      .filter((at) => at >= 0)
+      .map((at) => at + size);
+    if (ends.length > 0)
+      return ends.sort((a, b) => Math.abs(a - offset) - Math.abs(b - offset))[0]!;
+  }
+  return Math.min(offset, text.length);
+}

@@ -1,0 +1,199 @@
+import { DEFAULT_AUTHOR, type DocumentStore } from "../../document/store.ts";
+import { beginEditing, type Editing } from "../../edits/editing.ts";
+import type { PropertiesChange } from "../../edits/formatting.ts";
+import { type PackageState, withoutExports } from "../../package/package.ts";
+import { formatText } from "./formatting.ts";
+import {
+  type Command,
+  isCaret,
+  mapSelection,
+  type Selection,
+  type Snapshot,
+  startOfDocument,
+} from "./selection.ts";
+import { typeText } from "./typing.ts";
+
+/** "review" tracks the person's changes; "view" allows none. */
+export type EditorMode = "edit" | "review" | "view";
+
+/** What has changed in a session. */
+export interface SessionChange {
+  /** The state before, if the content has changed. */
+  readonly previous?: PackageState;
+  /** Whether the person did it, so that the caret should come into view. */
+  readonly reveals?: boolean;
+}
+
+/** Edits of one kind that follow each other within this many milliseconds are undone together. */
+const BURST_GAP_MS = 1500;
+
+/** One person's work on a document: selection, mode and history. It knows nothing of the page. */
+export class Session {
+  author = DEFAULT_AUTHOR;
+  #mode: EditorMode = "edit";
+  #isModeLocked = false;
+  #store!: DocumentStore;
+  #snapshot!: Snapshot;
+  #unsubscribe: (() => void) | undefined;
+  #undone: Snapshot[] = [];
+  #done: Snapshot[] = [];
+  #burst: { kind: string; until: number } | undefined;
+  #pendingFormat: PropertiesChange | undefined;
+
+  readonly #listeners = new Set<(change: SessionChange) => void>();
+
+  constructor(store: DocumentStore) {
+    this.open(store);
+  }
+
+  get snapshot(): Snapshot {
+    return this.#snapshot;
+  }
+
+  get store(): DocumentStore {
+    return this.#store;
+  }
+
+  get mode(): EditorMode {
+    return this.#mode;
+  }
+
+  /** Whether the host has set "view", which the person can't leave. */
+  get isModeLocked(): boolean {
+    return this.#isModeLocked;
+  }
+
+  /** The formatting that was chosen at the caret for the next text. */
+  get pendingFormat(): PropertiesChange | undefined {
+    return this.#pendingFormat;
+  }
+
+  /** Starts on a document, with an empty history. */
+  open(store: DocumentStore): void {
+    this.#unsubscribe?.();
+    this.#store = store;
+    this.#snapshot = { state: store.state, selection: startOfDocument(store.state) };
+    [this.#done, this.#undone] = [[], []];
+    this.#burst = this.#pendingFormat = undefined;
+    this.#unsubscribe = store.subscribe((previous) => this.#follow(previous));
+    this.#emit({});
+  }
+
+  /** Stops following the document. */
+  close(): void {
+    this.#unsubscribe?.();
+    this.#listeners.clear();
+  }
+
+  /** Calls the listener after every change of content, selection or mode. */
+  subscribe(listener: (change: SessionChange) => void): void {
+    this.#listeners.add(listener);
+  }
+
+  setMode(mode: EditorMode, isLocked = false): void {
+    this.#mode = mode;
+    this.#isModeLocked = isLocked;
+    this.#burst = undefined;
+    this.#emit({});
+  }
+
+  select(selection: Selection, reveals = false): void {
+    if (JSON.stringify(selection) !== JSON.stringify(this.#snapshot.selection)) {
+      this.#snapshot = { ...this.#snapshot, selection };
+      this.#burst = this.#pendingFormat = undefined;
+    } else if (!reveals) return;
+    this.#emit({ reveals });
+  }
+
+  /** Runs a command as one step of the history, or as part of a burst of that kind. Returns whether it applied. */
+  run(command: Command, burst?: string): boolean {
+    if (this.#mode === "view") return false;
+    const before = this.#snapshot;
+    const after = command(
+      before,
+      beginEditing(before.state, this.#mode === "review" ? this.author : null),
+    );
+    if (!after) return false;
+    if (after.state === before.state) this.select(after.selection, true);
+    else this.#commitStep(after, burst, true);
+    return true;
+  }
+
+  /** Makes a change that is not at the selection, such as one of a comment, as one step of the history. */
+  change(edit: (state: PackageState, editing: Editing) => PackageState): void {
+    if (this.#mode === "view") return;
+    const { state: before, selection } = this.#snapshot;
+    const state = edit(before, beginEditing(before, null));
+    if (state !== before)
+      this.#commitStep(
+        { state, selection: mapSelection(before, state, selection) },
+        undefined,
+        false,
+      );
+  }
+
+  /** Types text over the selection. */
+  type(text: string): void {
+    this.run(typeText(text, this.#pendingFormat), "typing");
+  }
+
+  /** Formats the selection; at a caret, the text that is typed next. */
+  format(change: PropertiesChange): void {
+    const earlier = this.#pendingFormat;
+    if (!this.run(formatText(change)) || !isCaret(this.#snapshot.selection)) return;
+    this.#pendingFormat = earlier ? (properties) => change(earlier(properties)) : change;
+    this.#emit({});
+  }
+
+  canTravel(direction: "undo" | "redo"): boolean {
+    return this.#mode !== "view" && (direction === "undo" ? this.#done : this.#undone).length > 0;
+  }
+
+  /** Undoes or redoes one step. */
+  travel(direction: "undo" | "redo"): void {
+    if (!this.canTravel(direction)) return;
+    const [from, to] =
+      direction === "undo" ? [this.#done, this.#undone] : [this.#undone, this.#done];
+    to.push(this.#forHistory());
+    this.#burst = undefined;
+    this.#commit(from.pop()!, true);
+  }
+
+  #forHistory(): Snapshot {
+    return { ...this.#snapshot, state: withoutExports(this.#snapshot.state) };
+  }
+
+  #record(burst?: string): void {
+    const now = performance.now();
+    const continues = this.#burst && this.#burst.kind === burst && now < this.#burst.until;
+    if (!continues) this.#done.push(this.#forHistory());
+    this.#undone = [];
+    this.#burst = burst ? { kind: burst, until: now + BURST_GAP_MS } : undefined;
+  }
+
+  #commitStep(after: Snapshot, burst: string | undefined, reveals: boolean): void {
+    this.#record(burst);
+    this.#commit(after, reveals);
+  }
+
+  #commit(after: Snapshot, reveals: boolean): void {
+    const previous = this.#snapshot.state;
+    this.#snapshot = after;
+    this.#pendingFormat = undefined;
+    this.#store.commit(after.state);
+    this.#emit({ previous, reveals });
+  }
+
+  /** A change that the session did not make, such as a committed transaction, is one step too. */
+  #follow(previous: PackageState): void {
+    const { state } = this.#store;
+    if (state === this.#snapshot.state) return;
+    this.#record();
+    this.#snapshot = { state, selection: mapSelection(previous, state, this.#snapshot.selection) };
+    this.#emit({ previous });
+  }
+
+  #emit(change: SessionChange): void {
+    for (const listener of this.#listeners) listener(change);
+  }
+}

@@ -1,0 +1,141 @@
+import { containerOf, deleteRows } from "../../edits/blocks.ts";
+import type { Editing } from "../../edits/editing.ts";
+import { isStoryContainer, stillClosed } from "../../edits/joins.ts";
+import { withoutOrphanedNotes } from "../../edits/notes.ts";
+import { type Replacement, updateElement } from "../../edits/rewrite.ts";
+import {
+  continuesMerge,
+  deleteColumn,
+  insertColumn,
+  insertRow,
+  insertTable,
+  type TableSize,
+} from "../../edits/tables.ts";
+import { blocksOf, cellsOf, paragraphsOf, rowsOf } from "../../model/blocks.ts";
+import { plainTextOf } from "../../model/pieces.ts";
+import { locate, mustLocate } from "../../model/stories.ts";
+import type { XmlElement } from "../../xml/tree.ts";
+import {
+  type Command,
+  caretAt,
+  mapSelection,
+  type Snapshot,
+  selectedStretches,
+} from "./selection.ts";
+import { splitAtCaret } from "./typing.ts";
+
+/** The innermost cell that the caret is in. */
+export interface CellPlace {
+  readonly table: XmlElement;
+  readonly row: XmlElement;
+  readonly cell: XmlElement;
+  /** The body, cell or note that holds the table. */
+  readonly container: XmlElement;
+}
+
+/** The cell that the caret is in, if any. */
+export function cellAt({ state, selection }: Snapshot): CellPlace | undefined {
+  const ancestors = locate(state, selection.head.key)?.ancestors ?? [];
+  const [table, row, cell] = ["w:tbl", "w:tr", "w:tc"].map((name) =>
+    ancestors.findLast((each) => each.name === name),
+  );
+  if (!table || !row || !cell) return undefined;
+  return {
+    table,
+    row,
+    cell,
+    container: ancestors.slice(0, ancestors.indexOf(table)).findLast(isStoryContainer)!,
+  };
+}
+
+/** Inserts a table at the caret, between the halves of its paragraph if it is within the text. */
+export function addTable(size: TableSize): Command {
+  return (snapshot, editing) => {
+    const [caret] = selectedStretches(snapshot);
+    if (!caret) return undefined;
+    const here = { ...snapshot, selection: caretAt(caret.paragraph.key, caret.begin) };
+    const { state, selection } = caret.begin === 0 ? here : splitAtCaret(here, editing)!;
+    const container = containerOf(state, selection.head.key);
+    const index = blocksOf(container).findIndex(({ key }) => key === selection.head.key);
+    const inserted = insertTable(container, index, size, editing);
+    return {
+      state: updateElement(state, container.key, () => inserted.container),
+      selection: caretAt(paragraphsOf(inserted.table)[0]!.key, 0),
+    };
+  };
+}
+
+/** Adds a row beside that of the caret. */
+export function addRow(side: "above" | "below"): Command {
+  return changeTable(({ table, row }, editing) => insertRow(table, row.key, side, editing));
+}
+
+/** Adds a column beside that of the caret. */
+export function addColumn(side: "left" | "right"): Command {
+  return changeTable(({ table, row, cell }, editing) =>
+    insertColumn(table, cellsOf(row).indexOf(cell), side, editing),
+  );
+}
+
+/** Deletes the row of the caret. */
+export const removeRow = changeTable(({ table, row }, editing) =>
+  deleteRows(table, new Set([row.key]), editing),
+);
+
+/** Deletes the column of the caret. */
+export const removeColumn = changeTable(({ table, row, cell }) =>
+  deleteColumn(table, cellsOf(row).indexOf(cell)),
+);
+
+/** Deletes the table that the caret is in. */
+export const removeTable = changeTable(({ table }, editing) =>
+  deleteRows(table, new Set(rowsOf(table).map(({ key }) => key)), editing),
+);
+
+/** Selects the text of the next or previous cell. After the last cell a row is added. */
+export function goToCell(steps: 1 | -1): Command {
+  return (snapshot, editing) => {
+    const place = cellAt(snapshot);
+    if (!place) return undefined;
+    const cells = rowsOf(place.table).flatMap((row) =>
+      cellsOf(row).filter((cell) => cell === place.cell || !continuesMerge(cell)),
+    );
+    const target = cells[cells.indexOf(place.cell) + steps];
+    if (!target && steps < 0) return snapshot;
+    if (!target) {
+      const { state } = addRow("below")(snapshot, editing)!;
+      const added = rowsOf(mustLocate(state, place.table.key).element)[
+        rowsOf(place.table).indexOf(place.row) + 1
+      ]!;
+      return {
+        state,
+        selection: caretAt(
+          paragraphsOf(cellsOf(added).find((cell) => !continuesMerge(cell)) ?? added)[0]!.key,
+          0,
+        ),
+      };
+    }
+    const [first, last] = [paragraphsOf(target)[0], paragraphsOf(target).at(-1)];
+    if (!first || !last) return snapshot;
+    return {
+      ...snapshot,
+      selection: {
+        anchor: { key: first.key, offset: 0 },
+        head: { key: last.key, offset: plainTextOf(last).length },
+      },
+    };
+  };
+}
+
+function changeTable(change: (place: CellPlace, editing: Editing) => Replacement): Command {
+  return (snapshot, editing) => {
+    const place = cellAt(snapshot);
+    if (!place) return undefined;
+    const changed = updateElement(snapshot.state, place.table.key, () => change(place, editing));
+    const closed = updateElement(changed, place.container.key, (container) =>
+      stillClosed(place.container, container),
+    );
+    const state = withoutOrphanedNotes(snapshot.state, closed);
+    return { state, selection: mapSelection(snapshot.state, state, snapshot.selection) };
+  };
+}

@@ -1,0 +1,162 @@
+import { splitParagraph } from "../../edits/blocks.ts";
+import type { Editing } from "../../edits/editing.ts";
+import {
+  formatParagraph,
+  formatRange,
+  formattingChange,
+  type PropertiesChange,
+  withValue,
+} from "../../edits/formatting.ts";
+import type { Content } from "../../edits/leaves.ts";
+import { leaveListChange } from "../../edits/lists.ts";
+import { withoutOrphanedNotes } from "../../edits/notes.ts";
+import { updateElement } from "../../edits/rewrite.ts";
+import { type Edited, insertContent, insertText, replaceRange } from "../../edits/text.ts";
+import type { Span } from "../../formats/outline.ts";
+import { listReaderOf } from "../../model/numbering.ts";
+import { plainTextOf } from "../../model/pieces.ts";
+import { propertyValue } from "../../model/properties.ts";
+import { styleIdOf, styleSheetOf } from "../../model/styles.ts";
+import type { PackageState } from "../../package/package.ts";
+import type { XmlElement } from "../../xml/tree.ts";
+import { deleteSelection } from "./deleting.ts";
+import { type Command, caretAt, isCaret, type Snapshot, selectedStretches } from "./selection.ts";
+
+/** Types text over the selection. `formatting` is what the person chose at the caret before. */
+export function typeText(text: string, formatting?: PropertiesChange): Command {
+  return (snapshot, editing) => {
+    const formatted = (edited: Edited) =>
+      formatting
+        ? { ...edited, paragraph: formatRange(edited.paragraph, edited.range, formatting, editing) }
+        : edited;
+    const [only, ...others] = selectedStretches(snapshot);
+    if (!only || others.length > 0 || isCaret(snapshot.selection)) {
+      return editAtCaret(snapshot, editing, (paragraph, offset) =>
+        formatted(insertText(paragraph, { offset, side: "after" }, text, editing)),
+      );
+    }
+    const { paragraph, range } = formatted(replaceRange(only.paragraph, only, text, editing));
+    const state = withoutOrphanedNotes(
+      snapshot.state,
+      updateElement(snapshot.state, paragraph.key, () => paragraph),
+    );
+    return { state, selection: caretAt(paragraph.key, range.end) };
+  };
+}
+
+/** Puts a break or a picture in the place of the selection. */
+export function typeContent(content: Content): Command {
+  return (snapshot, editing) =>
+    editAtCaret(snapshot, editing, (paragraph, offset) =>
+      insertContent(paragraph, { offset, side: "after" }, [content], editing),
+    );
+}
+
+/** Splits the paragraph at the selection, and puts the caret at the start of the second half. */
+export const splitAtCaret: Command = (snapshot, editing) => pasteLines([[], []])(snapshot, editing);
+
+/** What Enter does: it ends a list on an empty item, and after a heading goes on in the style that follows it. */
+export const breakParagraph: Command = (snapshot, editing) => {
+  const { state } = snapshot;
+  const [caret] = selectedStretches(snapshot);
+  if (!caret) return undefined;
+  if (
+    isCaret(snapshot.selection) &&
+    plainTextOf(caret.paragraph) === "" &&
+    listReaderOf(state)(caret.paragraph)
+  ) {
+    return {
+      ...snapshot,
+      state: updateElement(state, caret.paragraph.key, (old) =>
+        formatParagraph(old, leaveListChange(state), editing),
+      ),
+    };
+  }
+  const split = splitAtCaret(snapshot, editing);
+  if (!split) return undefined;
+  const restyle = (second: XmlElement) =>
+    plainTextOf(second) === "" ? inFollowingStyle(state, second, editing) : second;
+  return { ...split, state: updateElement(split.state, split.selection.head.key, restyle) };
+};
+
+/** Puts lines of text in the place of the selection, each but the last ending a paragraph. */
+export function pasteLines(lines: readonly (readonly Span[])[]): Command {
+  return (snapshot, editing) => {
+    const cleared = deleteSelection(snapshot, editing);
+    const [caret] = selectedStretches(cleared);
+    if (!caret) return undefined;
+    const finished: XmlElement[] = [];
+    let current = caret.paragraph;
+    let offset = caret.begin;
+    lines.forEach((spans, index) => {
+      if (index > 0) {
+        const [first, second] = splitParagraph(current, offset, editing);
+        finished.push(first);
+        [current, offset] = [second, 0];
+      }
+      ({ paragraph: current, offset } = insertSpans(current, offset, spans, editing));
+    });
+    return {
+      state: updateElement(cleared.state, caret.paragraph.key, () => [...finished, current]),
+      selection: caretAt(current.key, offset),
+    };
+  };
+}
+
+/** All text goes in first, so that one span's emphasis doesn't pass on to the next. */
+function insertSpans(
+  paragraph: XmlElement,
+  offset: number,
+  spans: readonly Span[],
+  editing: Editing,
+) {
+  if (spans.length === 0) return { paragraph, offset };
+  const inserted = insertText(
+    paragraph,
+    { offset, side: "after" },
+    spans.map(({ text }) => text).join(""),
+    editing,
+  );
+  let formatted = inserted.paragraph;
+  let { begin } = inserted.range;
+  for (const { text, ...emphasis } of spans) {
+    const end = Math.min(begin + text.length, inserted.range.end);
+    formatted = formatRange(formatted, { begin, end }, formattingChange(emphasis), editing);
+    begin = end;
+  }
+  return { paragraph: formatted, offset: inserted.range.end };
+}
+
+function editAtCaret(
+  snapshot: Snapshot,
+  editing: Editing,
+  edit: (paragraph: XmlElement, offset: number) => Edited,
+): Snapshot | undefined {
+  const cleared = deleteSelection(snapshot, editing);
+  const [caret] = selectedStretches(cleared);
+  if (!caret) return undefined;
+  const { paragraph, range } = edit(caret.paragraph, caret.begin);
+  return {
+    state: updateElement(cleared.state, paragraph.key, () => paragraph),
+    selection: caretAt(paragraph.key, range.end),
+  };
+}
+
+function inFollowingStyle(
+  state: PackageState,
+  paragraph: XmlElement,
+  editing: Editing,
+): XmlElement {
+  const styles = styleSheetOf(state);
+  const style = styles.chain("paragraph", styleIdOf(paragraph)).at(-1);
+  const usual = styles.chain("paragraph", undefined).at(-1)?.id;
+  const next =
+    propertyValue(style?.element, "w:next") ??
+    (/^heading \d$/i.test(style?.name ?? "") ? usual : style?.id);
+  if (next === style?.id) return paragraph;
+  return formatParagraph(
+    paragraph,
+    (properties) => withValue(properties, "w:pStyle", next === usual ? null : (next ?? null)),
+    editing,
+  );
+}

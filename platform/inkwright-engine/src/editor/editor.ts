@@ -1,0 +1,135 @@
+import { type InkwrightDocument, storeOf } from "../document/document.ts";
+import { Workbench } from "./chrome/workbench.ts";
+import { selectedText } from "./commands/selection.ts";
+import { Session } from "./commands/session.ts";
+import { Highlights, type Passage, resolvePointer } from "./surface/highlights.ts";
+import type { DocumentLocation, EditorEvent, InkwrightEditor, Refusal } from "./types.ts";
+
+const MODES = ["edit", "review", "view"];
+
+/** A page that is hidden paints nothing, so the rest of the document waits no longer than this for the first screen. */
+const PAINT_WAIT_MS = 100;
+
+/** Shows a document in an element, which the editor fills. A failure leaves nothing in the element. */
+export function createEditor(parent: HTMLElement, first: InkwrightDocument): InkwrightEditor {
+  let current = first;
+  let isDestroyed = false;
+  const session = new Session(storeOf(first));
+  const workbench = openWorkbench(parent, session);
+  const { surface, toolbar, catalogue } = workbench;
+  const highlights = new Highlights(session);
+  const events = createEvents();
+  surface.addMarker(() => highlights.markings());
+  session.subscribe(({ previous }) => previous && events.emit("content.change"));
+
+  function announceLoad(): void {
+    afterPaint(() => {
+      if (isDestroyed) return;
+      surface.complete();
+      events.emit("document.load");
+    });
+  }
+
+  function withPassage<Result>(
+    { pointer, range }: DocumentLocation,
+    use: (passage: Passage) => Result,
+  ): Result | Refusal {
+    if (isDestroyed) return { ok: false, reason: "destroyed" };
+    surface.complete();
+    const passage = resolvePointer(session.snapshot.state, pointer, range);
+    if (!passage) return { ok: false, reason: "location-not-found" };
+    return surface.shows(passage.key)
+      ? use(passage)
+      : { ok: false, reason: "unsupported-location" };
+  }
+
+  announceLoad();
+  return {
+    currentDocument: () => current,
+    setCurrentDocument(document) {
+      session.open(storeOf(document));
+      current = document;
+      announceLoad();
+    },
+    on: events.on,
+    off: events.off,
+    setEditorMode(mode) {
+      if (!MODES.includes(mode))
+        throw new TypeError(
+          `An editor's mode is one of ${MODES.join(", ")}, not ${JSON.stringify(mode)}.`,
+        );
+      session.setMode(mode, mode === "view");
+    },
+    getAuthor: () => session.author,
+    setAuthor(label) {
+      session.author = label;
+    },
+    setToolbarConfig: (config) => toolbar.setConfig(config),
+    setActions(actions) {
+      catalogue.setEntries(actions);
+      toolbar.redraw();
+    },
+    navigateTo: async (location) =>
+      withPassage(location, ({ key, begin }) => {
+        workbench.reveal({ key, offset: begin });
+        return { ok: true } as const;
+      }),
+    addVisualHighlight: async (location, style) =>
+      withPassage(location, (passage) => {
+        const withdraw = highlights.add(passage, style);
+        surface.refresh();
+        const remove = () => {
+          withdraw();
+          surface.refresh();
+        };
+        return { ok: true, highlight: { remove } } as const;
+      }),
+    getSelectionContent() {
+      if (!isDestroyed) surface.readSelection();
+      return selectedText(session.snapshot) || null;
+    },
+    destroy() {
+      if (isDestroyed) return;
+      isDestroyed = true;
+      session.close();
+      workbench.destroy();
+    },
+  };
+}
+
+function openWorkbench(parent: HTMLElement, session: Session): Workbench {
+  const before = new Set(parent.children);
+  try {
+    return new Workbench(parent, session);
+  } catch (error) {
+    session.close();
+    for (const added of new Set(parent.children).difference(before)) added.remove();
+    throw error;
+  }
+}
+
+function createEvents() {
+  const handlers = new Map<EditorEvent, Set<() => void>>();
+  return {
+    on: (event: EditorEvent, handler: () => void) =>
+      void handlers.set(event, new Set(handlers.get(event)).add(handler)),
+    off: (event: EditorEvent, handler: () => void) => void handlers.get(event)?.delete(handler),
+    /** A failing handler must not fail the edit, which has been made. */
+    emit(event: EditorEvent): void {
+      for (const handler of handlers.get(event) ?? []) {
+        try {
+          handler();
+        } catch (error) {
+          reportError(error);
+        }
+      }
+    },
+  };
+}
+
+function afterPaint(work: () => void): void {
+  const { promise, resolve } = Promise.withResolvers();
+  requestAnimationFrame(() => setTimeout(resolve));
+  setTimeout(resolve, PAINT_WAIT_MS);
+  promise.then(work);
+}

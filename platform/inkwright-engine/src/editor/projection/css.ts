@@ -1,0 +1,62 @@
+import type { XmlElement } from "../../xml/tree.ts";
+
+// Every value of a document passes one of these functions, so that a file can't write CSS of its own.
+
+/** CSS declarations by property. Those without a value are left out. */
+export type Declarations = Record<string, string | number | false | undefined>;
+
+const BORDER_STYLES: Record<string, string> = {
+  double: "double",
+  dotted: "dotted",
+  dashed: "dashed",
+  dashSmallGap: "dashed",
+  dotDash: "dashed",
+};
+
+/** The text of a `style` attribute. */
+export function css(declarations: Declarations): string {
+  let text = "";
+  for (const [property, value] of Object.entries(declarations)) {
+    if (value !== undefined && value !== false) text += `${property}:${value};`;
+  }
+  return text;
+}
+
+/** A length in twips as CSS; nothing for none or zero. */
+export function length(twips: number | undefined): string | undefined {
+  return twips ? `${Math.round(twips * 5) / 100}pt` : undefined;
+}
+
+/** Six hexadecimal digits as a CSS colour; nothing for "auto" and anything else. */
+export function color(value: string | undefined): string | undefined {
+  return value && /^[\da-f]{6}$/i.test(value) ? `#${value}` : undefined;
+}
+
+/** The declarations for a `w:shd` element. Text of automatic colour turns white on a dark fill. */
+export function shading(property: XmlElement | undefined): Declarations {
+  const { "w:val": pattern = "", "w:fill": fill, "w:color": ink } = property?.attributes ?? {};
+  const share = pattern === "solid" ? 100 : Number(/^pct(\d+)$/.exec(pattern)?.[1] ?? 0);
+  if (pattern === "nil" || (share === 0 && !color(fill))) return {};
+  const [back, front] = [channels(color(fill) ?? "#ffffff"), channels(color(ink) ?? "#000000")];
+  const [red = 0, green = 0, blue = 0] = back.map((value, index) =>
+    Math.round(value + ((front[index]! - value) * share) / 100),
+  );
+  const isDark = 0.299 * red + 0.587 * green + 0.114 * blue < 80;
+  return { "background-color": `rgb(${red} ${green} ${blue})`, color: isDark && "#fff" };
+}
+
+/** A border element as the value of a CSS border; nothing when it draws no line. */
+export function border(property: XmlElement | undefined): string | undefined {
+  const { "w:val": kind = "nil", "w:sz": eighths, "w:color": ink } = property?.attributes ?? {};
+  if (kind === "nil" || kind === "none") return undefined;
+  const style = Object.hasOwn(BORDER_STYLES, kind) ? BORDER_STYLES[kind] : "solid";
+  const pixels = Math.max(
+    style === "double" ? 3 : 1,
+    Math.min(16, Math.round((Number(eighths) || 0) / 6)),
+  );
+  return `${pixels}px ${style} ${color(ink) ?? "#000"}`;
+}
+
+function channels(hex: string): number[] {
+  return [...Uint8Array.fromHex(hex.slice(1))];
+}

@@ -1,0 +1,46 @@
+import { child, childrenNamed, elementsOf, textOf, type XmlElement } from "../../xml/tree.ts";
+
+/** A formula as one line of text, such as "(a+b)/2". */
+export function linearFormula(formula: XmlElement): string {
+  const part = (name: string) => {
+    const argument = child(formula, name);
+    return argument ? linearFormula(argument) : "";
+  };
+  const setting = (name: string, fallback: string) =>
+    child(child(formula, `${formula.name}Pr`), name)?.attributes["m:val"] ?? fallback;
+  const script = (sign: string, name: string) => (part(name) ? sign + grouped(part(name)) : "");
+  const all = (name: string) => childrenNamed(formula, name).map(linearFormula);
+  switch (formula.name) {
+    case "m:t":
+      return textOf(formula);
+    case "m:f":
+      return `${grouped(part("m:num"))}${setting("m:type", "") === "noBar" ? "¦" : "/"}${grouped(part("m:den"))}`;
+    case "m:sSub":
+    case "m:sSup":
+    case "m:sSubSup":
+      return part("m:e") + script("_", "m:sub") + script("^", "m:sup");
+    case "m:rad":
+      return `${part("m:deg")}√${grouped(part("m:e"))}`;
+    case "m:nary":
+      return `${setting("m:chr", "∫")}${script("_", "m:sub")}${script("^", "m:sup")} ${part("m:e")}`;
+    case "m:d":
+      return (
+        setting("m:begChr", "(") +
+        all("m:e").join(setting("m:sepChr", "|")) +
+        setting("m:endChr", ")")
+      );
+    case "m:func":
+      return `${part("m:fName")} ${part("m:e")}`;
+    case "m:m":
+      return all("m:mr").join("; ");
+    case "m:mr":
+    case "m:eqArr":
+      return all("m:e").join(", ");
+    default:
+      return elementsOf(formula).map(linearFormula).join("");
+  }
+}
+
+function grouped(text: string): string {
+  return /^([\p{L}\p{N}]|\d+|\([^()]*\))$/u.test(text) ? text : `(${text})`;
+}

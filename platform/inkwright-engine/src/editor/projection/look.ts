@@ -1,0 +1,93 @@
+import { type ListItem, type ListReader, listReaderOf } from "../../model/numbering.ts";
+import { relatedXml } from "../../model/parts.ts";
+import { fontSizeOf, propertyValue, twipsOf } from "../../model/properties.ts";
+import { type StyleSheet, styleIdOf, styleSheetOf } from "../../model/styles.ts";
+import type { PackageState } from "../../package/package.ts";
+import { child, descendant, type XmlElement } from "../../xml/tree.ts";
+import { type Layers, layersNamed, valueIn } from "./layers.ts";
+
+/** Everything outside the text that decides how it looks. One object serves while none of it changes. */
+export interface Look {
+  readonly styles: StyleSheet;
+  readonly itemOf: ListReader;
+  readonly theme: XmlElement | undefined;
+  /** The distance between default tab stops, in twips. */
+  readonly defaultTab: number;
+}
+
+const looks = new WeakMap<ListReader, Look>();
+
+/** The look of a document. */
+export function lookOf(state: PackageState): Look {
+  const itemOf = listReaderOf(state);
+  const theme = relatedXml(state, "theme");
+  const defaultTab =
+    twipsOf(propertyValue(relatedXml(state, "settings"), "w:defaultTabStop")) || 720;
+  const known = looks.get(itemOf);
+  if (known && known.theme === theme && known.defaultTab === defaultTab) return known;
+  const look = { styles: styleSheetOf(state), itemOf, theme, defaultTab };
+  looks.set(itemOf, look);
+  return look;
+}
+
+/** The `w:pPr` layers of a paragraph. `tableStyles` are the style elements of its cell, the strongest first. */
+export function paragraphLayers(
+  look: Look,
+  paragraph: XmlElement,
+  tableStyles: Layers = [],
+): XmlElement[] {
+  const own = layersNamed([paragraph, ...paragraphStyles(look, paragraph)], "w:pPr");
+  const item: ListItem | null = look.itemOf(paragraph);
+  // A list's indents yield to the layer that names the list, and win over the weaker ones.
+  const naming = own.findIndex((layer) => child(layer, "w:numPr"));
+  const listed = own.toSpliced(naming + 1, 0, ...layersNamed([item?.definition], "w:pPr"));
+  return [
+    ...listed,
+    ...layersNamed([...tableStyles, child(look.styles.defaults, "w:pPrDefault")], "w:pPr"),
+  ];
+}
+
+/** The `w:rPr` layers of text in a paragraph, whose own properties are `direct`. */
+export function runLayers(
+  look: Look,
+  paragraph: XmlElement,
+  direct: XmlElement | undefined,
+  tableStyles: Layers = [],
+): XmlElement[] {
+  const characterStyles = look.styles
+    .chain("character", propertyValue(direct, "w:rStyle"))
+    .map(({ element }) => element);
+  const owners = [
+    ...characterStyles.reverse(),
+    ...paragraphStyles(look, paragraph),
+    ...tableStyles,
+    child(look.styles.defaults, "w:rPrDefault"),
+  ];
+  return [...(direct ? [direct] : []), ...layersNamed(owners, "w:rPr")];
+}
+
+/** The name of the font of Latin text, with theme fonts resolved. */
+export function fontIn({ theme }: Look, layers: Layers): string {
+  for (const { attributes } of layersNamed(layers, "w:rFonts")) {
+    const role = attributes["w:asciiTheme"];
+    const themed = role
+      ? descendant(theme, role.startsWith("major") ? "a:majorFont" : "a:minorFont")
+      : undefined;
+    const name =
+      child(themed, "a:latin")?.attributes.typeface || attributes["w:ascii"] || (role && "Calibri");
+    if (name) return name;
+  }
+  return "Times New Roman";
+}
+
+/** The font size in points. */
+export function fontSizeIn(layers: Layers): number {
+  return fontSizeOf(valueIn(layers, "w:sz")) || 10;
+}
+
+function paragraphStyles({ styles }: Look, paragraph: XmlElement): XmlElement[] {
+  return styles
+    .chain("paragraph", styleIdOf(paragraph))
+    .map(({ element }) => element)
+    .reverse();
+}

@@ -1,0 +1,107 @@
+import type { Fragment } from "prosemirror-model";
+import { chosenCopy, extentOf, pictureIdOf, textBoxesOf } from "../../model/drawings.ts";
+import { imageInfoOf } from "../../model/image-info.ts";
+import { isFormula, type Piece } from "../../model/pieces.ts";
+import { type PackageState, partBytes } from "../../package/package.ts";
+import { relationshipById } from "../../package/relationships.ts";
+import { cached, child, descendant, type XmlElement } from "../../xml/tree.ts";
+import { color, css, type Declarations } from "./css.ts";
+import { linearFormula } from "./formulas.ts";
+import type { ObjectDrawing } from "./schema.ts";
+
+/** Where an object stands, and how the blocks of a text box are projected. */
+export interface ObjectContext {
+  readonly state: PackageState;
+  readonly part: string;
+  blocksIn(container: XmlElement): Fragment;
+}
+
+const LABELS: [RegExp, string][] = [
+  [/chart/i, "Chart"],
+  [/diagram/i, "Diagram"],
+  [/picture/i, "Picture"],
+];
+
+/** Only pictures inside the package are shown, so a document can't make the page fetch anything. */
+const addressOf = cached((bytes: Uint8Array) => {
+  const info = imageInfoOf(bytes);
+  return info ? `data:image/${info.extension};base64,${bytes.toBase64()}` : null;
+});
+
+/** How a picture, shape or formula is drawn. What can't be drawn is a box with a label. */
+export function drawingOf(piece: Piece, context: ObjectContext): ObjectDrawing {
+  if (isFormula(piece)) {
+    return {
+      dom: { class: "formula", title: "Formula" },
+      text: linearFormula(piece.element) || "Formula",
+    };
+  }
+  const object = chosenCopy(piece.element);
+  const { width, height } = extentOf(object);
+  const size = {
+    width: width > 0 && `${width}pt`,
+    "aspect-ratio": width > 0 && height > 0 && `${width}/${height}`,
+  };
+  const description = descendant(object, "wp:docPr")?.attributes.descr;
+  const boxes = textBoxesOf(object);
+  if (boxes.length > 0) {
+    const blocks = boxes.map(context.blocksIn).reduce((all, each) => all.append(each));
+    const style = css({ width: size.width, ...floatOf(object), ...shapeColors(object) });
+    return { dom: { class: "text-box", style }, blocks };
+  }
+  const link = relationshipById(context.state, context.part, pictureIdOf(object));
+  const bytes = link && !link.external ? partBytes(context.state, link.target) : undefined;
+  const src = bytes && addressOf(bytes);
+  if (src)
+    return {
+      dom: {
+        src,
+        alt: description ?? "",
+        draggable: "false",
+        style: css({ ...size, ...floatOf(object) }),
+      },
+    };
+  if (descendant(object, "v:rect")?.attributes["o:hr"] || (width > 0 && height < 3)) {
+    return { dom: { class: "rule", style: css({ width: size.width }) } };
+  }
+  // A floating shape lies beside or behind the text, which a box of its size would push away.
+  const isInline = descendant(object, "wp:inline") !== undefined || object.name === "w:object";
+  return {
+    dom: { class: "labelled-box", title: description, style: isInline ? css(size) : undefined },
+    text: labelOf(piece, object),
+  };
+}
+
+function labelOf({ type }: Piece, object: XmlElement): string {
+  if (object.name === "w:object") return "Embedded object";
+  if (type === "image") return "Picture";
+  const kind = descendant(object, "a:graphicData")?.attributes.uri ?? "";
+  return (
+    descendant(object, "v:textpath")?.attributes.string ??
+    LABELS.find(([pattern]) => pattern.test(kind))?.[1] ??
+    "Shape"
+  );
+}
+
+/** Text flows around an object that is set against the left or right edge. */
+function floatOf(object: XmlElement): Declarations {
+  const anchor = descendant(object, "wp:anchor");
+  const side = child(child(anchor, "wp:positionH"), "wp:align")?.children[0];
+  const wraps = child(anchor, "wp:wrapSquare") ?? child(anchor, "wp:wrapTight");
+  if (!wraps || (side !== "left" && side !== "right")) return {};
+  return { float: side, margin: side === "left" ? "0 9pt 4pt 0" : "0 0 4pt 9pt" };
+}
+
+function shapeColors(object: XmlElement): Declarations {
+  const properties = descendant(object, "wps:spPr");
+  const fill = color(child(child(properties, "a:solidFill"), "a:srgbClr")?.attributes.val);
+  // Text that is white on a fill from the theme would vanish on the paper.
+  const isThemed =
+    !child(properties, "a:noFill") &&
+    !child(properties, "a:solidFill") &&
+    descendant(object, "a:fillRef");
+  return {
+    "background-color": fill ?? (isThemed ? "#9db7dd" : undefined),
+    "border-color": child(child(properties, "a:ln"), "a:noFill") && "transparent",
+  };
+}

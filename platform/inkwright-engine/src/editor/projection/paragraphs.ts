@@ -1,0 +1,220 @@
+import { Fragment, type Mark, type Node } from "prosemirror-model";
+import type { ListItem } from "../../model/numbering.ts";
+import {
+  deletionOf,
+  insertionOf,
+  isDeletionMark,
+  isInsertionMark,
+  type Piece,
+  piecesOf,
+  plainTextOf,
+} from "../../model/pieces.ts";
+import { markPropertiesOf, propertyValue } from "../../model/properties.ts";
+import { headingLevelOf, styleIdOf } from "../../model/styles.ts";
+import { relationshipById } from "../../package/relationships.ts";
+import { markupOf } from "../../xml/serialize.ts";
+import { cached, child, elementsOf, type XmlElement } from "../../xml/tree.ts";
+import { css, type Declarations, length } from "./css.ts";
+import { withSymbols } from "./fonts.ts";
+import { isOnIn, type Layers, layersNamed } from "./layers.ts";
+import { type Look, paragraphLayers, runLayers } from "./look.ts";
+import { drawingOf, type ObjectContext } from "./objects.ts";
+import { type DomAttributes, type ObjectDrawing, schema } from "./schema.ts";
+import type { TabRuler } from "./tabs.ts";
+import { indentsIn, paragraphStyle, runStyle, tabStopsIn } from "./text-style.ts";
+
+/** What the projection of every paragraph of a story shares. */
+export interface StoryContext extends ObjectContext {
+  readonly look: Look;
+  /** The colour of an author's changes. */
+  colorOf(author: string | null): string;
+}
+
+/** What a paragraph's look depends on outside itself. */
+export interface Surroundings {
+  /** The style elements of its cell, the strongest first. */
+  readonly tableStyles: Layers;
+  /** Its list label or its note's number. */
+  readonly label: string | undefined;
+  /** The numbers of the notes that it refers to. */
+  readonly noteNumbers: readonly string[];
+  /** Whether its neighbours have its style. */
+  readonly before: boolean;
+  readonly after: boolean;
+}
+
+/** Roughly; it only sizes paragraphs that have not been on screen yet. */
+const CHARACTERS_PER_LINE = 95;
+
+/** Marks by the properties that they were made of; most runs of a document share a few. */
+const markCacheOf = cached((_look: Look) => new Map<string, Mark>());
+
+/** The view's node for a paragraph. */
+export function paragraphNode(
+  paragraph: XmlElement,
+  context: StoryContext,
+  around: Surroundings,
+): Node {
+  const numbers = [...around.noteNumbers];
+  const content = piecesOf(paragraph)
+    .filter(({ text }) => text !== "")
+    .map((piece) =>
+      inlineNode(piece, context, numbers).mark(
+        marksOf(paragraph, piece, context, around.tableStyles),
+      ),
+    );
+  return schema.node(
+    "paragraph",
+    { key: paragraph.key, dom: paragraphAttributes(paragraph, context, around) },
+    Fragment.fromArray(content),
+  );
+}
+
+/** The declaration that gives an element the colour of the author of a revision mark. */
+export function authorColor(
+  mark: XmlElement | undefined,
+  context: Pick<StoryContext, "colorOf">,
+): Declarations {
+  return { "--author": mark && context.colorOf(mark.attributes["w:author"] || null) };
+}
+
+function inlineNode(piece: Piece, context: StoryContext, noteNumbers: string[]): Node {
+  const object = (drawing: ObjectDrawing) => schema.node("object", { drawing });
+  switch (piece.type) {
+    case "tab":
+      return schema.node("tab");
+    case "line-break":
+    case "column-break":
+      return schema.node("lineBreak");
+    case "page-break":
+      return object({
+        dom: { class: "page-break", role: "separator", "aria-label": "Page break" },
+      });
+    case "footnote":
+    case "endnote":
+      return object({ dom: { class: "note-reference" }, text: noteNumbers.shift() });
+    case "image":
+    case "shape":
+      return object(drawingOf(piece, context));
+    default:
+      return schema.text(withSymbols(piece.text));
+  }
+}
+
+function marksOf(
+  paragraph: XmlElement,
+  piece: Piece,
+  context: StoryContext,
+  tableStyles: Layers,
+): Mark[] {
+  const marks = [lookMark(paragraph, piece, context, tableStyles)];
+  for (const [type, mark] of [
+    ["inserted", insertionOf(piece)],
+    ["deleted", deletionOf(piece)],
+  ] as const) {
+    if (mark) marks.push(schema.mark(type, { dom: { style: css(authorColor(mark, context)) } }));
+  }
+  return marks;
+}
+
+function lookMark(
+  paragraph: XmlElement,
+  piece: Piece,
+  context: StoryContext,
+  tableStyles: Layers,
+): Mark {
+  const { look, state, part } = context;
+  const direct = child(piece.run, "w:rPr");
+  const link = piece.wrappers.find(({ name }) => name === "w:hyperlink");
+  const title = link && relationshipById(state, part, link.attributes["r:id"])?.target;
+  const restyle = authorColor(child(direct, "w:rPrChange"), context);
+  const isNote = piece.type === "footnote" || piece.type === "endnote";
+  const key = `${styleIdOf(paragraph)} ${tableStyles.map((each) => each.key)} ${direct ? markupOf(direct) : ""} ${title} ${restyle["--author"]} ${isNote}`;
+  const cache = markCacheOf(look);
+  if (!cache.has(key)) {
+    const style = runStyle(look, runLayers(look, paragraph, direct, tableStyles));
+    const className = restyle["--author"]
+      ? "restyled"
+      : isNote && !style["vertical-align"]
+        ? "raised"
+        : undefined;
+    cache.set(
+      key,
+      schema.mark("look", {
+        dom: { style: css({ ...style, ...restyle }), title, class: className },
+      }),
+    );
+  }
+  return cache.get(key)!;
+}
+
+function paragraphAttributes(
+  paragraph: XmlElement,
+  context: StoryContext,
+  around: Surroundings,
+): DomAttributes {
+  const { look } = context;
+  const pieces = piecesOf(paragraph);
+  const text = plainTextOf(paragraph);
+  const layers = paragraphLayers(look, paragraph, around.tableStyles);
+  const markLayers = runLayers(look, paragraph, markPropertiesOf(paragraph), around.tableStyles);
+  const firstRun = pieces.find(({ type }) => type === "text")?.run;
+  const textLayers = firstRun
+    ? runLayers(look, paragraph, child(firstRun, "w:rPr"), around.tableStyles)
+    : markLayers;
+  const marks = elementsOf(markPropertiesOf(paragraph));
+  const mark = marks.find(isDeletionMark) ?? marks.find(isInsertionMark);
+  const item = look.itemOf(paragraph);
+  const heading = headingLevelOf(look.styles, paragraph);
+  const classes = [
+    text === "" && "empty",
+    mark && (isDeletionMark(mark) ? "mark-deleted" : "mark-inserted"),
+    isOnIn(layers, "w:pageBreakBefore") && "starts-page",
+    pieces.some(({ type }) => type === "page-break" || type === "image" || type === "shape") &&
+      "unclipped",
+    !item && around.label !== undefined && "note-start",
+  ];
+  return {
+    class: classes.filter(Boolean).join(" ") || undefined,
+    style: css({
+      ...paragraphStyle(look, layers, textLayers, around),
+      ...(item && labelStyle(look, item, layers, markLayers)),
+      ...authorColor(mark, context),
+      "--lines": text.length > CHARACTERS_PER_LINE && Math.ceil(text.length / CHARACTERS_PER_LINE),
+    }),
+    role: heading ? "heading" : undefined,
+    "aria-level": heading ? String(heading) : undefined,
+    "data-label": around.label && withSymbols(around.label, "•"),
+    "data-tabs": pieces.some(({ type }) => type === "tab")
+      ? JSON.stringify(rulerOf(look, layers))
+      : undefined,
+  };
+}
+
+function labelStyle(
+  look: Look,
+  { definition, kind }: ListItem,
+  layers: Layers,
+  markLayers: Layers,
+): Declarations {
+  const own = layersNamed([definition], "w:rPr");
+  const style = runStyle(look, [...own, ...markLayers]);
+  const isSymbol = kind === "bullet" && /symbol|dings/i.test(String(style["font-family"]));
+  const suffix = propertyValue(definition, "w:suff") ?? "tab";
+  return {
+    "--label-font": `${style["font-style"] || ""} ${style["font-weight"] || 400} ${style["font-size"]}/1 ${isSymbol ? "Arial,sans-serif" : style["font-family"]}`,
+    "--label-color": style.color,
+    "--label-width":
+      suffix === "tab" && (length(Math.max(0, -indentsIn(layers).firstLine)) ?? "2em"),
+    "--label-gap": suffix === "nothing" && "0",
+  };
+}
+
+function rulerOf(look: Look, layers: Layers): TabRuler {
+  const { left, firstLine } = indentsIn(layers);
+  return {
+    stops: tabStopsIn(layers),
+    interval: look.defaultTab,
+    origin: left + Math.min(0, firstLine),
+  };
+}

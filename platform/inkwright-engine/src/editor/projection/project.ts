@@ -1,0 +1,219 @@
+import { Fragment, type Node } from "prosemirror-model";
+import { blocksOf, paragraphsOf, sectionOf } from "../../model/blocks.ts";
+import { formatNumber } from "../../model/number-formats.ts";
+import { type ListItem, labelCounter } from "../../model/numbering.ts";
+import { bodyOf, mainPartOf, relatedPart } from "../../model/parts.ts";
+import { type Piece, piecesOf, plainTextOf } from "../../model/pieces.ts";
+import { propertyValue, switchOf } from "../../model/properties.ts";
+import { pageSetupOf } from "../../model/sections.ts";
+import { type NoteKind, noteOf } from "../../model/stories.ts";
+import { styleIdOf } from "../../model/styles.ts";
+import { type PackageState, partXml } from "../../package/package.ts";
+import { relationshipById } from "../../package/relationships.ts";
+import { cached, child, childrenNamed, type XmlElement } from "../../xml/tree.ts";
+import { css, length } from "./css.ts";
+import type { Layers } from "./layers.ts";
+import { type Look, lookOf } from "./look.ts";
+import { paragraphNode, type StoryContext, type Surroundings } from "./paragraphs.ts";
+import { schema } from "./schema.ts";
+import { tableNode } from "./tables.ts";
+import { TWIPS_PER_PIXEL } from "./tabs.ts";
+
+/** Makes the view's document of a state. `limit` stops it after that many blocks of the body. */
+export type Projector = (state: PackageState, limit?: number) => Node;
+
+/** What is remembered of a block between projections. */
+interface Memo {
+  readonly styleId: string | undefined;
+  readonly item: ListItem | null;
+  readonly references: readonly Piece[];
+  readonly section: XmlElement | undefined;
+  /** Whether a table holds nothing that is numbered, so that its node depends on it alone. */
+  readonly isSelfContained: boolean;
+  around?: Surroundings;
+  node?: Node;
+}
+
+/** One walk through a story, which counts list items and notes on its way. */
+interface Pass extends StoryContext {
+  memoOf(block: XmlElement): Memo;
+  nextLabel(item: ListItem): string;
+  readonly notes: Record<NoteKind, Piece[]>;
+}
+
+const NOTE_FORMATS = { footnote: "decimal", endnote: "lowerRoman" };
+const NO_NUMBERS: readonly string[] = [];
+const NO_STYLES: Layers = [];
+
+/** Returns a projector, which reuses the node of every block that has not changed. */
+export function createProjector(colorOf: StoryContext["colorOf"]): Projector {
+  const memosOf = cached((look: Look) => cached((block: XmlElement) => readMemo(block, look)));
+  return (state, limit = Infinity) => {
+    const look = lookOf(state);
+    const passIn = (part: string): Pass => ({
+      state,
+      part,
+      look,
+      colorOf,
+      memoOf: memosOf(look),
+      nextLabel: labelCounter(),
+      notes: { footnote: [], endnote: [] },
+      blocksIn: (container) => Fragment.fromArray(blockNodes(blocksOf(container), passIn(part))),
+    });
+    return schema.node("doc", null, sheetNodes(passIn(mainPartOf(state)), limit, passIn));
+  };
+}
+
+function readMemo(block: XmlElement, look: Look): Memo {
+  const referencesIn = (paragraph: XmlElement) =>
+    piecesOf(paragraph).filter(({ type }) => type === "footnote" || type === "endnote");
+  if (block.name === "w:tbl") {
+    const isSelfContained = paragraphsOf(block).every(
+      (each) => !look.itemOf(each) && referencesIn(each).length === 0,
+    );
+    return { styleId: "table", item: null, references: [], section: undefined, isSelfContained };
+  }
+  return {
+    styleId: styleIdOf(block),
+    item: look.itemOf(block),
+    references: referencesIn(block),
+    section: sectionOf(block),
+    isSelfContained: false,
+  };
+}
+
+function blockNodes(
+  blocks: readonly XmlElement[],
+  pass: Pass,
+  tableStyles = NO_STYLES,
+  firstLabel?: string,
+): Node[] {
+  const memos = blocks.map(pass.memoOf);
+  const isAlike = (index: number, other: number) =>
+    other in memos && memos[other]!.styleId === memos[index]!.styleId;
+  return blocks.map((block, index) => {
+    const memo = memos[index]!;
+    if (block.name === "w:tbl") {
+      if (memo.node && memo.isSelfContained) return memo.node;
+      memo.node = tableNode(block, pass, (cell, styles) =>
+        Fragment.fromArray(blockNodes(blocksOf(cell), pass, styles)),
+      );
+      return memo.node;
+    }
+    const around = {
+      tableStyles,
+      label: memo.item ? pass.nextLabel(memo.item) : index === 0 ? firstLabel : undefined,
+      noteNumbers:
+        memo.references.length > 0
+          ? memo.references.map((reference) => countNote(pass, reference))
+          : NO_NUMBERS,
+      before: isAlike(index, index - 1),
+      after: isAlike(index, index + 1),
+    };
+    if (!memo.around || !isSameSurroundings(memo.around, around)) {
+      Object.assign(memo, { around, node: paragraphNode(block, pass, around) });
+    }
+    return memo.node!;
+  });
+}
+
+function isSameSurroundings(a: Surroundings, b: Surroundings): boolean {
+  const isSameList = (x: readonly unknown[], y: readonly unknown[]) =>
+    x === y || (x.length === y.length && x.every((each, index) => each === y[index]));
+  return (
+    a.label === b.label &&
+    a.before === b.before &&
+    a.after === b.after &&
+    isSameList(a.noteNumbers, b.noteNumbers) &&
+    isSameList(a.tableStyles, b.tableStyles)
+  );
+}
+
+function countNote({ notes }: Pass, reference: Piece): string {
+  const kind = reference.type as NoteKind;
+  return formatNumber(notes[kind].push(reference), NOTE_FORMATS[kind]);
+}
+
+function noteNodes({ state, notes }: Pass, passIn: (part: string) => Pass): Node[] {
+  return (["footnote", "endnote"] as const).flatMap((kind) => {
+    const pass = passIn(relatedPart(state, `${kind}s`) ?? "");
+    const shown = new Set<XmlElement>();
+    return notes[kind].flatMap(({ element }, index) => {
+      const note = noteOf(state, kind, element.attributes["w:id"]);
+      if (!note || shown.has(note)) return [];
+      shown.add(note);
+      const blocks = blockNodes(
+        blocksOf(note),
+        pass,
+        NO_STYLES,
+        formatNumber(index + 1, NOTE_FORMATS[kind]),
+      );
+      return schema.node("note", { dom: { class: kind } }, blocks);
+    });
+  });
+}
+
+function sheetNodes(pass: Pass, limit: number, passIn: (part: string) => Pass): Node[] {
+  const body = bodyOf(pass.state);
+  const all = blocksOf(body);
+  const blocks = all.slice(0, limit);
+  const nodes = blockNodes(blocks, pass);
+  const ends = blocks.flatMap((block, index) =>
+    index < blocks.length - 1 && pass.memoOf(block).section ? index + 1 : [],
+  );
+  const closing = all.slice(Math.max(0, blocks.length - 1)).find(sectionOf);
+  const sections = [
+    ...ends.map((end) => sectionOf(blocks[end - 1]!)),
+    closing ? sectionOf(closing) : child(body, "w:sectPr"),
+  ];
+  const isContinued = (index: number) =>
+    index > 0 && propertyValue(sections[index], "w:type") === "continuous";
+
+  return sections.map((section, index) => {
+    const content = nodes.slice(ends[index - 1] ?? 0, ends[index]);
+    if (index === sections.length - 1) content.push(...noteNodes(pass, passIn));
+    const page = Object.entries(pageSetupOf(section)).map(([name, twips]) => [
+      `--page-${name}`,
+      length(twips) ?? "0pt",
+    ]);
+    const margin = (kind: "header" | "footer", isHidden: boolean) =>
+      isHidden ? Fragment.empty : marginOf(kind, sections.slice(0, index + 1), pass, passIn);
+    const attrs = {
+      dom: {
+        class: `sheet${isContinued(index) ? " continues" : ""}${isContinued(index + 1) ? " continued" : ""}`,
+        style: css(Object.fromEntries(page)),
+      },
+      width: pageSetupOf(section).width / TWIPS_PER_PIXEL,
+      header: margin("header", isContinued(index)),
+      footer: margin("footer", isContinued(index + 1)),
+    };
+    // Checking the content against the schema would cost more than all the rest.
+    return schema.nodes.sheet!.create(attrs, content);
+  });
+}
+
+/** A sheet has one header and one footer: those of a title page if it has any, else the usual ones. */
+function marginOf(
+  kind: "header" | "footer",
+  sections: (XmlElement | undefined)[],
+  { state, part }: Pass,
+  passIn: (part: string) => Pass,
+): Fragment {
+  const references = sections.flatMap((section) => childrenNamed(section, `w:${kind}Reference`));
+  const hasTitlePage = switchOf(child(sections.at(-1), "w:titlePg"));
+  const types = !hasTitlePage
+    ? ["default"]
+    : kind === "header"
+      ? ["first", "default"]
+      : ["default", "first"];
+  for (const type of types) {
+    const reference = references.findLast(
+      ({ attributes }) => (attributes["w:type"] ?? "default") === type,
+    );
+    const link = relationshipById(state, part, reference?.attributes["r:id"]);
+    const root = link?.kind === kind && !link.external ? partXml(state, link.target) : undefined;
+    if (link && root && paragraphsOf(root).some((each) => plainTextOf(each) !== ""))
+      return passIn(link.target).blocksIn(root);
+  }
+  return Fragment.empty;
+}

@@ -1,0 +1,100 @@
+import { DOMSerializer, type Fragment, type Node, type NodeSpec, Schema } from "prosemirror-model";
+import { createTab } from "./tabs.ts";
+
+/** The attributes of an element; those without a value are left out. */
+export type DomAttributes = Record<string, string | null | undefined>;
+
+/** How an object in the text is drawn: a picture, a box with a label, or a box of blocks. */
+export interface ObjectDrawing {
+  dom: DomAttributes;
+  text?: string;
+  blocks?: Fragment;
+}
+
+/** A node whose element's attributes the projection has worked out. */
+function drawnAs(tag: string, spec: NodeSpec): NodeSpec {
+  return {
+    ...spec,
+    attrs: { dom: {}, ...spec.attrs },
+    toDOM: ({ attrs }) => [tag, attrs.dom, ...(spec.content ? [0] : [])],
+  };
+}
+
+const atom = { inline: true, group: "inline", atom: true, selectable: false };
+
+/**
+ * The view's schema. It has no parse rules, because nothing is ever read back from the view. Each
+ * inline atom stands for one character, so that a paragraph's offsets are the engine's.
+ */
+export const schema: Schema = new Schema({
+  nodes: {
+    doc: { content: "sheet*" },
+    sheet: {
+      content: "(block | note)*",
+      // `width` is in pixels.
+      attrs: { dom: {}, width: {}, header: {}, footer: {} },
+      isolating: true,
+      toDOM: drawSheet,
+    },
+    paragraph: drawnAs("p", {
+      group: "block",
+      content: "inline*",
+      whitespace: "pre",
+      attrs: { key: { default: 0 }, dom: { default: {} } },
+    }),
+    table: {
+      group: "block",
+      content: "row*",
+      attrs: { dom: {}, columns: {} },
+      toDOM: ({ attrs }) => [
+        "div",
+        { class: "table" },
+        [
+          "table",
+          attrs.dom,
+          ["colgroup", ...attrs.columns.map((style: string) => ["col", { style }])],
+          ["tbody", 0],
+        ],
+      ],
+    },
+    row: drawnAs("tr", { content: "(cell | gap)*" }),
+    cell: drawnAs("td", { content: "block*", isolating: true }),
+    gap: drawnAs("td", { selectable: false }),
+    note: drawnAs("aside", { content: "block*", isolating: true }),
+    text: { group: "inline" },
+    tab: { ...atom, toDOM: createTab, leafText: () => "\t" },
+    lineBreak: { ...atom, toDOM: () => ["br"], leafText: () => "\n" },
+    object: { ...atom, attrs: { drawing: {} }, toDOM: ({ attrs }) => drawObject(attrs.drawing) },
+  },
+  marks: {
+    look: { attrs: { dom: {} }, toDOM: ({ attrs }) => ["span", attrs.dom, 0] },
+    inserted: { attrs: { dom: {} }, toDOM: ({ attrs }) => ["ins", attrs.dom, 0] },
+    deleted: { attrs: { dom: {} }, toDOM: ({ attrs }) => ["del", attrs.dom, 0] },
+  },
+});
+
+/** Draws nodes outside an editor. */
+export function drawStatic(content: Fragment, into: HTMLElement): HTMLElement {
+  DOMSerializer.fromSchema(schema).serializeFragment(content, {}, into);
+  return into;
+}
+
+function elementWith(tag: string, attributes: DomAttributes): HTMLElement {
+  return DOMSerializer.renderSpec(document, [tag, attributes]).dom as HTMLElement;
+}
+
+/** Draws a sheet with its header and footer, and returns it with the element for its text. */
+export function drawSheet({ attrs }: Node): { dom: HTMLElement; contentDOM: HTMLElement } {
+  const margin = (tag: string, content: Fragment) =>
+    drawStatic(content, elementWith(tag, { contenteditable: "false" }));
+  const contentDOM = elementWith("div", { class: "text" });
+  const dom = elementWith("section", attrs.dom);
+  dom.append(margin("header", attrs.header), contentDOM, margin("footer", attrs.footer));
+  return { dom, contentDOM };
+}
+
+function drawObject({ dom, text, blocks }: ObjectDrawing): HTMLElement {
+  const object = elementWith(dom.src ? "img" : "span", dom);
+  if (text) object.textContent = text;
+  return blocks ? drawStatic(blocks, object) : object;
+}

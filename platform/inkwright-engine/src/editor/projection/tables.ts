@@ -1,0 +1,236 @@
+import type { Fragment, Node } from "prosemirror-model";
+import { continuesMerge, gridOf } from "../../edits/tables.ts";
+import { cellsOf, rowsOf } from "../../model/blocks.ts";
+import { isTrue, propertyValue, twipsOf } from "../../model/properties.ts";
+import { child, childrenNamed, type XmlElement } from "../../xml/tree.ts";
+import { border, css, type Declarations, length, shading } from "./css.ts";
+import { attributeIn, type Layers, layersNamed, propertyIn, twipsIn, valueIn } from "./layers.ts";
+import { authorColor, type StoryContext } from "./paragraphs.ts";
+import { type DomAttributes, schema } from "./schema.ts";
+
+/** A cell with its place in the table's grid. */
+interface PlacedCell {
+  readonly cell: XmlElement;
+  readonly row: number;
+  readonly column: number;
+  readonly columns: number;
+  rows: number;
+}
+
+interface Table {
+  /** The table's style and those that it is based on, the strongest first. */
+  readonly styles: Layers;
+  readonly layers: Layers;
+  readonly rowCount: number;
+  readonly columnCount: number;
+}
+
+/** The bits of `w:tblLook`'s old form. */
+const LOOK_BITS = {
+  firstRow: 0x20,
+  lastRow: 0x40,
+  firstColumn: 0x80,
+  lastColumn: 0x100,
+  noHBand: 0x200,
+  noVBand: 0x400,
+};
+
+/** Each side with its other name in the format, and the table's border between cells on that side. */
+const SIDES = [
+  ["top", "top", "insideH"],
+  ["bottom", "bottom", "insideH"],
+  ["left", "start", "insideV"],
+  ["right", "end", "insideV"],
+] as const;
+
+/** In twips. */
+const DEFAULT_CELL_MARGIN = 108;
+const MAX_SPAN = 63;
+
+/** The view's node for a table. Cells that continue a vertical merge are left out. */
+export function tableNode(
+  element: XmlElement,
+  context: StoryContext,
+  blocksIn: (cell: XmlElement, styles: Layers) => Fragment,
+): Node {
+  const direct = child(element, "w:tblPr");
+  const styles = context.look.styles
+    .chain("table", propertyValue(direct, "w:tblStyle"))
+    .map((style) => style.element)
+    .reverse();
+  const rows = rowsOf(element);
+  const placed = placeCells(rows);
+  const columnCount = placed
+    .flat()
+    .reduce((most, { column, columns }) => Math.max(most, column + columns), 1);
+  const table = {
+    styles,
+    layers: layersNamed([element, ...styles], "w:tblPr"),
+    rowCount: rows.length,
+    columnCount,
+  };
+
+  const rowNodes = rows.map((row, index) => {
+    const cells = placed[index]!.map((each) => {
+      const cellStyles = cellStylesOf(table, each);
+      return schema.node(
+        "cell",
+        { dom: cellAttributes(table, row, each, cellStyles, context) },
+        blocksIn(each.cell, cellStyles),
+      );
+    });
+    const skipped = countOf(child(row, "w:trPr"), "w:gridBefore", 0);
+    const gap = skipped > 0 ? [schema.node("gap", { dom: { colspan: String(skipped) } })] : [];
+    return schema.node("row", { dom: rowAttributes(row, context) }, [...gap, ...cells]);
+  });
+  const grid = gridOf(element);
+  const total = grid.length >= columnCount ? grid.reduce((sum, width) => sum + width, 0) : 0;
+  const columns =
+    total > 0 ? grid.map((width) => `width:${((100 * width) / total).toFixed(2)}%`) : [];
+  return schema.node("table", { dom: { style: css(tableStyle(table, total)) }, columns }, rowNodes);
+}
+
+function countOf(properties: XmlElement | undefined, name: string, least: number): number {
+  return Math.min(
+    MAX_SPAN,
+    Math.max(least, Math.trunc(Number(propertyValue(properties, name))) || 0),
+  );
+}
+
+function placeCells(rows: readonly XmlElement[]): PlacedCell[][] {
+  /** By column, the cell that a merge from above would extend. */
+  let above = new Map<number, PlacedCell>();
+  return rows.map((element, row) => {
+    const own: PlacedCell[] = [];
+    const covering = new Map<number, PlacedCell>();
+    let column = countOf(child(element, "w:trPr"), "w:gridBefore", 0);
+    for (const cell of cellsOf(element)) {
+      const columns = countOf(child(cell, "w:tcPr"), "w:gridSpan", 1);
+      const merged = continuesMerge(cell) ? above.get(column) : undefined;
+      if (merged) merged.rows++;
+      else own.push({ cell, row, column, columns, rows: 1 });
+      covering.set(column, merged ?? own.at(-1)!);
+      column += columns;
+    }
+    above = covering;
+    return own;
+  });
+}
+
+/** The parts of the table's style that apply to a cell, the strongest first. */
+function cellStylesOf(
+  { styles, layers, rowCount, columnCount }: Table,
+  { row, column, columns }: PlacedCell,
+): XmlElement[] {
+  if (styles.length === 0) return [];
+  const look = propertyIn(layers, "w:tblLook")?.attributes ?? { "w:val": "04A0" };
+  const has = (flag: keyof typeof LOOK_BITS) =>
+    `w:${flag}` in look
+      ? isTrue(look[`w:${flag}`])
+      : (Number.parseInt(look["w:val"] ?? "", 16) & LOOK_BITS[flag]) !== 0;
+  const band = (index: number, size: string) =>
+    1 + (Math.floor(index / (Number(valueIn(layers, size)) || 1)) % 2);
+  const [top, bottom] = [has("firstRow") && row === 0, has("lastRow") && row === rowCount - 1];
+  const [left, right] = [
+    has("firstColumn") && column === 0,
+    has("lastColumn") && column + columns === columnCount,
+  ];
+  const conditions = [
+    (top || bottom) && (left || right) && `${top ? "n" : "s"}${left ? "w" : "e"}Cell`,
+    top && "firstRow",
+    bottom && "lastRow",
+    left && "firstCol",
+    right && "lastCol",
+    !has("noHBand") &&
+      !top &&
+      !bottom &&
+      `band${band(row - Number(has("firstRow")), "w:tblStyleRowBandSize")}Horz`,
+    !has("noVBand") &&
+      !left &&
+      !right &&
+      `band${band(column - Number(has("firstColumn")), "w:tblStyleColBandSize")}Vert`,
+  ];
+  const parts = styles.flatMap((style) => childrenNamed(style, "w:tblStylePr"));
+  return [
+    ...conditions.flatMap((type) =>
+      parts.filter(({ attributes }) => attributes["w:type"] === type),
+    ),
+    ...styles,
+  ];
+}
+
+function tableStyle({ layers }: Table, gridWidth: number): Declarations {
+  const { "w:type": unit, "w:w": stated = "" } = propertyIn(layers, "w:tblW")?.attributes ?? {};
+  const percent = unit === "pct" && Number.parseFloat(stated) / (stated.endsWith("%") ? 1 : 50);
+  const alignment = valueIn(layers, "w:jc");
+  return {
+    width: percent ? `${percent}%` : length(gridWidth || twipsOf(stated)),
+    "table-layout": gridWidth > 0 && "fixed",
+    "justify-self":
+      alignment === "center" ? "center" : (alignment === "right" || alignment === "end") && "end",
+    "margin-left": alignment !== "center" && length(twipsIn(layers, "w:tblInd", "w:w")),
+  };
+}
+
+function rowAttributes(row: XmlElement, context: StoryContext): DomAttributes {
+  const properties = child(row, "w:trPr");
+  return trackedAttributes(child(properties, "w:del"), child(properties, "w:ins"), context, {
+    height: length(twipsOf(propertyValue(properties, "w:trHeight"))),
+  });
+}
+
+function cellAttributes(
+  table: Table,
+  row: XmlElement,
+  placed: PlacedCell,
+  styles: Layers,
+  context: StoryContext,
+): DomAttributes {
+  const own = layersNamed([placed.cell, ...styles], "w:tcPr");
+  const ofTable = [...layersNamed([row], "w:tblPrEx"), ...table.layers];
+  const [cellBorders, tableBorders] = [
+    layersNamed(own, "w:tcBorders"),
+    layersNamed(ofTable, "w:tblBorders"),
+  ];
+  const margins = [...layersNamed(own, "w:tcMar"), ...layersNamed(ofTable, "w:tblCellMar")];
+  const isAtEdge = {
+    top: placed.row === 0,
+    bottom: placed.row + placed.rows === table.rowCount,
+    left: placed.column === 0,
+    right: placed.column + placed.columns === table.columnCount,
+  };
+  const alignment = attributeIn(own, "w:vAlign", "w:val");
+  const style: Declarations = {
+    ...shading(propertyIn([...own, ...ofTable], "w:shd")),
+    "vertical-align": alignment === "center" ? "middle" : alignment === "bottom" && "bottom",
+  };
+  for (const [side, alias, inside] of SIDES) {
+    const names = [`w:${side}`, `w:${alias}`];
+    const line =
+      propertyIn(cellBorders, ...names) ??
+      propertyIn(tableBorders, ...(isAtEdge[side] ? names : [`w:${inside}`]));
+    const margin =
+      twipsOf(propertyIn(margins, ...names)?.attributes["w:w"]) ??
+      (inside === "insideV" ? DEFAULT_CELL_MARGIN : 0);
+    style[`border-${side}`] = border(line);
+    style[`padding-${side}`] = length(margin);
+  }
+  const direct = child(placed.cell, "w:tcPr");
+  return {
+    ...trackedAttributes(child(direct, "w:cellDel"), child(direct, "w:cellIns"), context, style),
+    colspan: placed.columns > 1 ? String(placed.columns) : undefined,
+    rowspan: placed.rows > 1 ? String(placed.rows) : undefined,
+  };
+}
+
+function trackedAttributes(
+  deletion: XmlElement | undefined,
+  insertion: XmlElement | undefined,
+  context: StoryContext,
+  style: Declarations,
+): DomAttributes {
+  return {
+    class: deletion ? "deleted" : insertion && "inserted",
+    style: css({ ...style, ...authorColor(deletion ?? insertion, context) }),
+  };
+}

@@ -1,0 +1,107 @@
+import { addSpan, type Emphasis, type Span } from "../../formats/outline.ts";
+import { formattingOf } from "../../model/formatting.ts";
+import { deletionOf, OBJECT_CHARACTER, piecesOf } from "../../model/pieces.ts";
+import { markupOf, withoutForbidden } from "../../xml/serialize.ts";
+import { child, element, type XmlNode } from "../../xml/tree.ts";
+import { type Snapshot, selectedStretches, selectedText } from "../commands/selection.ts";
+
+const BLOCK_TAGS = /^(p|div|h\d|li|tr|pre|blockquote|section|article|dt|dd|ul|ol|table)$/;
+const UNREAD_TAGS = /^(script|style|template|title|del)$/;
+
+/** The emphasis that travels through the clipboard, by its tag. */
+const TAGS = { b: "bold", i: "italic", u: "underline" } as const;
+
+/** Puts the selection on the clipboard, as text and as HTML. */
+export function writeSelection(snapshot: Snapshot, data: DataTransfer): void {
+  const paragraphs = selectedStretches(snapshot).map(({ paragraph, begin, end }) => {
+    const pieces = piecesOf(paragraph).filter(
+      (piece) =>
+        piece.end > begin &&
+        piece.begin < end &&
+        piece.text !== OBJECT_CHARACTER &&
+        !deletionOf(piece),
+    );
+    const content = pieces.map((piece) => {
+      const formatting = formattingOf(child(piece.run, "w:rPr"));
+      const text: XmlNode =
+        piece.text === "\n"
+          ? element("br")
+          : piece.text.slice(Math.max(0, begin - piece.begin), end - piece.begin);
+      return Object.entries(TAGS).reduce(
+        (inner: XmlNode, [tag, key]) =>
+          formatting[key] ? element(tag, undefined, [inner]) : inner,
+        text,
+      );
+    });
+    return markupOf(
+      element(
+        "p",
+        { style: "white-space:pre-wrap" },
+        content.length > 0 ? content : [element("br")],
+      ),
+    );
+  });
+  data.setData("text/plain", selectedText(snapshot));
+  data.setData("text/html", paragraphs.join(""));
+}
+
+/** The lines of text on the clipboard, with bold, italic and underline unless `plain` is set. */
+export function readLines(data: DataTransfer, plain: boolean): Span[][] {
+  const html = plain ? "" : data.getData("text/html");
+  // A parsed document runs no script and loads nothing.
+  const lines = html ? linesOfHtml(new DOMParser().parseFromString(html, "text/html").body) : [];
+  if (lines.length > 0) return lines;
+  const text = withoutForbidden(data.getData("text/plain"));
+  return text === "" ? [] : text.split(/\r\n?|\n/).map((line) => (line ? [{ text: line }] : []));
+}
+
+function linesOfHtml(body: HTMLElement): Span[][] {
+  const lines: Span[][] = [];
+  let spans: Span[] = [];
+
+  function endLine(): void {
+    const last = spans.at(-1);
+    if (!last) return;
+    last.text = last.text.replace(/\n$/, "");
+    lines.push(spans.filter(({ text }) => text !== ""));
+    spans = [];
+  }
+
+  function visit(node: Node, emphasis: Emphasis, keepsSpace: boolean): void {
+    if (node instanceof Text) {
+      const text = withoutForbidden(node.data);
+      const atStart = spans.length === 0 || /\s$/.test(spans.at(-1)!.text);
+      addSpan(
+        spans,
+        keepsSpace ? text : text.replace(/[ \t\r\n]+/g, " ").replace(atStart ? /^ / : /^$/, ""),
+        emphasis,
+      );
+    }
+    if (!(node instanceof HTMLElement) || UNREAD_TAGS.test(node.localName)) return;
+    const isBlock = BLOCK_TAGS.test(node.localName);
+    if (isBlock) endLine();
+    if (node.localName === "br") addSpan(spans, "\n", emphasis);
+    if (node.matches("td + *, th + *")) addSpan(spans, "\t", {});
+    const inner = { ...emphasis, ...emphasisOf(node) };
+    for (const each of node.childNodes)
+      visit(
+        each,
+        inner,
+        keepsSpace || node.localName === "pre" || node.style.whiteSpace.startsWith("pre"),
+      );
+    if (isBlock) endLine();
+  }
+
+  visit(body, {}, false);
+  endLine();
+  return lines;
+}
+
+function emphasisOf({ localName: tag, style }: HTMLElement): Emphasis {
+  const emphasis: Emphasis = {};
+  if (style.fontWeight || /^(b|strong|h\d|th)$/.test(tag))
+    emphasis.bold = !/^(normal|lighter|[1-5]00)$/.test(style.fontWeight);
+  if (style.fontStyle || /^(i|em)$/.test(tag)) emphasis.italic = style.fontStyle !== "normal";
+  if (tag === "u" || style.textDecorationLine.includes("underline")) emphasis.underline = true;
+  return emphasis;
+}

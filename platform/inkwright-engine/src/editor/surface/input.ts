@@ -1,0 +1,129 @@
+import { keydownHandler } from "prosemirror-keymap";
+import type { EditorProps } from "prosemirror-view";
+import { listReaderOf } from "../../model/numbering.ts";
+import { plainTextOf } from "../../model/pieces.ts";
+import { type Direction, deleteBeside, deleteSelection } from "../commands/deleting.ts";
+import { indent } from "../commands/formatting.ts";
+import { insertPicture } from "../commands/pages.ts";
+import { isCaret, selectedStretches, storyAround } from "../commands/selection.ts";
+import type { Session } from "../commands/session.ts";
+import { goToCell } from "../commands/tables.ts";
+import { breakParagraph, pasteLines } from "../commands/typing.ts";
+import { readLines, writeSelection } from "./clipboard.ts";
+
+/**
+ * Turns keys, typed text and the clipboard into commands. The browser never edits the page itself,
+ * except while an input method composes.
+ */
+export function inputProps(session: Session, report: (error: unknown) => void): EditorProps {
+  let pastesPlain = false;
+  const remove = (direction: Direction, unit: "character" | "word") => () =>
+    session.run(deleteBeside(direction, unit), direction);
+  const handlers: Record<string, () => unknown> = {
+    Enter: () => session.run(breakParagraph),
+    Backspace: remove("backward", "character"),
+    "Shift-Backspace": remove("backward", "character"),
+    "Mod-Backspace": remove("backward", "word"),
+    "Alt-Backspace": remove("backward", "word"),
+    Delete: remove("forward", "character"),
+    "Mod-Delete": remove("forward", "word"),
+    "Alt-Delete": remove("forward", "word"),
+    Tab: () => pressTab(session, 1),
+    "Shift-Tab": () => pressTab(session, -1),
+  };
+  const bindings = Object.entries(handlers).map(([key, handle]) => [key, consuming(handle)]);
+
+  function copy(event: ClipboardEvent): boolean {
+    event.preventDefault();
+    if (event.clipboardData && !isCaret(session.snapshot.selection))
+      writeSelection(session.snapshot, event.clipboardData);
+    if (event.type === "cut") session.run(deleteSelection);
+    return true;
+  }
+
+  return {
+    handleKeyDown: keydownHandler(Object.fromEntries(bindings)),
+    handleTextInput(view, _from, _to, text) {
+      if (!view.composing) session.type(text);
+      return !view.composing;
+    },
+    handleDOMEvents: {
+      keydown(_view, event) {
+        pastesPlain = event.shiftKey && event.key !== "Insert";
+        const selectsAll = (event.ctrlKey || event.metaKey) && !event.altKey && event.key === "a";
+        if (selectsAll) selectAll(session, event);
+        return selectsAll;
+      },
+      beforeinput(_view, event) {
+        if (event.isComposing || !event.cancelable) return false;
+        event.preventDefault();
+        handleInput(session, event);
+        return true;
+      },
+      copy: (_view, event) => copy(event),
+      cut: (_view, event) => copy(event),
+      paste(_view, event) {
+        event.preventDefault();
+        if (event.clipboardData) paste(session, event.clipboardData, pastesPlain).catch(report);
+        return true;
+      },
+      dragstart: (_view, event) => refuse(event),
+      drop: (_view, event) => refuse(event),
+    },
+  };
+}
+
+/** A key that has no effect at the caret must not reach the browser either. */
+function consuming(handle: () => unknown): () => boolean {
+  return () => {
+    handle();
+    return true;
+  };
+}
+
+function refuse(event: Event): boolean {
+  event.preventDefault();
+  return true;
+}
+
+function handleInput(session: Session, { inputType, data, dataTransfer }: InputEvent): void {
+  if (inputType === "historyUndo") session.travel("undo");
+  else if (inputType === "historyRedo") session.travel("redo");
+  else if (inputType === "insertParagraph") session.run(breakParagraph);
+  else if (inputType === "insertLineBreak") session.type("\n");
+  else if (inputType === "insertText" || inputType === "insertReplacementText")
+    session.type(data ?? dataTransfer?.getData("text/plain") ?? "");
+  else if (/^delete.*(Back|For)ward$/.test(inputType)) {
+    const direction = inputType.endsWith("Backward") ? "backward" : "forward";
+    session.run(
+      deleteBeside(direction, inputType.includes("Word") ? "word" : "character"),
+      direction,
+    );
+  }
+}
+
+async function paste(session: Session, data: DataTransfer, plain: boolean): Promise<void> {
+  const lines = readLines(data, plain);
+  const picture = [...data.files].find(({ type }) => type.startsWith("image/"));
+  if (lines.length > 0) session.run(pasteLines(lines));
+  else if (picture) session.run(insertPicture(await picture.bytes()));
+}
+
+function selectAll(session: Session, event: Event): void {
+  event.preventDefault();
+  const { state, selection } = session.snapshot;
+  const story = storyAround(state, selection.head.key);
+  const last = story.at(-1)!;
+  session.select({
+    anchor: { key: story[0]!.key, offset: 0 },
+    head: { key: last.key, offset: plainTextOf(last).length },
+  });
+}
+
+function pressTab(session: Session, steps: 1 | -1): void {
+  if (session.run(goToCell(steps))) return;
+  const [first, ...others] = selectedStretches(session.snapshot);
+  const isAtItemStart = first?.begin === 0 && listReaderOf(session.snapshot.state)(first.paragraph);
+  if (steps < 0 || others.length > 0 || isAtItemStart) session.run(indent(steps));
+  else session.type("\t");
+}

@@ -1,0 +1,217 @@
+import type { Node } from "prosemirror-model";
+import { EditorState, type Transaction } from "prosemirror-state";
+import { ReplaceStep } from "prosemirror-transform";
+import { Decoration, DecorationSet, EditorView, type NodeView } from "prosemirror-view";
+import type { Point } from "../../edits/comments.ts";
+import type { TextRange } from "../../model/pieces.ts";
+import type { PackageState } from "../../package/package.ts";
+import { deleteSelection } from "../commands/deleting.ts";
+import type { Session } from "../commands/session.ts";
+import type { Projector } from "../projection/project.ts";
+import { drawSheet } from "../projection/schema.ts";
+import { alignTabs } from "../projection/tabs.ts";
+import { inputProps } from "./input.ts";
+import { paragraphStartsOf, positionOf, selectionBetween, viewSelectionOf } from "./positions.ts";
+
+/** A stretch of a paragraph that is drawn with a class or a style, without being changed. */
+export interface Marking extends TextRange {
+  readonly key: number;
+  readonly attributes: { class: string; style?: string };
+}
+
+/** The first screen needs no more blocks than this. The others follow once it is painted. */
+const FIRST_BLOCKS = 80;
+
+/** The page that shows a session's document and takes its input. The view is only ever written to. */
+export class Surface {
+  readonly view: EditorView;
+  readonly #session: Session;
+  readonly #project: Projector;
+  readonly #markers: (() => readonly Marking[])[] = [];
+  #decorations = DecorationSet.empty;
+  #limit: number | undefined = FIRST_BLOCKS;
+  /** The state that the view shows; nothing while an input method has it run ahead. */
+  #shown: PackageState | undefined;
+  #isComposing = false;
+
+  constructor(
+    parent: HTMLElement,
+    session: Session,
+    project: Projector,
+    report: (error: unknown) => void,
+  ) {
+    this.#session = session;
+    this.#project = project;
+    this.#shown = session.snapshot.state;
+    this.view = new EditorView(parent, {
+      ...inputProps(session, report),
+      state: EditorState.create({ doc: project(this.#shown, this.#limit) }),
+      attributes: {
+        class: "sheets",
+        role: "textbox",
+        "aria-multiline": "true",
+        "aria-label": "Document",
+        spellcheck: "false",
+        tabindex: "0",
+      },
+      editable: () => session.mode !== "view",
+      decorations: () => this.#decorations,
+      nodeViews: { sheet: sheetView },
+      scrollMargin: 48,
+      scrollThreshold: 8,
+      dispatchTransaction: (transaction) => this.#receive(transaction),
+    });
+    this.#listen(parent);
+    session.subscribe(({ reveals }) => this.refresh(reveals));
+  }
+
+  /** Adds a source of markings, which is asked again at each refresh. */
+  addMarker(marker: () => readonly Marking[]): void {
+    this.#markers.push(marker);
+  }
+
+  /** Draws the blocks that the first screen left out. */
+  complete(): void {
+    if (this.#limit === undefined) return;
+    this.#limit = this.#shown = undefined;
+    this.refresh();
+  }
+
+  /** Brings the view up to date with the session and the markings. */
+  refresh(revealsCaret = false): void {
+    if (this.#isComposing || this.view.isDestroyed) return;
+    const { state, selection } = this.#session.snapshot;
+    const transaction = this.view.state.tr;
+    if (state !== this.#shown) {
+      // The view compares nodes by identity, so it redraws only the blocks that have changed.
+      const doc = this.#project(state, this.#limit);
+      transaction.step(new ReplaceStep(0, transaction.doc.content.size, doc.slice(0)));
+      this.#shown = state;
+    }
+    transaction.setSelection(viewSelectionOf(transaction.doc, selection));
+    this.#decorations = this.#decorate(transaction.doc);
+    this.view.updateState(
+      this.view.state.apply(revealsCaret ? transaction.scrollIntoView() : transaction),
+    );
+    const paragraph = transaction.docChanged && this.paragraphElement(selection.head.key);
+    if (paragraph) alignTabs(paragraph);
+  }
+
+  /** Whether a paragraph is in the view. Those of headers and text boxes are not. */
+  shows(key: number): boolean {
+    return paragraphStartsOf(this.view.state.doc).has(key);
+  }
+
+  /** The element of a paragraph that is in the view. */
+  paragraphElement(key: number): HTMLElement | undefined {
+    const start = paragraphStartsOf(this.view.state.doc).get(key);
+    return start === undefined
+      ? undefined
+      : ((this.view.nodeDOM(start - 1) as HTMLElement | null) ?? undefined);
+  }
+
+  /** Where a place is on screen; the start of the document if it is not in the view. */
+  rectAt(point: Point): DOMRect {
+    const { doc } = this.view.state;
+    const { left, top, bottom } = this.view.coordsAtPos(
+      Math.min(positionOf(doc, point) ?? 1, doc.content.size),
+    );
+    return new DOMRect(left, top, 0, bottom - top);
+  }
+
+  /** Takes over the browser's selection, which it reports only some time after a key or a click. */
+  readSelection(): void {
+    const { view } = this;
+    const {
+      anchorNode,
+      anchorOffset = 0,
+      focusNode,
+      focusOffset = 0,
+    } = (view.root as Document).getSelection() ?? {};
+    if (
+      !this.#shown ||
+      !anchorNode ||
+      !focusNode ||
+      !view.dom.contains(anchorNode) ||
+      !view.dom.contains(focusNode)
+    )
+      return;
+    const [anchor, head] = [
+      view.posAtDOM(anchorNode, anchorOffset),
+      view.posAtDOM(focusNode, focusOffset),
+    ];
+    if (anchor >= 0 && head >= 0) this.#select(anchor, head);
+  }
+
+  #listen(parent: HTMLElement): void {
+    for (const type of ["keydown", "beforeinput", "copy", "cut", "paste", "contextmenu"]) {
+      parent.addEventListener(type, () => this.readSelection(), { capture: true });
+    }
+    parent.addEventListener("compositionstart", () => this.#startComposing(), { capture: true });
+    parent.addEventListener("compositionend", ({ data }) => this.#endComposing(data));
+  }
+
+  #startComposing(): void {
+    this.readSelection();
+    this.#isComposing = true;
+    this.#shown = undefined;
+  }
+
+  /** The view catches up a moment later, when it has read the last change and no new composition has begun. */
+  #endComposing(text: string): void {
+    if (text) this.#session.type(text);
+    else this.#session.run(deleteSelection);
+    this.#isComposing = false;
+    setTimeout(() => this.refresh());
+  }
+
+  #receive(transaction: Transaction): void {
+    if (!this.#shown) {
+      this.#decorations = this.#decorations.map(transaction.mapping, transaction.doc);
+      this.view.updateState(this.view.state.apply(transaction));
+    } else if (transaction.docChanged) {
+      this.#replay(transaction);
+    } else {
+      this.view.updateState(this.view.state.apply(transaction));
+      this.#select(transaction.selection.anchor, transaction.selection.head);
+    }
+  }
+
+  /** A change of the page that came without an event to cancel, such as a script's, counts as typed. */
+  #replay({ steps: [step] }: Transaction): void {
+    if (step instanceof ReplaceStep) {
+      this.#select(step.from, step.to);
+      const text = step.slice.content.textBetween(0, step.slice.content.size, "\n");
+      if (text) this.#session.type(text);
+      else this.#session.run(deleteSelection);
+    }
+    this.refresh();
+  }
+
+  #select(anchor: number, head: number): void {
+    const selection = selectionBetween(this.view.state.doc, anchor, head);
+    if (selection) this.#session.select(selection);
+  }
+
+  #decorate(doc: Node): DecorationSet {
+    const decorations = this.#markers
+      .flatMap((marker) => marker())
+      .flatMap(({ key, begin, end, attributes }) => {
+        const start = paragraphStartsOf(doc).get(key);
+        return start === undefined || begin >= end
+          ? []
+          : Decoration.inline(start + begin, start + end, attributes);
+      });
+    return DecorationSet.create(doc, decorations);
+  }
+}
+
+/** Aligning the tabs of a header changes the page, but not the document. */
+function sheetView(node: Node): NodeView {
+  const { dom, contentDOM } = drawSheet(node);
+  return {
+    dom,
+    contentDOM,
+    ignoreMutation: ({ type, target }) => type !== "selection" && !contentDOM.contains(target),
+  };
+}

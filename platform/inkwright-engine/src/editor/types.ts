@@ -1,0 +1,49 @@
+import type { InkwrightDocument } from "../document/document.ts";
+import type { TextRange } from "../model/pieces.ts";
+import type { ActionEntry } from "./actions/catalogue.ts";
+import type { ToolbarConfig } from "./chrome/toolbar.ts";
+import type { EditorMode } from "./commands/session.ts";
+import type { HighlightStyle } from "./surface/highlights.ts";
+
+/** A place in a document's body: a block's pointer, and optionally a range of that paragraph's text. */
+export interface DocumentLocation {
+  pointer: string;
+  range?: TextRange;
+}
+
+/** "content.change" fires once per change; "document.load" after `createEditor` resolves, and for each later document. */
+export type EditorEvent = "content.change" | "document.load";
+
+/** Why a location could not be shown: "location-not-found", "unsupported-location" or "destroyed". */
+export interface Refusal {
+  ok: false;
+  reason: string;
+}
+
+/** An editor on a page. */
+export interface InkwrightEditor {
+  /** The document that is shown. Edits keep the object. */
+  currentDocument(): InkwrightDocument;
+  /** Shows another document, with an empty history. */
+  setCurrentDocument(document: InkwrightDocument): void;
+  on(event: EditorEvent, handler: () => void): void;
+  off(event: EditorEvent, handler: () => void): void;
+  /** While the host has set "view", the person can't change the mode. */
+  setEditorMode(mode: EditorMode): void;
+  getAuthor(): string;
+  /** Sets who the person's tracked changes and comments are attributed to. */
+  setAuthor(label: string): void;
+  setToolbarConfig(config: ToolbarConfig): void;
+  /** Replaces the list of actions, which the command palette and the key chords come from. */
+  setActions(actions: readonly ActionEntry[]): void;
+  /** Scrolls a location into view. */
+  navigateTo(location: DocumentLocation): Promise<{ ok: true } | Refusal>;
+  /** Highlights a location. The highlight follows its text through edits. */
+  addVisualHighlight(
+    location: DocumentLocation,
+    style?: HighlightStyle,
+  ): Promise<{ ok: true; highlight: { remove(): void } } | Refusal>;
+  /** The selected text without what is marked as deleted, or `null`. */
+  getSelectionContent(options: { format: "text" }): string | null;
+  destroy(): void;
+}

@@ -1,0 +1,44 @@
+// The engine's entry for pages: documents, and the editor that shows them.
+import type { InkwrightDocument } from "./document/document.ts";
+import {
+  createDocumentSystem,
+  type InkwrightSystem,
+  type SystemOptions,
+} from "./document/system.ts";
+import { createEditor } from "./editor/editor.ts";
+import { type DrawnPage, drawFirstPage } from "./editor/first-page.ts";
+import type { DocumentLocation, InkwrightEditor } from "./editor/types.ts";
+import type { SavedDocument } from "./formats/saved-document.ts";
+
+/** A system that can also show documents. */
+export interface InkwrightPageSystem extends InkwrightSystem {
+  /** Creates an editor that fills the element. */
+  createEditor(
+    element: HTMLElement,
+    options: { document: InkwrightDocument },
+  ): Promise<InkwrightEditor>;
+  /** Draws a document's first page into the element, read-only: `width` pixels wide, else at its real size. */
+  drawFirstPage(
+    element: HTMLElement,
+    options: { document: InkwrightDocument; width?: number },
+  ): Promise<DrawnPage>;
+}
+
+/** Creates a system that opens, creates, saves and shows documents. */
+export async function createInkwrightSystem(
+  _options?: SystemOptions,
+): Promise<InkwrightPageSystem> {
+  return {
+    ...createDocumentSystem(),
+    createEditor: async (element, { document }) => createEditor(element, document),
+    drawFirstPage: async (element, { document, width }) => drawFirstPage(element, document, width),
+  };
+}
+
+/** A location in a saved document. It is the pointer and range themselves, which an editor resolves when it is given them. */
+export async function createDocumentLocation(
+  _saved: SavedDocument,
+  { pointer, range }: DocumentLocation,
+): Promise<DocumentLocation> {
+  return range ? { pointer, range: { begin: range.begin, end: range.end } } : { pointer };
+}
