@@ -80,15 +80,22 @@ function isSource(file) {
 
 /**
  * What the app can start without lies in parts of its own, which are read when they are needed.
+ * The citation-text worker lies beside it.
  * @param {string} output
  */
-function buildMain(output) {
-  return bundle("src/main/index.ts", "node", {
-    dir: join(ROOT, dirname(output)),
+async function buildMain(output) {
+  const dir = join(ROOT, dirname(output));
+  const main = await bundle("src/main/index.ts", "node", {
+    dir,
     entryFileNames: basename(output),
     chunkFileNames: "parts/[name]-[hash].mjs",
     cleanDir: true,
   });
+  const worker = await bundle("src/main/citations/current-citation-text-worker.ts", "node", {
+    file: join(dir, "current-citation-text-worker.mjs"),
+    codeSplitting: false,
+  });
+  return [...main, ...worker];
 }
 
 /**

@@ -59,7 +59,6 @@ export interface TextView {
   setText(text: string, range?: TextRange): TextRange;
   addInlineText(text: string, at: { placement: "before" | "after"; range: TextRange }): TextRange;
   setFormatting(formatting: RunFormatting, range: TextRange): void;
-  searchText(pattern: RegExp): { range: TextRange } | undefined;
 }
 
 /** The direct formatting of a run. A property that is null or missing is not set. */

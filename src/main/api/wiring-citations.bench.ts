@@ -26,7 +26,10 @@ const blocks = Array.from({ length: 3000 }, (_, index) => ({
 }));
 await indexDocument(services.harnessPaths.state.docbundlesDir, root, "a.pdf", blocks);
 
-const api = createCitationMethods(services, context);
+const api = createCitationMethods(
+  { ...services, currentCitationPageTexts: async () => undefined },
+  context,
+);
 async function locate(count: number): Promise<void> {
   const queries = Array.from({ length: count }, (_, index) => ({
     blockId: blocks[index * 100]!.id,

@@ -7,17 +7,15 @@ import type { CitationResolution, GroundingQuery } from "@kyr/desktop-protocol/g
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import type { HarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import type { CitationSupportJudge, SupportPassage } from "../citations/citation-support-judge.ts";
+import type { CurrentCitationTextReader } from "../citations/current-citation-text.ts";
 import { createDocumentReader, type DocumentReaderServices } from "./document-reader.ts";
 import type { WiringContext } from "./wiring-context.ts";
 
 /** What resolving and grading citations needs. */
 export interface CitationServices extends DocumentReaderServices {
   harnessPaths: HarnessPaths;
-  /** Reads a document's text by page. Without it, blocks of a changed document are "stale". */
-  currentCitationPageTexts?: (
-    bytes: Uint8Array,
-    subpath: string,
-  ) => Promise<readonly string[] | null | undefined>;
+  /** Asked only for a document that has changed since it was indexed. */
+  currentCitationPageTexts: CurrentCitationTextReader;
   /** Without it nothing is graded. */
   judgeCitationSupport?: CitationSupportJudge;
 }
@@ -51,13 +49,8 @@ export function createCitationMethods(
       return lookupBlocks({
         ...bundle.value,
         blocks: blockIds.map((blockId) => ({ blockId })),
-        ...(currentCitationPageTexts && {
-          currentPageTexts: async () =>
-            currentCitationPageTexts(
-              (await readCurrentDocumentBytes(root, subpath)).bytes,
-              subpath,
-            ),
-        }),
+        currentPageTexts: async () =>
+          currentCitationPageTexts((await readCurrentDocumentBytes(root, subpath)).bytes, subpath),
       });
     };
   }

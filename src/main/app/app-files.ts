@@ -11,6 +11,8 @@ export interface AppFiles {
   pageFolder: string;
   /** The files of the document SDKs, one subfolder for each. */
   sdkFolder: string;
+  /** The script that extracts a changed document's text. */
+  citationTextWorker: string;
 }
 
 /** Where they lie, seen from the folder of the main bundle. */
@@ -23,5 +25,6 @@ export function appFilesAround(mainFolder: string): AppFiles {
     viewerBridge: resolve(mainFolder, "../preload/viewer.js"),
     pageFolder: resolve(mainFolder, "../renderer"),
     sdkFolder: resolve(mainFolder, "../sdk"),
+    citationTextWorker: join(mainFolder, "current-citation-text-worker.mjs"),
   };
 }

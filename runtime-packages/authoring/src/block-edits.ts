@@ -1,0 +1,130 @@
+// The edits that name blocks by id. Each resolves its ids on a fresh read and sends one block operation.
+import type { AddressedElement } from "@kyr/docx-model/addressing.ts";
+import type { BlockAnchor, BlockOp } from "./block-ops.ts";
+import {
+  type BlockPath,
+  type BlockSummary,
+  hasTrackedChange,
+  resolveId,
+  summaryAt,
+} from "./blocks.ts";
+import { parseBlocks, parseEditLine } from "./edit-lines.ts";
+import { wordHunks } from "./word-hunks.ts";
+
+/** How a change is recorded. */
+export interface ChangeOptions {
+  /** Records it as a tracked change instead of making it outright. */
+  propose?: boolean | undefined;
+  /** The name to propose under, without the "AI - " prefix. */
+  author?: string | undefined;
+}
+
+/** `style` sets a paragraph style, and holds over a heading marker in the new text. */
+export interface EditBlockOptions extends ChangeOptions {
+  style?: string | undefined;
+}
+
+/** Where new blocks go. Beside a cell means inside it, at its start or its end. */
+export type InsertPosition = { at: "start" | "end" } | { before: string } | { after: string };
+
+/** How many changes were made, and the blocks as they read now; removed ones as they read before. */
+export interface BlockEditResult {
+  count: number;
+  blocks: BlockSummary[];
+}
+
+/** What these edits need of a document. */
+export interface BlockDocument {
+  elementsNow(): Promise<AddressedElement[]>;
+  textAt(path: BlockPath, options?: ChangeOptions): Promise<string>;
+  lengthOf(cell: BlockPath | null): Promise<number>;
+  runBlockOp(op: BlockOp, options?: ChangeOptions): Promise<number>;
+}
+
+/** Inserts the blocks of a Markdown text. */
+export async function insertBlocks(
+  document: BlockDocument,
+  markdown: string,
+  where: InsertPosition,
+  options: ChangeOptions,
+): Promise<BlockEditResult> {
+  const blocks = parseBlocks(markdown);
+  const { cell, at, anchor } = await insertionPoint(document, where, options);
+  const count = await document.runBlockOp({ op: "insert", cell, at, anchor, blocks }, options);
+  const paths = cell
+    ? [cell]
+    : Array.from({ length: count }, (_, offset) => ({ index: at + offset, row: null, cell: null }));
+  return { count, blocks: await summariesAt(document, paths) };
+}
+
+async function insertionPoint(
+  document: BlockDocument,
+  where: InsertPosition,
+  options: ChangeOptions,
+): Promise<{ cell: BlockPath | null; at: number; anchor: BlockAnchor | null }> {
+  if ("at" in where) {
+    const at = where.at === "start" ? 0 : await document.lengthOf(null);
+    return { cell: null, at, anchor: null };
+  }
+  const isBefore = "before" in where;
+  const id = isBefore ? where.before : where.after;
+  const { kind, path } = resolveId(await document.elementsNow(), id);
+  const anchor = { path, expected: await document.textAt(path, options) };
+  if (kind !== "cell") return { cell: null, at: path.index + (isBefore ? 0 : 1), anchor };
+  return { cell: path, at: isBefore ? 0 : await document.lengthOf(path), anchor };
+}
+
+/** Gives a paragraph or cell a new text, changing only the words that differ. */
+export async function editBlock(
+  document: BlockDocument,
+  id: string,
+  markdown: string,
+  options: EditBlockOptions,
+): Promise<BlockEditResult> {
+  const { kind, path, text } = resolveId(await document.elementsNow(), id);
+  if (kind === "table") {
+    throw new Error(`${id} is a whole table — edit one of its cells by the cell's own id`);
+  }
+  if (hasTrackedChange(text)) {
+    throw new Error(
+      `${id} carries tracked changes, so it cannot be rewritten whole. To counter another author's change, leave it and propose your wording beside it — insert-block --after <id> --propose <author>, or replace-text --propose on words outside their change. Accept or reject THEIR change only when the person asked for it.`,
+    );
+  }
+  const line = parseEditLine(markdown);
+  const expected = await document.textAt(path, options);
+  const fill = expected === "" ? line.runs : null;
+  const hunks = fill ? [] : wordHunks(expected, line.runs);
+  const style = options.style ?? line.style;
+  const op = { op: "edit", target: { path, expected }, hunks, fill, style } as const;
+  const count = hunks.length > 0 || fill || style ? await document.runBlockOp(op, options) : 0;
+  return { count, blocks: await summariesAt(document, [path]) };
+}
+
+/** Removes paragraphs and whole tables of the body. */
+export async function removeBlocks(
+  document: BlockDocument,
+  ids: readonly string[],
+  options: ChangeOptions,
+): Promise<BlockEditResult> {
+  if (ids.length === 0) throw new Error("removeBlocks() wants at least one id");
+  const elements = await document.elementsNow();
+  const resolved = ids.map((id) => resolveId(elements, id));
+  const cell = resolved.find(({ kind }) => kind === "cell");
+  if (cell) {
+    throw new Error(
+      `${cell.id} is a table cell — a cell cannot be removed on its own; edit its text instead`,
+    );
+  }
+  const targets: BlockAnchor[] = [];
+  for (const { id, path } of resolved.toSorted((a, b) => b.path.index - a.path.index)) {
+    if (targets.at(-1)?.path.index === path.index) throw new Error(`${id} is named twice`);
+    targets.push({ path, expected: await document.textAt(path, options) });
+  }
+  const count = await document.runBlockOp({ op: "remove", targets }, options);
+  return { count, blocks: resolved.map(({ id, text }) => ({ id, markdown: text })) };
+}
+
+async function summariesAt(document: BlockDocument, paths: readonly BlockPath[]) {
+  const elements = await document.elementsNow();
+  return paths.flatMap((path) => summaryAt(elements, path) ?? []);
+}

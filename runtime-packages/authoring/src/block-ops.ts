@@ -1,0 +1,197 @@
+import type {
+  Container,
+  Draft,
+  DraftBlock,
+  DraftParagraph,
+  RunFormatting,
+  TextRange,
+  TextView,
+} from "@kyr/docx-model/draft.ts";
+import type { BlockPath } from "./blocks.ts";
+import type { BlockSpec, InlineRun } from "./edit-lines.ts";
+import type { WordHunk } from "./word-hunks.ts";
+
+/** A block and the text that it had when it was read. An operation refuses to run once that differs. */
+export interface BlockAnchor {
+  path: BlockPath;
+  expected: string;
+}
+
+/** What `blockCallback` is to do. A null `cell` stands for the body; `targets` come highest index first. */
+export type BlockOp =
+  | { op: "text"; path: BlockPath }
+  | { op: "length"; cell: BlockPath | null }
+  | InsertOp
+  | EditOp
+  | { op: "remove"; targets: BlockAnchor[] };
+
+interface InsertOp {
+  op: "insert";
+  cell: BlockPath | null;
+  at: number;
+  anchor: BlockAnchor | null;
+  blocks: BlockSpec[];
+}
+
+interface EditOp {
+  op: "edit";
+  target: BlockAnchor;
+  hunks: WordHunk[];
+  /** The whole text of a block that was empty. */
+  fill: InlineRun[] | null;
+  style: string | null;
+}
+
+/**
+ * Reads, inserts, rewords or removes blocks. Returns the text for "text", and a count otherwise.
+ * Runs in the editor as source text, so it may use nothing from outside its own body.
+ */
+export function blockCallback(draft: Draft, op: BlockOp): string | number {
+  const body = draft.body().content();
+
+  function placeOf({ index, row, cell }: BlockPath): string {
+    return row === null ? `block ${index}` : `cell ${row},${cell} of table ${index}`;
+  }
+
+  function cellAt(path: BlockPath): Container {
+    const table = body.blocklevels()[path.index];
+    if (table?.type !== "table" || path.row === null) {
+      throw new Error(`${placeOf(path)} is not in a table`);
+    }
+    const cell = table.rows()[path.row]?.cells()[path.cell!];
+    if (!cell) throw new Error(`there is no ${placeOf(path)}`);
+    return cell;
+  }
+
+  function cellText(cell: Container): string {
+    const textOf = (block: DraftBlock) =>
+      block.type === "paragraph" ? block.asTextView().getPlainText() : "";
+    return cell.blocklevels().map(textOf).join("\n");
+  }
+
+  function textAt(path: BlockPath): string {
+    if (path.row !== null) return cellText(cellAt(path));
+    const block = body.blocklevels()[path.index];
+    if (!block) throw new Error(`there is no ${placeOf(path)}`);
+    if (block.type === "paragraph") return block.asTextView().getPlainText();
+    const cells = block.rows().flatMap((row) => row.cells());
+    return cells.map(cellText).join("\t");
+  }
+
+  function check({ path, expected }: BlockAnchor): void {
+    if (textAt(path) === expected) return;
+    throw new Error(
+      `${placeOf(path)} changed after it was read — nothing was changed. Read the document again and use the id it shows now.`,
+    );
+  }
+
+  function emphasisOf({ bold, italic }: InlineRun): RunFormatting {
+    return { ...(bold && { bold }), ...(italic && { italic }) };
+  }
+
+  // Text takes the look of what it is put beside, so the runs are formatted once all of them stand.
+  function writeRuns(view: TextView, runs: InlineRun[]): void {
+    const ranges: TextRange[] = [];
+    for (const { text } of runs) {
+      const range = ranges.at(-1);
+      ranges.push(
+        range ? view.addInlineText(text, { placement: "after", range }) : view.setText(text),
+      );
+    }
+    for (const [index, run] of runs.entries()) {
+      if (run.bold || run.italic) view.setFormatting(emphasisOf(run), ranges[index]!);
+    }
+  }
+
+  function insert({ cell, at, anchor, blocks }: InsertOp): number {
+    if (anchor) check(anchor);
+    const container = cell ? cellAt(cell) : body;
+    let previous = container.blocklevels()[at - 1];
+    for (const [offset, { style, list, runs }] of blocks.entries()) {
+      const precedingKind = previous?.type === "paragraph" ? previous.list()?.kind : undefined;
+      const isLoneNumber =
+        list?.kind === "numbered" &&
+        precedingKind !== "numbered" &&
+        blocks[offset + 1]?.list?.kind !== "numbered";
+      const marker = isLoneNumber ? [{ text: list.marker, bold: false, italic: false }] : [];
+      const index = at + offset;
+      const paragraph = container.addParagraph(index);
+      writeRuns(paragraph.asTextView(), [...marker, ...runs]);
+      if (style) paragraph.setParagraphProperties({ styleId: style });
+      if (list && !isLoneNumber) {
+        const { kind, level } = list;
+        const range = { index, count: 1 };
+        if (precedingKind === kind) container.applyParagraphListFrom(index - 1, range, { level });
+        else container.setParagraphList(range, { kind, level });
+      }
+      previous = paragraph;
+    }
+    return blocks.length;
+  }
+
+  function paragraphToReword(path: BlockPath): DraftParagraph {
+    const place = placeOf(path);
+    const held = path.row === null ? [body.blocklevels()[path.index]] : cellAt(path).blocklevels();
+    if (held.length !== 1) {
+      throw new Error(
+        `${place} holds ${held.length} paragraphs, and an edit rewords one — nothing was changed. Use edit() on the cell's paragraphs.`,
+      );
+    }
+    const [holder] = held;
+    if (holder?.type !== "paragraph") throw new Error(`${place} is not a paragraph`);
+    const inlines = holder.asTextView().inlines();
+    const kind = inlines.find(({ inline }) => !["text", "tab"].includes(inline.type))?.inline.type;
+    if (kind) {
+      throw new Error(
+        `${place} holds ${/^[aeiou]/.test(kind) ? "an" : "a"} ${kind}, which an edit by words cannot keep its place around — nothing was changed. Use replace-text for words in it, or edit() and the engine's TextView.`,
+      );
+    }
+    return holder;
+  }
+
+  function applyHunk(view: TextView, { prefix, old, segments, anchor }: WordHunk, place: string) {
+    const offset = prefix.length - (anchor?.placement === "after" ? 1 : 0);
+    const source = view.inlines().find(({ range }) => range.end > offset)?.inline;
+    const inherited = source?.type === "text" ? source.formatting() : {};
+    const { head, word } = anchor ?? { head: prefix, word: old };
+    if (!view.getPlainText().startsWith(head + word)) {
+      throw new Error(`${place}: "${word}" is not where it was read`);
+    }
+    const located = { begin: head.length, end: head.length + word.length };
+    let at = { placement: anchor?.placement ?? "after", range: located };
+    for (const segment of segments) {
+      const range = view.addInlineText(segment.text, at);
+      view.setFormatting({ ...inherited, ...emphasisOf(segment) }, range);
+      at = { placement: "after", range };
+    }
+    if (!anchor) view.setText("", located);
+  }
+
+  function edit({ target, hunks, fill, style }: EditOp): number {
+    check(target);
+    const paragraph = paragraphToReword(target.path);
+    const view = paragraph.asTextView();
+    // From the last to the first, so that each prefix still describes the text before its hunk.
+    for (const hunk of hunks.toReversed()) applyHunk(view, hunk, placeOf(target.path));
+    if (fill) writeRuns(view, fill);
+    if (style) paragraph.setParagraphProperties({ styleId: style });
+    return hunks.length + (fill ? 1 : 0) + (style ? 1 : 0);
+  }
+
+  switch (op.op) {
+    case "text":
+      return textAt(op.path);
+    case "length":
+      return (op.cell ? cellAt(op.cell) : body).blocklevels().length;
+    case "insert":
+      return insert(op);
+    case "edit":
+      return edit(op);
+    case "remove":
+      for (const target of op.targets) {
+        check(target);
+        body.removeElement(target.path.index);
+      }
+      return op.targets.length;
+  }
+}

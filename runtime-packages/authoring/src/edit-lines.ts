@@ -1,0 +1,96 @@
+// The little Markdown in which the agent writes new text: one block a line, with bold and italic.
+
+/** A piece of text with one emphasis. */
+export interface InlineRun {
+  text: string;
+  bold: boolean;
+  italic: boolean;
+}
+
+/** A block to write. `marker` is a numbered item's number as written, with the white space after it. */
+export interface BlockSpec {
+  style: string | null;
+  list:
+    | null
+    | { kind: "bullet"; level: number }
+    | { kind: "numbered"; level: number; marker: string };
+  runs: InlineRun[];
+}
+
+const HEADING_STYLES = [1, 2, 3, 4, 5, 6].map((level) => `Heading ${level}`);
+const HEADING = /^(#{1,6})\s+(.*)$/s;
+const BULLET = /^( *)[-*+]\s+(.*)$/s;
+const NUMBERED = /^( *)(\d+[.)]\s+)(.*)$/s;
+const EMPHASIS = /\*\*\*(.+?)\*\*\*|\*\*(.+?)\*\*|\*(.+?)\*/g;
+
+/** Holds an escaped asterisk while a line is parsed. */
+const ESCAPED_ASTERISK = "\ue000";
+
+/** The blocks of a Markdown text, at least one. Throws for a table and for a text without any. */
+export function parseBlocks(markdown: string): BlockSpec[] {
+  const blocks = linesOf(markdown).map((line) => {
+    if (line.trimStart().startsWith("|")) {
+      throw new Error(
+        "a Markdown table cannot be inserted as blocks yet — add one with edit() and addTable(), or write it as paragraphs",
+      );
+    }
+    return listItemOf(line) ?? headingOrParagraphOf(line);
+  });
+  if (blocks.length === 0) throw new Error("there is nothing to insert — the Markdown has no text");
+  return blocks;
+}
+
+/** The new text of an edited block. A heading counts; list and table syntax stays text. */
+export function parseEditLine(markdown: string): BlockSpec {
+  const lines = linesOf(markdown);
+  if (lines.length === 0) {
+    throw new Error("an edit needs the block's new text — to remove a block, use removeBlocks()");
+  }
+  if (lines.length > 1) {
+    throw new Error(
+      `an edit replaces one block's text, and this is ${lines.length} lines — insert the rest after it. A paragraph with a line break inside it cannot be edited by words; use replace-text for words in it.`,
+    );
+  }
+  return headingOrParagraphOf(lines[0]!);
+}
+
+/** Cuts a line into plain, bold and italic runs. Emphasis does not nest. */
+export function parseInline(text: string): InlineRun[] {
+  const line = text.replaceAll("\\*", ESCAPED_ASTERISK);
+  const runs: InlineRun[] = [];
+  const add = (piece: string, bold = false, italic = false) => {
+    if (piece !== "") runs.push({ text: piece.replaceAll(ESCAPED_ASTERISK, "*"), bold, italic });
+  };
+  let end = 0;
+  for (const { 0: whole, 1: both, 2: bold, 3: italic, index } of line.matchAll(EMPHASIS)) {
+    add(line.slice(end, index));
+    add(both ?? bold ?? italic!, italic === undefined, bold === undefined);
+    end = index + whole.length;
+  }
+  add(line.slice(end));
+  return runs;
+}
+
+function linesOf(markdown: string): string[] {
+  return markdown.split(/\r?\n/).filter((line) => line.trim() !== "");
+}
+
+function headingOrParagraphOf(line: string): BlockSpec {
+  const heading = HEADING.exec(line);
+  if (!heading) return { style: null, list: null, runs: parseInline(line.trim()) };
+  const style = HEADING_STYLES[heading[1]!.length - 1]!;
+  return { style, list: null, runs: parseInline(heading[2]!) };
+}
+
+function listItemOf(line: string): BlockSpec | undefined {
+  const levelOf = (indent: string) => Math.floor(indent.length / 2);
+  const bullet = BULLET.exec(line);
+  if (bullet) {
+    const list = { kind: "bullet", level: levelOf(bullet[1]!) } as const;
+    return { style: null, list, runs: parseInline(bullet[2]!) };
+  }
+  const numbered = NUMBERED.exec(line);
+  if (!numbered) return undefined;
+  const list = { kind: "numbered", level: levelOf(numbered[1]!), marker: numbered[2]! } as const;
+  return { style: null, list, runs: parseInline(numbered[3]!) };
+}

@@ -1,0 +1,16 @@
+// What passes between the main process and the citation-text worker.
+import { z } from "zod";
+
+/** The whole of the worker's standard input. `bytes` is the document in Base64. */
+export const WorkerRequestSchema = z.object({
+  kind: z.enum(["pdf", "inkwright"]),
+  bytes: z.string(),
+  docPath: z.string(),
+  runtimeDir: z.string().nullable(),
+});
+
+/** The worker's answer: the text of each page. A Word document counts as one page. */
+export const WorkerPagesSchema = z.array(z.string());
+
+/** Stands before the answer's JSON on standard output, where an SDK may have printed other things. */
+export const WORKER_RESULT_PREFIX = "\nKYR_CURRENT_CITATION_TEXT:";
