@@ -10,7 +10,8 @@ export type Command =
       provider?: string;
       thinkingLevel?: string;
     }
-  | { kind: "sessions"; action: string; args: string[] };
+  | { kind: "sessions"; action: string; args: string[] }
+  | { kind: "install-runtime"; force: boolean };
 
 const OPTIONS = [
   "--mode",
@@ -26,11 +27,13 @@ type Option = (typeof OPTIONS)[number];
 const USAGE = `usage:
   run --mode worker --job-id <id> --workdir <folder> [--create --title <title>]
       [--model <id>] [--provider <id>] [--thinking-level <level>]
-  sessions list | note <path> [tag] | delete <path>`;
+  sessions list | note <path> [tag] | delete <path>
+  install-runtime [--force]`;
 
 export function parseCommandLine([command, ...args]: readonly string[]): Command {
   if (command === "sessions")
     return { kind: "sessions", action: args[0] ?? "", args: args.slice(1) };
+  if (command === "install-runtime") return { kind: command, force: args.includes("--force") };
   if (command !== "run") throw new Error(USAGE);
   const { values, create } = readOptions(args);
   const jobId = values.get("--job-id");

@@ -1,13 +1,18 @@
 import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
+import { createEngine } from "@kyr/authoring/engine.ts";
 import { isFilesModeWorkdir } from "@kyr/harness/added-files.ts";
 import { ZADUVODO_API_KEY_ENV } from "@kyr/harness/llm/vud-client.ts";
 import type { UrlGuard } from "@kyr/harness/mcp/url-guard.ts";
 import { deniedReadPaths } from "@kyr/harness/sandbox/manifest.ts";
 import type { Environment } from "@kyr/node-kit/environment.ts";
 import { isInside, realpathDeepest } from "@kyr/node-kit/files.ts";
-import { type HarnessPaths, resolveUserSkillsDir } from "@kyr/runtime-contract/harness-paths.ts";
+import {
+  type HarnessPaths,
+  LIVE_DOC_RUNTIME_ENV,
+  resolveUserSkillsDir,
+} from "@kyr/runtime-contract/harness-paths.ts";
 
 import { defaultTavriCredentialsPath } from "@kyr/tavri-auth/credentials.ts";
 import { reportDiagnostic } from "./app/diagnostics.ts";
@@ -15,6 +20,7 @@ import { LiveHost } from "./app/live-host.ts";
 import { OpenDocuments } from "./app/open-documents.ts";
 import { PdfAccess } from "./app/pdf-access.ts";
 import type { Questions } from "./app/questions.ts";
+import { wordEditors } from "./app/word-editors.ts";
 import { DocumentLibrary } from "./documents/library.ts";
 import { TaskFiles } from "./documents/task-files.ts";
 import { creditRefusalOf } from "./model/provider-errors.ts";
@@ -26,6 +32,8 @@ import { McpServers } from "./tools/mcp-servers.ts";
 import { pdfTools } from "./tools/pdf-tools.ts";
 import { readTool } from "./tools/read-tool.ts";
 import { searchTools } from "./tools/search-tools.ts";
+import { WordAccess } from "./tools/word-access.ts";
+import { wordTools } from "./tools/word-tools.ts";
 import { writeTools } from "./tools/write-tools.ts";
 import { findSkills } from "./turn/skills.ts";
 import { systemPrompt } from "./turn/system-prompt.ts";
@@ -47,19 +55,25 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
   const isUnconfined = environment.VELTRANE_UNSAFE_MODE === "1";
   const files = taskFiles(workplace, isUnconfined);
   const host = LiveHost.from(environment);
+  const openDocuments = new OpenDocuments(host);
+  const authoring = createEngine({
+    runtimeDir: environment[LIVE_DOC_RUNTIME_ENV],
+    ...wordEditors(host, openDocuments),
+  });
   const library = new DocumentLibrary({
     workdir: folder,
     docbundlesRoot: paths.state.docbundlesDir,
+    authoring,
     reportProgress: (report) =>
       host?.callAsTask("documentIndexReport", { report }).catch(logFailure),
   });
-  const openDocuments = new OpenDocuments(host);
   const knownTexts = new KnownTexts();
   const tools = [
     readTool(files, library, openDocuments, knownTexts),
     ...searchTools(files, library),
     ...writeTools(files, openDocuments, knownTexts),
     ...pdfTools(files, new PdfAccess(host, openDocuments), environment.VELTRANE_DOC_AUTHOR),
+    ...wordTools(new WordAccess(files, authoring, openDocuments, library)),
     askTool(questions),
     ...(host ? canvasTools(files, host, openDocuments, environment.VELTRANE_DOC_AUTHOR) : []),
     ...(isUnconfined ? [commandTool(folder, commandEnvironment(environment))] : []),
@@ -85,7 +99,7 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
       instructionsFile: paths.config.agentsFile,
     });
   return {
-    close: () => library.close(),
+    close: () => library.close().finally(authoring.close),
     async equip() {
       const [systemPrompt, mcpTools] = await Promise.all([prompt(), mcpServers.tools()]);
       return { systemPrompt, tools: [...tools, ...mcpTools] };

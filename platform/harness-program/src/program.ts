@@ -36,6 +36,7 @@ export async function startProgram(options: ProgramOptions): Promise<void> {
     const command = parseCommandLine(process.argv.slice(2));
     const store = new SessionStore(resolveHarnessPaths(process.env).state.sessionsDir);
     if (command.kind === "sessions") await runSessionsCommand(command, store);
+    else if (command.kind === "install-runtime") await installRuntime(command.force);
     else await runJob(command, store, options);
     // What was written to a pipe has to leave before the process does.
     process.stdout.write("", () => process.exit(0));
@@ -48,6 +49,13 @@ function fail(error: unknown): never {
   console.error(describeError(error));
   reportDiagnostic(crashDiagnostic(error));
   process.exit(1);
+}
+
+/** Installs the Word engine for all jobs, on a machine whose app brings none. */
+async function installRuntime(force: boolean): Promise<void> {
+  const { installInkwrightRuntime } = await import("@kyr/authoring/install-runtime.ts");
+  const cacheDir = resolveHarnessPaths(process.env).state.inkwrightRuntimeCacheDir;
+  await installInkwrightRuntime({ cacheDir, force, log: console.error });
 }
 
 /** Serves one job until the app asks for its end, or is gone itself. */

@@ -2,6 +2,7 @@ import { stat } from "node:fs/promises";
 import { classifyDocument, extensionOf, resolveViewerKind } from "@kyr/agent-protocol/documents.ts";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { DocumentIndexReport } from "@kyr/agent-protocol/live-document.ts";
+import { type AuthoringEngine, createEngine } from "@kyr/authoring/engine.ts";
 import type { RenditionProvider } from "@kyr/docbundle/renditions.ts";
 import { untilAborted } from "@kyr/node-kit/until-aborted.ts";
 import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
@@ -12,6 +13,7 @@ import { PdfReaders, READER_COUNT } from "./pdf-readers.ts";
 import { Preparation } from "./preparation.ts";
 import type { FoundFile } from "./task-files.ts";
 import { bytesOf, textOf } from "./text-file.ts";
+import { WordReader } from "./word-reader.ts";
 
 /** A piece of a document that can be cited. */
 export interface Passage {
@@ -39,9 +41,10 @@ export interface Shelf {
 }
 
 /** How documents of a kind are read. "none" is no document; "unsupported" can't be read yet. */
-export type Reading = "pdf" | "text" | "image" | "unsupported" | "none";
+export type Reading = "pdf" | "word" | "text" | "image" | "unsupported" | "none";
 
 const IMAGES = new Set(["png", "jpg", "jpeg", "gif", "webp"]);
+const WORD = new Set(["docx", "docm", "dotx", "odt", "rtf"]);
 const OFFICE = new Set(["doc", "xls", "xlsx", "ppt", "pptx"]);
 
 export function readingOf(name: string): Reading {
@@ -50,6 +53,7 @@ export function readingOf(name: string): Reading {
   const viewer = resolveViewerKind(name, kind);
   if (viewer === "markdown" || viewer === "text") return "text";
   const extension = extensionOf(name);
+  if (WORD.has(extension)) return "word";
   if (IMAGES.has(extension)) return "image";
   return viewer === "inkwright" || OFFICE.has(extension) ? "unsupported" : "none";
 }
@@ -64,24 +68,33 @@ const MAX_TEXT_LENGTH = 50_000_000;
 const MAX_TEXT_BYTES = 5_000_000;
 
 /**
- * The text of documents by passage. A PDF is read once for all jobs: its blocks are stored in the
- * document's bundle, where the app looks up what an answer cites.
+ * The text of documents by passage. A PDF or Word document is read once for all jobs: its blocks
+ * are stored in its bundle, where the app looks up what an answer cites.
  */
 export class DocumentLibrary {
   readonly #bundles: BundleService;
   readonly #reportProgress: (report: DocumentIndexReport) => void;
   readonly #documents = new Map<string, KnownDocument>();
   readonly #readers = new PdfReaders();
+  readonly #word: WordReader;
 
   constructor(options: {
     workdir: string;
     docbundlesRoot: string;
+    /** Opens Word documents. The default looks for the engine on this machine. */
+    authoring?: AuthoringEngine;
     /** Called with the progress of reading a folder, when that takes a while. */
     reportProgress?: (report: DocumentIndexReport) => void;
   }) {
-    const { workdir, docbundlesRoot, reportProgress = () => {} } = options;
+    const {
+      workdir,
+      docbundlesRoot,
+      authoring = createEngine(),
+      reportProgress = () => {},
+    } = options;
     const providers = [blockReader(this.#readers)];
     this.#bundles = createBundleService({ workdir, docbundlesRoot, providers });
+    this.#word = new WordReader(authoring, { workdir, docbundlesRoot });
     this.#reportProgress = reportProgress;
   }
 
@@ -92,7 +105,7 @@ export class DocumentLibrary {
     for await (const file of files) {
       signal.throwIfAborted();
       const reading = readingOf(file.path);
-      if (reading === "pdf" || reading === "text") found.push({ file, reading });
+      if (["pdf", "word", "text"].includes(reading)) found.push({ file, reading });
       if (reading === "unsupported") shelf.unread.push({ name: file.name, reason: UNSUPPORTED });
       if (found.length < MAX_DOCUMENTS) continue;
       shelf.unread.push(restOf(`there are more than ${MAX_DOCUMENTS} documents`));
@@ -116,7 +129,7 @@ export class DocumentLibrary {
   ): Promise<(ReadDocument | string)[]> {
     const preparation = new Preparation(this.#reportProgress);
     for (const { file, reading } of found) {
-      if (reading === "pdf") preparation.set(file.name, "queued");
+      if (reading !== "text") preparation.set(file.name, "queued");
     }
     const outcomes: (ReadDocument | string)[] = [];
     const left = found.entries();
@@ -127,16 +140,16 @@ export class DocumentLibrary {
         const { value } = left.next();
         if (!value) return;
         const [index, { file, reading }] = value;
-        if (reading === "pdf") preparation.set(file.name, "preparing");
+        if (reading !== "text") preparation.set(file.name, "preparing");
         try {
           const document = await this.read(file);
           outcomes[index] = document;
           length += document.length;
-          if (reading === "pdf") preparation.set(file.name, "ready");
+          if (reading !== "text") preparation.set(file.name, "ready");
         } catch (error) {
           const reason = describeError(error);
           outcomes[index] = reason;
-          if (reading === "pdf") preparation.fail(file.name, reason);
+          if (reading !== "text") preparation.fail(file.name, reason);
         }
       }
     };
@@ -175,7 +188,7 @@ export class DocumentLibrary {
     const version = `${mtimeMs}:${size}`;
     const known = this.#documents.get(path);
     if (known?.version === version) return known.document;
-    const document = readingOf(path) === "pdf" ? this.#readPdf(path) : readText(path, size);
+    const document = this.#readAnew(path, size);
     const entry = { version, document, length: 0 };
     this.#documents.set(path, entry);
     try {
@@ -185,6 +198,12 @@ export class DocumentLibrary {
       throw error;
     }
     return document;
+  }
+
+  async #readAnew(path: string, size: number): Promise<ReadDocument> {
+    const reading = readingOf(path);
+    if (reading === "word") return readDocument(1, await this.#word.read(path));
+    return reading === "pdf" ? this.#readPdf(path) : readText(path, size);
   }
 
   async #readPdf(path: string): Promise<ReadDocument> {

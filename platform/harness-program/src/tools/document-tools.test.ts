@@ -43,7 +43,7 @@ function toolsOn(contents: Record<string, string | Uint8Array>) {
 const CONTENTS = {
   "notes/a.md": "# Lease\n\nThe deposit is 900 euros.\nIt is paid back.\n",
   "notes/b.txt": "The deposit is late.",
-  "plan.docx": "PK",
+  "plan.xlsx": "PK",
   "page.png": "png",
   "data.bin": new Uint8Array([1, 0, 2]),
   ".hidden/c.md": "deposit",
@@ -65,7 +65,7 @@ test.each([
   [
     "search_documents",
     { query: "How high is the deposit in euros?" },
-    /^2 passages found in 2 documents\. Not searched: plan\.docx .*\nnotes\/a\.md#page=1&lines=3-4\t/,
+    /^2 passages found in 2 documents\. Not searched: plan\.xlsx .*\nnotes\/a\.md#page=1&lines=3-4\t/,
   ],
   [
     "search_documents",
@@ -76,8 +76,8 @@ test.each([
   ["grep", { pattern: "\\d+ EUROS" }, /^1 passage found .*\nnotes\/a\.md#page=1&lines=3-4\tThe/],
   ["grep", { pattern: "\\d+ EUROS", matchCase: true }, /^No passages/],
   ["find", { pattern: "*.txt" }, /^notes\/b\.txt$/],
-  ["find", { pattern: "**/*" }, /^data\.bin\nnotes\/a\.md\nnotes\/b\.txt\npage\.png\nplan\.docx$/],
-  ["ls", {}, /^data\.bin\nnotes\/\npage\.png\nplan\.docx$/],
+  ["find", { pattern: "**/*" }, /^data\.bin\nnotes\/a\.md\nnotes\/b\.txt\npage\.png\nplan\.xlsx$/],
+  ["ls", {}, /^data\.bin\nnotes\/\npage\.png\nplan\.xlsx$/],
   ["ls", { path: "notes" }, /^a\.md\nb\.txt$/],
 ])("%s %j", async (name, args, result) => {
   expect(await toolsOn(CONTENTS).use(name, args)).toMatch(result);
@@ -86,8 +86,8 @@ test.each([
 test.each([
   [
     "read",
-    { path: "plan.docx" },
-    "plan.docx can't be read: documents of this kind can't be read yet",
+    { path: "plan.xlsx" },
+    "plan.xlsx can't be read: documents of this kind can't be read yet",
   ],
   ["read", { path: "data.bin" }, "data.bin can't be read: it is no text file"],
   ["read", { path: "notes" }, "notes is no file. See what a folder holds with ls"],
@@ -95,7 +95,7 @@ test.each([
   ["read", { path: "notes/a.md", from: 9 }, "notes/a.md has 4 lines; there are none from 9"],
   ["grep", { pattern: "(" }, "Invalid regular expression"],
   ["grep", { pattern: "(?=a)b" }, "linear time"],
-  ["write", { path: "plan.docx", content: "Hi" }, "would destroy it"],
+  ["write", { path: "plan.xlsx", content: "Hi" }, "would destroy it"],
   ["edit", { path: "notes/a.md", oldText: "x", newText: "y" }, "doesn't stand in notes/a.md"],
   ["edit", { path: "notes/a.md", oldText: "i", newText: "y" }, "stands in notes/a.md 4 times"],
 ])("%s %j fails: %s", async (name, args, message) => {
@@ -123,10 +123,10 @@ test("a text of any size and origin is read by its lines", async () => {
 });
 
 test("a search names only the first of many documents that can't be read", async () => {
-  const names = Array.from({ length: 300 }, (_, index) => `minutes ${100 + index}.docx`);
+  const names = Array.from({ length: 300 }, (_, index) => `minutes ${100 + index}.xlsx`);
   const { use } = toolsOn(Object.fromEntries(names.map((name) => [name, "PK"])));
   expect(await use("grep", { pattern: "x" })).toMatch(
-    /Not searched: minutes 100\.docx, .*minutes 104\.docx, 295 more \(documents of this kind .*\)\.$/,
+    /Not searched: minutes 100\.xlsx, .*minutes 104\.xlsx, 295 more \(documents of this kind .*\)\.$/,
   );
 });
 

@@ -7,16 +7,31 @@ import { linesTarget } from "../documents/citation-target.ts";
 import { type DocumentLibrary, readingOf, UNSUPPORTED } from "../documents/library.ts";
 import type { FoundFile, TaskFiles } from "../documents/task-files.ts";
 import { linesOf, textOf } from "../documents/text-file.ts";
+import type { WordPassage } from "../documents/word-reader.ts";
 import type { KnownTexts } from "./known-texts.ts";
+import { showWordDocument } from "./read-word.ts";
 import { defineTool, fittingLines, MAX_RESULT_LENGTH } from "./tool.ts";
 
 /** Providers refuse images that take more than 5 MiB in a request, which are a third longer there. */
 const MAX_IMAGE_BYTES = 3_900_000;
 
+const UNSAVED_EDITS = "\nThis is the file; the person has edits on screen that could not be saved.";
+
 const PARAMETERS = obj({
   path: str({ description: "The file, relative to the task's folder." }),
-  from: opt(int({ minimum: 1, description: "The first page of a PDF, or line of a text file." })),
-  to: opt(int({ minimum: 1, description: "The last page or line." })),
+  from: opt(
+    int({
+      minimum: 1,
+      description: "The first page of a PDF, block of a Word document, or line of a text file.",
+    }),
+  ),
+  to: opt(int({ minimum: 1, description: "The last page, block or line." })),
+  block: opt(
+    str({
+      minLength: 1,
+      description: "In a Word document: read around the block with this id, and on.",
+    }),
+  ),
 });
 
 interface Range {
@@ -35,7 +50,7 @@ export function readTool(
   return defineTool({
     name: "read",
     description:
-      "Reads a document. A PDF comes as one passage a line: the link target to cite it with, a tab, and its text. A text file comes as its lines, each with its number and a tab before it.",
+      "Reads a document. A PDF or Word document comes as one passage a line: the link target to cite it with, a tab, and its text. A text file comes as its lines, each with its number and a tab before it.",
     parameters: PARAMETERS,
     async run({ path, ...range }) {
       const file = await files.toRead(path);
@@ -45,6 +60,17 @@ export function readTool(
       switch (readingOf(file.path)) {
         case "pdf":
           return readPdf(file, range, library);
+        case "word": {
+          // Citations are resolved against the file, so the person's latest edits go there first.
+          const remark = await openDocuments.save(file.path).then(
+            () => "",
+            () => UNSAVED_EDITS,
+          );
+          const { passages } = await library
+            .read(file)
+            .catch((error) => explainFailure(file, error));
+          return showWordDocument(file.name, passages as readonly WordPassage[], range) + remark;
+        }
         case "image":
           return readImage(file);
         case "unsupported":

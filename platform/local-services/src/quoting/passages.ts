@@ -29,11 +29,26 @@ export function passagesIn(result: string): Passage[] {
 /** A text as the document's reader sees it. */
 function plainText(target: string, text: string): string {
   const line = text.replace(MARKER, "");
+  if (isWordTarget(target)) return withoutWordMarkup(line);
   if (!/\.(?:md|markdown)#/i.test(target)) return line;
   return line
     .replace(/^\d+\.\s+/, "")
     .replace(/!?\[([^\]]*)\]\([^)]*\)/g, "$1")
     .replace(/(\*\*|__|[*_`])(?=\S)(.+?)(?<=\S)\1/g, "$2");
+}
+
+/** Whether a citation's destination lies in a Word document, which has blocks and no pages. */
+export function isWordTarget(target: string): boolean {
+  return /\.(?:docx|docm|dotx|odt|rtf)#/i.test(target);
+}
+
+/** A Word block's text as it would read with its tracked changes accepted. */
+function withoutWordMarkup(text: string): string {
+  return text
+    .replace(/\{--.*?--\}|\{>>.*?<<\}|\{\+\+|\+\+\}|<\/?u>|\[\^(?:en)?\d+\]/g, "")
+    .replace(/(\*{1,3}|~~)(?=\S)(.+?)(?<=\S)\1/g, "$2")
+    .replaceAll("<br>", " ")
+    .trim();
 }
 
 /** The passages of a document that was read from one place on, each with its heading. */

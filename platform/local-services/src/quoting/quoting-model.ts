@@ -2,7 +2,7 @@ import type { AnswerPart, Model } from "../gateway/conversation.ts";
 import { closestPaths, inScope, pathsIn } from "./documents.ts";
 import { type Intent, intentOf } from "./intent.ts";
 import { notesOn } from "./notes.ts";
-import { type Passage, passagesIn, passagesInOrder, placeOf } from "./passages.ts";
+import { isWordTarget, type Passage, passagesIn, passagesInOrder, placeOf } from "./passages.ts";
 import { bestQuotes, keySentences, type Quote } from "./ranking.ts";
 import { absentWords, furtherWords, type Subject, subjectOf } from "./subject.ts";
 import { type Request, type ToolUse, type Turn, turnOf } from "./turn.ts";
@@ -127,6 +127,7 @@ function quotesFor(
 /** A heading that fits best promises the answer below it, on its page or the next. */
 function readUnder({ target }: Passage): AnswerPart {
   const { path, page } = placeOf(target);
+  if (isWordTarget(target)) return call(READ, { path, block: target.split("block=")[1] });
   return call(READ, target.includes("lines=") ? { path } : { path, from: page, to: page + 1 });
 }
 

@@ -1,0 +1,133 @@
+// The "irlite" rendition of a Word document: what the app needs to resolve a citation, and what the
+// agent is shown of each block.
+import { revisionsByBlock } from "@kyr/authoring/revisions.ts";
+import { addressElements, textOfElement } from "@kyr/docx-model/addressing.ts";
+import {
+  commentMarker,
+  inlineBlocks,
+  noteReference,
+  type RenderOptions,
+  threadsById,
+} from "@kyr/docx-model/inline.ts";
+import type {
+  Block,
+  BlockRevision,
+  DocxReadModel,
+  ParagraphBlock,
+  TableBlock,
+  TrackedChange,
+} from "@kyr/docx-model/model.ts";
+
+/** A paragraph, table or cell, as the app finds it again from a citation. */
+interface CitedBlock {
+  id: string;
+  /** A Word document has no fixed pages, and counts as one. */
+  page: { pageIndex: 0 };
+  pointer: string;
+  /** With its tracked changes marked. */
+  text: string;
+  revisions: Omit<BlockRevision, "id">[];
+}
+
+/** A paragraph or cell. */
+export interface WordText extends CitedBlock {
+  /** The text with its emphasis, and with its comments where they stand. */
+  markdown: string;
+  /** The marker of each comment thread on it. */
+  comments: string[];
+  /** The list, table row or note that it stands in, in words; empty for running text. */
+  within: string;
+}
+
+/** The body's blocks, then the notes'. */
+export interface WordIndex {
+  elements: (WordText | (CitedBlock & { cells: WordText[] }))[];
+}
+
+/** Indexes a document's read model. */
+export function indexWord(model: DocxReadModel): WordIndex {
+  const { elements } = addressElements(model);
+  const placed = topLevelBlocks(model);
+  const revisionsOf = revisionFinder(model);
+  const options: RenderOptions = { style: "markdown", comments: threadsById(model.comments) };
+
+  function cited(id: string, pointer: string, text: string, blocks: readonly Block[]): CitedBlock {
+    return { id, page: { pageIndex: 0 }, pointer, text, revisions: revisionsOf(id, blocks) };
+  }
+
+  return {
+    elements: elements.map((element) => {
+      const { block, note } = placed.get(element.pointer)!;
+      const own = cited(element.id, element.pointer, textOfElement(element), [block]);
+      if (element.kind === "paragraph") {
+        const within = phrase(note, listOf(block as ParagraphBlock), changeOf(block));
+        return { ...own, ...shown([block], options), within };
+      }
+      const held = (block as TableBlock).rows.flatMap((row) =>
+        row.cells.map((cell) => ({ row, cell })),
+      );
+      const cells = element.cells.map(({ id, pointer, text }, at) => {
+        const { row, cell } = held[at]!;
+        const change = changeOf(block) ?? changeOf(row) ?? changeOf(cell);
+        const within = phrase(note, `table ${element.id}`, `row ${cell.row + 1}`, change);
+        return { ...cited(id, pointer, text, cell.blocks), ...shown(cell.blocks, options), within };
+      });
+      const revisions = [...own.revisions, ...cells.flatMap((cell) => cell.revisions)];
+      return { ...own, revisions, cells };
+    }),
+  };
+}
+
+/** The blocks of the body and the notes by pointer, the latter with what their note is called. */
+function topLevelBlocks({ body, notes }: DocxReadModel) {
+  const placed = new Map<string, { block: Block; note?: string }>();
+  for (const block of body) placed.set(block.pointer, { block });
+  for (const { kind, index, blocks } of notes) {
+    const note = `${kind} ${noteReference(kind, index)}`;
+    for (const block of blocks) placed.set(block.pointer, { block, note });
+  }
+  return placed;
+}
+
+/** Finds the tracked changes that a block shows, with what a change of formatting changed. */
+function revisionFinder(model: DocxReadModel) {
+  const groups = new Map(revisionsByBlock(model).map(({ id, revisions }) => [id, revisions]));
+  return (blockId: string, blocks: readonly Block[]): CitedBlock["revisions"] =>
+    (groups.get(blockId) ?? []).map(({ id, context, pointer: _, ...revision }) => {
+      const attributes = paragraphsIn(blocks).flatMap(({ revisions }) => revisions);
+      const properties = attributes.find((each) => each.id === id)?.properties;
+      return { ...revision, text: context, ...(properties && { properties }) };
+    });
+}
+
+function shown(blocks: readonly Block[], options: RenderOptions) {
+  const ids = paragraphsIn(blocks).flatMap((paragraph) =>
+    [paragraph, ...paragraph.segments].flatMap(({ commentIds }) => commentIds),
+  );
+  const threads = new Set(ids.flatMap((id) => options.comments.get(id) ?? []));
+  const comments = [...threads].map(commentMarker);
+  const markdown = inlineBlocks(blocks, options, "\n");
+  // A comment on a single point has no marker in the text.
+  const atPoints = comments.filter((marker) => !markdown.includes(marker));
+  return { markdown: markdown + atPoints.join(""), comments };
+}
+
+function paragraphsIn(blocks: readonly Block[]): ParagraphBlock[] {
+  return blocks.flatMap((block) =>
+    block.kind === "paragraph"
+      ? block
+      : block.rows.flatMap((row) => row.cells.flatMap((cell) => paragraphsIn(cell.blocks))),
+  );
+}
+
+function listOf({ list }: ParagraphBlock): string | undefined {
+  return list && `${list.ordered ? "numbered" : "bulleted"} list, level ${list.level + 1}`;
+}
+
+function changeOf({ change }: { change?: TrackedChange }): string | undefined {
+  return change && `tracked ${change.kind}`;
+}
+
+function phrase(...parts: (string | undefined)[]): string {
+  return parts.filter(Boolean).join(", ");
+}

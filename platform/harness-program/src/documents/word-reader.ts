@@ -1,0 +1,82 @@
+import { readFile } from "node:fs/promises";
+import { basename } from "node:path";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+import type { AuthoringEngine } from "@kyr/authoring/engine.ts";
+import { PdfImportError } from "@kyr/authoring/errors.ts";
+import type { RenditionProvider } from "@kyr/docbundle/renditions.ts";
+import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
+import { blockTarget, shortIds } from "./citation-target.ts";
+import { indexWord, type WordIndex } from "./word-index.ts";
+
+/** A paragraph or cell of a Word document, on one line. */
+export interface WordPassage {
+  id: string;
+  /** What a search looks through: the text with its tracked changes, then its comments. */
+  text: string;
+  pageIndex: 0;
+  target: (name: string) => string;
+  /** What a reader is shown, and the list, table row or note that it stands in. */
+  markdown: string;
+  within: string;
+}
+
+/**
+ * Reads the documents of the authoring engine. A DOCX file's index is stored in its bundle, where the
+ * app looks up what an answer cites; the other formats have no bundle and are indexed each time.
+ */
+export class WordReader {
+  readonly #engine: AuthoringEngine;
+  readonly #bundles: BundleService;
+
+  constructor(engine: AuthoringEngine, places: { workdir: string; docbundlesRoot: string }) {
+    const provider: RenditionProvider = {
+      id: "local",
+      version: "1",
+      supports: (from, to) => from === "docx" && to === "irlite",
+      convert: async (bytes) => ({
+        bytes: Buffer.from(JSON.stringify(await this.#index(bytes, "document.docx"))),
+        converter: "local:word-blocks",
+      }),
+    };
+    this.#engine = engine;
+    this.#bundles = createBundleService({ ...places, providers: [provider] });
+  }
+
+  /** Throws an error whose message completes the sentence that says why the file can't be read. */
+  async read(path: string): Promise<WordPassage[]> {
+    const stored = await this.#bundles.readAs(path, ["irlite"], { mayRender: true });
+    return passagesOf(
+      stored
+        ? JSON.parse(new TextDecoder().decode(stored.bytes))
+        : await this.#index(await readFile(path), basename(path)),
+    );
+  }
+
+  async #index(bytes: Uint8Array, fileName: string): Promise<WordIndex> {
+    const document = await this.#engine.surface.open(bytes, { fileName }).catch((cause) => {
+      throw new Error(reasonOf(cause), { cause });
+    });
+    return indexWord(await document.readingModel());
+  }
+}
+
+/** The engine's refusal is a whole sentence about the file; its cause is the reason alone. */
+function reasonOf(error: unknown): string {
+  if (error instanceof PdfImportError) return "it is a PDF file, whatever its name says";
+  const isRefusal = error instanceof Error && error.name === "DocumentImportError";
+  return describeError(isRefusal ? error.cause : error);
+}
+
+function passagesOf({ elements }: WordIndex): WordPassage[] {
+  const texts = elements.flatMap((element) => ("cells" in element ? element.cells : element));
+  const tables = elements.filter((element) => "cells" in element);
+  const ids = shortIds([...texts, ...tables].map(({ id }) => id));
+  return texts.map(({ id, text, comments, markdown, within }, index) => ({
+    id,
+    text: [text, ...comments].join(" ").replace(/\s+/g, " "),
+    pageIndex: 0,
+    target: (name) => blockTarget(name, 0, ids[index]!),
+    markdown: markdown.replace(/ *\n\n---\n\n| *[\r\n]/g, "<br>"),
+    within,
+  }));
+}
