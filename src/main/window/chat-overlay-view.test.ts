@@ -1,0 +1,45 @@
+import type { EmbeddedView, ShellWindow } from "@kyr/shell/window.ts";
+import { expect, test, vi } from "vitest";
+import { createChatOverlayView } from "./chat-overlay-view.ts";
+
+const WINDOW = {} as ShellWindow;
+const BOX = { x: 1, y: 2, width: 3, height: 4 };
+
+function recordedOverlay() {
+  const page = {
+    loadUrl: vi.fn(async () => {}),
+    close: vi.fn(),
+    isDestroyed: () => false,
+    zoomFactor: 1,
+  };
+  const view = { page, setBounds: vi.fn(), setVisible: vi.fn(), setBackgroundColor: vi.fn() };
+  const overlay = createChatOverlayView({
+    createView: () => view as unknown as EmbeddedView,
+    rendererUrl: () => "kyr-app://app/index.html",
+  });
+  return { overlay, view, page };
+}
+
+test("stays hidden until it is placed, and then takes the zoom of the window's page", () => {
+  const { overlay, view, page } = recordedOverlay();
+  overlay.attach(WINDOW);
+  expect(page.loadUrl).toHaveBeenCalledWith("kyr-app://app/index.html?overlay=chat");
+  const card = { ...BOX, kind: "card" };
+  overlay.place(card, 1.5);
+  overlay.place(null);
+  expect(view.setBounds.mock.calls).toEqual([[BOX]]);
+  expect(view.setVisible.mock.calls.flat()).toEqual([false, true, false]);
+  expect(page.zoomFactor).toBe(1.5);
+});
+
+test("belongs to one window at a time", () => {
+  const { overlay, page } = recordedOverlay();
+  overlay.attach(WINDOW);
+  expect(() => overlay.attach(WINDOW)).toThrow("the chat overlay view is already attached");
+  overlay.destroy();
+  overlay.destroy();
+  expect(page.close).toHaveBeenCalledOnce();
+  expect(() => overlay.place(BOX)).toThrow("the chat overlay view is not attached to a window");
+  overlay.attach(WINDOW);
+  expect(page.loadUrl).toHaveBeenCalledTimes(2);
+});
