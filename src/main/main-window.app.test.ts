@@ -66,6 +66,7 @@ test("a person asks, checks a citation, answers in the floating chat, edits a me
   await chat()
     .getByText(/which comes to\s*$/)
     .waitFor();
+  expect(await person.message().evaluate((field) => field.matches(":focus"))).toBe(true);
   await step("1-streaming");
   goOn();
 

@@ -43,15 +43,13 @@ export function JobChat(props: JobChatProps) {
     host,
     ...passed
   } = props;
-  const { draft, messages } = passed;
+  const { draft } = passed;
   const ipc = useIpc();
   const agent = record?.id === agentId ? record : undefined;
   const root = agent?.workspaceRoot;
   const checks = useCitationChecks(ipc, agentId, fsGeneration);
   const actions = useMemo(() => jobActions(ipc, agentId, host, draft), [ipc, agentId, host, draft]);
   const folderActions = useMemo(() => (root ? workspaceActions(ipc, root) : {}), [ipc, root]);
-  const isRunning = agent?.status === "running";
-  const isSample = agent?.sampleAgreement === true;
 
   return (
     <ChatWindow
@@ -59,19 +57,32 @@ export function JobChat(props: JobChatProps) {
       {...checks}
       {...actions}
       {...folderActions}
+      {...chatJobProps(agent, props, actions.onAccessModeChange)}
       jobId={agentId}
-      busy={agent?.state === "working"}
-      notice={agent?.notice ?? fallbackNotice}
-      failure={agent && unreportedFailure(agent, messages.at(-1))}
-      model={agent?.model ?? defaultModel}
-      thinkingLevel={agent?.thinkingLevel}
-      linkedFiles={agent?.linkedFiles === true}
-      accessMode={isRunning ? (agent.accessMode ?? "sandboxed") : undefined}
-      onAccessModeChange={isRunning ? actions.onAccessModeChange : undefined}
-      sampleAgreement={isSample}
-      citationSourceLabel={isSample ? sampleCitationLabel : undefined}
     />
   );
+}
+
+/** What the chat window shows of the job's record. */
+function chatJobProps(
+  agent: AgentDescriptor | undefined,
+  { messages, defaultModel, fallbackNotice }: JobChatProps,
+  onAccessModeChange: ChatWindowProps["onAccessModeChange"],
+): Partial<ChatWindowProps> {
+  const isRunning = agent?.status === "running";
+  const isSample = agent?.sampleAgreement === true;
+  return {
+    busy: agent?.state === "working",
+    notice: agent?.notice ?? fallbackNotice,
+    failure: agent && unreportedFailure(agent, messages.at(-1)),
+    model: agent?.model ?? defaultModel,
+    thinkingLevel: agent?.thinkingLevel,
+    linkedFiles: agent?.linkedFiles === true,
+    accessMode: isRunning ? (agent.accessMode ?? "sandboxed") : undefined,
+    onAccessModeChange: isRunning ? onAccessModeChange : undefined,
+    sampleAgreement: isSample,
+    citationSourceLabel: isSample ? sampleCitationLabel : undefined,
+  };
 }
 
 /** Why the job stopped, unless its last message says so already. */

@@ -66,6 +66,7 @@ export function ChatPane({ agentId, splitStyle, inlineTitleBar, leadingInset }: 
   const docked = useStore(chatDocked);
   return (
     <div
+      ref={adoptKeyboard}
       data-testid="chat-pane"
       aria-hidden={!docked}
       inert={!docked}
@@ -84,6 +85,11 @@ export function ChatPane({ agentId, splitStyle, inlineTitleBar, leadingInset }: 
       </div>
     </div>
   );
+}
+
+/** The new-task screen takes the keyboard with it when it goes; the chat's composer then gets it. */
+function adoptKeyboard(pane: HTMLElement | null): void {
+  if (document.activeElement === document.body) pane?.querySelector("textarea")?.focus();
 }
 
 const SelectedJobChat = memo(function SelectedJobChat({ agentId }: { agentId: string }) {

@@ -44,10 +44,14 @@ export function JobHeading({ title, location }: { title: string; location?: JobL
           title={location.fullPath}
           className="flex h-6 max-w-2/5 shrink-0 items-center gap-1.5 rounded-full bg-muted px-2.5 text-muted-foreground text-xs"
         >
-          <FolderIcon size={16} aria-hidden className="shrink-0" />
+          <FilesGlyph />
           <span className="truncate">{location.label}</span>
         </span>
       )}
     </>
   );
+}
+
+function FilesGlyph() {
+  return <FolderIcon size={16} aria-hidden className="shrink-0" />;
 }

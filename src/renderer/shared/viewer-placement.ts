@@ -2,7 +2,7 @@ import { desktop } from "./desktop.ts";
 import { createStore, derive } from "./store.ts";
 
 // A viewer view is drawn above the page and would hide the toasts. They stand beside it where there
-// is room; where there is none, the view gives up the strip at its bottom while they are shown.
+// is room; where there is none, the view gives up their strip of its height while they are shown.
 
 /** A rectangle in the page's pixels. */
 interface Bounds {
@@ -39,14 +39,19 @@ export function setToastBox(box: DOMRectReadOnly | null): void {
   toastBox.set(box);
   for (const [slot, bounds] of wantedBounds.get()) {
     const cleared = clearOf(box, bounds);
-    if (cleared.height !== clearOf(previous, bounds).height) send(slot, cleared);
+    const before = clearOf(previous, bounds);
+    if (cleared.y !== before.y || cleared.height !== before.height) send(slot, cleared);
   }
 }
 
 function clearOf(toasts: DOMRectReadOnly | null, view: Bounds): Bounds {
   if (!toasts || toasts.right <= view.x || toasts.left >= view.x + view.width) return view;
-  const room = Math.floor(toasts.top - TOAST_GAP_PX - view.y);
-  return { ...view, height: Math.max(1, Math.min(view.height, room)) };
+  const bottom = view.y + view.height;
+  const above = Math.min(view.height, Math.floor(toasts.top - TOAST_GAP_PX - view.y));
+  const below = Math.min(view.height, Math.floor(bottom - toasts.bottom - TOAST_GAP_PX));
+  // The toasts stand high when they have been lifted above the floating chat.
+  if (below > Math.max(above, 0)) return { ...view, y: bottom - below, height: below };
+  return { ...view, height: Math.max(1, above) };
 }
 
 function send(slot: number, bounds: Bounds | null): void {
