@@ -1,4 +1,5 @@
 import { ValidationError } from "./errors.ts";
+import type { ExtractCache } from "./extract-cache.ts";
 import type { AttemptInfo, AttemptOutcome, ClientProduct, MeterInfo } from "./request.ts";
 
 /** A key, or a function that returns one, which is called at every attempt. */
@@ -21,6 +22,8 @@ export interface ClientOptions {
   meter?: (info: MeterInfo) => Promise<void>;
   /** Awaited when the service wants payment, with the service's code for the reason if it gave one. */
   onPaymentRequired?: (product: ClientProduct, reason: string | undefined) => Promise<void>;
+  /** Keeps the results of parsing and field extraction of local files. */
+  extractCache?: ExtractCache;
 }
 
 /** Supplies tokens and refreshes them. Requests that overlap may call it for the same product. */

@@ -35,3 +35,18 @@ export async function startCloud(...replies: PlannedReply[]) {
   });
   return { baseUrl, requests };
 }
+
+/** A request's JSON body, or its form fields in order: files as their text, the others as JSON. */
+export async function contentOf({
+  headers,
+  body,
+}: ReceivedRequest): Promise<Record<string, unknown>> {
+  const type = headers["content-type"] ?? "";
+  const message = new Response(new Uint8Array(body), { headers: { "content-type": type } });
+  if (!type.startsWith("multipart/")) return message.json();
+  const fields = [...(await message.formData())].map(async ([name, value]) => [
+    name,
+    typeof value === "string" ? JSON.parse(value) : await value.text(),
+  ]);
+  return Object.fromEntries(await Promise.all(fields));
+}
