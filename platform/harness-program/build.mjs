@@ -1,10 +1,10 @@
 // Builds the harness for this machine: `node platform/harness-program/build.mjs`.
 import { createHash } from "node:crypto";
-import { cpSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { createRequire } from "node:module";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { HARNESS_BUNDLE_EXTENSION } from "@kyr/agent-protocol/harness-launch.ts";
+import { bundledCharacterMaps } from "@kyr/pdf-text/build.mjs";
 import { build } from "rolldown";
 
 const FOLDER = dirname(fileURLToPath(import.meta.url));
@@ -26,14 +26,16 @@ export async function buildHarnessProgram(outputFolder = join(ROOT, "dist")) {
   const program = join(outputFolder, `${NAME}.${HARNESS_BUNDLE_EXTENSION}`);
   const parts = join(outputFolder, `${NAME}-parts`);
   rmSync(parts, { recursive: true, force: true });
-  const inputs = await bundle(outputFolder);
-  cpSync(join(packageFolder("pdfjs-dist"), "cmaps"), join(parts, "cmaps"), { recursive: true });
+  const inputs = await bundle(outputFolder, parts);
   addDebugId(program);
   return { program, inputs };
 }
 
-/** @param {string} outputFolder */
-async function bundle(outputFolder) {
+/**
+ * @param {string} outputFolder
+ * @param {string} parts
+ */
+async function bundle(outputFolder, parts) {
   /** @type {string[]} */
   const inputs = [fileURLToPath(import.meta.url)];
   await build({
@@ -47,13 +49,12 @@ async function bundle(outputFolder) {
       minify: true,
     },
     plugins: [
+      bundledCharacterMaps(parts),
       {
         name: "harness-program",
         load: {
           filter: { id: ASSETS_MODULE },
           handler: () => `
-            import { fileURLToPath } from "node:url";
-            export const CHARACTER_MAPS = fileURLToPath(new URL("./cmaps/", import.meta.url));
             export const READER_MODULE = new URL("./pdf-reader.mjs", import.meta.url);
             export const EDITOR_MODULE = new URL("./pdf-editor.mjs", import.meta.url);`,
         },
@@ -71,11 +72,6 @@ function addDebugId(program) {
   const code = readFileSync(program, "utf8");
   const id = createHash("sha256").update(code).digest("hex").slice(0, 32);
   writeFileSync(program, `${code.trimEnd()}\n//# debugId=${id}\n`);
-}
-
-/** @param {string} name */
-function packageFolder(name) {
-  return dirname(createRequire(import.meta.url).resolve(`${name}/package.json`));
 }
 
 if (import.meta.main) console.log((await buildHarnessProgram()).program);

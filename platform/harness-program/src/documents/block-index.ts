@@ -1,9 +1,8 @@
-import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { RenditionExtractionError } from "@kyr/docbundle/errors.ts";
 import { sha256Hex } from "@kyr/docbundle/renditions.ts";
-import type { PDFDocumentProxy } from "pdfjs-dist";
-import { CHARACTER_MAPS } from "./pdf-assets.ts";
-import { type Bounds, pageBlocks, type TextBlock } from "./pdf-blocks.ts";
+import type { Bounds, TextBlock } from "@kyr/pdf-text/blocks.ts";
+import { documentBlocks } from "@kyr/pdf-text/document-text.ts";
+import { PdfOpenError, withPdf } from "@kyr/pdf-text/open-pdf.ts";
 
 /** One block of a document, as the app finds it again from a citation. */
 export interface IndexedBlock {
@@ -30,17 +29,10 @@ export function blockId(text: string, occurrence: number): string {
 
 /** Reads all text of a PDF. */
 export async function indexPdf(bytes: Uint8Array): Promise<BlockIndex> {
-  const document = await openPdf(bytes);
-  const pages: TextBlock[][] = [];
-  try {
-    for (let page = 1; page <= document.numPages; page++) {
-      const proxy = await document.getPage(page);
-      pages.push(await pageBlocks(proxy));
-      proxy.cleanup();
-    }
-  } finally {
-    await document.loadingTask.destroy();
-  }
+  const pages = await withPdf(bytes, documentBlocks).catch((cause) => {
+    if (!(cause instanceof PdfOpenError)) throw cause;
+    throw new RenditionExtractionError(cause.reason, cause.message, { cause });
+  });
   const elements = numberBlocks(pages);
   if (elements.length === 0) {
     throw new RenditionExtractionError("no text layer", "it has only pictures, and no text");
@@ -57,33 +49,4 @@ function numberBlocks(pages: readonly TextBlock[][]): IndexedBlock[] {
       return { id: blockId(text, occurrence), page: { pageIndex }, bounds, text };
     }),
   );
-}
-
-async function openPdf(bytes: Uint8Array): Promise<PDFDocumentProxy> {
-  // Without a page, the library runs its worker in this process when it finds it loaded.
-  // @ts-expect-error The library declares no types for its worker.
-  await import("pdfjs-dist/legacy/build/pdf.worker.mjs");
-  const { getDocument, PasswordException, VerbosityLevel } = await import(
-    "pdfjs-dist/legacy/build/pdf.mjs"
-  );
-  try {
-    // pdf.js detaches the array that it is given, so it gets a copy.
-    return await getDocument({
-      data: Uint8Array.from(bytes),
-      cMapUrl: CHARACTER_MAPS,
-      disableFontFace: true,
-      verbosity: VerbosityLevel.ERRORS,
-    }).promise;
-  } catch (error) {
-    if (error instanceof PasswordException) {
-      throw new RenditionExtractionError("password", "it is protected by a password", {
-        cause: error,
-      });
-    }
-    throw new RenditionExtractionError(
-      "unreadable",
-      `it is no readable PDF: ${describeError(error)}`,
-      { cause: error },
-    );
-  }
 }

@@ -6,12 +6,12 @@ import {
   type DocumentIndexReport,
   DocumentIndexReportSchema,
 } from "@kyr/agent-protocol/live-document.ts";
+import { joinLines } from "@kyr/pdf-text/blocks.ts";
 import { longPdf, paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { blockId } from "./block-index.ts";
 import { DocumentLibrary, paragraphsOf, readingOf } from "./library.ts";
-import { joinLines } from "./pdf-blocks.ts";
 
 const NOTICE = "Either party may end this lease with ninety days' notice in writing.";
 

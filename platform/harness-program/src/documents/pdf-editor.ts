@@ -3,7 +3,7 @@ import { parentPort, workerData } from "node:worker_threads";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { nodePdfOpener } from "@kyr/pagewell-viewer/edits/open-in-node.ts";
 import { editUnopenedPdf, type UnopenedPdf } from "@kyr/pagewell-viewer/edits/unopened-pdf.ts";
-import { CHARACTER_MAPS } from "./pdf-assets.ts";
+import { CHARACTER_MAPS } from "@kyr/pdf-text/character-maps.ts";
 
 /** Runs in a thread of its own: holds the PDF that it was started with, and runs one call a message. */
 

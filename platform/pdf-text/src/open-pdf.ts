@@ -1,0 +1,53 @@
+import type { PDFDocumentProxy } from "pdfjs-dist";
+import { CHARACTER_MAPS } from "./character-maps.ts";
+
+/** A PDF can't be opened. The message completes a sentence about the file: "it is …". */
+export class PdfOpenError extends Error {
+  override name = "PdfOpenError";
+  readonly reason: "password" | "unreadable";
+
+  constructor(reason: PdfOpenError["reason"], message: string, options?: ErrorOptions) {
+    super(message, options);
+    this.reason = reason;
+  }
+}
+
+/**
+ * Opens a PDF with pdf.js in the calling thread. The caller closes it with
+ * `document.loadingTask.destroy()`. Throws a `PdfOpenError`.
+ */
+export async function openPdf(bytes: Uint8Array): Promise<PDFDocumentProxy> {
+  // @ts-expect-error The worker has no types. Once it is loaded, pdf.js runs it in this thread.
+  await import("pdfjs-dist/legacy/build/pdf.worker.mjs");
+  const { getDocument, PasswordException, VerbosityLevel } = await import(
+    "pdfjs-dist/legacy/build/pdf.mjs"
+  );
+  try {
+    // pdf.js detaches the array that it is given, so it gets a copy.
+    return await getDocument({
+      data: Uint8Array.from(bytes),
+      cMapUrl: CHARACTER_MAPS,
+      disableFontFace: true,
+      verbosity: VerbosityLevel.ERRORS,
+    }).promise;
+  } catch (cause) {
+    if (cause instanceof PasswordException) {
+      throw new PdfOpenError("password", "it is protected by a password", { cause });
+    }
+    const detail = cause instanceof Error ? cause.message : String(cause);
+    throw new PdfOpenError("unreadable", `it is no readable PDF: ${detail}`, { cause });
+  }
+}
+
+/** Opens a PDF for the duration of the work. Throws a `PdfOpenError`, or what the work throws. */
+export async function withPdf<T>(
+  bytes: Uint8Array,
+  work: (document: PDFDocumentProxy) => Promise<T>,
+): Promise<T> {
+  const document = await openPdf(bytes);
+  try {
+    return await work(document);
+  } finally {
+    await document.loadingTask.destroy();
+  }
+}
