@@ -1,4 +1,12 @@
-import { DOMSerializer, type Fragment, type Node, type NodeSpec, Schema } from "prosemirror-model";
+import {
+  type Attrs,
+  DOMSerializer,
+  type Fragment,
+  type MarkSpec,
+  type Node,
+  type NodeSpec,
+  Schema,
+} from "prosemirror-model";
 import { createTab } from "./tabs.ts";
 
 /** The attributes of an element; those without a value are left out. */
@@ -20,10 +28,24 @@ function drawnAs(tag: string, spec: NodeSpec): NodeSpec {
   };
 }
 
+/** A mark that the view recognises again when an input method has changed the text in it. */
+function markDrawnAs(tag: string): MarkSpec {
+  const drawn = new WeakMap<HTMLElement, Attrs>();
+  return {
+    attrs: { dom: {} },
+    toDOM({ attrs }) {
+      const dom = elementWith(tag, attrs.dom);
+      drawn.set(dom, attrs);
+      return dom;
+    },
+    parseDOM: [{ tag, getAttrs: (dom) => drawn.get(dom) ?? false }],
+  };
+}
+
 const atom = { inline: true, group: "inline", atom: true, selectable: false };
 
 /**
- * The view's schema. It has no parse rules, because nothing is ever read back from the view. Each
+ * The view's schema. Nothing is ever converted back from it. Each
  * inline atom stands for one character, so that a paragraph's offsets are the engine's.
  */
 export const schema: Schema = new Schema({
@@ -66,11 +88,7 @@ export const schema: Schema = new Schema({
     lineBreak: { ...atom, toDOM: () => ["br"], leafText: () => "\n" },
     object: { ...atom, attrs: { drawing: {} }, toDOM: ({ attrs }) => drawObject(attrs.drawing) },
   },
-  marks: {
-    look: { attrs: { dom: {} }, toDOM: ({ attrs }) => ["span", attrs.dom, 0] },
-    inserted: { attrs: { dom: {} }, toDOM: ({ attrs }) => ["ins", attrs.dom, 0] },
-    deleted: { attrs: { dom: {} }, toDOM: ({ attrs }) => ["del", attrs.dom, 0] },
-  },
+  marks: { look: markDrawnAs("span"), inserted: markDrawnAs("ins"), deleted: markDrawnAs("del") },
 });
 
 /** Draws nodes outside an editor. */

@@ -43,10 +43,7 @@ export function inputProps(session: Session, report: (error: unknown) => void): 
 
   return {
     handleKeyDown: keydownHandler(Object.fromEntries(bindings)),
-    handleTextInput(view, _from, _to, text) {
-      if (!view.composing) session.type(text);
-      return !view.composing;
-    },
+
     handleDOMEvents: {
       keydown(_view, event) {
         pastesPlain = event.shiftKey && event.key !== "Insert";
@@ -54,6 +51,8 @@ export function inputProps(session: Session, report: (error: unknown) => void): 
         if (selectsAll) selectAll(session, event);
         return selectsAll;
       },
+      // Typed text arrives with `beforeinput`; the view would insert some of it by itself.
+      keypress: () => true,
       beforeinput(_view, event) {
         if (event.isComposing || !event.cancelable) return false;
         event.preventDefault();

@@ -178,12 +178,15 @@ export class Surface {
   }
 
   /** A change of the page that came without an event to cancel, such as a script's, counts as typed. */
-  #replay({ steps: [step] }: Transaction): void {
+  #replay({ before, steps: [step] }: Transaction): void {
     if (step instanceof ReplaceStep) {
-      this.#select(step.from, step.to);
-      const text = step.slice.content.textBetween(0, step.slice.content.size, "\n");
-      if (text) this.#session.type(text);
-      else this.#session.run(deleteSelection);
+      const { content } = step.slice;
+      const text = content.textBetween(0, content.size, "\n");
+      if (text !== before.textBetween(step.from, step.to, "\n")) {
+        this.#select(step.from, step.to);
+        if (text) this.#session.type(text);
+        else this.#session.run(deleteSelection);
+      }
     }
     this.refresh();
   }

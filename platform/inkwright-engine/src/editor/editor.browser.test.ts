@@ -1,0 +1,272 @@
+import { expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { createDocumentLocation, createInkwrightSystem } from "../page.ts";
+import {
+  changesOf,
+  decideAll,
+  edit,
+  markupOf,
+  openFixture,
+  paragraphAt,
+  read,
+  reopened,
+  textsOf,
+} from "../testing/documents.ts";
+import {
+  comment,
+  commented,
+  deleted,
+  docxOf,
+  inserted,
+  PIXEL_PNG,
+  paragraph,
+  partsOf,
+  table,
+} from "../testing/docx-fixture.ts";
+import { longDocument } from "../testing/long-document.ts";
+import { choose, mountEditor } from "../testing/mounted-editor.ts";
+
+const BODY = "/container/document/body/elements";
+const ann = (id: number) => ({ id, author: "Ann" });
+const button = (name: string) => page.getByRole("button", { name, exact: true });
+const PLAIN = docxOf([paragraph("one two"), table([["a", "b"]]), paragraph("end")]);
+const REVIEWED = docxOf(
+  [
+    paragraph(["in ", deleted("thirty", ann(2)), inserted("sixty", ann(3)), " days"]),
+    paragraph([inserted("extra", { id: 4, author: "Bob" })]),
+    paragraph([commented("price", 1)]),
+  ],
+  { comments: comment("Too high?", ann(1)) },
+);
+
+test.each<[string[], string]>([
+  [["Bold"], "<b/>"],
+  [["Font", "Georgia"], '<rFonts ascii="Georgia"'],
+  [["Font Size", "18"], '<sz val="36"/>'],
+  [["Text Colour", "Red"], '<color val="FF0000"/>'],
+  [["Highlight", "dark blue"], '<highlight val="darkBlue"/>'],
+  [["Style", "Heading 2"], '<pStyle val="Heading2"/>'],
+  [["Justify"], '<jc val="both"/>'],
+  [["Spacing", "Space After", "12 pt"], '<spacing after="240"/>'],
+  [["Numbered List"], "<numPr>"],
+  [["Increase Indent"], '<ind left="720"/>'],
+  [["Insert", "Page Break"], '<br type="page"/>'],
+  [["Insert", "Section Break (Next Page)"], "<sectPr/>"],
+  [["Page Setup", "Orientation", "Landscape"], '<pgSz w="15840" h="12240" orient="landscape"/>'],
+])(
+  "the toolbar's %j works, and is tracked in review mode",
+  async ([control, ...entries], markup) => {
+    const { document, select } = await mountEditor(PLAIN, "review");
+    select([0, 0], [0, 3]);
+    await choose(control!, ...entries);
+    expect(await markupOf(document)).toContain(markup);
+    await decideAll(document, "reject");
+    expect(await markupOf(document)).not.toContain(markup.replace("<sectPr/>", "sectPr"));
+    expect(await textsOf(document)).toEqual(["one two", "a", "b", "end"]);
+  },
+);
+
+test("bold at a caret applies to what is typed next, and the toolbar shows it", async () => {
+  const { document, select } = await mountEditor(PLAIN);
+  select([0, 7]);
+  await choose("Bold");
+  await expect.element(button("Bold")).toHaveAttribute("aria-pressed", "true");
+  await userEvent.keyboard("xy{Control>}b{/Control}z");
+  expect(await markupOf(document)).toContain(
+    "<r><rPr><b/><bCs/></rPr><t>xy</t></r><r><t>z</t></r>",
+  );
+});
+
+test("tables are inserted and reshaped; columns and links are not offered in review mode", async () => {
+  const { document, select, editor } = await mountEditor(PLAIN);
+  select([1, 0]);
+  await choose("Table", "Insert Column Right");
+  await choose("Table", "Insert Row Above");
+  expect(await textsOf(document)).toEqual(["one two", "", "", "", "a", "", "b", "end"]);
+  await choose("Table", "Delete Column");
+  await choose("Table", "Delete Table");
+  select([0, 3]);
+  await choose("Table", "Insert Table");
+  await userEvent.keyboard("1{Tab}2{Enter}x");
+  expect(await textsOf(document)).toEqual(["one", "x", "", " two", "end"]);
+  editor.setEditorMode("review");
+  await choose("Table");
+  await expect.element(page.getByRole("menuitem", { name: "Delete Row" })).toBeEnabled();
+  await expect
+    .element(page.getByRole("menuitem", { name: "Delete Column" }))
+    .not.toBeInTheDocument();
+});
+
+test("a link is inserted and removed, and a pasted picture is stored", async () => {
+  const { document, select, root } = await mountEditor(PLAIN);
+  select([0, 0], [0, 3]);
+  await userEvent.keyboard("{Control>}k{/Control}example.org/a b{Enter}");
+  await expect
+    .poll(() => markupOf(document))
+    .toMatch(/<hyperlink [^>]*><r><rPr><rStyle val="Hyperlink"\/><\/rPr><t>one</);
+  expect(
+    partsOf(await document.export({ format: "docx" }))["word/_rels/document.xml.rels"],
+  ).toContain('"https://example.org/a%20b" TargetMode="External"');
+  await userEvent.keyboard("{Control>}/{/Control}remove li{Enter}");
+  expect(await markupOf(document)).not.toContain("yperlink");
+  const clipboardData = new DataTransfer();
+  clipboardData.items.add(new File([PIXEL_PNG], "a.png", { type: "image/png" }));
+  root
+    .querySelector(".sheets")!
+    .dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true }));
+  await expect.poll(() => root.querySelector<HTMLImageElement>("img[src]")?.naturalWidth).toBe(1);
+});
+
+test("cards accept, reject, reply, edit, resolve and delete", async () => {
+  const { document } = await mountEditor(REVIEWED, "review");
+  const threads = async () =>
+    read(await reopened(document), (draft) => draft.commentThreads().all());
+  await page
+    .getByRole("article", { name: "Change by Ann" })
+    .getByRole("button", { name: "Accept" })
+    .click();
+  await page
+    .getByRole("article", { name: "Change by Bob" })
+    .getByRole("button", { name: "Reject" })
+    .click();
+  expect(await textsOf(document)).toEqual(["in sixty days", "", "price"]);
+  expect(await changesOf(document)).toEqual([]);
+  await page.getByRole("textbox", { name: "Reply" }).click();
+  await userEvent.keyboard("No{Enter}");
+  await expect.element(page.getByText("No", { exact: true })).toBeVisible();
+  await button("Edit").last().click();
+  await userEvent.keyboard("Yes{Enter}");
+  await button("Resolve").click();
+  expect(await threads()).toMatchObject([
+    { resolved: true, replies: [{ author: "Pat", text: "Yes" }] },
+  ]);
+  await button("Reopen").click();
+  await button("Delete").first().click();
+  expect(await threads()).toEqual([]);
+  expect(await markupOf(document)).not.toContain("comment");
+});
+
+test("in a narrow editor cards are pins, and a new comment is about the word at the caret", async () => {
+  const { document, select } = await mountEditor(REVIEWED, "edit", 600);
+  await button("Show Change by Bob").click();
+  await button("Accept").click();
+  select([1, 2]);
+  await choose("Insert", "Add Comment");
+  await userEvent.keyboard("Why?{Enter}");
+  const anchored = () =>
+    read(document, (draft) =>
+      draft
+        .commentThreads()
+        .all()
+        .map(({ comment, anchor }) => [comment.text, anchor.ranges[0]?.text]),
+    );
+  await expect.poll(anchored).toEqual([
+    ["Too high?", "price"],
+    ["Why?", "extra"],
+  ]);
+});
+
+test("the view mode that a host sets is locked and changes nothing", async () => {
+  const { document, select, editor } = await mountEditor(REVIEWED, "view");
+  select([0, 0], [0, 2]);
+  await userEvent.keyboard("x{Backspace}{Control>}b{/Control}");
+  await expect.element(button("Mode")).toBeDisabled();
+  await expect.element(button("Accept")).not.toBeInTheDocument();
+  expect(editor.getSelectionContent({ format: "text" })).toBe("in");
+  expect(await document.export({ format: "docx" })).toEqual(REVIEWED);
+  editor.setEditorMode("edit");
+  await choose("Mode", "View Mode");
+  await choose("Mode", "Review Mode");
+  await userEvent.keyboard("x");
+  expect(await changesOf(document)).toContain("insertion Pat: x");
+});
+
+test("a host's toolbar and actions replace the editor's own", async () => {
+  const { editor, root } = await mountEditor(PLAIN);
+  const handler = vi.fn();
+  editor.setActions([
+    { id: "host.more", label: "More tools", shortcuts: ["Mod+M"], handler },
+    { id: "shape.set-type", label: "Shape" },
+    { id: "view.open-command-palette", label: "Commands" },
+  ]);
+  const builtIn = (builtInType: string) =>
+    ({ type: "built-in", id: builtInType, builtInType }) as const;
+  editor.setToolbarConfig({
+    items: [
+      builtIn("command-palette"),
+      builtIn("shape-menu"),
+      { ...builtIn("bold"), visible: ({ mobile }) => mobile },
+      { type: "separator", id: "s" },
+      { type: "action", id: "a", actionId: "host.more" },
+    ],
+  });
+  expect([...root.querySelectorAll(".toolbar button")].map(({ ariaLabel }) => ariaLabel)).toEqual([
+    "Commands",
+    "More tools",
+  ]);
+  await choose("More tools");
+  await userEvent.keyboard("{Control>}m{/Control}");
+  expect(handler).toHaveBeenCalledTimes(2);
+  await choose("Commands");
+  expect(
+    page
+      .getByRole("menuitem")
+      .elements()
+      .map(({ textContent }) => textContent),
+  ).toEqual(["More toolsCtrl+M"]);
+});
+
+test("find counts the matches and selects each in turn", async () => {
+  const { editor, select } = await mountEditor(
+    docxOf([paragraph("Cat and cat"), paragraph([deleted("cat", ann(1)), "CAT"])]),
+  );
+  select([0, 0]);
+  await userEvent.keyboard("{Control>}f{/Control}cat{Enter}{Enter}");
+  await expect.element(page.getByText("3 of 3")).toBeVisible();
+  await userEvent.keyboard("{Escape}");
+  expect(editor.getSelectionContent({ format: "text" })).toBe("CAT");
+});
+
+test("a far location comes into view, and its highlight follows the text", async () => {
+  const { editor, document, root } = await mountEditor(longDocument(600));
+  const location = await createDocumentLocation(await document.saveDocument(), {
+    pointer: `${BODY}/500`,
+    range: { begin: 0, end: 10 },
+  });
+  const added = await editor.addVisualHighlight(location, { color: "#FFD600", opacity: 0.14 });
+  expect(await editor.navigateTo(location)).toEqual({ ok: true });
+  const highlight = () => root.querySelector(".highlight");
+  await expect
+    .poll(() => Math.abs(highlight()!.getBoundingClientRect().top - 400))
+    .toBeLessThan(350);
+  await edit(document, (draft) => {
+    paragraphAt(draft, 500)
+      .asTextView()
+      .addInlineText("New ", { placement: "before", range: { begin: 0, end: 0 } });
+    draft.body().content().removeElement(0);
+  });
+  expect(highlight()?.textContent).toContain("Clause 500");
+  if (added.ok) added.highlight.remove();
+  expect(highlight()).toBeNull();
+  expect(await editor.navigateTo({ pointer: `${BODY}/600` })).toEqual({
+    ok: false,
+    reason: "location-not-found",
+  });
+});
+
+test("another document is announced, and a destroyed or failed editor leaves nothing behind", async () => {
+  const { editor, paragraphs, root } = await mountEditor(PLAIN);
+  const loaded = vi.fn();
+  editor.on("document.load", loaded);
+  editor.setCurrentDocument(await openFixture(paragraph("other")));
+  await expect.poll(() => loaded).toHaveBeenCalledOnce();
+  expect(paragraphs().map(({ textContent }) => textContent)).toEqual(["other"]);
+  const host = root.host.parentElement!;
+  editor.destroy();
+  await expect(
+    (await createInkwrightSystem()).createEditor(host, {
+      document: { ...editor.currentDocument() },
+    }),
+  ).rejects.toThrow("not a document");
+  expect(host.children).toHaveLength(0);
+});

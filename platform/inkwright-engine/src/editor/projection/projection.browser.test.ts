@@ -1,0 +1,146 @@
+import { expect, onTestFinished, test } from "vitest";
+import { createInkwrightSystem } from "../../page.ts";
+import {
+  docxOf,
+  listItem,
+  NUMBERING,
+  note,
+  noteReference,
+  paragraph,
+  partsOf,
+  picture,
+  run,
+  table,
+  textBox,
+  zipOf,
+} from "../../testing/docx-fixture.ts";
+import { mountEditor } from "../../testing/mounted-editor.ts";
+
+const styleOf = (element: Element | null | undefined) => getComputedStyle(element!);
+const TAB = "<w:r><w:tab/></w:r>";
+
+test("defaults, style chains and direct formatting resolve, and a file can't write CSS", async () => {
+  const styles = `<w:docDefaults><w:rPrDefault><w:rPr><w:sz w:val="24"/></w:rPr></w:rPrDefault></w:docDefaults>
+    <w:style w:styleId="A"><w:basedOn w:val="B"/><w:pPr><w:jc w:val="center"/></w:pPr></w:style>
+    <w:style w:styleId="B"><w:basedOn w:val="A"/><w:rPr><w:b/><w:color w:val="FF0000"/></w:rPr></w:style>`;
+  const hostile =
+    '<w:b w:val="0"/><w:rFonts w:ascii="x&quot;;background:url(https://example.org/a)"/>';
+  const { paragraphs } = await mountEditor(
+    docxOf(paragraph([run("a"), run("b", hostile)], '<w:pStyle w:val="A"/>'), { styles }),
+  );
+  const [styled, direct] = [...paragraphs()[0]!.children].map(styleOf);
+  expect(styleOf(paragraphs()[0]).textAlign).toBe("center");
+  expect(styled).toMatchObject({ fontWeight: "700", fontSize: "16px", color: "rgb(255, 0, 0)" });
+  expect(direct).toMatchObject({ fontWeight: "400", backgroundImage: "none" });
+});
+
+test("labels count through tables, restart by override, and are all digits at a legal level", async () => {
+  const legal =
+    '<w:lvl w:ilvl="1"><w:start w:val="1"/><w:numFmt w:val="lowerLetter"/><w:isLgl/><w:lvlText w:val="%1-%2"/></w:lvl>';
+  const roman = '<w:lvl w:ilvl="0"><w:numFmt w:val="upperRoman"/><w:lvlText w:val="%1)"/></w:lvl>';
+  const numbering = `${NUMBERING}<w:num w:numId="3"><w:abstractNumId w:val="0"/><w:lvlOverride w:ilvl="0"><w:startOverride w:val="9"/>${roman}</w:lvlOverride><w:lvlOverride w:ilvl="1">${legal}</w:lvlOverride></w:num>`;
+  const body = [
+    listItem("a"),
+    listItem("b", 1, 1),
+    table([[listItem("c")]]),
+    listItem("d", 1, 1),
+    listItem("e", 2),
+    listItem("f", 3),
+    listItem("g", 3),
+    listItem("h", 3, 1),
+  ];
+  const { paragraphs } = await mountEditor(docxOf(body, { numbering }));
+  expect(paragraphs().map(({ dataset }) => dataset.label)).toEqual([
+    "1.",
+    "1.1.",
+    "2.",
+    "2.1.",
+    "•",
+    "IX)",
+    "X)",
+    "10-1",
+  ]);
+});
+
+test("merged cells span, and a table style shades its first row", async () => {
+  const styles =
+    '<w:style w:type="table" w:styleId="T"><w:tblStylePr w:type="firstRow"><w:tcPr><w:shd w:fill="000080"/></w:tcPr></w:tblStylePr></w:style>';
+  const cell = (properties: string) => `<w:tcPr>${properties}</w:tcPr>${paragraph("x")}`;
+  const merged = table([
+    [cell('<w:vMerge w:val="restart"/>'), "b", "c"],
+    [cell("<w:vMerge/>"), cell('<w:gridSpan w:val="2"/>')],
+  ]);
+  const { root } = await mountEditor(
+    docxOf(merged.replace("<w:tblPr/>", '<w:tblPr><w:tblStyle w:val="T"/></w:tblPr>'), { styles }),
+  );
+  const cells = [...root.querySelectorAll("td")];
+  expect(cells.map(({ rowSpan, colSpan }) => [rowSpan, colSpan])).toEqual([
+    [2, 1],
+    [1, 1],
+    [1, 1],
+    [1, 2],
+  ]);
+  expect([cells[1], cells[3]].map((each) => styleOf(each).backgroundColor)).toEqual([
+    "rgb(0, 0, 128)",
+    "rgba(0, 0, 0, 0)",
+  ]);
+});
+
+test("each section is a sheet with its header, notes follow the text, and tabs reach their stops", async () => {
+  const narrow =
+    '<w:sectPr><w:headerReference w:type="default" r:id="header"/><w:pgSz w:w="6000" w:h="6000"/></w:sectPr>';
+  const tabbed = paragraph(
+    ["Terms", TAB, "12"],
+    '<w:tabs><w:tab w:val="right" w:leader="dot" w:pos="6000"/></w:tabs>',
+  );
+  const { root, paragraphs } = await mountEditor(
+    docxOf([paragraph(["a", noteReference(7)], narrow), tabbed], {
+      header: paragraph("Top"),
+      footnotes: note(7, "Noted"),
+    }),
+  );
+  const sheets = [...root.querySelectorAll<HTMLElement>(".sheet")];
+  expect(sheets.map(({ offsetWidth, textContent }) => [offsetWidth, textContent])).toEqual([
+    [400, "Topa1"],
+    [816, "TopTerms12Noted"],
+  ]);
+  const line = paragraphs()[1]!;
+  await expect
+    .poll(
+      () =>
+        line.lastElementChild!.getBoundingClientRect().right - line.getBoundingClientRect().left,
+    )
+    .toBeCloseTo(400, 0);
+});
+
+test("pictures and text boxes are drawn; a linked picture is a labelled box and is not fetched", async () => {
+  const files = partsOf(docxOf(paragraph([picture(), textBox("Boxed")])));
+  const links = files["word/_rels/document.xml.rels"]!.replace(
+    '"media/pixel.png"',
+    '"https://example.org/a.png" TargetMode="External"',
+  );
+  const { root } = await mountEditor(zipOf({ ...files, "word/_rels/document.xml.rels": links }));
+  expect(
+    [...root.querySelectorAll(".labelled-box, .text-box")].map(({ textContent }) => textContent),
+  ).toEqual(["Picture", "Boxed"]);
+  expect(root.innerHTML).not.toContain("example.org");
+});
+
+test("the first page is drawn to a width, read-only", async () => {
+  const host = document.body.appendChild(document.createElement("div"));
+  onTestFinished(() => host.remove());
+  const system = await createInkwrightSystem();
+  const opened = await system.import(
+    docxOf([paragraph(["Cover", picture(72, 36)], "<w:sectPr/>"), paragraph("Later")]),
+  );
+  const drawn = await system.drawFirstPage(host, { document: opened, width: 204 });
+  const root = host.firstElementChild!.shadowRoot!;
+  expect(drawn).toMatchObject({ width: 204, height: 264 });
+  expect(root.querySelector("img")!.getBoundingClientRect()).toMatchObject({
+    width: 24,
+    height: 12,
+  });
+  expect(root.textContent).toBe("Cover");
+  drawn.remove();
+  expect(host.children).toHaveLength(0);
+});

@@ -1,0 +1,229 @@
+import { expect, test } from "vitest";
+import { cdp, userEvent } from "vitest/browser";
+import { storeOf } from "../document/document.ts";
+import {
+  changesOf,
+  decideAll,
+  edit,
+  markupOf,
+  paragraphAt,
+  randomSource,
+  reopened,
+  textsOf,
+} from "../testing/documents.ts";
+import { docxOf, listItem, NUMBERING, paragraph, run, table } from "../testing/docx-fixture.ts";
+import { mixedDocument } from "../testing/mixed-document.ts";
+import { type MountedEditor, mountEditor } from "../testing/mounted-editor.ts";
+import { createAuthorColors } from "./projection/author-colors.ts";
+import { createProjector } from "./projection/project.ts";
+
+const UNDO = "{Control>}z{/Control}";
+const KEYS = [
+  "a",
+  "bc ",
+  "{Enter}",
+  "{Backspace}",
+  "{Backspace}{Backspace}",
+  "{Delete}",
+  "{Tab}",
+  "{Control>}{Backspace}{/Control}",
+  "{Shift>}{Enter}{/Shift}",
+  "{Control>}b{/Control}",
+  "{ArrowLeft}",
+  "{Shift>}{ArrowDown}{/Shift}",
+  "{End}",
+  UNDO,
+  "{Control>}y{/Control}",
+];
+
+const docxWith = (...texts: string[]) => docxOf(texts.map((text) => paragraph(text)));
+
+/** Compares the page with a projection that shares nothing with the editor's. */
+function expectViewToEqualModel({ document, paragraphs }: MountedEditor, message?: string): void {
+  const projected: [string, string | undefined][] = [];
+  createProjector(createAuthorColors())(storeOf(document).state).descendants((node) => {
+    if (node.isTextblock)
+      projected.push([node.textContent.replace(/[\t\n]/g, ""), node.attrs.dom["data-label"]]);
+  });
+  const shown = paragraphs().map((each) => {
+    const copy = each.cloneNode(true) as HTMLElement;
+    for (const atom of copy.querySelectorAll("[contenteditable=false]")) atom.remove();
+    return [copy.textContent, each.dataset.label];
+  });
+  expect(shown, message).toEqual(projected);
+}
+
+test.each([
+  ["edit", 1],
+  ["edit", 2],
+  ["review", 3],
+  ["review", 4],
+] as const)(
+  "random typing, deleting and undoing in %s mode keeps the view equal to the model (seed %i)",
+  async (mode, seed) => {
+    const mounted = await mountEditor(mixedDocument(), mode);
+    const { document, root, paragraphs, select } = mounted;
+    const original = await textsOf(document);
+    const random = randomSource(seed);
+    const place = (): [number, number] => [random(paragraphs().length), random(14)];
+    for (let step = 0; step < 70; step++) {
+      if (step % 3 === 0) select(place(), random(4) === 0 ? place() : undefined);
+      const keys = KEYS[random(KEYS.length)]!;
+      await userEvent.keyboard(keys);
+      expectViewToEqualModel(mounted, `step ${step}: ${keys}`);
+    }
+    const saved = await reopened(document);
+    expect(await textsOf(saved)).not.toEqual(original);
+    await decideAll(saved, "reject");
+    if (mode === "review") expect(await textsOf(saved)).toEqual(original);
+    for (let step = 0; step < 100; step++)
+      root
+        .querySelector(".sheets")!
+        .dispatchEvent(new KeyboardEvent("keydown", { key: "z", ctrlKey: true }));
+    expectViewToEqualModel(mounted);
+    expect(await document.export({ format: "docx" })).toEqual(mixedDocument());
+  },
+  180_000,
+);
+
+test.each<[string, [number, number], [number, number], string, string[]]>([
+  ["Enter splits", [0, 2], [0, 2], "{Enter}x", ["on", "xe", "two 👍🏽", "a", "b", "end"]],
+  ["Backspace joins", [1, 0], [1, 0], "{Backspace}x", ["onextwo 👍🏽", "a", "b", "end"]],
+  ["Delete joins", [0, 3], [0, 3], "{Delete}x", ["onextwo 👍🏽", "a", "b", "end"]],
+  [
+    "Backspace takes a whole emoji",
+    [1, 8],
+    [1, 8],
+    "{Backspace}",
+    ["one", "two ", "a", "b", "end"],
+  ],
+  [
+    "Backspace stops at a cell's start",
+    [3, 0],
+    [3, 0],
+    "{Backspace}",
+    ["one", "two 👍🏽", "a", "b", "end"],
+  ],
+  ["typing over a table removes it", [0, 1], [4, 1], "x", ["oxnd"]],
+  ["deleting across cells empties them", [1, 3], [3, 1], "{Delete}", ["one", "two", "", "", "end"]],
+  [
+    "Tab goes on to a new row",
+    [2, 0],
+    [2, 0],
+    "{Tab}x{Tab}y",
+    ["one", "two 👍🏽", "a", "x", "y", "", "end"],
+  ],
+  ["everything can be replaced", [0, 0], [0, 0], "{Control>}a{/Control}x", ["x"]],
+])("%s", async (_, from, to, keys, texts) => {
+  const { document, select } = await mountEditor(
+    docxOf([paragraph("one"), paragraph("two 👍🏽"), table([["a", "b"]]), paragraph("end")]),
+  );
+  select(from, to);
+  await userEvent.keyboard(keys);
+  expect(await textsOf(document)).toEqual(texts);
+});
+
+test("in review mode a burst of typing is one insertion, deleting by letter one deletion, and each one step", async () => {
+  const { document, select, editor } = await mountEditor(docxWith("thirty days"), "review");
+  let changes = 0;
+  editor.on("content.change", () => changes++);
+  select([0, 6]);
+  await userEvent.keyboard("{Backspace>6/}sixtx{Backspace}y");
+  expect(await changesOf(document)).toEqual(["insertion Pat: sixty", "deletion Pat: thirty"]);
+  expect(changes).toBe(13);
+  expect(editor.currentDocument()).toBe(document);
+});
+
+test("Enter leaves a heading and an empty item, and taking it back in review mode leaves no trace", async () => {
+  const styles = '<w:style w:styleId="H"><w:name w:val="heading 1"/></w:style>';
+  const { document, select, editor } = await mountEditor(
+    docxOf([paragraph("Title", '<w:pStyle w:val="H"/>'), listItem("a")], {
+      styles,
+      numbering: NUMBERING,
+    }),
+    "review",
+  );
+  const before = await markupOf(document);
+  select([0, 5]);
+  await userEvent.keyboard("{Enter}{Backspace}");
+  expect(await markupOf(document)).toBe(before);
+  editor.setEditorMode("edit");
+  await userEvent.keyboard("{Enter}x");
+  select([2, 1]);
+  await userEvent.keyboard("{Enter}{Enter}y");
+  expect((await markupOf(document)).match(/<p>(<pPr><\w+)?/g)).toEqual([
+    "<p><pPr><pStyle",
+    "<p>",
+    "<p><pPr><numPr",
+    "<p>",
+  ]);
+});
+
+test("the caret stays with its text while transactions land on both sides, and each is a step to undo", async () => {
+  const { document, select } = await mountEditor(docxWith("first", "alpha beta gamma delta"));
+  select([1, 10]);
+  await edit(document, (draft) => {
+    draft.replaceText("alpha", "a much longer start");
+    draft.replaceText("delta", "end");
+    draft.body().content().addParagraph(0).asTextView().setText("new");
+  });
+  await userEvent.keyboard("!");
+  expect(await textsOf(document)).toEqual(["new", "first", "a much longer start beta! gamma end"]);
+  await userEvent.keyboard(UNDO + UNDO);
+  expect(await textsOf(document)).toEqual(["first", "alpha beta gamma delta"]);
+});
+
+test.each<[string, [number, number], string[]]>([
+  ["at a caret", [0, 1], ["o日本!ne", "two?"]],
+  ["over a selection", [0, 3], ["o日本!", "two?"]],
+  ["over a paragraph's end", [1, 1], ["o日本!wo?"]],
+])("an input method composes %s, while a transaction lands", async (_, to, texts) => {
+  const mounted = await mountEditor(docxWith("one", "two"));
+  mounted.select([0, 1], to);
+  for (const text of ["n", "に", "にほ"])
+    await cdp().send("Input.imeSetComposition", {
+      text,
+      selectionStart: text.length,
+      selectionEnd: text.length,
+    });
+  await edit(mounted.document, (draft) => paragraphAt(draft, 1).asTextView().addInlineText("?"));
+  await cdp().send("Input.insertText", { text: "日本" });
+  await userEvent.keyboard("!");
+  expect(await textsOf(mounted.document)).toEqual(texts);
+  expectViewToEqualModel(mounted);
+});
+
+test("text that a script inserts counts as typed, and leaves the formatting around it", async () => {
+  const mounted = await mountEditor(docxOf(paragraph([run("ab", "<w:b/>"), "c"])), "review");
+  mounted.select([0, 1]);
+  document.execCommand("insertText", false, "x");
+  await expect.poll(() => changesOf(mounted.document)).toEqual(["insertion Pat: x"]);
+  expect(await textsOf(mounted.document)).toEqual(["axbc"]);
+  expectViewToEqualModel(mounted);
+});
+
+test("paste brings text, bold, italic and underline, and copy leaves out deleted text", async () => {
+  const { document, select, root, editor } = await mountEditor(docxOf(paragraph([run("ab")])));
+  const send = (type: string, clipboardData: DataTransfer) =>
+    root
+      .querySelector(".sheets")!
+      .dispatchEvent(new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true }));
+  const pasted = new DataTransfer();
+  pasted.setData(
+    "text/html",
+    '<style>p{}</style><p><b>x</b>\n y<img src="https://example.org/a.png"></p><div style="font-style:italic;color:red"><u>z</u></div>',
+  );
+  select([0, 1]);
+  send("paste", pasted);
+  expect(await markupOf(document)).toBe(
+    '<p><r><t>a</t></r><r><rPr><b/><bCs/></rPr><t>x</t></r><r><t> y</t></r></p><p><r><rPr><i/><iCs/><u val="single"/></rPr><t>z</t></r><r><t>b</t></r></p>',
+  );
+  editor.setEditorMode("review");
+  await userEvent.keyboard("{Backspace}");
+  select([0, 1], [1, 2]);
+  const copied = new DataTransfer();
+  send("copy", copied);
+  expect(copied.getData("text/plain")).toBe("x y\nb");
+  expect(copied.getData("text/html")).toContain("<b>x</b>");
+  expect(editor.getSelectionContent({ format: "text" })).toBe("x y\nb");
+});
