@@ -15,7 +15,14 @@ const SERVICES = ["packages/agent-runtime", "packages/tavri-auth", "packages/tav
 export const FLOORS = [
   [
     "src/main",
-    [...SERVICES, ...DOCUMENTS_AND_CLOUD, ...CONTRACTS, "platform/shell", "resources/*"],
+    [
+      ...SERVICES,
+      ...DOCUMENTS_AND_CLOUD,
+      ...CONTRACTS,
+      "platform/shell",
+      "platform/updater",
+      "resources/*",
+    ],
   ],
   ["src/preload", [...CONTRACTS, "platform/shell"]],
   ["src/renderer", ["packages/ui", ...DESIGN_SYSTEM, ...CONTRACTS, ...DOCUMENTS_AND_CLOUD]],

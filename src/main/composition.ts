@@ -12,6 +12,7 @@ import { composeLiveDocuments } from "./composition/live-documents.ts";
 import { composeLiveHost } from "./composition/live-host.ts";
 import { composePages } from "./composition/pages.ts";
 import { composeSettings } from "./composition/settings.ts";
+import { composeUpdates } from "./composition/updates.ts";
 import { composeViewers } from "./composition/viewers.ts";
 import { composeWindow } from "./composition/window.ts";
 import { composeWorkspaces } from "./composition/workspaces.ts";
@@ -41,6 +42,7 @@ export function composeServices(parts: CompositionParts) {
   const liveDocuments = composeLiveDocuments(core, viewers.viewerPool.sources);
   const liveHost = composeLiveHost({ ...core, ...liveDocuments }, listAgents);
   const agents = composeAgents({ ...core, ...diagnostics, ...liveHost });
+  const updates = composeUpdates(base);
   const dialogs = createNativeDialogs({ ...base, dialogs: parts.shell.dialogs });
 
   const services = {
@@ -51,6 +53,7 @@ export function composeServices(parts: CompositionParts) {
     ...liveDocuments,
     ...liveHost,
     ...agents,
+    ...updates,
     ...dialogs,
   };
   installTestProbes(services);

@@ -1,15 +1,19 @@
 import { createDesktopShell } from "@kyr/shell/create-desktop-shell.ts";
 import type { ShellWindow } from "@kyr/shell/window.ts";
+import { installedFolderOf } from "@kyr/updater/installed-build.ts";
 import packageFile from "../../package.json" with { type: "json" };
 import { appFilesAround } from "./app/app-files.ts";
 import { automationOf } from "./app/automation.ts";
-import { isHeadlessHost, userDataOverride } from "./app/environment.ts";
+import { isHeadlessHost } from "./app/environment.ts";
 import { createFatalPath, endOnUnhandledFailures, WindowCrashError } from "./app/fatal.ts";
+import { adoptUserPath, chooseUserDataFolder } from "./app/start-up.ts";
 import { CANVAS_SCHEME_PRIVILEGE, installCanvasProtocol } from "./canvas/canvas-protocol.ts";
 import { composeServices } from "./composition.ts";
 import { APP_SCHEME_PRIVILEGE, installAppProtocol } from "./pages/app-protocol.ts";
 import { installPageEgressFloor } from "./pages/page-egress.ts";
 import { installSdkHosts } from "./pages/sdk-hosts.ts";
+import { createPrivacyPreferences } from "./settings/privacy-preferences.ts";
+import { createSandboxPreferences } from "./settings/sandbox-preferences.ts";
 import { appMenuTemplate } from "./window/app-menu.ts";
 import { createWindow } from "./window/main-window.ts";
 import { THUMBNAIL_SCHEME_PRIVILEGE } from "./window/thumbnail-page.ts";
@@ -22,6 +26,7 @@ const shell = createDesktopShell({
   name: "Tessary",
   version: packageFile.version,
   appFolder: files.appFolder,
+  resourcesFolder: installedFolderOf(files.appFolder),
   automation: automationOf(env),
 });
 const { app, session } = shell;
@@ -29,11 +34,22 @@ const { app, session } = shell;
 const fatal = createFatalPath({ app, dialogs: shell.dialogs, env });
 endOnUnhandledFailures(fatal);
 
-app.userDataFolder = userDataOverride(env) ?? app.userDataFolder;
+const strandedUserData = chooseUserDataFolder(app, env);
+const privacy = createPrivacyPreferences(app.userDataFolder);
+const sandbox = createSandboxPreferences(app.userDataFolder);
+adoptUserPath(env);
 shell.registerSchemes([CANVAS_SCHEME_PRIVILEGE, APP_SCHEME_PRIVILEGE, THUMBNAIL_SCHEME_PRIVILEGE]);
 
 let mainWindow: ShellWindow | undefined;
-const services = composeServices({ shell, env, files, mainWindow: () => mainWindow });
+const services = composeServices({
+  shell,
+  env,
+  files,
+  privacy,
+  sandbox,
+  strandedUserData,
+  mainWindow: () => mainWindow,
+});
 const { transport, broadcast, agentManager, appRendererUrl, cloudServerUrl } = services;
 
 async function start(): Promise<void> {
@@ -52,6 +68,7 @@ async function start(): Promise<void> {
       onSave: () => broadcast({ type: "save-requested" }),
       onOpenSettings: () => broadcast({ type: "settings-requested" }),
       onNewTask: () => broadcast({ type: "new-task-requested" }),
+      onCheckForUpdates: () => void services.updater.checkForUpdates(),
     }),
   );
   installAppProtocol({ session, folder: files.pageFolder, cloudServerUrl });
@@ -85,6 +102,7 @@ async function start(): Promise<void> {
   app.on("activate", () => {
     if (app.windowCount() === 0) openMainWindow();
   });
+  services.updater.start();
 }
 
 app

@@ -17,6 +17,7 @@
  * | dialogs.ts        | message boxes, file and folder pickers, the error box                     |
  * | menu.ts           | the application menu and its accelerators                                 |
  * | system.ts         | what other programs do: open an address, open a file, draw a thumbnail    |
+ * | data-folder.ts    | which entries of the user-data folder are the shell's                     |
  * | automation.ts     | what a test driver may do in place of the person                          |
  *
  * Every argument, event and result uses the app's own addresses (`kyr-app://host/`). The browser's

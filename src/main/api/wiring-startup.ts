@@ -7,7 +7,7 @@ export interface StartupServices {
   /** The message of the host's last failure. */
   liveHostFailure(): string | null;
   /** An earlier data folder that still holds data. */
-  strandedUserData?(): string | null;
+  strandedUserData: string | null;
 }
 
 /** The desktop method that a page calls once, for what happened before it could listen. */
@@ -17,7 +17,7 @@ export function createStartupMethods(
   return {
     getStartupNotices: async () => ({
       liveHost: { running: services.liveHost() !== null, failure: services.liveHostFailure() },
-      strandedUserData: services.strandedUserData?.() ?? null,
+      strandedUserData: services.strandedUserData,
     }),
   };
 }

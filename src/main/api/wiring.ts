@@ -9,6 +9,7 @@ import { createJobMethods, type JobServices } from "./wiring-jobs.ts";
 import { createOverlayMethods, type OverlayServices } from "./wiring-overlay.ts";
 import { createSettingsMethods, type SettingsServices } from "./wiring-settings.ts";
 import { createStartupMethods, type StartupServices } from "./wiring-startup.ts";
+import { createUpdateMethods, type UpdateServices } from "./wiring-updates.ts";
 import { createViewerMethods, type ViewerMethodServices } from "./wiring-viewers.ts";
 
 /** Each group of methods declares the services that it uses. */
@@ -18,6 +19,7 @@ type DesktopServices = ContextServices &
   CitationServices &
   CanvasMethodServices &
   StartupServices &
+  UpdateServices &
   DeskServices &
   OverlayServices &
   ViewerMethodServices &
@@ -36,6 +38,7 @@ export function createDesktopApi(services: DesktopServices) {
     ...createCitationMethods(services, context),
     ...createCanvasMethods(services, context),
     ...createStartupMethods(services),
+    ...createUpdateMethods(services),
     ...createDeskMethods(services, context),
     ...createViewerMethods(services, context),
     ...createOverlayMethods(services),

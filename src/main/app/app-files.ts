@@ -1,5 +1,8 @@
 import { join, resolve } from "node:path";
 
+/** The main bundle, relative to the app's folder. */
+export const MAIN_ENTRY = "out/main/index.mjs";
+
 /** The built files that the main process hands to the shell. */
 export interface AppFiles {
   /** The folder that holds the app's package.json. */

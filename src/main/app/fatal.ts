@@ -6,6 +6,9 @@ import type { DesktopApp } from "@kyr/shell/app.ts";
 import type { Dialogs } from "@kyr/shell/dialogs.ts";
 import { isAutomatedRun } from "./environment.ts";
 
+/** The file in the user-data folder to which fatal errors are appended. */
+export const STARTUP_ERROR_LOG = "startup-error.log";
+
 /** A failure that is reported under the name of the start-up stage that it belongs to. */
 export class FatalStageError extends Error {
   readonly stage: string;
@@ -50,7 +53,7 @@ export function createFatalPath({ app, dialogs, env }: FatalPathOptions): FatalP
     const line = `[main] fatal during ${stage}: ${detail}`;
     console.error(line);
     try {
-      const log = join(app.userDataFolder, "startup-error.log");
+      const log = join(app.userDataFolder, STARTUP_ERROR_LOG);
       appendFileSync(log, `${new Date().toISOString()} ${line}\n`);
     } catch {
       // Without a data folder the line on standard error has to do.

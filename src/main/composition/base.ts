@@ -4,8 +4,8 @@ import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import type { DesktopShell } from "@kyr/shell/desktop-shell.ts";
 import type { ShellWindow } from "@kyr/shell/window.ts";
 import type { AppFiles } from "../app/app-files.ts";
-import { createPrivacyPreferences } from "../settings/privacy-preferences.ts";
-import { createSandboxPreferences } from "../settings/sandbox-preferences.ts";
+import type { PrivacyPreferencesStore } from "../settings/privacy-preferences.ts";
+import type { SandboxPreferencesStore } from "../settings/sandbox-preferences.ts";
 
 /** What the entry hands to the composition root. */
 export interface CompositionParts {
@@ -13,6 +13,10 @@ export interface CompositionParts {
   /** The process's own: the cloud server in use is written into it, for harnesses to inherit. */
   env: NodeJS.ProcessEnv;
   files: AppFiles;
+  privacy: PrivacyPreferencesStore;
+  sandbox: SandboxPreferencesStore;
+  /** An earlier app's data folder that was left in place, because this app has data too. */
+  strandedUserData: string | null;
   mainWindow: () => ShellWindow | undefined;
 }
 
@@ -27,8 +31,6 @@ export function composeBase(parts: CompositionParts, broadcast: (event: DesktopE
     /** Sends a desktop event to every page. */
     broadcast,
     openBrowser: (url: string) => system.openExternal(url),
-    privacy: createPrivacyPreferences(app.userDataFolder),
-    sandbox: createSandboxPreferences(app.userDataFolder),
     harnessPaths,
     appInfo: describeApp(app, harnessPaths.root),
   };

@@ -6,8 +6,7 @@ export interface AppMenuOptions {
   onSave: () => void;
   onOpenSettings: () => void;
   onNewTask: () => void;
-  /** Without it there is no such item. */
-  onCheckForUpdates?: () => void;
+  onCheckForUpdates: () => void;
 }
 
 const SEPARATOR: MenuItem = { type: "separator" };
@@ -21,10 +20,7 @@ export function appMenuTemplate(options: AppMenuOptions): MenuTemplate {
   const newTask = item("New Task", options.onNewTask, "CmdOrCtrl+N");
   const save = item("Save", options.onSave, "CmdOrCtrl+S");
   const settings = item("Settings…", options.onOpenSettings, "CmdOrCtrl+,");
-  const { onCheckForUpdates } = options;
-  const help = onCheckForUpdates
-    ? [{ label: "Help", items: [item("Check for Updates…", onCheckForUpdates)] }]
-    : [];
+  const help = { label: "Help", items: [item("Check for Updates…", options.onCheckForUpdates)] };
 
   if (options.platform !== "darwin") {
     const file: MenuItem[] = [
@@ -36,13 +32,13 @@ export function appMenuTemplate(options: AppMenuOptions): MenuTemplate {
       SEPARATOR,
       { role: "quit" },
     ];
-    return [{ label: "File", items: file }, ...STANDARD_MENUS, ...help];
+    return [{ label: "File", items: file }, ...STANDARD_MENUS, help];
   }
   return [
     { role: "application", items: macApplicationItems(settings) },
     { label: "File", items: [newTask, SEPARATOR, save, SEPARATOR, { role: "close-window" }] },
     ...STANDARD_MENUS,
-    ...help,
+    help,
   ];
 }
 

@@ -2,7 +2,6 @@ import {
   existsSync,
   mkdirSync,
   readdirSync,
-  readFileSync,
   readlinkSync,
   rmdirSync,
   rmSync,
@@ -10,6 +9,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { basename, dirname, join } from "node:path";
+import { isProcessAlive } from "@kyr/node-kit/processes.ts";
 
 const PREFERENCES = {
   autofill: { profile_enabled: false, credit_card_enabled: false },
@@ -89,18 +89,8 @@ function claim(folder: string): boolean {
 function holderOf(link: string): number | undefined {
   try {
     const pid = Number(/\d+$/.exec(readlinkSync(link))?.[0]);
-    return isRunning(pid) ? pid : undefined;
+    return isProcessAlive(pid) ? pid : undefined;
   } catch {
     return undefined;
   }
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === "EPERM";
-  }
-  // A process that has ended keeps its id until its parent reaps it.
-  return process.platform !== "linux" || !/\) Z /.test(readFileSync(`/proc/${pid}/stat`, "utf8"));
 }

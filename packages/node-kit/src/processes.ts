@@ -1,0 +1,13 @@
+import { readFileSync } from "node:fs";
+import { hasCode } from "./files.ts";
+
+/** Whether a process with this id is running, under any user. */
+export function isProcessAlive(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    // A process that has ended keeps its id until its parent reaps it.
+    return process.platform !== "linux" || !/\) Z /.test(readFileSync(`/proc/${pid}/stat`, "utf8"));
+  } catch (error) {
+    return hasCode(error, "EPERM");
+  }
+}
