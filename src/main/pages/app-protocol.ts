@@ -5,7 +5,7 @@ import {
   serviceAddressesTag,
 } from "@kyr/agent-protocol/service-addresses.ts";
 import type { SchemePrivileges, ShellSession } from "@kyr/shell/session.ts";
-import { NOT_FOUND, readServedFile } from "./served-files.ts";
+import { IMMUTABLE, NOT_FOUND, readServedFile } from "./served-files.ts";
 
 /** The URL scheme of the app's own pages, served from the folder of built page files. */
 
@@ -25,6 +25,9 @@ export const APP_SCHEME_PRIVILEGE: SchemePrivileges = {
   stream: true,
 };
 
+/** The build names these files after their content. */
+const BUILT_ASSET = /^\/assets\/[\w.-]+-[\w-]{8}\.(?:js|css)$/;
+
 export interface AppProtocolOptions {
   session: Pick<ShellSession, "handleScheme">;
   /** The folder of the page files, absolute. */
@@ -40,7 +43,11 @@ export function installAppProtocol({ session, folder, cloudServerUrl }: AppProto
     if (!file) return NOT_FOUND;
     const { path, headers, bytes } = file;
     const body = path.endsWith(".html") ? withAddresses(bytes.toString(), cloudServerUrl()) : bytes;
-    return { status: 200, headers, body };
+    return {
+      status: 200,
+      headers: { ...headers, ...(BUILT_ASSET.test(pathname) && IMMUTABLE) },
+      body,
+    };
   });
 }
 

@@ -5,7 +5,7 @@ import {
   type ServiceAddresses,
 } from "@kyr/agent-protocol/service-addresses.ts";
 import type { ShellSession } from "@kyr/shell/session.ts";
-import { NOT_FOUND, readServedFile } from "./served-files.ts";
+import { IMMUTABLE, NOT_FOUND, readServedFile } from "./served-files.ts";
 
 /** The subfolder of the build that stands in for each SDK's host. */
 const SDK_FOLDERS = [
@@ -28,9 +28,7 @@ export function installSdkHosts(
       const { pathname } = new URL(url);
       const file = await readServedFile(join(sdkFolder, name), pathname);
       if (!file) return NOT_FOUND;
-      const caching = HASHED_PATH.test(pathname) && {
-        "cache-control": "max-age=31536000, immutable",
-      };
+      const caching = HASHED_PATH.test(pathname) && IMMUTABLE;
       return { status: 200, headers: { ...file.headers, ...caching }, body: file.bytes };
     });
   }

@@ -21,6 +21,9 @@ const CONTENT_TYPES: ReadonlyMap<string, string> = new Map([
   [".wasm", "application/wasm"],
 ]);
 
+/** The header of a file named after its content. The browser keeps compiled code only for such files. */
+export const IMMUTABLE = { "cache-control": "max-age=31536000, immutable" };
+
 export const NOT_FOUND: HandlerResponse = { status: 404 };
 
 /**
