@@ -8,6 +8,7 @@ import { oauthRoutes } from "./account/oauth-routes.ts";
 import { billingRoutes } from "./billing/billing-routes.ts";
 import { INSTANCE_PATH, listenAtOwnAddress, originOf, proofOf } from "./data/address.ts";
 import { openStore, type Store } from "./data/state.ts";
+import { documentRoutes } from "./documents/document-routes.ts";
 import { gatewayRoutes } from "./gateway/gateway-routes.ts";
 import { createPeople } from "./pages/person-form.ts";
 import { type Endpoint, Faults } from "./server/faults.ts";
@@ -36,7 +37,7 @@ export interface LocalServices {
 }
 
 /**
- * Starts the cloud services on this machine: sign-in, account, plans, the AI gateway with the
+ * Starts the cloud services on this machine: sign-in, account, plans, the document API, the AI gateway with the
  * judge, and the hosted viewer's handshake. Throws with `AlreadyRunningError` while another server,
  * in any process, serves the same folder.
  */
@@ -99,6 +100,7 @@ function routesOf(
     ...accountRoutes(authorize, apiTokens),
     ...billingRoutes(store, authorize, people, origin),
     ...gatewayRoutes(store, authorize),
+    ...documentRoutes(store, authorize),
     ...handshakeRoutes(store, authorize),
   ];
 }

@@ -10,6 +10,9 @@ const MICROS_PER_CREDIT = 10_000;
 
 export const VIEWER_SESSION_PRICE = 0.002 * MICROS;
 
+/** One build or parse, whatever its size. */
+export const DOCUMENT_OPERATION_PRICE = MICROS_PER_CREDIT;
+
 /** An amount as the service's replies write it: a decimal text with at least two places. */
 function formatMicros(micros: number): string {
   return (micros / MICROS).toFixed(6).replace(/0{1,4}$/, "");

@@ -96,7 +96,8 @@ function refused({ status, body = "", headers = {} }: Fault & { kind: "refuse" }
 function cutAfter(reply: Reply, limit: number, response: ServerResponse): Reply {
   async function* firstBytes() {
     let left = limit;
-    const pieces = typeof reply.body === "string" ? [reply.body] : (reply.body ?? []);
+    const { body = "" } = reply;
+    const pieces = typeof body === "string" || body instanceof Uint8Array ? [body] : body;
     for await (const piece of pieces) {
       yield piece.slice(0, left);
       left -= piece.length;

@@ -84,9 +84,9 @@ function addressedUrl(request: IncomingMessage): URL {
   throw new Refusal(421, "misdirected_request", "This server answers on this machine only.");
 }
 
-async function send({ status, headers, body = "" }: Reply, response: ServerResponse) {
-  response.writeHead(status, { "x-request-id": randomUUID(), ...headers });
-  if (typeof body === "string") {
+async function send({ status, statusText, headers, body = "" }: Reply, response: ServerResponse) {
+  response.writeHead(status, statusText, { "x-request-id": randomUUID(), ...headers });
+  if (typeof body === "string" || body instanceof Uint8Array) {
     response.end(body);
     return;
   }

@@ -11,9 +11,11 @@ export interface Call {
 
 export interface Reply {
   status: number;
+  /** Takes the place of the standard reason phrase. Printable ASCII only. */
+  statusText?: string;
   headers?: Readonly<Record<string, string | string[]>>;
   /** The whole body, or its pieces in the order in which they are sent. */
-  body?: string | AsyncIterable<string>;
+  body?: string | Uint8Array | AsyncIterable<string | Uint8Array>;
 }
 
 export type Method = "GET" | "POST" | "DELETE" | "OPTIONS";
@@ -56,6 +58,11 @@ export function refusalReply({ status, code, message, headers }: Refusal): Reply
 }
 
 export async function readText(call: Call, limit = MEGABYTE): Promise<string> {
+  return (await readBytes(call, limit)).toString("utf8");
+}
+
+/** Reads the whole body. Refuses one of more than `limit` bytes. */
+export async function readBytes(call: Call, limit: number): Promise<Buffer<ArrayBuffer>> {
   const chunks: Buffer[] = [];
   let size = 0;
   for await (const chunk of call.request as AsyncIterable<Buffer>) {
@@ -63,7 +70,7 @@ export async function readText(call: Call, limit = MEGABYTE): Promise<string> {
     if (size > limit) throw new Refusal(413, "too_large", "The request is too large.");
     chunks.push(chunk);
   }
-  return Buffer.concat(chunks).toString("utf8");
+  return Buffer.concat(chunks);
 }
 
 export async function readForm(call: Call): Promise<URLSearchParams> {
@@ -82,7 +89,8 @@ export async function readJson<Schema extends z.ZodType>(
   throw new Refusal(400, "invalid_request", `${place}${issue?.message ?? "malformed body"}`);
 }
 
-function parseJson(text: string): unknown {
+/** Parses the JSON of a request, or refuses it. */
+export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {
