@@ -103,9 +103,8 @@ test("a person asks, checks a citation, answers in the floating chat, edits a me
   await floating.press("Enter");
   await overlay.getByRole("button", { name: "The landlord" }).waitFor();
   const slot = person.app.page.getByTestId("chat-overlay-slot");
-  expect(await overlay.getByTestId("chat-overlay-card").boundingBox()).toEqual(
-    await slot.boundingBox(),
-  );
+  const reserved = await slot.boundingBox();
+  await expect.poll(() => overlay.getByTestId("chat-overlay-card").boundingBox()).toEqual(reserved);
   await step("4-floating-question", overlay);
   await overlay.getByRole("button", { name: "The landlord" }).click();
   await overlay.getByRole("button", { name: "Minimize the chat" }).click();
