@@ -193,6 +193,15 @@ test.each<[string, [number, number], string[]]>([
   expectViewToEqualModel(mounted);
 });
 
+test("a body without a paragraph can be typed in, and undoing restores its bytes", async () => {
+  const { document, select } = await mountEditor(docxOf("<w:sectPr/>"));
+  select([0, 0]);
+  await userEvent.keyboard("x");
+  expect(await markupOf(document)).toBe("<p><r><t>x</t></r></p><sectPr/>");
+  await userEvent.keyboard(UNDO);
+  expect(await document.export({ format: "docx" })).toEqual(docxOf("<w:sectPr/>"));
+});
+
 test("text that a script inserts counts as typed, and leaves the formatting around it", async () => {
   const mounted = await mountEditor(docxOf(paragraph([run("ab", "<w:b/>"), "c"])), "review");
   mounted.select([0, 1]);

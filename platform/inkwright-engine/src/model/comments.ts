@@ -2,8 +2,9 @@ import type { PackageState } from "../package/package.ts";
 import { childrenNamed, type XmlElement } from "../xml/tree.ts";
 import { type Anchor, anchorsBetween, type ListPoint } from "./anchors.ts";
 import { paragraphsOf } from "./blocks.ts";
+import { textBoxesOf } from "./drawings.ts";
 import { relatedXml, storyPartsOf } from "./parts.ts";
-import { liveTextOf, piecesOf, textBoxesIn } from "./pieces.ts";
+import { liveTextOf, piecesOf } from "./pieces.ts";
 import { isTrue } from "./properties.ts";
 
 /** A comment or a reply. */
@@ -99,7 +100,7 @@ function collectAnchors(story: XmlElement, anchors: Map<string, Anchor[]>): void
     length = 0;
     for (const { element, type, end } of piecesOf(paragraph)) {
       if (type === null && COMMENT_MARKERS.has(element.name)) note(element, { index, offset: end });
-      if (type === "shape") for (const box of textBoxesIn(paragraph)) collectAnchors(box, anchors);
+      if (type === "shape") for (const box of textBoxesOf(element)) collectAnchors(box, anchors);
       length = end;
     }
   }

@@ -1,5 +1,5 @@
 import type { PackageState } from "../package/package.ts";
-import { childrenNamed, type XmlElement } from "../xml/tree.ts";
+import { cached, elementsOf, type XmlElement } from "../xml/tree.ts";
 import { paragraphsOf } from "./blocks.ts";
 import { relatedXml, type StoryPart, storyPartsOf } from "./parts.ts";
 import { textBoxesIn } from "./pieces.ts";
@@ -34,10 +34,13 @@ export function noteOf(
   kind: NoteKind,
   id: string | undefined,
 ): XmlElement | undefined {
-  return childrenNamed(relatedXml(state, `${kind}s`), `w:${kind}`).find(
-    ({ attributes }) => attributes["w:id"] === id,
-  );
+  const notes = relatedXml(state, `${kind}s`);
+  return notes && notesById(notes).get(id);
 }
+
+const notesById = cached(
+  (notes: XmlElement) => new Map(elementsOf(notes).map((note) => [note.attributes["w:id"], note])),
+);
 
 /** Finds the element with this key in any story. */
 export function locate(state: PackageState, key: number): Location | undefined {

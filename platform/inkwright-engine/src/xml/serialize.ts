@@ -16,23 +16,27 @@ const FORBIDDEN = /[\x00-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]|\p{Surrogate}/gu;
 const SPECIAL_IN_TEXT = /[\x00-\x08\x0b-\x1f&<>\ufffe\uffff]/g;
 const SPECIAL_IN_VALUE = /[\x00-\x1f&<>"\ufffe\uffff]/g;
 
+/** Markup is encoded in chunks of about this length, because one string of all of it keeps the collector busy. */
+const CHUNK_LENGTH = 16_384;
+
 /** Writes a tree as a UTF-8 document. */
 export function serializeXml(root: XmlElement): Uint8Array {
-  return new TextEncoder().encode(DECLARATION + markupOf(root));
+  const encoder = new TextEncoder();
+  const chunks: Uint8Array[] = [];
+  const rest = appendMarkup(DECLARATION, root, (markup) => chunks.push(encoder.encode(markup)));
+  chunks.push(encoder.encode(rest));
+  const bytes = new Uint8Array(chunks.reduce((sum, { length }) => sum + length, 0));
+  let at = 0;
+  for (const chunk of chunks) {
+    bytes.set(chunk, at);
+    at += chunk.length;
+  }
+  return bytes;
 }
 
 /** The markup of one element. */
-export function markupOf({ name, attributes, children }: XmlElement): string {
-  let markup = `<${name}`;
-  for (const attribute in attributes) {
-    markup += ` ${attribute}="${attributes[attribute]!.replace(SPECIAL_IN_VALUE, entityOf)}"`;
-  }
-  if (children.length === 0) return `${markup}/>`;
-  markup += ">";
-  for (const node of children) {
-    markup += typeof node === "string" ? node.replace(SPECIAL_IN_TEXT, entityOf) : markupOf(node);
-  }
-  return `${markup}</${name}>`;
+export function markupOf(root: XmlElement): string {
+  return appendMarkup("", root);
 }
 
 /** Drops the characters that XML can't hold. */
@@ -40,6 +44,33 @@ export function withoutForbidden(text: string): string {
   return text.replace(FORBIDDEN, "");
 }
 
-function entityOf(character: string): string {
-  return ENTITIES[character] ?? "";
+function escaped(text: string, special: RegExp): string {
+  return text.search(special) < 0
+    ? text
+    : text.replace(special, (character) => ENTITIES[character] ?? "");
+}
+
+/** Returns `before` with an element's markup, less what it has handed to `flush` on the way. */
+function appendMarkup(
+  before: string,
+  { name, attributes, children }: XmlElement,
+  flush?: (markup: string) => void,
+): string {
+  let markup = `${before}<${name}`;
+  for (const attribute of Object.keys(attributes)) {
+    markup += ` ${attribute}="${escaped(attributes[attribute]!, SPECIAL_IN_VALUE)}"`;
+  }
+  if (children.length === 0) return `${markup}/>`;
+  markup += ">";
+  if (flush && markup.length > CHUNK_LENGTH) {
+    flush(markup);
+    markup = "";
+  }
+  for (const node of children) {
+    markup =
+      typeof node === "string"
+        ? markup + escaped(node, SPECIAL_IN_TEXT)
+        : appendMarkup(markup, node, flush);
+  }
+  return `${markup}</${name}>`;
 }

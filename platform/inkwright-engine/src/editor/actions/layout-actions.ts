@@ -1,4 +1,5 @@
 import { withValue } from "../../edits/formatting.ts";
+import { ensureStyle } from "../../edits/styles.ts";
 import type { ListKind } from "../../model/numbering.ts";
 import { switchOf, valued } from "../../model/properties.ts";
 import type { PageSetup } from "../../model/sections.ts";
@@ -183,9 +184,9 @@ function styleChoices(session: Session): MenuItem[] {
     styleNameAt(session),
   ]);
   return [...names].map((name) => {
-    const id = look.styles.find("paragraph", name)?.id ?? "";
+    const { state, id } = ensureStyle(session.snapshot.state, "paragraph", name);
     const layers = runLayers(
-      look,
+      lookOf(state),
       element("w:p", undefined, [element("w:pPr", undefined, [valued("w:pStyle", id)])]),
       undefined,
     );

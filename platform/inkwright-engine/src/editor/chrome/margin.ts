@@ -65,10 +65,12 @@ export class Margin {
     });
     const origin = this.dom.getBoundingClientRect().top;
     const heights = cards.map((dom) => (isNarrow ? PIN_STEP : dom.offsetHeight + CARD_GAP));
+    const fixed = near.findIndex(({ annotation }) => annotation.id === active?.id);
     const tops = stacked(
       near.map(({ top }) => top - origin),
       heights,
-      near.findIndex(({ annotation }) => annotation.id === active?.id),
+      fixed,
+      screen.bottom - origin,
     );
     for (const [index, dom] of cards.entries()) dom.style.top = `${Math.round(tops[index]!)}px`;
   }
@@ -156,12 +158,25 @@ function selectionKey({ selection }: Snapshot): string {
   return JSON.stringify(selection);
 }
 
-/** Moves cards apart: down from the fixed one, and up before it as far as there is room. */
-function stacked(wanted: readonly number[], heights: readonly number[], fixed: number): number[] {
+/**
+ * Moves cards apart: down from the fixed one, and up before it as far as there is room. Only where
+ * the fixed one would end below `bottom` do the first ones give way beyond the top.
+ */
+function stacked(
+  wanted: readonly number[],
+  heights: readonly number[],
+  fixed: number,
+  bottom: number,
+): number[] {
   const tops = [...wanted];
   for (let index = fixed - 1; index >= 0; index--)
     tops[index] = Math.min(tops[index]!, tops[index + 1]! - heights[index]!);
   for (const index of tops.keys())
     tops[index] = Math.max(tops[index]!, index === 0 ? 0 : tops[index - 1]! + heights[index - 1]!);
-  return tops;
+  if (fixed < 0) return tops;
+  const excess = Math.max(
+    0,
+    Math.min(tops[fixed]! + heights[fixed]! - bottom, tops[fixed]! - wanted[fixed]!),
+  );
+  return tops.map((top) => top - excess);
 }

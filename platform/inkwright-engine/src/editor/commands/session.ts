@@ -2,6 +2,7 @@ import { DEFAULT_AUTHOR, type DocumentStore } from "../../document/store.ts";
 import { beginEditing, type Editing } from "../../edits/editing.ts";
 import type { PropertiesChange } from "../../edits/formatting.ts";
 import { type PackageState, withoutExports } from "../../package/package.ts";
+import { asStored, withRoomToType } from "./closing-paragraph.ts";
 import { formatText } from "./formatting.ts";
 import {
   type Command,
@@ -72,10 +73,11 @@ export class Session {
   open(store: DocumentStore): void {
     this.#unsubscribe?.();
     this.#store = store;
-    this.#snapshot = { state: store.state, selection: startOfDocument(store.state) };
+    const state = withRoomToType(store.state);
+    this.#snapshot = { state, selection: startOfDocument(state) };
     [this.#done, this.#undone] = [[], []];
     this.#burst = this.#pendingFormat = undefined;
-    this.#unsubscribe = store.subscribe((previous) => this.#follow(previous));
+    this.#unsubscribe = store.subscribe(() => this.#follow());
     this.#emit({});
   }
 
@@ -160,7 +162,8 @@ export class Session {
   }
 
   #forHistory(): Snapshot {
-    return { ...this.#snapshot, state: withoutExports(this.#snapshot.state) };
+    const { state, selection } = this.#snapshot;
+    return { state: asStored(state) === state ? withoutExports(state) : state, selection };
   }
 
   #record(burst?: string): void {
@@ -178,16 +181,17 @@ export class Session {
 
   #commit(after: Snapshot, reveals: boolean): void {
     const previous = this.#snapshot.state;
-    this.#snapshot = after;
+    const state = withRoomToType(after.state);
+    this.#snapshot = { ...after, state };
     this.#pendingFormat = undefined;
-    this.#store.commit(after.state);
+    this.#store.commit(asStored(state));
     this.#emit({ previous, reveals });
   }
 
   /** A change that the session did not make, such as a committed transaction, is one step too. */
-  #follow(previous: PackageState): void {
-    const { state } = this.#store;
-    if (state === this.#snapshot.state) return;
+  #follow(): void {
+    const [previous, state] = [this.#snapshot.state, withRoomToType(this.#store.state)];
+    if (state === previous) return;
     this.#record();
     this.#snapshot = { state, selection: mapSelection(previous, state, this.#snapshot.selection) };
     this.#emit({ previous });

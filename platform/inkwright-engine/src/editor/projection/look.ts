@@ -54,8 +54,13 @@ export function runLayers(
   direct: XmlElement | undefined,
   tableStyles: Layers = [],
 ): XmlElement[] {
+  // The entries of a table of contents are links, but don't look it.
+  const isContents = /^toc \d$/i.test(
+    look.styles.chain("paragraph", styleIdOf(paragraph)).at(-1)?.name ?? "",
+  );
   const characterStyles = look.styles
     .chain("character", propertyValue(direct, "w:rStyle"))
+    .filter(({ name }) => !isContents || name !== "Hyperlink")
     .map(({ element }) => element);
   const owners = [
     ...characterStyles.reverse(),

@@ -1,10 +1,17 @@
 import type { Fragment } from "prosemirror-model";
-import { chosenCopy, extentOf, pictureIdOf, textBoxesOf } from "../../model/drawings.ts";
+import { paragraphsOf } from "../../model/blocks.ts";
+import {
+  chosenCopy,
+  EMU_PER_POINT,
+  extentOf,
+  pictureIdOf,
+  textBoxesOf,
+} from "../../model/drawings.ts";
 import { imageInfoOf } from "../../model/image-info.ts";
-import { isFormula, type Piece } from "../../model/pieces.ts";
+import { isFormula, type Piece, plainTextOf } from "../../model/pieces.ts";
 import { type PackageState, partBytes } from "../../package/package.ts";
 import { relationshipById } from "../../package/relationships.ts";
-import { cached, child, descendant, type XmlElement } from "../../xml/tree.ts";
+import { cached, child, descendant, descendants, textOf, type XmlElement } from "../../xml/tree.ts";
 import { color, css, type Declarations } from "./css.ts";
 import { linearFormula } from "./formulas.ts";
 import type { ObjectDrawing } from "./schema.ts";
@@ -15,6 +22,9 @@ export interface ObjectContext {
   readonly part: string;
   blocksIn(container: XmlElement): Fragment;
 }
+
+/** In points. */
+const NEAR_LEFT_EDGE = 100;
 
 const LABELS: [RegExp, string][] = [
   [/chart/i, "Chart"],
@@ -44,7 +54,7 @@ export function drawingOf(piece: Piece, context: ObjectContext): ObjectDrawing {
   };
   const description = descendant(object, "wp:docPr")?.attributes.descr;
   const boxes = textBoxesOf(object);
-  if (boxes.length > 0) {
+  if (boxes.flatMap((box) => paragraphsOf(box)).some((each) => plainTextOf(each) !== "")) {
     const blocks = boxes.map(context.blocksIn).reduce((all, each) => all.append(each));
     const style = css({ width: size.width, ...floatOf(object), ...shapeColors(object) });
     return { dom: { class: "text-box", style }, blocks };
@@ -76,17 +86,22 @@ function labelOf({ type }: Piece, object: XmlElement): string {
   if (object.name === "w:object") return "Embedded object";
   if (type === "image") return "Picture";
   const kind = descendant(object, "a:graphicData")?.attributes.uri ?? "";
+  const [artText] = descendants(
+    object,
+    ({ name, attributes }) => name === "v:textpath" && "string" in attributes,
+  );
   return (
-    descendant(object, "v:textpath")?.attributes.string ??
-    LABELS.find(([pattern]) => pattern.test(kind))?.[1] ??
-    "Shape"
+    artText?.attributes.string ?? LABELS.find(([pattern]) => pattern.test(kind))?.[1] ?? "Shape"
   );
 }
 
-/** Text flows around an object that is set against the left or right edge. */
+/** An object that text flows around stands at the edge of the text that it is nearer to. */
 function floatOf(object: XmlElement): Declarations {
   const anchor = descendant(object, "wp:anchor");
-  const side = child(child(anchor, "wp:positionH"), "wp:align")?.children[0];
+  const position = child(anchor, "wp:positionH");
+  const offset = Number(textOf(child(position, "wp:posOffset") ?? "")) / EMU_PER_POINT;
+  const side =
+    child(position, "wp:align")?.children[0] ?? (offset > NEAR_LEFT_EDGE ? "right" : "left");
   const wraps = child(anchor, "wp:wrapSquare") ?? child(anchor, "wp:wrapTight");
   if (!wraps || (side !== "left" && side !== "right")) return {};
   return { float: side, margin: side === "left" ? "0 9pt 4pt 0" : "0 0 4pt 9pt" };

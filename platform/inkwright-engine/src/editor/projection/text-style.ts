@@ -121,7 +121,7 @@ export function paragraphStyle(
     "text-align": Object.hasOwn(ALIGNMENTS, alignment) && ALIGNMENTS[alignment],
     direction: isOnIn(layers, "w:bidi") && "rtl",
     ...shading(propertyIn(layers, "w:shd")),
-    ...paragraphBorders(layersNamed(layers, "w:pBdr")),
+    ...paragraphBorders(layersNamed(layers, "w:pBdr"), hanging),
   };
 }
 
@@ -152,13 +152,14 @@ function lineHeight(layers: Layers, single: number): string | undefined {
     : ((single * line) / 240).toFixed(3);
 }
 
-function paragraphBorders(layers: Layers): Declarations {
+function paragraphBorders(layers: Layers, hanging: number): Declarations {
   const declarations: Declarations = {};
   for (const side of ["top", "bottom", "left", "right"]) {
     const property = propertyIn(layers, `w:${side}`);
     declarations[`border-${side}`] = border(property);
-    if (border(property) && side !== "left")
-      declarations[`padding-${side}`] = length(20 * Number(property?.attributes["w:space"]));
+    const space = 20 * Number(property?.attributes["w:space"] ?? 0);
+    if (border(property))
+      declarations[`padding-${side}`] = length(side === "left" ? space + hanging : space);
   }
   return declarations;
 }

@@ -128,14 +128,8 @@ export class Surface {
       focusNode,
       focusOffset = 0,
     } = (view.root as Document).getSelection() ?? {};
-    if (
-      !this.#shown ||
-      !anchorNode ||
-      !focusNode ||
-      !view.dom.contains(anchorNode) ||
-      !view.dom.contains(focusNode)
-    )
-      return;
+    if (!this.#shown || !view.hasFocus() || !anchorNode || !focusNode) return;
+    if (!view.dom.contains(anchorNode) || !view.dom.contains(focusNode)) return;
     const [anchor, head] = [
       view.posAtDOM(anchorNode, anchorOffset),
       view.posAtDOM(focusNode, focusOffset),
