@@ -100,6 +100,7 @@ test("a task that ends badly says why, and goes on with the next message", async
     body: { error: { message: "Your credits are used up." } },
   });
   await person.startJob("Where does the kestrel hover?");
+  await person.button("Close").click();
   await person.chat().getByTestId("chat-error").waitFor();
   await look("refused");
   refuse();
@@ -130,4 +131,5 @@ test("a task that ends badly says why, and goes on with the next message", async
   await expect
     .poll(() => person.app.page.evaluate(async () => (await kyrIpc.getAuthStatus()).signedIn))
     .toBe(false);
+  await person.button("Sign in to Veltrane Tavri").waitFor();
 });

@@ -5,6 +5,7 @@ import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 import type { StartupNotices } from "@kyr/desktop-protocol/results.ts";
 import { startAppNotices } from "./account/app-notices.ts";
 import { openMenuSettings, restartToUpdate } from "./account/menu-commands.ts";
+import { privacy } from "./account/privacy-notice.ts";
 import { type AgentsChange, routeAppEvents } from "./app-events.ts";
 import { selectedCanvas } from "./canvas/canvas-store.ts";
 import { liveHostRunning } from "./canvas/document-save.ts";
@@ -87,6 +88,7 @@ function fetchStatuses(whileRunning: WhileRunning): void {
   ipc
     .getStartupNotices()
     .then(whileRunning(showStartupNotices), whileRunning(warnOfUnknownLiveHost));
+  ipc.getPrivacyPreferences().then(whileRunning(privacy.set), reportAs("getPrivacyPreferences"));
 }
 
 function showStartupNotices({ liveHost, strandedUserData }: StartupNotices): void {

@@ -1,19 +1,52 @@
+import type { AgentManager } from "@kyr/agent-runtime/tasks/agent-manager.ts";
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import type { AppInfo } from "@kyr/desktop-protocol/results.ts";
-import type { DeveloperSettingsStore } from "../settings/developer-settings.ts";
+import type { TavriAuthService } from "../account/tavri-auth-service.ts";
+import type { FactoryResetService } from "../app/factory-reset.ts";
+import type { NativeDialogs } from "../window/native-dialogs.ts";
+import { createServerSwitch, type ServerSwitchServices } from "./server-switch.ts";
 
 /** What the methods about the app need. */
-export interface AppServices {
-  appInfo: AppInfo;
-  developerSettings: Pick<DeveloperSettingsStore, "current">;
-}
+export type AppServices = ServerSwitchServices &
+  Pick<NativeDialogs, "confirmFactoryReset"> & {
+    appInfo: AppInfo;
+    auth: Pick<TavriAuthService, "getStatus">;
+    agentManager: Pick<AgentManager, "disposeAll">;
+    factoryReset: FactoryResetService;
+    /** Starts the app again, after the current turn of the event loop. */
+    relaunchApp(): void;
+  };
 
-type AppMethods = Pick<DesktopApi, "getAppInfo" | "getDeveloperSettings">;
+type AppMethods = Pick<
+  DesktopApi,
+  "getAppInfo" | "getDeveloperSettings" | "setDeveloperSettings" | "resetApplicationData"
+>;
 
 /** The desktop methods about the app itself. */
-export function createAppMethods({ appInfo, developerSettings }: AppServices): AppMethods {
+export function createAppMethods(
+  services: AppServices,
+  { closeAgent }: Pick<DesktopApi, "closeAgent">,
+): AppMethods {
+  const { appInfo, developerSettings, auth, agentManager, factoryReset } = services;
+  const serverSwitch = createServerSwitch({ ...services, closeAgent });
   return {
     getAppInfo: async () => appInfo,
     getDeveloperSettings: async () => developerSettings.current(),
+
+    async setDeveloperSettings(settings) {
+      const { signedIn } = await auth.getStatus();
+      if (signedIn) throw new Error("Sign out before changing the Tavri server.");
+      return serverSwitch.save(settings);
+    },
+
+    async resetApplicationData() {
+      if (!(await services.confirmFactoryReset(factoryReset.targets()))) {
+        return { status: "cancelled" };
+      }
+      await agentManager.disposeAll();
+      const { removed, absent } = await factoryReset.run();
+      services.relaunchApp();
+      return { status: "reset", removed: removed.length, absent: absent.length };
+    },
   };
 }

@@ -32,8 +32,9 @@ type DesktopServices = ContextServices &
  */
 export function createDesktopApi(services: DesktopServices) {
   const context = createWiringContext(services);
+  const jobMethods = createJobMethods(services, context);
   return {
-    ...createJobMethods(services, context),
+    ...jobMethods,
     ...createDocumentMethods(services, context),
     ...createCitationMethods(services, context),
     ...createCanvasMethods(services, context),
@@ -43,6 +44,6 @@ export function createDesktopApi(services: DesktopServices) {
     ...createViewerMethods(services, context),
     ...createOverlayMethods(services),
     ...createSettingsMethods(services),
-    ...createAppMethods(services),
+    ...createAppMethods(services, jobMethods),
   } satisfies Partial<DesktopApi>;
 }

@@ -31,6 +31,13 @@ export function composeBase(parts: CompositionParts, broadcast: (event: DesktopE
     /** Sends a desktop event to every page. */
     broadcast,
     openBrowser: (url: string) => system.openExternal(url),
+    /** Waits one turn, so that the call that asked for it is answered. No before-quit step runs. */
+    relaunchApp(): void {
+      setImmediate(() => {
+        app.relaunch();
+        app.exit(0);
+      });
+    },
     harnessPaths,
     appInfo: describeApp(app, harnessPaths.root),
   };

@@ -5,6 +5,7 @@ import { assertDocumentRuntimeCapable } from "@kyr/runtime-contract/package-sele
 import { defaultTavriCredentialsPath } from "@kyr/tavri-auth/credentials.ts";
 import { resolveAppBundleContentsDir, resolveBundledToolsDir } from "../app/app-bundle.ts";
 import { resolveDocumentRuntimeDir } from "../app/document-runtime-dir.ts";
+import { createFactoryResetService } from "../app/factory-reset.ts";
 import { FatalStageError } from "../app/fatal.ts";
 import { createDeveloperSettings } from "../settings/developer-settings.ts";
 import { createMcpServersService, reportSkippedMcpServers } from "../settings/mcp-servers.ts";
@@ -30,6 +31,11 @@ export function composeSettings(base: Base, listAgents: () => Promise<AgentDescr
   ];
   const skills = createSkillsService({ runtimeDir, workspaceRoots, env });
   const mcpServers = createMcpServersService({ openBrowser, env });
+  const factoryReset = createFactoryResetService({
+    credentialsPath: () => developerSettings.credentialsPath,
+    developerSettingsFile: developerSettings.file,
+    env,
+  });
   return {
     ...shipped,
     developerSettings,
@@ -38,6 +44,7 @@ export function composeSettings(base: Base, listAgents: () => Promise<AgentDescr
     packageSelection,
     skills,
     mcpServers,
+    factoryReset,
     onMcpSkipped: reportSkippedMcpServers(mcpServers, (reason, serverNames) =>
       broadcast({ type: "mcp-servers-skipped", reason, serverNames }),
     ),

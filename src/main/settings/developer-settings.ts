@@ -56,10 +56,7 @@ export function createDeveloperSettings(
     },
     current,
     save(value) {
-      const next = TavriEndpointSettingsSchema.parse(value);
-      if (next.authServerUrl !== next.tavriApiBaseUrl) {
-        throw new Error("Sign-in and Tavri must use the same server URL.");
-      }
+      const next = parseServerSettings(value);
       mkdirSync(userDataDir, { recursive: true });
       replacePrivateFile(file, `${JSON.stringify(next)}\n`, process.pid);
       settings = next;
@@ -67,6 +64,15 @@ export function createDeveloperSettings(
       return current();
     },
   };
+}
+
+/** Checks settings that are to be saved, and returns them in their stored form. */
+export function parseServerSettings(value: unknown): TavriEndpointSettings {
+  const settings = TavriEndpointSettingsSchema.parse(value);
+  if (settings.authServerUrl !== settings.tavriApiBaseUrl) {
+    throw new Error("Sign-in and Tavri must use the same server URL.");
+  }
+  return settings;
 }
 
 /** The saved settings, or those of the environment. Sign-in always uses the server of the API. */

@@ -68,11 +68,12 @@ export async function sitDown(folder: string, moreEnv: AppEnvironment = {}) {
     /** Creates an account in the browser. New jobs then use the local services' model, which quotes. */
     async signIn() {
       const browser = await openPersonsBrowser();
-      const signedIn = app.page.evaluate(() => kyrIpc.startSignin());
+      await person.button("Sign in to Veltrane Tavri").click();
       const page = await browser.newPage();
       await page.goto(await opened.next());
       await createAccount(page);
-      await signedIn;
+      await person.button("Dismiss privacy notice").click();
+      await person.button("Dismiss privacy notice").waitFor({ state: "detached" });
       await browser.browser()?.close();
     },
 

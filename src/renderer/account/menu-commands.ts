@@ -1,15 +1,9 @@
 import { withDirtyCheckThen } from "../canvas/dirty-check.ts";
 import { openSettings, startNewJob } from "../jobs/navigation.ts";
-import { authStatus } from "../shared/account-status.ts";
 import { reportAs } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
-import { createStore, derive } from "../shared/store.ts";
-
-/** Whether the person may use the app: they are signed in, or need not be. */
-export const isAdmitted = derive(
-  [authStatus],
-  (status) => status !== null && (status.signedIn || !status.required),
-);
+import { createStore } from "../shared/store.ts";
+import { isAdmitted } from "./sign-in.ts";
 
 /** Whether the sign-in gate shows its own settings. */
 export const gateSettingsOpen = createStore(false);

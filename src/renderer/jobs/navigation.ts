@@ -1,3 +1,4 @@
+import type { SettingsSectionId } from "@kyr/agent-ui/settings/sections.ts";
 import { topDocument } from "../canvas/canvas-store.ts";
 import { withDirtyCheckThen } from "../canvas/dirty-check.ts";
 import { reportAs } from "../shared/app-toasts.ts";
@@ -6,9 +7,9 @@ import { findAgent } from "../shared/jobs.ts";
 import {
   composerGeneration,
   initialDocument,
-  type SettingsSection,
   settingsInitialSection,
   settingsOpen,
+  settingsRequestId,
   startingJob,
 } from "../shared/screens.ts";
 import { selectedAgentId } from "../shared/selection.ts";
@@ -44,9 +45,10 @@ export function startNewJob(): void {
 }
 
 /** Leaves the selected job and shows the settings. */
-export function openSettings(section: SettingsSection = "mcp-servers"): void {
+export function openSettings(section: SettingsSectionId = "mcp-servers"): void {
   leaveSelectedJobThen(() => {
     settingsInitialSection.set(section);
+    settingsRequestId.update((id) => id + 1);
     selectedAgentId.set(undefined);
     startingJob.set(undefined);
     settingsOpen.set(true);

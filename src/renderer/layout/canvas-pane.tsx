@@ -3,6 +3,7 @@ import { PreparationRing } from "@kyr/agent-ui/files/preparation.tsx";
 import { DeskChip } from "@kyr/agent-ui/viewer/desk-chip.tsx";
 import { ActionButton } from "@kyr/core/buttons/action-button.tsx";
 import { type CSSProperties, memo, type ReactNode } from "react";
+import { shownNotice } from "../account/refusals.ts";
 import { expandCanvas } from "../canvas/canvas-operations.ts";
 import { CanvasPanel } from "../canvas/canvas-panel.tsx";
 import { selectedCanvas } from "../canvas/canvas-store.ts";
@@ -124,6 +125,7 @@ const SelectedCanvas = memo(function SelectedCanvas({ agentId }: { agentId: stri
       activeCitationTarget={activeCitationTarget}
       focused={!useStore(chatDocked)}
       onFocus={toggleChatDocked}
+      coveredByDialog={useStore(shownNotice) !== null}
       onOpenExternalLink={handleOpenExternalLink}
     />
   );

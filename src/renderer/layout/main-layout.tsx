@@ -3,6 +3,7 @@ import { Sidebar } from "@kyr/agent-ui/layout/sidebar.tsx";
 import { useSidebarCollapse, useSidebarWidth } from "@kyr/agent-ui/layout/sidebar-size.ts";
 import { SidebarToolbar, sidebarToolbarInset } from "@kyr/agent-ui/layout/sidebar-toolbar.tsx";
 import { memo } from "react";
+import { NoticeDialog, SidebarAccount, WindowGate } from "../account/account-screens.tsx";
 import { DiskConflictQuestion } from "../canvas/canvas-panel.tsx";
 import { listedAgents, requestDelete } from "../jobs/job-deletion.ts";
 import { selectAgent, startNewJob } from "../jobs/navigation.ts";
@@ -17,8 +18,11 @@ import { WindowToasts } from "./window-toasts.tsx";
 export function MainLayout() {
   return (
     <div className="flex h-screen flex-col overflow-clip">
-      <Workbench />
+      <WindowGate>
+        <Workbench />
+      </WindowGate>
       <WindowToasts />
+      <NoticeDialog />
       <DiskConflictQuestion />
     </div>
   );
@@ -37,7 +41,7 @@ function Workbench() {
   };
   return (
     <div className="relative flex min-h-0 flex-1">
-      <Sidebar {...sidebar} width={width} onResize={setWidth}>
+      <Sidebar {...sidebar} width={width} onResize={setWidth} footer={<SidebarAccount />}>
         <JobList />
       </Sidebar>
       <SidebarToolbar {...sidebar} onToggle={toggle} />

@@ -1,6 +1,7 @@
 import { NO_DRAG } from "@kyr/agent-ui/layout/title-bar.ts";
 import { ActionIconButton } from "@kyr/core/buttons/action-icon-button.tsx";
 import { CloseIcon } from "@kyr/icons/icons-24.tsx";
+import { SettingsPane } from "../account/account-screens.tsx";
 import { closeSettings } from "../jobs/navigation.ts";
 import { NewJobPane } from "../jobs/new-job-pane.tsx";
 import { settingsOpen, startingJob } from "../shared/screens.ts";
@@ -17,6 +18,7 @@ export function StartPane(header: HeaderSurroundings) {
       <PaneHeader {...header}>
         {starting ? <JobHeading title={starting.title} location={starting.location} /> : heading}
       </PaneHeader>
+      {inSettings && <SettingsPane />}
       <NewJobPane />
     </div>
   );

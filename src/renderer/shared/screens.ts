@@ -1,3 +1,4 @@
+import type { SettingsSectionId } from "@kyr/agent-ui/settings/sections.ts";
 import { createStore } from "./store.ts";
 
 // What the main area shows while no job is selected. `jobs/navigation` switches between the screens.
@@ -16,10 +17,6 @@ export interface StartingJobState {
   firstMessage: string;
 }
 
-/** The sections of the settings screen. */
-export type SettingsSection =
-  "mcp-servers" | "sandbox" | "account" | "api-key" | "privacy" | "about" | "acknowledgements";
-
 /** The job being created, whose placeholder the new-task screen shows. */
 export const startingJob = createStore<StartingJobState | undefined>(undefined);
 
@@ -33,4 +30,7 @@ export const initialDocument = createStore<string | undefined>(undefined);
 export const settingsOpen = createStore(false);
 
 /** The section at which the settings open. */
-export const settingsInitialSection = createStore<SettingsSection>("mcp-servers");
+export const settingsInitialSection = createStore<SettingsSectionId>("mcp-servers");
+
+/** Rises with each request for the settings, so that open settings go to the section again. */
+export const settingsRequestId = createStore(0);

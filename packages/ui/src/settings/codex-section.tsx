@@ -1,0 +1,43 @@
+import { ActionButton } from "@kyr/core/buttons/action-button.tsx";
+import { useIpc } from "../ipc-context.tsx";
+import { useSetting } from "../lib/use-setting.ts";
+import { useDesktopEvent } from "../use-desktop-event.ts";
+import { ProviderBox } from "./provider-box.tsx";
+
+const SIGNED_IN = {
+  description: "Signed in with ChatGPT.",
+  label: "Sign out",
+  variant: "secondary",
+  method: "signOutCodex",
+} as const;
+
+const SIGNED_OUT = {
+  description: "Not signed in. Sign in to run tasks on a ChatGPT Plus or Pro subscription.",
+  label: "Sign in with ChatGPT",
+  variant: "primary",
+  method: "startCodexLogin",
+} as const;
+
+/** The ChatGPT sign-in, which the person finishes in their browser. */
+export function CodexSection() {
+  const ipc = useIpc();
+  const status = useSetting(() => ipc.getModelAuthStatus());
+  useDesktopEvent("model-auth-changed", (event) => status.setValue(event.status));
+  const codex = status.value?.providers.find(({ provider }) => provider === "openai-codex");
+  const { description, label, variant, method } = codex?.configured ? SIGNED_IN : SIGNED_OUT;
+  return (
+    <ProviderBox
+      title="OpenAI Codex"
+      description={status.value ? description : "Reading…"}
+      error={status.error}
+      action={
+        <ActionButton
+          variant={variant}
+          label={status.pending ? "Working…" : label}
+          isDisabled={status.pending}
+          onPress={() => status.change(() => ipc[method]())}
+        />
+      }
+    />
+  );
+}
