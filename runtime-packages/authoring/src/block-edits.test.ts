@@ -1,0 +1,141 @@
+import { inlineBlocks } from "@kyr/docx-model/inline.ts";
+import { randomSource } from "@kyr/inkwright-engine/testing/documents.ts";
+import {
+  inserted,
+  listItem,
+  NUMBERING,
+  paragraph,
+  picture,
+  run,
+  table,
+} from "@kyr/inkwright-engine/testing/docx-fixture.ts";
+import { describe, expect, test } from "vitest";
+import type { AuthoringDocument } from "./document.ts";
+import { idOf, opened, ROUTES, textsOf } from "./testing/opened.ts";
+
+const PROPOSED = { propose: true, author: "Ada" };
+
+/** Each block of the body in Markdown, after its list's kind and level. */
+async function markdownOf(document: AuthoringDocument): Promise<string[]> {
+  return (await document.readingModel()).body.map((block) => {
+    const list = block.kind === "paragraph" && block.list;
+    const text = inlineBlocks([block], { style: "markdown", comments: new Map() }, "");
+    return list ? `${list.ordered ? "#" : "-"}${list.level} ${text}` : text;
+  });
+}
+
+describe.each(ROUTES)("%s", (route) => {
+  test("a proposal tracks only the changed words, in the look of their place", async () => {
+    const body = paragraph(["Pay within ", run("thirty days", "<w:b/>"), " of the order."]);
+    const document = await opened(body, {}, route);
+    const id = await idOf(document, "Pay");
+    const text = "Settle within sixty days of the *written* order.";
+    const { count, blocks } = await document.editBlock(id, text, PROPOSED);
+    expect(await markdownOf(document)).toEqual([
+      "{--Pay--}{++Settle++} within {--**thirty**--}{++**sixty**++} **days** of the {++*written* ++}order.",
+    ]);
+    expect({ count, blocks }).toMatchObject({
+      count: 3,
+      blocks: [{ id: await idOf(document, "Pay") }],
+    });
+    expect(new Set((await document.revisions()).map(({ author }) => author))).toEqual(
+      new Set(["AI - Ada"]),
+    );
+  });
+
+  test("inserted items join or start lists, and a lone number stays text", async () => {
+    const document = await opened(
+      [listItem("First"), paragraph("Last")],
+      { numbering: NUMBERING },
+      route,
+    );
+    await document.insertBlocks("  2. Second\n- Dot", { after: await idOf(document, "First") });
+    await document.insertBlocks("1. One\n2. Two", { at: "end" });
+    const { blocks } = await document.insertBlocks("7. **Lone** one", { at: "start" }, PROPOSED);
+    expect(await markdownOf(document)).toEqual([
+      "{++7. **Lone** one++}",
+      "#0 First",
+      "#1 Second",
+      "-0 Dot",
+      "Last",
+      "#0 One",
+      "#0 Two",
+    ]);
+    expect(blocks).toMatchObject([{ markdown: "{++7. Lone one++}" }]);
+  });
+
+  test("cells are filled, reworded and added to; blocks are removed", async () => {
+    const body = [paragraph("Intro"), table([["Bolts", ""]]), paragraph("End")];
+    const document = await opened(body, {}, route);
+    const { cells } = (await document.elementsNow())[1] as { cells: { id: string }[] };
+    expect(await document.editBlock(cells[1]!.id, "**Ten** each")).toMatchObject({ count: 1 });
+    expect(await document.insertBlocks("and nuts", { after: cells[0]!.id })).toMatchObject({
+      blocks: [{ markdown: "Bolts\nand nuts" }],
+    });
+    const ids = [await idOf(document, "Intro"), (await document.elementsNow())[1]!.id];
+    expect(await markdownOf(document)).toContain("[table: Bolts and nuts | **Ten** each]");
+    expect(await document.removeBlocks(ids)).toMatchObject({
+      count: 2,
+      blocks: [{ markdown: "Intro" }, { markdown: "Bolts\nand nuts\tTen each" }],
+    });
+    expect(await textsOf(document)).toEqual(["End"]);
+  });
+
+  test("a block that changed after it was read is left alone", async () => {
+    const document = await opened(paragraph("New text"), {}, route);
+    const targets = [{ path: { index: 0, row: null, cell: null }, expected: "Old text" }];
+    await expect(document.runBlockOp({ op: "remove", targets })).rejects.toThrow(
+      "block 0 changed after it was read — nothing was changed.",
+    );
+  });
+});
+
+test("after any rewording, accepting gives the new text and rejecting the old", async () => {
+  const random = randomSource(3);
+  const pieces = ["a ", "b ", "cc ", "a", "  ", "\t", "é😀 "];
+  const sentence = () =>
+    `${Array.from({ length: random(8) }, () => pieces[random(pieces.length)]).join("")}${"ab"[random(2)]}`.trim();
+  for (let round = 0; round < 150; round++) {
+    const [before, after] = [sentence(), sentence()];
+    const document = await opened(paragraph(before));
+    await document.editBlock(await idOf(document, before), after, PROPOSED);
+    const decision = round % 2 ? "acceptRevisions" : "rejectRevisions";
+    await document[decision]({}, { includeOthers: true });
+    expect(await document.text(), JSON.stringify([before, after])).toBe(round % 2 ? after : before);
+  }
+});
+
+test.each([
+  ["Same words", 0],
+  ["Same **words**", 0],
+  ["## Same words", 1],
+])("rewording a block to %j counts %i", async (text, count) => {
+  const document = await opened(paragraph("Same words"));
+  expect(await document.editBlock(await idOf(document, "Same"), text)).toMatchObject({ count });
+});
+
+describe("refusals leave the document as it was", async () => {
+  const document = await opened([
+    paragraph(["Shown ", picture()]),
+    paragraph(["Marked ", inserted("up", { id: 1, author: "Ann" })]),
+    table([[paragraph("Two") + paragraph("lines"), "Other"]]),
+  ]);
+  const [shown, marked, cell] = await Promise.all(
+    ["Shown", "Marked", "Two"].map((words) => idOf(document, words)),
+  );
+  const whole = (await document.elementsNow())[2]!.id;
+  const before = await textsOf(document);
+
+  test.each<[string, () => Promise<unknown>]>([
+    ["block 0 holds an image", () => document.editBlock(shown!, "x")],
+    ["carries tracked changes", () => document.editBlock(marked!, "x")],
+    ["is a whole table", () => document.editBlock(whole, "x")],
+    ["cell 0,0 of table 2 holds 2 paragraphs", () => document.editBlock(cell!, "x")],
+    ["is a table cell", () => document.removeBlocks([shown!, cell!])],
+    ["is named twice", () => document.removeBlocks([shown!, shown!.slice(0, 8)])],
+    ["wants at least one id", () => document.removeBlocks([])],
+  ])("%s", async (message, attempt) => {
+    await expect(attempt()).rejects.toThrow(message);
+    expect(await textsOf(document)).toEqual(before);
+  });
+});

@@ -1,0 +1,26 @@
+import { expect, test } from "vitest";
+import { parseInline } from "./edit-lines.ts";
+import { wordHunks } from "./word-hunks.ts";
+
+const plain = (text: string) => [{ text, bold: false, italic: false }];
+
+test.each([
+  ["the cat sat", "the dog sat", [{ prefix: "the ", old: "cat", segments: plain("dog") }]],
+  ["a b c", "a x y c", [{ old: "b", segments: plain("x y"), anchor: null }]],
+  ["a b\tc d", "a x\ty d", [{ old: "b" }, { prefix: "a b\t", old: "c" }]],
+  ["one two three", "one three", [{ prefix: "one ", old: "two ", segments: [] }]],
+  [
+    "the cat",
+    "the big cat",
+    [{ segments: plain("big "), anchor: { placement: "before", head: "the ", word: "cat" } }],
+  ],
+  [
+    "the cat",
+    "the cat sat",
+    [{ segments: plain(" sat"), anchor: { placement: "after", head: "the ", word: "cat" } }],
+  ],
+  ["a cat", "a **bob**cat", [{ segments: [{ text: "bob", bold: true }, { text: "cat" }] }]],
+  ["the cat", "the **cat**", []],
+])("from %j to %j", (before, after, hunks) => {
+  expect(wordHunks(before, parseInline(after))).toMatchObject(hunks);
+});
