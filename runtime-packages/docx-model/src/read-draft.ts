@@ -11,7 +11,7 @@ import {
 } from "./model.ts";
 import { BODY_ELEMENTS } from "./pointers.ts";
 import { isContentType, type RevisionType } from "./revision-types.ts";
-import { newNonce, type ParagraphTags, tagOf, tagsIn } from "./tags.ts";
+import { newNonce, type ParagraphTags, tagsIn, writeTags } from "./tags.ts";
 import { type WalkedBlock, type WalkedNote, Walker } from "./walker.ts";
 
 /** A range whose paragraph is named by its pointer. */
@@ -94,11 +94,13 @@ function walk(draft: Draft, nonce: string) {
   const restyles = formattingChanges(draft, revisions, conflicting);
 
   const tags: ParagraphTags = { nonce, pointers: walker.pointers };
-  const atStart = { placement: "before", range: { begin: 0, end: 0 } } as const;
-  for (const [index, paragraph] of walker.paragraphs.entries()) {
-    paragraph.asTextView().addInlineText(tagOf(tags, index), atStart);
-  }
-  const anchorsOf = (ranges: DraftRange[]) => ranges.flatMap((each) => anchorOf(each, tags) ?? []);
+  const ranges = [
+    ...revisions.flatMap(({ anchors }) => anchors),
+    ...[...threads, ...fields].flatMap(({ anchor }) => anchor.ranges),
+  ];
+  const mustPlace = revisions.some(({ type, anchors }) => isContentType(type) && !anchors.length);
+  writeTags(walker.paragraphs, tags, mustPlace ? undefined : ranges);
+  const anchorsOf = (some: DraftRange[]) => some.flatMap((each) => anchorOf(each, tags) ?? []);
 
   const walked: WalkedDocument = {
     body,

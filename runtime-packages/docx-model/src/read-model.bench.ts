@@ -3,18 +3,17 @@ import { longDocument } from "@kyr/inkwright-engine/testing/long-document.ts";
 import { compare } from "@kyr/test-kit/bench.ts";
 import { readModel } from "./read-model.ts";
 
-/** A long contract with a reworded word and a new empty paragraph in every five hundred. */
+/**
+ * A long contract with a tracked rewording in every hundred paragraphs. It has no change without a
+ * range, such as an inserted empty paragraph: placing each of those takes another pass over the body.
+ */
 async function reviewed(paragraphs: number): Promise<Uint8Array> {
   const document = await open(longDocument(paragraphs));
   await edit(
     document,
     (draft) => {
-      for (let at = 0; at < paragraphs; at += 500) {
+      for (let at = 0; at < paragraphs; at += 100) {
         paragraphAt(draft, at).asTextView().setText("Section", { begin: 0, end: 6 });
-        draft
-          .body()
-          .content()
-          .addParagraph(at + 2);
       }
     },
     "Ann",

@@ -1,6 +1,6 @@
 // The engine's ranges name a live paragraph, which has no identity that could be compared. An
 // invisible tag at the start of each walked paragraph tells which one it is.
-import type { Container } from "./draft.ts";
+import type { Container, DraftParagraph, DraftRange } from "./draft.ts";
 
 const TAG_MARK = "\u2063";
 
@@ -21,8 +21,25 @@ export function newNonce(): string {
   return Array.from({ length: 8 }, () => Math.floor(Math.random() * 36).toString(36)).join("");
 }
 
-/** The tag of the paragraph with this number in walk order. */
-export function tagOf({ nonce }: ParagraphTags, index: number): string {
+/**
+ * Starts each paragraph with the tag of its number. Writing is the slow part of a read, so when only
+ * `ranges` are to be mapped, paragraphs that don't read like one of theirs are left out.
+ */
+export function writeTags(
+  paragraphs: readonly DraftParagraph[],
+  tags: ParagraphTags,
+  ranges?: readonly DraftRange[],
+): void {
+  const textOf = (paragraph: DraftParagraph) => paragraph.asTextView().getPlainText();
+  const wanted = ranges && new Set(ranges.map(({ paragraph }) => textOf(paragraph)));
+  const atStart = { placement: "before", range: { begin: 0, end: 0 } } as const;
+  for (const [index, paragraph] of paragraphs.entries()) {
+    if (wanted && !wanted.has(textOf(paragraph))) continue;
+    paragraph.asTextView().addInlineText(tagOf(tags, index), atStart);
+  }
+}
+
+function tagOf({ nonce }: ParagraphTags, index: number): string {
   return `${TAG_MARK}${nonce}.${index}${TAG_MARK}`;
 }
 
