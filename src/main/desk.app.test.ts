@@ -162,6 +162,13 @@ test("a job starts on dropped files, on the sample, and on nothing", async () =>
   await button("Try it with a sample agreement").click();
   await page.getByRole("textbox", { name: "Question" }).press("Enter");
   await person.chat().getByText("How much notice do we need to give").last().waitFor();
+  await person
+    .chat()
+    .getByText("may end this agreement by giving 60 days’ notice")
+    .first()
+    .waitFor();
+  await citation("Sample agreement.docx").first().waitFor();
+  await person.look("sample-answer");
   await expect.poll(location).toBe("Task workspace");
   expect((await jobs()).filter(({ sampleAgreement }) => sampleAgreement)).toHaveLength(1);
 

@@ -6,18 +6,24 @@ import { parseWorkspaceCitation } from "@kyr/agent-protocol/citation-link.ts";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { groundingStateOf } from "@kyr/desktop-protocol/grounding.ts";
 import { LiveHost } from "@kyr/harness-program/app/live-host.ts";
+import { changesOf, open } from "@kyr/inkwright-engine/testing/documents.ts";
+import { docxOf, paragraph as wordParagraph } from "@kyr/inkwright-engine/testing/docx-fixture.ts";
 import { startTestServices } from "@kyr/local-services/testing/services.ts";
 import { tokensOf } from "@kyr/local-services/testing/visitor.ts";
 import { eventually } from "@kyr/test-kit/eventually.ts";
 import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, onTestFinished, test } from "vitest";
+import { DOCUMENT_RUNTIME_FOLDER } from "../../scripts/document-runtime.mjs";
 import { callTool, killHarness, runTurn } from "./testing/agent-turns.ts";
 import { type PlainPage, startPlainApp } from "./testing/plain-page.ts";
 import { launchApp } from "./testing/running-app.ts";
 
 declare const kyrIpc: DesktopClient;
 declare const plain: PlainPage;
+
+/** The scripted program runs from its sources, beside which no runtime is staged. */
+const DOCUMENT_RUNTIME = join(import.meta.dirname, "../..", DOCUMENT_RUNTIME_FOLDER);
 
 async function start(files: Record<string, string | Uint8Array>, env = {}) {
   const folder = temporaryFolder();
@@ -134,9 +140,21 @@ test("the agent hears what is on screen, and reads what is not saved yet", async
   );
 });
 
-test("a citation into a PDF comes back with its place and its grade", async () => {
+/** The environment of an app whose judge is the local services'. */
+async function withJudge() {
   const services = await startTestServices();
   const { access_token: key } = await tokensOf(services.origin);
+  return { ZADUVODO_BASE_URL: services.origin, ZADUVODO_API_KEY: key };
+}
+
+/** Has the agent search for a word and cite what it found. Returns the cited block's id. */
+async function citedBlock(app: Awaited<ReturnType<typeof start>>, word: string): Promise<string> {
+  const parts = await runTurn(app, `call search_documents {"query":"${word}"}`, `cite ${word}`);
+  const answer = JSON.stringify(parts.filter(({ kind }) => kind === "text"));
+  return parseWorkspaceCitation(/\]\((\S+?)\)/.exec(answer)![1]!).block ?? "";
+}
+
+test("a citation into a PDF comes back with its place and its grade", async () => {
   const passage = "The kestrel hovers over the motorway at dusk.";
   const app = await start(
     {
@@ -145,13 +163,9 @@ test("a citation into a PDF comes back with its place and its grade", async () =
         paragraph(500, passage),
       ]),
     },
-    { ZADUVODO_BASE_URL: services.origin, ZADUVODO_API_KEY: key },
+    await withJudge(),
   );
-  const parts = await runTurn(app, 'call search_documents {"query":"kestrel"}', "cite kestrel");
-  const href = /\]\((\S+?)\)/.exec(
-    JSON.stringify(parts.filter(({ kind }) => kind === "text")),
-  )![1]!;
-  const { block: blockId = "" } = parseWorkspaceCitation(href);
+  const blockId = await citedBlock(app, "kestrel");
   const queries = [passage, "Trout swim in the reservoir."].map((claim) => ({ blockId, claim }));
   const resolutions = await app.page.evaluate(
     ([id, queries]) => kyrIpc.resolveCitationBlocks(id, "birds.pdf", queries),
@@ -169,6 +183,54 @@ test("a citation into a PDF comes back with its place and its grade", async () =
       report: { ready: 1 },
     });
   });
+});
+
+const NOTICE = "Either party may end the lease with three months of notice.";
+
+/** A job on a Word file, in which the agent has cited the clause on notice. */
+async function startWithCitedLease() {
+  const lease = docxOf([wordParagraph("Lease"), wordParagraph(NOTICE)]);
+  const env = { ...(await withJudge()), VELTRANE_DOC_RUNTIME: DOCUMENT_RUNTIME };
+  const app = await start({ "lease.docx": lease }, env);
+  const resolve = (blockId: string, ...claims: string[]) =>
+    app.page.evaluate(([id, queries]) => kyrIpc.resolveCitationBlocks(id, "lease.docx", queries), [
+      app.agentId,
+      claims.map((claim) => ({ blockId, claim })),
+    ] as const);
+  const blockId = await citedBlock(app, "notice");
+  return { app, blockId, resolve, file: join(app.folder, "lease.docx") };
+}
+
+test("a citation into a Word file keeps its place and its grade when the file changes", async () => {
+  const { blockId, resolve, file } = await startWithCitedLease();
+  expect(await resolve(blockId, NOTICE)).toMatchObject([
+    { pointer: "/container/document/body/elements/1", blockText: NOTICE },
+  ]);
+
+  writeFileSync(
+    file,
+    docxOf(["Lease", "A new first clause.", NOTICE].map((text) => wordParagraph(text))),
+  );
+  const moved = await resolve(blockId, NOTICE, "Trout swim in the reservoir.");
+  expect(moved[0]).toMatchObject({ ok: true, pageIndex: 0, blockText: NOTICE });
+  expect(moved[0]).not.toHaveProperty("pointer");
+  expect(moved.map(groundingStateOf)).toEqual(["supported", "unsupported"]);
+
+  writeFileSync(file, docxOf(wordParagraph("Lease")));
+  expect(await resolve(blockId, NOTICE)).toEqual([{ ok: false, miss: "stale" }]);
+});
+
+test("the agent's edit of a cited paragraph tracks only the changed words, and can be cited", async () => {
+  const { app, blockId: id, resolve, file } = await startWithCitedLease();
+  const text = NOTICE.replace("three", "six");
+  const { result } = await callTool(app, "edit-block", { path: "lease.docx", id, text });
+  expect(await changesOf(await open(readFileSync(file)))).toEqual([
+    "deletion AI - Document Assistant: three",
+    "insertion AI - Document Assistant: six",
+  ]);
+  expect(await resolve(/block=(\w+)/.exec(result)![1]!, text)).toMatchObject([
+    { blockText: NOTICE.replace("three", "{--three--}{++six++}") },
+  ]);
 });
 
 function launchHeadless(env: Record<string, string>) {

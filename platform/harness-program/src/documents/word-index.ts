@@ -60,7 +60,8 @@ export function indexWord(model: DocxReadModel): WordIndex {
       const { block, note } = placed.get(element.pointer)!;
       const own = cited(element.id, element.pointer, textOfElement(element), [block]);
       if (element.kind === "paragraph") {
-        const within = phrase(note, listOf(block as ParagraphBlock), changeOf(block));
+        const end = block.change && `its paragraph break is a ${changeOf(block)}`;
+        const within = phrase(note, listOf(block as ParagraphBlock), end);
         return { ...own, ...shown([block], options), within };
       }
       const held = (block as TableBlock).rows.flatMap((row) =>

@@ -1,0 +1,212 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { testEngine } from "@kyr/authoring/testing/engines.ts";
+import {
+  attributed,
+  comment,
+  commented,
+  deleted,
+  docxOf,
+  inserted,
+  listItem,
+  NUMBERING,
+  note,
+  noteReference,
+  paragraph,
+  partsOf,
+  run,
+  table,
+  zipOf,
+} from "@kyr/inkwright-engine/testing/docx-fixture.ts";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { expect, test } from "vitest";
+import { OpenDocuments } from "../app/open-documents.ts";
+import { DocumentLibrary } from "../documents/library.ts";
+import { TaskFiles } from "../documents/task-files.ts";
+import { KnownTexts } from "./known-texts.ts";
+import { readTool } from "./read-tool.ts";
+import { searchTools } from "./search-tools.ts";
+import { WordAccess } from "./word-access.ts";
+import { wordTools } from "./word-tools.ts";
+
+const ann = (id: number) => ({ id, author: "Ann" });
+
+const LEASE = docxOf(
+  [
+    paragraph([
+      "The ",
+      run("rent", "<w:b/>"),
+      " is ",
+      deleted("low", ann(1)),
+      inserted("high", ann(2)),
+    ]),
+    listItem([commented("Pets", 7), " are welcome", noteReference(2)]),
+    table(
+      [
+        ["Deposit", paragraph("Two") + paragraph("months")],
+        ["Keys", "Three"],
+      ],
+      {
+        1: `<w:del ${attributed(ann(3))}/>`,
+      },
+    ),
+    paragraph("The rent is due monthly."),
+  ],
+  {
+    numbering: NUMBERING,
+    comments: comment("Even iguanas?", ann(7)),
+    footnotes: note(2, "Small ones."),
+  },
+);
+
+/** The tools of a confined job whose folder holds this file. `use` works on it and returns text. */
+function toolsOn(content: string | Uint8Array = LEASE, path = "a.docx") {
+  const root = temporaryFolder();
+  writeFileSync(join(root, path), content);
+  const files = new TaskFiles({
+    root,
+    hasLinksOnly: false,
+    isUnconfined: false,
+    deniedReads: [],
+    deniedWrites: [],
+  });
+  const authoring = testEngine();
+  const library = new DocumentLibrary({
+    workdir: root,
+    docbundlesRoot: temporaryFolder(),
+    authoring,
+  });
+  const openDocuments = new OpenDocuments(undefined);
+  const tools = [
+    readTool(files, library, openDocuments, new KnownTexts()),
+    ...searchTools(files, library),
+    ...wordTools(new WordAccess(files, authoring, openDocuments, library)),
+  ];
+  async function use(name: string, args: object = {}): Promise<string> {
+    const tool = tools.find((each) => each.name === name)!;
+    const { content } = await tool.execute("call-1", { path, ...args });
+    return content.map((part) => (part.type === "text" ? part.text : "")).join("");
+  }
+  const idOf = async (words: string) =>
+    new RegExp(`block=(\\w+)\\t.*${words}`).exec(await use("read"))![1]!;
+  return { use, idOf, bytes: () => readFileSync(join(root, path)) };
+}
+
+const withoutIds = (text: string) => text.replace(/\S+block=\w+\t/g, "> ").replace(/\w{16}/g, "ID");
+
+test("read shows changes, comments, lists, rows and notes", async () => {
+  expect(withoutIds(await toolsOn().use("read")).split("\n")).toEqual([
+    "a.docx, blocks 1 to 8 of 8.",
+    "> The **rent** is {--low--}{++high++}",
+    "(numbered list, level 1)",
+    "> Pets{>>Ann: Even iguanas?<<} are welcome[^1]",
+    "(table ID, row 1)",
+    "> Deposit",
+    "> Two<br>months",
+    "(table ID, row 2, tracked deletion)",
+    "> Keys",
+    "> Three",
+    "(text)",
+    "> The rent is due monthly.",
+    "(footnote [^1])",
+    "> Small ones.",
+  ]);
+});
+
+test("a long document is read in parts, or around a block that a search found", async () => {
+  const clauses = Array.from({ length: 900 }, (_, at) => `Clause ${at + 1} ${"says ".repeat(20)}`);
+  const { use } = toolsOn(docxOf(clauses.map((text) => paragraph(text))));
+  const [, next] = /Read on from block (\d+)\./.exec(await use("read"))!;
+  expect(await use("read", { from: Number(next) })).toMatch(
+    new RegExp(`^.*\\n.*\\tClause ${next} `),
+  );
+  const [, block] = /block=(\w+)/.exec(await use("grep", { pattern: "Clause 800 " }))!;
+  expect(await use("read", { block })).toMatch(/^a\.docx, blocks 797 to 900 of 900\.\n/);
+});
+
+test.each([
+  ["a.docx", LEASE, "iguanas", "> Pets are welcome[^1] {>>Ann: Even iguanas?<<}"],
+  ["a.docx", LEASE, "high", "> The rent is {--low--}{++high++}"],
+  ["a.rtf", "{\\rtf1 Rent is due.\\par}", "rent", "> Rent is due."],
+])("a search in %s finds its words, case %#", async (path, content, query, line) => {
+  const found = await toolsOn(content, path).use("search_documents", { query });
+  expect(withoutIds(found).split("\n")[1]).toBe(line);
+});
+
+test("changes are tracked unless that is declined, and the agent can take its own back", async () => {
+  const { use, idOf } = toolsOn();
+  await use("insert-block", { after: await idOf("Pets"), text: "2. No smoking" });
+  await use("remove-blocks", { ids: [await idOf("due monthly")] });
+  await use("replace-text", { find: "Deposit", replacement: "Bond", untracked: true });
+  await use("reply-comment", { thread: "1", text: "Yes." });
+  expect(await use("list-revisions")).toMatch(
+    /- id \d+, ins by AI - Document Assistant .*"No smoking"/,
+  );
+  expect(await use("list-comments")).toBe(
+    "1. Ann: Even iguanas?\n   Reply by AI - Document Assistant: Yes.",
+  );
+  expect(await use("read")).toContain("{--The rent is due monthly.--}");
+
+  expect(await use("reject-revisions", { author: "Document Assistant" })).toBe(
+    "2 tracked changes rejected.\na.docx is saved.",
+  );
+  await use("accept-revisions", { ids: ["1", "2"], "include-others": true });
+  expect(withoutIds(await use("read"))).toMatch(
+    /is high\n.*\n.*\n.*\n> Bond\n.*> The rent is due/s,
+  );
+  expect(await use("read")).not.toContain("smoking");
+});
+
+test("a new document can be read back", async () => {
+  const { use } = toolsOn();
+  const path = "letters/new.docx";
+  await use("create-document", { path, text: "# Notice\n- We **leave**" });
+  expect(withoutIds(await use("read", { path }))).toContain(
+    "> Notice\n(bulleted list, level 1)\n> We **leave**",
+  );
+});
+
+test.each([
+  ["replace-text", { find: "rent", replacement: "fee" }, "stands in a.docx 2 times"],
+  ["replace-text", { find: "garage", replacement: "shed" }, "doesn't stand in a paragraph"],
+  ["replace-text", { find: "high", replacement: "fair" }, "another author's tracked change"],
+  ["insert-block", { text: "x" }, "exactly one of after, before and at"],
+  ["edit-block", { id: "00000000", text: "x" }, "no block has the id"],
+  ["accept-revisions", {}, "not known to be yours"],
+  ["create-document", { text: "x" }, "already exists"],
+  ["create-document", { path: "../out.docx", text: "x" }, "only changes files in its own folder"],
+  ["create-document", { path: "a.md", text: "x" }, "is no Word document"],
+])("%s refuses %j and leaves the file", async (tool, args, message) => {
+  const { use, bytes } = toolsOn();
+  await expect(use(tool, args)).rejects.toThrow(message);
+  expect(bytes().equals(LEASE)).toBe(true);
+});
+
+/** The lease, with its archive claiming this size for every file. */
+function claiming(size: number): Buffer {
+  const bytes = Buffer.from(LEASE);
+  for (let at = 0; at >= 0; at = bytes.indexOf("PK\x01\x02", at + 1)) {
+    if (at > 0) bytes.writeUInt32LE(size, at + 24);
+  }
+  return bytes;
+}
+
+const PARTS = partsOf(LEASE);
+const WITH_DOCTYPE = `<!DOCTYPE a [<!ENTITY e SYSTEM "file:///etc/passwd">]>${PARTS["word/document.xml"]}`;
+
+test.each([
+  ["encrypted", Buffer.from("d0cf11e0a1b11ae1".padEnd(1024, "0"), "hex"), "password"],
+  ["truncated", LEASE.subarray(0, LEASE.length / 2), ""],
+  ["lying about its sizes", claiming(10), ""],
+  ["too large unpacked", claiming(2 ** 31), "500 MB"],
+  ["with a DOCTYPE", zipOf({ ...PARTS, "word/document.xml": WITH_DOCTYPE }), "DOCTYPE"],
+  ["a PDF", Buffer.from("%PDF-1.7"), "PDF"],
+])("a file that is %s is refused in one sentence, and stays as it was", async (_, file, word) => {
+  const { use, bytes } = toolsOn(file);
+  await expect(use("read")).rejects.toThrow(
+    new RegExp(`^a\\.docx can't be read: its? [^\\n]*${word}[^\\n]*(?<!\\.)\\.$`),
+  );
+  expect(await use("search_documents", { query: "rent" })).toContain("Not searched: a.docx (it");
+  await expect(use("insert-block", { at: "end", text: "x" })).rejects.toThrow(word);
+  expect(bytes().equals(file)).toBe(true);
+});

@@ -1,0 +1,95 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join, relative } from "node:path";
+import type { LiveDocumentCalls } from "@kyr/agent-protocol/live-document.ts";
+import { openInEditor, sdkHome } from "@kyr/authoring/testing/engines.ts";
+import { changesOf, open } from "@kyr/inkwright-engine/testing/documents.ts";
+import {
+  comment,
+  commented,
+  docxOf,
+  inserted,
+  paragraph,
+} from "@kyr/inkwright-engine/testing/docx-fixture.ts";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { build } from "rolldown";
+import { expect, test } from "vitest";
+import { serveLiveHost } from "./testing/live-host-server.ts";
+import { startTask } from "./testing/program-process.ts";
+
+const LEASE = docxOf(
+  [
+    paragraph(commented("Rent is due.", 7)),
+    paragraph(inserted("No pets.", { id: 1, author: "Ann" })),
+  ],
+  { comments: comment("When?", { id: 7, author: "Ann" }) },
+);
+
+/** The scripted program, bundled and minified as the real one is. */
+async function bundledProgram(): Promise<string> {
+  const dir = temporaryFolder();
+  await build({
+    input: join(import.meta.dirname, "testing/scripted-program.ts"),
+    platform: "node",
+    logLevel: "silent",
+    output: { dir, entryFileNames: "program.mjs", chunkFileNames: "[hash].mjs", minify: true },
+  });
+  return relative(import.meta.dirname, join(dir, "program.mjs"));
+}
+
+test("the bundled program's scripts edit an open document, on top of the person's typing", async () => {
+  const folder = temporaryFolder();
+  const file = join(folder, "lease.docx");
+  writeFileSync(file, LEASE);
+  const editor = await openInEditor(LEASE);
+  await editor.document.transaction(({ draft }) => ({
+    commit: true,
+    result: draft.replaceText("due", "owed"),
+  }));
+  let canSave = true;
+  const host = await serveLiveHost(async (method, params) => {
+    const capabilities = ["current-bytes", "operate-in-place"];
+    if (method === "liveDocument")
+      return { sessionId: "s", kind: "inkwright", dirty: true, capabilities };
+    if (method === "save") {
+      if (!canSave) throw new Error("the file changed on disk");
+      writeFileSync(file, await editor.document.export({ format: "docx" }));
+    }
+    if (method !== "evaluate") return null;
+    const { source, arg, author } = params as LiveDocumentCalls["evaluate"]["params"];
+    return editor.evaluate(source, arg, author);
+  });
+  const { app } = await startTask(temporaryFolder(), folder, {
+    entry: await bundledProgram(),
+    environment: {
+      VELTRANE_INKWRIGHT_HOME: sdkHome(),
+      VELTRANE_LIVE_HOST: host.path,
+      VELTRANE_DOC_AUTHOR: "AI - me@example.com",
+    },
+  });
+  const call = async (tool: string, args: object = {}) => {
+    const said = await app.ask(`call ${tool} ${JSON.stringify({ path: "lease.docx", ...args })}`);
+    return said.findLast((line) => line.startsWith(`${tool}:`));
+  };
+
+  const [, id] = /block=(\w+)\tRent is owed\./.exec((await call("read"))!)!;
+  await call("edit-block", { id, text: "Rent is owed monthly." });
+  await call("accept-revisions", { author: "AI - me@example.com" });
+  await call("replace-text", { find: "Rent", replacement: "Tax" });
+  expect(await call("reply-comment", { thread: 1, text: "Monthly." })).toContain(
+    "Replied as AI - me@example.com",
+  );
+  expect(await call("replace-text", { find: "pets", replacement: "cats" })).toContain(
+    "this edit changes text inside Ann's 1",
+  );
+  expect(await changesOf(await open(readFileSync(file)))).toEqual([
+    "deletion AI - me@example.com: Rent",
+    "insertion AI - me@example.com: Tax",
+    "insertion Ann: No pets.",
+  ]);
+
+  canSave = false;
+  expect(await call("insert-block", { at: "end", text: "Signed." })).toMatch(
+    /^insert-block: ok .*The change is in the open editor, but lease\.docx is not saved/s,
+  );
+  expect(await call("read")).toContain("edits on screen that could not be saved");
+});
