@@ -2,9 +2,11 @@
 // harness and its document runtime into dist/.
 import { existsSync, globSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { basename, dirname, join, relative } from "node:path";
+import { gatherChromiumCredits, writeAcknowledgements } from "./acknowledgements.mjs";
 import { bundle, moduleCollector } from "./bundle.mjs";
 import { DOCUMENT_RUNTIME_FOLDER, stageDocumentRuntime } from "./document-runtime.mjs";
 import { ROOT } from "./files.mjs";
+import { packageFoldersOf } from "./package-notices.mjs";
 
 /**
  * One thing to build, and a file or folder that comes of it. `build` gives the files that it was made of.
@@ -32,10 +34,20 @@ const TARGETS = [
 ];
 
 /** A change in one of these may change everything. */
-const SHARED_INPUTS = ["package-lock.json", "scripts/build.mjs", "scripts/bundle.mjs"];
+const SHARED_INPUTS = [
+  "package-lock.json",
+  "scripts/build.mjs",
+  "scripts/bundle.mjs",
+  "scripts/acknowledgements.mjs",
+  "scripts/package-notices.mjs",
+];
 
 const changed = TARGETS.filter((target) => !isFresh(target));
-await Promise.all(changed.map(buildTarget));
+const [credits] = await Promise.all([gatherChromiumCredits(), ...changed.map(buildTarget)]);
+if (changed.length > 0 || credits?.isNew) {
+  const packages = TARGETS.flatMap((target) => readRecord(target).packages);
+  await writeAcknowledgements(packages, credits?.file);
+}
 
 /** @param {Target} target */
 async function buildTarget(target) {
@@ -43,7 +55,9 @@ async function buildTarget(target) {
   const inputs = await target.build(target.output);
   const files = [...SHARED_INPUTS, ...inputs.map((file) => relative(ROOT, file)).filter(isSource)];
   mkdirSync(join(ROOT, "out/.inputs"), { recursive: true });
-  writeFileSync(recordOf(target), JSON.stringify(files.map((file) => [file, stampOf(file)])));
+  const stamps = files.map((file) => [file, stampOf(file)]);
+  const packages = packageFoldersOf(ROOT, inputs);
+  writeFileSync(recordOf(target), JSON.stringify({ stamps, packages }));
   console.log(`Built ${target.name} in ${Math.round(performance.now() - start)} ms`);
 }
 
@@ -52,16 +66,22 @@ async function buildTarget(target) {
  * @param {Target} target
  */
 function isFresh(target) {
-  const record = recordOf(target);
-  if (!existsSync(record) || !existsSync(join(ROOT, target.output))) return false;
-  /** @type {[string, string][]} */
-  const inputs = JSON.parse(readFileSync(record, "utf8"));
-  return inputs.every(([file, stamp]) => stampOf(file) === stamp);
+  if (!existsSync(recordOf(target)) || !existsSync(join(ROOT, target.output))) return false;
+  return readRecord(target).stamps.every(([file, stamp]) => stampOf(file) === stamp);
+}
+
+/**
+ * What the target's last build was made of: the project's files, and the folders of packages.
+ * @param {Target} target
+ * @returns {{ stamps: [string, string][], packages: string[] }}
+ */
+function readRecord(target) {
+  return JSON.parse(readFileSync(recordOf(target), "utf8"));
 }
 
 /** @param {Target} target */
 function recordOf({ name }) {
-  return join(ROOT, "out/.inputs", `${name}.json`);
+  return join(ROOT, "out/.inputs", `${name}.made-of.json`);
 }
 
 /** @param {string} file */
