@@ -12,7 +12,11 @@ import type { Settings } from "./settings.ts";
 
 type Services = Base &
   Settings &
-  Account & { transport: ShellServerTransport; appRendererUrl: string };
+  Account & {
+    transport: ShellServerTransport;
+    appRendererUrl: string;
+    developmentRendererUrl: string | undefined;
+  };
 
 const METER_TIMEOUT_MS = 15_000;
 
@@ -51,6 +55,7 @@ export function composeViewers(services: Services) {
       const hostedBaseUrl = metering.hostedBaseUrl();
       installViewerAuthHeader(shell.session, {
         appOrigin: APP_ORIGIN,
+        developmentOrigin: URL.parse(services.developmentRendererUrl ?? "")?.origin,
         getToken: metering.viewerToken,
         logError: console.error,
         hostedBaseUrl,

@@ -10,6 +10,8 @@ export function viewerHandshakeUrl(hostedBaseUrl = VIEWER_HOSTED_BASE_URL): stri
 /** What the rule that signs handshakes needs. */
 export interface ViewerAuthOptions {
   appOrigin: string;
+  /** The origin of the development server, whose pages then count as the app's own. */
+  developmentOrigin?: string | undefined;
   /** Asked afresh for each request. */
   getToken(): Promise<string>;
   logError(text: string): void;
@@ -22,17 +24,19 @@ export interface ViewerAuthOptions {
  */
 export function installViewerAuthHeader(
   session: Pick<ShellSession, "onBeforeSendHeaders">,
-  { appOrigin, getToken, logError, hostedBaseUrl }: ViewerAuthOptions,
+  { appOrigin, developmentOrigin, getToken, logError, hostedBaseUrl }: ViewerAuthOptions,
 ): void {
   session.onBeforeSendHeaders(viewerHandshakeUrl(hostedBaseUrl), async ({ headers }) => {
-    const origin = Object.entries(headers).find(([name]) => name.toLowerCase() === "origin")?.[1];
-    if (origin !== appOrigin) {
+    const [originHeader = "Origin", origin] =
+      Object.entries(headers).find(([name]) => name.toLowerCase() === "origin") ?? [];
+    if (origin !== (developmentOrigin ?? appOrigin)) {
       const sender = origin ?? "a request with no origin";
       logError(`[viewer-auth] refused a viewer handshake from ${sender}`);
       return { cancel: true };
     }
     try {
-      return { headers: { ...headers, Authorization: `Bearer ${await getToken()}` } };
+      const Authorization = `Bearer ${await getToken()}`;
+      return { headers: { ...headers, [originHeader]: appOrigin, Authorization } };
     } catch (error) {
       logError(`[viewer-auth] no access token for the viewer handshake: ${describeError(error)}`);
       return { cancel: true };
