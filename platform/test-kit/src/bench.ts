@@ -30,7 +30,11 @@ export async function compare({
     times.baseline.push(await timeOf(baseline, cleanUp));
     times.subject.push(await timeOf(subject, cleanUp));
   }
-  const ratio = median(times.subject) / median(times.baseline);
+  return reportRatio(name, median(times.subject) / median(times.baseline), limit);
+}
+
+/** Prints a ratio against its limit. One over its limit makes the process end with exit code 1. */
+export function reportRatio(name: string, ratio: number, limit: number): number {
   const verdict = ratio <= limit ? "ok" : "TOO SLOW";
   console.log(`${verdict}  ${ratio.toFixed(2)} of at most ${limit}  ${name}`);
   if (ratio > limit) process.exitCode = 1;

@@ -1,5 +1,6 @@
-import { readFile } from "node:fs/promises";
+import { copyFile, readFile } from "node:fs/promises";
 import { extname, join } from "node:path";
+import { fileURLToPath } from "node:url";
 import { findChromium } from "@kyr/shell/find-chromium.mjs";
 import { startLocalServer } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
@@ -29,6 +30,10 @@ export type ViewerBrowser = Awaited<ReturnType<typeof startViewerBrowser>>;
 export async function startViewerBrowser() {
   const folder = temporaryFolder();
   await buildPagewellViewer(folder);
+  for (const name of ["pdf", "pdf.worker"]) {
+    const library = import.meta.resolve(`pdfjs-dist/build/${name}.min.mjs`);
+    await copyFile(fileURLToPath(library), join(folder, `${name}.js`));
+  }
   const requests: string[] = [];
   const host = await startLocalServer(async ({ url = "" }, response) => {
     requests.push(url);
@@ -46,14 +51,14 @@ export async function startViewerBrowser() {
   });
   const browser = await chromium.launch({ executablePath: findChromium() });
   return {
-    /** The folder of the build, and the address that it is served at. */
-    folder,
+    /** The address of the viewer's host, which also serves plain pdf.js. */
     origin: host.origin,
     /** The paths that the viewer's host was asked for. */
     requests,
-    /** Opens a page that has the SDK and an empty container, and can fetch the bytes as `pdfUrl`. */
+    /** Opens a page that has the SDK and an empty container, and names the bytes in its fragment. */
     async newPage(bytes: Uint8Array = new Uint8Array()): Promise<Page> {
-      const pdfUrl = `/${documents.size}.pdf`;
+      const pdfUrl =
+        [...documents].find(([, known]) => known === bytes)?.[0] ?? `/${documents.size}`;
       documents.set(pdfUrl, bytes);
       const page = await browser.newPage({ viewport: { width: 900, height: 700 } });
       await page.goto(`${site.origin}/#${pdfUrl}`);
