@@ -87,6 +87,8 @@ async function bundle(entry, output, define = {}) {
   const result = await build({
     input: join(SOURCES, entry),
     platform: "browser",
+    // Lazy parts then import shared code from the view, which would else wait for a further file.
+    preserveEntrySignatures: "allow-extension",
     transform: { define },
     output: { ...output, minify: true },
   });

@@ -95,6 +95,28 @@ test("the agent changes a PDF before it is open and while it is, one version eac
   await person.look("pdf-agent");
 });
 
+test("a covered view mounts, takes a citation and exports, and shows the place afterwards", async () => {
+  const { person } = await sitDownWith(await leasePdf(12));
+  await person.startJob("say Ready.");
+  const { page } = person.app;
+  const whileHidden = await page.evaluate(async () => {
+    const [job] = await kyrIpc.listAgents();
+    await kyrIpc.setViewerBounds(0, { x: 700, y: 100, width: 600, height: 500 });
+    await kyrIpc.setViewerCovered(true);
+    await kyrIpc.mountViewerDocument(0, job!.id, "lease.pdf", "first");
+    await kyrIpc.mountViewerDocument(0, job!.id, "lease.pdf", "fresh");
+    const rects = [{ left: 72, top: 700, width: 100, height: 12 }];
+    await kyrIpc.showViewerCitation({ pageIndex: 6, rects });
+    return [await kyrIpc.saveOpenDocument(), await kyrIpc.viewerPage(0)];
+  });
+  expect(whileHidden).toMatchObject([{ status: "unchanged" }, { pageIndex: 6, pageCount: 12 }]);
+  await page.evaluate(() => kyrIpc.setViewerCovered(false));
+  const mark = (await pdfViewer(person)).locator("[data-kyr-citation-mark]");
+  const offCentre = () =>
+    mark.evaluate((node) => Math.abs(node.getBoundingClientRect().top - innerHeight / 2));
+  await expect.poll(offCentre).toBeLessThan(40);
+});
+
 test("a reload of the window's page hides the viewer and withdraws its document", async () => {
   const { person } = await sitDownWith(await leasePdf());
   await person.startJob(call("open_document", {}));

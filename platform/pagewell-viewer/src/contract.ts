@@ -67,5 +67,7 @@ export interface View {
 
 /** The frame's window, once its module has run. */
 export interface ViewWindow {
+  /** Resolves when pdf.js's worker, which the frame's first script starts, is ready for messages. */
+  pdfWorker?: Promise<Worker>;
   openView?: (options: ViewOptions) => Promise<View>;
 }

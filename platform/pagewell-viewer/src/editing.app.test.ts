@@ -74,6 +74,8 @@ test("a highlight is made, recoloured, commented on and undone, one version for 
   await viewer.expectEdit("annotations.update");
   await viewer.button("Add comment").click();
   await frame.getByRole("textbox", { name: "Comment" }).pressSequentially("Whenx");
+  const interruption = viewer.run(({ instance }) => instance.removeAnnotations(["1R"]));
+  await expect(interruption).rejects.toThrow("The person is writing a comment.");
   await page.keyboard.press("Backspace");
   await viewer.button("Save").click();
   await viewer.expectEdit("annotations.update");

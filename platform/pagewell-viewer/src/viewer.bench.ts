@@ -90,7 +90,7 @@ async function measureMemory(): Promise<void> {
     const pixels = await driveViewer(page)
       .frame.locator("canvas")
       .evaluateAll((all: HTMLCanvasElement[]) => all.map(({ width, height }) => width * height));
-    return usedSize + embedderHeapUsedSize + 4 * Math.sumPrecise(pixels);
+    return usedSize + embedderHeapUsedSize + 4 * pixels.reduce((sum, count) => sum + count);
   }
   const early = await bytesAfterPage(40);
   reportRatio("memory after 390 pages against 40", (await bytesAfterPage(390)) / early, 1.2);

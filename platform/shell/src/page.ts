@@ -5,8 +5,11 @@ export interface ScriptTarget {
    * value; a promise is awaited. The value is copied as by a structured clone; one that can't be, or
    * that is too large, rejects. What the script throws comes back as an error with the same name,
    * message and stack. A target that is gone, or that navigates away meanwhile, rejects too.
+   *
+   * With `bytes` the script's value must be a function, which is called with a copy of them. For a
+   * large document that is many times faster than a script that spells it out.
    */
-  runScript(source: string): Promise<unknown>;
+  runScript(source: string, bytes?: Uint8Array): Promise<unknown>;
 }
 
 export interface PageFrame extends ScriptTarget {

@@ -5,7 +5,7 @@ import { viewerMountRefusal } from "../settings/package-selection-service.ts";
 import { createViewerPageView } from "../window/main-window.ts";
 import { installViewerAuthHeader, watchViewerHandshake } from "../window/viewer-auth.ts";
 import { meterViewerSession, ViewerMeterError } from "../window/viewer-meter.ts";
-import { ViewerPool } from "../window/viewer-pool.ts";
+import { createViewerPool } from "../window/viewer-pool.ts";
 import type { Account } from "./account.ts";
 import type { Base } from "./base.ts";
 import type { Settings } from "./settings.ts";
@@ -24,7 +24,7 @@ const METER_TIMEOUT_MS = 15_000;
 export function composeViewers(services: Services) {
   const { shell, auth, transport, broadcast, packageSelection } = services;
   const metering = composeMetering(services);
-  const viewerPool = new ViewerPool({
+  const viewerPool = createViewerPool({
     ...metering,
     transport,
     appRendererUrl: services.appRendererUrl,

@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events";
 import type { EmbeddedView, ShellWindow } from "@kyr/shell/window.ts";
 import { vi } from "vitest";
-import { ViewerPool } from "../window/viewer-pool.ts";
+import { createViewerPool } from "../window/viewer-pool.ts";
 import type { ViewerOpenRequest, ViewerServices } from "../window/viewer-view.ts";
 
 /** A view whose page records the calls of the viewer service, and whose mounts a test can hold up. */
@@ -30,8 +30,10 @@ export class RecordedView {
     const page = {
       id: ++RecordedView.#count,
       loadUrl: async () => {},
-      runScript: async (source: string) =>
-        new Function("__kyrViewerService", `return ${source}`)(service),
+      async runScript(source: string, bytes?: Uint8Array) {
+        const value = new Function("__kyrViewerService", `return ${source}`)(service);
+        return bytes ? value(bytes) : value;
+      },
       isDestroyed: () => this.closed,
       hasCrashed: () => this.crashed,
       isFocused: () => this.focused,
@@ -65,7 +67,7 @@ export function recordedPool(overrides: Partial<ViewerServices> = {}) {
   const next = new Map<string, Promise<unknown>>();
   const meter = vi.fn(async () => {});
   const reportMeterRefusal = vi.fn();
-  const pool = new ViewerPool({
+  const pool = createViewerPool({
     createView() {
       const recorded = new RecordedView((member) => {
         const outcome = next.get(member);

@@ -18,6 +18,9 @@ const ViewerPageReportSchema = z
   .object({ pageIndex: z.int().min(0), pageCount: z.int().min(0) })
   .nullable();
 
+/** A mount request without its document, which travels beside it as bytes. */
+export type MountTerms = Omit<ViewerMountRequest, "bytesBase64">;
+
 /** Loads the app's page in viewer mode. */
 export function loadViewerPage(page: ShellPage, rendererUrl: string): Promise<void> {
   const url = new URL(rendererUrl);
@@ -28,12 +31,12 @@ export function loadViewerPage(page: ShellPage, rendererUrl: string): Promise<vo
 /** Mounts a document, and returns the page that it shows. */
 export async function mountIn(
   page: ShellPage,
-  request: ViewerMountRequest,
+  request: MountTerms,
+  bytes: Uint8Array,
 ): Promise<ViewerPageReport | null> {
-  // Base64 needs no escaping, and scanning many megabytes for it would hold up the process.
-  const { bytesBase64, ...rest } = request;
-  const argument = `{...${embedJson(rest)},bytesBase64:"${bytesBase64}"}`;
-  await limited(call(page, "mount", argument), `mounting ${request.docPath} in the visible viewer`);
+  const argument = `{ ...${embedJson(request)}, bytesBase64: bytes.toBase64() }`;
+  const mounting = page.runScript(`(bytes) => __kyrViewerService.mount(${argument})`, bytes);
+  await limited(mounting, `mounting ${request.docPath} in the visible viewer`);
   return ViewerPageReportSchema.parse(await call(page, "currentPage"));
 }
 

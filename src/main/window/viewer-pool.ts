@@ -2,11 +2,21 @@ import type { CitationTarget } from "@kyr/desktop-protocol/records.ts";
 import type { Rectangle, ShellWindow } from "@kyr/shell/window.ts";
 import type { PageDocumentSource } from "../live-documents/page-document-source.ts";
 import type { PeerId } from "../pages/shell-server-transport.ts";
-import { type ViewerOpenRequest, type ViewerServices, ViewerView } from "./viewer-view.ts";
+import {
+  createViewerView,
+  type ViewerOpenRequest,
+  type ViewerServices,
+  type ViewerView,
+} from "./viewer-view.ts";
 
 const VIEWER_SLOTS = 4;
 
 const NO_AREA: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
+
+/** Creates the pool, whose slots have no pages until it is attached to a window. */
+export function createViewerPool(services: ViewerServices): ViewerPool {
+  return new ViewerPool(services);
+}
 
 /** The native viewer views of the main window. A slot gets its page when it is first used. */
 export class ViewerPool {
@@ -18,9 +28,8 @@ export class ViewerPool {
   #window: ShellWindow | null = null;
 
   constructor(services: ViewerServices) {
-    this.#slots = Array.from(
-      { length: VIEWER_SLOTS },
-      (_, index) => new ViewerView(viewerSlotId(index), services),
+    this.#slots = Array.from({ length: VIEWER_SLOTS }, (_, index) =>
+      createViewerView(viewerSlotId(index), services),
     );
     this.sources = this.#slots.map((slot) => slot.source);
   }

@@ -1,7 +1,7 @@
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { CitationTarget } from "@kyr/desktop-protocol/records.ts";
 import type { ViewerPageReport } from "@kyr/desktop-protocol/viewer-attention.ts";
-import type { MountedViewerKind, ViewerMountRequest } from "@kyr/desktop-protocol/viewer-mount.ts";
+import type { MountedViewerKind } from "@kyr/desktop-protocol/viewer-mount.ts";
 import { TIMED_OUT, valueWithin } from "@kyr/node-kit/within-time.ts";
 import type { Rectangle, ShellWindow } from "@kyr/shell/window.ts";
 import { type EvaluateRequest, runEvaluate } from "../live-documents/evaluate.ts";
@@ -15,6 +15,7 @@ import {
   carryIn,
   LOAD_TIMEOUT_MS,
   MOUNT_BUDGET_MS,
+  type MountTerms,
   mountIn,
   showCitationIn,
   unmountIn,
@@ -62,6 +63,11 @@ interface Opening {
   abandoned: boolean;
 }
 
+/** Creates a slot without a page. The id also names its document source. */
+export function createViewerView(id: string, services: ViewerServices): ViewerView {
+  return new ViewerView(id, services);
+}
+
 /** One slot of the viewer pool: a view over the window that shows one PDF or Word document. */
 export class ViewerView {
   /** Offers the mounted document to the live-document host. */
@@ -78,7 +84,6 @@ export class ViewerView {
   #generation = 0;
   #releases = 0;
 
-  /** The id also names the slot's document source. */
   constructor(id: string, services: ViewerServices) {
     this.#services = services;
     this.#charges = new ViewerCharges(services);
@@ -237,11 +242,11 @@ export class ViewerView {
     const metered = this.#services.metered();
     const payment = metered ? await this.#pay(request, surface) : "none";
     if (this.#isStale(opening)) return;
-    const mountRequest = this.#mountRequestFor(request, metered);
+    const terms = this.#termsFor(request, metered);
     const view = await surface.viewToMountIn(payment !== "deferred");
     try {
       if (this.#isStale(opening)) return;
-      const pageReport = await mountIn(view.page, mountRequest);
+      const pageReport = await mountIn(view.page, terms, request.bytes);
       if (this.#isStale(opening)) return;
       this.#charges.settle(request, payment);
       surface.adopt(view);
@@ -259,8 +264,8 @@ export class ViewerView {
     return "none";
   }
 
-  #mountRequestFor(request: ViewerOpenRequest, metered: boolean): ViewerMountRequest {
-    const { subpath, agentId, mountKey, viewerKind, bytes, resumePageIndex } = request;
+  #termsFor(request: ViewerOpenRequest, metered: boolean): MountTerms {
+    const { subpath, agentId, mountKey, viewerKind, resumePageIndex } = request;
     const author = viewerKind === "inkwright" ? this.#services.personAuthor() : undefined;
     console.log(`[viewer-view] mounting ${subpath} (${metered ? "metered" : "unmetered"})`);
     if (viewerKind === "inkwright" && !author) {
@@ -275,7 +280,6 @@ export class ViewerView {
       viewerKind,
       metered,
       hostedBaseUrl: this.#services.hostedBaseUrl(),
-      bytesBase64: Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString("base64"),
       budgetMs: MOUNT_BUDGET_MS,
       ...(author && { inkwrightAuthor: author }),
       ...readOnlyFlag(request),

@@ -23,6 +23,7 @@ export async function createFrame({ container, assets, theme, styleSheets, signa
   frame.style.cssText = "display:block;width:100%;height:100%;border:0;visibility:hidden";
   frame.srcdoc = [
     `<!doctype html><html lang="en" style="color-scheme:${COLOR_SCHEMES[theme]}">`,
+    `<script>pdfWorker = (${startWorker})(${JSON.stringify(`${assets}worker.js`)})</script>`,
     ...[`${assets}view.css`, ...styleSheets].map(
       (address) => `<link rel="stylesheet" href="${escapeAttribute(address)}">`,
     ),
@@ -38,6 +39,21 @@ export async function createFrame({ container, assets, theme, styleSheets, signa
   if (!contentDocument || !openView) throw new Error("The PDF viewer's files could not be loaded.");
   mirrorVariables(namedVariables(styleSheets), container, contentDocument.documentElement, signal);
   return { contentDocument, openView, reveal: () => frame.style.removeProperty("visibility") };
+}
+
+/**
+ * Runs in the frame as source text, so that pdf.js's worker starts while the view still loads. A
+ * worker from another origin needs a blob around it, where only a dynamic import is allowed.
+ */
+function startWorker(address: string): Promise<Worker> {
+  const source = new Blob([`await import(${JSON.stringify(address)})`], {
+    type: "text/javascript",
+  });
+  const worker = new Worker(URL.createObjectURL(source), { type: "module" });
+  return new Promise((resolve, reject) => {
+    worker.onmessage = () => resolve(worker);
+    worker.onerror = () => reject(new Error("The PDF viewer's worker could not be started."));
+  });
 }
 
 function escapeAttribute(value: string): string {

@@ -60,6 +60,10 @@ export class EditSession implements ScriptTarget {
     }
     return this.#enqueue(() =>
       withoutInput(async () => {
+        // The reload would take the annotation away from under the dialog.
+        if (document.querySelector("dialog[open]")) {
+          throw new Error("The person is writing a comment. Nothing was changed; try again later.");
+        }
         await this.#writePendingEdits();
         const places = await this.#writer.apply(await this.#writer.read(plan));
         try {

@@ -1,4 +1,4 @@
-import type { PDFDocumentProxy } from "pdfjs-dist";
+import { type PDFDocumentProxy, TextLayer } from "pdfjs-dist";
 import type { PDFPageView } from "pdfjs-dist/web/pdf_viewer.mjs";
 import { element } from "./element.ts";
 import { assetUrl, EventBus, PDFFindController, PDFLinkService, PDFViewer } from "./pdfjs.ts";
@@ -34,6 +34,7 @@ export class Pages {
     ariaLabel: "Pages",
   });
   readonly viewer: PDFViewer;
+  #cached = new Set<PDFPageView>();
 
   /** `commentManager` is what pdf.js calls to show and edit comments. */
   constructor(commentManager: object) {
@@ -54,6 +55,7 @@ export class Pages {
     };
     this.viewer = new PDFViewer(options);
     this.links.setViewer(this.viewer);
+    this.events.on("textlayerrendered", () => this.#freeEvictedText());
   }
 
   /** The document on show. */
@@ -76,5 +78,18 @@ export class Pages {
     this.viewer.setDocument(document);
     this.links.setDocument(document);
     await Promise.race([laidOut, this.viewer.pagesPromise]);
+  }
+
+  /**
+   * Without this, memory grows with every page scrolled past: pdf.js keeps the text elements of each
+   * for its search marks, and the browser every line that was measured on pdf.js's hidden canvas.
+   */
+  #freeEvictedText(): void {
+    const cached: Set<PDFPageView> = this.viewer.getCachedPageViews();
+    for (const evicted of this.#cached.difference(cached)) {
+      if (!evicted.textLayer) evicted._textHighlighter.setTextMapping([], []);
+      TextLayer.cleanup();
+    }
+    this.#cached = cached;
   }
 }

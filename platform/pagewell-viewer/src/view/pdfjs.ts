@@ -15,10 +15,10 @@ export function assetUrl(path: string): string {
   return new URL(path, import.meta.url).href;
 }
 
-/** Starts a worker, and returns the function that opens documents in it. */
-export function startPdfWorker(): OpenPdf {
+/** Returns the function that opens documents in the running worker, or else in a new one. */
+export function startPdfWorker(running?: Worker): OpenPdf {
   GlobalWorkerOptions.workerSrc = assetUrl("worker.js");
-  const worker = PDFWorker.create({ verbosity: VerbosityLevel.ERRORS });
+  const worker = PDFWorker.create({ port: running, verbosity: VerbosityLevel.ERRORS });
   return (data) =>
     getDocument({
       data,

@@ -1,5 +1,5 @@
-import type { View, ViewOptions } from "../contract.ts";
-import { loadFailure, markupOn, pageAt } from "../edits/documents.ts";
+import type { View, ViewOptions, ViewWindow } from "../contract.ts";
+import { loadFailure, markupOn, type OpenPdf, pageAt } from "../edits/documents.ts";
 import { restrictionOf } from "../edits/restriction.ts";
 import { CommentManager } from "./comments.ts";
 import { EditSession } from "./edit-session.ts";
@@ -21,8 +21,9 @@ type Parts = ReturnType<typeof createParts>;
 
 /** Fills this frame with a viewer for the document. It never takes the focus. */
 export async function openView({ document: buffer, emit }: ViewOptions): Promise<View> {
-  const parts = createParts(new Uint8Array(buffer), emit);
-  const { open, bytes, pages, state, protection } = parts;
+  const open = startPdfWorker(await (window as ViewWindow).pdfWorker);
+  const parts = createParts(open, new Uint8Array(buffer), emit);
+  const { bytes, pages, state, protection } = parts;
   const stage = element("div", { className: "Ormskel-Stage" }, pages.scroller);
   const row = element("main", { className: "Ormskel-Row" }, stage);
   document.body.prepend(row);
@@ -48,8 +49,7 @@ export async function openView({ document: buffer, emit }: ViewOptions): Promise
   return viewOf(parts);
 }
 
-function createParts(bytes: Uint8Array, emit: ViewOptions["emit"]) {
-  const open = startPdfWorker();
+function createParts(open: OpenPdf, bytes: Uint8Array, emit: ViewOptions["emit"]) {
   const state = new ViewStateStore();
   const scriptOperations = async () =>
     (await import("../edits/script-operations.ts")).createScriptOperations(edits);
@@ -73,7 +73,6 @@ function createParts(bytes: Uint8Array, emit: ViewOptions["emit"]) {
   const { tools, protection } = edits;
   const search = new SearchBar(pages);
   return {
-    open,
     bytes,
     state,
     pages,

@@ -156,20 +156,20 @@ export class BrowserPage implements ShellPage, FrameRequests {
     session.post("Runtime.evaluate", { expression: "location.reload()" });
   }
 
-  async runScript(source: string): Promise<unknown> {
+  async runScript(source: string, bytes?: Uint8Array): Promise<unknown> {
     for (let load: RequestedLoad | undefined; load !== this.#load; ) {
       load = this.#load;
       await load?.finished.promise;
     }
     await this.#sizeReached?.();
-    return await this.#run(this.#frameId, source);
+    return await this.#run(this.#frameId, source, bytes);
   }
 
   frames(): PageFrame[] {
     return this.#frames.inOrder().map(({ id, url }) => ({
       url: this.#services.addresses.toApp(url),
       isMainFrame: id === this.#frameId,
-      runScript: (source) => this.#run(id, source),
+      runScript: (source, bytes) => this.#run(id, source, bytes),
     }));
   }
 
@@ -304,7 +304,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
     await load.finished.promise;
   }
 
-  async #run(frameId: string, source: string): Promise<unknown> {
+  async #run(frameId: string, source: string, bytes?: Uint8Array): Promise<unknown> {
     const frame = this.#frames.get(frameId);
     if (this.#isDestroyed || this.#hasCrashed || !frame) throw new Error("The page has gone.");
     const { session, pageContext } = frame;
@@ -312,7 +312,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
       throw new Error("No script can run in this frame.");
     const limits = frameId === this.#frameId ? PAGE_LIMITS : EMBEDDED_FRAME_LIMITS;
     const context = { session, uniqueContextId: pageContext?.uniqueId, limits };
-    return await runScript(context, source, this.#services.transfers);
+    return await runScript(context, source, this.#services.transfers, bytes);
   }
 
   async #takeSize({ width, height }: Pick<Rectangle, "width" | "height">): Promise<void> {

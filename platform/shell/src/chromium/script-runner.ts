@@ -22,20 +22,25 @@ export interface ScriptContext {
 /** What a script led to: its value, or what it threw. */
 type Outcome = { value: unknown } | { failure: Pick<Error, "name" | "message" | "stack"> };
 
-/** Runs a script in a page and returns a copy of its value. */
+/** Runs a script in a page and returns a copy of its value. With bytes, it is a function of them. */
 export async function runScript(
   context: ScriptContext,
   source: string,
   transfers: Transfers,
+  bytes?: Uint8Array,
 ): Promise<unknown> {
   const script =
-    source.length > LONGEST_SCRIPT ? await stash(context, source, transfers) : { source };
+    source.length > LONGEST_SCRIPT
+      ? { sourceStash: await stash(context, Buffer.from(source), transfers) }
+      : { source };
+  const argument = bytes && { argumentStash: await stash(context, bytes, transfers) };
   const token = crypto.randomUUID();
   const upload = transfers.receive(token, context.limits.total);
   // It is awaited only when the page says that it uploaded the outcome.
   upload.catch(() => {});
   const call = callText(runInPage, {
     ...script,
+    ...argument,
     uploadPath: TRANSFER_PATH + token,
     createEncoder,
     createValuePacking,
@@ -55,13 +60,13 @@ export async function runScript(
   );
 }
 
-/** Has the page fetch a long script into a global, and returns the name of that global. */
-async function stash(context: ScriptContext, source: string, transfers: Transfers) {
-  const token = transfers.offer([Buffer.from(source)]);
+/** Has the page fetch bytes into a global, and returns the name of that global. */
+async function stash(context: ScriptContext, bytes: Uint8Array, transfers: Transfers) {
+  const token = transfers.offer([bytes]);
   const stashName = `kyrScript-${token}`;
   const call = callText(stashInPage, { path: TRANSFER_PATH + token, stashName });
   await evaluate(context, call).finally(() => transfers.withdraw(token));
-  return { stashName };
+  return stashName;
 }
 
 async function evaluate({ session, uniqueContextId }: ScriptContext, expression: string) {
@@ -77,12 +82,13 @@ async function evaluate({ session, uniqueContextId }: ScriptContext, expression:
 /** Runs in the page. */
 async function stashInPage({ path, stashName }: { path: string; stashName: string }) {
   const response = await fetch(location.origin + path);
-  Reflect.set(globalThis, stashName, await response.text());
+  Reflect.set(globalThis, stashName, await response.bytes());
 }
 
 interface RunOptions {
   source?: string;
-  stashName?: string;
+  sourceStash?: string;
+  argumentStash?: string;
   uploadPath: string;
   createEncoder: typeof createEncoder;
   createValuePacking: typeof createValuePacking;
@@ -90,13 +96,18 @@ interface RunOptions {
 
 /** Runs in the page. Returns the coded outcome as text, or null after uploading a large one. */
 async function runInPage(options: RunOptions): Promise<string | null> {
-  const { stashName = "", source = Reflect.get(globalThis, stashName) } = options;
-  Reflect.deleteProperty(globalThis, stashName);
+  const [stashedSource, bytes] = [options.sourceStash, options.argumentStash].map((name = "") => {
+    const stashed: Uint8Array | undefined = Reflect.get(globalThis, name);
+    Reflect.deleteProperty(globalThis, name);
+    return stashed;
+  });
+  const source = options.source ?? new TextDecoder().decode(stashedSource);
   const encode = options.createEncoder();
   let coded: ReturnType<typeof encode>;
   try {
     // DevTools lifts a content policy's ban on `eval`, but only until the first `await`.
-    coded = encode({ value: await Reflect.get(globalThis, "eval")(source) });
+    const value = Reflect.get(globalThis, "eval")(source);
+    coded = encode({ value: await (options.argumentStash ? value(bytes) : value) });
   } catch (thrown) {
     const { name = "Error", message = thrown, stack = "" } = Object(thrown);
     coded = encode({
