@@ -107,6 +107,10 @@ test("a save in the middle of typing has the text so far and leaves the caret al
   const { keyboard } = viewer.page;
   await viewer.pickTool("Add text", "freetextEditing");
   await viewer.pdfPage(1).click({ position: { x: 300, y: 500 } });
+  // pdf.js moves a new text in the DOM and gives it the caret back, in two timers.
+  await viewer.frame
+    .locator(".freeTextEditor")
+    .evaluate(() => new Promise((resolve) => setTimeout(() => setTimeout(resolve))));
   await keyboard.type("Paid May");
   for (const _ of "May") await keyboard.press("ArrowLeft");
   await viewer.expectEdit("annotations.update");

@@ -58,8 +58,10 @@ export class Tools {
     }
     events.on("pagesinit", () => this.#applyTool());
     state.follow("interactionMode", () => this.#applyTool());
-    // pdf.js ends the stroke in a listener that runs after this one.
-    addEventListener("pointerup", () => setTimeout(() => this.#commitStroke()));
+    // pdf.js ends a stroke in a later listener. If the next one has begun by then, it must go on.
+    let strokeEnd: ReturnType<typeof setTimeout> | undefined;
+    addEventListener("pointerup", () => (strokeEnd = setTimeout(() => this.#commitStroke())));
+    addEventListener("pointerdown", () => clearTimeout(strokeEnd), true);
     scroller.addEventListener("compositionstart", () => (this.#isComposing = true));
     scroller.addEventListener("compositionend", () => (this.#isComposing = false));
     for (const type of ["paste", "drop"] as const) addEventListener(type, refuseFiles, true);
