@@ -47,7 +47,9 @@ export function writeOdt(outline: readonly OutlineBlock[]): Uint8Array {
       ...[...emphases.values()].map(emphasisStyle),
       ...[...firstItemsOf(outline).values()].map(listStyle),
     ]),
-    element("office:body", undefined, [element("office:text", undefined, elementsFor(outline))]),
+    element("office:body", undefined, [
+      element("office:text", undefined, elementsFor(outline, new Set())),
+    ]),
   ]);
   const styles = element("office:document-styles", ROOT_ATTRIBUTES, [
     element("office:styles", undefined, paragraphStyles()),
@@ -123,21 +125,24 @@ function listStyle(first: OutlineItem): XmlElement {
   return element("text:list-style", { "style:name": `List${first.id}` }, levels);
 }
 
-function elementsFor(blocks: readonly OutlineBlock[]): XmlElement[] {
+/** `begun` collects the lists that have been written to, which a later part of them continues. */
+function elementsFor(blocks: readonly OutlineBlock[], begun: Set<string>): XmlElement[] {
   const elements: XmlElement[] = [];
   for (let start = 0, end = 1; start < blocks.length; start = end++) {
     const block = blocks[start]!;
     const idOf = (each: OutlineBlock | undefined) =>
       each?.kind === "paragraph" ? each.item?.id : undefined;
     if (idOf(block) === undefined) {
-      elements.push(block.kind === "table" ? tableOf(block) : paragraphOf(block));
+      elements.push(block.kind === "table" ? tableOf(block, begun) : paragraphOf(block));
       continue;
     }
     while (idOf(blocks[end]) === idOf(block)) end++;
+    const name = `List${idOf(block)}`;
     const attributes = {
-      "text:style-name": `List${idOf(block)}`,
-      "text:continue-numbering": "true",
+      "text:style-name": name,
+      [begun.has(name) ? "text:continue-list" : "xml:id"]: name,
     };
+    begun.add(name);
     elements.push(
       element("text:list", attributes, listItemsOf(blocks.slice(start, end) as Item[], 0)),
     );
@@ -158,10 +163,10 @@ function listItemsOf(items: readonly Item[], level: number): XmlElement[] {
   return entries;
 }
 
-function tableOf({ rows }: OutlineTable): XmlElement {
+function tableOf({ rows }: OutlineTable, begun: Set<string>): XmlElement {
   const columns = rows.reduce((most, cells) => Math.max(most, cells.length), 1);
   const cellOf = (blocks: OutlineBlock[]) =>
-    element("table:table-cell", { "table:style-name": "Cell" }, elementsFor(blocks));
+    element("table:table-cell", { "table:style-name": "Cell" }, elementsFor(blocks, begun));
   return element("table:table", undefined, [
     element("table:table-column", { "table:number-columns-repeated": String(columns) }),
     ...rows.map((cells) => element("table:table-row", undefined, cells.map(cellOf))),

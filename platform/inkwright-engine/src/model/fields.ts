@@ -23,13 +23,9 @@ const TYPES = new Map([
   ["numpages", "pageCount"],
 ]);
 
-/** The fields of all stories. */
+/** The fields of all stories, in the order of their beginnings. */
 export function fieldsOf(state: PackageState): Field[] {
-  return fieldsIn(allParagraphsOf(state));
-}
-
-/** The fields that begin and end within these paragraphs, in the order of their beginnings. */
-export function fieldsIn(paragraphs: readonly XmlElement[]): Field[] {
+  const paragraphs = allParagraphsOf(state);
   const spans: Span[] = [];
   const open: Span[] = [];
   const simple = new Map<XmlElement, Span>();
@@ -63,8 +59,7 @@ export function fieldsIn(paragraphs: readonly XmlElement[]): Field[] {
   });
 }
 
-/** Whether the element holds a field's instruction. */
-export function isFieldCode({ name }: XmlElement): boolean {
+function isFieldCode({ name }: XmlElement): boolean {
   return name === "w:instrText" || name === "w:delInstrText";
 }
 

@@ -1,0 +1,72 @@
+import { expect, test } from "vitest";
+import { storeOf } from "../../document/document.ts";
+import { plainTextOf } from "../../model/pieces.ts";
+import { locate } from "../../model/stories.ts";
+import {
+  decideAll,
+  markupOf,
+  open,
+  randomSource,
+  read,
+  reopened,
+} from "../../testing/documents.ts";
+import { mixedDocument } from "../../testing/mixed-document.ts";
+import { runRandomCommand } from "../../testing/random-commands.ts";
+import { fingerprintOf } from "../../testing/random-edits.ts";
+import { type EditorMode, Session } from "./session.ts";
+
+const SEEDS = Array.from({ length: 200 }, (_, seed) => seed);
+
+/** A cell that doesn't end in a paragraph, an empty row or table, and text under the wrong name. */
+const INVALID =
+  /(<\/tbl>|<\/tcPr>|<tc>)(<(bookmark|comment)[^>]*>)*<\/tc>|<tc\/>|(<tr>|<\/trPr>)<\/tr>|<\/tblGrid><\/tbl>|<del [^>]*><r>(<rPr>((?!<\/r>).)*<\/rPr>)?<t>/;
+
+async function workRandomly(seed: number, mode: EditorMode) {
+  const document = await open(mixedDocument());
+  const session = new Session(storeOf(document));
+  session.setMode(mode);
+  const random = randomSource(seed);
+  const steps: string[] = [];
+  while (steps.length < 10) {
+    steps.push(runRandomCommand(session, random));
+    const { state, selection } = session.snapshot;
+    for (const { key, offset } of [selection.anchor, selection.head]) {
+      const paragraph = locate(state, key)?.element;
+      expect(
+        paragraph && offset >= 0 && offset <= plainTextOf(paragraph).length,
+        `seed ${seed}: ${steps}`,
+      ).toBe(true);
+    }
+  }
+  return { document, session, story: `seed ${seed}: ${steps}` };
+}
+
+test.each(["edit", "review"] as const)(
+  "random commands in %s mode keep the file and the selection valid, and can be undone",
+  async (mode) => {
+    for (const seed of SEEDS) {
+      const { document, session, story } = await workRandomly(seed, mode);
+      const markup = await markupOf(document);
+      expect(markup.match(INVALID)?.[0], story).toBeUndefined();
+      expect(markup.match(/fldCharType="begin"/g)?.length, story).toBe(
+        markup.match(/fldCharType="end"/g)?.length,
+      );
+      expect(markup.match(/<(bookmark|commentRange)(Start|End)/g), story).toHaveLength(4);
+      while (session.canTravel("undo")) session.travel("undo");
+      expect(await document.export({ format: "docx" }), story).toEqual(mixedDocument());
+    }
+  },
+);
+
+test("rejecting everything that random commands did in review mode restores the document", async () => {
+  const original = await open(mixedDocument());
+  const skeletonOf = (markup: string) =>
+    markup.match(/<(sectPr|pgMar|pStyle|jc|ind|sdt|tr)\b[^>/]*/g);
+  for (const seed of SEEDS) {
+    const { document, story } = await workRandomly(seed, "review");
+    const saved = await reopened(document);
+    await decideAll(saved, "reject");
+    expect(await read(saved, fingerprintOf), story).toEqual(await read(original, fingerprintOf));
+    expect(skeletonOf(await markupOf(saved)), story).toEqual(skeletonOf(await markupOf(original)));
+  }
+});
