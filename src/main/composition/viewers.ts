@@ -54,8 +54,7 @@ export function composeViewers(services: Services) {
     installViewerHandshakeRules(): void {
       const hostedBaseUrl = metering.hostedBaseUrl();
       installViewerAuthHeader(shell.session, {
-        appOrigin: APP_ORIGIN,
-        developmentOrigin: URL.parse(services.developmentRendererUrl ?? "")?.origin,
+        appOrigin: URL.parse(services.developmentRendererUrl ?? "")?.origin ?? APP_ORIGIN,
         getToken: metering.viewerToken,
         logError: console.error,
         hostedBaseUrl,

@@ -10,8 +10,6 @@ export function viewerHandshakeUrl(hostedBaseUrl = VIEWER_HOSTED_BASE_URL): stri
 /** What the rule that signs handshakes needs. */
 export interface ViewerAuthOptions {
   appOrigin: string;
-  /** The origin of the development server, whose pages then count as the app's own. */
-  developmentOrigin?: string | undefined;
   /** Asked afresh for each request. */
   getToken(): Promise<string>;
   logError(text: string): void;
@@ -24,19 +22,17 @@ export interface ViewerAuthOptions {
  */
 export function installViewerAuthHeader(
   session: Pick<ShellSession, "onBeforeSendHeaders">,
-  { appOrigin, developmentOrigin, getToken, logError, hostedBaseUrl }: ViewerAuthOptions,
+  { appOrigin, getToken, logError, hostedBaseUrl }: ViewerAuthOptions,
 ): void {
   session.onBeforeSendHeaders(viewerHandshakeUrl(hostedBaseUrl), async ({ headers }) => {
-    const [originHeader = "Origin", origin] =
-      Object.entries(headers).find(([name]) => name.toLowerCase() === "origin") ?? [];
-    if (origin !== (developmentOrigin ?? appOrigin)) {
+    const origin = Object.entries(headers).find(([name]) => name.toLowerCase() === "origin")?.[1];
+    if (origin !== appOrigin) {
       const sender = origin ?? "a request with no origin";
       logError(`[viewer-auth] refused a viewer handshake from ${sender}`);
       return { cancel: true };
     }
     try {
-      const Authorization = `Bearer ${await getToken()}`;
-      return { headers: { ...headers, [originHeader]: appOrigin, Authorization } };
+      return { headers: { ...headers, Authorization: `Bearer ${await getToken()}` } };
     } catch (error) {
       logError(`[viewer-auth] no access token for the viewer handshake: ${describeError(error)}`);
       return { cancel: true };

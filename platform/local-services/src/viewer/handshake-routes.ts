@@ -14,6 +14,9 @@ const PATH = "/i/viewer/standalone/auth";
  */
 const APP_ORIGIN = /^(?:kyr-app:\/\/[\w.-]+|http:\/\/[\w.-]+\.kyr-app(?:\.site\d+)?\.localhost)$/;
 
+/** Under `npm run dev` the app's pages come from a server on this machine. */
+const DEVELOPMENT_ORIGIN = /^http:\/\/127\.0\.0\.1:\d+$/;
+
 /** Lets pages read the reply. What admits a request is the token, which only the app can add. */
 const READABLE = { "access-control-allow-origin": "*" };
 
@@ -21,7 +24,8 @@ const READABLE = { "access-control-allow-origin": "*" };
 export function handshakeRoutes(store: Store, authorize: Authorize): Route[] {
   async function handshake(call: Call): Promise<Reply> {
     const { account } = authorize(call, PRODUCT_SCOPES.viewer);
-    if (!APP_ORIGIN.test(call.request.headers.origin ?? "")) {
+    const { origin = "" } = call.request.headers;
+    if (!APP_ORIGIN.test(origin) && !DEVELOPMENT_ORIGIN.test(origin)) {
       throw new Refusal(403, "unknown_app", "This app may not open documents here.");
     }
     const headers = await pay(store, account, "viewer", VIEWER_SESSION_PRICE);
