@@ -112,6 +112,18 @@ test("lists come directly and through styles, and list 0 is none", async () => {
   ).toEqual([{ level: 2, kind: "numbered" }, { level: 0, kind: "bullet" }, null]);
 });
 
+test("a list that only links to a numbering style has that style's levels", async () => {
+  const styles =
+    '<w:style w:type="numbering" w:styleId="L"><w:pPr><w:numPr><w:numId w:val="2"/></w:numPr></w:pPr></w:style>';
+  const linked =
+    '<w:abstractNum w:abstractNumId="5"><w:numStyleLink w:val="L"/></w:abstractNum><w:num w:numId="3"><w:abstractNumId w:val="5"/></w:num>';
+  const document = await openFixture(listItem("a", 3), { styles, numbering: NUMBERING + linked });
+  expect(await read(document, (draft) => paragraphAt(draft, 0).list())).toEqual({
+    level: 0,
+    kind: "bullet",
+  });
+});
+
 test.each([
   [
     "like marks and the paragraph mark are one",

@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { createDocumentLocation, createInkwrightSystem } from "../page.ts";
 import {
@@ -95,6 +95,26 @@ test("tables are inserted and reshaped; columns and links are not offered in rev
   await expect
     .element(page.getByRole("menuitem", { name: "Delete Column" }))
     .not.toBeInTheDocument();
+});
+
+test("a key that comes before a new block has been painted lands in that block", async () => {
+  const { document, select, root } = await mountEditor(PLAIN);
+  select([0, 3]);
+  await choose("Table", "Insert Table");
+  await userEvent.keyboard("1{Tab}1");
+  root.querySelector<HTMLElement>(".primary")!.click();
+  for (let turn = 0; turn < 10; turn++) await Promise.resolve();
+  root
+    .querySelector(".sheets")!
+    .dispatchEvent(
+      new InputEvent("beforeinput", {
+        inputType: "insertText",
+        data: "x",
+        bubbles: true,
+        cancelable: true,
+      }),
+    );
+  expect((await textsOf(document)).slice(0, 3)).toEqual(["one", "x", " two"]);
 });
 
 test("a link is inserted and removed, and a pasted picture is stored", async () => {
@@ -214,6 +234,19 @@ test("a host's toolbar and actions replace the editor's own", async () => {
       .elements()
       .map(({ textContent }) => textContent),
   ).toEqual(["More toolsCtrl+M"]);
+});
+
+test("a download is named after the file, and one that is refused says why", async () => {
+  const { editor } = await mountEditor(REVIEWED);
+  const click = vi.spyOn(HTMLAnchorElement.prototype, "click").mockImplementation(() => {});
+  onTestFinished(() => click.mockRestore());
+  editor.setToolbarConfig({ items: [{ type: "built-in", id: "d", builtInType: "download-menu" }] });
+  await choose("Download", "Download RTF");
+  await expect
+    .poll(() => page.getByRole("alert").query()?.textContent)
+    .toContain("tracked changes are pending");
+  await choose("Download", "Download DOCX");
+  await expect.poll(() => click.mock.contexts).toMatchObject([{ download: "test.docx" }]);
 });
 
 test("find counts the matches and selects each in turn", async () => {

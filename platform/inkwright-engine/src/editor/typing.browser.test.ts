@@ -123,7 +123,7 @@ test.each<[string, [number, number], [number, number], string, string[]]>([
   expect(await textsOf(document)).toEqual(texts);
 });
 
-test("in review mode a burst of typing is one insertion, deleting by letter one deletion, and each one step", async () => {
+test("in review mode typing makes one insertion and deleting by letter one deletion, with an event for each key", async () => {
   const { document, select, editor } = await mountEditor(docxWith("thirty days"), "review");
   let changes = 0;
   editor.on("content.change", () => changes++);

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { storeOf } from "../../document/document.ts";
 import { plainTextOf } from "../../model/pieces.ts";
 import { locate } from "../../model/stories.ts";
@@ -9,6 +9,7 @@ import {
   randomSource,
   read,
   reopened,
+  textsOf,
 } from "../../testing/documents.ts";
 import { mixedDocument } from "../../testing/mixed-document.ts";
 import { runRandomCommand } from "../../testing/random-commands.ts";
@@ -69,4 +70,19 @@ test("rejecting everything that random commands did in review mode restores the 
     expect(await read(saved, fingerprintOf), story).toEqual(await read(original, fingerprintOf));
     expect(skeletonOf(await markupOf(saved)), story).toEqual(skeletonOf(await markupOf(original)));
   }
+});
+
+test("a burst of typing is one step, and a pause ends it", async () => {
+  vi.useFakeTimers({ toFake: ["performance"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const document = await open(mixedDocument());
+  const session = new Session(storeOf(document));
+  for (const key of "ab cd") {
+    if (key === "c") vi.advanceTimersByTime(5000);
+    session.type(key);
+  }
+  session.travel("undo");
+  expect((await textsOf(document))[0]).toBe("ab Supply Agreement");
+  session.travel("undo");
+  expect(session.canTravel("undo")).toBe(false);
 });

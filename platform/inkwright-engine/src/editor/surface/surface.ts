@@ -89,7 +89,7 @@ export class Surface {
       this.#shown = state;
     }
     transaction.setSelection(viewSelectionOf(transaction.doc, selection));
-    this.#decorations = this.#decorate(transaction.doc);
+    this.#decorations = this.#decorate(transaction);
     this.view.updateState(
       this.view.state.apply(revealsCaret ? transaction.scrollIntoView() : transaction),
     );
@@ -190,7 +190,7 @@ export class Surface {
     if (selection) this.#session.select(selection);
   }
 
-  #decorate(doc: Node): DecorationSet {
+  #decorate({ doc, selection: { $head } }: Transaction): DecorationSet {
     const decorations = this.#markers
       .flatMap((marker) => marker())
       .flatMap(({ key, begin, end, attributes }) => {
@@ -199,6 +199,9 @@ export class Surface {
           ? []
           : Decoration.inline(start + begin, start + end, attributes);
       });
+    // The browser moves a caret out of a block that it has skipped so far, such as a new one.
+    if ($head.depth >= 2)
+      decorations.push(Decoration.node($head.before(2), $head.after(2), { class: "has-caret" }));
     return DecorationSet.create(doc, decorations);
   }
 }
