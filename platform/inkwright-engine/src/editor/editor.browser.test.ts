@@ -104,16 +104,14 @@ test("a key that comes before a new block has been painted lands in that block",
   await userEvent.keyboard("1{Tab}1");
   root.querySelector<HTMLElement>(".primary")!.click();
   for (let turn = 0; turn < 10; turn++) await Promise.resolve();
-  root
-    .querySelector(".sheets")!
-    .dispatchEvent(
-      new InputEvent("beforeinput", {
-        inputType: "insertText",
-        data: "x",
-        bubbles: true,
-        cancelable: true,
-      }),
-    );
+  root.querySelector(".sheets")!.dispatchEvent(
+    new InputEvent("beforeinput", {
+      inputType: "insertText",
+      data: "x",
+      bubbles: true,
+      cancelable: true,
+    }),
+  );
   expect((await textsOf(document)).slice(0, 3)).toEqual(["one", "x", " two"]);
 });
 
