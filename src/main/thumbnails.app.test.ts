@@ -1,5 +1,6 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { docxOf, paragraph as wordParagraph } from "@kyr/inkwright-engine/testing/docx-fixture.ts";
 import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -52,6 +53,16 @@ test("a PDF's thumbnail shows its first page, and follows the file", async () =>
     width: 320,
     height: 226,
   });
+});
+
+test("a Word file's thumbnail shows its first page", async () => {
+  const page = { width: 248, height: 320 };
+  const lines = (count: number) => Array(count).fill(wordParagraph("Rent is <due> & owed."));
+  const nextPage = wordParagraph("Annex", "<w:pageBreakBefore/>");
+  const short = docxOf([...lines(3), nextPage, ...lines(60)]);
+  expect(await thumbnailOf("a.docx", short)).toMatchObject({ ...page, ink: [true, false] });
+  expect(await thumbnailOf("b.docx", docxOf(lines(60)))).toMatchObject({ ink: [true, true] });
+  await expect(thumbnailOf("cut.docx", short.slice(0, 200))).rejects.toThrow("can't be opened");
 });
 
 test("a picture is scaled to the same size", async () => {

@@ -15,6 +15,14 @@ export type MountEngine = (element: HTMLElement, mount: EngineMount) => Promise<
 
 /** Mounts with the engine that the request names, which is loaded when it is first needed. */
 export const mountWithEngine: MountEngine = async (element, mount) => {
+  if (mount.viewerKind === "inkwright") {
+    const { mountInkwrightViaInkwright } = await import(
+      "@kyr/agent-ui/viewer/docx/inkwright-editor.ts"
+    );
+    const { bytes, docPath, inkwrightAuthor: author, readOnly, publishContext } = mount;
+    const mode = readOnly ? "view" : undefined;
+    return mountInkwrightViaInkwright(element, bytes, { docPath, author, mode, publishContext });
+  }
   const { mountPdfViaPagewell } = await import("@kyr/agent-ui/viewer/pdf/pdf-viewer.ts");
   return mountPdfViaPagewell(element, mount);
 };

@@ -6,7 +6,7 @@ import {
   type SystemOptions,
 } from "./document/system.ts";
 import { createEditor } from "./editor/editor.ts";
-import { type DrawnPage, drawFirstPage } from "./editor/first-page.ts";
+import { pictureOfFirstPage } from "./editor/first-page.ts";
 import type { DocumentLocation, InkwrightEditor } from "./editor/types.ts";
 import type { SavedDocument } from "./formats/saved-document.ts";
 
@@ -17,11 +17,6 @@ export interface InkwrightPageSystem extends InkwrightSystem {
     element: HTMLElement,
     options: { document: InkwrightDocument },
   ): Promise<InkwrightEditor>;
-  /** Draws a document's first page into the element, read-only: `width` pixels wide, else at its real size. */
-  drawFirstPage(
-    element: HTMLElement,
-    options: { document: InkwrightDocument; width?: number },
-  ): Promise<DrawnPage>;
 }
 
 /** Creates a system that opens, creates, saves and shows documents. */
@@ -31,7 +26,6 @@ export async function createInkwrightSystem(
   return {
     ...createDocumentSystem(),
     createEditor: async (element, { document }) => createEditor(element, document),
-    drawFirstPage: async (element, { document, width }) => drawFirstPage(element, document, width),
   };
 }
 
@@ -41,4 +35,13 @@ export async function createDocumentLocation(
   { pointer, range }: DocumentLocation,
 ): Promise<DocumentLocation> {
   return range ? { pointer, range: { begin: range.begin, end: range.end } } : { pointer };
+}
+
+/** Draws a Word file's first page for a thumbnail whose longer side has this many pixels. */
+export async function drawFirstPage(
+  bytes: Uint8Array,
+  longerSide: number,
+): Promise<HTMLCanvasElement> {
+  const document = await createDocumentSystem().import(bytes, { fileName: "thumbnail.docx" });
+  return pictureOfFirstPage(document, longerSide);
 }

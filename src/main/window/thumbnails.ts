@@ -1,6 +1,6 @@
 import { readFile, stat } from "node:fs/promises";
 import { basename, extname } from "node:path";
-import { SERVICE_ADDRESSES } from "@kyr/agent-protocol/service-addresses.ts";
+import { INKWRIGHT_RELEASE, SERVICE_ADDRESSES } from "@kyr/agent-protocol/service-addresses.ts";
 import { KeyedQueue } from "@kyr/node-kit/keyed-queue.ts";
 import { dataUrlOf } from "@kyr/shell/image.ts";
 import type { SystemPrograms } from "@kyr/shell/system.ts";
@@ -16,10 +16,12 @@ const MAX_DOCUMENT_BYTES = 200_000_000;
 const CACHE_SIZE = 400;
 
 const PICTURE = {};
+const WORD = { drawerUrl: INKWRIGHT_RELEASE.base + INKWRIGHT_RELEASE.moduleFile };
 
 /** The kinds of file that the app draws itself, by extension. The system is asked for all others. */
 const DRAWERS = new Map<string, Pick<Drawing, "drawerUrl">>([
   [".pdf", { drawerUrl: `${SERVICE_ADDRESSES.pagewellCdn}/first-page.js` }],
+  ...[".docx", ".dotx", ".docm"].map((extension) => [extension, WORD] as const),
   ...[".png", ".jpg", ".jpeg", ".gif", ".webp"].map((extension) => [extension, PICTURE] as const),
 ]);
 

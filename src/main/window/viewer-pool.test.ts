@@ -77,12 +77,15 @@ describe("opening", () => {
     expect([announced(), pool.slot(0).currentPage()?.pageCount]).toEqual(["lease.pdf", 3]);
   });
 
-  test.each([{ version: 1 }, { readOnly: true }])("%o is read-only and not live", async (kind) => {
-    const { views, open, announced } = shownPool();
-    await open("a");
-    await open("b", kind);
-    expect([views[1]!.calls[0]![1].readOnly, announced()]).toEqual([true, undefined]);
-  });
+  test.each([{ version: 1 }, { readOnly: true }, { ...WORD, subpath: "letter.odt" }])(
+    "%o is read-only and not live",
+    async (kind) => {
+      const { views, open, announced } = shownPool();
+      await open("a");
+      await open("b", kind);
+      expect([views[1]!.calls[0]![1].readOnly, announced()]).toEqual([true, undefined]);
+    },
+  );
 
   test("the first document stays, with its base, when the second fails to mount", async () => {
     const { views, open, announced, holdNext } = shownPool();

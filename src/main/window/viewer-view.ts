@@ -1,3 +1,4 @@
+import { isViewOnlyFormat } from "@kyr/agent-protocol/documents.ts";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { CitationTarget } from "@kyr/desktop-protocol/records.ts";
 import type { ViewerPageReport } from "@kyr/desktop-protocol/viewer-attention.ts";
@@ -300,7 +301,12 @@ export class ViewerView {
   }
 }
 
-/** A historical version is never saved, so it must not offer edits that would be lost. */
-function readOnlyFlag({ readOnly, version }: ViewerOpenRequest): { readOnly: true } | undefined {
-  return readOnly || version !== undefined ? { readOnly: true } : undefined;
+/** What is never saved, such as a historical version, must not offer edits that would be lost. */
+function readOnlyFlag({
+  readOnly,
+  version,
+  subpath,
+}: ViewerOpenRequest): { readOnly: true } | undefined {
+  const isNeverSaved = readOnly || version !== undefined || isViewOnlyFormat(subpath);
+  return isNeverSaved ? { readOnly: true } : undefined;
 }

@@ -1,4 +1,4 @@
-import { extensionOf } from "@kyr/agent-protocol/documents.ts";
+import { isViewOnlyFormat } from "@kyr/agent-protocol/documents.ts";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import {
   liveDocumentAnnouncement,
@@ -161,9 +161,8 @@ function followNativePage(document: MountedDocument): () => void {
   };
 }
 
-/** The authoring engine opens other formats too, but only to view them. */
 function isEditableNatively({ docPath, version, readOnly }: MountedDocument): boolean {
-  return version === undefined && !readOnly && ["pdf", "docx"].includes(extensionOf(docPath));
+  return version === undefined && !readOnly && !isViewOnlyFormat(docPath);
 }
 
 async function mountAtResumePage(

@@ -81,6 +81,12 @@ export function usesEngineView(kind: ViewerKind): boolean {
   return kind === "pdf" || kind === "inkwright";
 }
 
+/** Whether the Word editor shows the file but must not edit it, because it saves only DOCX. */
+export function isViewOnlyFormat(pathOrName: string): boolean {
+  const viewer = resolveViewerKind(pathOrName, classifyDocument(pathOrName));
+  return viewer === "inkwright" && extensionOf(pathOrName) !== "docx";
+}
+
 /** Whether the file itself holds its earlier versions. */
 export function hasInFileRevisionHistory(kind: ViewerKind): boolean {
   return kind === "pdf";

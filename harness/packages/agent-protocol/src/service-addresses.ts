@@ -96,3 +96,9 @@ function settingsHere(): Settings {
 
 /** The addresses that hold in this process or page. */
 export const SERVICE_ADDRESSES = resolveServiceAddresses(settingsHere());
+
+/** The pinned release of the DOCX engine for pages: its folder, and its module in that folder. */
+export const INKWRIGHT_RELEASE = {
+  base: `${SERVICE_ADDRESSES.inkwrightCdn}/2026/1/`,
+  moduleFile: "inkwright.js",
+};

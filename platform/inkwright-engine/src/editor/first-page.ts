@@ -10,19 +10,14 @@ import { drawStatic } from "./projection/schema.ts";
 import sheetStyles from "./projection/sheets.css?raw";
 import { alignTabs, TWIPS_PER_PIXEL } from "./projection/tabs.ts";
 
-/** A page that has been drawn. Its size is in pixels. */
-export interface DrawnPage {
-  readonly width: number;
-  readonly height: number;
-  remove(): void;
-}
-
 /** More than any page holds. */
 const BLOCKS_ON_A_PAGE = 120;
 
+/** Small text is easier to read when it is drawn larger and scaled down by the caller. */
+const OVERSAMPLING = 2;
+
 /** The sheet ends at the page's foot, and nothing follows a page break. */
-const PAGE_STYLES = `
-:host { all: initial; display: block; overflow: hidden; pointer-events: none; user-select: none; }
+const STYLES = `${sheetStyles}
 .sheets .sheet { height: var(--page-height); grid-template-rows: auto minmax(0, 1fr) auto; }
 .text { overflow-y: clip; }
 .sheets .text > * { content-visibility: visible; }
@@ -30,20 +25,34 @@ const PAGE_STYLES = `
 .text > p .page-break::before, .sheets aside, .text > .starts-page:not(:first-child), .text > .starts-page:not(:first-child) ~ * { display: none; }
 `;
 
-/** Draws the first page of a document, read-only, scaled to a width in pixels. */
-export function drawFirstPage(
-  parent: HTMLElement,
+/** Draws a document's first page for a thumbnail whose longer side has this many pixels. */
+export async function pictureOfFirstPage(
   document: InkwrightDocument,
-  width: number | undefined,
-): DrawnPage {
+  longerSide: number,
+): Promise<HTMLCanvasElement> {
   const { state } = storeOf(document);
-  const sheets = createProjector(createAuthorColors())(state, BLOCKS_ON_A_PAGE).children;
   const page = pageSetupOf(sectionAt(state, blocksOf(bodyOf(state))[0]));
-  const zoom = width ? (width * TWIPS_PER_PIXEL) / page.width : 1;
-  const size = {
-    width: (page.width * zoom) / TWIPS_PER_PIXEL,
-    height: (page.height * zoom) / TWIPS_PER_PIXEL,
-  };
+  const [width, height] = [page.width / TWIPS_PER_PIXEL, page.height / TWIPS_PER_PIXEL];
+  // Markup reaches a canvas only inside an SVG picture, which can load and run nothing.
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"><foreignObject width="100%" height="100%">${markupOfFirstSheet(document)}</foreignObject></svg>`;
+  const picture = new Image();
+  await new Promise((resolve, reject) => {
+    picture.onload = resolve;
+    picture.onerror = () => reject(new Error("The first page can't be drawn."));
+    picture.src = `data:image/svg+xml,${encodeURIComponent(svg.toWellFormed())}`;
+  });
+  const scale = (OVERSAMPLING * longerSide) / Math.max(width, height);
+  const canvas = create("canvas");
+  canvas.width = Math.max(1, Math.round(width * scale));
+  canvas.height = Math.max(1, Math.round(height * scale));
+  canvas.getContext("2d")!.drawImage(picture, 0, 0, canvas.width, canvas.height);
+  return canvas;
+}
+
+/** The first sheet with its styles, as XHTML. */
+function markupOfFirstSheet(document: InkwrightDocument): string {
+  const project = createProjector(createAuthorColors());
+  const sheets = project(storeOf(document).state, BLOCKS_ON_A_PAGE).children;
   // Continuous sections share the page.
   const end = sheets.findIndex(
     ({ attrs }, index) => index > 0 && !attrs.dom.class.includes("continues"),
@@ -53,13 +62,18 @@ export function drawFirstPage(
     .reduce((all, sheet) => all.append(sheet.content), Fragment.empty);
   const drawn = drawStatic(
     Fragment.from(sheets[0]!.copy(content)),
-    create("div", { class: "sheets", style: `zoom:${zoom}` }),
+    create("div", { class: "sheets" }),
   );
-  const root = isolatedRoot(
-    parent,
-    `${sheetStyles}${PAGE_STYLES}:host { width: ${size.width}px; height: ${size.height}px; }`,
+  // Tabs can only be measured on the page.
+  const root = isolatedRoot(window.document.body, STYLES);
+  try {
+    root.append(drawn);
+    for (const paragraph of drawn.querySelectorAll<HTMLElement>("[data-tabs]"))
+      alignTabs(paragraph);
+  } finally {
+    root.host.remove();
+  }
+  return new XMLSerializer().serializeToString(
+    create("div", {}, create("style", {}, STYLES), drawn),
   );
-  root.append(drawn);
-  for (const paragraph of drawn.querySelectorAll<HTMLElement>("[data-tabs]")) alignTabs(paragraph);
-  return { ...size, remove: () => root.host.remove() };
 }

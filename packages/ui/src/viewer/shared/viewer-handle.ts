@@ -68,3 +68,25 @@ export function createSaveWatermark(owner: string, changeCount: () => number): S
     },
   };
 }
+
+/** The live operations of an engine that exports its document. An export is reused until the next edit. */
+export function createExportingLiveOps(
+  owner: string,
+  changeCount: () => number,
+  exportBytes: () => Promise<ArrayBuffer | Uint8Array>,
+): LiveOps {
+  const { isDirty, markSaved, issue } = createSaveWatermark(owner, changeCount);
+  let lastExport: LiveBytes | undefined;
+  return {
+    isDirty,
+    markSaved,
+    async readBytes() {
+      // Read first: an edit during the export must leave the document dirty.
+      const version = changeCount();
+      if (lastExport?.version !== version) {
+        lastExport = { version, bytes: new Uint8Array(await exportBytes()) };
+      }
+      return { bytes: lastExport.bytes, version: issue(version) };
+    },
+  };
+}

@@ -1,5 +1,5 @@
-import { expect, onTestFinished, test } from "vitest";
-import { createInkwrightSystem } from "../../page.ts";
+import { expect, test } from "vitest";
+import { drawFirstPage } from "../../page.ts";
 import {
   docxOf,
   listItem,
@@ -126,21 +126,13 @@ test("pictures and text boxes are drawn; a linked picture is a labelled box and 
   expect(root.innerHTML).not.toContain("example.org");
 });
 
-test("the first page is drawn to a width, read-only", async () => {
-  const host = document.body.appendChild(document.createElement("div"));
-  onTestFinished(() => host.remove());
-  const system = await createInkwrightSystem();
-  const opened = await system.import(
-    docxOf([paragraph(["Cover", picture(72, 36)], "<w:sectPr/>"), paragraph("Later")]),
-  );
-  const drawn = await system.drawFirstPage(host, { document: opened, width: 204 });
-  const root = host.firstElementChild!.shadowRoot!;
-  expect(drawn).toMatchObject({ width: 204, height: 264 });
-  expect(root.querySelector("img")!.getBoundingClientRect()).toMatchObject({
-    width: 24,
-    height: 12,
-  });
-  expect(root.textContent).toBe("Cover");
-  drawn.remove();
-  expect(host.children).toHaveLength(0);
+test("the first page is drawn with its picture, and without what follows it", async () => {
+  const cover = paragraph(picture(72, 36), "<w:sectPr/>");
+  const canvas = await drawFirstPage(docxOf([cover, paragraph("Later")]), 264);
+  expect(canvas).toMatchObject({ width: 408, height: 528 });
+  const { data } = canvas.getContext("2d")!.getImageData(0, 0, 408, 528);
+  const inked = new Uint32Array(data.buffer).filter((pixel) => pixel !== 0xffffffff);
+  // The picture is an inch wide and half an inch high, at 48 pixels to the inch.
+  expect(inked.length).toBeGreaterThanOrEqual(48 * 24);
+  expect(inked.length).toBeLessThanOrEqual(49 * 25);
 });

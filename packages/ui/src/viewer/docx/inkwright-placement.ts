@@ -1,0 +1,44 @@
+import { normaliseForQuote } from "@kyr/agent-protocol/quote-match.ts";
+import type { CitationPassage } from "@kyr/desktop-protocol/records.ts";
+import type { TextSurface } from "@kyr/docx-renditions/surface.ts";
+import type { DocumentPlace } from "./inkwright-engine.ts";
+
+/** A block as it was when it was cited. Edits since then may have moved it away from its pointer. */
+export type CitedBlock = Pick<CitationPassage, "pointer" | "blockText">;
+
+/** The surfaces of a document by pointer, in document order. */
+type Surfaces = ReadonlyMap<string, TextSurface>;
+
+/** Finds the paragraph on which a citation lands now. An empty paragraph has no range. */
+export function placeCitation(surfaces: Surfaces, cited: CitedBlock): DocumentPlace | undefined {
+  const paragraphs = citedSurface(surfaces, cited)?.paragraphs ?? [];
+  const paragraph = paragraphs.find(({ length }) => length > 0) ?? paragraphs[0];
+  if (!paragraph) return undefined;
+  const { pointer, length } = paragraph;
+  return length > 0 ? { pointer, range: { begin: 0, end: length } } : { pointer };
+}
+
+/** The block with the cited text that is nearest to the pointer, else the pointer's own block. */
+function citedSurface(surfaces: Surfaces, { pointer, blockText }: CitedBlock) {
+  const own = pointer === undefined ? undefined : surfaces.get(pointer);
+  const quote = normaliseForQuote(blockText ?? "");
+  if (quote === "") return own;
+  const isCandidate = ({ kind, text }: TextSurface) =>
+    (pointer === undefined ? kind !== "table" : kind === citedKind(pointer)) &&
+    normaliseForQuote(text) === quote;
+  if (own && isCandidate(own)) return own;
+
+  const ordered = [...surfaces.values()];
+  const origin = own ? ordered.indexOf(own) : 0;
+  let best = { surface: own, distance: Infinity };
+  for (const [position, surface] of ordered.entries()) {
+    const distance = Math.abs(position - origin);
+    // Of two that are equally far, the later wins: text is more often added above than removed.
+    if (distance <= best.distance && isCandidate(surface)) best = { surface, distance };
+  }
+  return best.surface;
+}
+
+function citedKind(pointer: string): "cell" | "paragraph" {
+  return /\/cells\/\d+$/.test(pointer) ? "cell" : "paragraph";
+}
