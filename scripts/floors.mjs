@@ -102,7 +102,14 @@ export const ROOMS = {
   "packages/agent-runtime/src": ["tasks", ["worker", "citations", "files"]],
   "packages/ui/src/chat": [["composer", "messages"], "markdown"],
   "packages/ui/src/viewer": [["docx", "pdf", "text"], "shared"],
-  "platform/harness-program/src": ["turn", "tools", "app", "documents", "model", "session"],
+  "platform/harness-program/src": [
+    "turn",
+    "tools",
+    "app",
+    "documents",
+    ["model", "external"],
+    "session",
+  ],
   "platform/inkwright-engine/src": [
     "editor",
     "document",

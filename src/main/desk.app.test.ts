@@ -1,11 +1,17 @@
 import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import {
+  claudeCode,
+  codex,
+  otherAssistants,
+} from "@kyr/harness-program/testing/other-assistants.ts";
 import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import { pdfViewer } from "./testing/pdf-viewer-frame.ts";
 import { type Person, sitDown } from "./testing/person.ts";
+import type { AppEnvironment } from "./testing/running-app.ts";
 
 const DOCUMENTS = {
   "Lease.pdf": "The rent of the flat is 900 euros a month.",
@@ -15,13 +21,13 @@ const DOCUMENTS = {
 };
 
 /** A signed-in person whose dialogs choose a folder of contracts. */
-async function sitDownAtDesk() {
+async function sitDownAtDesk(env: AppEnvironment = {}) {
   const folder = join(temporaryFolder(), "Contracts");
   for (const [name, text] of Object.entries(DOCUMENTS)) {
     mkdirSync(dirname(join(folder, name)), { recursive: true });
     writeFileSync(join(folder, name), await samplePdf([paragraph(120, text)]));
   }
-  const person = await sitDown(folder);
+  const person = await sitDown(folder, env);
   await person.signIn();
   const { page } = person.app;
   return {
@@ -183,4 +189,59 @@ test("a job starts on dropped files, on the sample, and on nothing", async () =>
     "Task workspace",
     0,
   ]);
+});
+
+test("a conversation of each other assistant is imported and goes on", async () => {
+  const others = otherAssistants();
+  const { person, folder, page, jobs } = await sitDownAtDesk(others.environment);
+  const { button, chat, citation } = person;
+  others.writeClaudeCode(
+    "first",
+    claudeCode.chain(folder, [
+      claudeCode.person("Which contracts are here?"),
+      claudeCode.reply(claudeCode.call("call-1", "Bash", { command: "ls" })),
+      claudeCode.result("call-1", "Lease.pdf\nOffer.pdf"),
+      claudeCode.reply("A lease and an offer."),
+    ]),
+  );
+  others.writeCodex("second", [
+    codex.meta("second", folder),
+    codex.prompt("Count the files"),
+    codex.call("call-1", "shell", { command: ["ls", "-R"] }),
+    codex.reply("There are four."),
+  ]);
+  others.writeCodex("third", [codex.meta("third", join(folder, "gone")), codex.prompt("Hello")]);
+  const broken = others.writeCodex("fourth", ['{"timestamp":"20']);
+  const openPicker = async () => {
+    await button("New task").first().click();
+    await button("Continue a session from another tool").click();
+  };
+  const conversation = (title: string) =>
+    page.getByRole("tabpanel").getByRole("button", { name: title });
+
+  await openPicker();
+  await conversation("Which contracts are here?").click();
+  await chat().getByText("A lease and an offer.").waitFor();
+  await person.ask("What is the rent of the garage?");
+  await citation("Parking.pdf · p.1 — supported").waitFor();
+  await person.look("imported-verbatim");
+  const parts = (await page.evaluate((id) => kyrIpc.getChat(id), (await jobs())[0]!.id))[1]!.parts;
+  expect(parts).toMatchObject([{ toolName: "Bash", status: "ok", result: "Lease.pdf\nOffer.pdf" }]);
+
+  await openPicker();
+  await page.getByRole("tab", { name: "Codex" }).click();
+  await page.getByText("1 hidden — their folder no longer exists").waitFor();
+  await page.getByText(`Could not read ${broken}`).waitFor();
+  await button("Summary").click();
+  await person.look("import-picker");
+  await conversation("Count the files").click();
+  await chat().getByText("shell ls -R").waitFor();
+  await person.ask("What is the rent of the office?");
+  await citation("Offer.pdf · p.1 — supported").waitFor();
+  await person.look("imported-narrated");
+
+  await openPicker();
+  await conversation("Which contracts are here?").getByText("Open").click();
+  await citation("Parking.pdf").waitFor();
+  expect(await jobs()).toHaveLength(2);
 });

@@ -1,3 +1,9 @@
+import {
+  type ExternalSessionSource,
+  ExternalSessionSourceSchema,
+} from "@kyr/desktop-protocol/records.ts";
+import type { ImportRequest } from "./external/external-sessions.ts";
+
 /** What the app asks for when it starts the program. */
 export type Command =
   | {
@@ -11,6 +17,8 @@ export type Command =
       thinkingLevel?: string;
     }
   | { kind: "sessions"; action: string; args: string[] }
+  | { kind: "external-list"; source: ExternalSessionSource }
+  | ({ kind: "external-import" } & ImportRequest)
   | { kind: "install-runtime"; force: boolean };
 
 const OPTIONS = [
@@ -21,6 +29,8 @@ const OPTIONS = [
   "--model",
   "--provider",
   "--thinking-level",
+  "--source",
+  "--projection",
 ] as const;
 type Option = (typeof OPTIONS)[number];
 
@@ -28,14 +38,16 @@ const USAGE = `usage:
   run --mode worker --job-id <id> --workdir <folder> [--create --title <title>]
       [--model <id>] [--provider <id>] [--thinking-level <level>]
   sessions list | note <path> [tag] | delete <path>
+  sessions external-list --source <claude-code | codex>
+  sessions external-import <file> --source <claude-code | codex> --workdir <folder>
+      --projection <narrated | verbatim> [--allow-duplicate]
   install-runtime [--force]`;
 
 export function parseCommandLine([command, ...args]: readonly string[]): Command {
-  if (command === "sessions")
-    return { kind: "sessions", action: args[0] ?? "", args: args.slice(1) };
+  if (command === "sessions") return parseSessionsCommand(args);
   if (command === "install-runtime") return { kind: command, force: args.includes("--force") };
   if (command !== "run") throw new Error(USAGE);
-  const { values, create } = readOptions(args);
+  const { values, hasFlag: create } = readOptions(args, "--create");
   const jobId = values.get("--job-id");
   const workdir = values.get("--workdir");
   if (values.get("--mode") !== "worker" || !jobId || !workdir) throw new Error(USAGE);
@@ -51,21 +63,40 @@ export function parseCommandLine([command, ...args]: readonly string[]): Command
   };
 }
 
+function parseSessionsCommand([action = "", ...args]: readonly string[]): Command {
+  if (action === "external-list") return { kind: action, source: sourceOf(readOptions(args)) };
+  if (action !== "external-import") return { kind: "sessions", action, args };
+  const [file, ...rest] = args;
+  const options = readOptions(rest, "--allow-duplicate");
+  const workdir = options.values.get("--workdir");
+  const projection = options.values.get("--projection");
+  const isProjection = projection === "narrated" || projection === "verbatim";
+  if (!file || !workdir || !isProjection) throw new Error(USAGE);
+  const source = sourceOf(options);
+  return { kind: action, source, file, workdir, projection, allowDuplicate: options.hasFlag };
+}
+
+function sourceOf({ values }: ReturnType<typeof readOptions>): ExternalSessionSource {
+  const { data } = ExternalSessionSourceSchema.safeParse(values.get("--source"));
+  if (!data) throw new Error(USAGE);
+  return data;
+}
+
 /** What follows the name of an option is its value, whatever it looks like: a title may begin with "--". */
-function readOptions(args: readonly string[]) {
+function readOptions(args: readonly string[], flag?: string) {
   const values = new Map<Option, string>();
-  let create = false;
+  let hasFlag = false;
   for (let index = 0; index < args.length; index++) {
     const name = args[index]!;
-    if (name === "--create") {
-      create = true;
+    if (name === flag) {
+      hasFlag = true;
       continue;
     }
     const value = args[++index];
     if (!isOption(name) || value === undefined) throw new Error(`${name}?\n${USAGE}`);
     values.set(name, value);
   }
-  return { values, create };
+  return { values, hasFlag };
 }
 
 function isOption(name: string): name is Option {

@@ -93,7 +93,7 @@ test("saved tasks are listed, get notes and are deleted by commands", async () =
 });
 
 test.each([
-  [["sessions", "external-list", "--source", "codex"], "can't be read yet"],
+  [["sessions", "external-list", "--source", "other"], "usage:"],
   [["sessions", "delete", "/etc/hosts"], "is not a saved task"],
   [["run", "--job-id", "x"], "usage:"],
   [["run", "--mode", "worker", "--job-id", "gone", "--workdir", "/"], "no such file"],

@@ -22,6 +22,7 @@ export interface ProgramOptions {
 
 type RunCommand = Extract<Command, { kind: "run" }>;
 type SessionsCommand = Extract<Command, { kind: "sessions" }>;
+type ExternalCommand = Extract<Command, { kind: `external-${string}` }>;
 
 /** The tag of a note that says no other. */
 const DEFAULT_NOTE_TAG = "document-restored";
@@ -37,7 +38,8 @@ export async function startProgram(options: ProgramOptions): Promise<void> {
     const store = new SessionStore(resolveHarnessPaths(process.env).state.sessionsDir);
     if (command.kind === "sessions") await runSessionsCommand(command, store);
     else if (command.kind === "install-runtime") await installRuntime(command.force);
-    else await runJob(command, store, options);
+    else if (command.kind === "run") await runJob(command, store, options);
+    else await runExternalCommand(command, store);
     // What was written to a pipe has to leave before the process does.
     process.stdout.write("", () => process.exit(0));
   } catch (error) {
@@ -125,10 +127,17 @@ async function runSessionsCommand(
     case "delete":
       store.delete(path);
       return;
-    case "external-list":
-    case "external-import":
-      throw new Error("Sessions of other assistants can't be read yet.");
     default:
       throw new Error(`There is no command "sessions ${action}".`);
   }
+}
+
+/** The conversations of other assistants. */
+async function runExternalCommand(command: ExternalCommand, store: SessionStore): Promise<void> {
+  const external = await import("./external/external-sessions.ts");
+  const output =
+    command.kind === "external-list"
+      ? await external.listExternalSessions(command.source, store, process.env)
+      : { summary: await external.importExternalSession(command, store, process.env) };
+  process.stdout.write(JSON.stringify(output));
 }

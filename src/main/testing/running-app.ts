@@ -34,6 +34,8 @@ export function launchApp(userData: string, env: AppEnvironment = {}): ChildProc
       KYR_AUTOMATED_RUN: "1",
       KYR_USER_DATA: userData,
       VELTRANE_HARNESS_HOME: join(userData, "harness"),
+      CLAUDE_CONFIG_DIR: join(userData, "claude"),
+      CODEX_HOME: join(userData, "codex"),
       ...env,
     },
   });

@@ -1,5 +1,5 @@
 import { closeSync, fstatSync, ftruncateSync, openSync, readFileSync, writeSync } from "node:fs";
-import type { Message } from "@earendil-works/pi-ai";
+import type { Message, Usage } from "@earendil-works/pi-ai";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { ModelChoice, PendingPrompt } from "@kyr/agent-protocol/wire.ts";
 import { z } from "zod";
@@ -20,6 +20,13 @@ export interface Entry {
   message: Message;
 }
 
+/** An entry that has no place in a transcript yet. */
+export type NewEntry = Omit<Entry, "id">;
+
+const NO_TOKENS = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 };
+/** The usage of a reply that no provider has counted. */
+export const NO_USAGE: Usage = { ...NO_TOKENS, totalTokens: 0, cost: { ...NO_TOKENS, total: 0 } };
+
 /** What the file says about the job itself, in its first line. */
 export const taskRecordSchema = z.object({
   type: z.literal("task"),
@@ -28,6 +35,8 @@ export const taskRecordSchema = z.object({
   workdir: z.string(),
   title: z.string(),
   createdAt: z.number(),
+  /** The conversation of another assistant that the job is a copy of. */
+  importedFrom: z.object({ source: z.string(), sessionId: z.string() }).optional(),
 });
 export type TaskRecord = z.infer<typeof taskRecordSchema>;
 
@@ -71,7 +80,7 @@ export class SavedSession {
     [1, { entries: [], summary: undefined }],
   ]);
   #lastEntryId = 0;
-  readonly #held = new Map<number, Pick<Entry, "kind" | "message">>();
+  readonly #held = new Map<number, NewEntry>();
   #lastHeldKey = 0;
   readonly #file: number;
   /** Where the last whole record ends. */
@@ -233,7 +242,7 @@ export class SavedSession {
     }
   }
 
-  #add({ kind, message }: Pick<Entry, "kind" | "message">): void {
+  #add({ kind, message }: NewEntry): void {
     this.#current.entries.push({ id: ++this.#lastEntryId, kind, message });
   }
 

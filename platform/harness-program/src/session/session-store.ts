@@ -1,8 +1,17 @@
-import { closeSync, mkdirSync, openSync, readdirSync, readSync, rmSync, statSync } from "node:fs";
+import {
+  closeSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readSync,
+  renameSync,
+  rmSync,
+  statSync,
+} from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { hasCode } from "@kyr/node-kit/files.ts";
-import { SavedSession, type TaskRecord, taskRecordSchema } from "./saved-session.ts";
+import { type NewEntry, SavedSession, type TaskRecord, taskRecordSchema } from "./saved-session.ts";
 
 /** A saved job as the app lists it. */
 export interface SessionSummary {
@@ -13,6 +22,8 @@ export interface SessionSummary {
   /** When something was last added to the job; milliseconds since the Unix epoch. */
   lastActivityAt: number;
 }
+
+type NewTask = Omit<TaskRecord, "type" | "version">;
 
 const EXTENSION = ".jsonl";
 /** The first line holds a title and a path; a longer one is no session. */
@@ -26,10 +37,29 @@ export class SessionStore {
     this.#folder = resolve(folder);
   }
 
-  create(task: Omit<TaskRecord, "type" | "version">): SavedSession {
+  create(task: NewTask): SavedSession {
     const path = this.#pathOf(task.jobId);
     mkdirSync(this.#folder, { recursive: true, mode: 0o700 });
     return SavedSession.create(path, task);
+  }
+
+  /** Saves a new job with its transcript. The job appears only once all of it is written. */
+  createWhole(task: NewTask, entries: readonly NewEntry[]): SessionSummary {
+    const path = this.#pathOf(task.jobId);
+    const temporary = `${path}.tmp`;
+    mkdirSync(this.#folder, { recursive: true, mode: 0o700 });
+    try {
+      const session = SavedSession.create(temporary, task);
+      try {
+        for (const { kind, message } of entries) session.append(kind, message);
+      } finally {
+        session.close();
+      }
+      renameSync(temporary, path);
+    } finally {
+      rmSync(temporary, { force: true });
+    }
+    return summaryOf(task, path);
   }
 
   open(jobId: string): SavedSession {
@@ -38,9 +68,16 @@ export class SessionStore {
 
   /** Every saved job, the latest first. A file that is none is named on standard error. */
   list(): SessionSummary[] {
-    return this.#fileNames()
-      .flatMap((name) => this.#summaryOf(join(this.#folder, name)))
-      .sort((a, b) => b.lastActivityAt - a.lastActivityAt);
+    return this.#jobs().map(({ summary }) => summary);
+  }
+
+  /** For each imported conversation of a source, by its session id: the latest job made of it. */
+  importedFrom(source: string): Map<string, string> {
+    const jobs = new Map<string, string>();
+    for (const { jobId, importedFrom } of this.#jobs().map(({ task }) => task)) {
+      if (importedFrom?.source === source) jobs.getOrInsert(importedFrom.sessionId, jobId);
+    }
+    return jobs;
   }
 
   openAt(sessionPath: string): SavedSession {
@@ -73,23 +110,24 @@ export class SessionStore {
     }
   }
 
-  #summaryOf(path: string): SessionSummary[] {
-    try {
-      const task = taskRecordSchema.parse(JSON.parse(firstLineOf(path)));
-      return [
-        {
-          agentId: task.jobId,
-          sessionPath: path,
-          workspaceRoot: task.workdir,
-          title: task.title,
-          lastActivityAt: Math.round(statSync(path).mtimeMs),
-        },
-      ];
-    } catch (error) {
-      console.error(`${path} is not listed: ${describeError(error)}`);
-      return [];
-    }
+  #jobs(): { task: TaskRecord; summary: SessionSummary }[] {
+    const jobs = this.#fileNames().flatMap((name) => {
+      const path = join(this.#folder, name);
+      try {
+        const task = taskRecordSchema.parse(JSON.parse(firstLineOf(path)));
+        return { task, summary: summaryOf(task, path) };
+      } catch (error) {
+        console.error(`${path} is not listed: ${describeError(error)}`);
+        return [];
+      }
+    });
+    return jobs.sort((a, b) => b.summary.lastActivityAt - a.summary.lastActivityAt);
   }
+}
+
+function summaryOf({ jobId, workdir, title }: NewTask, sessionPath: string): SessionSummary {
+  const lastActivityAt = Math.round(statSync(sessionPath).mtimeMs);
+  return { agentId: jobId, sessionPath, workspaceRoot: workdir, title, lastActivityAt };
 }
 
 function firstLineOf(path: string): string {

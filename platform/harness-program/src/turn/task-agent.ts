@@ -22,7 +22,12 @@ import { modelMessages } from "../model/model-context.ts";
 import type { ModelSource, UsableModel } from "../model/models.ts";
 import { readableError } from "../model/provider-errors.ts";
 import { isWorthRetrying, waitBeforeRetry } from "../model/retries.ts";
-import type { Entry, EntryKind, SavedSession } from "../session/saved-session.ts";
+import {
+  type Entry,
+  type EntryKind,
+  NO_USAGE,
+  type SavedSession,
+} from "../session/saved-session.ts";
 import type { CompactionReason, LiveState, TaskView } from "./task-view.ts";
 
 /** What the agent works with in one turn. */
@@ -277,14 +282,13 @@ export class TaskAgent {
   #recordFailure(error: unknown): void {
     if (this.#signal.aborted) return;
     const { choice, model } = this.#usable!;
-    const none = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 };
     this.#record({
       role: "assistant",
       content: [],
       api: model.api,
       provider: choice.provider,
       model: choice.modelId,
-      usage: { ...none, totalTokens: 0, cost: { ...none, total: 0 } },
+      usage: NO_USAGE,
       stopReason: "error",
       errorMessage: describeError(error),
       timestamp: Date.now(),
