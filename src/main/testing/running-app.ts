@@ -74,6 +74,9 @@ export function serveText(text: string): Promise<LocalServer> {
 
 /** Connects to the window whose browser listens at this port. */
 export async function driveWindow(port: number): Promise<WindowDriver> {
-  const { page, frame, disconnect } = await connectDriver(port);
+  const { page, frame, disconnect } = await connectDriver(port, [
+    "?viewer=visible",
+    "?overlay=chat",
+  ]);
   return { window: page, page: frame, close: disconnect };
 }

@@ -19,15 +19,16 @@ const PATIENCE_MS = 30_000;
 /**
  * Connects to the browser at a port once its window shows `/index.html` and no frame is in its first
  * load. A client that attaches during such a load makes the browser drop the shell's session with the
- * new frame, which then never loads, or loads without its bridge.
+ * new frame, which then never loads, or loads without its bridge. A frame is not listed before its
+ * load has begun, so `views` gives the queries of the views that the app opens with its window.
  */
-export async function connectDriver(port: number): Promise<Driver> {
+export async function connectDriver(port: number, views: readonly string[] = []): Promise<Driver> {
   const address = `http://127.0.0.1:${port}`;
   const end = Date.now() + PATIENCE_MS;
   // Benches use the driver too, so it can't wait with the test runner's helpers.
   for (; ; await pause(50)) {
     try {
-      await assertPageListed(address);
+      await assertPageListed(address, views);
       return await attach(address);
     } catch (cause) {
       if (Date.now() > end) throw new Error("The app did not show its window.", { cause });
@@ -39,11 +40,13 @@ function isPage(url: string): boolean {
   return URL.parse(url)?.pathname === PAGE_PATH;
 }
 
-async function assertPageListed(address: string): Promise<void> {
+async function assertPageListed(address: string, views: readonly string[]): Promise<void> {
   const targets: { type: string; url: string }[] = await (
     await fetch(`${address}/json/list`)
   ).json();
   if (!targets.some(({ url }) => isPage(url))) throw new Error("The page is not listed yet.");
+  const missing = views.find((query) => !targets.some(({ url }) => url.endsWith(query)));
+  if (missing) throw new Error(`The view ${missing} is not listed yet.`);
   if (targets.some(({ type, url }) => type === "iframe" && !url))
     throw new Error("A frame is loading.");
 }
