@@ -2,6 +2,7 @@
 import { cpSync, globSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { buildInkwrightRuntime } from "../platform/inkwright-engine/build.mjs";
+import { buildNativeSdk } from "../platform/pdf-text/build.mjs";
 import { ROOT } from "./files.mjs";
 
 /** Where an unpackaged app looks for it. */
@@ -11,7 +12,7 @@ export const DOCUMENT_RUNTIME_FOLDER = `dist/veltrane-harness-${process.platform
  * Each step writes its piece into the runtime folder and returns the files that it was made of.
  * @type {((folder: string) => Promise<string[]>)[]}
  */
-const STEPS = [copyManifestAndSkills, stageAuthoringEngine];
+const STEPS = [copyManifestAndSkills, stageAuthoringEngine, stageNativeSdk];
 
 /**
  * Fills the runtime folder afresh. Returns the files that it was made of.
@@ -35,4 +36,9 @@ async function copyManifestAndSkills(folder) {
 /** @param {string} folder */
 function stageAuthoringEngine(folder) {
   return buildInkwrightRuntime(join(folder, "packages/authoring/inkwright"));
+}
+
+/** @param {string} folder */
+function stageNativeSdk(folder) {
+  return buildNativeSdk(join(folder, "packages/native-sdk/native-sdk"));
 }

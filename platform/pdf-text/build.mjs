@@ -1,7 +1,25 @@
-// What a bundle that contains this package needs besides its code.
-import { cpSync } from "node:fs";
+// Builds the native PDF SDK, and gives other bundles of this package what they need besides its code.
+import { cpSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { build } from "rolldown";
 import { CHARACTER_MAPS } from "./src/character-maps.ts";
+
+/**
+ * Builds the SDK as a package whose entry is `dist/index.js`. Returns the files that it was made of.
+ * @param {string} folder
+ */
+export async function buildNativeSdk(folder) {
+  const dir = join(folder, "dist");
+  const { output } = await build({
+    input: { index: join(import.meta.dirname, "src/native-sdk.ts") },
+    platform: "node",
+    output: { dir, minify: true },
+    plugins: [bundledCharacterMaps(dir)],
+  });
+  writeFileSync(join(folder, "package.json"), `${JSON.stringify({ type: "module" })}\n`);
+  const modules = output.flatMap((file) => (file.type === "chunk" ? file.moduleIds : []));
+  return [import.meta.filename, ...modules];
+}
 
 /**
  * A bundler plugin that copies the character maps into `folder`, and makes the bundle look for them

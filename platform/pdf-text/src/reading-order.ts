@@ -28,9 +28,7 @@ function isDrawnBackwards(runs: readonly Run[]): boolean {
 }
 
 function turnedRound(runs: readonly Run[]): Run[] {
-  const lengthOf = (isCounted: (run: Run) => boolean) =>
-    runs.filter(isCounted).reduce((sum, { text }) => sum + text.length, 0);
-  return lengthOf(isRightToLeft) > lengthOf(isLeftToRight)
+  return isMostlyRightToLeft(runs)
     ? withReversed(runs.toReversed(), isLeftToRight)
     : withReversed(runs, isRightToLeft);
 }
@@ -54,10 +52,18 @@ function withReversed(runs: readonly Run[], isPart: (run: Run) => boolean): Run[
   return result;
 }
 
-function isRightToLeft({ text }: Run): boolean {
+/** Whether more of the text is in a script that runs from right to left than in any other. */
+export function isMostlyRightToLeft(runs: readonly Pick<Run, "text">[]): boolean {
+  const lengthOf = (isCounted: typeof isRightToLeft) =>
+    runs.filter(isCounted).reduce((sum, { text }) => sum + text.length, 0);
+  return lengthOf(isRightToLeft) > lengthOf(isLeftToRight);
+}
+
+/** Whether a text has letters of a script that runs from right to left. */
+export function isRightToLeft({ text }: Pick<Run, "text">): boolean {
   return RIGHT_TO_LEFT.test(text);
 }
 
-function isLeftToRight({ text }: Run): boolean {
+function isLeftToRight({ text }: Pick<Run, "text">): boolean {
   return !RIGHT_TO_LEFT.test(text) && LEFT_TO_RIGHT.test(text);
 }

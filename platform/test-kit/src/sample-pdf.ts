@@ -54,3 +54,19 @@ export function longPdf(pageCount: number): Promise<Uint8Array> {
   ];
   return samplePdf(Array.from({ length: pageCount }, page));
 }
+
+/** A grey PNG image of one pixel. */
+const PICTURE =
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAAAAAA6fptVAAAACklEQVR4nGNoAAAAggCBd81ytgAAAABJRU5ErkJggg==";
+
+/** The PDF with a picture over the whole of each of these pages, counted from 0. */
+export async function withScan(
+  bytes: Uint8Array,
+  pageIndexes: readonly number[],
+): Promise<Uint8Array> {
+  const pdf = await PDFDocument.load(bytes);
+  const picture = await pdf.embedPng(PICTURE);
+  const [width, height] = PAGE_SIZE;
+  for (const index of pageIndexes) pdf.getPage(index).drawImage(picture, { width, height });
+  return pdf.save();
+}

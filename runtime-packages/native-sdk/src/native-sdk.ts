@@ -47,16 +47,18 @@ function load(
     nodeVersion: process.versions.node,
   },
 ): NativeSdk {
-  if (platform !== "darwin" || arch !== "arm64") {
-    throw new Error("This native PDF SDK build supports macOS Apple Silicon only.");
-  }
-  if (Number.parseInt(nodeVersion, 10) < OLDEST_NODE) {
-    throw new Error(`The native PDF SDK requires Node.js ${OLDEST_NODE} or newer.`);
-  }
   const script = resolve(process.argv[1] ?? "");
   const packageFolder = runtimeDir
     ? join(runtimeDir, "packages", "native-sdk")
     : join(dirname(script), "..", "native-sdk");
   const staged = join(packageFolder, STAGED_ENTRY);
-  return createRequire(script)(existsSync(staged) ? staged : INSTALLED_PACKAGE);
+  const isStaged = existsSync(staged);
+  // A staged copy was built for this system; the installed package exists for one system only.
+  if (!isStaged && (platform !== "darwin" || arch !== "arm64")) {
+    throw new Error("This native PDF SDK build supports macOS Apple Silicon only.");
+  }
+  if (Number.parseInt(nodeVersion, 10) < OLDEST_NODE) {
+    throw new Error(`The native PDF SDK requires Node.js ${OLDEST_NODE} or newer.`);
+  }
+  return createRequire(script)(isStaged ? staged : INSTALLED_PACKAGE);
 }

@@ -83,8 +83,13 @@ test.each([
   [{ ...MAC, platform: "linux" }, "This native PDF SDK build supports macOS Apple Silicon only."],
   [{ ...MAC, arch: "x64" }, "This native PDF SDK build supports macOS Apple Silicon only."],
   [{ ...MAC, nodeVersion: "22.9.0" }, "The native PDF SDK requires Node.js 24 or newer."],
-])("refuses %j", async (host, message) => {
-  await expect(read("0\n", { host })).rejects.toThrow(message);
+])("refuses the installed package on %j", async (host, message) => {
+  await expect(read("0\n", { host, runtimeDir: temporaryFolder() })).rejects.toThrow(message);
+  expect(readdirSync(scratch)).toEqual([]);
+});
+
+test("loads a staged copy on every system", async () => {
+  expect(await read("0\n", { host: { ...MAC, platform: "linux", arch: "x64" } })).toEqual([]);
 });
 
 test("loads the library once, and says when there is none", async () => {

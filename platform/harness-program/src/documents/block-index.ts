@@ -1,8 +1,9 @@
 import { RenditionExtractionError } from "@kyr/docbundle/errors.ts";
 import { sha256Hex } from "@kyr/docbundle/renditions.ts";
-import type { Bounds, TextBlock } from "@kyr/pdf-text/blocks.ts";
-import { documentBlocks } from "@kyr/pdf-text/document-text.ts";
+import { type PageContent, readPages } from "@kyr/pdf-text/document-text.ts";
+import type { Bounds } from "@kyr/pdf-text/geometry.ts";
 import { PdfOpenError, withPdf } from "@kyr/pdf-text/open-pdf.ts";
+import { type OutlineEntry, outlineOf } from "@kyr/pdf-text/outline.ts";
 
 /** One block of a document, as the app finds it again from a citation. */
 export interface IndexedBlock {
@@ -17,6 +18,9 @@ export interface IndexedBlock {
 export interface BlockIndex {
   pageCount: number;
   elements: IndexedBlock[];
+  /** The pages that are empty or scanned, from 0. */
+  pagesWithoutText: number[];
+  outline: OutlineEntry[];
 }
 
 /**
@@ -29,7 +33,10 @@ export function blockId(text: string, occurrence: number): string {
 
 /** Reads all text of a PDF. */
 export async function indexPdf(bytes: Uint8Array): Promise<BlockIndex> {
-  const pages = await withPdf(bytes, documentBlocks).catch((cause) => {
+  const { pages, outline } = await withPdf(bytes, async (document) => ({
+    pages: await readPages(document),
+    outline: await outlineOf(document),
+  })).catch((cause) => {
     if (!(cause instanceof PdfOpenError)) throw cause;
     throw new RenditionExtractionError(cause.reason, cause.message, { cause });
   });
@@ -37,12 +44,13 @@ export async function indexPdf(bytes: Uint8Array): Promise<BlockIndex> {
   if (elements.length === 0) {
     throw new RenditionExtractionError("no text layer", "it has only pictures, and no text");
   }
-  return { pageCount: pages.length, elements };
+  const pagesWithoutText = pages.flatMap(({ lacksText }, index) => (lacksText ? index : []));
+  return { pageCount: pages.length, elements, pagesWithoutText, outline };
 }
 
-function numberBlocks(pages: readonly TextBlock[][]): IndexedBlock[] {
+function numberBlocks(pages: readonly PageContent[]): IndexedBlock[] {
   const seen = new Map<string, number>();
-  return pages.flatMap((blocks, pageIndex) =>
+  return pages.flatMap(({ blocks }, pageIndex) =>
     blocks.map(({ text, bounds }) => {
       const occurrence = seen.get(text) ?? 0;
       seen.set(text, occurrence + 1);

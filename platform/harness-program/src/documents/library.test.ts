@@ -6,7 +6,6 @@ import {
   type DocumentIndexReport,
   DocumentIndexReportSchema,
 } from "@kyr/agent-protocol/live-document.ts";
-import { joinLines } from "@kyr/pdf-text/blocks.ts";
 import { longPdf, paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
@@ -62,44 +61,6 @@ test("a PDF is read into blocks that the app finds by their ids, on their page, 
   expect(y).toBeGreaterThan(108);
   expect(y + height).toBeCloseTo(136.4, 1);
   expect(width).toBeGreaterThan(150);
-});
-
-test("a table row stays one block when its cells have several lines", async () => {
-  const cell = (x: number, y: number, text: string) => ({ x, y, text });
-  const bytes = await samplePdf([
-    [
-      ...[cell(72, 100, "Term"), cell(200, 100, "Three years, or"), cell(200, 114, "four")],
-      ...[cell(72, 128, "Notice"), cell(200, 128, "90 days")],
-      // Cells that are centred beside a higher one.
-      ...[cell(72, 157, "Keys"), cell(200, 150, "Two for"), cell(200, 164, "each door")],
-      ...[cell(400, 157, "by hand"), cell(72, 178, "Pets"), cell(200, 178, "None")],
-      ...paragraph(300, "The rent rises each year, by no more than", "100."),
-    ],
-  ]);
-  const { path, open } = await folderWith("lease.pdf", bytes);
-  const { passages } = await open().read({ path });
-  expect(passages.map(({ text }) => text)).toEqual([
-    "Term Three years, or four",
-    "Notice 90 days",
-    "Keys Two for each door by hand",
-    "Pets None",
-    "The rent rises each year, by no more than 100.",
-  ]);
-});
-
-test("the lines of a paragraph are joined as its script does it", () => {
-  const textOf = (...texts: string[]) =>
-    joinLines(
-      texts.map((text, index) => ({
-        text: `${text} `,
-        size: 10,
-        bounds: { x: 0, y: 12 * index, width: 200, height: 10 },
-      })),
-    ).map((block) => block.text);
-  expect(textOf("通知は書面による、", "ものとし", "ます。")).toEqual([
-    "通知は書面による、ものとします。",
-  ]);
-  expect(textOf("Notice  of", "ninety days")).toEqual(["Notice of ninety days"]);
 });
 
 test("places are those of the page as it is shown, also when it is turned", async () => {

@@ -237,7 +237,7 @@ function restOf(reason: string) {
 function blockReader(readers: PdfReaders): RenditionProvider {
   return {
     id: "local",
-    version: "1",
+    version: "2",
     supports: (from, to) => from === "pdf" && to === "irlite",
     async convert(bytes) {
       return { bytes: await readers.read(bytes), converter: "local:pdf-blocks" };

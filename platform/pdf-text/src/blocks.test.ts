@@ -1,0 +1,191 @@
+import { degrees, PDFDocument } from "@cantoo/pdf-lib";
+import { paragraph, type SampleLine, samplePdf, withScan } from "@kyr/test-kit/sample-pdf.ts";
+import { expect, test } from "vitest";
+import { blocksOf } from "./blocks.ts";
+import { readPages } from "./document-text.ts";
+import { withPdf } from "./open-pdf.ts";
+
+async function textsOf(pdf: Uint8Array | Promise<Uint8Array>): Promise<string[]> {
+  const pages = await withPdf(await pdf, readPages);
+  return pages.flatMap(({ blocks }) => blocks.map(({ text }) => text));
+}
+
+const at = (x: number, y: number, text: string): SampleLine => ({ x, y, text });
+
+/** Orders in which programs draw the same page. */
+const DRAWING_ORDERS: [string, (a: SampleLine, b: SampleLine) => number][] = [
+  ["line by line", (a, b) => a.y - b.y || a.x - b.x],
+  ["column by column", (a, b) => a.x - b.x || a.y - b.y],
+  ["column by column, bottom up", (a, b) => a.x - b.x || b.y - a.y],
+  ["backwards", (a, b) => b.y - a.y || b.x - a.x],
+];
+
+const TABLE = [
+  ["Tenant", "Moved in", "Rent", "Remark"],
+  ["Anna Berg", "2021-03-01", "900", "pays by standing order each month"],
+  ["Carl Dahl", "2022-07-15", "1150", ""],
+  ["Eva Falk", "", "870", "has given notice for the end of May"],
+  ["Gus Holm", "2019-11-30", "1020", "wants the heating to be looked at"],
+];
+
+test.each(DRAWING_ORDERS)("a table that is drawn %s is read by its rows", async (_, order) => {
+  const cells = TABLE.flatMap((row, y) =>
+    row.map((text, x) => at(72 + 90 * x, 100 + 14 * y, text)),
+  );
+  const page = [
+    ...paragraph(60, "The tenants are these."),
+    ...cells.filter(({ text }) => text).sort(order),
+  ];
+  expect(await textsOf(samplePdf([page]))).toEqual([
+    "The tenants are these.",
+    ...TABLE.map((row) => row.filter(Boolean).join(" ")),
+  ]);
+});
+
+const LEFT = [
+  "The tenant shall keep the rooms clean and shall",
+  "tell the landlord of any damage as soon as it is",
+  "noticed, so that it can be mended before it grows",
+  "worse and harms the house.",
+];
+const RIGHT = [
+  "The landlord shall heat the house from October",
+  "to April, and shall see to it that the stairs are lit",
+  "at night and that the yard is cleared of snow and",
+  "leaves each morning.",
+];
+const column = (x: number, y: number, lines: string[]) =>
+  lines.map((text, index) => at(x, y + 14 * index, text));
+
+test.each(DRAWING_ORDERS)("two columns of prose that are drawn %s stay two", async (_, order) => {
+  const title = "What the two parties owe each other for as long as the lease of the house lasts";
+  const page = [at(72, 70, title), ...column(72, 100, LEFT), ...column(305, 100, RIGHT)];
+  expect(await textsOf(samplePdf([page.sort(order)]))).toEqual([
+    title,
+    LEFT.join(" "),
+    RIGHT.join(" "),
+  ]);
+});
+
+test("cells with running text stay in their rows", async () => {
+  const page = [100, 160].flatMap((y) => [...column(72, y, LEFT), ...column(305, y, RIGHT)]);
+  const row = [...LEFT, ...RIGHT].join(" ");
+  expect(await textsOf(samplePdf([page]))).toEqual([row, row]);
+});
+
+test("a table row stays one block when its cells have several lines", async () => {
+  const page = [
+    ...[at(72, 100, "Term"), at(200, 100, "Three years, or"), at(200, 114, "four")],
+    ...[at(72, 128, "Notice"), at(200, 128, "90 days")],
+    // Cells that are centred beside a higher one.
+    ...[at(72, 157, "Keys"), at(200, 150, "Two for"), at(200, 164, "each door")],
+    ...[at(400, 157, "by hand"), at(72, 178, "Pets"), at(200, 178, "None")],
+    ...paragraph(300, "The rent rises each year, by no more than", "100."),
+  ];
+  expect(await textsOf(samplePdf([page]))).toEqual([
+    "Term Three years, or four",
+    "Notice 90 days",
+    "Keys Two for each door by hand",
+    "Pets None",
+    "The rent rises each year, by no more than 100.",
+  ]);
+});
+
+test.each([90, 180, 270])(
+  "a page that is turned by %i degrees reads the same",
+  async (turnedBy) => {
+    const page = [...column(72, 100, LEFT), at(72, 200, "Rent"), at(300, 200, "900")];
+    expect(await textsOf(samplePdf([page], { turnedBy }))).toEqual([LEFT.join(" "), "Rent 900"]);
+  },
+);
+
+test("a stamp across the page and text that is drawn twice spoil no line", async () => {
+  const pdf = await PDFDocument.load(
+    await samplePdf([[...column(72, 100, LEFT), at(72.3, 100, LEFT[0]!)]]),
+  );
+  pdf.getPage(0).drawText("DRAFT", { x: 100, y: 690, size: 40, rotate: degrees(45) });
+  expect(await textsOf(pdf.save())).toEqual([LEFT.join(" "), "DRAFT"]);
+});
+
+test("what is filled into a form is read at its place", async () => {
+  const labels = [
+    at(72, 100, "Name: ______________________ Date: ______________"),
+    ...[at(72, 140, "Street"), at(300, 140, "Town")],
+    ...[at(90, 200, "Pets"), at(90, 214, "Smoking"), at(72, 260, "Floor"), at(72, 290, "Code")],
+  ];
+  const pdf = await PDFDocument.load(await samplePdf([labels]));
+  const [form, page] = [pdf.getForm(), pdf.getPage(0)];
+  const box = (x: number, y: number, width: number) => ({
+    x,
+    y: 840 - y,
+    width,
+    height: 12,
+    borderWidth: 0,
+  });
+  const fill = (text: string, ...place: Parameters<typeof box>) => {
+    const field = form.createTextField(text);
+    field.setText(text);
+    field.addToPage(page, box(...place));
+    return field;
+  };
+  fill("1 May", 255, 100, 70);
+  fill("Anna Berg", 105, 100, 110);
+  fill("Mill Lane 4", 72, 156, 150);
+  fill("Bath", 300, 156, 150);
+  fill("secret", 120, 290, 100).enablePassword();
+  form.createCheckBox("pets").addToPage(page, box(72, 203, 12));
+  form.createCheckBox("smoking").addToPage(page, box(72, 217, 12));
+  form.getCheckBox("pets").check();
+  const floor = form.createDropdown("floor");
+  floor.addOptions(["First", "Second"]);
+  floor.select("Second");
+  floor.addToPage(page, box(120, 260, 100));
+  expect(await textsOf(pdf.save())).toEqual([
+    "Name: Anna Berg Date: 1 May",
+    "Street Mill Lane 4 Town Bath",
+    "[x] Pets",
+    "[ ] Smoking",
+    "Floor Second",
+    "Code",
+  ]);
+});
+
+test("a scan lacks text even with a stamp on it; a title page does not", async () => {
+  const typed = await samplePdf([paragraph(100, "Lease"), [], paragraph(800, "Page 3"), []]);
+  const pages = await withPdf(await withScan(typed, [1, 2]), readPages);
+  expect(pages.map(({ lacksText }) => lacksText)).toEqual([false, true, true, true]);
+});
+
+test.each([
+  [["通知は書面による、", "ものとし", "ます。"], "通知は書面による、ものとします。"],
+  [["Notice  of", "ninety days"], "Notice of ninety days"],
+  [["Notice of termi\u00AD", "nation"], "Notice of termination"],
+])("the lines %j are joined as their script does it", (lines, text) => {
+  const bounds = { x: 0, y: 0, width: 1, height: 1 };
+  const blocks = blocksOf(
+    lines.map((text, index) => ({
+      text,
+      origin: [0, -12 * index],
+      angle: 0,
+      length: 200,
+      size: 10,
+      bounds,
+    })),
+  );
+  expect(blocks.map((block) => block.text)).toEqual([text]);
+});
+
+test("the cells of a row in Hebrew are read from the right", () => {
+  const bounds = { x: 0, y: 0, width: 1, height: 1 };
+  const blocks = blocksOf(
+    ["900", "דירה", "שכר"].map((text, index) => ({
+      text,
+      origin: [100 * index, 0],
+      angle: 0,
+      length: 30,
+      size: 10,
+      bounds,
+    })),
+  );
+  expect(blocks.map((block) => block.text)).toEqual(["שכר דירה 900"]);
+});

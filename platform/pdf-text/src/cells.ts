@@ -1,0 +1,134 @@
+import { endsSentence, isFull, type Line, type Piece, readsOn } from "./pieces.ts";
+
+/** Pieces under each other that are read on from one to the next: a paragraph, or a table's cell. */
+export type Cell = Piece[];
+
+/** How many lines up the piece above another is looked for; other cells' lines may lie between. */
+const LINES_SEARCHED = 3;
+
+/** Stacks the pieces of a region into cells, ordered by their first lines. */
+export function cellsOf(lines: readonly Line[]): Cell[] {
+  const drawn = lines.flat().sort((a, b) => a.first - b.first);
+  const drawnAfter = new Map(drawn.map((piece, index) => [piece, drawn[index + 1]]));
+  const alone = piecesAlone(lines);
+  const cells: Cell[] = [];
+  const byLastPiece = new Map<Piece, Cell>();
+  for (const [index, line] of lines.entries()) {
+    const earlier = lines.slice(Math.max(0, index - LINES_SEARCHED), index);
+    const aboves = line.map((piece) => pieceAbove(piece, line, earlier));
+    const isWrapped = isWrappedLine(line, aboves);
+    for (const [place, piece] of line.entries()) {
+      const above = aboves[place];
+      const open = above && byLastPiece.get(above);
+      const isDrawnNext = above !== undefined && drawnAfter.get(above) === piece;
+      const cell =
+        open && continues(open, piece, { line, alone, isDrawnNext, isWrapped }) ? open : [];
+      if (cell === open) byLastPiece.delete(above!);
+      else cells.push(cell);
+      cell.push(piece);
+      byLastPiece.set(piece, cell);
+    }
+  }
+  return cells;
+}
+
+/** The pieces that have no other beside them, not even half a line higher or lower. */
+function piecesAlone(lines: readonly Line[]): Set<Piece> {
+  const isAlone = (piece: Piece, index: number) =>
+    [...(lines[index - 1] ?? []), ...(lines[index + 1] ?? [])].every(
+      (other) =>
+        overlap(piece, other) ||
+        Math.abs(other.baseline - piece.baseline) > 0.75 * Math.min(piece.size, other.size),
+    );
+  return new Set(
+    lines.flatMap((line, index) => (line.length === 1 && isAlone(line[0]!, index) ? line : [])),
+  );
+}
+
+/** The one piece that stands directly above this one, and above no other of its line. */
+function pieceAbove(piece: Piece, line: Line, earlier: readonly Line[]): Piece | undefined {
+  const isAbove = (other: Piece) =>
+    overlap(piece, other) && piece.baseline - other.baseline > 0.5 * piece.size;
+  const [above, second] = earlier.findLast((one) => one.some(isAbove))?.filter(isAbove) ?? [];
+  if (!above || second || line.some((other) => other !== piece && overlap(other, above))) return;
+  const size = Math.max(above.size, piece.size);
+  const step = piece.baseline - above.baseline;
+  if (piece.entry || above.entry)
+    return step < 2.5 * size && isLabelOf(above, piece, line) ? above : undefined;
+  return step < 1.75 * size && Math.abs(above.size - piece.size) < 0.15 * size ? above : undefined;
+}
+
+/** A form's field has its label above it when it has none before it. */
+function isLabelOf(above: Piece, piece: Piece, line: Line): boolean {
+  return (
+    !above.entry &&
+    piece.entry === "value" &&
+    line.every((one) => one.entry || one.left > piece.left)
+  );
+}
+
+function overlap(a: Piece, b: Piece): boolean {
+  return a.left < b.right && b.left < a.right;
+}
+
+/** Whether a line carries on the cells above it, judging by its words, or begins a row of its own. */
+export function isWrappedLine(line: Line, aboves: readonly (Piece | undefined)[]): boolean {
+  const wrapped = line.filter((piece, place) => {
+    const above = aboves[place];
+    return above && (piece.entry || (readsOn(above, piece) && hasSeveralWords(above)));
+  });
+  return wrapped.length > line.length / 2 && wrapped[0] === line[0];
+}
+
+function hasSeveralWords({ text, left, right, size }: Piece): boolean {
+  return text.includes(" ") || right - left > 8 * size;
+}
+
+interface Surroundings {
+  line: Line;
+  alone: ReadonlySet<Piece>;
+  /** The piece was drawn right after the last one of the cell, as the lines of one cell are. */
+  isDrawnNext: boolean;
+  isWrapped: boolean;
+}
+
+function continues(cell: Cell, piece: Piece, surroundings: Surroundings): boolean {
+  const { line, alone, isDrawnNext, isWrapped } = surroundings;
+  // Beside a form's field a new label begins.
+  if (line.some(({ entry }) => entry)) return piece.entry !== undefined;
+  const above = cell.at(-1)!;
+  const isParagraph = cell.every((one) => alone.has(one));
+  if (alone.has(piece)) {
+    const staysInCell = (isDrawnNext || isWrapped) && !reachesOut(above, piece);
+    return (isParagraph || staysInCell) && !beginsParagraph(cell, piece);
+  }
+  const neighbour = line[line.indexOf(piece) + 1];
+  if (isParagraph && neighbour && piece === line[0]) {
+    // Either the text before a table, or the upper lines of a cell that is aligned at its bottom.
+    const fits = cell.every(({ right }) => right < neighbour.left);
+    const runsOn = readsOn(above, piece) || isFull(above, piece, neighbour.left);
+    return isDrawnNext && fits && runsOn && !endsSentence(above);
+  }
+  return isDrawnNext || isWrapped;
+}
+
+/** Whether a piece begins far before the one above, without being centred or set flush right under it. */
+function reachesOut(above: Piece, { left, right, size }: Piece): boolean {
+  const [before, after] = [above.left - left, right - above.right];
+  return before > 3 * size && Math.abs(after) > size / 2 && Math.abs(before - after) > size;
+}
+
+const LIST_ITEM = /^(?:[•◦▪‣·–—-]|\(?(?:\d{1,3}|\p{L}|[ivxlc]+)[.)])\s+\S/iu;
+
+/** A paragraph begins with a list's mark, an indent, or after a line that stops short at a full stop. */
+function beginsParagraph(cell: Cell, piece: Piece): boolean {
+  const above = cell.at(-1)!;
+  const edge = Math.max(...[...cell.slice(-5), piece].map(({ right }) => right));
+  const stopsShort = above.right < edge - 4 * above.size;
+  const isIndented = cell.length > 1 && piece.left > above.left + piece.size;
+  return (
+    LIST_ITEM.test(piece.text) ||
+    (isIndented && !readsOn(above, piece)) ||
+    (stopsShort && endsSentence(above))
+  );
+}

@@ -1,0 +1,125 @@
+import { isFull, type Line, linesOf, type Piece, readsOn } from "./pieces.ts";
+
+/** An upright strip without text that runs through the lines from `start` to before `end`. */
+interface Gutter {
+  /** Where the text to its right begins. */
+  x: number;
+  start: number;
+  end: number;
+}
+
+/** The fewest lines that make a column. */
+const MIN_LINES = 3;
+/** In letter sizes: the narrowest gutter, and the most that two lines of a column lie apart. */
+const MIN_GUTTER_WIDTH = 0.6;
+const MAX_LINE_STEP = 4;
+
+/**
+ * Divides a page into regions that are read one after the other, each from the top down. Columns of
+ * prose become regions of their own; the columns of a table stay together.
+ */
+export function regionsOf(pieces: readonly Piece[]): Line[][] {
+  const lines = linesOf(pieces);
+  for (const { x, start, end } of guttersIn(lines)) {
+    const beside = lines.slice(start, end);
+    const left = beside.map((line) => line.filter((piece) => piece.left < x));
+    const right = beside.map((line) => line.filter((piece) => piece.left >= x));
+    if (!areColumns(left, right, x)) continue;
+    // What stands above may run on into the first column, so the two stay together.
+    const parts = [[...lines.slice(0, start), ...left], right, lines.slice(end)];
+    return parts.flatMap((part) => regionsOf(part.flat()));
+  }
+  return lines.length > 0 ? [lines] : [];
+}
+
+function* guttersIn(lines: readonly Line[]): Generator<Gutter> {
+  const byEdge = Map.groupBy(lines.flat(), ({ left }) => Math.round(left / 2));
+  const edges = [...byEdge].filter(([, pieces]) => pieces.length >= MIN_LINES - 1);
+  for (const [step, [first]] of edges.sort(([a], [b]) => a - b)) {
+    const x = 2 * step - 1;
+    const isCrossing = ({ left, right }: Piece) =>
+      left < x && right > x + 1 - MIN_GUTTER_WIDTH * first!.size;
+    let start = 0;
+    for (let index = 0; index <= lines.length; index++) {
+      const isCrossed = lines[index]?.some(isCrossing) ?? true;
+      if (!isCrossed && stepTo(lines, index) < MAX_LINE_STEP) continue;
+      if (index - start >= MIN_LINES) yield trimmed({ x, start, end: index }, lines);
+      start = isCrossed ? index + 1 : index;
+    }
+  }
+}
+
+/** How far a line lies below the one before it, in letter sizes. */
+function stepTo(lines: readonly Line[], index: number): number {
+  const [above, piece] = [lines[index - 1]?.[0], lines[index]![0]!];
+  return above ? (piece.baseline - above.baseline) / Math.max(above.size, piece.size) : 0;
+}
+
+/** Leaves out a last line that stands apart: a footer, or the heading of what follows the columns. */
+function trimmed(gutter: Gutter, lines: readonly Line[]): Gutter {
+  return stepTo(lines, gutter.end - 1) > 2 ? { ...gutter, end: gutter.end - 1 } : gutter;
+}
+
+/**
+ * Whether two sides of a gutter are read one after the other. Each side has an entry for every line.
+ * A table with running text in its cells looks like columns, but is drawn one row after the other.
+ */
+function areColumns(left: readonly Line[], right: readonly Line[], x: number): boolean {
+  const before = left.map((line) => line.at(-1));
+  const after = right.map(([piece]) =>
+    piece && piece.left < x + 4 * piece.size ? piece : undefined,
+  );
+  const counts = [before, after].map((side) => side.filter(Boolean).length);
+  if (Math.min(...counts) < MIN_LINES) return false;
+  const pairs = before.flatMap((piece, index) => (piece && after[index] ? index : []));
+  const [wrappedBefore, wrappedAfter] = [wrappedLines(before), wrappedLines(after)];
+  const proseSides = [wrappedBefore, wrappedAfter].filter(
+    ({ size }, side) => size >= 0.35 * counts[side]!,
+  ).length;
+  const { isApart, turns } = drawingOf(left.flat(), right.flat());
+  if (proseSides === 2) return isApart || turns > 1.5 * pairs.length;
+  if (!isApart || pairs.length > 0.9 * Math.max(...counts)) return false;
+  if (pairs.length < 0.5 * Math.min(...counts)) return true;
+  // In a table, the cells of a row begin together.
+  const outOfStep = pairs.filter((index) => wrappedBefore.has(index) !== wrappedAfter.has(index));
+  return proseSides === 1 && outOfStep.length > pairs.length / 2;
+}
+
+/** The narrowest column of prose, in letter sizes. */
+const MIN_PROSE_WIDTH = 9;
+/** The dots that lead to a page number in an index. */
+const LEADER = /(?:\. ?){4}/;
+
+/** The places of the lines that carry on the running text of the line above them. */
+function wrappedLines(side: readonly (Piece | undefined)[]): Set<number> {
+  const edges = side.flatMap((piece) => piece?.right ?? []).sort((a, b) => a - b);
+  const edge = edges[Math.floor(0.9 * (edges.length - 1))]!;
+  const wrapped = new Set<number>();
+  let above: Piece | undefined;
+  for (const [index, piece] of side.entries()) {
+    if (!piece) continue;
+    if (above && above.right - above.left > MIN_PROSE_WIDTH * above.size) {
+      const runsOn = readsOn(above, piece) || LEADER.test(above.text);
+      if (runsOn && isFull(above, piece, edge)) wrapped.add(index);
+    }
+    above = piece;
+  }
+  return wrapped;
+}
+
+/** How often the drawing changes sides, and whether most of each side is drawn in one go. */
+function drawingOf(left: readonly Piece[], right: readonly Piece[]) {
+  const isRight = new Set(right);
+  const sides = [...left, ...right]
+    .sort((a, b) => a.first - b.first)
+    .map((one) => isRight.has(one));
+  const longest = { left: 0, right: 0 };
+  let turns = 0;
+  let streak = 0;
+  for (const [index, side] of sides.entries()) {
+    if (index > 0 && side !== sides[index - 1]) [turns, streak] = [turns + 1, 0];
+    const name = side ? "right" : "left";
+    longest[name] = Math.max(longest[name], ++streak);
+  }
+  return { turns, isApart: longest.left > 0.7 * left.length && longest.right > 0.7 * right.length };
+}

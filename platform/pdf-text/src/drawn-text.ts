@@ -1,0 +1,74 @@
+import type { TextContent, TextItem, TextStyle } from "pdfjs-dist/types/src/display/api.js";
+import { type Bounds, boundsOfPoints, type Matrix, type Point, transformed } from "./geometry.ts";
+
+/** A run of text as a page draws it. All but `bounds` is in the PDF's own space, where y points up. */
+export interface DrawnText {
+  text: string;
+  /** Where its baseline begins. */
+  origin: Point;
+  /** The direction in which it runs, in radians. */
+  angle: number;
+  length: number;
+  /** The size of its letters. */
+  size: number;
+  bounds: Bounds;
+  /** Set for what was entered into a form: a field's text, or the mark of a check box. */
+  entry?: "value" | "mark";
+}
+
+/** The runs of a page in drawing order. `toPage` leads from the PDF's space to the page as shown. */
+export function drawnTexts({ items, styles }: TextContent, toPage: Matrix): DrawnText[] {
+  const texts: DrawnText[] = [];
+  for (const item of items) {
+    if (!("str" in item)) continue;
+    const last = texts.at(-1);
+    if (item.str.trim()) texts.push(drawnText(item, styles[item.fontName], toPage));
+    else if (last && item.str) last.text += " ";
+  }
+  return texts;
+}
+
+function drawnText(item: TextItem, style: TextStyle | undefined, toPage: Matrix): DrawnText {
+  const [a, b, c, d, x, y] = item.transform as Matrix;
+  const isVertical = style?.vertical === true;
+  const along = isVertical ? unit(-c, -d) : unit(a, b);
+  const up = isVertical ? unit(a, b) : unit(c, d);
+  const [length, size] = isVertical ? [item.height, item.width] : [item.width, item.height];
+  // Some fonts say nothing of how far their letters reach, and some say nonsense.
+  const ascent = size * (isVertical ? 0.5 : between(0.8, style?.ascent, 1.2));
+  const descent = size * (isVertical ? 0.5 : between(0.2, -(style?.descent ?? 0), 0.4));
+  const corner = (right: number, above: number) =>
+    transformed([right, above], [...along, ...up, x, y]);
+  const corners = [0, length].flatMap((right) => [corner(right, -descent), corner(right, ascent)]);
+  return {
+    text: item.str,
+    origin: [x, y],
+    angle: Math.atan2(along[1], along[0]),
+    length,
+    size: size || 1,
+    bounds: boundsOfPoints(corners.map((point) => transformed(point, toPage))),
+  };
+}
+
+function between(least: number, value = 0, most: number): number {
+  return Math.min(Math.max(value || 0, least), most);
+}
+
+function unit(x: number, y: number): Point {
+  const length = Math.hypot(x, y) || 1;
+  return [x / length, y / length];
+}
+
+/** Texts whose directions round to the same multiple of this are read together. */
+const DIRECTION_STEP = Math.PI / 18;
+
+/** Groups texts by the direction in which they run; the direction with most text comes first. */
+export function byDirection(texts: readonly DrawnText[]): DrawnText[][] {
+  const steps = Math.round((2 * Math.PI) / DIRECTION_STEP);
+  const groups = Map.groupBy(
+    texts,
+    ({ angle }) => (Math.round(angle / DIRECTION_STEP) + steps) % steps,
+  );
+  const amountOf = (group: DrawnText[]) => group.reduce((sum, { text }) => sum + text.length, 0);
+  return [...groups.values()].sort((a, b) => amountOf(b) - amountOf(a));
+}

@@ -1,0 +1,123 @@
+import type { DrawnText } from "./drawn-text.ts";
+import { around, type Bounds } from "./geometry.ts";
+import { isMostlyRightToLeft, isRightToLeft, textInReadingOrder } from "./reading-order.ts";
+
+/**
+ * A stretch of one line without a wide gap: a line of a paragraph, or of a table's cell. Its
+ * coordinates follow the text, however the page is turned: lines begin at `left`, in right-to-left
+ * scripts too, and `baseline` grows from each line to the next.
+ */
+export interface Piece {
+  text: string;
+  left: number;
+  right: number;
+  baseline: number;
+  /** The size of its largest letters, not counting an initial. */
+  size: number;
+  /** The places of its first and last run in the drawing order. */
+  first: number;
+  last: number;
+  bounds: Bounds;
+  entry?: DrawnText["entry"];
+}
+
+/** The pieces that share a baseline, from left to right. */
+export type Line = Piece[];
+
+/** A gap wider than this, in letter sizes, may separate cells or columns. */
+const WIDE_GAP = 0.75;
+
+/** Joins texts that run in one direction into pieces. */
+export function piecesOf(texts: readonly DrawnText[]): Piece[] {
+  const { angle } = texts.reduce((a, b) => (b.length > a.length ? b : a));
+  const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
+  const chains: Piece[][] = [];
+  for (const [index, { text, origin, length, size, bounds, entry }] of texts.entries()) {
+    const left = origin[0] * cos + origin[1] * sin;
+    const baseline = origin[0] * sin - origin[1] * cos;
+    const right = left + length;
+    const run = { text, left, right, baseline, size, first: index, last: index, bounds, entry };
+    const chain = chains.at(-1);
+    if (chain && follows(chain.at(-1)!, run)) chain.push(run);
+    else chains.push([run]);
+  }
+  const pieces = chains.map((runs) =>
+    merged(runs, textInReadingOrder(runs.map(({ text, left }) => ({ text, x: left })))),
+  );
+  for (const piece of pieces) if (piece.entry) piece.baseline = labelBaseline(piece, pieces);
+  if (!isMostlyRightToLeft(pieces)) return pieces;
+  return pieces.map((piece) => ({ ...piece, left: -piece.right, right: -piece.left }));
+}
+
+/** A form's fields are rarely level with their labels. Returns the baseline of the nearest one. */
+function labelBaseline(entry: Piece, pieces: readonly Piece[]): number {
+  const offset = ({ baseline }: Piece) => Math.abs(baseline - entry.baseline);
+  const distance = (label: Piece) =>
+    Math.max(label.left - entry.right, entry.left - label.right, 0) + 10 * offset(label);
+  const labels = pieces.filter((piece) => !piece.entry && offset(piece) < 0.75 * entry.size);
+  return (labels.sort((a, b) => distance(a) - distance(b))[0] ?? entry).baseline;
+}
+
+/** Whether a run carries on where the one drawn before it ended. */
+function follows(before: Piece, run: Piece): boolean {
+  if (before.entry || run.entry || isCopy(before, run)) return false;
+  const size = Math.max(before.size, run.size);
+  if (Math.abs(before.baseline - run.baseline) > 0.6 * size) return false;
+  const isNear = (gap: number) => gap > -size && gap < WIDE_GAP * size;
+  const mayRunLeft = isRightToLeft(before) || isRightToLeft(run);
+  return isNear(run.left - before.right) || (mayRunLeft && isNear(before.left - run.right));
+}
+
+/** Some programs make text bold by drawing it twice. */
+function isCopy(a: Piece, b: Piece): boolean {
+  const distance = Math.abs(a.left - b.left) + Math.abs(a.baseline - b.baseline);
+  return distance < 0.1 * a.size && a.text.trim() === b.text.trim();
+}
+
+/** One piece with this text in the place of several. */
+export function merged(parts: readonly Piece[], text: string): Piece {
+  const main = parts.reduce((a, b) => (b.right - b.left > a.right - a.left ? b : a));
+  const piece = { ...main, text: text.trim() };
+  for (const { left, right, size, first, last, bounds } of parts) {
+    if (size < 1.5 * main.size) piece.size = Math.max(piece.size, size);
+    piece.left = Math.min(piece.left, left);
+    piece.right = Math.max(piece.right, right);
+    piece.first = Math.min(piece.first, first);
+    piece.last = Math.max(piece.last, last);
+    piece.bounds = around(piece.bounds, bounds);
+  }
+  return piece;
+}
+
+/** Sorts pieces into lines, from the top down. */
+export function linesOf(pieces: readonly Piece[]): Line[] {
+  const lines: Line[] = [];
+  for (const piece of pieces.toSorted((a, b) => a.baseline - b.baseline)) {
+    const line = lines.at(-1);
+    const [top] = line ?? [];
+    if (top && piece.baseline - top.baseline < 0.4 * Math.min(top.size, piece.size))
+      line!.push(piece);
+    else lines.push([piece]);
+  }
+  return lines.map((line) =>
+    line
+      .sort((a, b) => a.left - b.left)
+      .filter((piece, index) => index === 0 || !isCopy(line[index - 1]!, piece)),
+  );
+}
+
+/** Whether the first word of `next` would have reached beyond `edge` at the end of `piece`. */
+export function isFull(piece: Piece, next: Piece, edge: number): boolean {
+  const letters = Math.min(`${next.text} `.indexOf(" "), 20) + 1;
+  return piece.right + (letters * (next.right - next.left)) / next.text.length + piece.size > edge;
+}
+
+/** Whether a piece reads like the middle of a sentence that the piece above it began. */
+export function readsOn(above: Piece, piece: Piece): boolean {
+  return /^[\p{Ll}\p{Lo}]/u.test(piece.text) && !endsSentence(above);
+}
+
+/** Whether a piece ends with a full stop or the like. */
+export function endsSentence({ text }: Piece): boolean {
+  return /[.!?:;。][”"')\]]*$/u.test(text.slice(-6));
+}

@@ -1,0 +1,40 @@
+import type { PDFPageProxy } from "pdfjs-dist";
+import type { TextBlock } from "./blocks.ts";
+import type { Matrix } from "./geometry.ts";
+
+/** A scan may carry this much typed text, in characters: a page number, a stamp, a footer. */
+const MAX_STAMP_LENGTH = 200;
+
+/** Whether a page's content can't be read: it has no text, or only a few words on a large picture. */
+export async function lacksText(
+  page: PDFPageProxy,
+  blocks: readonly TextBlock[],
+): Promise<boolean> {
+  const length = blocks.reduce((sum, { text }) => sum + text.length, 0);
+  return length === 0 || (length <= MAX_STAMP_LENGTH && (await hasLargePicture(page)));
+}
+
+/**
+ * Pictures are not decoded (see `openPdf`), so they are missing from the operators. The
+ * transformation that stretches a picture's unit square over half the page is still there.
+ */
+async function hasLargePicture(page: PDFPageProxy): Promise<boolean> {
+  const { AnnotationMode, OPS } = await import("pdfjs-dist/legacy/build/pdf.mjs");
+  const operators = await page.getOperatorList({ annotationMode: AnnotationMode.DISABLE });
+  const [left = 0, bottom = 0, right = 0, top = 0] = page.view;
+  const saved: number[] = [];
+  let area = 1;
+  for (const [index, operator] of operators.fnArray.entries()) {
+    const values = operators.argsArray[index];
+    if (operator === OPS.save || operator === OPS.paintFormXObjectBegin) saved.push(area);
+    if (operator === OPS.restore || operator === OPS.paintFormXObjectEnd) area = saved.pop() ?? 1;
+    if (operator === OPS.transform) area *= areaScale(values);
+    if (operator === OPS.paintFormXObjectBegin && values[0]) area *= areaScale(values[0]);
+    if (area > ((right - left) * (top - bottom)) / 2) return true;
+  }
+  return false;
+}
+
+function areaScale([a, b, c, d]: Matrix): number {
+  return Math.abs(a * d - b * c);
+}

@@ -1,0 +1,59 @@
+import { type Line, merged, type Piece } from "./pieces.ts";
+
+/** In letter sizes: the narrowest space, the widest after a full stop, and the widest in justified text. */
+const NARROWEST_SPACE = 0.15;
+const SENTENCE_SPACE = 1.5;
+const WIDEST_SPACE = 2.5;
+
+/** Joins the pieces of each line that are separated by a mere space, however wide, not by a cell's edge. */
+export function withSpacesClosed(lines: readonly Line[]): Line[] {
+  return lines.map((line, index) => {
+    const { baseline, size } = line[0]!;
+    const nearby = [lines[index - 1], lines[index + 1]].flatMap((other) =>
+      other && Math.abs(other[0]!.baseline - baseline) < 2 * size ? [other] : [],
+    );
+    const isWhole = isJustified(line, nearby);
+    const closed: Line = [];
+    for (const piece of line) {
+      const before = closed.at(-1);
+      if (before && (isWhole || isSpaceBetween(before, piece, nearby))) {
+        const text = before.text + (areTouching(before, piece) ? "" : " ") + piece.text;
+        closed[closed.length - 1] = merged([before, piece], text);
+      } else closed.push(piece);
+    }
+    return closed;
+  });
+}
+
+/** Words at equal distances that are not the cells of a grid, or that fill the width of a paragraph. */
+function isJustified(line: Line, nearby: readonly Line[]): boolean {
+  const [first, ...rest] = line as [Piece, ...Piece[]];
+  const isNear = (a: number, b: number) => Math.abs(a - b) < 0.1 * first.size;
+  const gaps = rest.map(({ left }, index) => left - line[index]!.right);
+  if (line.some(({ entry }) => entry) || !gaps.every((gap) => isNear(gap, gaps[0]!))) return false;
+  if (rest.every((piece) => beginsLikeOthers(piece, nearby))) return false;
+  const isAsWide = ([piece]: Line) =>
+    isNear(piece!.left, first.left) && isNear(piece!.right, line.at(-1)!.right);
+  return nearby.some(isAsWide) || (gaps.length > 1 && !line.some(({ text }) => text.includes(" ")));
+}
+
+/** The edge of a cell shows in the lines above and below too; a space has text or nothing there. */
+function isSpaceBetween(before: Piece, piece: Piece, nearby: readonly Line[]): boolean {
+  const width = (piece.left - before.right) / piece.size;
+  if (before.entry || piece.entry || width > WIDEST_SPACE) return false;
+  if (beginsLikeOthers(piece, nearby)) return false;
+  const middle = (before.right + piece.left) / 2;
+  return (
+    areTouching(before, piece) ||
+    nearby.flat().some(({ left, right }) => left < middle && middle < right) ||
+    (width < SENTENCE_SPACE && nearby.every((line) => line.length === 1))
+  );
+}
+
+function beginsLikeOthers({ left, size }: Piece, nearby: readonly Line[]): boolean {
+  return nearby.flat().some((other) => Math.abs(other.left - left) < 0.05 * size);
+}
+
+function areTouching(before: Piece, piece: Piece): boolean {
+  return Math.abs(piece.left - before.right) < NARROWEST_SPACE * piece.size;
+}
