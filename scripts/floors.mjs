@@ -171,6 +171,7 @@ export const EXCEPTIONS = {
   "packages/ui/src/chat/testing/bench-page.tsx": "src/renderer/styles.css",
   "src/main/canvas/canvas-stylesheet.ts": "src/renderer/styles.css",
   "packages/ui/src/testing/render-screen.tsx": "src/renderer/styles.css",
+  "packages/ui/src/viewer/testing/large-text.tsx": "src/renderer/styles.css",
 };
 
 /** Folders whose modules are loaded by pages: no Node built-in in them or under them. */
