@@ -69,8 +69,12 @@ export function composeLiveHost(services: Services, listAgents: () => Promise<Ag
       }
     },
 
-    /** Saves edits that still wait for their autosave. It never overwrites a change on disk. */
+    /**
+     * Saves edits that still wait for their autosave, unless the file has changed on disk. What a
+     * canvas page holds has no autosave, and is written only when somebody asks for it.
+     */
     async saveEditsOnScreen(): Promise<void> {
+      if (!services.windowSources.some((source) => source.current())) return;
       if ((await host?.dirtyOnScreen())?.dirty) await host?.saveOnScreen();
     },
 

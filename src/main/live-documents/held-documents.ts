@@ -151,13 +151,23 @@ export async function dirtyOnScreen(host: DocumentSources): Promise<OpenDocument
     const mount = onScreenMount(host);
     if (!mount) return null;
     try {
-      return { docPath: mount.announcement.docPath, dirty: await askDirty(mount.source) };
+      return { docPath: mount.announcement.docPath, dirty: await mayLoseEdits(mount.source) };
     } catch (error) {
       const now = onScreenMount(host);
       const isSame = now?.source === mount.source && now.generation === mount.generation;
       if (isSame || attempt === DIRTY_ATTEMPTS) throw error;
     }
   }
+}
+
+/**
+ * A canvas page's viewer that fails or hangs counts as dirty. The person is then asked and can
+ * discard; a failed check would keep the page on screen for good.
+ */
+async function mayLoseEdits(source: DocumentSource): Promise<boolean> {
+  if (!source.holdsForeignCopy) return askDirty(source);
+  const answer = await valueWithin(askDirty(source), DIRTY_BUDGET_MS).catch(() => true);
+  return answer !== false;
 }
 
 /** What the person selects or points at in the document on screen. */

@@ -85,13 +85,13 @@ test("the conflict dialog covers the viewer and takes nothing but an answer", as
   const disk = "1".repeat(64);
   desktop.emit({ type: "document-conflict", agentId: JOB, docPath: "b.pdf", disk });
   await expect.element(button("Keep mine, overwrite the file")).toHaveFocus();
-  await userEvent.keyboard("{Escape}");
+  await userEvent.keyboard("{Escape}still typing{Enter}");
   await page.getByTestId("underlay").click({ position: { x: 2, y: 2 } });
   await expect
     .element(page.getByTestId("disk-conflict-dialog"))
     .toMatchTextContent("b.pdf changed on disk");
   expect(isCovered()).toBe(true);
-  await button("Keep mine, overwrite the file").click();
+  await userEvent.keyboard("{Tab}{Shift>}{Tab}{/Shift}{Enter}");
   expect(desktop.saveOpenDocument.mock.calls).toEqual([[{ overwrite: disk }]]);
   await expect.poll(isCovered).toBe(false);
 });

@@ -30,5 +30,5 @@ export const topMountKey = derive([topDocument, selectedAgentId], (entry, agentI
   entry && agentId !== undefined ? mountKey(entry, agentId) : undefined,
 );
 
-/** The canvas panel's error line. It is cleared when another document or page comes on top. */
+/** The canvas panel's error line. It is cleared when another page or mount comes on top. */
 export const panelError = createStore<string | undefined>(undefined);

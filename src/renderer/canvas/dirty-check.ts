@@ -2,6 +2,7 @@ import type { OpenDocumentState } from "@kyr/desktop-protocol/results.ts";
 import { reportIpcError } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
 import { createStore } from "../shared/store.ts";
+import { topDocument } from "./canvas-store.ts";
 import {
   cancelAutosave,
   liveHostRunning,
@@ -37,9 +38,14 @@ export function withDirtyCheckThen(
   });
 }
 
-/** Runs the action once the edits of the document on screen are saved. It never asks the person. */
+/**
+ * Runs the action once the edits of the document on top are saved. It never asks the person, so it
+ * never writes what a viewer inside a canvas page holds.
+ */
 export function withEditsSavedThen(proceed: () => void): Promise<DirtyCheckOutcome> {
-  return guard(proceed, saveNow);
+  if (topDocument.get()) return guard(proceed, saveNow);
+  proceed();
+  return Promise.resolve("proceeded");
 }
 
 async function saveNow(): Promise<DirtyCheckOutcome> {

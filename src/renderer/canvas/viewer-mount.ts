@@ -61,6 +61,7 @@ export function startViewerMount(): () => void {
 function tearDown(): void {
   mountedViewer.set(null);
   engineMount.set(null);
+  panelError.set(undefined);
   resetDiskSync();
   cancelAutosave();
   replacePageReports(undefined);

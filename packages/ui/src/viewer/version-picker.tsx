@@ -90,7 +90,11 @@ function VersionOption({ label, summary, state }: VersionOptionProps) {
     <div className={`min-w-64 px-3 py-1.5 ${state.isFocused ? "bg-accent" : ""} ${focus}`}>
       <div className="flex min-h-6 items-center gap-1.5">
         <span className="mr-auto pr-3 font-medium text-foreground text-sm">{label}</span>
-        {summary.isCurrent && <Badge variant="outline">Current</Badge>}
+        {summary.isCurrent && (
+          <Badge variant="outline" className="border-border-strong">
+            Current
+          </Badge>
+        )}
         {state.isSelected && <Badge>On screen</Badge>}
       </div>
       <div className="font-mono text-muted-foreground text-xs">

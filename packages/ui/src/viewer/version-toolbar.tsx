@@ -70,7 +70,7 @@ export function VersionToolbar(props: VersionToolbarProps) {
           <ActionButton
             ref={restore.button}
             label="Restore this version"
-            className="ui-compact ml-auto"
+            className="ui-compact"
             onPress={() => {
               setPickerOpen(false);
               restore.ask(displayed);
@@ -193,7 +193,7 @@ function RestoreConfirmation(props: RestoreConfirmationProps) {
       onKeyDownCapture={({ key }) => key === "Escape" && !restoring && onCancel()}
     >
       <CardHeader>
-        <CardTitle id={titleId}>{`Cut back to revision ${version}?`}</CardTitle>
+        <CardTitle id={titleId} aria-level={2}>{`Cut back to revision ${version}?`}</CardTitle>
         <CardDescription id={descriptionId}>
           {`Revisions ${version + 1}–${revisionCount} will be removed from the file. This cannot be undone.`}
         </CardDescription>

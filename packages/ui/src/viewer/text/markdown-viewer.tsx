@@ -6,6 +6,7 @@ import { type ComponentProps, createContext, type MouseEvent, useContext } from 
 import Markdown, { defaultUrlTransform } from "react-markdown";
 import remarkGfm from "remark-gfm";
 import { dispatchExternalLink } from "../../chat/markdown/file-links.ts";
+import { PreviewSections } from "./preview-sections.tsx";
 import { TextEditor, type TextEditorProps } from "./text-editor.tsx";
 
 /** Opens a link outside the page. */
@@ -36,17 +37,36 @@ export function splitFrontmatter(text: string): { body: string; frontmatter?: st
 }
 
 const PLUGINS = [remarkGfm];
-const COMPONENTS = { a: PreviewLink };
+const COMPONENTS = { a: PreviewLink, input: TaskBox, img: PictureDescription };
 
 function renderPreview(text: string) {
   const { body, frontmatter } = splitFrontmatter(text);
   return (
     <div className="markdown-prose mx-auto max-w-3xl px-6 py-5 text-sm">
       {frontmatter !== undefined && <pre data-testid="frontmatter">{frontmatter}</pre>}
-      <Markdown remarkPlugins={PLUGINS} components={COMPONENTS} urlTransform={filterUrl}>
-        {body}
-      </Markdown>
+      <PreviewSections text={body} render={renderMarkdown} />
     </div>
+  );
+}
+
+function renderMarkdown(text: string) {
+  return (
+    <Markdown remarkPlugins={PLUGINS} components={COMPONENTS} urlTransform={filterUrl}>
+      {text}
+    </Markdown>
+  );
+}
+
+function TaskBox({ checked }: ComponentProps<"input">) {
+  return <input type="checkbox" aria-label="Done" checked={checked} disabled />;
+}
+
+/** The page can load no picture, from the workspace or the web, so its description stands for it. */
+function PictureDescription({ src, alt }: ComponentProps<"img">) {
+  return (
+    <span title={src} className="rounded-sm border border-dashed px-1.5 text-muted-foreground">
+      {alt || src}
+    </span>
   );
 }
 

@@ -101,6 +101,13 @@ export function cursorAt({ doc }: EditorState, offset: number): CursorPosition {
   return { line: line.number, column: offset - line.from + 1 };
 }
 
+/** The grammar parses a whole block again at each keystroke, which takes too long beyond this length. */
+const MAX_HIGHLIGHTED_BLOCK_LENGTH = 200_000;
+
+function hasOverlongBlock(text: string): boolean {
+  return text.split("\n\n").some(({ length }) => length > MAX_HIGHLIGHTED_BLOCK_LENGTH);
+}
+
 /** The editor's configuration. `onEdit` is called once for each update that the person made. */
 export function extensionsFor(options: SourceEditorOptions, onEdit: () => void): Extension[] {
   return [
@@ -111,7 +118,7 @@ export function extensionsFor(options: SourceEditorOptions, onEdit: () => void):
     drawSelection(),
     EditorView.lineWrapping,
     keymap.of([...defaultKeymap, ...historyKeymap]),
-    options.language === "markdown"
+    options.language === "markdown" && !hasOverlongBlock(options.text)
       ? [markdown({ base: markdownLanguage }), syntaxHighlighting(markdownHighlightStyle)]
       : [],
     citationField,

@@ -38,10 +38,13 @@ export const editorTheme = EditorView.theme({
   ".cm-gutters": {
     backgroundColor: "transparent",
     borderRight: `1px solid ${BORDER}`,
-    color: "hsl(var(--foreground) / 0.55)",
+    color: "hsl(var(--foreground) / 0.6)",
   },
   ".cm-lineNumbers .cm-gutterElement": { minWidth: "40px", padding: "0 8px" },
   ".cm-activeLine": { backgroundColor: "hsl(var(--brand) / 0.05)" },
   ".cm-activeLineGutter": { backgroundColor: "transparent", color: BRAND },
-  [`.cm-line.${CITED_LINE_CLASS}`]: { backgroundColor: "rgb(253 230 138 / 0.5)" },
+  // The dark theme's light text needs a fainter amber to stay readable.
+  [`.cm-line.${CITED_LINE_CLASS}`]: {
+    backgroundColor: "light-dark(rgb(253 230 138 / 0.5), rgb(253 230 138 / 0.18))",
+  },
 });

@@ -6,6 +6,7 @@ import { DocumentViewer } from "../document-viewer.tsx";
 import type { ViewerHandle } from "../shared/viewer-handle.ts";
 import { defaultViewerHost } from "../viewer-host.ts";
 import { splitFrontmatter } from "./markdown-viewer.tsx";
+import { splitSections } from "./preview-sections.tsx";
 
 const utf8 = (text: string) => new TextEncoder().encode(text);
 
@@ -136,15 +137,30 @@ test.each([
 });
 
 test.each([
-  ["many lines", "one two three four five six seven..\n"],
+  ["many paragraphs", "one two three four five six seven.\n\n"],
+  ["one paragraph", "one two three four five six seven..\n"],
   ["one line", "one two three four five six seven.. "],
-])("a file of 20 MB in %s is edited and counted", async (_, piece) => {
+])("a file of 20 MB in %s is edited, counted and previewed", async (_, piece) => {
   const pieces = Math.ceil(20_000_000 / piece.length);
-  const { exported } = await open("a.txt", piece.repeat(pieces));
+  const { exported } = await open("a.md", piece.repeat(pieces));
   page.getByRole("textbox").element().focus();
   await userEvent.keyboard("new ");
   await expect.element(status()).toMatchTextContent(`Ln 1, Col 5${7 * pieces + 1} words`);
   expect((await exported()).length).toBe(piece.length * pieces + 4);
+  await page.getByRole("button", { name: "Rendered" }).click();
+  const preview = page.getByRole("region").element();
+  expect(preview.textContent).toMatch(/^new one two/);
+  const renderedLength = preview.textContent.length;
+  preview.scrollTop = preview.scrollHeight;
+  await expect.poll(() => preview.textContent.length).toBeGreaterThan(renderedLength);
+});
+
+test("a long text is cut for the preview between blocks, never inside a code fence", () => {
+  const text = "A paragraph.\n\n````\ncode\n\n```\n\nmore code\n````\n\n".repeat(10_000);
+  const sections = splitSections(text);
+  expect(sections.length).toBeGreaterThan(10);
+  expect(sections.join("")).toBe(text);
+  expect(sections.filter((section) => !/^(A paragraph|````\ncode)/.test(section))).toEqual([]);
 });
 
 test("a file that can't be read says why", async () => {

@@ -1,0 +1,271 @@
+import { once } from "node:events";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { PDFDocument } from "@cantoo/pdf-lib";
+import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { expect, test } from "vitest";
+import { callTool, runTurn } from "./testing/agent-turns.ts";
+import { type Person, sitDown } from "./testing/person.ts";
+
+/** The canvas of the running app, used as a person uses it. */
+
+const NOTES = "\uFEFF# Owls\r\n\r\nThe count starts on 4 October.\r\n";
+
+/** Starts a job in a folder with these files, and has the agent open the first of them. */
+async function workOn(files: Record<string, string | Uint8Array>) {
+  const folder = temporaryFolder();
+  const write = (name: string, content: string | Uint8Array) =>
+    writeFileSync(join(folder, name), content);
+  for (const [name, content] of Object.entries(files)) write(name, content);
+  const person = await sitDown(folder);
+  await person.signIn();
+  const model = await person.connectScriptedModel();
+  await person.startJob("say Ready.");
+  await person.chat().getByText("Ready.", { exact: true }).waitFor();
+  const { page, window } = person.app;
+  const job = { ...person.app, agentId: (await page.evaluate(() => kyrIpc.listAgents()))[0]!.id };
+  const agent = (tool: string, args: object) => callTool(job, tool, args);
+  const editor = page.locator(".cm-content");
+  expect(await agent("open_document", { path: Object.keys(files)[0] })).toMatchObject({ ok: true });
+  return {
+    person,
+    page,
+    model,
+    job,
+    agent,
+    editor,
+    write,
+    remove: (name: string) => rmSync(join(folder, name)),
+    bytesOf: (name: string) => readFileSync(join(folder, name)),
+    textOf: (name: string) => readFileSync(join(folder, name), "utf8"),
+    async typeAtEnd(text: string) {
+      await editor.click();
+      await window.keyboard.press("ControlOrMeta+End");
+      await window.keyboard.type(text);
+      await page.getByRole("img", { name: "Unsaved changes" }).waitFor();
+    },
+    /** From now on no autosave's time ever comes, as if the person never paused. */
+    holdAutosave: () =>
+      page.evaluate(`{
+        const setTimer = setTimeout;
+        setTimeout = (run, delay, ...rest) => setTimer(run, delay === 800 ? 1e9 : delay, ...rest);
+      }`),
+  };
+}
+
+test("a text is saved as it was but for the edit, follows the disk, and asks about a conflict", async () => {
+  const { person, page, editor, write, remove, textOf, typeAtEnd, holdAutosave } = await workOn({
+    "notes.md": NOTES,
+  });
+  await typeAtEnd("Bring a torch.\n");
+  await expect.poll(() => textOf("notes.md")).toBe(`${NOTES}Bring a torch.\r\n`);
+  await page.getByRole("img", { name: "Unsaved changes" }).waitFor({ state: "detached" });
+  expect(await person.accessibilityViolations()).toEqual([]);
+
+  write("notes.md", `${NOTES}Theirs 1.`);
+  await editor.getByText("Theirs 1.").waitFor();
+
+  await holdAutosave();
+  await typeAtEnd(" Mine 1.");
+  write("notes.md", `${NOTES}Theirs 2.`);
+  await page.getByRole("alertdialog", { name: "notes.md changed on disk" }).waitFor();
+  await person.look("conflict");
+  await person.button("Keep mine, overwrite the file").click();
+  await expect.poll(() => textOf("notes.md")).toBe(`${NOTES}Theirs 1. Mine 1.`);
+
+  await typeAtEnd(" Mine 2.");
+  write("notes.md", `${NOTES}Theirs 3.`);
+  await person.button("Discard mine, load from disk").click();
+  await editor.getByText("Theirs 3.", { exact: true }).waitFor();
+  expect(textOf("notes.md")).toBe(`${NOTES}Theirs 3.`);
+
+  remove("notes.md");
+  await page.getByText("The file behind this document is gone").waitFor();
+  await typeAtEnd(" Mine 3.");
+  write("notes.md", `${NOTES}Theirs 3.`);
+  await person.app.window.keyboard.press("ControlOrMeta+s");
+  await expect.poll(() => textOf("notes.md")).toBe(`${NOTES}Theirs 3. Mine 3.`);
+});
+
+test("files that nobody has edited stay as they are, even when they are saved", async () => {
+  const files = {
+    "latin.txt": Uint8Array.of(0x63, 0x61, 0x66, 0xe9, 0x0d, 0x0a),
+    "mixed.txt": Buffer.from("\uFEFF\uFEFFa\r\nb\nc\r"),
+    "line.txt": Buffer.from("word ".repeat(4_000_000)),
+  };
+  const { page, agent, bytesOf } = await workOn(files);
+  const notices = ["This file is not valid UTF-8", "Mixed line endings", "4000000 words"];
+  for (const [index, [path, bytes]] of Object.entries(files).entries()) {
+    await agent("open_document", { path });
+    await page.getByText(notices[index]!).waitFor();
+    expect(await page.evaluate(() => kyrIpc.saveOpenDocument())).toMatchObject({
+      status: "unchanged",
+    });
+    expect(bytesOf(path).equals(bytes)).toBe(true);
+  }
+});
+
+/** A PDF whose one page has gained a line in each revision. Returns every revision's bytes. */
+async function pdfRevisions(first: string, ...later: string[]): Promise<Uint8Array[]> {
+  const revisions = [await samplePdf([paragraph(100, first)])];
+  for (const [index, text] of later.entries()) {
+    const pdf = await PDFDocument.load(revisions.at(-1)!, { forIncrementalUpdate: true });
+    pdf.getPage(0).drawText(text, { x: 72, y: 700 - 30 * index, size: 11 });
+    revisions.push(await pdf.save());
+  }
+  return revisions;
+}
+
+/** Waits until a native viewer shows exactly these lines. */
+async function untilPdfShows({ app }: Person, ...lines: string[]): Promise<void> {
+  const shown = async () => {
+    const texts = app.window.frames().map((frame) =>
+      frame
+        .locator(".textLayer span")
+        .allTextContents()
+        .catch(() => []),
+    );
+    return (await Promise.all(texts)).flat().filter((text) => text.trim());
+  };
+  await expect.poll(shown).toEqual(lines);
+}
+
+test("an earlier version of a PDF is looked at and restored", async () => {
+  const revisions = await pdfRevisions("Draft", "Reviewed", "Signed");
+  const { person, page, bytesOf } = await workOn({ "lease.pdf": revisions[2]! });
+  await untilPdfShows(person, "Draft", "Reviewed", "Signed");
+  await person.button("Current").click();
+  await page.getByTestId("viewer-covered").waitFor();
+  await person.look("versions");
+  await page.getByRole("menuitemradio", { name: "Revision 2" }).click();
+  await untilPdfShows(person, "Draft", "Reviewed");
+  await person.button("Restore this version").click();
+  await page.getByText("Revisions 3–3 will be removed from the file.").waitFor();
+  await person.look("restore");
+  expect(await person.accessibilityViolations()).toEqual([]);
+  await person.button("Restore").click();
+  await person.button("Current").waitFor();
+  await untilPdfShows(person, "Draft", "Reviewed");
+  // A revision ends after the line break that follows its end mark.
+  expect(bytesOf("lease.pdf")).toEqual(Buffer.from([...revisions[1]!, 0x0a]));
+});
+
+test("a PDF that the viewer may not show says why, and can be tried again", async () => {
+  const { person, page, agent } = await workOn({
+    "notes.md": NOTES,
+    "lease.pdf": await samplePdf([paragraph(100, "Draft")]),
+  });
+  const { faults } = person.services;
+  const endRefusal = faults.plan("POST /i/viewer/standalone/auth", { kind: "refuse", status: 403 });
+  await agent("open_document", { path: "lease.pdf" });
+  await page.getByTestId("canvas-error").waitFor();
+  await person.look("refused");
+  endRefusal();
+  await person.button("Show newest version").click();
+  await untilPdfShows(person, "Draft");
+  expect(await page.getByTestId("canvas-error").count()).toBe(0);
+});
+
+test("edits in a PDF are saved as revisions, the last of them when the window closes", async () => {
+  const original = await samplePdf([paragraph(100, "Draft")]);
+  const { person, agent, bytesOf, holdAutosave } = await workOn({ "lease.pdf": original });
+  const revisionCount = () => bytesOf("lease.pdf").toString("latin1").split("%%EOF").length - 1;
+  const script = `({ instance }) => instance.addAnnotations([
+    { type: "highlight", pageIndex: 0, rects: [{ left: 70, top: 90, width: 40, height: 14 }] },
+  ])`;
+  const highlight = async () =>
+    expect(await agent("run_in_document", { path: "lease.pdf", script })).toMatchObject({
+      ok: true,
+    });
+  await untilPdfShows(person, "Draft");
+  await highlight();
+  await expect.poll(revisionCount).toBe(2);
+  await person.button("Current").click();
+  await person.app.page
+    .getByRole("menuitemradio", { name: "Revision 2 Current On screen" })
+    .waitFor();
+  await person.app.window.keyboard.press("Escape");
+
+  await holdAutosave();
+  await highlight();
+  expect(revisionCount()).toBe(2);
+  await person.app.close();
+  expect(revisionCount()).toBe(3);
+});
+
+const ORDER_FORM = `<h1>Lunch</h1>
+  <form data-kyr-send="order" data-kyr-mode="run">
+    <label class="label">Dish <input class="input" name="dish"></label>
+    <button class="btn btn-primary">Order</button>
+  </form>
+  <p>See <a href="notes.md#page=1">the notes</a>, not <a href="%2Fetc%2Fpasswd">this</a>.</p>`;
+
+test("the agent's page saves the text that it displaces, and its form and links answer", async () => {
+  const { person, page, model, job, agent, editor, textOf, typeAtEnd, holdAutosave } = await workOn(
+    { "notes.md": NOTES },
+  );
+  await agent("write", { path: "lunch.html", content: ORDER_FORM });
+  await holdAutosave();
+  // The person types after the turn has begun, which itself saves what was typed before.
+  const [goOn, asked] = [model.holdBefore("Look."), model.nextRequest()];
+  const turn = runTurn(job, "say Look.", 'call show_page {"file":"lunch.html","title":"Lunch"}');
+  await asked;
+  await typeAtEnd("Typed meanwhile.");
+  goOn();
+  await turn;
+  expect(textOf("notes.md")).toBe(`${NOTES}Typed meanwhile.`);
+
+  const frame = page.frameLocator("[data-testid=canvas-frame]");
+  await frame.getByLabel("Dish").click();
+  await person.app.window.keyboard.type("Pea soup");
+  await frame.getByRole("button", { name: "Order" }).click();
+  await person.chat().getByText('{"dish":"Pea soup"}').first().waitFor();
+
+  await frame.getByText("this", { exact: true }).click();
+  await page.getByText('Cannot open "/etc/passwd"').waitFor();
+  await person.look("page");
+  await frame.getByText("the notes").click();
+  await editor.getByText("The count starts").waitFor();
+  await page.getByTestId("canvas-error").waitFor({ state: "detached" });
+});
+
+test("a page that floods the app and then hangs is refused and can be closed", async () => {
+  const flood = `<script>
+    for (let count = 0; count < 5000; count++) {
+      const post = (message) => parent.postMessage({ pageId: "another", ...message }, "*");
+      post({ type: "canvas:error", message: "Error " + count });
+      post({ type: "canvas:viewer-announced", docPath: count + ".pdf", kind: "pdf" });
+      post({ type: "canvas:submit", mode: "note", trigger: "tick", payload: count });
+    }
+    setTimeout(() => { for (;;); }, 500);
+  </script>`;
+  const { person, page, agent, editor } = await workOn({ "notes.md": NOTES, "flood.html": flood });
+  await agent("show_page", { file: "flood.html", title: "Flood" });
+  await page.getByText('This page has made 100 "note" submissions and is now refused.').waitFor();
+  await person.button('Close tab "Flood"').click();
+  // The viewer that the page claims to have never says whether it has unsaved edits.
+  await person.app.window.getByRole("button", { name: "Discard" }).click();
+  await editor.getByText("The count starts").waitFor();
+});
+
+test.each<[string, (person: Person) => Promise<unknown>]>([
+  [
+    "the window's own button",
+    ({ app }) => app.window.getByRole("button", { name: "Close", exact: true }).click(),
+  ],
+  [
+    "the system's button",
+    ({ app }) => app.window.on("dialog", () => {}).close({ runBeforeUnload: true }),
+  ],
+  ["a signal", async ({ app }) => app.process.kill("SIGTERM")],
+])("closing by %s straight after a keystroke loses nothing", async (_, close) => {
+  const { person, textOf, typeAtEnd, holdAutosave } = await workOn({ "notes.md": NOTES });
+  await holdAutosave();
+  await typeAtEnd("Last words.");
+  expect(textOf("notes.md")).toBe(NOTES);
+  const exited = once(person.app.process, "exit");
+  await close(person);
+  expect(await exited).toEqual([0, null]);
+  expect(textOf("notes.md")).toBe(`${NOTES}Last words.`);
+});
