@@ -73,10 +73,14 @@ async function runJob(
     models,
     send: (frame: Frame) => process.stdout.write(`${JSON.stringify(frame)}\n`),
     async equipper(questions) {
-      const { createEquipper } = await import("./equipment.ts");
       const environment = process.env;
+      const [{ createEquipper }, tracer] = await Promise.all([
+        import("./equipment.ts"),
+        import("./app/turn-tracer.ts").then((module) => module.openTurnTracer(jobId, environment)),
+      ]);
       const paths = resolveHarnessPaths(environment);
-      return createEquipper({ jobId, folder, paths, environment, validateMcpUrl }, questions);
+      const workplace = { jobId, folder, paths, environment, validateMcpUrl };
+      return { ...createEquipper(workplace, questions), tracer };
     },
   });
   await task.announce();

@@ -73,7 +73,7 @@ export class TaskProcess {
   /** Stops what is going on, for good. All that was finished is saved already. */
   async close(): Promise<void> {
     await this.#stop();
-    await this.#equipper?.close?.();
+    await Promise.all([this.#equipper?.close?.(), this.#equipper?.tracer?.close()]);
   }
 
   async #stop(): Promise<void> {

@@ -15,6 +15,9 @@ export const SAFE_NAME = /^[A-Za-z_$][A-Za-z0-9_.$-]{0,79}$/;
 
 export const TRACE_ID = /^[0-9a-f]{32}$/;
 
+/** How a crash frame names the harness's main bundle. */
+export const HARNESS_CODE_FILE = "app:///harness";
+
 /** A source file of the harness, a module of the script runtime, or the whole bundle. */
 export const SAFE_FILE =
   /^(?:src\/(?:desktop\/apps\/harness-bin|desktop\/packages|harness\/packages)\/[A-Za-z0-9_./-]+\.(?:ts|mts|js|mjs)|node:[A-Za-z0-9_./-]+|app:\/\/\/harness)$/;

@@ -1,9 +1,13 @@
 import { writeSync } from "node:fs";
+import { pathToFileURL } from "node:url";
 import {
+  HARNESS_CODE_FILE,
   HARNESS_DIAGNOSTIC_PREFIX,
   type HarnessDiagnostic,
+  SAFE_FILE,
   SAFE_NAME,
 } from "@kyr/agent-protocol/harness-diagnostics.ts";
+import { realpathDeepest } from "@kyr/node-kit/files.ts";
 
 /** The pipe on which the app reads diagnostics, behind the three that every process has. */
 const DIAGNOSTICS_PIPE = 3;
@@ -22,7 +26,10 @@ export function reportDiagnostic(
 }
 
 /** The diagnostic for a fatal error. It holds no message, which might contain the person's data. */
-export function crashDiagnostic(error: unknown): HarnessDiagnostic {
+export function crashDiagnostic(
+  error: unknown,
+  bundle = realpathDeepest(process.argv[1] ?? ""),
+): HarnessDiagnostic {
   const name = error instanceof Error ? error.name : typeof error;
   const status = (error as { status?: unknown } | null)?.status;
   const isHttpStatus = Number.isInteger(status) && Number(status) >= 100 && Number(status) <= 599;
@@ -30,7 +37,7 @@ export function crashDiagnostic(error: unknown): HarnessDiagnostic {
     kind: "crash",
     errorType: SAFE_NAME.test(name) ? name : "Error",
     ...(isHttpStatus && { httpStatus: Number(status) }),
-    frames: framesOf(error instanceof Error ? (error.stack ?? "") : ""),
+    frames: error instanceof Error ? framesOf(error, bundle) : [],
   };
 }
 
@@ -39,16 +46,29 @@ type StackFrame = Extract<HarnessDiagnostic, { kind: "crash" }>["frames"][number
 const MAX_FRAMES = 30;
 const STACK_LINE = /^\s+at (?:(?:async )?(\S+) .*?\(|(?:async )?)(.+?):(\d+):(\d+)\)?$/;
 
-/** The harness is one bundle, so every frame outside the runtime's own modules lies in it. */
-function framesOf(stack: string): StackFrame[] {
+/** How a frame names a part of the bundle, which is loaded on demand. */
+const PARTS_REFERENCE = "src/desktop/apps/harness-bin/parts/";
+
+function framesOf({ stack = "", message }: Error, bundle: string): StackFrame[] {
+  // A message may have lines that look like frames.
   return stack
+    .replace(message, "")
     .split("\n")
     .flatMap((line): StackFrame[] => {
       const [, name = "", file = "", lineno, colno] = STACK_LINE.exec(line) ?? [];
-      if (!file) return [];
-      const filename = /^node:[\w./-]+$/.test(file) ? file : "app:///harness";
+      const filename = referenceTo(file, bundle);
+      if (filename === undefined || !SAFE_FILE.test(filename)) return [];
       const frame = { filename, lineno: Number(lineno), colno: Number(colno) };
       return [SAFE_NAME.test(name) ? { ...frame, function: name } : frame];
     })
     .slice(0, MAX_FRAMES);
+}
+
+/** Undefined for a file that is neither the runtime's nor the bundle's. */
+function referenceTo(file: string, bundle: string): string | undefined {
+  if (file.startsWith("node:")) return file;
+  const main = pathToFileURL(bundle).href;
+  if (file === main) return HARNESS_CODE_FILE;
+  const parts = `${main.slice(0, main.lastIndexOf("."))}-parts/`;
+  return file.startsWith(parts) ? PARTS_REFERENCE + file.slice(parts.length) : undefined;
 }

@@ -17,6 +17,8 @@ import {
 } from "@earendil-works/pi-ai";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { untilAborted } from "@kyr/node-kit/until-aborted.ts";
+import type { TurnTrace } from "../app/turn-trace.ts";
+import type { TurnTracer } from "../app/turn-tracer.ts";
 import { isNearlyFull, summaryOf } from "../model/compaction.ts";
 import { modelMessages } from "../model/model-context.ts";
 import type { ModelSource, UsableModel } from "../model/models.ts";
@@ -41,6 +43,8 @@ export interface Equipper {
   equip: () => Promise<Equipment>;
   /** Called with each reply that failed. */
   onFailedReply?: (reply: AssistantMessage) => void;
+  /** Records the turns, where the app names a trace relay. */
+  tracer?: TurnTracer | undefined;
   /** Called before the process ends: releases locks that others may wait for. */
   close?: () => Promise<void>;
 }
@@ -59,6 +63,7 @@ export class TaskAgent {
   readonly #options: TaskAgentOptions;
   #stop: AbortController | undefined;
   #turn: Promise<void> = Promise.resolve();
+  #trace: TurnTrace | undefined;
   #usable: UsableModel | undefined;
   #equipment: Equipment = { systemPrompt: "", tools: [] };
   /** From a request to the model until its reply has ended, the transcript waits for that reply. */
@@ -125,12 +130,14 @@ export class TaskAgent {
 
   #show(entry: Entry, live?: Partial<LiveState>): void {
     if (entry.kind === "pi.user") this.#hasUnanswered = true;
+    this.#trace?.record(entry.message);
     this.#options.view.add(entry, live);
   }
 
   /** The message that a turn answers appears together with the mark that the turn runs. */
   #start(work: () => Promise<unknown>, prompt?: Entry): void {
     this.#stop = new AbortController();
+    this.#trace = this.#options.tracer?.startTurn(prompt?.message.content);
     const run = { startedAt: Date.now() };
     if (prompt) this.#show(prompt, { run });
     else this.#options.view.update({ run });
@@ -145,6 +152,8 @@ export class TaskAgent {
     } finally {
       this.#isAsking = false;
       this.#stop = undefined;
+      this.#trace?.end();
+      this.#trace = undefined;
       this.#release(this.#heldForReply);
       this.#release(this.#heldForTurn);
       const nothing = { run: undefined, generation: undefined, tools: undefined };
@@ -186,6 +195,7 @@ export class TaskAgent {
         this.#isAsking = true;
         this.#hasUnanswered = false;
         const { model, reasoning } = this.#modelSettings();
+        this.#trace?.startRequest(model.id);
         return { context: this.#context(), model, thinkingLevel: reasoning ?? "off" };
       },
       finishTurn: ({ toolResults }) => {

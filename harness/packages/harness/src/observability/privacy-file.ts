@@ -1,4 +1,5 @@
 import type { PrivacyPreferences } from "@kyr/desktop-protocol/results.ts";
+import { readSecretJson } from "@kyr/node-kit/secret-file.ts";
 import { z } from "zod";
 
 /**
@@ -13,3 +14,13 @@ export const privacyFileSchema = z.object({
   sendErrorReports: z.boolean(),
   noticeSeen: z.boolean(),
 }) satisfies z.ZodType<PrivacyPreferences>;
+
+/** Whether the file allows traces now. A missing one means the default; a damaged one is no consent. */
+export function readSharesChats(file: string): boolean {
+  try {
+    const preferences = readSecretJson(file);
+    return preferences === undefined || privacyFileSchema.parse(preferences).shareChats;
+  } catch {
+    return false;
+  }
+}
