@@ -27,11 +27,14 @@ export async function launch(appScript, args) {
   const stop = new AbortController();
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => stop.abort());
   let hasFailed = false;
+  /** @type {NodeJS.ProcessEnv} */
   const env = { ...process.env, [LAUNCHER_VARIABLE]: "1" };
 
   if (!CLOUD_SETTINGS.some((name) => process.env[name])) {
     const services = await startServices();
     Object.assign(env, Object.fromEntries(CLOUD_SETTINGS.map((name) => [name, services.origin])));
+    // A relay of the person's own, or none, stays their choice.
+    env.TESSARY_TRACE_RELAY_URL ??= services.origin;
     keepRunning(services, stop.signal).catch((error) => {
       if (stop.signal.aborted) return;
       console.error(`${error.message} Tessary can't run without them.`);

@@ -8,12 +8,12 @@ import { expect, onTestFinished, test } from "vitest";
 
 const moduleAt = (path: string) => JSON.stringify(new URL(path, import.meta.url).href);
 
-/** An app on the real shell that prints its id and its cloud, and relaunches on a signal. */
+/** An app on the real shell that prints its id, cloud and relay, and relaunches on a signal. */
 const APP = `
 import { startTestShell } from ${moduleAt("../platform/shell/src/testing/test-shell.ts")};
 const { app } = (await startTestShell()).shell;
 process.on("SIGUSR2", () => { app.relaunch(); app.exit(0); });
-console.log(process.pid, process.env.TESSARY_CLOUD_API_URL);`;
+console.log(process.pid, process.env.TESSARY_CLOUD_API_URL, process.env.TESSARY_TRACE_RELAY_URL);`;
 
 function startLauncher() {
   const folder = temporaryFolder();
@@ -30,8 +30,8 @@ function startLauncher() {
     launcher,
     addressFile: join(folder, "tessary/local-services/address.json"),
     async nextApp() {
-      const [pid, origin] = (await lines.next()).value!.split(" ");
-      return { pid: Number(pid), origin: origin as string };
+      const [pid, origin, relay] = (await lines.next()).value!.split(" ");
+      return { pid: Number(pid), origin: origin as string, relay };
     },
     killServices() {
       const rows = execFileSync("ps", ["-eo", "ppid=,pid=,args="], { encoding: "utf8" });
@@ -48,7 +48,7 @@ test("the services outlive a relaunch and their own crash, and end with the app"
   const first = await nextApp();
   process.kill(first.pid, "SIGUSR2");
   const second = await nextApp();
-  expect(second.origin).toBe(first.origin);
+  expect(second).toMatchObject({ origin: first.origin, relay: first.origin });
   expect(await isAnswering(first.origin)).toBe(true);
 
   killServices();

@@ -11,9 +11,11 @@ import { openStore, type Store } from "./data/state.ts";
 import { documentRoutes } from "./documents/document-routes.ts";
 import { gatewayRoutes } from "./gateway/gateway-routes.ts";
 import { createPeople } from "./pages/person-form.ts";
+import { reportRoutes } from "./reports/report-routes.ts";
 import { type Endpoint, Faults } from "./server/faults.ts";
 import { createListener, type Service } from "./server/listener.ts";
 import type { Route } from "./server/route.ts";
+import { feedRoutes } from "./updates/feed-routes.ts";
 import { handshakeRoutes } from "./viewer/handshake-routes.ts";
 
 export interface LocalServicesOptions {
@@ -28,6 +30,7 @@ export interface LocalServicesOptions {
 export interface LocalServices {
   /** Where every service answers, without a slash at the end. */
   readonly origin: string;
+  readonly dataFolder: string;
   /** What tests have planned to go wrong. */
   readonly faults: Faults;
   /** How many requests an endpoint has had since the start, those under a fault included. */
@@ -37,9 +40,10 @@ export interface LocalServices {
 }
 
 /**
- * Starts the cloud services on this machine: sign-in, account, plans, the document API, the AI gateway with the
- * judge, and the hosted viewer's handshake. Throws with `AlreadyRunningError` while another server,
- * in any process, serves the same folder.
+ * Starts the cloud services on this machine: sign-in, account, plans, the document API, the AI
+ * gateway with the judge, the hosted viewer's handshake, the trace relay, the crash ingest and the
+ * update feed. Throws with `AlreadyRunningError` while another server, in any process, serves the
+ * same folder.
  */
 export async function startLocalServices(options: LocalServicesOptions): Promise<LocalServices> {
   const { dataFolder, port } = options;
@@ -69,6 +73,7 @@ export async function startLocalServices(options: LocalServicesOptions): Promise
   let closing: Promise<void> | undefined;
   return {
     origin,
+    dataFolder,
     faults,
     requestCount: (endpoint) => counts.get(endpoint) ?? 0,
     close: () => (closing ??= store.close().then(stopListening)),
@@ -80,7 +85,7 @@ function routesOf(
   store: Store,
   origin: string,
   instance: string,
-  { accessTokenSeconds = ACCESS_TOKEN_SECONDS }: LocalServicesOptions,
+  { dataFolder, accessTokenSeconds = ACCESS_TOKEN_SECONDS }: LocalServicesOptions,
 ): Route[] {
   const accounts = createAccounts(store);
   const people = createPeople(accounts);
@@ -102,5 +107,7 @@ function routesOf(
     ...gatewayRoutes(store, authorize),
     ...documentRoutes(store, authorize),
     ...handshakeRoutes(store, authorize),
+    ...reportRoutes(dataFolder),
+    ...feedRoutes(dataFolder),
   ];
 }

@@ -1,5 +1,5 @@
-import { randomUUID } from "node:crypto";
-import { hashSecret, newSecret } from "../data/secrets.ts";
+import { randomBytes, randomUUID } from "node:crypto";
+import { hashSecret } from "../data/secrets.ts";
 import type { Account, State, Store } from "../data/state.ts";
 
 type ApiToken = State["apiTokens"][number];
@@ -22,7 +22,8 @@ interface ApiTokenOptions {
 export function createApiTokens({ state, save }: Store): ApiTokens {
   return {
     async create(account, { name, scopes, expiresInSeconds }) {
-      const token = `tvr_${newSecret()}`;
+      // Traces recognise a key by this form, and leave it out.
+      const token = `tvr_live_${randomBytes(32).toString("hex")}`;
       const createdAt = Date.now();
       const made = {
         id: randomUUID(),
