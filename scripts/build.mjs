@@ -38,6 +38,7 @@ const SHARED_INPUTS = [
   "package-lock.json",
   "scripts/build.mjs",
   "scripts/bundle.mjs",
+  "scripts/debug-ids.mjs",
   "scripts/acknowledgements.mjs",
   "scripts/package-notices.mjs",
 ];

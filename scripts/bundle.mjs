@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { debugIds } from "./debug-ids.mjs";
 import { ROOT } from "./files.mjs";
 
 /**
@@ -15,7 +16,7 @@ export async function bundle(input, platform, output) {
     input: join(ROOT, input),
     platform,
     output: { ...output, sourcemap: true },
-    plugins: [modules.plugin, textImports],
+    plugins: [modules.plugin, textImports, debugIds],
     onLog(level, log, handle) {
       // Left alone it would only fail when the app starts.
       handle(log.code === "UNRESOLVED_IMPORT" ? "error" : level, log);

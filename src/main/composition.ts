@@ -16,6 +16,7 @@ import { composeUpdates } from "./composition/updates.ts";
 import { composeViewers } from "./composition/viewers.ts";
 import { composeWindow } from "./composition/window.ts";
 import { composeWorkspaces } from "./composition/workspaces.ts";
+import { traceBroadcast, tracedDesktopApi } from "./diagnostics/traced-api.ts";
 import { broadcastServiceEvents } from "./service-events.ts";
 import { installTestProbes } from "./test-probes.ts";
 import { createNativeDialogs } from "./window/native-dialogs.ts";
@@ -25,23 +26,34 @@ import { createNativeDialogs } from "./window/native-dialogs.ts";
  * that no event of the system meets a half-built app. A service that needs a later one gets a closure.
  */
 export function composeServices(parts: CompositionParts) {
-  const broadcast = (event: DesktopEvent): void => pages.transport.publish(event);
+  const broadcast = (event: DesktopEvent): void => {
+    pages.transport.publish(event);
+    traceBroadcast(diagnostics.tracer, event);
+  };
   const listAgents = (): Promise<AgentDescriptor[]> => agents.agentManager.listAgents();
 
   const base = composeBase(parts, broadcast);
   const workspaces = composeWorkspaces(base);
   const settings = composeSettings(base, listAgents);
   const account = composeAccount(base, settings);
-  const diagnostics = composeDiagnostics(base);
+  const diagnostics = composeDiagnostics(base, account);
   const pages = composePages(base);
   const window = composeWindow({ ...base, ...pages });
   const canvas = composeCanvas(base, pages.transport);
-  const core = { ...base, ...workspaces, ...settings, ...account, ...pages, ...canvas };
+  const core = {
+    ...base,
+    ...workspaces,
+    ...settings,
+    ...account,
+    ...diagnostics,
+    ...pages,
+    ...canvas,
+  };
   const citations = composeCitations(core);
   const viewers = composeViewers(core);
   const liveDocuments = composeLiveDocuments(core, viewers.viewerPool.sources);
   const liveHost = composeLiveHost({ ...core, ...liveDocuments }, listAgents);
-  const agents = composeAgents({ ...core, ...diagnostics, ...liveHost });
+  const agents = composeAgents({ ...core, ...liveHost });
   const updates = composeUpdates(base);
   const dialogs = createNativeDialogs({ ...base, dialogs: parts.shell.dialogs });
 
@@ -57,7 +69,8 @@ export function composeServices(parts: CompositionParts) {
     ...dialogs,
   };
   installTestProbes(services);
-  createDesktopServer(createDesktopApi(services), pages.transport);
+  const api = tracedDesktopApi(createDesktopApi(services), diagnostics.tracer);
+  createDesktopServer(api, pages.transport);
   broadcastServiceEvents(services, broadcast);
   return services;
 }

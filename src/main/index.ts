@@ -9,6 +9,7 @@ import { createFatalPath, endOnUnhandledFailures, WindowCrashError } from "./app
 import { adoptUserPath, chooseUserDataFolder } from "./app/start-up.ts";
 import { CANVAS_SCHEME_PRIVILEGE, installCanvasProtocol } from "./canvas/canvas-protocol.ts";
 import { composeServices } from "./composition.ts";
+import { captureFatalError, initSentry } from "./diagnostics/sentry.ts";
 import { APP_SCHEME_PRIVILEGE, installAppProtocol } from "./pages/app-protocol.ts";
 import { installPageEgressFloor } from "./pages/page-egress.ts";
 import { installSdkHosts } from "./pages/sdk-hosts.ts";
@@ -31,12 +32,13 @@ const shell = createDesktopShell({
 });
 const { app, session } = shell;
 
-const fatal = createFatalPath({ app, dialogs: shell.dialogs, env });
+const fatal = createFatalPath({ app, dialogs: shell.dialogs, env, report: captureFatalError });
 endOnUnhandledFailures(fatal);
 
 const strandedUserData = chooseUserDataFolder(app, env);
 const privacy = createPrivacyPreferences(app.userDataFolder);
 const sandbox = createSandboxPreferences(app.userDataFolder);
+initSentry(() => privacy.current().sendErrorReports, app);
 adoptUserPath(env);
 shell.registerSchemes([CANVAS_SCHEME_PRIVILEGE, APP_SCHEME_PRIVILEGE, THUMBNAIL_SCHEME_PRIVILEGE]);
 
@@ -121,4 +123,5 @@ app.on("before-quit", () => {
   agentManager.disposeAll().catch((error) => {
     console.error("[main] before-quit teardown failed", error);
   });
+  void services.tracer.close();
 });

@@ -15,6 +15,8 @@ declare global {
   var kyrDroppedFiles: { pathForFile(file: File): Promise<string> } | undefined;
   var kyrDocumentBridge: RequestBridge<TavriLiveDocumentRequest>;
   var kyrCanvasBridge: RequestBridge<CanvasHostRequest>;
+  /** Takes a crash event as JSON text. Only the crash client uses it. */
+  var kyrCrashRelay: { send(event: string): void } | undefined;
   /** Only viewer pages have this one. */
   var kyrViewerEvents: { pageChanged(page: ViewerPageReport): void; documentEdited(): void };
 }

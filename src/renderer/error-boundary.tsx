@@ -3,7 +3,7 @@ import { Component, type ErrorInfo, type ReactNode } from "react";
 interface ErrorBoundaryProps {
   children: ReactNode;
   /** Reports what a component threw. The stack is empty when it is not known. */
-  onError?(error: unknown, componentStack: string): void;
+  onError(error: unknown, componentStack: string): void;
 }
 
 /** Takes the page's place for good once a component has thrown while rendering. */
@@ -15,7 +15,7 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, { failed: boole
   }
 
   override componentDidCatch(error: unknown, { componentStack }: ErrorInfo): void {
-    this.props.onError?.(error, componentStack ?? "");
+    this.props.onError(error, componentStack ?? "");
   }
 
   override render() {

@@ -121,6 +121,10 @@ class ChromiumShell implements DesktopShell, WindowOwner {
     return window;
   }
 
+  toAppAddress(url: string): string {
+    return this.services.addresses.toApp(url);
+  }
+
   setApplicationMenu(template: MenuTemplate): void {
     this.#menu = createApplicationMenu(template, this.app.name, this.#menuCommands());
     this.#window?.showMenus(this.#menu.menus);

@@ -70,6 +70,8 @@ export interface DesktopShell {
    * Throws while another window is open.
    */
   createWindow(options: WindowOptions): ShellWindow;
+  /** The app's form of an address that a page names, as in a stack. Other addresses stay as they are. */
+  toAppAddress(url: string): string;
   /** Replaces the menu of the window, or of the next one. */
   setApplicationMenu(template: MenuTemplate): void;
   /** Whether pages see a light or a dark system; "system" follows the system's own setting. */

@@ -26,7 +26,7 @@ import {
 export interface WorkerEnvironmentSources {
   appInfo: AppInfo;
   /** The socket on which the app serves open documents, while it does. */
-  liveDocumentSocket?: () => string | undefined;
+  liveDocumentSocket: () => string | undefined;
   /** The folder of packages and skills that ships with the app. */
   runtimeDir: string | null;
   /** The app's own folder of search tools. */
@@ -53,7 +53,7 @@ export function workerEnvironment(
   { callerToken, unsafe }: { callerToken: string; unsafe: boolean },
 ): Record<string, string | undefined> {
   const { appInfo, runtimeDir, sandbox } = sources;
-  const socket = sources.liveDocumentSocket?.();
+  const socket = sources.liveDocumentSocket();
   const judgeKey = sources.vudApiKey.currentStoredKey();
   const status = sources.auth.currentStatus();
   return {

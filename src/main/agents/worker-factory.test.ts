@@ -76,6 +76,9 @@ function services(overrides: Partial<WorkerServices> = {}): WorkerServices {
     shareChatsEnabled: () => true,
     liveCallers: new Map(),
     harnessBin: () => join(folder, "program.mjs"),
+    liveDocumentSocket: () => undefined,
+    onCrash() {},
+    onMcpSkipped() {},
     ...overrides,
   };
 }

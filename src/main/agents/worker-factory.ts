@@ -16,8 +16,8 @@ export interface WorkerServices extends WorkerEnvironmentSources {
   /** Finds the harness's bundle; fails when there is none. */
   harnessBin: () => string;
   /** Called with a process that ended badly, and whether chats may be traced then. */
-  onCrash?: (agentId: string, crash: HarnessCrashReport, sharesChats: boolean) => void;
-  onMcpSkipped?: McpSkippedHandler;
+  onCrash: (agentId: string, crash: HarnessCrashReport, sharesChats: boolean) => void;
+  onMcpSkipped: McpSkippedHandler;
 }
 
 /** Makes the function that starts the harness process of a job. */
@@ -26,7 +26,7 @@ export function createWorkerFactory(services: WorkerServices) {
 
   return async function workerFactory(agentId: string, options: SpawnOptions): Promise<JobWorker> {
     const { title, workspaceRoot, resume, model, thinkingLevel, unsafe = false } = options;
-    // The system would say that the program is missing.
+    // `spawn` reports a missing working folder as ENOENT for the executable, which misleads.
     if (!statSync(workspaceRoot, { throwIfNoEntry: false })?.isDirectory()) {
       throw new Error(
         `The folder of this task is gone: ${workspaceRoot}. Put it back, or start a new task in another folder.`,
@@ -45,8 +45,8 @@ export function createWorkerFactory(services: WorkerServices) {
         ...(model !== undefined && { model }),
         ...(thinkingLevel !== undefined && { thinkingLevel }),
         onFrameError: createFrameErrorLog(agentId),
-        onCrash: (crash) => onCrash?.(agentId, crash, shareChatsEnabled()),
-        ...(onMcpSkipped && { onMcpSkipped }),
+        onCrash: (crash) => onCrash(agentId, crash, shareChatsEnabled()),
+        onMcpSkipped,
         env: workerEnvironment(services, { callerToken, unsafe }),
       });
       worker.onExit(forgetCaller);

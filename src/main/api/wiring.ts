@@ -30,7 +30,7 @@ type DesktopServices = ContextServices &
  * Everything that pages can ask of the main process, in one object. Its arguments have been checked
  * against the table of methods; what a method throws, the page gets as a typed failure.
  */
-export function createDesktopApi(services: DesktopServices) {
+export function createDesktopApi(services: DesktopServices): DesktopApi {
   const context = createWiringContext(services);
   const jobMethods = createJobMethods(services, context);
   return {
@@ -45,5 +45,5 @@ export function createDesktopApi(services: DesktopServices) {
     ...createOverlayMethods(services),
     ...createSettingsMethods(services),
     ...createAppMethods(services, jobMethods),
-  } satisfies Partial<DesktopApi>;
+  };
 }

@@ -7,7 +7,11 @@ import { createFatalPath, FatalStageError } from "./fatal.ts";
 const stderr = vi.spyOn(console, "error").mockImplementation(() => {});
 afterEach(() => stderr.mockClear());
 
-function appIn(userDataFolder: string, env = {}) {
+function appIn(
+  userDataFolder: string,
+  env = {},
+  report = vi.fn(() => new Promise<void>(() => {})),
+) {
   const exited = Promise.withResolvers<number>();
   const showErrorBox = vi.fn(async () => {
     throw new Error("There is no screen.");
@@ -16,16 +20,18 @@ function appIn(userDataFolder: string, env = {}) {
     app: { userDataFolder, exit: exited.resolve },
     dialogs: { showErrorBox },
     env,
+    report,
   });
-  return { fatal, exitCode: exited.promise, showErrorBox };
+  return { fatal, exitCode: exited.promise, showErrorBox, report };
 }
 
-test("the first failure is written down, shown and ends the app; a second is only mentioned", async () => {
+test("the first failure is reported for a limited time, written down, shown and ends the app; a second is only mentioned", async () => {
   const folder = temporaryFolder();
-  const { fatal, exitCode, showErrorBox } = appIn(folder);
+  const { fatal, exitCode, showErrorBox, report } = appIn(folder);
   void fatal("startup", "no page");
   void fatal("unhandledRejection", "later");
   expect(await exitCode).toBe(1);
+  expect(report).toHaveBeenCalledExactlyOnceWith("no page", "startup", 2000);
   expect(readFileSync(join(folder, "startup-error.log"), "utf8")).toMatch(
     /^\d{4}-\d\d-\d\dT[\d:.]+Z \[main\] fatal during startup: no page\n$/,
   );
@@ -35,8 +41,9 @@ test("the first failure is written down, shown and ends the app; a second is onl
   );
 });
 
-test("an automated run ends without a dialog, also when there is no data folder", async () => {
-  const { fatal, exitCode, showErrorBox } = appIn("/nowhere", { KYR_AUTOMATED_RUN: "1" });
+test("an automated run ends without a dialog, also when it can neither report nor write", async () => {
+  const report = vi.fn().mockRejectedValue(new Error("offline"));
+  const { fatal, exitCode, showErrorBox } = appIn("/nowhere", { KYR_AUTOMATED_RUN: "1" }, report);
   void fatal("startup", Object.create(null));
   expect(await exitCode).toBe(1);
   expect(showErrorBox).not.toHaveBeenCalled();

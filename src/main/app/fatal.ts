@@ -2,6 +2,7 @@ import { appendFileSync } from "node:fs";
 import { join } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { Environment } from "@kyr/node-kit/environment.ts";
+import { valueWithin } from "@kyr/node-kit/within-time.ts";
 import type { DesktopApp } from "@kyr/shell/app.ts";
 import type { Dialogs } from "@kyr/shell/dialogs.ts";
 import { isAutomatedRun } from "./environment.ts";
@@ -34,9 +35,13 @@ export interface FatalPathOptions {
   app: Pick<DesktopApp, "exit" | "userDataFolder">;
   dialogs: Pick<Dialogs, "showErrorBox">;
   env: Environment;
+  /** Sends the crash report, and resolves when that is done or the time is over. */
+  report(error: unknown, stage: string, timeoutMs: number): Promise<void>;
 }
 
-export function createFatalPath({ app, dialogs, env }: FatalPathOptions): FatalPath {
+const REPORT_TIMEOUT_MS = 2000;
+
+export function createFatalPath({ app, dialogs, env, report }: FatalPathOptions): FatalPath {
   const never = new Promise<never>(() => {});
   let isEnding = false;
 
@@ -52,6 +57,7 @@ export function createFatalPath({ app, dialogs, env }: FatalPathOptions): FatalP
     isEnding = true;
     const line = `[main] fatal during ${stage}: ${detail}`;
     console.error(line);
+    await valueWithin(report(error, stage, REPORT_TIMEOUT_MS), REPORT_TIMEOUT_MS).catch(() => {});
     try {
       const log = join(app.userDataFolder, STARTUP_ERROR_LOG);
       appendFileSync(log, `${new Date().toISOString()} ${line}\n`);

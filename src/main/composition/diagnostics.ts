@@ -1,13 +1,41 @@
+import type { PrivacyPreferences } from "@kyr/desktop-protocol/results.ts";
 import { resolveLangfuseEndpoint } from "@kyr/harness/observability/langfuse-config.ts";
+import { traceAttributionEnv } from "@kyr/harness/observability/trace-attribution.ts";
+import { createDesktopTracer } from "../diagnostics/desktop-tracer.ts";
+import { reportHarnessCrash } from "../diagnostics/harness-crash.ts";
+import { relayPageCrashes } from "../diagnostics/page-crash.ts";
+import { setSentryCollectionEnabled } from "../diagnostics/sentry.ts";
+import type { Account } from "./account.ts";
 import type { Base } from "./base.ts";
 
 export type Diagnostics = ReturnType<typeof composeDiagnostics>;
 
-/** Where traces go, and whether the person allows them. */
-export function composeDiagnostics({ env, privacy }: Base) {
+/** Traces and crash reports, under the person's two switches. */
+export function composeDiagnostics({ shell, env, privacy, appInfo }: Base, { auth }: Account) {
+  const traceEndpoint = resolveLangfuseEndpoint(env);
+  const shareChatsEnabled = () =>
+    privacy.current().shareChats && env.TESSARY_DIAGNOSTICS_DISABLED !== "1";
+  const tracer = createDesktopTracer({
+    config: traceEndpoint,
+    attributionEnv: () => traceAttributionEnv({ status: auth.currentStatus(), appInfo }),
+    collectionEnabled: shareChatsEnabled,
+  });
+  if (tracer.enabled) console.error("[main] Langfuse tracing is on, subject to Share chats");
+  relayPageCrashes(shell);
+
   return {
-    traceEndpoint: resolveLangfuseEndpoint(env),
-    shareChatsEnabled: () =>
-      privacy.current().shareChats && env.TESSARY_DIAGNOSTICS_DISABLED !== "1",
+    traceEndpoint,
+    shareChatsEnabled,
+    tracer,
+    onCrash: reportHarnessCrash,
+    /** The store, whose updates also switch crash reports on and off. */
+    privacy: {
+      ...privacy,
+      update(change: Parameters<typeof privacy.update>[0]): PrivacyPreferences {
+        const preferences = privacy.update(change);
+        setSentryCollectionEnabled(preferences.sendErrorReports);
+        return preferences;
+      },
+    },
   };
 }

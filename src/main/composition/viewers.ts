@@ -1,5 +1,5 @@
+import { APP_ORIGIN } from "@kyr/desktop-protocol/app-origin.ts";
 import type { ShellWindow } from "@kyr/shell/window.ts";
-import { APP_ORIGIN } from "../pages/app-protocol.ts";
 import type { ShellServerTransport } from "../pages/shell-server-transport.ts";
 import { viewerMountRefusal } from "../settings/package-selection-service.ts";
 import { createViewerPageView } from "../window/main-window.ts";

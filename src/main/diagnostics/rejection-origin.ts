@@ -4,7 +4,14 @@
  */
 const origins = new WeakMap<object, string>();
 
-export type PageLoadOrigin = "main-window.loadURL" | "chat-overlay.loadURL" | "viewer.loadURL";
+/** The labels of those loads. */
+export const PAGE_LOAD_ORIGINS = [
+  "main-window.loadURL",
+  "chat-overlay.loadURL",
+  "viewer.loadURL",
+] as const;
+
+type PageLoadOrigin = (typeof PAGE_LOAD_ORIGINS)[number];
 
 /** The same promise, whose rejection reason remembers where it comes from. */
 export function withRejectionOrigin<T>(promise: Promise<T>, origin: PageLoadOrigin): Promise<T> {
@@ -14,6 +21,7 @@ export function withRejectionOrigin<T>(promise: Promise<T>, origin: PageLoadOrig
   });
 }
 
+/** The label that `withRejectionOrigin` has put on a reason. */
 export function rejectionOriginOf(reason: unknown): string | undefined {
   return typeof reason === "object" && reason !== null ? origins.get(reason) : undefined;
 }

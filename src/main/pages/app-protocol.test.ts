@@ -1,9 +1,10 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { APP_ORIGIN } from "@kyr/desktop-protocol/app-origin.ts";
 import type { RequestHandler } from "@kyr/shell/session.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { afterEach, expect, test, vi } from "vitest";
-import { APP_ORIGIN, installAppProtocol } from "./app-protocol.ts";
+import { installAppProtocol } from "./app-protocol.ts";
 
 const PAGE = "<head><meta content='https://api.tavri.example wss://api.tavri.example'></head>é";
 

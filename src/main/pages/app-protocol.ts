@@ -4,21 +4,16 @@ import {
   type ServiceName,
   serviceAddressesTag,
 } from "@kyr/agent-protocol/service-addresses.ts";
+import { APP_HOST, APP_ORIGIN, APP_SCHEME } from "@kyr/desktop-protocol/app-origin.ts";
 import type { SchemePrivileges, ShellSession } from "@kyr/shell/session.ts";
 import { IMMUTABLE, NOT_FOUND, readServedFile } from "./served-files.ts";
 
 /** The URL scheme of the app's own pages, served from the folder of built page files. */
 
-const SCHEME = "kyr-app";
-/** The app's bundle identifier. */
-const HOST = "desktop.tessary.example";
-
-/** The app as an origin: what hosted viewer sessions know it by. */
-export const APP_ORIGIN = `${SCHEME}://${HOST}`;
 export const APP_PAGE_URL = `${APP_ORIGIN}/index.html`;
 
 export const APP_SCHEME_PRIVILEGE: SchemePrivileges = {
-  scheme: SCHEME,
+  scheme: APP_SCHEME,
   standard: true,
   secure: true,
   supportFetch: true,
@@ -37,9 +32,9 @@ export interface AppProtocolOptions {
 }
 
 export function installAppProtocol({ session, folder, cloudServerUrl }: AppProtocolOptions): void {
-  session.handleScheme(SCHEME, async ({ url }) => {
+  session.handleScheme(APP_SCHEME, async ({ url }) => {
     const { host, pathname } = new URL(url);
-    const file = host === HOST && (await readServedFile(folder, pathname));
+    const file = host === APP_HOST && (await readServedFile(folder, pathname));
     if (!file) return NOT_FOUND;
     const { path, headers, bytes } = file;
     const body = path.endsWith(".html") ? withAddresses(bytes.toString(), cloudServerUrl()) : bytes;

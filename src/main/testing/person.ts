@@ -21,7 +21,7 @@ export type Person = Awaited<ReturnType<typeof sitDown>>;
  * Starts the app for a person who has a browser and a folder of documents, which the app's file
  * dialogs answer with. Nobody is signed in yet. Everything ends with the running test.
  */
-export async function sitDown(folder: string, moreEnv: AppEnvironment = {}) {
+export async function sitDown(folder: string, moreEnv: AppEnvironment = {}, entry?: string) {
   const services = await startTestServices();
   const opened = catchOpened();
   const configHome = temporaryFolder();
@@ -34,7 +34,7 @@ export async function sitDown(folder: string, moreEnv: AppEnvironment = {}) {
     KYR_AUTOMATION_PICK: folder,
     ...moreEnv,
   };
-  let app = await startApp(env);
+  let app = await startApp(env, temporaryFolder(), entry);
   onTestFinished(() => app.close());
 
   let usesScriptedModel = false;
@@ -108,7 +108,7 @@ export async function sitDown(folder: string, moreEnv: AppEnvironment = {}) {
     /** Quits the app and starts it again over the same data. */
     async restart() {
       await app.close();
-      app = await startApp(env, app.userData);
+      app = await startApp(env, app.userData, entry);
     },
 
     /** What axe-core finds in a page of the app, one line for each element. */

@@ -5,6 +5,7 @@ import { connectDriver } from "@kyr/shell/testing/driver.ts";
 import { freePort, type LocalServer, startLocalServer } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import type { Frame, Page } from "playwright-core";
+import { MAIN_ENTRY } from "../app/app-files.ts";
 
 /** The built app as a process of its own, with a window that a test can use like a person does. */
 export interface RunningApp extends WindowDriver {
@@ -25,9 +26,13 @@ export type AppEnvironment = Readonly<Record<string, string>>;
 // The test runner ends its processes by a signal; this makes their "exit" handlers run.
 process.once("SIGTERM", () => process.exit());
 
-/** Starts the built app with data folders of its own. */
-export function launchApp(userData: string, env: AppEnvironment = {}): ChildProcess {
-  const app = spawn(process.execPath, [resolve("out/main/index.mjs")], {
+/** Starts the built app with data folders of its own. `entry` names an installed copy's script. */
+export function launchApp(
+  userData: string,
+  env: AppEnvironment = {},
+  entry = resolve(MAIN_ENTRY),
+): ChildProcess {
+  const app = spawn(process.execPath, [entry], {
     stdio: ["ignore", "pipe", "pipe"],
     env: {
       ...process.env,
@@ -36,6 +41,8 @@ export function launchApp(userData: string, env: AppEnvironment = {}): ChildProc
       VELTRANE_HARNESS_HOME: join(userData, "harness"),
       CLAUDE_CONFIG_DIR: join(userData, "claude"),
       CODEX_HOME: join(userData, "codex"),
+      TESSARY_TRACE_RELAY_URL: "",
+      TESSARY_CRASH_REPORTS_DSN: "",
       ...env,
     },
   });
@@ -49,9 +56,10 @@ export function launchApp(userData: string, env: AppEnvironment = {}): ChildProc
 export async function startApp(
   env: AppEnvironment = {},
   userData = temporaryFolder(),
+  entry?: string,
 ): Promise<RunningApp> {
   const port = await freePort();
-  const app = launchApp(userData, { KYR_DEVTOOLS_PORT: String(port), ...env });
+  const app = launchApp(userData, { KYR_DEVTOOLS_PORT: String(port), ...env }, entry);
   app.stderr?.pipe(process.stderr);
   const driver = await driveWindow(port);
   return {
