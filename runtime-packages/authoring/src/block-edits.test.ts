@@ -1,6 +1,7 @@
 import { inlineBlocks } from "@kyr/docx-model/inline.ts";
 import { randomSource } from "@kyr/inkwright-engine/testing/documents.ts";
 import {
+  field,
   inserted,
   listItem,
   NUMBERING,
@@ -112,6 +113,34 @@ test.each([
 ])("rewording a block to %j counts %i", async (text, count) => {
   const document = await opened(paragraph("Same words"));
   expect(await document.editBlock(await idOf(document, "Same"), text)).toMatchObject({ count });
+});
+
+test("a rewording keeps the white space around the paragraph's text", async () => {
+  const document = await opened(paragraph(["<w:r><w:tab/></w:r>", "Pay now. "]));
+  const id = await idOf(document, "Pay");
+  expect(await document.editBlock(id, "\tPay now. ", PROPOSED)).toMatchObject({ count: 0 });
+  await document.editBlock(id, "Pay later.", PROPOSED);
+  expect(await textsOf(document)).toEqual(["\tPay {--now.--}{++later.++} "]);
+});
+
+test.each([
+  [
+    "see clause 5 within ten days",
+    "see clause 5 within six days",
+    "see clause 5 within {--ten--}{++six++} days",
+  ],
+  ["clause 5 within", "clause 5 only within", "see clause 5 {++only ++}within ten days"],
+  ["see clause", "do see clause", "{++do ++}see clause 5 within ten days"],
+  ["ten days", "ten days net", "see clause 5 within ten days{++ net++}"],
+  ["5 within ten days", "5 days", "see clause 5 {--within ten --}days"],
+])("replacing %j by %j tracks only the words that differ", async (find, replacement, result) => {
+  const document = await opened(
+    paragraph(["see clause ", field("REF a", "5"), " within ten days"]),
+  );
+  await document.replaceText(find, replacement, PROPOSED);
+  expect(await textsOf(document)).toEqual([result]);
+  await document.acceptRevisions({ author: "Ada" });
+  expect(await document.read((draft) => draft.fields().all().length)).toBe(1);
 });
 
 describe("refusals leave the document as it was", async () => {

@@ -8,7 +8,7 @@ import {
   resolveId,
   summaryAt,
 } from "./blocks.ts";
-import { parseBlocks, parseEditLine } from "./edit-lines.ts";
+import { type InlineRun, parseBlocks, parseEditLine } from "./edit-lines.ts";
 import { wordHunks } from "./word-hunks.ts";
 
 /** How a change is recorded. */
@@ -93,11 +93,20 @@ export async function editBlock(
   const line = parseEditLine(markdown);
   const expected = await document.textAt(path, options);
   const fill = expected === "" ? line.runs : null;
-  const hunks = fill ? [] : wordHunks(expected, line.runs);
+  const hunks = fill ? [] : wordHunks(expected, withEdgesOf(expected, line.runs));
   const style = options.style ?? line.style;
   const op = { op: "edit", target: { path, expected }, hunks, fill, style } as const;
   const count = hunks.length > 0 || fill || style ? await document.runBlockOp(op, options) : 0;
   return { count, blocks: await summariesAt(document, [path]) };
+}
+
+/** An edit line is trimmed, so the white space around the old text, such as an indenting tab, is kept. */
+function withEdgesOf(old: string, runs: readonly InlineRun[]): InlineRun[] {
+  const text = runs.map((run) => run.text).join("");
+  if (old.trim() === "" || text !== text.trim()) return [...runs];
+  const plain = (edge: string) => ({ text: edge, bold: false, italic: false });
+  const leading = old.slice(0, old.length - old.trimStart().length);
+  return [plain(leading), ...runs, plain(old.slice(old.trimEnd().length))];
 }
 
 /** Removes paragraphs and whole tables of the body. */

@@ -1,9 +1,9 @@
-// The engine gives no range for a tracked paragraph mark, row or cell. Such a revision is placed by
-// deciding it in the draft and seeing which tags went or moved.
-import type { Draft } from "./draft.ts";
+// The engine gives no range for a tracked paragraph mark, row or cell. Unless it names the holder, such
+// a revision is placed by deciding it in the draft and seeing which tags went or moved.
+import type { Draft, DraftRevision, RevisionHolder } from "./draft.ts";
 import { BODY_ELEMENTS } from "./pointers.ts";
-import { REMOVED_BY_REJECTING, type RevisionType } from "./revision-types.ts";
-import { type ParagraphTags, type TaggedParagraph, tagged } from "./tags.ts";
+import { isContentType, REMOVED_BY_REJECTING, type RevisionType } from "./revision-types.ts";
+import { type ParagraphTags, pointerOf, type TaggedParagraph, tagged } from "./tags.ts";
 
 /** The block, row or cell that a revision concerns as a whole. */
 export interface Place {
@@ -16,12 +16,45 @@ const CELL = /\/cells\/\d+$/;
 const ROW = /\/rows\/\d+$/;
 const BODY_DEPTH = BODY_ELEMENTS.split("/").length;
 
-/** The place of each content revision by its id, where one is found. The decisions stay in the draft. */
+/** A content revision without ranges. Without a `holder`, placing it takes a pass over the body. */
+export type Anchorless = Pick<DraftRevision, "id" | "type" | "holder">;
+
+/** The body's content revisions without ranges, the first of each id. */
+export function anchorlessIn(
+  revisions: readonly DraftRevision[],
+  conflicting: ReadonlySet<string>,
+): Anchorless[] {
+  const inBody = revisions.filter(({ story }) => story.kind === "body");
+  return [...Map.groupBy(inBody, ({ id }) => id)].flatMap(([id, alike]) => {
+    const first = alike.find(({ anchors }) => anchors.length === 0);
+    if (!first || !isContentType(first.type) || conflicting.has(id)) return [];
+    // Revisions that share an id act together, so the holder of one is not their place.
+    return alike.length === 1 ? first : { id, type: first.type };
+  });
+}
+
+/** The place of each revision by its id, where one is found. The decisions stay in the draft. */
 export function placeAnchorless(
   draft: Draft,
   tags: ParagraphTags,
-  revisions: readonly { id: string; type: RevisionType }[],
+  revisions: readonly Anchorless[],
 ): Map<string, Place | undefined> {
+  const named = revisions.flatMap(({ id, holder }) =>
+    holder ? [[id, placeOf(holder, tags)] as const] : [],
+  );
+  const unnamed = revisions.filter(({ holder }) => holder === undefined);
+  return new Map([...named, ...placeByDeciding(draft, tags, unnamed)]);
+}
+
+function placeOf({ kind, paragraph }: RevisionHolder, tags: ParagraphTags): Place | undefined {
+  const pointer = pointerOf(tags, paragraph);
+  if (pointer === undefined) return undefined;
+  if (kind === "paragraph") return { kind, pointer };
+  const below = kind === "row" ? "/cells/" : "/elements/";
+  return { kind, pointer: pointer.slice(0, pointer.lastIndexOf(below)) };
+}
+
+function placeByDeciding(draft: Draft, tags: ParagraphTags, revisions: readonly Anchorless[]) {
   const places = new Map<string, Place | undefined>();
   if (revisions.length === 0) return places;
   let before = tagged(draft.body().content(), tags);

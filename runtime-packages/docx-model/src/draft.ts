@@ -93,6 +93,14 @@ export interface DraftRevision {
   date: string | null;
   preview: string;
   anchors: DraftRange[];
+  /** Null when it concerns no paragraph mark, row or cell; absent when the engine does not say. */
+  holder?: RevisionHolder | null;
+}
+
+/** A paragraph; or a row or cell, named by a paragraph that stands directly in one of its cells. */
+export interface RevisionHolder {
+  kind: "paragraph" | "row" | "cell";
+  paragraph: DraftParagraph;
 }
 
 /** The ids that the engine accepted or rejected, and those that it would not decide. */

@@ -1,5 +1,5 @@
 // The half of a read that runs inside the transaction: everything is copied out of the draft here.
-import { type Place, placeAnchorless } from "./anchorless.ts";
+import { anchorlessIn, type Place, placeAnchorless } from "./anchorless.ts";
 import type { Draft, DraftComment, DraftRange, DraftRevision, TextRange } from "./draft.ts";
 import { distinctProperties, formattingChanges } from "./formatting-changes.ts";
 import {
@@ -10,8 +10,8 @@ import {
   type PropertyChange,
 } from "./model.ts";
 import { BODY_ELEMENTS } from "./pointers.ts";
-import { isContentType, type RevisionType } from "./revision-types.ts";
-import { newNonce, type ParagraphTags, tagsIn, writeTags } from "./tags.ts";
+import type { RevisionType } from "./revision-types.ts";
+import { newNonce, type ParagraphTags, pointerOf, writeTags } from "./tags.ts";
 import { type WalkedBlock, type WalkedNote, Walker } from "./walker.ts";
 
 /** A range whose paragraph is named by its pointer. */
@@ -56,7 +56,7 @@ const PAGE_FIELDS: ReadonlyMap<string, PageField> = new Map([
 
 /** Reads a draft and spoils it on the way: the transaction must not be committed. */
 export function readDraft(draft: Draft): DraftReading {
-  const { walked, tags, conflicting, restyles } = walk(draft, newNonce());
+  const { walked, tags, conflicting, restyles, anchorless } = walk(draft, newNonce());
   const properties: DraftReading["properties"] = new Map();
   for (const { id, anchors } of walked.revisions) {
     const lists = restyles.get(id);
@@ -69,19 +69,7 @@ export function readDraft(draft: Draft): DraftReading {
       byPointer.set(anchor.pointer, distinctProperties(changes));
     }
   }
-  const places = placeAnchorless(draft, tags, anchorlessContent(walked.revisions, conflicting));
-  return { walked, conflicting, properties, places };
-}
-
-/** The content revisions without ranges, the first of each id. */
-export function anchorlessContent(
-  revisions: readonly WalkedRevision[],
-  conflicting: ReadonlySet<string>,
-): WalkedRevision[] {
-  const chosen = revisions.filter(
-    ({ id, type, anchorless }) => anchorless && isContentType(type) && !conflicting.has(id),
-  );
-  return [...Map.groupBy(chosen, ({ id }) => id).values()].map(([first]) => first!);
+  return { walked, conflicting, properties, places: placeAnchorless(draft, tags, anchorless) };
 }
 
 function walk(draft: Draft, nonce: string) {
@@ -94,12 +82,14 @@ function walk(draft: Draft, nonce: string) {
   const restyles = formattingChanges(draft, revisions, conflicting);
 
   const tags: ParagraphTags = { nonce, pointers: walker.pointers };
-  const ranges = [
+  const anchorless = anchorlessIn(revisions, conflicting);
+  const named = [
+    ...anchorless.flatMap(({ holder }) => holder ?? []),
     ...revisions.flatMap(({ anchors }) => anchors),
     ...[...threads, ...fields].flatMap(({ anchor }) => anchor.ranges),
-  ];
-  const mustPlace = revisions.some(({ type, anchors }) => isContentType(type) && !anchors.length);
-  writeTags(walker.paragraphs, tags, mustPlace ? undefined : ranges);
+  ].map(({ paragraph }) => paragraph);
+  const needsAllTags = anchorless.some(({ holder }) => holder === undefined);
+  writeTags(walker.paragraphs, tags, needsAllTags ? undefined : named);
   const anchorsOf = (some: DraftRange[]) => some.flatMap((each) => anchorOf(each, tags) ?? []);
 
   const walked: WalkedDocument = {
@@ -125,12 +115,11 @@ function walk(draft: Draft, nonce: string) {
     imageCount: walker.imageCount,
     drawingCount: walker.drawingCount,
   };
-  return { walked, tags, conflicting, restyles };
+  return { walked, tags, conflicting, restyles, anchorless };
 }
 
 function anchorOf({ paragraph, range, text }: DraftRange, tags: ParagraphTags): Anchor | undefined {
-  const [tag] = tagsIn(tags, paragraph.asTextView().getPlainText());
-  const pointer = tag === undefined ? undefined : tags.pointers[tag];
+  const pointer = pointerOf(tags, paragraph);
   return pointer === undefined ? undefined : { pointer, begin: range.begin, end: range.end, text };
 }
 

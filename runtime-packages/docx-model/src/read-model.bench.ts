@@ -4,8 +4,8 @@ import { compare } from "@kyr/test-kit/bench.ts";
 import { readModel } from "./read-model.ts";
 
 /**
- * A long contract with a tracked rewording in every hundred paragraphs. It has no change without a
- * range, such as an inserted empty paragraph: placing each of those takes another pass over the body.
+ * A long contract with a tracked rewording in every hundred paragraphs, and in every five hundred an
+ * inserted empty paragraph and table, whose changes have no range.
  */
 async function reviewed(paragraphs: number): Promise<Uint8Array> {
   const document = await open(longDocument(paragraphs));
@@ -14,6 +14,11 @@ async function reviewed(paragraphs: number): Promise<Uint8Array> {
     (draft) => {
       for (let at = 0; at < paragraphs; at += 100) {
         paragraphAt(draft, at).asTextView().setText("Section", { begin: 0, end: 6 });
+      }
+      const body = draft.body().content();
+      for (let at = 0; at < paragraphs; at += 500) {
+        body.addParagraph(at);
+        body.addTable(at, { rows: 4, columns: 2 });
       }
     },
     "Ann",

@@ -17,6 +17,7 @@ import {
   textBox,
 } from "@kyr/inkwright-engine/testing/docx-fixture.ts";
 import { describe, expect, test } from "vitest";
+import type { Draft } from "./draft.ts";
 import type { Block, DocxReadModel, ParagraphBlock } from "./model.ts";
 import { BODY_ELEMENTS } from "./pointers.ts";
 import { readModel } from "./read-model.ts";
@@ -149,16 +150,43 @@ describe("a revision without ranges lands on what it removes", () => {
       .filter(({ change }) => change)
       .map(({ pointer, change }) => `${change!.kind} ${pointer.slice(BODY_ELEMENTS.length)}`);
 
+  /** As an engine would give it that does not name the holders of revisions. */
+  const withoutHolders = (draft: Draft): Draft => ({
+    ...draft,
+    revisions: () => ({
+      ...draft.revisions(),
+      all: () =>
+        draft
+          .revisions()
+          .all()
+          .map(({ holder: _, ...revision }) => revision),
+    }),
+  });
+
   test.each([
     ["an empty paragraph", paragraph([], `<w:rPr>${mark("ins", 1)}</w:rPr>`), "insertion /1"],
     ["a paragraph mark", paragraph("b", `<w:rPr>${mark("del", 1)}</w:rPr>`), "deletion /1"],
     ["a row", table([["a"], ["b"]], { 1: mark("del", 1) }), "deletion /1/rows/1"],
     ["the only row", table([["a", "b"]], { 0: mark("ins", 1) }), "insertion /1/rows/0"],
     ["a cell", cellMarked(table([["a", "b"]])), "deletion /1/rows/0/cells/0"],
+    [
+      "a row that starts with a table",
+      table([[table([["a"]]) + paragraph(), "b"], ["c"]], { 0: mark("del", 1) }),
+      "deletion /1/rows/0",
+    ],
+    [
+      "all rows under one id",
+      table([["a"], ["b"]], { 0: mark("del", 1), 1: mark("del", 1) }),
+      "deletion /1",
+    ],
   ])("%s", async (_, block, place) => {
-    const model = await modelOf([paragraph("Before"), block, paragraph("After")]);
+    const document = await openFixture([paragraph("Before"), block, paragraph("After")]);
+    const model = await readModel((callback) => read(document, callback));
     expect(carriers(model.body)).toEqual([place]);
     expect(model.unplaced).toEqual([]);
+    expect(
+      await readModel((callback) => read(document, (draft) => callback(withoutHolders(draft)))),
+    ).toEqual(model);
   });
 });
 

@@ -6,12 +6,7 @@ import {
   type TrackedChange,
   type UnplacedRevision,
 } from "./model.ts";
-import {
-  anchorlessContent,
-  type DraftReading,
-  readDraft,
-  type WalkedRevision,
-} from "./read-draft.ts";
+import { type DraftReading, readDraft, type WalkedRevision } from "./read-draft.ts";
 import { isContentType, REMOVED_BY_REJECTING, REVISION_TYPES } from "./revision-types.ts";
 
 /** Runs the callback on a draft, inside a transaction that is not committed, and returns its result. */
@@ -79,8 +74,12 @@ function attachAnchorless(
   assembler: Assembler,
 ): UnplacedRevision[] {
   const unplaced: UnplacedRevision[] = [];
-  for (const revision of anchorlessContent(walked.revisions, conflicting)) {
-    const place = places.get(revision.id);
+  const held = walked.revisions.filter(
+    ({ id, type, anchorless }) => anchorless && isContentType(type) && !conflicting.has(id),
+  );
+  for (const [id, alike] of Map.groupBy(held, (revision) => revision.id)) {
+    const revision = alike[0]!;
+    const place = places.get(id);
     if (place) assembler.place(place.pointer, changeOf(revision));
     else unplaced.push(recordOf(revision));
   }

@@ -1,6 +1,6 @@
 // The engine's ranges name a live paragraph, which has no identity that could be compared. An
 // invisible tag at the start of each walked paragraph tells which one it is.
-import type { Container, DraftParagraph, DraftRange } from "./draft.ts";
+import type { Container, DraftParagraph } from "./draft.ts";
 
 const TAG_MARK = "\u2063";
 
@@ -23,15 +23,15 @@ export function newNonce(): string {
 
 /**
  * Starts each paragraph with the tag of its number. Writing is the slow part of a read, so when only
- * `ranges` are to be mapped, paragraphs that don't read like one of theirs are left out.
+ * those of `only` are to be found again, paragraphs that don't read like one of them are left out.
  */
 export function writeTags(
   paragraphs: readonly DraftParagraph[],
   tags: ParagraphTags,
-  ranges?: readonly DraftRange[],
+  only?: readonly DraftParagraph[],
 ): void {
   const textOf = (paragraph: DraftParagraph) => paragraph.asTextView().getPlainText();
-  const wanted = ranges && new Set(ranges.map(({ paragraph }) => textOf(paragraph)));
+  const wanted = only && new Set(only.map(textOf));
   const atStart = { placement: "before", range: { begin: 0, end: 0 } } as const;
   for (const [index, paragraph] of paragraphs.entries()) {
     if (wanted && !wanted.has(textOf(paragraph))) continue;
@@ -44,11 +44,17 @@ function tagOf({ nonce }: ParagraphTags, index: number): string {
 }
 
 /** The numbers of this read's tags in a text, in order. */
-export function tagsIn({ nonce }: ParagraphTags, text: string): number[] {
+function tagsIn({ nonce }: ParagraphTags, text: string): number[] {
   return text
     .split(`${TAG_MARK}${nonce}.`)
     .slice(1)
     .map((rest) => Number.parseInt(rest, 10));
+}
+
+/** The pointer of a live paragraph; nothing when it has no tag. */
+export function pointerOf(tags: ParagraphTags, paragraph: DraftParagraph): string | undefined {
+  const [tag] = tagsIn(tags, paragraph.asTextView().getPlainText());
+  return tag === undefined ? undefined : tags.pointers[tag];
 }
 
 /** The paragraphs of a container in reading order, those of its tables included. */

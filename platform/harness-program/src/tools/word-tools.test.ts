@@ -113,6 +113,15 @@ test("read shows changes, comments, lists, rows and notes", async () => {
   ]);
 });
 
+test("markup that is copied from a read into a rewording does not become text", async () => {
+  const body = paragraph([run("Rent", '<w:u w:val="single"/>'), commented(" is", 7), " due"]);
+  const { use } = toolsOn(docxOf(body, { comments: comment("When?", ann(7)) }));
+  const [, id, shown] = /block=(\w+)\t(.*)/.exec(await use("read"))!;
+  expect(shown).toBe("<u>Rent</u> is{>>Ann: When?<<} due");
+  const said = await use("edit-block", { id, text: shown!.replace("due", "owed") });
+  expect(said).toContain("\tRent is {--due--}{++owed++}");
+});
+
 test("a long document is read in parts, or around a block that a search found", async () => {
   const clauses = Array.from({ length: 900 }, (_, at) => `Clause ${at + 1} ${"says ".repeat(20)}`);
   const { use } = toolsOn(docxOf(clauses.map((text) => paragraph(text))));

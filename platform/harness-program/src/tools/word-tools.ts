@@ -11,6 +11,9 @@ import type { WordAccess } from "./word-access.ts";
 /** The name under which changes are proposed, unless the model or the app gives another. */
 const DEFAULT_AUTHOR = "Document Assistant";
 
+/** What `read` shows of underlining, strikeout and comments. Copied into an edit, it would become text. */
+const SHOWN_MARKUP = /<\/?u>|~~|\{>>.*?<<\}/g;
+
 const path = str({ minLength: 1, description: "The Word document." });
 const id = str({ description: 'A block\'s id: what follows "block=" in its target.' });
 const propose = opt(
@@ -54,7 +57,11 @@ function blockTools(word: WordAccess): AgentTool[] {
     run: (args) =>
       word.change(args.path, async (document, name) => {
         const options = { ...changeOptions(args), style: args.style };
-        const result = await document.editBlock(args.id, args.text, options);
+        const result = await document.editBlock(
+          args.id,
+          args.text.replace(SHOWN_MARKUP, ""),
+          options,
+        );
         const heading = result.count > 0 ? "The block now reads:" : "The block already reads so:";
         return withBlocks(heading, result, name);
       }),
@@ -63,7 +70,7 @@ function blockTools(word: WordAccess): AgentTool[] {
   const insertBlock = defineTool({
     name: "insert-block",
     description:
-      "Inserts paragraphs, headings and list items into a Word document, as a tracked change. The text is Markdown, one block a line, without tables. Give one of after, before and at; beside a table cell means inside it.",
+      "Inserts paragraphs, headings and list items into a Word document, as a tracked change. The text is Markdown, one block a line, without tables; an item joins the list before it, and two leading spaces make it one level deeper. Give one of after, before and at; beside a table cell means inside it.",
     changes: true,
     parameters: obj({
       path,

@@ -1,6 +1,7 @@
 import { deleteBlocks, insertBlocks, newParagraph } from "../edits/blocks.ts";
 import { formatParagraph, type PropertiesChange, withValue } from "../edits/formatting.ts";
 import { addList, joinListChange, listItemChange } from "../edits/lists.ts";
+import { fontOf, type Look, lookAt, NO_LOOK, paragraphsNear, withLook } from "../edits/look.ts";
 import { withoutOrphanedNotes } from "../edits/notes.ts";
 import { updateElement } from "../edits/rewrite.ts";
 import { ensureStyle } from "../edits/styles.ts";
@@ -30,6 +31,17 @@ export function containerHandle(workspace: Workspace, reference: Reference): Con
     return paragraphs.map((paragraph) => workspace.refer(paragraph));
   }
 
+  /** The item at `from`, or the nearest one of its list that stands at this level. */
+  function nearestItem(from: number, level: number | undefined): XmlElement {
+    const itemOf = listReaderOf(workspace.settled());
+    const given = workspace.read(paragraphsIn({ index: from, count: 1 })[0]!);
+    const peer = paragraphsNear(workspace.read(reference), from + 1).find((each) => {
+      const item = itemOf(each);
+      return item && item.numId === itemOf(given)?.numId && item.level === level;
+    });
+    return peer ?? given;
+  }
+
   return {
     blocklevels: () =>
       blocks().map((block) =>
@@ -37,7 +49,9 @@ export function containerHandle(workspace: Workspace, reference: Reference): Con
       ),
     addParagraph(at = blocks().length) {
       checkPosition(at, blocks().length);
-      const paragraph = newParagraph(editing);
+      const look = lookAt(workspace.settled(), workspace.read(reference), at);
+      const paragraph = withLook(newParagraph(editing), NO_LOOK, look, editing);
+      workspace.borrowedLooks.set(paragraph.key, look);
       update((container) => insertBlocks(container, at, [paragraph]));
       return paragraphHandle(workspace, workspace.refer(paragraph));
     },
@@ -67,9 +81,12 @@ export function containerHandle(workspace: Workspace, reference: Reference): Con
       for (const paragraph of paragraphs) format(workspace, paragraph, change);
     },
     applyParagraphListFrom(from, range, { level } = {}) {
-      const model = workspace.read(paragraphsIn({ index: from, count: 1 })[0]!);
+      const model = nearestItem(from, level);
       const change = joinListChange(workspace.structure, model, level);
-      for (const paragraph of paragraphsIn(range)) format(workspace, paragraph, change);
+      for (const paragraph of paragraphsIn(range)) {
+        exchangeLook(workspace, paragraph, fontOf(model));
+        format(workspace, paragraph, change);
+      }
     },
   };
 }
@@ -90,6 +107,7 @@ export function paragraphHandle(workspace: Workspace, reference: Reference): Par
       if (styleId === undefined) return;
       const style = styleId ? ensureStyle(workspace.settled(), "paragraph", styleId) : undefined;
       if (style) workspace.update(() => style.state);
+      exchangeLook(workspace, reference, NO_LOOK);
       format(workspace, reference, (properties) =>
         withValue(properties, "w:pStyle", style?.id ?? null),
       );
@@ -110,6 +128,17 @@ function tableHandle(workspace: Workspace, reference: Reference): Table {
 
 function format(workspace: Workspace, paragraph: Reference, change: PropertiesChange): void {
   workspace.updateParagraph(paragraph, (old) => formatParagraph(old, change, workspace.editing));
+}
+
+/** Does nothing to a paragraph that was there before this draft. */
+function exchangeLook(workspace: Workspace, paragraph: Reference, look: Look): void {
+  const { key } = paragraph.element;
+  const old = workspace.borrowedLooks.get(key);
+  if (!old) return;
+  workspace.updateParagraph(paragraph, (current) =>
+    withLook(current, old, look, workspace.editing),
+  );
+  workspace.borrowedLooks.set(key, look);
 }
 
 function checkPosition(position: number, last: number): void {

@@ -6,10 +6,17 @@ import { commentAnchorsOf, threadsOf } from "../model/comments.ts";
 import { fieldsOf } from "../model/fields.ts";
 import { bodyOf } from "../model/parts.ts";
 import { plainTextOf } from "../model/pieces.ts";
-import { revisionsOf } from "../model/revisions.ts";
+import { type Revision, revisionsOf } from "../model/revisions.ts";
 import { allParagraphsOf } from "../model/stories.ts";
 import { containerHandle, paragraphHandle } from "./blocks.ts";
-import type { AnchoredRange, CommentThread, Draft, Revisions, ThreadStatus } from "./types.ts";
+import type {
+  AnchoredRange,
+  CommentThread,
+  Draft,
+  DraftRevision,
+  Revisions,
+  ThreadStatus,
+} from "./types.ts";
 import type { Workspace } from "./workspace.ts";
 
 /** The draft through which a transaction reads and changes a workspace. */
@@ -58,20 +65,29 @@ function revisionsHandle(workspace: Workspace): Revisions {
     return result;
   }
   return {
-    all: () =>
-      revisionsOf(workspace.settled()).map(
-        ({ id, type, story, author, date, preview, anchors }) => ({
-          id,
-          type,
-          story: { kind: story },
-          author,
-          date,
-          preview,
-          anchors: rangesOf(workspace, anchors),
-        }),
-      ),
+    all: () => revisionsOf(workspace.settled()).map((each) => revisionHandle(workspace, each)),
     accept: ({ ids }) => decide("accept", ids),
     reject: ({ ids }) => decide("reject", ids),
+  };
+}
+
+function revisionHandle(workspace: Workspace, revision: Revision): DraftRevision {
+  const { id, type, story, author, date, preview, anchors, scope, holder } = revision;
+  return {
+    id,
+    type,
+    story: { kind: story },
+    author,
+    date,
+    preview,
+    anchors: rangesOf(workspace, anchors),
+    ...(scope === "text" && { holder: null }),
+    ...(holder && {
+      holder: {
+        ...holder,
+        paragraph: paragraphHandle(workspace, workspace.refer(holder.paragraph)),
+      },
+    }),
   };
 }
 

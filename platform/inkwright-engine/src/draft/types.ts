@@ -19,7 +19,8 @@ export interface Draft {
   fields(): { all(): DraftField[] };
   /**
    * Replaces every match in every story, and returns how many really changed. Deleted text is skipped,
-   * a match never spans paragraphs, and a replacement string is taken literally.
+   * a match never spans paragraphs, and a replacement string is taken literally. Words that a match and
+   * its replacement share at either end are left alone.
    */
   replaceText(
     pattern: string | RegExp,
@@ -30,7 +31,10 @@ export interface Draft {
 /** A body, cell, note or text box. Positions count its blocks from 0. */
 export interface Container {
   blocklevels(): Block[];
-  /** Inserts an empty paragraph before the block at that position, or at the end. */
+  /**
+   * Inserts an empty paragraph before the block at that position, or at the end. It looks like the
+   * running text near it, until it is given a style or joins a list.
+   */
   addParagraph(at?: number): Paragraph;
   /** Inserts a table of empty cells, and a paragraph beside it where the format needs one. */
   addTable(at: number, size: TableSize): Table;
@@ -115,6 +119,11 @@ export interface DraftRevision {
   /** The text that it concerns. An insertion leaves out what was deleted from it since. */
   preview: string;
   anchors: AnchoredRange[];
+  /**
+   * The paragraph whose mark it inserts or deletes; or the row or cell, named by a paragraph directly in
+   * the (first) cell. Null when it concerns none of these, absent when it wraps whole blocks.
+   */
+  holder?: { kind: "paragraph" | "row" | "cell"; paragraph: Paragraph } | null;
 }
 
 /** Which threads to list; without a filter all are listed. */

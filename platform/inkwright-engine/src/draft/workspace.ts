@@ -1,4 +1,5 @@
 import type { Editing } from "../edits/editing.ts";
+import type { Look } from "../edits/look.ts";
 import { withoutOrphanedNotes } from "../edits/notes.ts";
 import { replaceElements } from "../edits/rewrite.ts";
 import { storyPartsOf } from "../model/parts.ts";
@@ -24,6 +25,8 @@ export class Workspace {
   readonly editing: Editing;
   /** The author of replies. */
   readonly participant: string;
+  /** The look that each paragraph added in this draft has borrowed, by key. */
+  readonly borrowedLooks = new Map<number, Look>();
   #state: PackageState;
   readonly #changed = new Map<number, XmlElement>();
   #mayOrphanNotes = false;

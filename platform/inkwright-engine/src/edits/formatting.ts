@@ -175,6 +175,14 @@ export function withValue(
   return withProperty(properties, name, value === null ? null : valued(name, value));
 }
 
+/** Adds those of the properties that are not set yet. */
+export function withMissing(properties: XmlElement, added: readonly XmlElement[]): XmlElement {
+  return added.reduce(
+    (result, each) => (child(result, each.name) ? result : withProperty(result, each.name, each)),
+    properties,
+  );
+}
+
 /** One's own insertion needs no record: rejecting it takes the formatting along. */
 function recorded(
   change: PropertiesChange,

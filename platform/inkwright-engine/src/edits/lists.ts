@@ -11,7 +11,7 @@ import {
   without,
   type XmlElement,
 } from "../xml/tree.ts";
-import type { PropertiesChange } from "./formatting.ts";
+import { type PropertiesChange, withMissing } from "./formatting.ts";
 
 const BULLETS = ["•", "◦", "▪"];
 const NUMBER_FORMATS = ["decimal", "lowerLetter", "lowerRoman"];
@@ -19,7 +19,7 @@ const NUMBER_FORMATS = ["decimal", "lowerLetter", "lowerRoman"];
 const INDENT_PER_LEVEL = 720;
 
 /** What an item takes from the item whose list it joins, unless it has its own. */
-const ITEM_PROPERTIES = ["w:pStyle", "w:spacing", "w:contextualSpacing", "w:jc"];
+const ITEM_PROPERTIES = ["w:spacing", "w:contextualSpacing", "w:jc"];
 
 /** Defines a new list, whose top level counts from `start`. */
 export function addList(
@@ -85,14 +85,15 @@ export function joinListChange(
   const item = listReaderOf(state)(model);
   if (!item) throw new Error("That paragraph is in no list.");
   const join = listItemChange(item.numId, level ?? item.level);
-  const isSameLevel = (level ?? item.level) === item.level;
-  const names = isSameLevel ? [...ITEM_PROPERTIES, "w:ind"] : ITEM_PROPERTIES;
-  const copied = names.flatMap((name) => child(child(model, "w:pPr"), name) ?? []);
-  return (properties) =>
-    copied.reduce(
-      (result, each) => (child(result, each.name) ? result : withProperty(result, each.name, each)),
-      join(properties),
-    );
+  const ofModel = (name: string) => child(child(model, "w:pPr"), name);
+  // Where the levels have styles of their own, a subclause must not get the style of its heading.
+  const styleAt = (at: number) => child(item.list.levels[at]?.element, "w:pStyle");
+  const placing =
+    level === undefined || level === item.level
+      ? [ofModel("w:pStyle"), ofModel("w:ind")]
+      : [styleAt(level) ?? (styleAt(item.level) ? undefined : ofModel("w:pStyle"))];
+  const copied = [...placing, ...ITEM_PROPERTIES.map(ofModel)].flatMap((each) => each ?? []);
+  return (properties) => withMissing(join(properties), copied);
 }
 
 /** The change that takes a paragraph out of its list. One that its style gives it is overridden. */

@@ -1,7 +1,14 @@
-import { deletionOf, OBJECT_CHARACTER, piecesOf, type TextRange } from "../model/pieces.ts";
+import {
+  deletionOf,
+  liveTextOf,
+  OBJECT_CHARACTER,
+  piecesOf,
+  plainTextOf,
+  type TextRange,
+} from "../model/pieces.ts";
 import type { XmlElement } from "../xml/tree.ts";
 import type { Editing } from "./editing.ts";
-import { replaceRange } from "./text.ts";
+import { insertText, replaceRange } from "./text.ts";
 
 /** A match in a paragraph. Its range may span deleted text, which `text` leaves out. */
 export interface Match extends TextRange {
@@ -16,25 +23,25 @@ export function globalPattern(pattern: string | RegExp, literalFlags = ""): RegE
 
 /** The matches that are not empty in the text of a paragraph that is not deleted. */
 export function liveMatches(paragraph: XmlElement, pattern: RegExp): Match[] {
-  const live = piecesOf(paragraph).filter((piece) => piece.text !== "" && !deletionOf(piece));
-  function offsetOf(liveOffset: number): number {
-    let rest = liveOffset;
-    let index = 0;
-    for (; rest >= live[index]!.text.length; index++) rest -= live[index]!.text.length;
-    return live[index]!.begin + rest;
-  }
-  return [
-    ...live
-      .map(({ text }) => text)
-      .join("")
-      .matchAll(pattern),
-  ]
+  return [...liveTextOf(paragraph).matchAll(pattern)]
     .filter(([text]) => text !== "")
     .map(({ 0: text, index }) => ({
       text,
-      begin: offsetOf(index),
-      end: offsetOf(index + text.length - 1) + 1,
+      begin: liveOffset(paragraph, 0, index),
+      end: liveOffset(paragraph, 0, index + text.length - 1) + 1,
     }));
+}
+
+/** The offset of the character that follows `count` others from `from` on, deleted ones not counted. */
+function liveOffset(paragraph: XmlElement, from: number, count: number): number {
+  let rest = count;
+  for (const piece of piecesOf(paragraph)) {
+    if (piece.end <= from || deletionOf(piece)) continue;
+    const begin = Math.max(piece.begin, from);
+    if (begin + rest < piece.end) return begin + rest;
+    rest -= piece.end - begin;
+  }
+  return plainTextOf(paragraph).length;
 }
 
 /** Replaces the matches in a paragraph. Those that hold an object, or would not change, are left. */
@@ -49,10 +56,39 @@ export function replaceMatches(
     .map((match) => ({ match, replacement: replacementFor(match.text) }))
     .filter(({ match, replacement }) => replacement !== match.text);
   const replaced = changes.reduceRight(
-    (current, { match, replacement }) => replaceLive(current, match, replacement, editing),
+    (current, { match, replacement }) => replaceWords(current, match, replacement, editing),
     paragraph,
   );
   return { paragraph: replaced, count: changes.length };
+}
+
+/**
+ * Leaves the words that the match and its replacement share at either end, so that they are not
+ * tracked and keep their formatting, links and fields.
+ */
+function replaceWords(
+  paragraph: XmlElement,
+  match: Match,
+  replacement: string,
+  editing: Editing,
+): XmlElement {
+  const [old, fresh] = [tokensOf(match.text), tokensOf(replacement)];
+  let head = 0;
+  for (; old.length > 0 && old[0] === fresh[0]; fresh.shift()) head += old.shift()!.length;
+  for (; old.length > 0 && old.at(-1) === fresh.at(-1); fresh.pop()) old.pop();
+  const text = fresh.join("");
+  const { length } = old.join("");
+  const offsetAt = (count: number) => liveOffset(paragraph, match.begin, count);
+  if (head + length === 0) {
+    return insertText(paragraph, { offset: match.begin, side: "before" }, text, editing).paragraph;
+  }
+  const end = offsetAt(head + length - 1) + 1;
+  return replaceLive(paragraph, { begin: length > 0 ? offsetAt(head) : end, end }, text, editing);
+}
+
+/** The words of a text and the gaps between them. */
+function tokensOf(text: string): string[] {
+  return text.match(/\s+|\S+/g) ?? [];
 }
 
 /** Deleted text inside the range stays, even when the replacement is not tracked. */

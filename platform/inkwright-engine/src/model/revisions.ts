@@ -1,7 +1,7 @@
 import type { PackageState } from "../package/package.ts";
 import { cached, child, descendants, elementsOf, type XmlElement } from "../xml/tree.ts";
 import type { Anchor } from "./anchors.ts";
-import { cellsOf, paragraphsOf, sectionOf } from "./blocks.ts";
+import { blocksOf, cellsOf, paragraphsOf, sectionOf } from "./blocks.ts";
 import { textBoxesOf } from "./drawings.ts";
 import { bodyOf, type StoryKind, storyPartsOf } from "./parts.ts";
 import {
@@ -51,6 +51,14 @@ export interface Revision {
   readonly paragraph: XmlElement | undefined;
   /** What it inserts or deletes beside text. */
   readonly scope: "text" | "paragraph" | "row";
+  /** Set when it inserts or deletes a paragraph mark, a row or a cell. */
+  readonly holder?: Holder;
+}
+
+/** A paragraph; or a row or cell, named by a paragraph that stands directly in the (first) cell. */
+interface Holder {
+  readonly kind: "paragraph" | "row" | "cell";
+  readonly paragraph: XmlElement;
 }
 
 /** A revision that is still being read. */
@@ -144,8 +152,16 @@ function tableRevision(mark: XmlElement, owner: XmlElement): Revision {
     paragraphsOf(cell)
       .map((each) => previewOf(piecesOf(each), revision.type))
       .join("\n");
-  const preview = (isRow ? cellsOf(owner) : [owner]).map(textOfCell).join("\t");
-  return { ...revision, preview, scope: isRow ? "row" : "paragraph" };
+  const cells = isRow ? cellsOf(owner) : [owner];
+  const preview = cells.map(textOfCell).join("\t");
+  const paragraph =
+    cells[0]?.name === "w:tc" && blocksOf(cells[0]).find(({ name }) => name === "w:p");
+  return {
+    ...revision,
+    preview,
+    scope: isRow ? "row" : "paragraph",
+    ...(paragraph && { holder: { kind: isRow ? "row" : "cell", paragraph } }),
+  };
 }
 
 /** A row that is inserted or deleted takes in the like marks of its content. */
@@ -226,6 +242,7 @@ function extend(stretch: OpenRevision, paragraph: XmlElement, piece: Piece | nul
   const first = stretch.anchors[0];
   if (!piece && !isRestyle) {
     stretch.scope = "paragraph";
+    stretch.holder = { kind: "paragraph", paragraph };
   } else if (piece?.text || isRestyle) {
     const end = piece?.end ?? plainTextOf(paragraph).length;
     stretch.anchors = [{ paragraph, begin: first?.begin ?? piece?.begin ?? end, end }];

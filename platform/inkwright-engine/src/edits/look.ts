@@ -1,0 +1,92 @@
+// A paragraph that a script adds borrows the look of the text around it. Many documents format their
+// text directly, so one in the default style would stand out in another font.
+import { blocksOf } from "../model/blocks.ts";
+import { listReaderOf } from "../model/numbering.ts";
+import { piecesOf, plainTextOf } from "../model/pieces.ts";
+import { markPropertiesOf, propertyValue } from "../model/properties.ts";
+import { headingLevelOf, styleIdOf, styleSheetOf } from "../model/styles.ts";
+import type { PackageState } from "../package/package.ts";
+import { child, elementsOf, mapChildren, type XmlElement } from "../xml/tree.ts";
+import type { Editing } from "./editing.ts";
+import { formatMark, formatParagraph, formatRange, withMissing } from "./formatting.ts";
+
+/** The paragraph properties and run properties that one paragraph lends to another. */
+export interface Look {
+  readonly paragraph: readonly XmlElement[];
+  readonly run: readonly XmlElement[];
+}
+
+/** The look of the paragraph's own style. */
+export const NO_LOOK: Look = { paragraph: [], run: [] };
+
+/** How many blocks on each side are searched for a paragraph to look like. */
+const REACH = 50;
+
+/** Shorter paragraphs are often titles, addresses or signature lines. */
+const RUNNING_TEXT_LENGTH = 60;
+const NOT_RUNNING_TEXT = /title|toc|caption|quote/i;
+
+/** The look of the running text nearest to a position among a container's blocks. */
+export function lookAt(state: PackageState, container: XmlElement, at: number): Look {
+  const model = paragraphsNear(container, at).find(
+    (each) => container.name === "w:tc" || isRunningText(state, each),
+  );
+  if (!model) return NO_LOOK;
+  // The style and the indents of a list item belong to its list.
+  const placing = listReaderOf(state)(model) ? [] : ["w:pStyle", "w:ind"];
+  const paragraph = named(child(model, "w:pPr"), [...placing, "w:spacing", "w:jc"]);
+  return { ...fontOf(model), paragraph };
+}
+
+/** The face and size of a paragraph's longest run. */
+export function fontOf(model: XmlElement): Look {
+  const [longest] = piecesOf(model)
+    .filter(({ type }) => type === "text")
+    .toSorted((a, b) => b.text.length - a.text.length);
+  const properties = longest ? child(longest.run, "w:rPr") : markPropertiesOf(model);
+  return { paragraph: [], run: named(properties, ["w:rFonts", "w:sz", "w:szCs"]) };
+}
+
+/** The paragraphs around a position among a container's blocks, the nearest first. */
+export function paragraphsNear(container: XmlElement, at: number): XmlElement[] {
+  const blocks = blocksOf(container);
+  return Array.from({ length: REACH }, (_, step) => [blocks[at - 1 - step], blocks[at + step]])
+    .flat()
+    .flatMap((block) => (block?.name === "w:p" ? block : []));
+}
+
+/** Exchanges the look that a new paragraph has borrowed. What was set on it since then stays. */
+export function withLook(
+  paragraph: XmlElement,
+  old: Look,
+  look: Look,
+  editing: Editing,
+): XmlElement {
+  const exchange = (kind: keyof Look) => (properties: XmlElement) =>
+    withMissing(
+      mapChildren(properties, (each) => (old[kind].includes(each) ? [] : each)),
+      look[kind],
+    );
+  const all = { begin: 0, end: plainTextOf(paragraph).length };
+  const written = formatRange(paragraph, all, exchange("run"), editing);
+  return formatParagraph(
+    formatMark(written, exchange("run"), editing),
+    exchange("paragraph"),
+    editing,
+  );
+}
+
+function isRunningText(state: PackageState, paragraph: XmlElement): boolean {
+  const styles = styleSheetOf(state);
+  const styleName = styles.chain("paragraph", styleIdOf(paragraph)).at(-1)?.name ?? "";
+  return (
+    plainTextOf(paragraph).length >= RUNNING_TEXT_LENGTH &&
+    headingLevelOf(styles, paragraph) === null &&
+    !NOT_RUNNING_TEXT.test(styleName) &&
+    propertyValue(child(paragraph, "w:pPr"), "w:jc") !== "center"
+  );
+}
+
+function named(properties: XmlElement | undefined, names: readonly string[]): XmlElement[] {
+  return elementsOf(properties).filter(({ name }) => names.includes(name));
+}
