@@ -165,6 +165,18 @@ test("edits return the range of the new text, and refuse a range outside the tex
   );
 });
 
+test("a tracked edit changes a word with a phonetic guide only as a whole", async () => {
+  const guided = `<w:r><w:ruby><w:rt>${run("けいやく")}</w:rt><w:rubyBase>${run("契約")}</w:rubyBase></w:ruby></w:r>`;
+  const document = await openFixture(paragraph(guided));
+  const before = await markupOf(document);
+  await expect(edit(document, (draft) => draft.replaceText("約", "機"), "Bob")).rejects.toThrow(
+    "phonetic guide",
+  );
+  await edit(document, (draft) => draft.replaceText("契約", "合意"), "Bob");
+  await decideAll(document, "reject");
+  expect(await markupOf(document)).toBe(before);
+});
+
 test("replaceText skips deleted text, reaches every story and counts real changes", async () => {
   const body = [
     paragraph(["c", deleted("cat", ann(1)), "at Cat", textBox("cat"), noteReference(2)]),
