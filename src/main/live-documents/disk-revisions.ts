@@ -21,8 +21,11 @@ export interface DiskRevisions {
   base(key: string, holder: string): BaseRevision | undefined;
   /** Notes that the holder has a new copy, read at this revision. */
   record(key: string, holder: string, revision: DiskRevision): void;
-  /** Notes that the holder's copy was written to disk as this revision. */
-  advance(key: string, holder: string, revision: DiskRevision): void;
+  /**
+   * Notes that the holder's copy with the base `from` was written to disk as this revision. A copy that
+   * the holder has opened since then lacks that write, and keeps its own base.
+   */
+  advance(key: string, holder: string, from: BaseRevision | undefined, to: DiskRevision): void;
 }
 
 /** Creates the process's revision tracker. Bases are kept for as long as the app runs. */
@@ -37,9 +40,9 @@ export function createDiskRevisions(
     serialize: (key, work) => queue.run(key, work),
     base: (key, holder) => bases.get(entryOf(key, holder)),
     record: (key, holder, revision) => void bases.set(entryOf(key, holder), { revision }),
-    advance(key, holder, revision) {
+    advance(key, holder, from, revision) {
       const entry = entryOf(key, holder);
-      bases.set(entry, Object.assign(bases.get(entry) ?? {}, { revision }));
+      if (bases.get(entry) === from) bases.set(entry, Object.assign(from ?? {}, { revision }));
     },
   };
 }

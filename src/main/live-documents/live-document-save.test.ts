@@ -75,6 +75,14 @@ test("a reload that overtakes a save does not lend it its base", async () => {
   expect(read(file)).toBe("theirs");
 });
 
+test("a copy that was read just before a save was written hears of that save", async () => {
+  const { ui, api, save } = await editing();
+  ui.beforeAnswer = (op) => op === "readBytes" && api.openDocumentBytes(JOB, "a.md");
+  await save();
+  const moved = { kind: "moved", disk: revision("mine") };
+  expect(await api.observeOpenDocument(JOB, "a.md")).toEqual(moved);
+});
+
 test("a write by another program during the save is a conflict", async () => {
   const { root, file, save } = await editing();
   vi.mocked(writeFile).mockImplementationOnce(async (temporary) => {

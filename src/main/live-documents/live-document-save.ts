@@ -40,7 +40,7 @@ export type LiveSaveOutcome =
 
 /** The state in which a save expects to find the file. */
 type SaveGuard =
-  | { kind: "held"; holder: DocumentSource; base: BaseRevision | undefined }
+  | ({ kind: "held"; holder: DocumentSource; base: BaseRevision | undefined } & SaveOptions)
   | { kind: "native-hash"; hash: string };
 
 interface Commit {
@@ -80,7 +80,7 @@ async function commitSaveUnlocked(
   const file = await unlessMissing(readForUpdate(path));
   if (guard.kind === "native-hash") await assertUntouched(host, key, file?.bytes, guard.hash);
   if (file?.bytes.equals(bytes)) return { status: "unchanged" };
-  if (guard.kind === "held" && !guard.base) {
+  if (guard.kind === "held" && !guard.base && !guard.overwrite) {
     throw new Error(
       `no revision of "${docPath}" was recorded when it was opened, so a save cannot tell whether the file moved under it. Nothing was written.`,
     );
@@ -89,14 +89,17 @@ async function commitSaveUnlocked(
   if (guard.kind === "held") {
     const disk = revisionOf(file.bytes);
     const isBehind = guard.holder.holdsForeignCopy && !extendsPdf(bytes, file.bytes);
-    if (disk !== guard.base?.revision || isBehind) return { status: "conflict", disk };
+    const expected = guard.overwrite ?? guard.base?.revision;
+    if (disk !== expected || isBehind) return { status: "conflict", disk };
   }
 
   assertFormatFits(docPath, bytes);
   const version = isPdf(bytes) ? enumeratePdfRevisions(bytes).length : undefined;
   // When another program got in between, the comparison starts again with what it wrote.
   if (!(await file.replace(bytes))) return commitSaveUnlocked(host, commit, key, path);
-  if (guard.kind === "held") host.diskRevisions.advance(key, guard.holder.id, revisionOf(bytes));
+  if (guard.kind === "held") {
+    host.diskRevisions.advance(key, guard.holder.id, guard.base, revisionOf(bytes));
+  }
   const refresh = await refreshBundle(host, commit.agentId, path);
   return { status: "saved", written: { ...(version !== undefined && { version }), ...refresh } };
 }
@@ -167,12 +170,11 @@ export async function saveSession(
 ): Promise<LiveSaveOutcome> {
   const opened = await resolveHandle(host, handle);
   // Taken before the bytes: a reload that overtakes this save must not lend it a newer base.
-  const recorded = host.diskRevisions.base(opened.canonical, opened.source.id);
+  const base = host.diskRevisions.base(opened.canonical, opened.source.id);
   const { bytes, version: exportVersion } = await readLiveBytes(opened);
   const { source, announcement, canonical } = await resolveHandle(host, handle);
   const { agentId, docPath } = announcement;
-  const base = overwrite === undefined ? recorded : { revision: overwrite };
-  const guard = { kind: "held", holder: source, base } as const;
+  const guard = { kind: "held", holder: source, base, overwrite } as const;
   const outcome = await commitSave(host, { agentId, docPath, bytes, guard });
   if (outcome.status === "conflict") return { ...outcome, agentId, docPath };
 
