@@ -4,6 +4,7 @@ import {
   addStickyNote,
   alteredLease,
   encryptedLease,
+  inlineFirstPage,
   leasePdf,
   unopened,
   versionsAdded,
@@ -232,6 +233,15 @@ test.each([
   await expect(viewer.run(({ instance }) => instance.removeAnnotations(["1R"]))).rejects.toThrow(
     reason,
   );
+  await viewer.expectUnedited();
+});
+
+test("a file that cannot be written to turns read-only before the first edit", async () => {
+  const viewer = await view(await alteredLease(inlineFirstPage));
+  await viewer.button("Draw").click();
+  await viewer.frame.getByRole("status").getByText("changes cannot be saved to it").waitFor();
+  expect(await viewer.run(({ instance }) => instance.viewState.interactionMode)).toBeNull();
+  expect(await viewer.button("Draw").count()).toBe(0);
   await viewer.expectUnedited();
 });
 

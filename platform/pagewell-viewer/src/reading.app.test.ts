@@ -113,7 +113,15 @@ test("the person gets around by wheel, keys, page field, thumbnails and search",
   await frame.getByRole("textbox", { name: "Page" }).fill("12");
   await page.keyboard.press("Enter");
   await expectPage(12);
+  await page.keyboard.press("End");
+  await expectPage(30);
+  await page.keyboard.press("Home");
+  await viewer.button("Next page").click();
+  await expectPage(2);
+  await page.keyboard.press("End");
+  await expectPage(30);
   await viewer.button("Pages and outline").click();
+  await viewer.button("Page 11").scrollIntoViewIfNeeded();
   await viewer.button("Page 11").locator("canvas").click();
   await expectPage(11);
   await page.keyboard.press("Control+f");

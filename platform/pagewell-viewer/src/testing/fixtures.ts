@@ -64,6 +64,11 @@ export function addStickyNote(pdf: PDFDocument): void {
   });
 }
 
+/** Puts the first page's dictionary into the page tree itself, where no later revision can replace it. */
+export function inlineFirstPage(pdf: PDFDocument): void {
+  pdf.catalog.Pages().Kids().set(0, pdf.getPage(0).node);
+}
+
 /** The lease, encrypted. Without a user password it opens, with only the given permissions. */
 export function encryptedLease(options: Parameters<PDFDocument["encrypt"]>[0]) {
   return alteredLease((pdf) => {

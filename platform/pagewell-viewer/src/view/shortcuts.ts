@@ -14,6 +14,8 @@ export interface ShortcutParts {
   state: ViewStateStore;
 }
 
+const SCROLLING_KEYS = new Set(["ArrowUp", "ArrowDown", "PageUp", "PageDown", "End"]);
+
 /** Installs the keys of a PDF reader. They listen on an element, ahead of the embedding app's keys. */
 export function installShortcuts(parts: ShortcutParts): void {
   document.documentElement.addEventListener("keydown", (event) => {
@@ -75,6 +77,12 @@ function whileReading(event: KeyboardEvent, parts: ShortcutParts): Command {
   const pageIndex = turns[key];
   if (pageIndex !== undefined) return () => place.goTo({ pageIndex });
   // The browser scrolls with the other keys, once the pages have the focus.
-  if (event.target === document.body) pages.scroller.focus();
+  if (isForPages(event)) pages.scroller.focus();
   return undefined;
+}
+
+/** A button of the toolbar keeps the focus after a click, but has no use for the scrolling keys. */
+function isForPages({ target, key }: KeyboardEvent): boolean {
+  if (target === document.body) return true;
+  return SCROLLING_KEYS.has(key) && (target as Element).closest('[role="toolbar"]') !== null;
 }

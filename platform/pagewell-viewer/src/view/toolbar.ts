@@ -80,6 +80,10 @@ function pageControls({ pages, place, state }: ToolbarParts): HTMLElement {
     if (!Number.isNaN(number)) goTo(number - 1);
     show();
   };
+  // Leaving the field commits it, and gives the scrolling keys back to the pages.
+  field.onkeydown = ({ key }) => {
+    if (key === "Enter") pages.scroller.focus();
+  };
   const total = element("span", { className: "Ormskel-Hint" }, `of ${count}`);
   return element("div", { className: "Ormskel-Paging" }, previous, next, field, total);
 }
