@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { enumeratePdfRevisions } from "@kyr/docbundle/pdf-revisions.ts";
+import type { Fault } from "@kyr/local-services/server/faults.ts";
 import {
   addForm,
   alteredLease,
@@ -130,18 +131,20 @@ test("a reload of the window's page hides the viewer and withdraws its document"
   );
 });
 
+function refusal(status: number): Fault {
+  return { kind: "refuse", status, headers: { "access-control-allow-origin": "*" } };
+}
+
+function failHandshake(fault: Fault) {
+  return ({ services }: Person) => services.faults.plan("POST /i/viewer/standalone/auth", fault);
+}
+
 test.each<[string, () => Promise<Uint8Array>, (person: Person) => void]>([
   ["protected by a password", () => encryptedLease({ userPassword: "view" }), () => {}],
-  [
-    "Your PDF viewer quota is used up.",
-    leasePdf,
-    ({ services }) =>
-      services.faults.plan("POST /i/viewer/standalone/auth", {
-        kind: "refuse",
-        status: 402,
-        headers: { "access-control-allow-origin": "*" },
-      }),
-  ],
+  ["This PDF is damaged", async () => (await leasePdf()).subarray(0, 600), () => {}],
+  ["Your PDF viewer quota is used up.", leasePdf, failHandshake(refusal(402))],
+  ["refused to open a viewer", leasePdf, failHandshake(refusal(403))],
+  ["service could not be reached", leasePdf, failHandshake({ kind: "drop", afterBytes: 0 })],
   [
     "so nothing can show a document",
     leasePdf,

@@ -2,6 +2,7 @@ import { readFile } from "node:fs/promises";
 import { basename } from "node:path";
 import { classifyDocument } from "@kyr/agent-protocol/documents.ts";
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
+import { MalformedPdfError } from "@kyr/docbundle/errors.ts";
 import type { ViewerPool } from "../window/viewer-pool.ts";
 import type { ViewerServices } from "../window/viewer-view.ts";
 import { inWindowPixels } from "../window/window-pixels.ts";
@@ -75,7 +76,7 @@ export function createViewerMethods(
       const root = context.requireWorkspaceRoot(agentId);
       const viewerKind = engineFor("mountViewerDocument", subpath);
       const wasReleased = viewerPool.slot(slot).watchForRelease();
-      const read = await readForMount(root, subpath, version);
+      const read = await readForMount(root, subpath, version).catch(explainDamage);
       assertEngineBytes(subpath, viewerKind, read.bytes);
       if (!wasReleased()) {
         await viewerPool.open(slot, {
@@ -123,4 +124,10 @@ export function createViewerMethods(
     setViewerCovered: async (covered) => viewerPool.setCovered(covered),
     showViewerCitation: (target) => viewerPool.showCitation(target),
   };
+}
+
+/** The person reads a mount's failure, and the revision scanner's words alone would not help them. */
+function explainDamage(cause: unknown): never {
+  if (!(cause instanceof MalformedPdfError)) throw cause;
+  throw new Error(`This PDF is damaged and cannot be opened (${cause.message}).`, { cause });
 }

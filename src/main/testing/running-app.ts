@@ -48,7 +48,9 @@ export function launchApp(
   });
   app.stdout.pipe(process.stdout);
   // A test that fails half-way leaves nothing behind.
-  process.once("exit", () => app.kill());
+  const end = () => app.kill();
+  process.once("exit", end);
+  app.once("exit", () => process.off("exit", end));
   return app;
 }
 
