@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { globSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
@@ -20,8 +20,21 @@ writeFileSync(
   logger,
   `import { appendFileSync } from "node:fs";
   import { registerHooks } from "node:module";
-  registerHooks({ load: (url, context, next) => (appendFileSync(${JSON.stringify(loadLog)}, url), next(url, context)) });`,
+  registerHooks({ load: (url, context, next) => (appendFileSync(${JSON.stringify(loadLog)}, url + "\\n"), next(url, context)) });`,
 );
+
+/** A name that only each library's own code holds. */
+const LIBRARIES = { tracing: "LangfuseSpanProcessor", crashes: "ServerRuntimeClient" };
+
+/** The libraries whose code is in any of these scripts. */
+function librariesIn(scripts: (string | URL)[]): string[] {
+  const code = scripts.map((script) => readFileSync(script, "utf8")).join();
+  return Object.entries(LIBRARIES).flatMap(([name, mark]) => (code.includes(mark) ? name : []));
+}
+
+if (librariesIn(globSync("out/main/**/*.mjs")).length < Object.keys(LIBRARIES).length) {
+  throw new Error("A library can no longer be recognised in the build.");
+}
 
 const services = await startLocalServices({ dataFolder: temporaryFolder() });
 const app = await startApp({
@@ -29,8 +42,9 @@ const app = await startApp({
   TESSARY_TRACE_RELAY_URL: services.origin,
   NODE_OPTIONS: `--import=${pathToFileURL(logger)}`,
 });
-const early = readFileSync(loadLog, "utf8").match(/langfuse-tracer|sentry-client/g);
-console.log(`${early ? "TOO SLOW" : "ok"}  libraries loaded before the window: ${early ?? "none"}`);
+const loaded = readFileSync(loadLog, "utf8").match(/^file:.*/gm)!;
+const early = librariesIn(loaded.map((url) => new URL(url))).join(", ");
+console.log(`${early ? "TOO SLOW" : "ok"}  libraries loaded before the window: ${early || "none"}`);
 if (early) process.exitCode = 1;
 
 const calls = (shareChats: boolean) => () =>

@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
+import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import { createDesktopServer } from "@kyr/desktop-protocol/server.ts";
 import { createDesktopShell } from "@kyr/shell/create-desktop-shell.ts";
 import type { ShellPage } from "@kyr/shell/page.ts";
@@ -40,7 +41,7 @@ const transport = createShellServerTransport({
   messages: shell.messages,
   canvasSender: () => window.page,
 });
-createDesktopServer({ sendPrompt: async () => {} }, transport);
+createDesktopServer({ sendPrompt: async () => {} } as unknown as DesktopApi, transport);
 
 const cloud = await serveText("cloud");
 const local = await serveText("local");

@@ -6,7 +6,7 @@ import { createDesktopServer, type InvokeHandler } from "./server.ts";
 function serve(...methods: (keyof DesktopApi)[]) {
   let handler: InvokeHandler | undefined;
   const api = Object.fromEntries(methods.map((name) => [name, async (...args: unknown[]) => args]));
-  createDesktopServer(api, { onInvoke: (given) => (handler = given) });
+  createDesktopServer(api as unknown as DesktopApi, { onInvoke: (given) => (handler = given) });
   return (method: string, ...args: unknown[]) => handler!("page", method, args);
 }
 

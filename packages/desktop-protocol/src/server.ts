@@ -13,11 +13,8 @@ export interface DesktopServerTransport {
   onInvoke(handler: InvokeHandler): void;
 }
 
-/** Serves the calls of pages with an object that has the methods of the table, or some of them. */
-export function createDesktopServer(
-  api: Partial<DesktopApi>,
-  transport: DesktopServerTransport,
-): void {
+/** Serves the calls of pages with an object that has the methods of the table. */
+export function createDesktopServer(api: DesktopApi, transport: DesktopServerTransport): void {
   transport.onInvoke(async (_peer, method, args) => {
     const entry = DESKTOP_METHOD_MAP.get(method);
     if (!entry) throw new Error(`unknown method: ${method}`);

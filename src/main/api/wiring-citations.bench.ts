@@ -27,7 +27,11 @@ const blocks = Array.from({ length: 3000 }, (_, index) => ({
 await indexDocument(services.harnessPaths.state.docbundlesDir, root, "a.pdf", blocks);
 
 const api = createCitationMethods(
-  { ...services, currentCitationPageTexts: async () => undefined },
+  {
+    ...services,
+    currentCitationPageTexts: async () => undefined,
+    judgeCitationSupport: async () => undefined,
+  },
   context,
 );
 async function locate(count: number): Promise<void> {

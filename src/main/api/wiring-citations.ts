@@ -16,8 +16,8 @@ export interface CitationServices extends DocumentReaderServices {
   harnessPaths: HarnessPaths;
   /** Asked only for a document that has changed since it was indexed. */
   currentCitationPageTexts: CurrentCitationTextReader;
-  /** Without it nothing is graded. */
-  judgeCitationSupport?: CitationSupportJudge;
+  /** Resolves to undefined while no judge can be reached. */
+  judgeCitationSupport: CitationSupportJudge;
 }
 
 type CitationMethods = Pick<DesktopApi, "resolveCitationBlock" | "resolveCitationBlocks">;
@@ -65,13 +65,11 @@ export function createCitationMethods(
       const lookup = lookupBlocksIn(context.requireWorkspaceRoot(agentId));
       const blockIds = queries.map(({ blockId }) => blockId);
       const found = await lookup(subpath, blockIds);
-      const resolutions = found.map(citationResolution);
-      if (!judge) return resolutions;
       const passages: Passages = new Map(passageEntries(subpath, blockIds, found));
       await addSentencePassages(passages, subpath, queries, lookup);
       return Promise.all(
         queries.map(async (query, place) => {
-          const resolution = resolutions[place]!;
+          const resolution = citationResolution(found[place]!);
           if (!resolution.ok) return resolution;
           return { ...resolution, ...(await grade(judge, passages, subpath, query)) };
         }),

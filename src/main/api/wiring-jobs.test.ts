@@ -74,6 +74,17 @@ test("a task without a folder gets one, which is watched and ends with the task"
   );
 });
 
+test.each([{ workspaceRoot: "/contracts" }, { documents: ["/contracts/lease.pdf"] }])(
+  "a sample task refuses %j",
+  async (place) => {
+    const api = setUp();
+    await expect(
+      api.createAgent({ title: "Try", sampleAgreement: true, ...place }),
+    ).rejects.toThrow("A sample task must use its own workspace.");
+    expect(api.launches).toEqual([]);
+  },
+);
+
 test("a folder of the person's own outlives its task", async () => {
   const api = setUp();
   const workspaceRoot = temporaryFolder();

@@ -56,6 +56,10 @@ export function createJobMethods(services: JobServices, context: WiringContext):
 
     async createAgent(request) {
       await assertCanRun();
+      const isSample = "sampleAgreement" in request && request.sampleAgreement === true;
+      if (isSample && ("workspaceRoot" in request || "documents" in request)) {
+        throw new Error("A sample task must use its own workspace.");
+      }
       const { title, model, thinkingLevel, unsafe } = request;
       const create = async (workspaceRoot: string) => {
         const options = { title, workspaceRoot, model, thinkingLevel, unsafe };

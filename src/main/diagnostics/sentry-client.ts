@@ -105,8 +105,12 @@ export function selectSentryIntegrations(defaults: Integration[], childProcess: 
     );
   }
   return defaults
-    .filter(({ name }) => !DISABLED.includes(name))
+    .filter(({ name }) => allowSentryIntegration(name))
     .map((integration) => (integration.name === childProcess.name ? childProcess : integration));
+}
+
+function allowSentryIntegration(name: string): boolean {
+  return !DISABLED.includes(name);
 }
 
 /** Watches the shell's processes; the library's own integration watches the children of Node. */

@@ -59,9 +59,11 @@ export function limitSentryEvent(event: ErrorEvent): ErrorEvent {
 }
 
 function keepMessage(value: unknown): string {
-  const isSafe =
-    typeof value === "string" && (isTemplatedMessage(value) || isRedactedMessage(value));
-  return isSafe ? value : OMITTED;
+  return isSafeMessage(value) ? value : OMITTED;
+}
+
+function isSafeMessage(value: unknown): value is string {
+  return typeof value === "string" && (isTemplatedMessage(value) || isRedactedMessage(value));
 }
 
 function isSafeTag(key: string, value: unknown): boolean {

@@ -40,7 +40,7 @@ export interface Shelf {
   unread: { name: string; reason: string }[];
 }
 
-/** How documents of a kind are read. "none" is no document; "unsupported" can't be read yet. */
+/** How documents of a kind are read. "none" is no document; "unsupported" is one that has no reader. */
 export type Reading = "pdf" | "word" | "text" | "image" | "unsupported" | "none";
 
 const IMAGES = new Set(["png", "jpg", "jpeg", "gif", "webp"]);
@@ -59,7 +59,7 @@ export function readingOf(name: string): Reading {
 }
 
 /** Why a document of a kind that is known can't be read, to end a sentence with. */
-export const UNSUPPORTED = "documents of this kind can't be read yet";
+export const UNSUPPORTED = "documents of this kind are not supported";
 
 const MAX_DOCUMENTS = 10_000;
 /** How much text is held at once, in characters; each takes some 12 to 20 bytes of memory. */

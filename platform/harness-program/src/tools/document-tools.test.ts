@@ -87,7 +87,7 @@ test.each([
   [
     "read",
     { path: "plan.xlsx" },
-    "plan.xlsx can't be read: documents of this kind can't be read yet",
+    "plan.xlsx can't be read: documents of this kind are not supported",
   ],
   ["read", { path: "data.bin" }, "data.bin can't be read: it is no text file"],
   ["read", { path: "notes" }, "notes is no file. See what a folder holds with ls"],
