@@ -4,6 +4,8 @@ import {
   ContentSchema,
   inPieces,
   type Message,
+  TokenLimitSchema,
+  ToolChoiceSchema,
   type WireForm,
 } from "./conversation.ts";
 
@@ -22,6 +24,9 @@ const RequestSchema = z.object({
   model: z.string(),
   messages: z.array(MessageSchema).min(1),
   tools: z.array(z.object({ function: z.object({ name: z.string() }).optional() })).nullish(),
+  tool_choice: ToolChoiceSchema,
+  max_tokens: TokenLimitSchema,
+  max_completion_tokens: TokenLimitSchema,
   stream: z.boolean().nullish(),
   stream_options: z.object({ include_usage: z.boolean().optional() }).nullish(),
 });
@@ -51,8 +56,10 @@ const usageOf = ({ inputTokens, outputTokens }: Answer) => ({
   total_tokens: inputTokens + outputTokens,
 });
 
-const finishOf = ({ parts }: Answer) =>
-  parts.some(({ kind }) => kind === "call") ? "tool_calls" : "stop";
+function finishOf({ parts, isCutOff }: Answer): string {
+  if (isCutOff) return "length";
+  return parts.some(({ kind }) => kind === "call") ? "tool_calls" : "stop";
+}
 
 /** The chat-completions form. */
 export const CHAT_COMPLETIONS: WireForm<typeof RequestSchema> = {
@@ -62,6 +69,8 @@ export const CHAT_COMPLETIONS: WireForm<typeof RequestSchema> = {
     messages: messages.flatMap(messagesOf),
     tools: (tools ?? []).flatMap(({ function: tool }) => tool?.name ?? []),
   }),
+
+  tokenLimitOf: (request) => request.max_completion_tokens ?? request.max_tokens,
 
   whole(answer) {
     const text = answer.parts.flatMap((part) => (part.kind === "text" ? part.text : []));

@@ -28,12 +28,16 @@ export interface Answer {
   parts: readonly (AnswerPart & { id: string })[];
   inputTokens: number;
   outputTokens: number;
+  /** The request's token limit ended the answer early. */
+  isCutOff: boolean;
 }
 
 /** One of the two forms in which model requests and their answers travel. */
 export interface WireForm<Schema extends z.ZodType> {
   schema: Schema;
   conversationOf(request: z.infer<Schema>): Conversation;
+  /** The most tokens that the answer may have, if the request sets a limit. */
+  tokenLimitOf(request: z.infer<Schema>): number | null | undefined;
   /** The reply's body when the whole answer comes at once. */
   whole(answer: Answer): unknown;
   /** The server-sent events of an answer that comes in pieces. */
@@ -52,6 +56,13 @@ export const ContentSchema = z
       ? content
       : (content ?? []).map(({ text }) => text ?? "").join("\n"),
   );
+
+export const TokenLimitSchema = z.int().positive().nullish();
+
+/** A model here decides by itself whether it needs a tool, so it can't be made to call one. */
+export const ToolChoiceSchema = z
+  .enum(["auto", "none"], { error: 'This model supports only "auto" and "none"' })
+  .nullish();
 
 const PIECE = /\s*(?:\S+\s+){0,3}\S+\s*/g;
 const PIECE_INTERVAL_MS = 8;

@@ -76,10 +76,11 @@ test.each([
   },
 );
 
-test("an answer comes whole when it is not to be streamed", async () => {
+/** Starts the services, and returns a function that asks their model and reads the whole reply. */
+async function startPoster() {
   const { origin } = await startTestServices();
   const { access_token } = await tokensOf(origin);
-  const post = async (path: string, body: object) => {
+  return async (path: string, body: object) => {
     const headers = { authorization: `Bearer ${access_token}` };
     const init = {
       method: "POST",
@@ -88,6 +89,46 @@ test("an answer comes whole when it is not to be streamed", async () => {
     };
     return (await fetch(origin + path, init)).json();
   };
+}
+
+test("a request's tool choice, token limit and earlier response are honoured or refused", async () => {
+  const post = await startPoster();
+  const content = "When is the rent due?";
+  const responses = (more: object) =>
+    post("/ai/v1/responses", { input: content, tools: [{ type: "function", ...TOOL }], ...more });
+  const chat = (more: object) =>
+    post("/ai/v1/chat/completions", {
+      ...{ messages: [{ role: "user", content }], tools: [{ function: TOOL }] },
+      ...more,
+    });
+  const refusal = (field: string) => ({ error: { message: expect.stringContaining(field) } });
+
+  expect(await responses({ tool_choice: "auto" })).toMatchObject({
+    output: [{ type: "function_call" }],
+  });
+  expect(await responses({ tool_choice: "none", max_output_tokens: 2 })).toMatchObject({
+    status: "incomplete",
+    incomplete_details: { reason: "max_output_tokens" },
+    output: [{ content: [{ text: "I answer" }] }],
+    usage: { output_tokens: 2 },
+  });
+  for (const limit of ["max_tokens", "max_completion_tokens"]) {
+    const { choices } = await chat({ [limit]: 2 });
+    expect(choices).toEqual([
+      { index: 0, message: { role: "assistant", content: null }, finish_reason: "length" },
+    ]);
+  }
+  expect(await chat({ tool_choice: "required" })).toMatchObject(refusal("tool_choice"));
+  expect(await responses({ tool_choice: { type: "function", name: TOOL.name } })).toMatchObject(
+    refusal("tool_choice"),
+  );
+  expect(await responses({ previous_response_id: "resp_1" })).toMatchObject(
+    refusal("previous_response_id"),
+  );
+});
+
+test("an answer comes whole when it is not to be streamed", async () => {
+  const post = await startPoster();
   const text = expect.stringContaining("Hello!");
   expect(await post("/ai/v1/responses", { input: "Hi" })).toMatchObject({
     status: "completed",

@@ -4,6 +4,8 @@ import {
   ContentSchema,
   inPieces,
   type Message,
+  TokenLimitSchema,
+  ToolChoiceSchema,
   type WireForm,
 } from "./conversation.ts";
 
@@ -34,6 +36,11 @@ const RequestSchema = z.object({
   ]),
   instructions: z.string().nullish(),
   tools: z.array(z.object({ type: z.string(), name: z.string().optional() })).nullish(),
+  tool_choice: ToolChoiceSchema,
+  max_output_tokens: TokenLimitSchema,
+  previous_response_id: z
+    .null({ error: "Responses are not stored; send the whole conversation as input" })
+    .optional(),
   stream: z.boolean().nullish(),
 });
 
@@ -71,13 +78,16 @@ function itemOf(part: Answer["parts"][number], isDone: boolean) {
 
 const textContent = (text: string) => ({ type: "output_text", text, annotations: [] });
 
+const endOf = ({ isCutOff }: Answer) => (isCutOff ? "incomplete" : "completed");
+
 function responseOf(answer: Answer, isDone: boolean) {
   return {
     id: `resp_${answer.id}`,
     object: "response",
     created_at: Math.floor(Date.now() / 1000),
     model: answer.model,
-    status: isDone ? "completed" : "in_progress",
+    status: isDone ? endOf(answer) : "in_progress",
+    incomplete_details: isDone && answer.isCutOff ? { reason: "max_output_tokens" } : null,
     output: isDone ? answer.parts.map((part) => itemOf(part, true)) : [],
     usage: isDone ? usageOf(answer) : null,
   };
@@ -102,6 +112,8 @@ export const RESPONSES: WireForm<typeof RequestSchema> = {
     ],
     tools: (tools ?? []).flatMap(({ type, name }) => (type === "function" && name ? name : [])),
   }),
+
+  tokenLimitOf: (request) => request.max_output_tokens,
 
   whole: (answer) => responseOf(answer, true),
 
@@ -133,6 +145,6 @@ export const RESPONSES: WireForm<typeof RequestSchema> = {
       }
       yield event("response.output_item.done", { output_index, item });
     }
-    yield event("response.completed", { response: responseOf(answer, true) });
+    yield event(`response.${endOf(answer)}`, { response: responseOf(answer, true) });
   },
 };

@@ -1,116 +1,102 @@
 import { haveSynonym } from "../text/synonyms.ts";
-import { sentencesOf, subjectsOf, wordsOf } from "../text/words.ts";
-import { areOpposed } from "./opposites.ts";
+import { sentencesOf, subjectsOf, withoutWordMarkup, wordsOf } from "../text/words.ts";
+import { isShortening } from "./shortening.ts";
+import { type Token, tokensOf } from "./tokens.ts";
 
-/** The share of a claim's words that a passage needs to be as likely as not to support it. */
-const SUPPORT_MIDDLE = 0.6;
-/** The same for having anything at all that the claim relies on. */
-const RELEVANCE_MIDDLE = 0.38;
-const STEEPNESS = 14;
+/** The judge compares words, so it has three answers and no degrees between them. */
+const YES = 0.95;
+const CANNOT_TELL = 0.4;
+const NO = 0.05;
 
-const VERBATIM = 0.98;
+/** A text with no more than this share of a claim's words is about something else. */
+const UNRELATED = 1 / 3;
+const SHORTEST_STATEMENT = 3;
 
-/** What is left of a probability when the passage says otherwise. */
-const CONTRADICTED = 0.05;
-/** The same when the claim gives a number and the passage none. */
-const NUMBER_NOT_GIVEN = 0.15;
-
-const AS_SYNONYM = 0.8;
-
-/** A claim may take its words from a few sentences; each further one must add this share. */
-const MOST_SENTENCES = 3;
-const WORTH_ADDING = 0.12;
-
-/** How likely it is that a text states what a claim states. */
-export function support(claim: string, text: string): number {
-  const source = withoutDeletions(claim, text);
-  if (isVerbatim(claim, source)) return VERBATIM;
-  const evidence = evidenceFor(claim, source);
-  const probability = logistic(evidence.share - SUPPORT_MIDDLE);
-  const [main = ""] = evidence.sentences;
-  if (areOpposed(claim, main)) return probability * CONTRADICTED;
-  return probability * numberAgreement(claim, evidence.sentences.join(" "));
+/** How likely it is that the passages state what a claim states. */
+export function support(claim: string, passages: readonly string[]): number {
+  const sentences = passages.flatMap((passage) => statementsOf(readable(passage)));
+  const tokens = sentences.map(tokensOf);
+  if (isStated(claim, tokens)) return YES;
+  const text = passages.join("\n");
+  const isRefuted = isUnrelated(claim, text) || hasOtherFigure(claim, text);
+  return isRefuted || isNegated(tokensOf(claim), tokens) ? NO : CANNOT_TELL;
 }
 
-/** How likely it is that a text has something that a claim relies on. */
-export function relevance(claim: string, text: string): number {
-  if (isVerbatim(claim, text)) return VERBATIM;
-  return logistic(evidenceFor(claim, text).share - RELEVANCE_MIDDLE);
+/** How likely it is that one of several passages has something that a claim relies on. */
+export function relevance(claim: string, passage: string): number {
+  if ([claim, ...clausesOf(claim)].some((part) => support(part, [passage]) === YES)) return YES;
+  return clausesOf(claim).every((clause) => isUnrelated(clause, passage)) ? NO : CANNOT_TELL;
 }
 
-function logistic(distance: number): number {
-  return 1 / (1 + Math.exp(-STEEPNESS * distance));
-}
-
-const DELETED = /\{--[\s\S]*?--\}/g;
-const ABOUT_CHANGES = /\b(?:delet|remov|chang|struck|replac)/i;
-
-/** Deleted text no longer says anything, unless the claim is about the deletion itself. */
-function withoutDeletions(claim: string, text: string): string {
-  return ABOUT_CHANGES.test(claim) ? text : text.replace(DELETED, "");
-}
-
-/** Whether the text has the claim's words in a row, and no "not" or "no" right in front of them. */
-function isVerbatim(claim: string, text: string): boolean {
-  const words = wordsOf(claim);
-  const spoken = ` ${wordsOf(text).join(" ")} `;
-  const start = spoken.indexOf(` ${words.join(" ")} `);
+/** Whether each of a claim's sentences, or else each of its clauses, stands in a sentence. */
+function isStated(claim: string, sentences: readonly Token[][]): boolean {
+  const isFound = (part: string) => {
+    const tokens = tokensOf(part);
+    const isCutOff = /…\W*$/.test(part);
+    return sentences.some((sentence) => isShortening(tokens, sentence, isCutOff));
+  };
+  const isStatement = (clause: string) => wordsOf(clause).length >= SHORTEST_STATEMENT;
+  const parts = statementsOf(claim.replace(/^[“"]/, ""));
   return (
-    words.length > 2 && start >= 0 && !/ (?:not?|never|kein\w*|nicht)$/.test(spoken.slice(0, start))
+    parts.length > 0 &&
+    parts.every(
+      (part) => isFound(part) || clausesOf(part).every((one) => isStatement(one) && isFound(one)),
+    )
   );
 }
 
-interface Evidence {
-  /** The sentences that have most of the claim's words, the best first. */
-  sentences: string[];
-  /** How much of the claim's words they have together, from 0 to 1. */
-  share: number;
+function clausesOf(claim: string): string[] {
+  return claim.split(/;\s|,?\s(?:and|und)\s(?=(?:the|der|die|das)\s)/i);
 }
 
-function evidenceFor(claim: string, text: string): Evidence {
-  const evidence: Evidence = { sentences: [], share: 0 };
+/** What the app adds below a Word block about its tracked changes; it quotes deleted text. */
+const CHANGE_LIST = /\n\[This block has [\s\S]*$/;
+
+function readable(passage: string): string {
+  return withoutWordMarkup(passage.replace(CHANGE_LIST, "")).replace(/(?<=\])\([^)\s]*\)/g, "");
+}
+
+/** A line break ends a statement only at an empty line, a heading, a list item or a table's row. */
+const BLOCK_BREAK = /\n\s*\n|\n(?=\s*(?:[-*+>•|]\s|#|\d+[.)]\s))|(?<=^#.*)\n/m;
+const LEADING_MARKER = /^\s*(?:[-*+>•]|#+|\d+(?:\.\d+)+|\d+[.)])\s+(?=\P{Ll})/u;
+
+function statementsOf(text: string): string[] {
+  return text
+    .split(BLOCK_BREAK)
+    .flatMap((block) => sentencesOf(block.replace(/\s+/g, " ")))
+    .map((sentence) => sentence.replace(LEADING_MARKER, ""))
+    .filter((sentence) => wordsOf(sentence).length > 0);
+}
+
+function isUnrelated(claim: string, text: string): boolean {
+  const given = new Set(subjectsOf(withoutWordMarkup(text)));
   const wanted = [...new Set(subjectsOf(claim))];
-  if (wanted.length === 0) return evidence;
-  const candidates = sentencesOf(text).map((sentence) => ({
-    sentence,
-    found: matches(wanted, sentence),
-  }));
-  let covered = wanted.map(() => 0);
-  while (evidence.sentences.length < MOST_SENTENCES) {
-    const together = candidates.map(({ sentence, found }) => {
-      const both = covered.map((value, index) => Math.max(value, found[index] ?? 0));
-      return { sentence, both, share: both.reduce((sum, value) => sum + value, 0) / wanted.length };
-    });
-    const [best] = together.toSorted((one, other) => other.share - one.share);
-    if (!best || best.share - evidence.share < WORTH_ADDING) break;
-    covered = best.both;
-    evidence.share = best.share;
-    evidence.sentences.push(best.sentence);
-  }
-  return evidence;
-}
-
-/** How well a sentence has each of the wanted stems. */
-function matches(wanted: readonly string[], sentence: string): number[] {
-  const own = new Set(subjectsOf(sentence));
-  return wanted.map((stem) => {
-    if (own.has(stem)) return 1;
-    return haveSynonym(own, stem) ? AS_SYNONYM : 0;
-  });
+  const found = wanted.filter((stem) => given.has(stem) || haveSynonym(given, stem));
+  return wanted.length > 0 && found.length / wanted.length <= UNRELATED;
 }
 
 /** "Section 4" says where something stands, which the passage itself need not repeat. */
 const REFERENCE =
   /(?:\b(?:sections?|clauses?|articles?|art\.|paragraphs?|pages?|chapters?|no\.)|§)\s*\d[\d.]*/gi;
 
-/** What is left of a probability after a look at the numbers: 1 when the text has all of them. */
-function numberAgreement(claim: string, text: string): number {
-  const given = numbersIn(text);
-  const missing = [...numbersIn(claim)].filter((number) => !given.has(number));
-  if (missing.length === 0) return 1;
-  return given.size > 0 ? CONTRADICTED : NUMBER_NOT_GIVEN;
+/** Whether the text gives figures, and the claim one that is not among them. */
+function hasOtherFigure(claim: string, text: string): boolean {
+  const given = figuresIn(text);
+  return given.length > 0 && figuresIn(claim).some((figure) => !given.includes(figure));
 }
 
-function numbersIn(text: string): Set<string> {
-  return new Set(wordsOf(text.replace(REFERENCE, "")).filter((word) => /^\d/.test(word)));
+function figuresIn(text: string): string[] {
+  return wordsOf(text.replace(REFERENCE, "")).filter((word) => /^\d/.test(word));
+}
+
+/** Whether a sentence says what the claim says, but for a "not" that only one of them has. */
+function isNegated(claim: readonly Token[], sentences: readonly Token[][]): boolean {
+  const affirmed = (tokens: readonly Token[]) =>
+    tokens.filter(({ text }) => text !== "not" && text !== "nicht");
+  const negations = (tokens: readonly Token[]) => tokens.length - affirmed(tokens).length;
+  return sentences.some(
+    (sentence) =>
+      negations(claim) + negations(sentence) === 1 &&
+      isShortening(affirmed(sentence), affirmed(claim), false),
+  );
 }

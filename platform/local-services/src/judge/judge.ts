@@ -27,8 +27,8 @@ export function judge(
     const [, number] = ONE_PASSAGE.exec(instructions) ?? [];
     const noul = number
       ? relevance(claim, passages.get(number) ?? "")
-      : support(claim, [...passages.values()].join("\n"));
-    return [name, { type: "noul", noul: Math.round(noul * 1000) / 1000 }] as const;
+      : support(claim, [...passages.values()]);
+    return [name, { type: "noul", noul }] as const;
   });
   return Object.fromEntries(answers);
 }

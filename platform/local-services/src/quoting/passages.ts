@@ -1,3 +1,5 @@
+import { withoutWordMarkup, wordsOf } from "../text/words.ts";
+
 /** A place in a document that can be quoted. */
 export interface Passage {
   /** The destination that a link to the place has. */
@@ -42,15 +44,6 @@ export function isWordTarget(target: string): boolean {
   return /\.(?:docx|docm|dotx|odt|rtf)#/i.test(target);
 }
 
-/** A Word block's text as it would read with its tracked changes accepted. */
-function withoutWordMarkup(text: string): string {
-  return text
-    .replace(/\{--.*?--\}|\{>>.*?<<\}|\{\+\+|\+\+\}|<\/?u>|\[\^(?:en)?\d+\]/g, "")
-    .replace(/(\*{1,3}|~~)(?=\S)(.+?)(?<=\S)\1/g, "$2")
-    .replaceAll("<br>", " ")
-    .trim();
-}
-
 /** The passages of a document that was read from one place on, each with its heading. */
 export function passagesInOrder(result: string): Passage[] {
   const passages = passagesIn(result);
@@ -90,7 +83,7 @@ const NUMBERING = /^(?:§+|article|section|clause|artikel|abschnitt)?\s?[\d.()]+
 function isHeading(text: string): boolean {
   if (/^#{1,6}\s/.test(text)) return true;
   const words = text.replace(NUMBERING, "");
-  return words.split(/\s+/).length <= 7 && !/[.!:;,)…]$|\d/.test(words) && !MARKER.test(text);
+  return wordsOf(words).length <= 7 && !/[.!:;,)…。！：]$|\d/.test(words) && !MARKER.test(text);
 }
 
 /** The document that a citation's destination leads to, and the page in it. */

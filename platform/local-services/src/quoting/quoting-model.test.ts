@@ -30,6 +30,10 @@ const DOCUMENTS: Record<string, string[]> = {
     "Article 7 Written form",
     "Changes of this agreement need the written form.",
   ],
+  "asia.pdf": [
+    "家賃は毎月末日までに支払う。敷金は二十万円とする。",
+    "租金每月支付。押金为三千元。",
+  ],
   "report.pdf": [
     "We have decided to open a second warehouse in Gdansk. It will start operating in February 2027.",
     "The first warehouse employs 60 people, who are paid above the usual rates.",
@@ -211,6 +215,25 @@ test("what shares only a word with the question is not called an answer", () => 
   expect(quotes.length).toBeLessThanOrEqual(2);
   expect(answer).toMatch(/\n\nNot searched: scan\.pdf \(.*\)\.$/);
   expect(converse([question, question]).answer).not.toContain("Not searched");
+});
+
+test.each([
+  "When is the garden open to tenants?",
+  "Who pays the monthly rent for the garage?",
+  "How many people does the second warehouse in Gdansk employ?",
+  "How much does subletting cost?",
+  "Is the deposit returned with interest?",
+])("a passage that lacks a word of the question, or the fact, is no find: %s", (question) => {
+  expect(converse([question]).answer).toMatch(/^I found no passage/);
+});
+
+test.each([
+  ["敷金はいくらですか？", "敷金は二十万円とする。"],
+  ["押金是多少？", "押金为三千元。"],
+])("words are found in scripts without spaces: %s", (question, expected) => {
+  const { answer, quotes } = converse([question]);
+  expect(answer).toMatch(/^This is what I found/);
+  expect(quotes.map(([, text]) => text)).toEqual([expected]);
 });
 
 test("the person is asked which of the documents is meant", () => {

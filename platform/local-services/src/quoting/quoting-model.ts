@@ -22,8 +22,7 @@ const MOST_CHOICES = 8;
 /** From this score on, it is worth reading what stands below a heading. */
 const GOOD_SCORE = 0.5;
 
-/** From here on an answer may say that it was found, and below the other that nothing was. */
-const GOOD_CERTAINTY = 0.55;
+/** Below this, not even the closest passage is worth quoting. */
 const WORST_CERTAINTY = 0.1;
 /** Passages that may have nothing to do with the question should not fill the chat. */
 const MOST_GUESSES = 2;
@@ -84,7 +83,8 @@ function quotePassages(turn: Turn): AnswerPart[] {
     return say(wording.nothingFound(subject, absent, results));
   }
   const isFirst = turn.said === "";
-  if (certainty >= GOOD_CERTAINTY) return say(wording.quotesAnswer(wording.FOUND, quotes, isFirst));
+  const answers = quotes.filter(({ isAnswer }) => isAnswer);
+  if (answers.length > 0) return say(wording.quotesAnswer(wording.FOUND, answers, isFirst));
   const guesses = quotes.slice(0, MOST_GUESSES);
   const answer = wording.quotesAnswer(wording.CLOSEST, guesses, isFirst);
   const left = wording.notSearched(results);

@@ -20,6 +20,8 @@ export interface Quote extends Passage {
   score: number;
   /** How much of the question's words it really has, from 0 to 1. */
   certainty: number;
+  /** It has every word that counts in the question, and the kind of fact that was asked for. */
+  isAnswer: boolean;
   /** For each of the topic's words, how well the quote has it, from 0 to 1. */
   found: readonly number[];
 }
@@ -74,6 +76,7 @@ export function bestQuotes(
       ...excerpt,
       text: shorten(excerpt.text),
       hasFact,
+      isAnswer: (hasFact || !topic.fact) && hasEveryWord(excerpt.found, topic),
       certainty: certaintyOf(excerpt.found, topic, weights),
       score: (share + bonus - cost) * plausibility(excerpt) * interest(excerpt),
     };
@@ -84,6 +87,11 @@ export function bestQuotes(
 function shareOf(found: readonly number[], weights: readonly number[]): number {
   const total = sum(weights) || 1;
   return sum(found.map((match, word) => match * (weights[word] ?? 0))) / total;
+}
+
+function hasEveryWord(found: readonly number[], { words }: Topic): boolean {
+  const most = Math.max(...words.map(({ weight }) => weight));
+  return words.every(({ weight }, word) => weight < most || (found[word] ?? 0) >= IS_THERE);
 }
 
 /** One rare word is not enough, nor are several that stand everywhere. */
@@ -181,12 +189,15 @@ function chooseBest(quotes: (Quote & { hasFact: boolean })[], limit: number): Qu
 function plausibility({ text, isHeading }: Passage): number {
   if (isHeading) return 1.01;
   if (text.endsWith("?")) return 0.6;
-  return /[.!;:)]["”’]?$/.test(text) ? 1 : 0.85;
+  return /[.!;:)。！]["”’]?$/.test(text) ? 1 : 0.85;
 }
+
+const WORD_BREAKS = new Intl.Segmenter(undefined, { granularity: "word" });
 
 function shorten(text: string): string {
   if (text.length <= LONGEST_QUOTE) return text;
-  return `${text.slice(0, text.lastIndexOf(" ", LONGEST_QUOTE))} …`;
+  const { index = LONGEST_QUOTE } = WORD_BREAKS.segment(text).containing(LONGEST_QUOTE) ?? {};
+  return `${text.slice(0, index).trimEnd()} …`;
 }
 
 /** The sentences that say most about what a whole text is about, in the text's own order. */

@@ -7,6 +7,11 @@ import { foldNumberWords, plainNumbers } from "./numbers.ts";
 
 const WORD = /\p{L}[\p{L}\p{M}]*(?:['’]\p{L}+)?|\d+(?:\.\d+)?/gu;
 
+/** In these scripts a run of letters is many words, which only a dictionary can tell apart. */
+const WITHOUT_SPACES =
+  /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u;
+const WORDS = new Intl.Segmenter(undefined, { granularity: "word" });
+
 /** Longest first. A word keeps at least three letters, and four when it loses a second ending. */
 const ENDINGS =
   "ations ation ators ator ating itions ition itors itor itive ments ment iness ities ated ates ings ions ance ence able ible ness ally ity ate ing ion ies ers ern ely al ed en er es ly e s y".split(
@@ -86,18 +91,17 @@ const STOP_WORDS = new Set(
   aber als am an auch auf aus bei bin bis da das dass dem den der des die dies diese dieser dieses
   doch du durch ein eine einem einen einer eines er es für hat haben ich ihr im in ist ja kann können
   man mit muss nach nicht noch nur ob oder sich sie sind so um und uns von vor wann warum was wenn
-  wer werden wie wir wird wo zu zum zur über`.split(/\s+/),
+  wer werden wie wir wird wo zu zum zur über
+  的 了 是 在 和 吗 呢 有 为 何 什么 多少 时候 哪里 谁 是多少`.split(/\s+/),
 );
 
-/** The word that an irregular form belongs to, "rise" for "rose"; any other word itself. */
-export function baseFormOf(word: string): string {
-  return IRREGULAR.get(word) ?? word;
-}
+/** Japanese writes its particles and endings in hiragana, and its subjects otherwise. */
+const JAPANESE_GRAMMAR = /^\p{sc=Hiragana}+$/u;
 
 export function stemOf(word: string): string {
   const plain = word.toLowerCase().replace(/['’].*$/, "");
   // "Tenancy" belongs to "tenant".
-  let stem = baseFormOf(plain).replace(/(?<=...[ae]n)cy$/, "t");
+  let stem = (IRREGULAR.get(plain) ?? plain).replace(/(?<=...[ae]n)cy$/, "t");
   for (let shortest = 3; ; shortest = 4) {
     const ending = ENDINGS.find(
       (one) => stem.endsWith(one) && stem.length - one.length >= shortest,
@@ -112,8 +116,13 @@ export function stemOf(word: string): string {
 
 /** All words of a text in order, stop words included, as they are written but in lower case. */
 export function wordsOf(text: string): string[] {
-  const words = plainNumbers(text).match(WORD) ?? [];
-  return foldNumberWords(words.map((word) => word.toLowerCase()));
+  return foldNumberWords(splitWords(plainNumbers(text)));
+}
+
+function splitWords(text: string): string[] {
+  return (text.toLowerCase().match(WORD) ?? []).flatMap((run) =>
+    WITHOUT_SPACES.test(run) ? Array.from(WORDS.segment(run), ({ segment }) => segment) : run,
+  );
 }
 
 /** The stems of the words that say what a text is about, in order and as often as they come. */
@@ -123,12 +132,21 @@ export function subjectsOf(text: string): string[] {
 
 /** The same words as they are written, each once: what to look for in a document. */
 export function keywordsOf(text: string): string[] {
-  const words = (text.match(WORD) ?? []).map((word) => word.toLowerCase());
-  return [...new Set(words.filter(isSubject))];
+  return [...new Set(splitWords(text).filter(isSubject))];
 }
 
-function isSubject(word: string): boolean {
-  return !STOP_WORDS.has(word.replace(/['’].*$/, ""));
+/** Whether a word in lower case says what a text is about. */
+export function isSubject(word: string): boolean {
+  return !STOP_WORDS.has(word.replace(/['’].*$/, "")) && !JAPANESE_GRAMMAR.test(word);
+}
+
+/** A Word block's text as it would read with its tracked changes accepted. */
+export function withoutWordMarkup(text: string): string {
+  return text
+    .replace(/\{--.*?--\}|\{>>.*?<<\}|\{\+\+|\+\+\}|<\/?u>|\[\^(?:en)?\d+\]/gs, "")
+    .replace(/(\*{1,3}|~~)(?=\S)(.+?)(?<=\S)\1/g, "$2")
+    .replaceAll("<br>", " ")
+    .trim();
 }
 
 const SENTENCES = new Intl.Segmenter("en", { granularity: "sentence" });
