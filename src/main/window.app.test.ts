@@ -153,6 +153,7 @@ test("a page has its own globals and no way around them", async () => {
   expect(await run(globals)).toEqual([
     "kyrCanvasBridge",
     "kyrChrome",
+    "kyrCrashRelay",
     "kyrDocumentBridge",
     "kyrDroppedFiles",
     "kyrIpc",
@@ -186,7 +187,7 @@ test("a document request ends when its page is loaded anew, not at an anchor", a
 });
 
 test("a page that crashes ends what it was asked, and works again once it is reloaded", async () => {
-  const driver = await driveWindow(devToolsPort);
+  const driver = await driveWindow(devToolsPort, []);
   const context = driver.window.context();
   const around = await context.newCDPSession(driver.window);
   const inside = await context.newCDPSession(driver.page);
@@ -227,7 +228,7 @@ test("a viewer page can only serve its document and tell what happens to it", as
 test("the chat overlay stays above a viewer that comes later", async () => {
   const overlay = createOverlayView(parts, window);
   const viewer = createViewerPageView(parts, window, "on-top");
-  const driver = await driveWindow(devToolsPort);
+  const driver = await driveWindow(devToolsPort, []);
   const heightOf = ({ page }: EmbeddedView) =>
     driver.window
       .locator(`iframe[data-id="${page.id}"]`)
@@ -249,7 +250,7 @@ test("the chat overlay's page has the desktop methods and hears events", async (
 });
 
 test("native dialogs are answered with the keys alone, and with the mouse", async () => {
-  const driver = await driveWindow(devToolsPort);
+  const driver = await driveWindow(devToolsPort, []);
   const { keyboard } = driver.window;
   const { askAboutUnsavedChanges, chooseDocumentFile } = createNativeDialogs({
     dialogs: shell.dialogs,

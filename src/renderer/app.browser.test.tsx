@@ -3,6 +3,7 @@ import { accessibilityViolations } from "@kyr/agent-ui/testing/render-screen.tsx
 import type { ScriptedDesktop } from "@kyr/agent-ui/testing/scripted-desktop.ts";
 import { IpcError } from "@kyr/desktop-protocol/ipc-errors.ts";
 import type { AgentDescriptor, ChatPart } from "@kyr/desktop-protocol/records.ts";
+import { stopTimers } from "@kyr/test-kit/stop-timers.ts";
 import { beforeEach, expect, test, vi } from "vitest";
 import { page } from "vitest/browser";
 import { selectAgent } from "./jobs/navigation.ts";
@@ -93,6 +94,7 @@ test("a job is not left while the person keeps the unsaved edits of its document
 });
 
 test("notices of the start and of the main process become toasts", async () => {
+  stopTimers();
   const desktop = await openWindow([], {
     getStartupNotices: () => ({
       liveHost: { running: false, failure: "No socket." },

@@ -34,8 +34,8 @@ const claimNo = (number: number) => `Claim ${number} is about something else.`;
 
 test("grades a passage, and several together, asking once for each question", async () => {
   const { judge, requests } = await judgeAt();
-  const rent = "The monthly rent is 900 euros.";
-  const both = "The rent is 900 euros and the deposit 1,800 euros.";
+  const rent = "The rent is 900 euros.";
+  const both = "The rent is 900 euros and the deposit is 1,800 euros.";
   const verdicts = await Promise.all([
     judge(rent, [RENT], 0),
     judge(rent, [RENT], 0),

@@ -82,11 +82,11 @@ export function serveText(text: string): Promise<LocalServer> {
   });
 }
 
-/** Connects to the window whose browser listens at this port. */
-export async function driveWindow(port: number): Promise<WindowDriver> {
-  const { page, frame, disconnect } = await connectDriver(port, [
-    "?viewer=visible",
-    "?overlay=chat",
-  ]);
+/** The queries of the views that the app opens with its window. */
+const FIRST_VIEWS = ["?viewer=visible", "?overlay=chat"];
+
+/** Connects to the window whose browser listens at this port, once these views have loaded. */
+export async function driveWindow(port: number, views = FIRST_VIEWS): Promise<WindowDriver> {
+  const { page, frame, disconnect } = await connectDriver(port, views);
   return { window: page, page: frame, close: disconnect };
 }

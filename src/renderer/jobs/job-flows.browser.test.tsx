@@ -3,6 +3,7 @@ import type { WorkspaceChoice } from "@kyr/agent-ui/inbox/start-screen-props.ts"
 import { job } from "@kyr/agent-ui/testing/records.ts";
 import { renderScreen } from "@kyr/agent-ui/testing/render-screen.tsx";
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
+import { stopTimers } from "@kyr/test-kit/stop-timers.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { page } from "vitest/browser";
 import { topDocument } from "../canvas/canvas-store.ts";
@@ -112,7 +113,7 @@ test("a deletion can be undone; a dismissed one is carried out, and comes back i
   selectAgent("a");
   await renderScreen(<DeleteUndoToasts />);
   // Keeps the toasts' own lifetime from ending on a busy machine.
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  stopTimers();
   onTestFinished(() => void vi.useRealTimers());
   for (const id of ["a", "a", "b", "b"]) requestDelete(id);
   await expect.poll(listedIds).toEqual([]);

@@ -1,3 +1,4 @@
+import { stopTimers } from "@kyr/test-kit/stop-timers.ts";
 import { afterEach, expect, test, vi } from "vitest";
 import { renderHook } from "vitest-browser-react";
 import { useCopied } from "./use-copied.ts";
@@ -8,7 +9,7 @@ afterEach(() => {
 });
 
 test("a copy is confirmed for 1.5 s from the first success, and a refused one not at all", async () => {
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  stopTimers();
   vi.spyOn(navigator.clipboard, "writeText")
     .mockResolvedValue()
     .mockRejectedValueOnce(new Error("denied"));

@@ -1,3 +1,4 @@
+import { stopTimers } from "@kyr/test-kit/stop-timers.ts";
 import { useCallback, useState } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
@@ -36,7 +37,7 @@ test.each<[string, () => Promise<void>, () => Promise<void>]>([
     async () => (page.getByText("Hide details").element() as HTMLElement).click(),
   ],
 ])("%s holds a card, which then gets its whole lifetime again", async (_, hold, release) => {
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  stopTimers();
   const onDismiss = vi.fn();
   const rendered = () =>
     new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
@@ -46,6 +47,8 @@ test.each<[string, () => Promise<void>, () => Promise<void>]>([
       <ToastStack toasts={[toast("a", { detail: "why" }), toast("b")]} onDismiss={onDismiss} />
     </>,
   );
+  // A card that is still sliding in would move out from under the pointer.
+  await expect.poll(() => document.getAnimations()).toEqual([]);
   vi.advanceTimersByTime(5000);
   await hold().then(rendered);
   vi.advanceTimersByTime(4000);

@@ -1,4 +1,5 @@
 import { CloseIcon } from "@kyr/icons/icons-20.tsx";
+import { stopTimers } from "@kyr/test-kit/stop-timers.ts";
 import { type ReactNode, useState } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
@@ -102,10 +103,12 @@ test("a press outside a popover within closes the popover, and only a later one 
   await button("More").click();
   await expect.element(details).toHaveFocus();
   await expect.element(details).toHaveAttribute("data-overlay-type", "popover");
+  stopTimers();
   await pressCorner();
   await expect.element(details).not.toBeInTheDocument();
   await pressCorner();
   await expect.element(dialog).toBeVisible();
+  vi.runOnlyPendingTimers();
   await expect.element(page.getByTestId("event-leak-prevention-layer")).not.toBeInTheDocument();
   await pressCorner();
   await expect.element(dialog).not.toBeInTheDocument();
@@ -146,10 +149,11 @@ test("fades away before it goes, and follows a change of theme", async () => {
   const light = colour();
   await rerender(content("dark"));
   expect(colour()).not.toBe(light);
+  const underlay = page.getByTestId("underlay").element() as HTMLElement;
+  await expect.poll(() => getComputedStyle(underlay).opacity).toBe("1");
   await userEvent.keyboard("{Escape}");
-  const underlay = page.getByTestId("underlay");
-  await expect.poll(() => Number(getComputedStyle(underlay.element()).opacity)).toBeLessThan(1);
-  await expect.element(underlay).not.toBeInTheDocument();
+  await expect.poll(() => underlay.isConnected).toBe(false);
+  expect(underlay.style.opacity).toBe("0");
 });
 
 test("gives the focus back before it has faded away, and takes it again if it is needed", async () => {

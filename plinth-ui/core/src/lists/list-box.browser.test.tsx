@@ -1,3 +1,4 @@
+import { stopTimers } from "@kyr/test-kit/stop-timers.ts";
 import { type ComponentProps, type ReactNode, useMemo } from "react";
 import { I18nProvider } from "react-aria/I18nProvider";
 import { createPortal } from "react-dom";
@@ -41,6 +42,7 @@ test("a person finds an option by typing, and chooses it", async () => {
   await show({ selectionMode: "single", disabledKeys: ["finch"], onSelectionChange });
   await userEvent.keyboard("{Tab}{ArrowDown}");
   await expect.element(option("Heron")).toHaveFocus();
+  stopTimers();
   await userEvent.keyboard("st");
   await expect.element(option("Stork")).toHaveFocus();
   await userEvent.keyboard("{Enter}");

@@ -1,3 +1,4 @@
+import { stopTimers } from "@kyr/test-kit/stop-timers.ts";
 import { type ComponentProps, type Ref, useState } from "react";
 import { I18nProvider } from "react-aria/I18nProvider";
 import { beforeEach, expect, test, vi } from "vitest";
@@ -90,6 +91,7 @@ test("a person who only has a keyboard finds an item by its name and chooses it"
   await expect.element(page.getByRole("menu", { name: "Document" })).toBeVisible();
   await userEvent.keyboard("{ArrowDown}");
   await expect.poll(focusedLabel).toBe("Share");
+  stopTimers();
   await userEvent.keyboard("de");
   await expect.poll(focusedLabel).toBe("Delete");
   await userEvent.keyboard("{Enter}");

@@ -1,3 +1,4 @@
+import { stopTimers } from "@kyr/test-kit/stop-timers.ts";
 import type { ReactNode } from "react";
 import { ListStateContext } from "react-aria-components/ListBox";
 import { ListLayout, Virtualizer } from "react-aria-components/Virtualizer";
@@ -65,6 +66,7 @@ test("options are drawn, chosen and found like those of a menu", async () => {
   });
   await userEvent.keyboard("{Tab}");
   await expect.element(option("Page 1!")).toHaveClass("PlinthUI-ListBox-Option", "page-1-true");
+  stopTimers();
   await userEvent.keyboard("page 7{Enter}");
   expect(onAction.mock.calls.map(([key]) => key)).toEqual([7]);
   await expect.element(page.getByRole("listbox", { name: "Pages" })).toBeVisible();

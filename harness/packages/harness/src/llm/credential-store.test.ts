@@ -13,7 +13,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
 import type { Credential } from "@earendil-works/pi-ai";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { fileCredentialStore } from "./credential-store.ts";
 import {
   clearAnthropicApiKey,
@@ -108,7 +108,8 @@ test("waits for a lock in use and takes over one that is abandoned", async () =>
 });
 
 test("gives up after half a minute, or when the caller does", async () => {
-  const { authFile, lock, store } = await lockedFor(0);
+  // Dated ahead, the lock doesn't count as abandoned while the clock is wound forward.
+  const { authFile, lock, store } = await lockedFor(-86_400_000);
   const leaving = new AbortController();
   const left = store.modify("openai", async () => key("k"), { signal: leaving.signal });
   setTimeout(() => leaving.abort(new Error("left")), 50);
@@ -116,7 +117,8 @@ test("gives up after half a minute, or when the caller does", async () => {
 
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() });
   const waiting = store.modify("openai", async () => key("k"));
-  setTimeout(() => vi.setSystemTime(Date.now() + 31_000), 50);
+  const winding = setInterval(() => vi.setSystemTime(Date.now() + 31_000), 50);
+  onTestFinished(() => clearInterval(winding));
   const message = `${authFile}: another process has held ${lock} for over 30s`;
   await expect(waiting)
     .rejects.toThrow(message)

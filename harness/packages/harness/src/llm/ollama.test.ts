@@ -87,17 +87,15 @@ test("a connection that fails leaves the saved one", async () => {
 });
 
 test("one time limit covers all requests of a connection", async () => {
-  const limit = vi.spyOn(AbortSignal, "timeout").mockImplementation((milliseconds) => {
-    const controller = new AbortController();
-    setTimeout(() => controller.abort(new Error(`over ${milliseconds}`)), 100);
-    return controller.signal;
+  const clock = new AbortController();
+  const limit = vi.spyOn(AbortSignal, "timeout").mockReturnValue(clock.signal);
+  const { url, requests } = await startServer(({ line }) => {
+    if (line === "GET /api/tags") return { json: { models: [{ name: "slow" }] } };
+    clock.abort(new Error("time is up"));
   });
-  const { url, requests } = await startServer(({ line }) =>
-    line === "GET /api/tags" ? { json: { models: [{ name: "slow" }] } } : undefined,
-  );
   const authFile = newAuthFile();
-  await expect(connectOllama(authFile, url)).rejects.toThrow("over 15000");
-  expect(limit).toHaveBeenCalledTimes(1);
+  await expect(connectOllama(authFile, url)).rejects.toThrow("time is up");
+  expect(limit).toHaveBeenCalledExactlyOnceWith(15_000);
   expect(requests).toHaveLength(2);
   expect(existsSync(dirname(authFile))).toBe(false);
   limit.mockRestore();
