@@ -4,7 +4,7 @@ import { job } from "@kyr/agent-ui/testing/records.ts";
 import { renderScreen } from "@kyr/agent-ui/testing/render-screen.tsx";
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 import { stopTimers } from "@kyr/test-kit/stop-timers.ts";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { page } from "vitest/browser";
 import { topDocument } from "../canvas/canvas-store.ts";
 import { chatDraft } from "../chat/chat-draft.ts";
@@ -114,7 +114,6 @@ test("a deletion can be undone; a dismissed one is carried out, and comes back i
   await renderScreen(<DeleteUndoToasts />);
   // Keeps the toasts' own lifetime from ending on a busy machine.
   stopTimers();
-  onTestFinished(() => void vi.useRealTimers());
   for (const id of ["a", "a", "b", "b"]) requestDelete(id);
   await expect.poll(listedIds).toEqual([]);
   const toastOf = (id: string) =>

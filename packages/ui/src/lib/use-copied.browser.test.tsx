@@ -4,7 +4,6 @@ import { renderHook } from "vitest-browser-react";
 import { useCopied } from "./use-copied.ts";
 
 afterEach(() => {
-  vi.useRealTimers();
   vi.restoreAllMocks();
 });
 

@@ -51,6 +51,7 @@ describe("words can't tell whether a passage supports", () => {
     ["The stay lasts 30 days.", "The stay lasts up to 30 days."],
     ["Delivery takes 5 days.", "Delivery takes 5 to 10 days."],
     ["The price rose from 8 to 5 euros.", "The price rose from 5 to 8 euros."],
+    ["Interest is 4 %.", "Interest is 4 % a year above the base rate."],
     ["The fee is $50.", "The fee is €50."],
     ["The result was 5 million.", "The result was -5 million."],
     ["Brandt indemnifies Keller.", "Keller indemnifies Brandt."],

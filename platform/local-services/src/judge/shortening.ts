@@ -79,7 +79,7 @@ function mayEnd(sentence: readonly Token[], at: number, mayShorten: boolean): bo
   if (!first || tail.every(({ kind }) => kind === "pause")) return true;
   if (!mayShorten || tail.some(isQualifier)) return false;
   const cutsRange = sentence[at - 1]?.kind === "number" && second?.kind === "number";
-  return !cutsRange && ["pause", "preposition", "conjunction"].includes(first.kind);
+  return !cutsRange && ["pause", "preposition", "conjunction", "article"].includes(first.kind);
 }
 
 /** Where the sentence may be taken up again when the words from `at` on are left out. */

@@ -24,7 +24,8 @@ const KINDS = new Map(
       "of in on at for by to from with under within per am im von für mit bei zu zum zur",
     conjunction: "and but und aber",
     qualifier: `not no never none neither nor nothing nobody cannot without only or if unless except
-      excluding until when where provided subject case event consent otherwise least most former
+      excluding until when where provided subject case event consent otherwise least most
+      above below plus minus former
       deputy assistant vice alleged proposed prohibited forbidden false ?
       nicht nie kein keine keinen ohne nur oder wenn falls sofern soweit außer`,
     pause: ", . : ; ( ) [ ] | — – ! 、 。 ， ： ； （ ）",
