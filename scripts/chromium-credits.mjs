@@ -27,7 +27,7 @@ export async function readChromiumCredits(browser) {
  * The components on the credits page that have a name and a notice.
  * @param {string} html
  */
-export function componentsOf(html) {
+function componentsOf(html) {
   return html
     .split('<div class="product">')
     .slice(1)

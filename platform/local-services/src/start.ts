@@ -7,7 +7,7 @@ import { ACCESS_TOKEN_SECONDS, createGrants } from "./account/grants.ts";
 import { oauthRoutes } from "./account/oauth-routes.ts";
 import { billingRoutes } from "./billing/billing-routes.ts";
 import { INSTANCE_PATH, listenAtOwnAddress, originOf, proofOf } from "./data/address.ts";
-import { openStore, type Store } from "./data/state.ts";
+import { type Account, openStore, type Store } from "./data/state.ts";
 import { documentRoutes } from "./documents/document-routes.ts";
 import { gatewayRoutes } from "./gateway/gateway-routes.ts";
 import { createPeople } from "./pages/person-form.ts";
@@ -33,6 +33,8 @@ export interface LocalServices {
   readonly dataFolder: string;
   /** What tests have planned to go wrong. */
   readonly faults: Faults;
+  /** The accounts as they are now. A test may change them, such as to use up an allowance. */
+  readonly accounts: readonly Account[];
   /** How many requests an endpoint has had since the start, those under a fault included. */
   requestCount(endpoint: Endpoint): number;
   /** Stops at once: open connections are cut, what has been saved stays. */
@@ -75,6 +77,7 @@ export async function startLocalServices(options: LocalServicesOptions): Promise
     origin,
     dataFolder,
     faults,
+    accounts: store.state.accounts,
     requestCount: (endpoint) => counts.get(endpoint) ?? 0,
     close: () => (closing ??= store.close().then(stopListening)),
   };

@@ -3,7 +3,7 @@ import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { startTestServices } from "@kyr/local-services/testing/services.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import axe from "axe-core";
-import type { Frame } from "playwright-core";
+import type { Frame, Page } from "playwright-core";
 import { onTestFinished, vi } from "vitest";
 import { catchOpened, createAccount, openPersonsBrowser } from "./persons-browser.ts";
 import { type AppEnvironment, startApp } from "./running-app.ts";
@@ -67,13 +67,18 @@ export async function sitDown(folder: string, moreEnv: AppEnvironment = {}, entr
 
     /** Creates an account in the browser. New jobs then use the local services' model, which quotes. */
     async signIn() {
-      const browser = await openPersonsBrowser();
       await person.button("Sign in to Veltrane Tavri").click();
-      const page = await browser.newPage();
-      await page.goto(await opened.next());
-      await createAccount(page);
+      await person.inBrowser(createAccount);
       await person.button("Dismiss privacy notice").click();
       await person.button("Dismiss privacy notice").waitFor({ state: "detached" });
+    },
+
+    /** Uses the page that the app opens next, in a browser of the person's own. */
+    async inBrowser(use: (page: Page) => Promise<void>) {
+      const browser = await openPersonsBrowser();
+      const page = await browser.newPage();
+      await page.goto(await opened.next());
+      await use(page);
       await browser.browser()?.close();
     },
 
@@ -109,6 +114,11 @@ export async function sitDown(folder: string, moreEnv: AppEnvironment = {}, entr
     async restart() {
       await app.close();
       app = await startApp(env, app.userData, entry);
+    },
+
+    /** Waits for the app that the launcher starts in place of this one. */
+    async followRelaunch() {
+      app = await app.relaunched();
     },
 
     /** What axe-core finds in a page of the app, one line for each element. */

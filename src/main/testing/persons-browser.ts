@@ -12,11 +12,16 @@ export async function openPersonsBrowser(): Promise<BrowserContext> {
   return browser.newContext();
 }
 
-/** Fills in the page to which the app's sign-in leads. */
-export async function createAccount(page: Page): Promise<void> {
+/** Gives the person's email and password to a page of the local services. */
+export async function fillIn(page: Page, button: "Create account" | "Sign in"): Promise<void> {
   await page.getByLabel("Email").fill("anna@example.com");
   await page.getByLabel("Password").fill("correct horse");
-  await page.getByRole("button", { name: "Create account" }).click();
+  await page.getByRole("button", { name: button, exact: true }).click();
+}
+
+/** Fills in the page to which the app's sign-in leads. */
+export async function createAccount(page: Page): Promise<void> {
+  await fillIn(page, "Create account");
   await page.getByRole("heading", { name: "You're signed in" }).waitFor();
 }
 

@@ -11,6 +11,8 @@ import { MAIN_ENTRY } from "../app/app-files.ts";
 export interface RunningApp extends WindowDriver {
   process: ChildProcess;
   userData: string;
+  /** Waits until the window has gone and the launcher's next app shows its own. */
+  relaunched(): Promise<RunningApp>;
 }
 
 export interface WindowDriver {
@@ -21,12 +23,15 @@ export interface WindowDriver {
   close(): Promise<void>;
 }
 
+/** What `npm start` runs: it starts the app, and again after each relaunch. */
+export const LAUNCHER_SCRIPT = "scripts/open-app.mjs";
+
 export type AppEnvironment = Readonly<Record<string, string>>;
 
 // The test runner ends its processes by a signal; this makes their "exit" handlers run.
 process.once("SIGTERM", () => process.exit());
 
-/** Starts the built app with data folders of its own. `entry` names an installed copy's script. */
+/** Starts the built app with data folders of its own. `entry` names another script that starts it. */
 export function launchApp(
   userData: string,
   env: AppEnvironment = {},
@@ -63,11 +68,19 @@ export async function startApp(
   const port = await freePort();
   const app = launchApp(userData, { KYR_DEVTOOLS_PORT: String(port), ...env }, entry);
   app.stderr?.pipe(process.stderr);
+  return driveApp(app, userData, port);
+}
+
+async function driveApp(app: ChildProcess, userData: string, port: number): Promise<RunningApp> {
   const driver = await driveWindow(port);
   return {
     ...driver,
     process: app,
     userData,
+    async relaunched() {
+      if (!driver.window.isClosed()) await driver.window.waitForEvent("close");
+      return driveApp(app, userData, port);
+    },
     async close() {
       await driver.close();
       if (app.exitCode === null && app.kill()) await once(app, "exit");

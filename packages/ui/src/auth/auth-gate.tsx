@@ -38,7 +38,7 @@ export function AuthGate({ children, ...props }: AuthGateProps) {
   if (admits) return children;
   if (props.settingsOpen) return <GateSettings {...props} />;
   return (
-    <main className="login-glow relative flex min-h-0 flex-1 overflow-y-auto px-6 py-8 text-sm">
+    <main className="ui-form login-glow relative flex min-h-0 flex-1 overflow-y-auto px-6 py-8 text-sm">
       {props.inlineTitleBar && <div className="fixed inset-x-0 top-0 h-8" style={DRAG} />}
       <SignInScreen
         {...props}

@@ -1,3 +1,4 @@
+import { TavriEndpointSettingsSchema } from "@kyr/desktop-protocol/records.ts";
 import { SERVICE_ADDRESSES } from "@kyr/agent-protocol/service-addresses.ts";
 import { ActionButton } from "@kyr/core/buttons/action-button.tsx";
 import { TextInput } from "@kyr/core/fields/text-input.tsx";
@@ -10,14 +11,18 @@ import { useSetting } from "../lib/use-setting.ts";
 export function LoginBackend({ onSignin }: { onSignin(): void }) {
   const ipc = useIpc();
   const [url, setUrl] = useState("");
-  const { value, pending, error, change } = useSetting(() => ipc.getDeveloperSettings(), {
+  const { value, pending, error, setError, change } = useSetting(() => ipc.getDeveloperSettings(), {
     onRead: ({ saved }) => setUrl(saved.tavriApiBaseUrl),
   });
   const isDisabled = pending || !value;
   function submit(event: SubmitEvent) {
     event.preventDefault();
+    const settings = { tavriApiBaseUrl: url, authServerUrl: url };
+    // The transport refuses the same addresses, but buries this sentence in a list of field names.
+    const refusal = TavriEndpointSettingsSchema.safeParse(settings).error?.issues[0];
+    if (refusal) return setError(refusal.message);
     change(
-      () => ipc.setDeveloperSettings({ tavriApiBaseUrl: url, authServerUrl: url }),
+      () => ipc.setDeveloperSettings(settings),
       () => onSignin(),
     );
   }

@@ -36,7 +36,15 @@ function renderPlanCard(plan: PlanCard, { catalog, selectedId, onSelect }: PlanC
         onChange={() => onSelect(plan.id)}
       />
       <span className="flex min-h-6 items-center justify-between gap-2">
-        <span className="font-medium">{isFree ? `${plan.name} + pay-as-you-go` : plan.name}</span>
+        <span className="font-medium">
+          {plan.name}
+          {isFree && (
+            <>
+              {" "}
+              + <span className="whitespace-nowrap">pay-as-you-go</span>
+            </>
+          )}
+        </span>
         {isCurrent ? (
           <Badge className="shrink-0">Your plan</Badge>
         ) : (

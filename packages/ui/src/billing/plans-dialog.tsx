@@ -28,14 +28,16 @@ export function PlansDialog(props: PlansDialogProps) {
     flow.subscribe,
     flow.getState,
   );
+  const dialogRef = useFocusKeptInside();
   const catalog = load.kind === "catalog" ? load.catalog : undefined;
   const width = load.kind === "unavailable" ? "w-lg" : "w-232";
   return (
     <Modal isOpen onOpenChange={() => flow.close()}>
       <ModalContent>
         <Dialog
+          ref={dialogRef}
           size="content"
-          className={`flex max-h-[calc(100vh-3rem)] flex-col rounded-lg text-sm ${width}`}
+          className={`ui-form flex max-h-[calc(100vh-3rem)] flex-col rounded-lg text-sm ${width}`}
         >
           <div className="flex min-h-0 flex-col gap-4 overflow-y-auto p-6">
             <Header refusal={props.refusal} hasPlans={!!catalog} onClose={() => flow.close()} />
@@ -90,6 +92,15 @@ function usePlansFlow(props: PlansDialogProps): PlansFlow {
     return () => window.removeEventListener("focus", onFocus);
   }, [flow]);
   return flow;
+}
+
+/** Takes the focus from a button that has been disabled or removed, or Escape would reach nothing. */
+function useFocusKeptInside() {
+  const dialogRef = useRef<HTMLElement>(null);
+  useEffect(() => {
+    if (document.activeElement?.matches("body, :disabled")) dialogRef.current?.focus();
+  });
+  return dialogRef;
 }
 
 function Header(props: { refusal?: TavriRefusal; hasPlans: boolean; onClose(): void }) {

@@ -47,7 +47,7 @@ export function Acknowledgements({ onBack }: { onBack(): void }) {
           <Disclosure
             isLazy
             title="Chromium"
-            note="The browser engine inside the desktop shell, with the components it takes from other projects"
+            note="— the browser engine inside the desktop shell, with the components it takes from other projects"
           >
             <ChromiumCredits file={file.value.chromium} />
           </Disclosure>

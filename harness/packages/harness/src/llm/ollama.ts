@@ -78,9 +78,17 @@ export async function connectOllama(
 }
 
 async function ask(endpoint: string, operation: "tags" | "show", init: RequestInit) {
-  const response = await fetch(`${endpoint}/api/${operation}`, init);
+  // The HTTP client's own messages, such as "fetch failed", say nothing to the person.
+  const failWith = (message: string) => (cause: unknown) => {
+    throw init.signal?.aborted ? cause : new Error(message, { cause });
+  };
+  const response = await fetch(`${endpoint}/api/${operation}`, init).catch(
+    failWith(
+      `Ollama could not be reached at ${endpoint}. Check the address, and that it is running.`,
+    ),
+  );
   if (!response.ok) throw new Error(`Ollama ${operation} failed (${response.status}).`);
-  return response.json();
+  return response.json().catch(failWith(`The server at ${endpoint} does not answer like Ollama.`));
 }
 
 function assertNoCloudModel(name: string): void {
