@@ -2,9 +2,11 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { startTestServices } from "@kyr/local-services/testing/services.ts";
+import { leasePdf } from "@kyr/pagewell-viewer/testing/fixtures.ts";
 import { freePort } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, onTestFinished, test } from "vitest";
+import { pdfViewer } from "./testing/pdf-viewer-frame.ts";
 import { type Person, sitDown } from "./testing/person.ts";
 import { createAccount, fillIn } from "./testing/persons-browser.ts";
 import { LAUNCHER_SCRIPT, serveText } from "./testing/running-app.ts";
@@ -128,6 +130,24 @@ test("a person connects a model, buys a plan, changes the server and resets the 
   await person.startJob(QUESTION);
   await quotes().first().waitFor();
 }, 240_000);
+
+test("a PDF is shown and paid for at the new server, and leaves the screen with a sign-out", async () => {
+  const { person, folder } = await sitDownWithLease();
+  writeFileSync(join(folder, "lease.pdf"), await leasePdf());
+  const other = await startTestServices();
+  await person.button("Tessary").click({ clickCount: 5 });
+  await signInAt(person, other.origin);
+  await person.inBrowser(createAccount);
+  await person.connectScriptedModel();
+  await person.startJob('call open_document {"path":"lease.pdf"}');
+  const view = await (await pdfViewer(person)).parentFrame()!.frameElement();
+  await expect.poll(() => view.isVisible()).toBe(true);
+  await expect.poll(() => other.accounts[0]?.usage.viewerSessions).toBe(1);
+
+  await person.app.page.evaluate(() => kyrIpc.signOut());
+  await person.button(SIGN_IN).waitFor();
+  await expect.poll(() => view.isVisible()).toBe(false);
+});
 
 test("wrong servers and an abandoned sign-in leave the gate usable", async () => {
   const { person, shows } = await sitDownWithLease();
@@ -280,7 +300,7 @@ test.each([
     await page.locator("summary", { hasText: /^react-dom / }).click();
     await inspect("acknowledgements", /^react-dom /);
     await page.getByText("Permission is hereby granted").filter({ visible: true }).waitFor();
-    await page.locator("summary", { hasText: "The browser engine" }).click();
+    await page.locator("summary", { hasText: "the browser engine" }).click();
     await page.locator("details details summary").first().click();
     await inspect("credits", "source code is published");
     await window.keyboard.press("Escape");

@@ -1,7 +1,7 @@
-import { TavriEndpointSettingsSchema } from "@kyr/desktop-protocol/records.ts";
 import { SERVICE_ADDRESSES } from "@kyr/agent-protocol/service-addresses.ts";
 import { ActionButton } from "@kyr/core/buttons/action-button.tsx";
 import { TextInput } from "@kyr/core/fields/text-input.tsx";
+import { TavriEndpointSettingsSchema } from "@kyr/desktop-protocol/records.ts";
 import { type SubmitEvent, useState } from "react";
 import { ErrorAlert } from "../components/error-alert.tsx";
 import { useIpc } from "../ipc-context.tsx";

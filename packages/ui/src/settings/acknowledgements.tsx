@@ -70,7 +70,7 @@ function ChromiumCredits({ file }: { file: string }) {
   }
   return (
     <div className="flex flex-col gap-2 pl-6">
-      <p className={HINT}>{credits.value.source}</p>
+      <p className={`wrap-anywhere ${HINT}`}>{credits.value.source}</p>
       <ul className="-mx-3">
         {credits.value.components.map((component, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: names repeat, and the list never changes
