@@ -7,7 +7,7 @@ import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { launchApp } from "./testing/running-app.ts";
 
 /** True in the window's page once it has drawn something to press. */
-const IS_USABLE = `new Promise((resolve) => requestAnimationFrame(() => resolve(!!document.querySelector("#root button"))))`;
+const IS_USABLE = `new Promise((resolve) => requestAnimationFrame(() => resolve(!!document.querySelector("#root aside button"))))`;
 
 const [userData, bareData, configHome] = [temporaryFolder(), temporaryFolder(), temporaryFolder()];
 
@@ -21,6 +21,8 @@ await compare({
     const app = launchApp(userData, {
       KYR_DEVTOOLS_PORT: String(port),
       XDG_CONFIG_HOME: configHome,
+      // Takes the place of a sign-in.
+      VELTRANE_TAVRI_PROCESSOR_API_KEY: "bench",
     });
     // A test driver takes longer to attach than the app takes to start, so the page is asked directly.
     while (!(await isUsable(port).catch(() => false))) await pause(25);
