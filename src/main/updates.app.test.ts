@@ -48,13 +48,13 @@ async function startWithUpdate(checksum: string) {
 
 test("an update is downloaded, verified and installed, and the new build starts", async () => {
   const { app, page, port, folder, runningIds } = await startWithUpdate(checksumOf(archive));
-  await eventually(async () => {
-    expect(await page.evaluate(() => kyrIpc.getUpdateStatus())).toEqual({
-      downloadedVersion: "2.0.0",
-    });
+  await page.getByText("Tessary 2.0.0 downloaded").waitFor({ timeout: 60_000 });
+  expect(await page.evaluate(() => kyrIpc.getUpdateStatus())).toEqual({
+    downloadedVersion: "2.0.0",
   });
   const ended = once(app, "exit");
-  await page.evaluate(() => kyrIpc.installUpdate());
+  // The window may close before the driver has seen its click through.
+  await Promise.allSettled([page.getByRole("button", { name: "Restart now" }).click()]);
   expect(await ended).toEqual([0, null]);
   expect(readdirSync(dirname(folder))).toEqual(["Tessary"]);
 
