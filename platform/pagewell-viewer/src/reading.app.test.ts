@@ -130,6 +130,9 @@ test("the person gets around by wheel, keys, page field, thumbnails and search",
   await page.keyboard.press("Enter");
   await frame.getByText("3 of 11").waitFor();
   await expectPage(21);
+  const match = await frame.locator(".highlight.selected").boundingBox();
+  const bar = await frame.getByRole("search").boundingBox();
+  expect(match!.y, "room for a tool's options").toBeGreaterThan(bar!.y + 2 * bar!.height + 8);
   expect(await frame.locator(".page canvas").count()).toBeLessThanOrEqual(12);
 });
 
