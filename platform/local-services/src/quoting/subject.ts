@@ -38,7 +38,7 @@ const DURATION =
 
 /** The facts that a kind of question asks for, by the look of them. */
 const FACTS: readonly (readonly [RegExp, RegExp])[] = [
-  [/\bhow (?:long|often|quickly|fast|soon)\b|\bnotice period\b/i, DURATION],
+  [/\bhow (?:long|often|quickly|fast|soon|much (?:notice|time))\b|\bnotice period\b/i, DURATION],
   [
     /\bwhen\b|\b(?:what|which) (?:date|day|year)\b|\bdeadline\b|\bdue\b/i,
     /\b(?:(?:19|20)\d\d|\d{1,2}(?:st|nd|rd|th)|\d\d?(?::\d\d| ?[ap]m)|first|last|january|february|march|april|may|june|july|august|september|october|november|december|(?:mon|tues|wednes|thurs|fri|satur|sun)days?|days?|weeks?|months?)\b/i,
