@@ -38,6 +38,7 @@ const DOCUMENTS: Record<string, string[]> = {
     "We have decided to open a second warehouse in Gdansk. It will start operating in February 2027.",
     "The first warehouse employs 60 people, who are paid above the usual rates.",
     "Warehouse robots 4 CHF 90,000",
+    "The Owner insures the building.",
   ],
 };
 
@@ -226,6 +227,13 @@ test.each([
 ])("a passage that lacks a word of the question, or the fact, is no find: %s", (question) => {
   expect(converse([question]).answer).toMatch(/^I found no passage/);
 });
+
+test.each(["How much notice ends the lease?", "Who insures the building?"])(
+  "a passage with every word and the fact is a find: %s",
+  (question) => {
+    expect(converse([question]).answer).toMatch(/^This is what I found/);
+  },
+);
 
 test.each([
   ["敷金はいくらですか？", "敷金は二十万円とする。"],

@@ -54,7 +54,7 @@ const FACTS: readonly (readonly [RegExp, RegExp])[] = [
   [/\bwhere\b/i, /\b(?:in|at|to|from|near) (?:the )?\p{Lu}/u],
   [
     /\bwho(?:m|se)?\b/i,
-    /\b(?!(?:The|This|That|Each|Either|Any|All|No)\b)\p{Lu}\p{Ll}+ (?:\p{Lu}\. ?)?\p{Lu}\p{Ll}+/u,
+    /\b(?!(?:The|This|That|Each|Either|Any|All|No)\b)\p{Lu}\p{Ll}+ (?:\p{Lu}\. ?)?\p{Lu}\p{Ll}+|\b[Tt]he \p{Lu}\p{Ll}+/u,
   ],
 ];
 
