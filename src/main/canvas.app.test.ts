@@ -88,6 +88,27 @@ test("a text is saved as it was but for the edit, follows the disk, and asks abo
   await expect.poll(() => textOf("notes.md")).toBe(`${NOTES}Theirs 3. Mine 3.`);
 });
 
+test("a keystroke during a reload lets no save overwrite the other writer's change", async () => {
+  const { person, page, agent, editor, write, textOf } = await workOn({ "notes.md": NOTES });
+  await editor.click();
+  // The page's own look at the disk is answered first, so the edit falls into the read that follows.
+  await page.evaluate(() => {
+    const stop = kyrIpc.on(async (event) => {
+      if (event.type !== "fs-changed") return;
+      stop();
+      await kyrIpc.observeOpenDocument(event.agentId, "notes.md");
+      document.execCommand("insertText", false, "Mine.");
+    });
+  });
+  write("notes.md", `${NOTES}Theirs.`);
+  await page.getByRole("alertdialog", { name: "notes.md changed on disk" }).waitFor();
+  const saved = await agent("save_document", { path: "notes.md" });
+  expect(textOf("notes.md")).toBe(`${NOTES}Theirs.`);
+  expect(saved).toMatchObject({ ok: false, result: expect.stringContaining("changed on disk") });
+  await person.button("Keep mine, overwrite the file").click();
+  await expect.poll(() => textOf("notes.md")).toBe(`${NOTES}Mine.`);
+});
+
 test("files that nobody has edited stay as they are, even when they are saved", async () => {
   const files = {
     "latin.txt": Uint8Array.of(0x63, 0x61, 0x66, 0xe9, 0x0d, 0x0a),

@@ -40,6 +40,8 @@ export const ExportVersionSchema = z.int().min(0);
 export const LiveBytesSchema = z.object({
   bytes: z.custom<Uint8Array>((value) => value instanceof Uint8Array, "expected a Uint8Array"),
   version: ExportVersionSchema,
+  /** The page has read a newer revision of the file, which these bytes don't include. */
+  isBehindDisk: z.boolean().optional(),
 });
 export type LiveBytes = z.infer<typeof LiveBytesSchema>;
 

@@ -47,6 +47,8 @@ interface Commit {
   agentId: string;
   docPath: string;
   bytes: Uint8Array;
+  /** The bytes lack what the file has, whatever their base says. */
+  isBehindDisk?: boolean;
   guard: SaveGuard;
 }
 
@@ -88,7 +90,8 @@ async function commitSaveUnlocked(
   if (!file) throw new Error(`"${docPath}" was deleted since it was opened. Nothing was written.`);
   if (guard.kind === "held") {
     const disk = revisionOf(file.bytes);
-    const isBehind = guard.holder.holdsForeignCopy && !extendsPdf(bytes, file.bytes);
+    const isBehind =
+      commit.isBehindDisk || (guard.holder.holdsForeignCopy && !extendsPdf(bytes, file.bytes));
     const expected = guard.overwrite ?? guard.base?.revision;
     if (disk !== expected || isBehind) return { status: "conflict", disk };
   }
@@ -171,11 +174,12 @@ export async function saveSession(
   const opened = await resolveHandle(host, handle);
   // Taken before the bytes: a reload that overtakes this save must not lend it a newer base.
   const base = host.diskRevisions.base(opened.canonical, opened.source.id);
-  const { bytes, version: exportVersion } = await readLiveBytes(opened);
+  const { bytes, version: exportVersion, ...exported } = await readLiveBytes(opened);
   const { source, announcement, canonical } = await resolveHandle(host, handle);
   const { agentId, docPath } = announcement;
   const guard = { kind: "held", holder: source, base, overwrite } as const;
-  const outcome = await commitSave(host, { agentId, docPath, bytes, guard });
+  const isBehindDisk = overwrite === undefined && exported.isBehindDisk;
+  const outcome = await commitSave(host, { agentId, docPath, bytes, isBehindDisk, guard });
   if (outcome.status === "conflict") return { ...outcome, agentId, docPath };
 
   const marked = await markSaved(host, handle, exportVersion);

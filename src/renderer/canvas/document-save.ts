@@ -31,6 +31,9 @@ export const diskConflict = createStore<Pick<MountedDocument, "agentId" | "docPa
 
 const diskSync = createStore(INITIAL_DISK_SYNC);
 
+/** The number of reads of another writer's change that the editor has yet to take in. */
+const runningTakeIns = createStore(0);
+
 /** Stays set from the edit until the save that it starts has finished. */
 const autosaveTimer = createStore<ReturnType<typeof setTimeout> | null>(null);
 
@@ -39,7 +42,6 @@ export type PageSaveOutcome = "saved" | "refused" | "nothing-open";
 
 /** Saves the document on screen; `overwrite` names a disk revision that may be lost. Rejects on failure. */
 export async function saveOpenDocument(overwrite?: DiskRevision): Promise<PageSaveOutcome> {
-  // The main process may already hold the other writer's revision as the base, and would write.
   if (isInConflict()) return "refused";
   const document = trackedDocument();
   const result = await (overwrite
@@ -99,6 +101,14 @@ export function isInConflict(): boolean {
   return diskSync.get().phase === "conflict";
 }
 
+/**
+ * Whether the editor may lack a revision that the main process already holds as its base. Reading a
+ * change moves the base, but an edit made during the read keeps the change out of the editor.
+ */
+export function isBehindDisk(): boolean {
+  return runningTakeIns.get() > 0 || isInConflict();
+}
+
 /** Starts over for a new mount. A question about the old one no longer has an answer. */
 export function resetDiskSync(): void {
   diskSync.set(INITIAL_DISK_SYNC);
@@ -146,11 +156,13 @@ export function dispatchDiskSync(document: MountedDocument, event: DiskSyncEvent
 }
 
 async function takeInOrAsk(document: MountedDocument): Promise<void> {
-  const disk = await takeInDiskWrite(document);
-  if (!disk) return;
-  dispatchDiskSync(document, {
-    type: "observed",
-    observation: { kind: "moved", disk },
-    dirty: true,
-  });
+  runningTakeIns.update((count) => count + 1);
+  try {
+    const disk = await takeInDiskWrite(document);
+    if (!disk) return;
+    const observation = { kind: "moved", disk } as const;
+    dispatchDiskSync(document, { type: "observed", observation, dirty: true });
+  } finally {
+    runningTakeIns.update((count) => count - 1);
+  }
 }

@@ -7,6 +7,7 @@ import {
 import type { MountedDocument, MountReport } from "@kyr/agent-ui/viewer/shared/mounted.ts";
 import type { ViewerHandle } from "@kyr/agent-ui/viewer/shared/viewer-handle.ts";
 import type { ViewportMount } from "@kyr/agent-ui/viewer/viewer-viewport.tsx";
+import type { LiveBytes, TavriLiveDocumentRequest } from "@kyr/desktop-protocol/ipc.ts";
 import type { CitationTarget, LiveDocumentAnnouncement } from "@kyr/desktop-protocol/records.ts";
 import { reportAs } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
@@ -16,7 +17,7 @@ import { panelEntryIdentity } from "./canvas.ts";
 import { panelError, topDocument, topEntry, topMountKey } from "./canvas-store.ts";
 import { announceMountReport } from "./context-announcer.ts";
 import { recordMount } from "./document-reads.ts";
-import { cancelAutosave, resetDiskSync } from "./document-save.ts";
+import { cancelAutosave, isBehindDisk, resetDiskSync } from "./document-save.ts";
 import { CANVAS_SLOT, engineMount, mountedViewer, resumePage } from "./mounted-document.ts";
 import { reconcileDiskChange } from "./save-events.ts";
 
@@ -49,13 +50,17 @@ const topIdentity = derive([selectedAgentId, topEntry], (agentId, entry) =>
 /** Serves the in-page document, and clears up after each mount. Returns the function that stops it. */
 export function startViewerMount(): () => void {
   return stopAll(
-    kyrDocumentBridge.onRequest((request) =>
-      serveLiveDocumentRequest(mountedViewer.get(), request),
-    ),
+    kyrDocumentBridge.onRequest(serveDocumentRequest),
     topIdentity.subscribe(() => panelError.set(undefined)),
     topMountKey.subscribe(tearDown),
     tearDown,
   );
+}
+
+async function serveDocumentRequest(request: TavriLiveDocumentRequest): Promise<unknown> {
+  const marksBytes = request.op === "readBytes" && isBehindDisk();
+  const reply = await serveLiveDocumentRequest(mountedViewer.get(), request);
+  return marksBytes ? { ...(reply as LiveBytes), isBehindDisk: true } : reply;
 }
 
 function tearDown(): void {
@@ -108,6 +113,8 @@ export function handleViewerReady(handle: ViewerHandle): void {
   const announcement = liveDocumentAnnouncement(entry, handle.live);
   setLiveDocument(announcement);
   if (!entry) return;
+  // A change between the read and this moment has found no document to compare with.
+  if (announcement) reconcileDiskChange(entry.agentId).catch(reportAs("observeOpenDocument"));
   if (announcement?.capabilities.includes("operate-in-place")) {
     announceMountReport(entry, { editable: true });
   }
