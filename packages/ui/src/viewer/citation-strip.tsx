@@ -11,7 +11,7 @@ export interface CitationStripProps {
 }
 
 const BUTTON_CLASS =
-  "h-6 shrink-0 cursor-pointer outline-ring transition-colors focus-visible:outline-2 enabled:hover:bg-accent disabled:cursor-default disabled:text-text-disabled";
+  "h-6 shrink-0 cursor-pointer outline-ring transition-colors focus-visible:outline-2 not-aria-disabled:hover:bg-accent aria-disabled:cursor-default aria-disabled:text-text-disabled";
 
 /** Steps through the citations of the document on screen. */
 export function CitationStrip({ citations, activeIndex, onSelect, onReply }: CitationStripProps) {
@@ -21,8 +21,9 @@ export function CitationStrip({ citations, activeIndex, onSelect, onReply }: Cit
     <button
       type="button"
       aria-label={label}
-      disabled={index < 0 || index >= citations.length}
-      onClick={() => onSelect(index)}
+      // Unlike `disabled`, this leaves the focus on the button that has reached the end.
+      aria-disabled={!citations[index]}
+      onClick={() => citations[index] && onSelect(index)}
       className={`${BUTTON_CLASS} w-6 rounded-sm text-base leading-none`}
     >
       {glyph}

@@ -79,3 +79,10 @@ test("the menu of all tabs chooses one, and closes when only one is left", async
   await expect.element(trigger).not.toBeInTheDocument();
   expect(onListOpenChange.mock.calls.flat()).toEqual([true, false, true, false]);
 });
+
+test("closing a tab hands the focus to its neighbour", async () => {
+  await showStrip();
+  page.getByRole("button", { name: 'Close tab "file 7.md"' }).element().focus();
+  await userEvent.keyboard("{Enter}");
+  await expect.element(tab(6)).toHaveFocus();
+});

@@ -36,7 +36,7 @@ export function TabStrip(props: TabStripProps) {
   const buttonId = (tab: TabLabel) => `${idPrefix}-${tab.id}`;
   return (
     <div ref={setRoot} className="flex min-w-0 flex-1 items-center gap-1">
-      <div className="relative min-w-0">
+      <div className="relative isolate min-w-0">
         {/* A tab list may hold nothing but tabs, so it owns them apart from their close buttons. */}
         <div
           role="tablist"
@@ -88,8 +88,9 @@ interface TabChipProps {
 const CHIP_BUTTON_CLASS = "cursor-pointer outline-ring -outline-offset-2 focus-visible:outline-2";
 
 function TabChip({ tab, buttonId, isActive, isUnsaved, onSelect, onClose }: TabChipProps) {
+  // The active chip lies over the fades, which would veil it where it is scrolled to an edge.
   const tone = isActive
-    ? "bg-brand-tint text-foreground"
+    ? "relative z-10 bg-brand-tint text-foreground"
     : "text-muted-foreground hover:bg-surface-medium hover:text-foreground";
   return (
     <div
@@ -122,7 +123,11 @@ function TabChip({ tab, buttonId, isActive, isUnsaved, onSelect, onClose }: TabC
       <button
         type="button"
         aria-label={`Close tab "${tab.label}"`}
-        onClick={onClose}
+        onClick={({ currentTarget: { parentElement: chip } }) => {
+          const neighbour = chip?.previousElementSibling ?? chip?.nextElementSibling;
+          focusTabOf(neighbour, { preventScroll: true });
+          onClose();
+        }}
         className={`${CHIP_BUTTON_CLASS} grid size-6 place-items-center rounded-sm transition-colors hover:bg-foreground/10`}
       >
         <CloseIcon size={8} aria-hidden />
@@ -138,7 +143,11 @@ function focusNeighbour({ key, currentTarget }: KeyboardEvent<HTMLElement>): voi
     ArrowLeft: chip?.previousElementSibling,
     ArrowRight: chip?.nextElementSibling,
   };
-  neighbours[key]?.querySelector<HTMLElement>('[role="tab"]')?.focus();
+  focusTabOf(neighbours[key]);
+}
+
+function focusTabOf(chip: Element | null | undefined, options?: FocusOptions): void {
+  chip?.querySelector<HTMLElement>('[role="tab"]')?.focus(options);
 }
 
 interface AllTabsMenuProps extends TabStripProps {

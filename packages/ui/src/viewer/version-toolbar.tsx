@@ -41,7 +41,11 @@ export function VersionToolbar(props: VersionToolbarProps) {
   useReportedFlag(pickerOpen, props.onPickerOpenChange);
 
   const restore = useRestore(props, `${shown} ${version} ${refreshToken} ${reloads}`, reload);
-  const showCurrent = () => onSelectVersion(undefined);
+  function showCurrent() {
+    // The button that was pressed goes away.
+    restore.focusPicker();
+    onSelectVersion(undefined);
+  }
   return (
     <div data-testid="version-toolbar" className="shrink-0 border-b">
       <div className="flex min-h-10 flex-wrap items-center gap-x-2 gap-y-1 px-3 py-1.5">
@@ -155,6 +159,7 @@ function useRestore(props: VersionToolbarProps, situation: string, onRestored: (
     agentNoticeError,
     button,
     picker,
+    focusPicker,
     ask,
     close,
     confirm: confirmRestore,

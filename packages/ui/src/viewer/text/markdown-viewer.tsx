@@ -36,8 +36,11 @@ export function splitFrontmatter(text: string): { body: string; frontmatter?: st
   return match ? { frontmatter: match[1]!, body: text.slice(match[0].length) } : { body: text };
 }
 
-const PLUGINS = [remarkGfm];
-const COMPONENTS = { a: PreviewLink, input: TaskBox, img: PictureDescription };
+const MARKDOWN_OPTIONS = {
+  remarkPlugins: [remarkGfm],
+  components: { a: PreviewLink, input: TaskBox, img: PictureDescription },
+  urlTransform: filterUrl,
+};
 
 function renderPreview(text: string) {
   const { body, frontmatter } = splitFrontmatter(text);
@@ -49,12 +52,19 @@ function renderPreview(text: string) {
   );
 }
 
+/** A hundred quotes, lists or emphases that open at once. Parsing time grows with the square of it. */
+const DEEP_NESTING = /^(?:[ \t]*(?:>|[-+*][ \t]|\d+[.)][ \t])){100}|[*_]{200}[^*_\s]/m;
+
+/** A text that is nested too deeply shows as its source; an error here would replace the whole page. */
 function renderMarkdown(text: string) {
-  return (
-    <Markdown remarkPlugins={PLUGINS} components={COMPONENTS} urlTransform={filterUrl}>
-      {text}
-    </Markdown>
-  );
+  const source = <pre className="whitespace-pre-wrap">{text}</pre>;
+  if (DEEP_NESTING.test(text)) return source;
+  try {
+    return Markdown({ ...MARKDOWN_OPTIONS, children: text });
+  } catch (error) {
+    if (error instanceof RangeError) return source;
+    throw error;
+  }
 }
 
 function TaskBox({ checked }: ComponentProps<"input">) {

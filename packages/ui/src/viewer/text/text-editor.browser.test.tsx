@@ -155,6 +155,15 @@ test.each([
   await expect.poll(() => preview.textContent.length).toBeGreaterThan(renderedLength);
 });
 
+test.each([
+  ["quotes", `${">".repeat(20_000)} deep`],
+  ["emphasis", `${"**".repeat(4000)}deep${"**".repeat(4000)}`],
+])("Markdown with %s nested too deeply to render is previewed as its source", async (_, text) => {
+  await open("a.md", text);
+  await page.getByRole("button", { name: "Rendered" }).click();
+  await expect.poll(() => page.getByRole("region").element().textContent).toBe(text);
+});
+
 test("a long text is cut for the preview between blocks, never inside a code fence", () => {
   const text = "A paragraph.\n\n````\ncode\n\n```\n\nmore code\n````\n\n".repeat(10_000);
   const sections = splitSections(text);
