@@ -6,6 +6,7 @@ import { type ComponentProps, createContext, type MouseEvent, useContext } from 
 import Markdown, { defaultUrlTransform } from "react-markdown";
 import remarkGfm from "remark-gfm";
 import { dispatchExternalLink } from "../../chat/markdown/file-links.ts";
+import { isDeeplyNested } from "./markdown-nesting.ts";
 import { PreviewSections } from "./preview-sections.tsx";
 import { TextEditor, type TextEditorProps } from "./text-editor.tsx";
 
@@ -52,13 +53,10 @@ function renderPreview(text: string) {
   );
 }
 
-/** A hundred quotes, lists or emphases that open at once. Parsing time grows with the square of it. */
-const DEEP_NESTING = /^(?:[ \t]*(?:>|[-+*][ \t]|\d+[.)][ \t])){100}|[*_]{200}[^*_\s]/m;
-
 /** A text that is nested too deeply shows as its source; an error here would replace the whole page. */
 function renderMarkdown(text: string) {
   const source = <pre className="whitespace-pre-wrap">{text}</pre>;
-  if (DEEP_NESTING.test(text)) return source;
+  if (isDeeplyNested(text)) return source;
   try {
     return Markdown({ ...MARKDOWN_OPTIONS, children: text });
   } catch (error) {

@@ -21,6 +21,7 @@ import {
   lineNumbers,
 } from "@codemirror/view";
 import type { LineRange } from "@kyr/agent-protocol/citation-link.ts";
+import { isDeeplyNested } from "./markdown-nesting.ts";
 import { computeReplacement } from "./source-ranges.ts";
 import { CITED_LINE_CLASS, editorTheme, markdownHighlightStyle } from "./source-theme.ts";
 
@@ -104,8 +105,11 @@ export function cursorAt({ doc }: EditorState, offset: number): CursorPosition {
 /** The grammar parses a whole block again at each keystroke, which takes too long beyond this length. */
 const MAX_HIGHLIGHTED_BLOCK_LENGTH = 200_000;
 
-function hasOverlongBlock(text: string): boolean {
-  return text.split("\n\n").some(({ length }) => length > MAX_HIGHLIGHTED_BLOCK_LENGTH);
+function canHighlight(text: string): boolean {
+  const blocks = text.split("\n\n");
+  return (
+    blocks.every(({ length }) => length <= MAX_HIGHLIGHTED_BLOCK_LENGTH) && !isDeeplyNested(text)
+  );
 }
 
 /** The editor's configuration. `onEdit` is called once for each update that the person made. */
@@ -118,7 +122,7 @@ export function extensionsFor(options: SourceEditorOptions, onEdit: () => void):
     drawSelection(),
     EditorView.lineWrapping,
     keymap.of([...defaultKeymap, ...historyKeymap]),
-    options.language === "markdown" && !hasOverlongBlock(options.text)
+    options.language === "markdown" && canHighlight(options.text)
       ? [markdown({ base: markdownLanguage }), syntaxHighlighting(markdownHighlightStyle)]
       : [],
     citationField,
