@@ -74,9 +74,14 @@ test("a text is saved as it was but for the edit, follows the disk, and asks abo
   await person.button("Keep mine, overwrite the file").click();
   await expect.poll(() => textOf("notes.md")).toBe(`${NOTES}Theirs 1. Mine 1.`);
 
+  await person.button("Hide the chat and give the window to this document").click();
+  const pill = (await person.overlay()).getByRole("button", { name: /^Show the chat/ });
+  await pill.waitFor();
   await typeAtEnd(" Mine 2.");
   write("notes.md", `${NOTES}Theirs 3.`);
+  await pill.waitFor({ state: "detached" });
   await person.button("Discard mine, load from disk").click();
+  await pill.waitFor();
   await editor.getByText("Theirs 3.", { exact: true }).waitFor();
   expect(textOf("notes.md")).toBe(`${NOTES}Theirs 3.`);
 

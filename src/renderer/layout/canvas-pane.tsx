@@ -7,6 +7,7 @@ import { shownNotice } from "../account/refusals.ts";
 import { expandCanvas } from "../canvas/canvas-operations.ts";
 import { CanvasPanel } from "../canvas/canvas-panel.tsx";
 import { selectedCanvas } from "../canvas/canvas-store.ts";
+import { diskConflict } from "../canvas/document-save.ts";
 import {
   chatDocked,
   overlayKind,
@@ -56,6 +57,8 @@ export function CanvasPane({ agentId, style, splitHandle, sidebarToken }: Canvas
   const size = useStore(canvasPaneSize);
   const floating = useStore(overlayKind);
   const showsLoneDesk = useStore(deskOnlyVisible);
+  // The floating chat is drawn above the page, where it would hide the dialog's buttons.
+  const isUnderDialog = useStore(diskConflict) !== null;
   return (
     <div
       data-testid="canvas-pane"
@@ -67,7 +70,7 @@ export function CanvasPane({ agentId, style, splitHandle, sidebarToken }: Canvas
       {size === "strip" && <FoldedCanvas />}
       {showsLoneDesk && <LoneDesk />}
       <SelectedCanvas agentId={agentId} />
-      {floating && (
+      {floating && !isUnderDialog && (
         <ChatOverlaySlot
           kind={floating}
           layoutToken={`${sidebarToken}:${size === "strip"}`}
