@@ -35,7 +35,7 @@ interface Mounted {
 
 /** Makes this page a native viewer, which shows one document at a time for the main process. */
 export function startViewerService(mountEngine: MountEngine = mountWithEngine): ViewerServiceApi {
-  const element = document.createElement("div");
+  const element = document.createElement("main");
   element.id = "kyr-viewer-container";
   element.style.cssText = "position:absolute;inset:0;width:100%;height:100%";
   document.body.append(element);

@@ -1,3 +1,4 @@
+import { isViewOnlyFormat } from "@kyr/agent-protocol/documents.ts";
 import type { MountedDocument } from "@kyr/agent-ui/viewer/shared/mounted.ts";
 import {
   liveHostUnavailableToast,
@@ -99,6 +100,8 @@ export async function reconcileDiskChange(agentId: string): Promise<void> {
 
 /** Undefined when the native viewer can't be asked, or no longer shows this document. */
 async function isNativeDocumentDirty(document: MountedDocument): Promise<boolean | undefined> {
+  // Such a document is not announced as live, and never has edits.
+  if (isViewOnlyFormat(document.docPath)) return false;
   if (!liveHostRunning.get()) return undefined;
   const state = await desktop().openDocumentDirty();
   const isSame = trackedDocument() === document && state?.docPath === document.docPath;

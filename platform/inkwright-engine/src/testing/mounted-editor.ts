@@ -50,7 +50,8 @@ export async function mountEditor(
 
 /** Presses a button of the toolbar, then entries of the menus that open. */
 export async function choose(button: string, ...entries: string[]): Promise<void> {
-  await page.getByRole("toolbar").getByRole("button", { name: button, exact: true }).click();
+  const labelWithValue = new RegExp(`^${button}(: |$)`);
+  await page.getByRole("toolbar").getByRole("button", { name: labelWithValue }).click();
   for (const name of entries) {
     await userEvent.click(
       page

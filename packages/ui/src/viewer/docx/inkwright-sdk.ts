@@ -9,7 +9,7 @@ import type {
 } from "./inkwright-engine.ts";
 
 /** Imports the engine from a folder, which may be relative to the page. The browser fetches it once. */
-export async function loadInkwrightEngine(base = INKWRIGHT_RELEASE.base): Promise<InkwrightEngine> {
+async function loadInkwrightEngine(base = INKWRIGHT_RELEASE.base): Promise<InkwrightEngine> {
   const { href } = new URL(INKWRIGHT_RELEASE.moduleFile, new URL(base, location.href));
   return import(/* @vite-ignore */ href);
 }

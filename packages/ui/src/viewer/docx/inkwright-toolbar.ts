@@ -8,7 +8,7 @@ const INKWRIGHT_MORE_TOOLS_ACTION = "kyr.more-tools";
 const INKWRIGHT_FEWER_TOOLS_ACTION = "kyr.fewer-tools";
 
 /** The toolbar of a wide host. */
-export const INKWRIGHT_DEFAULT_TOOLBAR: ToolbarConfig = {
+const INKWRIGHT_DEFAULT_TOOLBAR: ToolbarConfig = {
   items: [
     ...shownOn("desktop", [
       control("command-palette"),
@@ -59,7 +59,7 @@ export const INKWRIGHT_DEFAULT_TOOLBAR: ToolbarConfig = {
 };
 
 /** The toolbar of a narrow host, which fits on one line. */
-export const COMPACT_INKWRIGHT_TOOLBAR: ToolbarConfig = {
+const COMPACT_INKWRIGHT_TOOLBAR: ToolbarConfig = {
   items: [
     control("compact-undo", "undo"),
     control("compact-redo", "redo"),

@@ -117,7 +117,10 @@ export class Toolbar {
       if (action.isActive) button.ariaPressed = String(action.isActive(context));
       const current = action.current?.(context);
       if (current !== undefined && name) button.style.setProperty("--chosen", current);
-      else if (current !== undefined && text.textContent !== current) text.textContent = current;
+      else if (current !== undefined && text.textContent !== current) {
+        text.textContent = current;
+        button.ariaLabel = `${label}: ${current}`;
+      }
     };
     return { button, update };
   }
@@ -149,6 +152,7 @@ export class Toolbar {
       button.disabled = !groups.flat().some((id) => catalogue.isEnabled(catalogue.get(id)!));
       if (!showsMode || button.dataset.mode === mode) return;
       button.dataset.mode = mode;
+      button.ariaLabel = `${label}: ${MODE_LABELS[mode]}`;
       button.replaceChildren(icon(mode), create("span", {}, MODE_LABELS[mode]), icon("down"));
     };
     return { button, update };

@@ -1,0 +1,130 @@
+import { createInkwrightSystem as createRealSystem } from "@kyr/inkwright-engine/page.ts";
+import { edit, open, textsOf } from "@kyr/inkwright-engine/testing/documents.ts";
+import { docxOf, inserted, paragraph } from "@kyr/inkwright-engine/testing/docx-fixture.ts";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { page } from "vitest/browser";
+import { type InkwrightMountOptions, mountInkwrightViaInkwright } from "./inkwright-editor.ts";
+import { documentLoadGate } from "./inkwright-load-gate.ts";
+import { createInkwrightSystem } from "./inkwright-sdk.ts";
+
+// No test page reaches the engine's host, so the engine comes from its sources.
+vi.mock("./inkwright-sdk.ts", () => ({
+  createInkwrightSystem: vi.fn(),
+  createDocumentLocation: vi.fn(),
+}));
+vi.mocked(createInkwrightSystem).mockImplementation(createRealSystem);
+
+type RealEditor = Awaited<ReturnType<Awaited<ReturnType<typeof createRealSystem>>["createEditor"]>>;
+
+const PLAIN = docxOf(paragraph("Rent is due."));
+const TRACKED = docxOf(paragraph(inserted("No pets.", { id: 1, author: "Ann" })));
+
+function emptyElement(): HTMLElement {
+  const element = document.body.appendChild(document.createElement("div"));
+  element.style.cssText = "width:1000px;height:600px";
+  onTestFinished(() => element.remove());
+  return element;
+}
+
+async function mount(bytes: Uint8Array, options: Partial<InkwrightMountOptions> = {}) {
+  const element = emptyElement();
+  const publishContext = vi.fn();
+  const all = { docPath: "old/a.DOCX", publishContext, ...options };
+  const handle = await mountInkwrightViaInkwright(element, bytes, all);
+  onTestFinished(handle.destroy);
+  const editor: RealEditor = publishContext.mock.lastCall![0].editor;
+  const nextLoad = () => new Promise<void>((resolve) => editor.on("document.load", resolve));
+  return { element, handle, editor, publishContext, nextLoad };
+}
+
+const modeControl = (name: string) => page.getByRole("button", { name: `Mode: ${name}` });
+
+// The page has one system, so this test has to come before any that creates it.
+test("an engine that could not be loaded is asked for again, and then kept", async () => {
+  vi.mocked(createInkwrightSystem).mockRejectedValueOnce(new Error("unreachable"));
+  await expect(mount(PLAIN)).rejects.toThrow("unreachable");
+  await mount(PLAIN);
+  await mount(PLAIN);
+  expect(createInkwrightSystem).toHaveBeenCalledTimes(2);
+});
+
+test.each([
+  ["Editing", PLAIN, {}],
+  ["Reviewing", TRACKED, { tool: "editing with tracked changes on" }],
+])(
+  "a document opens for %s, and so does its preview once it is editable",
+  async (name, bytes, attention) => {
+    const opened = await mount(bytes);
+    await expect.element(modeControl(name)).toBeEnabled();
+    opened.handle.destroy();
+
+    const { handle } = await mount(bytes, { mode: "view" });
+    await expect.element(modeControl("Viewing")).toBeDisabled();
+    await handle.makeEditable!();
+    await expect.element(modeControl(name)).toBeEnabled();
+    expect(await handle.sampleAttention!()).toEqual(attention);
+  },
+);
+
+test("another format is locked in view mode, and offers nothing to save", async () => {
+  const { handle } = await mount(PLAIN, { docPath: "a.dotx", mode: "edit" });
+  await expect.element(modeControl("Viewing")).toBeDisabled();
+  expect([handle.live, handle.makeEditable]).toEqual([undefined, undefined]);
+});
+
+test("edits and a replaced document count as changes; the first load does not", async () => {
+  const { handle, editor, publishContext, nextLoad } = await mount(PLAIN, { author: "Pat" });
+  const [live, onEdited] = [handle.live!, vi.fn()];
+  handle.onEdited!(onEdited);
+  await nextLoad();
+  expect([editor.getAuthor(), live.isDirty(), onEdited.mock.calls]).toEqual(["Pat", false, []]);
+  const first = await live.readBytes();
+  expect(first).toEqual({ bytes: PLAIN, version: 0 });
+  expect((await live.readBytes()).bytes).toBe(first.bytes);
+
+  await edit(editor.currentDocument(), (draft) => draft.replaceText("due", "owed"));
+  const edited = await live.readBytes();
+  expect([live.isDirty(), onEdited.mock.calls.length]).toEqual([true, 1]);
+  expect(await textsOf(await open(edited.bytes))).toEqual(["Rent is owed."]);
+  live.markSaved(edited.version);
+  expect(live.isDirty()).toBe(false);
+
+  const other = await open(TRACKED);
+  editor.setCurrentDocument(other);
+  expect([live.isDirty(), await live.readBytes()]).toEqual([true, { bytes: TRACKED, version: 2 }]);
+  expect(publishContext.mock.lastCall![0].document).toBe(other);
+  await nextLoad();
+  expect(onEdited).toHaveBeenCalledTimes(2);
+});
+
+test("the app's theme stops at the host, which goes with the editor", async () => {
+  const { element, handle, publishContext } = await mount(PLAIN);
+  element.style.cssText += "--background:black;color:red;color-scheme:dark";
+  const style = getComputedStyle(element.querySelector("[data-kyr-inkwright-host]")!);
+  expect([style.getPropertyValue("--background"), style.color]).toEqual(["", "rgb(0, 0, 0)"]);
+  handle.destroy();
+  expect([element.innerHTML, publishContext.mock.lastCall]).toEqual(["", [null]]);
+});
+
+test("a mount that fails leaves neither an editor nor its host", async () => {
+  const element = emptyElement();
+  const docPath = "old/a.docx";
+  await expect(
+    mountInkwrightViaInkwright(element, PLAIN.slice(0, 99), { docPath }),
+  ).rejects.toThrow(`"a.docx" can't be opened`);
+  const publishContext = vi.fn().mockThrow(new Error("refused"));
+  await expect(
+    mountInkwrightViaInkwright(element, PLAIN, { docPath, publishContext }),
+  ).rejects.toThrow("refused");
+  const { editor } = publishContext.mock.lastCall![0];
+  expect(await editor.navigateTo({ pointer: "" })).toEqual({ ok: false, reason: "destroyed" });
+  expect(element.innerHTML).toBe("");
+});
+
+test("a wait for the first load gives up, and a later one still sees the load", async () => {
+  const editor = { on: vi.fn(), off: vi.fn() };
+  const { whenLoaded } = documentLoadGate(editor, "a.docx", 1);
+  await expect(whenLoaded()).rejects.toThrow("the editor did not finish loading a.docx within 1ms");
+  editor.on.mock.lastCall![1]();
+  await expect(whenLoaded()).resolves.toBeUndefined();
+});

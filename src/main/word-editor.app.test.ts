@@ -1,0 +1,207 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { SERVICE_ADDRESSES } from "@kyr/agent-protocol/service-addresses.ts";
+import { changesOf, open, read, textsOf } from "@kyr/inkwright-engine/testing/documents.ts";
+import {
+  comment,
+  commented,
+  docxOf,
+  paragraph,
+} from "@kyr/inkwright-engine/testing/docx-fixture.ts";
+import { eventually } from "@kyr/test-kit/eventually.ts";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import type { Frame } from "playwright-core";
+import { expect, test } from "vitest";
+import { type Person, sitDown } from "./testing/person.ts";
+
+const ANNA = "anna@example.com";
+const AGENT = `AI - ${ANNA}`;
+
+const LEASE = docxOf(
+  [
+    paragraph("The rent is due monthly."),
+    paragraph("The notice period is ninety days."),
+    paragraph(commented("Pets are not allowed.", 7)),
+  ],
+  { comments: comment("Not even a cat?", { id: 7, author: "Ben" }) },
+);
+
+/** A signed-in person whose folder holds one file, with a model that does what the prompt says. */
+async function sitDownWith(name: string, content: Uint8Array | string) {
+  const folder = temporaryFolder();
+  const file = join(folder, name);
+  writeFileSync(file, content);
+  const person = await sitDown(folder);
+  await person.signIn();
+  const model = await person.connectScriptedModel();
+  const call = (tool: string, args: object = {}) =>
+    `call ${tool} ${JSON.stringify({ path: name, ...args })}`;
+  return { person, model, folder, file, call };
+}
+
+/** The page whose Word editor shows this text. */
+function editorShowing({ app }: Person, text: string): Promise<Frame> {
+  return eventually(async () => {
+    for (const frame of app.window.frames()) {
+      if (await frame.locator(".sheets").getByText(text).isVisible()) return frame;
+    }
+    throw new Error(`No editor shows "${text}".`);
+  });
+}
+
+/** Opens the card of a change or a comment, which is a pin in a narrow pane. */
+async function openCard(editor: Frame, name: string) {
+  await editor.getByRole("button", { name: `Show ${name}`, exact: true }).click();
+  return editor.getByRole("article", { name, exact: true });
+}
+
+test("the person types in review mode while the agent proposes an edit, then decides and replies", async () => {
+  const { person, model, file, call } = await sitDownWith("lease.docx", LEASE);
+  const { keyboard } = person.app.window;
+  const proceed = model.holdBefore("Shortening.");
+  await person.startJob(
+    [
+      call("open_document"),
+      "say Shortening.",
+      call("replace-text", { find: "ninety", replacement: "sixty" }),
+      "say Proposed.",
+    ].join("\n"),
+  );
+  const editor = await editorShowing(person, "The rent is due");
+  await editor.getByRole("button", { name: "More tools" }).click();
+  await editor.getByRole("button", { name: "Mode: Editing" }).click();
+  await editor.getByRole("menuitemcheckbox", { name: "Review Mode" }).click();
+  await editor.getByText("The notice period").click();
+  await keyboard.press("End");
+
+  // The agent's edit lands before the caret, in the same paragraph, in the middle of the typing.
+  await keyboard.type(" It runs");
+  proceed();
+  await keyboard.type(" from the day of", { delay: 30 });
+  await person.chat().getByText("Proposed.", { exact: true }).waitFor();
+  await keyboard.type(" receipt.");
+  const typed = " It runs from the day of receipt.";
+  await eventually(async () =>
+    expect(await changesOf(await open(readFileSync(file)))).toEqual([
+      `deletion ${AGENT}: ninety`,
+      `insertion ${AGENT}: sixty`,
+      `insertion ${ANNA}: ${typed}`,
+    ]),
+  );
+  await person.look("word-changes");
+
+  await (await openCard(editor, `Change by ${ANNA}`))
+    .getByRole("button", { name: "Accept" })
+    .click();
+  await (await openCard(editor, `Change by ${AGENT}`))
+    .getByRole("button", { name: "Reject" })
+    .click();
+  await (await openCard(editor, "Comment by Ben")).getByRole("textbox", { name: "Reply" }).click();
+  await keyboard.type("A cat is fine.\n");
+  await eventually(async () => {
+    const saved = await open(readFileSync(file));
+    expect(await read(saved, (draft) => draft.commentThreads().all())).toMatchObject([
+      { comment: { author: "Ben" }, replies: [{ author: ANNA, text: "A cat is fine." }] },
+    ]);
+    expect(await changesOf(saved)).toEqual([]);
+    expect(await textsOf(saved)).toEqual([
+      "The rent is due monthly.",
+      `The notice period is ninety days.${typed}`,
+      "Pets are not allowed.",
+    ]);
+  });
+  await person.look("word-decided");
+  expect(await person.accessibilityViolations(editor)).toEqual([]);
+});
+
+test("a citation opens at its paragraph, also after the text above it has changed", async () => {
+  const clauses = Array.from({ length: 80 }, (_, n) => paragraph(`Clause ${n} says little.`));
+  const cited = "The deposit is paid back in full.";
+  const long = docxOf(clauses.toSpliced(70, 0, paragraph(cited)));
+  const { person, file, call } = await sitDownWith("lease.docx", long);
+  const { keyboard } = person.app.window;
+  await person.startJob(`${call("read")}\ncite deposit`);
+  async function followCitation(): Promise<Frame> {
+    await person.citation("lease.docx").click();
+    const editor = await editorShowing(person, cited);
+    await eventually(async () => {
+      const marks = await editor.locator(".highlight").evaluateAll((all) =>
+        all.map((mark) => {
+          const { top, bottom } = mark.getBoundingClientRect();
+          return { text: mark.textContent, isInView: top > 0 && bottom < innerHeight };
+        }),
+      );
+      expect(marks).toEqual([{ text: cited, isInView: true }]);
+    });
+    return editor;
+  }
+  const editor = await followCitation();
+  await person.look("word-citation");
+
+  await editor.getByText("Clause 0 says").click();
+  await keyboard.press("Home");
+  await keyboard.type("Preamble\nParties\n");
+  await followCitation();
+  await eventually(async () =>
+    expect((await textsOf(await open(readFileSync(file)))).indexOf(cited)).toBe(72),
+  );
+  await person.restart();
+  await person.app.page
+    .getByRole("button", { name: /^call read/ })
+    .first()
+    .click();
+  await followCitation();
+}, 120_000);
+
+test("another format is only shown: typing changes nothing, and the view follows the file", async () => {
+  const rtf = (text: string) => `{\\rtf1\\ansi ${text}\\par}`;
+  const { person, file, call } = await sitDownWith("note.rtf", rtf("Call the landlord."));
+  await person.startJob(call("open_document"));
+  const editor = await editorShowing(person, "Call the landlord.");
+  await editor.getByRole("button", { name: "More tools" }).click();
+  await editor.getByRole("button", { name: "Mode: Viewing", disabled: true }).waitFor();
+  await editor.getByText("Call the landlord.").click();
+  await person.app.window.keyboard.type("No.");
+  expect(await editor.getByRole("textbox", { name: "Document" }).innerText()).not.toContain("No.");
+  expect(await person.app.page.evaluate(() => kyrIpc.openDocumentDirty())).toBeNull();
+
+  writeFileSync(file, rtf("Write to the landlord."));
+  await editorShowing(person, "Write to the landlord.");
+});
+
+test("a Word file that can't be opened says why", async () => {
+  const { person, call } = await sitDownWith("lease.docx", LEASE.slice(0, -40));
+  await person.startJob(call("open_document"));
+  await person.app.page.getByText(`"lease.docx" can't be opened: `).first().waitFor();
+  await person.look("word-failure");
+});
+
+test("the skill's example embeds the editor in a page, where the agent edits and saves", async () => {
+  const { person, folder, file, call } = await sitDownWith("letter.docx", LEASE);
+  const skill = readFileSync("resources/runtime/packages/viewer-control/SKILL.md", "utf8");
+  const script = /```js\n(.*?)```/s.exec(skill)![1]!;
+  writeFileSync(
+    join(folder, "letter.html"),
+    `<script type="text/plain" id="bytes" data-kyr-document="letter.docx"></script>
+    <div id="viewer" style="height: 80vh"></div>
+    <script type="module">${script.replace("WORD_SDK", SERVICE_ADDRESSES.inkwrightCdn)}</script>`,
+  );
+  await person.startJob(`call show_page {"file": "letter.html"}\nsay Shown.`);
+  const editor = await editorShowing(person, "The rent is due");
+  await editor.getByText("The rent is due").click();
+  await person.app.window.keyboard.press("End");
+  await person.app.window.keyboard.type(" In advance.");
+  await person.chat().getByText("Shown.", { exact: true }).waitFor();
+
+  await person.ask(call("replace-text", { find: "ninety", replacement: "sixty" }));
+  await editor.getByRole("textbox", { name: "Document" }).getByText("sixty").waitFor();
+  await eventually(async () => {
+    const saved = await open(readFileSync(file));
+    expect(await changesOf(saved)).toEqual([
+      `deletion ${AGENT}: ninety`,
+      `insertion ${AGENT}: sixty`,
+    ]);
+    expect(await textsOf(saved)).toContain("The rent is due monthly. In advance.");
+  });
+  await person.look("word-in-page");
+});
