@@ -87,7 +87,11 @@ test("a person asks, checks a citation, answers in the floating chat, edits a me
 
   await button(/^Hide the chat/).click();
   const overlay = await person.overlay();
-  await overlay.getByTestId("chat-pill").click();
+  await overlay.getByTestId("chat-pill").waitFor();
+  // Tab reaches the floating chat before the document under it.
+  await button("Current").press("Tab");
+  await overlay.locator("[data-testid=chat-pill]:focus").waitFor();
+  await person.app.window.keyboard.press("Enter");
   const floating = overlay.getByRole("textbox", { name: "Message" });
   await floating.waitFor();
   await expect.poll(() => floating.evaluate((field) => field.matches(":focus"))).toBe(true);
@@ -106,6 +110,12 @@ test("a person asks, checks a citation, answers in the floating chat, edits a me
   const reserved = await slot.boundingBox();
   await expect.poll(() => overlay.getByTestId("chat-overlay-card").boundingBox()).toEqual(reserved);
   await step("4-floating-question", overlay);
+  await overlay.getByRole("button", { name: "Choose access mode" }).click();
+  await overlay.getByRole("menuitemradio", { name: "Full access" }).click();
+  const confirm = await overlay.getByRole("button", { name: "Confirm full access" }).boundingBox();
+  expect(confirm!.y + confirm!.height).toBeLessThan(reserved!.y + reserved!.height);
+  await person.look("4-floating-confirmation");
+  await overlay.getByRole("alertdialog").getByRole("button", { name: "Cancel" }).click();
   await overlay.getByRole("button", { name: "The landlord" }).click();
   await overlay.getByRole("button", { name: "Minimize the chat" }).click();
   await overlay.getByTestId("chat-pill").waitFor();
@@ -131,4 +141,8 @@ test("a person asks, checks a citation, answers in the floating chat, edits a me
   await chat().getByText("Stopped", { exact: true }).waitFor();
   await button("Send").waitFor();
   await step("7-stopped");
-});
+
+  await button("Choose access mode").click();
+  await person.app.page.getByRole("menu").waitFor();
+  await step("8-access-menu");
+}, 120_000);

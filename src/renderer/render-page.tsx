@@ -1,6 +1,7 @@
 import { IpcProvider } from "@kyr/agent-ui/ipc-context.tsx";
 import { PlinthProvider } from "@kyr/agent-ui/plinth/plinth-provider.tsx";
 import { type ComponentType, StrictMode } from "react";
+import { UNSAFE_PortalProvider } from "react-aria/PortalProvider";
 import { createRoot } from "react-dom/client";
 import { ErrorBoundary } from "./error-boundary.tsx";
 import { initRendererSentry, reportRenderError } from "./renderer-sentry.ts";
@@ -15,15 +16,25 @@ export function renderPage(Page: ComponentType, { transparent }: { transparent: 
       Object.assign(style, { height: "100%", margin: "0", background: "transparent" });
     }
   }
+  const popups = createPopupRegion();
   createRoot(root).render(
     <StrictMode>
       <IpcProvider client={kyrIpc}>
         <ErrorBoundary onError={reportRenderError}>
           <PlinthProvider>
-            <Page />
+            <UNSAFE_PortalProvider getContainer={() => popups}>
+              <Page />
+            </UNSAFE_PortalProvider>
           </PlinthProvider>
         </ErrorBoundary>
       </IpcProvider>
     </StrictMode>,
   );
+}
+
+/** The landmark that holds menus, tooltips and dialogs, which are drawn outside the page's layout. */
+function createPopupRegion(): HTMLElement {
+  const region = document.createElement("section");
+  region.ariaLabel = "Menus and dialogs";
+  return document.body.appendChild(region);
 }

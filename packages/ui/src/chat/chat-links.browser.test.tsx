@@ -105,6 +105,23 @@ test("the card follows the keyboard's focus, and repeats a label that is cut sho
   expect(card.query()).toBeNull();
 });
 
+test("the keys of a focused mark scroll its card to the end of a long passage, and close it", async () => {
+  const passage = { text: "Either party may give notice. ".repeat(40) };
+  const chat = await renderAnswer(CITED, {
+    resolveGrounding: async () => [{ ...found({ p: 0.9 }), passage }],
+  });
+  await chat.field.hover();
+  await userEvent.keyboard("{Tab}{Tab}");
+  const quote = await card.getByText(passage.text.trim()).findElement();
+  await userEvent.keyboard("{ArrowDown}");
+  expect(quote.scrollTop).toBe(40);
+  await userEvent.keyboard("{PageDown>5/}");
+  expect(quote.scrollTop + quote.clientHeight).toBeCloseTo(quote.scrollHeight, -1);
+  await userEvent.keyboard("{Escape}");
+  await expect.element(card).not.toBeInTheDocument();
+  await expect.element(mark).toHaveFocus();
+});
+
 test("a citation of a missing document can't be clicked", async () => {
   await renderAnswer(`${CITED} [Lease](My Lease.pdf)`, {
     checkPath: async () => ({ exists: false }),
@@ -148,9 +165,9 @@ test("markup, script links and images in an answer stay text", async () => {
   expect(prose.textContent).toMatch(/<script>.*one two three.*A chart.*bad/s);
 });
 
-test("tables, code and task lists are accessible", async () => {
+test("tables, code, task lists and file chips are accessible", async () => {
   await renderAnswer(
-    `- [x] Signed[^1]\n\n| A |\n|-|\n| ${"x".repeat(300)} |\n\n    ${"y".repeat(300)}\n\n[^1]: Today`,
+    `- [x] Signed [the contract](deed.docx)[^1]\n\n| A |\n|-|\n| ${"x".repeat(300)} |\n\n    ${"y".repeat(300)}\n\n[^1]: Today`,
   );
   expect(await accessibilityViolations()).toEqual([]);
 });

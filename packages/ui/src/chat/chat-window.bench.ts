@@ -31,7 +31,7 @@ await compare({
 await compare({
   name: "a paragraph of 3,000 citations against one of 750",
   // Linear growth would give 4, quadratic 16.
-  limit: 8,
+  limit: 6,
   subject: () => run(subject, "showCitations", 3000),
   baseline: () => run(baseline, "showCitations", 750),
 });

@@ -1,8 +1,8 @@
 import type { AssistantMessage } from "@earendil-works/pi-ai";
 import type { CreditRefusalReport } from "@kyr/agent-protocol/live-document.ts";
 
-/** How the model library reports an answer that is no success. */
-const HTTP_ERROR = /^.* API error \((\d{3})\): (.*)$/s;
+/** How the model library reports an answer that is no success. Some providers give the bare status. */
+const HTTP_ERROR = /^(?:.* API error \()?(\d{3})\)?: (.*)$/s;
 
 /** What the provider has to say to the person, without the wrapping that programs need. */
 export function readableError(errorMessage: string): string {

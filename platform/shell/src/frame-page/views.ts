@@ -44,7 +44,12 @@ export function createViews(content: HTMLElement, onFocusGiven: (id: number) => 
   };
 
   function stack(): void {
-    for (const [index, id] of order.entries()) elementOf(id).style.zIndex = String(index);
+    for (const [index, id] of order.entries()) {
+      const { style } = elementOf(id);
+      style.zIndex = String(index);
+      // Tab leads from the window's page to the highest view, not through all that it covers.
+      style.setProperty("reading-order", String(index === 0 ? 0 : order.length - index));
+    }
   }
 
   function focused(): HTMLIFrameElement | undefined {

@@ -40,7 +40,7 @@ button, input { font: inherit; color: inherit; }
 .window-buttons button:last-child:hover { background: #d93025; color: #fff; }
 .corner { position: fixed; right: 0; bottom: 0; width: 14px; height: 14px; cursor: nwse-resize; z-index: 1; }
 
-#content { position: relative; flex: 1; overflow: hidden; isolation: isolate; }
+#content { position: relative; flex: 1; overflow: hidden; isolation: isolate; reading-flow: source-order; }
 #content iframe {
   --width: 0px; --height: 0px; --zoom: 1;
   position: absolute; left: 0; top: 0; width: calc(var(--width) / var(--zoom)); height: calc(var(--height) / var(--zoom));

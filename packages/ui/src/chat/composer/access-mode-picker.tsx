@@ -9,6 +9,7 @@ import { CheckmarkIcon } from "@kyr/icons/icons-12.tsx";
 import { useEffect, useRef, useState } from "react";
 import { Glyph } from "../../components/glyph.tsx";
 import { useCoverViewers } from "../../lib/covering-dialogs.ts";
+import { TOAST_CLEARANCE_ATTRIBUTE } from "../../toasts/toast-clearance.ts";
 import { optionSurface, PickerChevron, ToolbarButton } from "./toolbar-button.tsx";
 
 /** What the access-mode picker shows. It keeps no mode of its own. */
@@ -45,7 +46,12 @@ const MODES_WITH_NOTE = [{ id: "modes", title: NEXT_TURN_NOTE, children: MODES }
 const WARNING_TONE = "text-orange-700 dark:text-orange-300";
 
 const MENU_LOOK =
-  "w-80 rounded-lg p-1 *:my-0 *:py-0 [&_header>*]:px-2 [&_header>*]:py-1.5 [&_header>*]:font-normal [&_header>*]:text-[11px] [&_header>*]:text-muted-foreground";
+  "rounded-lg p-1 *:my-0 *:py-0 [&_header>*]:px-2 [&_header>*]:py-1.5 [&_header>*]:font-normal [&_header>*]:text-[11px] [&_header>*]:text-muted-foreground";
+
+const MENU_WIDTH_PX = 320;
+/** For a chat of the least width at the window's edge. */
+const NARROW_MENU_WIDTH_PX = 256;
+const WINDOW_MARGIN_PX = 12;
 
 /** Shows and changes how much the agent may do. Full access has to be confirmed first. */
 export function AccessModePicker({
@@ -57,6 +63,7 @@ export function AccessModePicker({
 }: AccessModePickerProps) {
   const [confirming, setConfirming] = useState(false);
   const [pending, setPending] = useState(false);
+  const [fit, setFit] = useState({ isNarrow: false, shift: 0 });
   const rootRef = useRef<HTMLDivElement>(null);
   const isFocusOwed = useRef(false);
   const isDisabled = disabled || pending;
@@ -97,19 +104,21 @@ export function AccessModePicker({
         items={applyNextTurn ? MODES_WITH_NOTE : MODES}
         placement={align === "right" ? "top end" : "top start"}
         offset={4}
+        crossOffset={align === "right" ? 0 : fit.shift}
+        onOpenChange={(isOpen) => isOpen && setFit(menuFit(rootRef.current!))}
         selectionMode="single"
         selectedKeys={[mode]}
         disallowEmptySelection
         onAction={choose}
         isDisabled={isDisabled}
-        contentClassName={MENU_LOOK}
+        contentClassName={`${MENU_LOOK} ${fit.isNarrow ? "w-64" : "w-80"}`}
         renderOption={renderMode}
         renderTrigger={({ buttonProps: { className: _, ...buttonProps }, ref }) => (
           <Tooltip text={label}>
             <ToolbarButton
               {...buttonProps}
               ref={ref}
-              aria-label={`Choose access mode: ${label}`}
+              spokenText="Choose access mode"
               tone={isFull ? WARNING_TONE : undefined}
             >
               <ShieldGlyph />
@@ -129,6 +138,15 @@ export function AccessModePicker({
       )}
     </div>
   );
+}
+
+/** The menu ends with the composer, because a document's view beside it is drawn above the page. */
+function menuFit(trigger: Element): { isNarrow: boolean; shift: number } {
+  const composer = trigger.closest(`[${TOAST_CLEARANCE_ATTRIBUTE}]`);
+  const right = composer?.getBoundingClientRect().right ?? innerWidth;
+  const isNarrow = right < MENU_WIDTH_PX + WINDOW_MARGIN_PX;
+  const width = isNarrow ? NARROW_MENU_WIDTH_PX : MENU_WIDTH_PX;
+  return { isNarrow, shift: Math.min(0, right - width - trigger.getBoundingClientRect().left) };
 }
 
 function renderMode({ id, label, description }: ListItem, state: ListOptionState) {
@@ -176,6 +194,8 @@ function FullAccessConfirmation(props: FullAccessConfirmationProps) {
           icon={WarningShield}
           showCloseButton={false}
           message={<FullAccessWarning applyNextTurn={applyNextTurn} />}
+          // The floating chat is lower than the dialog, which then scrolls under its buttons.
+          buttonsClassName="sticky -bottom-2 bg-card"
           cancelLabel="Cancel"
           onCancel={onCancel}
           autoFocusButton="cancel"

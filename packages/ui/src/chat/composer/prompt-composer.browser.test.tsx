@@ -76,13 +76,10 @@ test("attachments and the working folder can be changed", async () => {
   expect(onRemove).toHaveBeenCalledWith(1);
   await expect.element(field).toHaveFocus();
   const tab = button("Working in /home/me/Leases/. Change folder");
-  await expect.element(tab).toHaveTextContent("Working inLeases");
+  await expect.element(tab.getByText("Leases", { exact: true })).toBeVisible();
   await tab.click();
   expect(onBrowse).toHaveBeenCalledOnce();
-  // The tab's name holds the whole path, where its text shows only the last segment.
-  expect(await accessibilityViolations()).toEqual([
-    expect.stringMatching(/^label-content-name-mismatch: .*Working in/),
-  ]);
+  expect(await accessibilityViolations()).toEqual([]);
 });
 
 test("the add menu never opens with nothing to choose", async () => {
@@ -165,7 +162,7 @@ test("the model picker works by keyboard, and Escape closes it without a choice"
 });
 
 async function chooseMode(name: RegExp) {
-  await button(/^Choose access mode/).click();
+  await button("Choose access mode").click();
   await page.getByRole("menuitemradio", { name }).click();
 }
 
@@ -180,7 +177,7 @@ test("full access is applied only once it is confirmed, and a failure can be tri
   await expect.element(button("Cancel")).toHaveFocus();
   await expect.poll(accessibilityViolations).toEqual([]);
   await userEvent.keyboard("{Escape}");
-  await expect.element(button(/^Choose access mode/)).toHaveFocus();
+  await expect.element(button("Choose access mode")).toHaveFocus();
   expect(onChange).not.toHaveBeenCalled();
 
   await chooseMode(/^Full access/);
@@ -195,9 +192,25 @@ test("full access is applied only once it is confirmed, and a failure can be tri
   await button("Cancel").click();
   await expect.element(confirmation).toBeVisible();
   change.resolve();
-  await expect.element(button(/^Choose access mode/)).toHaveFocus();
+  await expect.element(button("Choose access mode")).toHaveFocus();
   expect(onChange.mock.calls).toEqual([["full-access"], ["full-access"]]);
 });
+
+test.each([0, 288])(
+  "a narrow composer at %i px keeps the menu from the pane beside it",
+  async (left) => {
+    await page.viewport(900, 600);
+    await renderScreen(
+      <div style={{ position: "fixed", bottom: 0, left: left + 16, width: 248 }}>
+        {composer({ onOpenMcpServers: vi.fn(), access: { mode: "sandboxed", onChange: vi.fn() } })}
+      </div>,
+    );
+    await button("Choose access mode").click();
+    const menu = await page.getByRole("menu").findElement();
+    await expect.poll(() => menu.getBoundingClientRect().right).toBeLessThanOrEqual(left + 280);
+    expect(menu.getBoundingClientRect().left).toBeGreaterThanOrEqual(0);
+  },
+);
 
 test("going back to the sandbox needs no confirmation", async () => {
   const onChange = vi.fn();
@@ -208,6 +221,6 @@ test("going back to the sandbox needs no confirmation", async () => {
   await expect.element(page.getByRole("menuitemradio", { name: /^Full/ })).toHaveFocus();
   expect(await accessibilityViolations()).toEqual([]);
   await userEvent.keyboard("{ArrowUp}{Enter}");
-  await expect.element(button(/^Choose access mode/)).toHaveFocus();
+  await expect.element(button("Choose access mode")).toHaveFocus();
   expect(onChange.mock.calls).toEqual([["sandboxed"]]);
 });

@@ -6,19 +6,37 @@ import type { ReactNode } from "react";
 interface ToolbarButtonProps extends Omit<ActionButtonProps, "label" | "className"> {
   /** Classes that colour the text; muted by default. */
   readonly tone?: string;
+  /** What screen readers say in place of the children. */
+  readonly spokenText?: string;
   readonly children: ReactNode;
 }
 
 const MUTED = "text-muted-foreground hover:text-foreground aria-expanded:text-foreground";
 
 /** A small, quiet button of the composer. */
-export function ToolbarButton({ tone = MUTED, children, ...props }: ToolbarButtonProps) {
+export function ToolbarButton({
+  tone = MUTED,
+  spokenText,
+  children,
+  ...props
+}: ToolbarButtonProps) {
   return (
     <ActionButton
       {...props}
       variant="ghost"
-      label={children}
-      className={`h-7 min-h-0 min-w-7 max-w-full gap-1.5 rounded-sm px-1.5 py-0 transition-colors enabled:hover:bg-foreground/5 disabled:opacity-50 aria-expanded:bg-foreground/5 ${tone}`}
+      label={
+        spokenText === undefined ? (
+          children
+        ) : (
+          <>
+            <span aria-hidden className="contents">
+              {children}
+            </span>
+            <span className="sr-only">{spokenText}</span>
+          </>
+        )
+      }
+      className={`relative h-7 min-h-0 min-w-7 max-w-full gap-1.5 rounded-sm px-1.5 py-0 transition-colors enabled:hover:bg-foreground/5 disabled:opacity-50 aria-expanded:bg-foreground/5 ${tone}`}
     />
   );
 }

@@ -22,7 +22,7 @@ export function WorkspaceChooser({ workspaceRoot, browsing, busy, onBrowse }: Co
   return (
     <div className="mx-3 flex max-w-[calc(100%-1.5rem)] self-start rounded-t-lg border border-b-0 bg-surface-medium p-0.5">
       <Tooltip text={workspaceRoot && `${workspaceRoot}. Click to choose a different folder.`}>
-        <ToolbarButton aria-label={name} isDisabled={browsing || busy} onPress={onBrowse}>
+        <ToolbarButton spokenText={name} isDisabled={browsing || busy} onPress={onBrowse}>
           <FolderIcon size={16} className="shrink-0" />
           {workspaceRoot ? (
             <>

@@ -1,4 +1,4 @@
-import { MIN_CLAIM_WORDS, type Prose, withoutLinks, wordCount } from "./claim-links.ts";
+import { hasClaimLength, type Prose, withoutLinks } from "./claim-links.ts";
 
 /** The longest claim in code units, before its Markdown is removed. */
 const MAX_CLAIM_CHARS = 600;
@@ -18,7 +18,7 @@ export function claimAt(markdown: string, offset: number | undefined): string | 
   const wanted = anchor - Math.floor(MAX_CLAIM_CHARS * 0.75);
   const from = Math.max(sentence.start, Math.min(wanted, sentence.end - MAX_CLAIM_CHARS));
   const claim = tidy(prose.text.slice(from, Math.min(sentence.end, from + MAX_CLAIM_CHARS)));
-  return wordCount(claim) < MIN_CLAIM_WORDS ? undefined : claim;
+  return hasClaimLength(claim) ? claim : undefined;
 }
 
 interface Span {

@@ -48,12 +48,14 @@ export function CitationMark(props: CitationMarkProps) {
   const resolution = useCitationGrounding(docPath, item.block, claim);
   if (presence === "missing") return <MissingMark {...props} />;
   if (namesALocation) return <PlaceMark {...props} resolution={resolution} />;
+  // Voice control finds a button by the words that it shows.
+  const pathHoldsLabel = docPath.toLowerCase().includes(label.toLowerCase());
   return (
     <FileChip
       path={docPath}
       label={label}
       title={chipTitle(label, docPath)}
-      name={`Open ${docPath}`}
+      name={pathHoldsLabel ? `Open ${docPath}` : `Open ${docPath}: ${label}`}
       link="true"
       onClick={() => onCitationClick({ pageIndex: item.pageIndex, rects: item.rects }, docPath)}
     />

@@ -4,7 +4,7 @@
  */
 
 /** Fewer words than this are no claim. */
-export const MIN_CLAIM_WORDS = 4;
+const MIN_CLAIM_WORDS = 4;
 
 /** The paragraph separator, at which the sentence segmenter always ends a sentence. */
 const BREAK = "\u2029";
@@ -109,16 +109,18 @@ function citesByCell(block: string): boolean {
   for (const cell of block.split("|")) {
     const label = LONE_LINK.exec(cell)?.[1];
     if (label !== undefined) hasWordedLink ||= !NUMERAL.test(label);
-    else if (wordCount(cell) >= MIN_CLAIM_WORDS) return false;
+    else if (hasClaimLength(cell)) return false;
   }
   return hasWordedLink;
 }
 
 const words = new Intl.Segmenter(undefined, { granularity: "word" });
 
-/** The number of words and numbers in a text of any script. */
-export function wordCount(text: string): number {
+/** Whether a text of any script has enough words and numbers to be a claim. */
+export function hasClaimLength(text: string): boolean {
   let count = 0;
-  for (const { isWordLike } of words.segment(text)) if (isWordLike) count++;
-  return count;
+  for (const { isWordLike } of words.segment(text)) {
+    if (isWordLike && ++count === MIN_CLAIM_WORDS) return true;
+  }
+  return false;
 }

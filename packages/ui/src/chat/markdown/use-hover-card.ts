@@ -1,9 +1,17 @@
-import { type FocusEvent, type PointerEvent, useEffect, useState } from "react";
+import { type FocusEvent, type KeyboardEvent, type PointerEvent, useEffect, useState } from "react";
 
 const CARD_OPEN_DELAY_MS = 140;
 const CARD_CLOSE_DELAY_MS = 200;
 const CARD_GAP_PX = 8;
 const CARD_MIN_HEIGHT_PX = 180;
+
+/** How far each key scrolls a card, in pixels. */
+const SCROLL_STEPS: Record<string, number> = {
+  ArrowUp: -40,
+  ArrowDown: 40,
+  PageUp: -120,
+  PageDown: 120,
+};
 
 /** The width of a hover card. */
 export const CARD_WIDTH_PX = 340;
@@ -37,6 +45,22 @@ export function cardPosition(
 function roomAround(anchor: Element) {
   const chat = anchor.closest("[data-chat-window]")?.getBoundingClientRect();
   return { innerWidth: Math.min(innerWidth, chat?.right ?? Infinity), innerHeight };
+}
+
+/**
+ * Scrolls a card's areas in reading order: the outer one to its end before the inner one. Returns
+ * false when all of the card is in view.
+ */
+function scrollCard(card: Element, distance: number): boolean {
+  const areas = [...card.querySelectorAll("[tabindex]")].filter(
+    ({ scrollHeight, clientHeight }) => scrollHeight > clientHeight,
+  );
+  for (const area of distance > 0 ? areas : areas.toReversed()) {
+    const before = area.scrollTop;
+    area.scrollTop += distance;
+    if (area.scrollTop !== before) break;
+  }
+  return areas.length > 0;
 }
 
 /** The props that a hover card's own element takes. */
@@ -113,6 +137,13 @@ function createHoverCard(place: (placement: CardPlacement | undefined) => void) 
       },
       onBlur(event: FocusEvent) {
         if (!isHovered && !isInCard(event.relatedTarget)) close();
+      },
+      // The card lies outside the tab order of the text, so its anchor takes the keys for it.
+      onKeyDown(event: KeyboardEvent) {
+        const distance = SCROLL_STEPS[event.key];
+        if (event.key === "Escape") close();
+        else if (distance && cardElement && scrollCard(cardElement, distance))
+          event.preventDefault();
       },
     },
     card: {
