@@ -16,6 +16,7 @@ import { installSdkHosts } from "./pages/sdk-hosts.ts";
 import { createPrivacyPreferences } from "./settings/privacy-preferences.ts";
 import { createSandboxPreferences } from "./settings/sandbox-preferences.ts";
 import { appMenuTemplate } from "./window/app-menu.ts";
+import { firstScreenDrawn } from "./window/first-screen.ts";
 import { createWindow } from "./window/main-window.ts";
 import { THUMBNAIL_SCHEME_PRIVILEGE } from "./window/thumbnail-page.ts";
 
@@ -87,8 +88,9 @@ async function start(): Promise<void> {
 
   const openMainWindow = () => {
     mainWindow = createWindow({ shell, files, transport, rendererUrl: appRendererUrl, env, fatal });
-    services.attachViewers(mainWindow);
-    services.chatOverlay.attach(mainWindow);
+    const drawn = firstScreenDrawn(mainWindow.page);
+    services.attachViewers(mainWindow, drawn);
+    services.chatOverlay.attach(mainWindow, drawn);
     services.followMainPage(mainWindow.page);
     mainWindow.on(
       "crashed",

@@ -6,8 +6,11 @@ import { freePort } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { launchApp } from "./testing/running-app.ts";
 
-/** True in the window's page once it has drawn something to press. */
-const IS_USABLE = `new Promise((resolve) => requestAnimationFrame(() => resolve(!!document.querySelector("#root aside button"))))`;
+/** Resolves in the window's page at the first frame that has the sidebar's buttons. */
+const IS_USABLE = `new Promise((resolve) => {
+  const look = () => document.querySelector("#root aside button") ? resolve(true) : requestAnimationFrame(look);
+  requestAnimationFrame(look);
+})`;
 
 const [userData, bareData, configHome] = [temporaryFolder(), temporaryFolder(), temporaryFolder()];
 

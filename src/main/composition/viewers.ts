@@ -63,8 +63,8 @@ export function composeViewers(services: Services) {
     },
 
     /** Gives a new window its views. A reloaded main page no longer knows what they show. */
-    attachViewers(window: ShellWindow): void {
-      viewerPool.attach(window);
+    attachViewers(window: ShellWindow, drawn: Promise<void>): void {
+      viewerPool.attach(window, drawn);
       window.page.on("navigated", () => {
         viewerPool.reset().catch((error) => console.error("[viewer-view] release failed", error));
       });

@@ -3,13 +3,14 @@ import { expect, test, vi } from "vitest";
 import { createChatOverlayView } from "./chat-overlay-view.ts";
 
 const WINDOW = {} as ShellWindow;
+const DRAWN = Promise.resolve();
 const BOX = { x: 1, y: 2, width: 3, height: 4 };
 
 function recordedOverlay() {
   const page = {
     loadUrl: vi.fn(async () => {}),
     close: vi.fn(),
-    isDestroyed: () => false,
+    isDestroyed: vi.fn(() => false),
     zoomFactor: 1,
   };
   const view = { page, setBounds: vi.fn(), setVisible: vi.fn(), setBackgroundColor: vi.fn() };
@@ -20,10 +21,22 @@ function recordedOverlay() {
   return { overlay, view, page };
 }
 
+test("loads its page only once the window has drawn its own, and not in a closed window", async () => {
+  const [open, closed] = [recordedOverlay(), recordedOverlay()];
+  const drawn = Promise.withResolvers<void>();
+  for (const { overlay } of [open, closed]) overlay.attach(WINDOW, drawn.promise);
+  await DRAWN;
+  expect(open.page.loadUrl).not.toHaveBeenCalled();
+  closed.page.isDestroyed.mockReturnValue(true);
+  drawn.resolve();
+  await drawn.promise;
+  expect(open.page.loadUrl).toHaveBeenCalledWith("kyr-app://app/index.html?overlay=chat");
+  expect(closed.page.loadUrl).not.toHaveBeenCalled();
+});
+
 test("stays hidden until it is placed, and then takes the zoom of the window's page", () => {
   const { overlay, view, page } = recordedOverlay();
-  overlay.attach(WINDOW);
-  expect(page.loadUrl).toHaveBeenCalledWith("kyr-app://app/index.html?overlay=chat");
+  overlay.attach(WINDOW, DRAWN);
   const card = { ...BOX, kind: "card" };
   overlay.place(card, 1.5);
   overlay.place(null);
@@ -34,12 +47,12 @@ test("stays hidden until it is placed, and then takes the zoom of the window's p
 
 test("belongs to one window at a time", () => {
   const { overlay, page } = recordedOverlay();
-  overlay.attach(WINDOW);
-  expect(() => overlay.attach(WINDOW)).toThrow("the chat overlay view is already attached");
+  overlay.attach(WINDOW, DRAWN);
+  expect(() => overlay.attach(WINDOW, DRAWN)).toThrow("the chat overlay view is already attached");
   overlay.destroy();
   overlay.destroy();
   expect(page.close).toHaveBeenCalledOnce();
   expect(() => overlay.place(BOX)).toThrow("the chat overlay view is not attached to a window");
-  overlay.attach(WINDOW);
-  expect(page.loadUrl).toHaveBeenCalledTimes(2);
+  overlay.attach(WINDOW, DRAWN);
+  expect(() => overlay.place(BOX)).not.toThrow();
 });

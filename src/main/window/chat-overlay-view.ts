@@ -3,8 +3,8 @@ import { withRejectionOrigin } from "../diagnostics/rejection-origin.ts";
 
 /** The transparent view in which the selected job's chat floats over the documents. */
 export interface ChatOverlayView {
-  /** Creates the view in a new window, hidden. */
-  attach(window: ShellWindow): void;
+  /** Creates the view in a new window, hidden. Its page loads when the window's first screen is `drawn`. */
+  attach(window: ShellWindow, drawn: Promise<void>): void;
   /** Shows the view at these window pixels with the zoom of the window's page, or hides it with null. */
   place(bounds: Rectangle | null, zoomFactor?: number): void;
   /** Closes the view, after which another can be attached. */
@@ -21,14 +21,16 @@ interface ChatOverlayParts {
 export function createChatOverlayView(parts: ChatOverlayParts): ChatOverlayView {
   let view: EmbeddedView | undefined;
   return {
-    attach(window) {
+    attach(window, drawn) {
       if (view) throw new Error("the chat overlay view is already attached");
       view = parts.createView(window);
       view.setBackgroundColor("#00000000");
       view.setVisible(false);
       const url = new URL(parts.rendererUrl());
       url.searchParams.set("overlay", "chat");
-      void withRejectionOrigin(view.page.loadUrl(url.href), "chat-overlay.loadURL");
+      const { page } = view;
+      const load = () => (page.isDestroyed() ? undefined : page.loadUrl(url.href));
+      void withRejectionOrigin(drawn.then(load), "chat-overlay.loadURL");
     },
 
     place(bounds, zoomFactor = 1) {

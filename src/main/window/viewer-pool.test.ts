@@ -31,6 +31,19 @@ describe("slots", () => {
     expect(views.map(({ closed }) => closed)).toEqual([true, true, false]);
   });
 
+  test("in a starting window the first loads after the first screen, or when it is used", async () => {
+    const { pool, views, window } = recordedPool();
+    const drawn = Promise.resolve();
+    pool.attach(window, drawn);
+    expect(views).toHaveLength(1);
+    await drawn;
+    expect(views).toHaveLength(2);
+    pool.attach(window, drawn);
+    pool.setBounds(0, BOX);
+    await drawn;
+    expect(views.map(({ closed }) => closed)).toEqual([true, true, false]);
+  });
+
   test("without a window nothing mounts", async () => {
     const { pool, open } = recordedPool();
     pool.dispose();

@@ -46,11 +46,15 @@ export class ViewerPool {
     return this.#slots.find((slot) => slot.source.owns(peer));
   }
 
-  /** Moves into the window, where the first slot loads its page at once. */
-  attach(window: ShellWindow): void {
+  /**
+   * Moves into the window, where the first slot loads its page ahead of its first use: at once, or
+   * in a window that is still starting, when its first screen is `drawn`.
+   */
+  attach(window: ShellWindow, drawn?: Promise<void>): void {
     this.dispose();
     this.#window = window;
-    this.#attachOnDemand(0);
+    if (drawn) void drawn.then(() => this.#attachOnDemand(0));
+    else this.#attachOnDemand(0);
   }
 
   /** In window pixels; null hides the slot. */
