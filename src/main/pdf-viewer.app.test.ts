@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { enumeratePdfRevisions } from "@kyr/docbundle/pdf-revisions.ts";
+import { indexPdf } from "@kyr/harness-program/documents/block-index.ts";
 import type { Fault } from "@kyr/local-services/server/faults.ts";
 import {
   addForm,
@@ -160,4 +161,23 @@ test.each<[string, () => Promise<Uint8Array>, (person: Person) => void]>([
   await person.startJob(call("open_document", {}));
   await person.app.page.getByText(sentence).first().waitFor();
   await person.look(`pdf-failure-${sentence.length}`);
+});
+
+test("a citation is still resolved and graded after a highlight was saved", async () => {
+  const original = await leasePdf(2);
+  const { person, expectVersions } = await sitDownWith(original);
+  const { elements } = await indexPdf(original);
+  const { id, text } = elements.findLast((block) => block.text.includes("deposit"))!;
+  // The model cites what it read before it changed the file, so the stored blocks are out of date.
+  await person.startJob(
+    [
+      call("read", { from: 2 }),
+      call("annotate_pdf", { highlights: [{ page: 2, quote: "paid back" }] }),
+      `say “${text}” [1](lease.pdf#page=2&block=${id.slice(0, 8)})`,
+    ].join("\n"),
+  );
+  await expectVersions(1);
+  await person.citation("lease.pdf · p.2 — supported").click();
+  const viewer = await pdfViewer(person);
+  await viewer.locator('.page[data-page-number="2"] [data-kyr-citation-mark="active"]').waitFor();
 });

@@ -22,6 +22,7 @@ import { PdfAccess } from "./app/pdf-access.ts";
 import type { Questions } from "./app/questions.ts";
 import { wordEditors } from "./app/word-editors.ts";
 import { DocumentLibrary } from "./documents/library.ts";
+import { writeAtRealPath } from "./documents/real-path-write.ts";
 import { TaskFiles } from "./documents/task-files.ts";
 import { creditRefusalOf } from "./model/provider-errors.ts";
 import { askTool } from "./tools/ask-tool.ts";
@@ -58,6 +59,7 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
   const openDocuments = new OpenDocuments(host);
   const authoring = createEngine({
     runtimeDir: environment[LIVE_DOC_RUNTIME_ENV],
+    writeFile: writeAtRealPath,
     ...wordEditors(host, openDocuments),
   });
   const library = new DocumentLibrary({
@@ -99,7 +101,9 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
       instructionsFile: paths.config.agentsFile,
     });
   return {
-    close: () => library.close().finally(authoring.close),
+    async close() {
+      await Promise.all([library.close().finally(authoring.close), mcpServers.close()]);
+    },
     async equip() {
       const [systemPrompt, mcpTools] = await Promise.all([prompt(), mcpServers.tools()]);
       return { systemPrompt, tools: [...tools, ...mcpTools] };
@@ -125,6 +129,16 @@ function logFailure(error: unknown): void {
 /** Places of a home that are not hidden, though programs are started from there or keep their settings. */
 const PROGRAM_PLACES = ["Library/Application Support", "Library/LaunchAgents"];
 
+/** Where Linux keeps browser profiles, mail and passwords. The app's own list lacks them. */
+const LINUX_SECRET_PLACES = [
+  ".mozilla",
+  ".config/chromium",
+  ".config/google-chrome",
+  ".thunderbird",
+  ".local/share/keyrings",
+  ".pgpass",
+];
+
 function taskFiles({ jobId, folder, paths, environment }: Workplace, isUnconfined: boolean) {
   const hasLinksOnly = isFilesModeWorkdir(folder, paths.state.addedFilesDir);
   const isManaged = dirname(resolve(folder)) === resolve(paths.state.jobWorkspacesDir);
@@ -141,8 +155,9 @@ function taskFiles({ jobId, folder, paths, environment }: Workplace, isUnconfine
     deniedReads: deniedReadPaths({
       home,
       secretsDir: paths.config.secretsDir,
-      // The sign-ins to all cloud servers, and the accounts of the one on this machine.
       alsoDenyReadOutside: realPaths([
+        ...LINUX_SECRET_PLACES.map((place) => join(home, place)),
+        // The sign-ins to all cloud servers, and the accounts of the one on this machine.
         credentials,
         dirname(defaultTavriCredentialsPath(environment, home)),
         join(dataHome, "tessary", "local-services"),

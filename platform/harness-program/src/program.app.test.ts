@@ -123,6 +123,12 @@ test("settings and sign-ins are closed to a task whose folder holds them, also n
   const { app, child } = await startTask(home, home, { environment });
   await app.ask('call write {"path":"notes.md","content":"Hi"}');
   const secrets = [
+    ".mozilla/firefox/logins.json",
+    ".config/chromium/Default/Cookies",
+    ".config/google-chrome/Default/Cookies",
+    ".thunderbird/profiles.ini",
+    ".local/share/keyrings/login.keyring",
+    ".pgpass",
     "credentials.json",
     "settings/tessary/credentials-1.json",
     "data/tessary/local-services/state.json",

@@ -47,6 +47,9 @@ import {
 } from "./revision-decision.ts";
 import { listRevisions, revisionsByBlock } from "./revisions.ts";
 
+/** Replaces a file whole. Throws unless it has this SHA-256 or, for null, does not exist. */
+export type FileWriter = (path: string, bytes: Uint8Array, digest: string | null) => void;
+
 /** The way to the editor in which the person has the document open. */
 export interface EditorRoute {
   /** Runs a transaction script there. `author` is the label for its edits. */
@@ -61,6 +64,7 @@ export interface DocumentOrigin {
   editor?: EditorRoute;
   /** Of the file when it was opened or last saved; null when it did not exist. */
   diskDigest?: string | null;
+  writeFile?: FileWriter | undefined;
   /** It was created and has no file yet. */
   unsaved?: boolean;
 }
@@ -374,7 +378,9 @@ export class AuthoringDocument {
     this.#changed = false;
     try {
       const bytes = await this.export(format);
-      await writeAtomically(path, bytes, assertUnchanged);
+      const { writeFile } = this.#origin;
+      if (writeFile) writeFile(path, bytes, diskDigest);
+      else await writeAtomically(path, bytes, assertUnchanged);
       this.#origin = { ...this.#origin, diskDigest: sha256Hex(bytes) };
     } catch (error) {
       this.#changed = true;

@@ -2,7 +2,7 @@
 import { lstat, readFile } from "node:fs/promises";
 import { sha256Hex } from "@kyr/docbundle/renditions.ts";
 import { unlessMissing } from "@kyr/node-kit/files.ts";
-import { AuthoringDocument, type EditorRoute } from "./document.ts";
+import { AuthoringDocument, type EditorRoute, type FileWriter } from "./document.ts";
 import type { EngineOptions, EngineSystem } from "./engine-contract.ts";
 import { openDocument, saveFormatFor } from "./formats.ts";
 import { loadRealCreateSystem } from "./runtime.ts";
@@ -33,6 +33,8 @@ interface SystemOptions {
 export interface AuthoringOptions extends SystemOptions {
   host?: LiveDocumentHost;
   canonicalise?: (path: string) => Promise<string>;
+  /** Replaces the way in which a saved document is put on disk. */
+  writeFile?: FileWriter;
 }
 
 /** How to open a source. */
@@ -90,7 +92,7 @@ class AuthoringSystem {
 
 /** Creates the surface. The engine itself is loaded when the first document needs it. */
 export function createEngine(options: AuthoringOptions = {}): AuthoringEngine {
-  const { host, canonicalise } = options;
+  const { host, canonicalise, writeFile } = options;
   const system = new AuthoringSystem(options);
 
   async function editorFor(path: string, fileName: string): Promise<EditorRoute | undefined> {
@@ -113,7 +115,7 @@ export function createEngine(options: AuthoringOptions = {}): AuthoringEngine {
   async function openBytes(bytes: Uint8Array, fileName: string, path?: string) {
     const source = openDocument({ fileName, bytes });
     const doc = await (await system.getSystem()).import(bytes, { fileName });
-    const origin = path === undefined ? {} : { path, diskDigest: sha256Hex(bytes) };
+    const origin = path === undefined ? {} : { path, diskDigest: sha256Hex(bytes), writeFile };
     return AuthoringDocument.open(doc, source, origin);
   }
 
@@ -135,7 +137,7 @@ export function createEngine(options: AuthoringOptions = {}): AuthoringEngine {
       );
     }
     const blank = await (await system.getSystem()).createDocumentFromPlaintext("");
-    const origin = { path: target, diskDigest: null, unsaved: true };
+    const origin = { path: target, diskDigest: null, unsaved: true, writeFile };
     const document = AuthoringDocument.open(blank, { fileName: lastPartOf(target) }, origin);
     if (markdown.trim() === "") return document;
     await document.insertBlocks(markdown, { at: "start" });

@@ -3,9 +3,10 @@ import { isAbsolute } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { LiveDocumentRecord } from "@kyr/agent-protocol/live-document.ts";
 import type { JsonValue } from "@kyr/agent-protocol/wire.ts";
-import { readForUpdate } from "@kyr/node-kit/atomic-write.ts";
+import { sha256Hex } from "@kyr/docbundle/renditions.ts";
 import type { ScriptOperations } from "@kyr/pagewell-viewer/edits/script-operations.ts";
 import { type PdfCall, withPdfEditor } from "../documents/pdf-editor-thread.ts";
+import { writeAtRealPath } from "../documents/real-path-write.ts";
 import type { FoundFile } from "../documents/task-files.ts";
 import { HostUnreachableError, type LiveHost } from "./live-host.ts";
 import type { OpenDocuments } from "./open-documents.ts";
@@ -92,10 +93,11 @@ export class PdfAccess {
 }
 
 async function changeOnDisk<T>(file: FoundFile, signal: AbortSignal, work: PdfWork<T>) {
-  const existing = await readForUpdate(file.path);
-  const { result, edited } = await edit(existing.bytes, signal, work);
-  if (await existing.replace(edited)) return { result };
-  throw new Error(`${file.name} was changed just now, so nothing was written. Try again.`);
+  const bytes = await readFile(file.path);
+  const digest = sha256Hex(bytes);
+  const { result, edited } = await edit(bytes, signal, work);
+  writeAtRealPath(file.path, edited, digest);
+  return { result };
 }
 
 function edit<T>(bytes: Uint8Array, signal: AbortSignal, work: PdfWork<T>) {

@@ -10,7 +10,7 @@ import { longPdf, paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { blockId } from "./block-index.ts";
-import { DocumentLibrary, paragraphsOf, readingOf } from "./library.ts";
+import { DocumentLibrary, documentsAmong, paragraphsOf, readingOf } from "./library.ts";
 
 const NOTICE = "Either party may end this lease with ninety days' notice in writing.";
 
@@ -139,6 +139,19 @@ test.each([
 ])("says why a document can't be read: %s", async (_, content, reason) => {
   const { path, open } = await folderWith("x.pdf", content);
   await expect(open().read({ path })).rejects.toThrow(reason);
+});
+
+test("among too many documents, PDFs, Word files and notes come before source code", async () => {
+  const code = Array.from({ length: 10_500 }, (_, index) => `app/${index}.js`);
+  const files = [...code, "notes.md", "z.pdf", "z.docx"].map((name) => ({ name, path: name }));
+  const { found, unread } = await documentsAmong(
+    Readable.from(files),
+    new AbortController().signal,
+  );
+  expect(found).toHaveLength(10_000);
+  const names = found.slice(0, 4).map(({ file }) => file.name);
+  expect(names).toEqual(["z.pdf", "z.docx", "notes.md", "app/0.js"]);
+  expect(unread).toMatchObject([{ reason: expect.stringContaining("more than 10000 documents") }]);
 });
 
 test("text is cited by the lines of its paragraphs", () => {

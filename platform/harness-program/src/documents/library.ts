@@ -24,8 +24,12 @@ export interface Passage {
   target: (name: string) => string;
 }
 
-export interface ReadDocument {
-  pageCount: number;
+/** What is known of a document's pages. */
+type Pages = Omit<BlockIndex, "elements">;
+
+const ONE_PAGE: Pages = { pageCount: 1, pagesWithoutText: [], outline: [] };
+
+export interface ReadDocument extends Pages {
   /** How much text it has, in characters. */
   length: number;
   passages: readonly Passage[];
@@ -62,10 +66,12 @@ export function readingOf(name: string): Reading {
 export const UNSUPPORTED = "documents of this kind are not supported";
 
 const MAX_DOCUMENTS = 10_000;
+/** How many files of a folder are looked at to choose them. */
+const MAX_FILES = 200_000;
 /** How much text is held at once, in characters; each takes some 12 to 20 bytes of memory. */
 const MAX_TEXT_LENGTH = 50_000_000;
-/** Larger text files are data, not something to read. */
-const MAX_TEXT_BYTES = 5_000_000;
+/** Larger text files are data, not something to read or edit. */
+export const MAX_TEXT_BYTES = 5_000_000;
 
 /**
  * The text of documents by passage. A PDF or Word document is read once for all jobs: its blocks
@@ -100,17 +106,8 @@ export class DocumentLibrary {
 
   /** Reads every document that has text. */
   async readAll(files: AsyncIterable<FoundFile>, signal: AbortSignal): Promise<Shelf> {
-    const shelf: Shelf = { documents: [], unread: [] };
-    const found: { file: FoundFile; reading: Reading }[] = [];
-    for await (const file of files) {
-      signal.throwIfAborted();
-      const reading = readingOf(file.path);
-      if (["pdf", "word", "text"].includes(reading)) found.push({ file, reading });
-      if (reading === "unsupported") shelf.unread.push({ name: file.name, reason: UNSUPPORTED });
-      if (found.length < MAX_DOCUMENTS) continue;
-      shelf.unread.push(restOf(`there are more than ${MAX_DOCUMENTS} documents`));
-      break;
-    }
+    const { found, unread } = await documentsAmong(files, signal);
+    const shelf: Shelf = { documents: [], unread };
     const outcomes = await this.#readEach(found, signal);
     for (const [index, { file }] of found.entries()) {
       const outcome = outcomes[index];
@@ -124,7 +121,7 @@ export class DocumentLibrary {
 
   /** Gives each document in its place, or the reason why it can't be read; stops at too much text. */
   async #readEach(
-    found: readonly { file: FoundFile; reading: Reading }[],
+    found: readonly FoundDocument[],
     signal: AbortSignal,
   ): Promise<(ReadDocument | string)[]> {
     const preparation = new Preparation(this.#reportProgress);
@@ -202,14 +199,14 @@ export class DocumentLibrary {
 
   async #readAnew(path: string, size: number): Promise<ReadDocument> {
     const reading = readingOf(path);
-    if (reading === "word") return readDocument(1, await this.#word.read(path));
+    if (reading === "word") return readDocument(ONE_PAGE, await this.#word.read(path));
     return reading === "pdf" ? this.#readPdf(path) : readText(path, size);
   }
 
   async #readPdf(path: string): Promise<ReadDocument> {
     const rendition = await this.#bundles.readAs(path, ["irlite"], { mayRender: true });
     if (!rendition) throw new Error("it is no PDF file, whatever its name says");
-    const { pageCount, elements }: BlockIndex = JSON.parse(
+    const { elements, ...pages }: BlockIndex = JSON.parse(
       Buffer.from(rendition.bytes).toString("utf8"),
     );
     const ids = shortIds(elements.map((element) => element.id));
@@ -218,7 +215,7 @@ export class DocumentLibrary {
       pageIndex,
       target: (name: string) => blockTarget(name, pageIndex, ids[index]!),
     }));
-    return readDocument(pageCount, passages);
+    return readDocument(pages, passages);
   }
 }
 
@@ -228,6 +225,39 @@ interface KnownDocument {
   document: Promise<ReadDocument>;
   /** 0 until it has been read. */
   length: number;
+}
+
+interface FoundDocument {
+  file: FoundFile;
+  reading: Reading;
+}
+
+/** The files to read, in the order in which they get the room that there is, and those left out. */
+export async function documentsAmong(files: AsyncIterable<FoundFile>, signal: AbortSignal) {
+  const found: FoundDocument[] = [];
+  const unread: Shelf["unread"] = [];
+  let seen = 0;
+  for await (const file of files) {
+    signal.throwIfAborted();
+    if (++seen > MAX_FILES) break;
+    const reading = readingOf(file.path);
+    if (["pdf", "word", "text"].includes(reading)) found.push({ file, reading });
+    if (reading === "unsupported") unread.push({ name: file.name, reason: UNSUPPORTED });
+  }
+  if (seen > MAX_FILES) unread.push(restOf(`there are more than ${MAX_FILES} files`));
+  else if (found.length > MAX_DOCUMENTS) {
+    unread.push(restOf(`there are more than ${MAX_DOCUMENTS} documents`));
+  }
+  found.sort((a, b) => rankOf(a) - rankOf(b));
+  return { found: found.slice(0, MAX_DOCUMENTS), unread };
+}
+
+const PROSE = new Set(["md", "markdown", "txt", "text"]);
+
+/** PDFs and Word files come first, then notes, then source code and data. */
+function rankOf({ file, reading }: FoundDocument): number {
+  if (reading !== "text") return 0;
+  return PROSE.has(extensionOf(file.path)) ? 1 : 2;
 }
 
 function restOf(reason: string) {
@@ -248,7 +278,7 @@ function blockReader(readers: PdfReaders): RenditionProvider {
 async function readText(path: string, size: number): Promise<ReadDocument> {
   if (size > MAX_TEXT_BYTES) throw new Error("it is too large to be read as text");
   const pieces = await Array.fromAsync(textOf(bytesOf(path)));
-  return readDocument(1, paragraphsOf(pieces.join("")));
+  return readDocument(ONE_PAGE, paragraphsOf(pieces.join("")));
 }
 
 /**
@@ -275,10 +305,10 @@ export function paragraphsOf(text: string): Passage[] {
   return passages;
 }
 
-function readDocument(pageCount: number, passages: readonly Passage[]): ReadDocument {
+function readDocument(pages: Pages, passages: readonly Passage[]): ReadDocument {
   let words: WordIndex | undefined;
   return {
-    pageCount,
+    ...pages,
     length: passages.reduce((sum, { text }) => sum + text.length, 0),
     passages,
     get words() {

@@ -1,3 +1,5 @@
+import { readingsOf } from "./broken-words.ts";
+
 /**
  * Finds passages by the words of a question, in any language: rare words count more than common
  * ones, long passages no more than short ones, and related forms of a word ("terminate",
@@ -54,14 +56,16 @@ function addWord(index: WordIndex, word: string, passage: number): void {
   else index.wordsByStart.set(start, [word]);
 }
 
+/** The words of a text. One that is broken at the end of a line counts both in its parts and whole. */
 export function wordsOf(text: string): string[] {
-  const plain = text
-    // A word that was parted at the end of a line.
-    .replace(/(\p{L})-\s+(?=\p{Ll})/gu, "$1")
-    .normalize("NFKD")
-    .replace(/\p{M}/gu, "")
-    .normalize("NFC")
-    .toLowerCase();
+  const [, joined] = readingsOf(text);
+  const words = plainWordsOf(text);
+  if (!joined) return words;
+  return [...words, ...new Set(plainWordsOf(joined)).difference(new Set(words))];
+}
+
+function plainWordsOf(text: string): string[] {
+  const plain = text.normalize("NFKD").replace(/\p{M}/gu, "").normalize("NFC").toLowerCase();
   return (plain.match(WORD) ?? []).flatMap((word) => (UNSPACED.test(word) ? pairsOf(word) : word));
 }
 

@@ -1,4 +1,4 @@
-import { mkdirSync, realpathSync, symlinkSync, writeFileSync } from "node:fs";
+import { linkSync, mkdirSync, realpathSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
@@ -79,6 +79,18 @@ test("reads across the computer, but no secrets, whatever they are called", asyn
   expect(await namesIn(files)).toEqual(["a.md", "out.md", "sub/b.md"]);
   expect(await namesIn(files, "sub/b.md")).toEqual(["sub/b.md"]);
   expect(await namesIn(filesOf(folder, { root: folder }))).not.toContain("secret/key");
+});
+
+test("a hard link to a secret is closed too, and one to a document is not", async () => {
+  const folder = home();
+  linkSync(join(folder, "secret/key"), join(folder, "task/key.md"));
+  linkSync(join(folder, "other/c.md"), join(folder, "task/c.md"));
+  for (const place of ["secret", "sec*"]) {
+    const files = filesOf(folder, { deniedReads: [join(folder, place)] });
+    await expect(files.toRead("key.md")).rejects.toThrow("may hold secrets");
+    await expect(files.toWrite("key.md")).rejects.toThrow("may hold secrets");
+    expect(await namesIn(files)).toEqual(["a.md", "c.md", "out.md", "sub/b.md"]);
+  }
 });
 
 test("full access is full", async () => {

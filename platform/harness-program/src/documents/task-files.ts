@@ -1,4 +1,4 @@
-import { readdir, readlink, realpath, stat } from "node:fs/promises";
+import { access, constants, readdir, readlink, realpath, stat } from "node:fs/promises";
 import { join, relative, resolve, sep } from "node:path";
 import { isDocumentEntry } from "@kyr/harness/added-files.ts";
 import { isDeniedRead } from "@kyr/harness/sandbox/manifest.ts";
@@ -6,6 +6,7 @@ import { exists, isInside, unlessCode, unlessMissing } from "@kyr/node-kit/files
 import { AGENTS_SKILLS_REL } from "@kyr/runtime-contract/harness-paths.ts";
 import { createWorkdir } from "@kyr/runtime-contract/workdir.ts";
 import { documentOfTarget } from "./citation-target.ts";
+import { hardLinkTest } from "./hard-links.ts";
 
 export interface TaskFilesOptions {
   /** The job's folder. */
@@ -56,17 +57,19 @@ export class TaskFiles {
       if (await exists(this.root)) throw new Error(`There is no "${name}" here.`);
       throw new Error(`The folder of this task is gone: nothing is at ${this.root} any more.`);
     }
-    this.#refuseDenied(name, path);
+    await this.#refuseDenied(name, path);
+    const stats = await stat(path);
+    if (!stats.isFile() && !stats.isDirectory()) throw noRegularFile(name);
     return { path, name: await this.nameOf(path, reachedBy) };
   }
 
-  /** The real path at which to write a file, which may not exist yet. */
+  /** The real path at which to write a file, which may not exist yet; see `writeAtRealPath`. */
   async toWrite(name: string): Promise<FoundFile> {
     const reachedBy = await this.#locate(name);
     const path = await this.#realpathToWrite(reachedBy);
     const { isUnconfined, deniedWrites } = this.#options;
     if (!isUnconfined) {
-      this.#refuseDenied(name, path);
+      await this.#refuseDenied(name, path);
       if (deniedWrites.some((place) => isInside(path, place))) {
         throw new Error(`"${name}" can't be changed by a task.`);
       }
@@ -74,6 +77,7 @@ export class TaskFiles {
         await this.#refuseOutsideJob(name, path);
       }
     }
+    await refuseUnwritable(name, path);
     return { path, name: await this.nameOf(path, reachedBy) };
   }
 
@@ -90,7 +94,10 @@ export class TaskFiles {
     const isGuarded = this.#options.deniedReads.some((place) =>
       isInside(place.replace(/\*.*$/s, ""), start.path),
     );
-    yield* this.#walk(start, isGuarded);
+    const isHardLink = this.#hardLinkTest();
+    for await (const file of this.#walk(start, isGuarded)) {
+      if (!(await isHardLink(file.path))) yield file;
+    }
   }
 
   async *#walk(folder: FoundFile, isGuarded: boolean): AsyncGenerator<FoundFile> {
@@ -141,8 +148,13 @@ export class TaskFiles {
     return !isUnconfined && isDeniedRead(path, deniedReads);
   }
 
-  #refuseDenied(name: string, path: string): void {
-    if (this.#isDenied(path)) {
+  #hardLinkTest(): (path: string) => Promise<boolean> {
+    const { isUnconfined, deniedReads } = this.#options;
+    return hardLinkTest(isUnconfined ? [] : deniedReads);
+  }
+
+  async #refuseDenied(name: string, path: string): Promise<void> {
+    if (this.#isDenied(path) || (await this.#hardLinkTest()(path))) {
       throw new Error(`"${name}" is closed to this task, because that place may hold secrets.`);
     }
   }
@@ -185,6 +197,21 @@ export class TaskFiles {
  */
 function isHidden(path: string): boolean {
   return !path.startsWith(AGENTS_SKILLS_REL + sep) && !path.split(sep).every(isDocumentEntry);
+}
+
+/** Opening a named pipe or a device may never end. */
+function noRegularFile(name: string): Error {
+  return new Error(`"${name}" is no regular file.`);
+}
+
+/** A file is replaced by renaming another over it, which its own permissions would not prevent. */
+async function refuseUnwritable(name: string, path: string): Promise<void> {
+  const stats = await unlessMissing(stat(path));
+  if (!stats) return;
+  if (!stats.isFile()) throw noRegularFile(name);
+  const isRefused = (await unlessCode(access(path, constants.W_OK), "EACCES", "EROFS")) === null;
+  // The system refuses the administrator nothing.
+  if (isRefused || (stats.mode & 0o222) === 0) throw new Error(`"${name}" is read-only.`);
 }
 
 async function isBelow(realPath: string, folder: string): Promise<boolean> {

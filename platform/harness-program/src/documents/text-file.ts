@@ -38,21 +38,25 @@ function encodingOf(start: Uint8Array): string {
 
 /**
  * The lines from one to another, both counted from 1 and included, and how many there are in all.
- * Once there are `room` characters, further lines are only counted.
+ * The first `offset` characters of the first are skipped. Once there are `room` characters, further
+ * lines are only counted.
  */
 export async function linesOf(
   text: AsyncIterable<string>,
-  { from, to, room }: { from: number; to: number; room: number },
+  { from, to, offset, room }: Record<"from" | "to" | "offset" | "room", number>,
 ): Promise<{ lines: string[]; count: number }> {
   const lines: string[] = [];
   let number = 1;
   let left = room;
+  let toSkip = offset;
   let isEmpty = true;
   const add = (piece: string, start: number, end: number) => {
     if (number < from || number > to || left < 0) return;
-    const part = piece.slice(start, Math.min(end, start + room));
+    const skipped = number === from ? Math.min(toSkip, end - start) : 0;
+    toSkip -= skipped;
+    const part = piece.slice(start + skipped, Math.min(end, start + skipped + room));
     lines[number - from] = (lines[number - from] ?? "") + part;
-    left -= part.length;
+    left -= part.length + 1;
   };
   for await (const piece of text) {
     let start = 0;

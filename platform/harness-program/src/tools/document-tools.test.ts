@@ -1,6 +1,8 @@
+import { execFileSync } from "node:child_process";
 import { chmodSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { longPdf } from "@kyr/test-kit/sample-pdf.ts";
+import { PDFDocument, PDFString } from "@cantoo/pdf-lib";
+import { longPdf, paragraph, samplePdf, withScan } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { OpenDocuments } from "../app/open-documents.ts";
@@ -93,6 +95,7 @@ test.each([
   ["read", { path: "notes" }, "notes is no file. See what a folder holds with ls"],
   ["read", { path: "gone.md" }, 'There is no "gone.md" here'],
   ["read", { path: "notes/a.md", from: 9 }, "notes/a.md has 4 lines; there are none from 9"],
+  ["grep", { pattern: "deposit", from: 3 }, "There are 2 passages; there are none from 3"],
   ["grep", { pattern: "(" }, "Invalid regular expression"],
   ["grep", { pattern: "(?=a)b" }, "linear time"],
   ["write", { path: "plan.xlsx", content: "Hi" }, "would destroy it"],
@@ -163,6 +166,7 @@ test("a file is never written over unread", async () => {
 test("an edit changes nothing but its text", async () => {
   const { root, use } = toolsOn({
     "a.md": "\uFEFFone\r\ntwo\r\nthree\r\n",
+    "mixed.md": "a\nb\nc\r\nd\n",
     "latin.txt": Buffer.from("Stra\xDFe", "latin1"),
   });
   const path = join(root, "a.md");
@@ -170,11 +174,175 @@ test("an edit changes nothing but its text", async () => {
   await use("edit", { path: "a.md", oldText: "one\ntwo", newText: "1\n2 $& $1" });
   expect(readFileSync(path, "utf8")).toBe("\uFEFF1\r\n2 $& $1\r\nthree\r\n");
   expect(statSync(path).mode & 0o777).toBe(0o600);
-  await use("edit", { path: "a.md", oldText: "\n", newText: "", replaceAll: true });
-  expect(readFileSync(path, "utf8")).toBe("\uFEFF1\r2 $& $1\rthree\r");
+  await use("edit", { path: "a.md", oldText: "three", newText: "3\n4" });
+  await use("edit", { path: "a.md", oldText: "\n2 $& $1", newText: "" });
+  expect(readFileSync(path, "utf8")).toBe("\uFEFF1\r\n3\r\n4\r\n");
+  await use("edit", { path: "mixed.md", oldText: "c\nd", newText: "3\n4" });
+  await use("edit", { path: "mixed.md", oldText: "a", newText: "0\r\n1" });
+  expect(readFileSync(join(root, "mixed.md"), "utf8")).toBe("0\n1\nb\n3\r\n4\n");
 
   await expect(use("edit", { path: "latin.txt", oldText: "Stra", newText: "x" })).rejects.toThrow(
     "not in UTF-8",
   );
   expect(await use("write", { path: "new/b.md", content: "Hi" })).toBe("new/b.md is written.");
+});
+
+type Use = ReturnType<typeof toolsOn>["use"];
+
+/** Reads on as each result says. Returns the headings, and the texts of all lines. */
+async function readThrough(use: Use, path: string) {
+  const [headings, texts]: [string[], string[]] = [[], []];
+  for (let place: object | undefined = {}; place; ) {
+    const [heading = "", ...lines]: string[] = (await use("read", { path, ...place })).split("\n");
+    headings.push(heading);
+    texts.push(...lines.map((line) => line.slice(line.indexOf("\t") + 1)));
+    const [, from, offset = 0] =
+      /Read on from \w+ (\d+)(?: with offset (\d+))?/.exec(heading) ?? [];
+    place = from ? { from: Number(from), offset: Number(offset) } : undefined;
+  }
+  return { headings, texts };
+}
+
+test("a very long line is named as such, and all of it can be reached", async () => {
+  const line = Array.from({ length: 150_000 }, (_, index) => `${index}😀`).join("");
+  const { use } = toolsOn({ "a.txt": `first\n${line}\nlast\n` });
+  const { headings, texts } = await readThrough(use, "a.txt");
+  expect(headings[1]).toMatch(
+    /line 2 of 3\. The line is too long .* from line 2 with offset \d+\./,
+  );
+  expect(texts.join("") === `first${line}last`).toBe(true);
+  expect(texts.every((text) => text.isWellFormed())).toBe(true);
+});
+
+test("an overfull page is named as such, and all of it can be reached", async () => {
+  const rows = Array.from({ length: 400 }, (_, row) => `${row}. ${"entry ".repeat(30)}end.`);
+  const full = rows.map((text, row) => ({ text, x: 20, y: 20 + 2 * row, size: 1 }));
+  const { use } = toolsOn({ "a.pdf": await samplePdf([full, paragraph(100, "Next page.")]) });
+  const { headings, texts } = await readThrough(use, "a.pdf");
+  expect(headings[0]).toMatch(/^a\.pdf, page 1 of 2\. The page is too long to be shown at once/);
+  expect(texts).toEqual([...rows, "Next page."]);
+});
+
+test("the scanned pages among typed ones are named by reading and searching", async () => {
+  const pages = ["The rent is due.", "", "Received", "It is paid.", ""];
+  const typed = await samplePdf(pages.map((text) => paragraph(100, text)));
+  const { use } = toolsOn({ "a.pdf": await withScan(typed, [1, 2, 4]) });
+  expect(await use("read", { path: "a.pdf" })).toContain(
+    "Not read: pages 2-3, 5 (no text: scanned",
+  );
+  expect(await use("read", { path: "a.pdf", from: 2, to: 2 })).toContain("Not read: page 2 (");
+  expect(await use("read", { path: "a.pdf", from: 4, to: 4 })).not.toContain("Not read");
+  const unread = "Not searched: pages 2-3, 5 of a.pdf (no text: scanned or empty).";
+  expect(await use("search_documents", { query: "deposit" })).toContain(unread);
+  expect(await use("grep", { pattern: "rent" })).toContain(unread);
+});
+
+test("a long PDF offers its outline", async () => {
+  const pdf = await PDFDocument.load(await longPdf(40));
+  const bookmark = (title: string, page: number, more = {}) =>
+    pdf.context.register(
+      pdf.context.obj({
+        Title: PDFString.of(title),
+        Dest: [pdf.getPage(page - 1).ref, "Fit"],
+        ...more,
+      }),
+    );
+  const First = bookmark("Rent", 2, {
+    First: bookmark("Arrears", 5),
+    Next: bookmark("Notice", 31),
+  });
+  pdf.catalog.set(pdf.context.obj("Outlines"), pdf.context.register(pdf.context.obj({ First })));
+  const { use } = toolsOn({ "a.pdf": await pdf.save(), "plain.pdf": await longPdf(1) });
+  expect(await use("read", { path: "a.pdf" })).toMatch(/^.*Read with outline/);
+  expect(await use("read", { path: "a.pdf", outline: true })).toBe(
+    "a.pdf, outline of pages 1 to 40 of 40.\nRent (page 2)\n  Arrears (page 5)\nNotice (page 31)",
+  );
+  expect(await use("read", { path: "a.pdf", outline: true, from: 6 })).not.toContain("Rent");
+  expect(await use("read", { path: "plain.pdf", outline: true })).toContain("has no outline");
+});
+
+test.each([
+  ["search_documents", { query: "indemnification" }],
+  ["search_documents", { query: "well-known" }],
+  ["grep", { pattern: "full indemnification" }],
+  ["grep", { pattern: "well-known" }],
+])("%s %j finds a word that is broken at a line's end", async (name, args) => {
+  const lines = paragraph(
+    100,
+    "The tenant owes full indemni-",
+    "fication for all of the well-",
+    "known risks.",
+  );
+  expect(await toolsOn({ "a.pdf": await samplePdf([lines]) }).use(name, args)).toMatch(
+    /^1 passage/,
+  );
+});
+
+test("matches deep in a long passage are shown, each whole", async () => {
+  const filler = "İ lorem ipsum ".repeat(1000);
+  const quote = `"${"long ".repeat(500)}"`;
+  const { use } = toolsOn({
+    "a.txt": `${filler}Kestrel 1${filler}Kestrel 2 ${filler}${quote}${filler}`,
+  });
+  expect(await use("grep", { pattern: "kestrel \\d" })).toMatch(
+    /^2 passages.*\n.*\[13500 characters before\].*Kestrel 1.*more characters\]\n.*Kestrel 2/,
+  );
+  expect(await use("grep", { pattern: '"[^"]*"' })).toContain(quote);
+  expect(await use("search_documents", { query: "a kestrel" })).toContain("Kestrel 1");
+});
+
+test.each([
+  ["search_documents", { query: "deposit" }],
+  ["grep", { pattern: "deposit" }],
+])("%s counts the hits of each document, and can be continued", async (name, args) => {
+  const text = (count: number) => `The deposit ${"is due ".repeat(150)}\n\n`.repeat(count);
+  const { use } = toolsOn({ "a.md": text(70), "b.md": "Nothing.", "c.md": text(3) });
+  expect(await use(name, args)).toMatch(/\nPassages by document: a\.md \(70\), c\.md \(3\)\.$/);
+  const targets: string[] = [];
+  for (let from = 1; from; ) {
+    const result = await use(name, { ...args, from });
+    targets.push(...result.match(/^\S+(?=\t)/gm)!);
+    from = Number(/Search again with from (\d+)/.exec(result)?.[1]);
+  }
+  expect([targets.length, new Set(targets).size]).toEqual([73, 73]);
+});
+
+test("a file counts as known only when all of it was shown, at once or in parts", async () => {
+  const { use } = toolsOn({
+    "a.txt": "a line of a log\n".repeat(5000),
+    "b.txt": "x".repeat(50_000),
+  });
+  const write = (path: string) => use("write", { path, content: "New." });
+  for (const range of [{ to: 3 }, { from: 4990 }, {}]) {
+    await use("read", { path: "a.txt", ...range });
+    await expect(write("a.txt")).rejects.toThrow("text that you have not read");
+  }
+  await use("edit", { path: "a.txt", oldText: "log", newText: "list", replaceAll: true });
+  await expect(write("a.txt")).rejects.toThrow("text that you have not read");
+  await use("read", { path: "b.txt" });
+  await expect(write("b.txt")).rejects.toThrow("text that you have not read");
+  for (const path of ["a.txt", "b.txt"]) {
+    await readThrough(use, path);
+    expect(await write(path)).toBe(`${path} is written.`);
+  }
+});
+
+test.each([
+  ["edit", { path: "locked.md" }, '"locked.md" is read-only'],
+  ["write", { path: "locked.md" }, '"locked.md" is read-only'],
+  ["edit", { path: "pipe.md" }, '"pipe.md" is no regular file'],
+  ["write", { path: "pipe.md" }, '"pipe.md" is no regular file'],
+  ["read", { path: "pipe.md" }, '"pipe.md" is no regular file'],
+  ["edit", { path: "a.md", newText: "y".repeat(1e6), replaceAll: true }, "larger than 5 MB"],
+])("%s refuses, and changes nothing: case %#", async (name, args, message) => {
+  const contents = { "locked.md": "x", "a.md": "x".repeat(1000) };
+  const { root, use } = toolsOn(contents);
+  chmodSync(join(root, "locked.md"), 0o444);
+  execFileSync("mkfifo", [join(root, "pipe.md")]);
+  await use("read", { path: "locked.md" });
+  const change = { oldText: "x", newText: "y", content: "y" };
+  await expect(use(name, { ...change, ...args })).rejects.toThrow(message);
+  for (const [file, text] of Object.entries(contents)) {
+    expect(readFileSync(join(root, file), "utf8")).toBe(text);
+  }
 });

@@ -1,32 +1,48 @@
-import { createHash } from "node:crypto";
 import { sha256Hex } from "@kyr/docbundle/renditions.ts";
+import type { Place } from "./portion.ts";
+
+/** A stretch of a text file, up to but not including `end`. */
+interface Stretch {
+  start: Place;
+  end: Place;
+}
+
+const START: Place = { from: 1, offset: 0 };
+
+/** The place behind the last line of any file. */
+export const END: Place = { from: Number.MAX_SAFE_INTEGER, offset: 0 };
 
 /**
- * What the agent knows to stand in text files, so that it never writes over what somebody else has
- * written since it looked.
+ * What the agent knows to stand in text files, so that it never writes over text that it has not
+ * been shown, or that somebody else has written since.
  */
 export class KnownTexts {
-  readonly #hashes = new Map<string, string>();
+  readonly #files = new Map<string, { digest: string; shown: Stretch[] }>();
 
-  /** Passes a file's bytes on; once they have all been taken, the agent knows the file. */
-  async *watch(
-    path: string,
-    pieces: AsyncIterable<Uint8Array> | Iterable<Uint8Array>,
-  ): AsyncGenerator<Uint8Array> {
-    const hash = createHash("sha256");
-    for await (const piece of pieces) {
-      hash.update(piece);
-      yield piece;
-    }
-    this.#hashes.set(path, hash.digest("hex"));
+  /** The agent was shown this stretch of the content with this SHA-256. */
+  add(path: string, digest: string, stretch: Stretch): void {
+    const known = this.#files.get(path);
+    if (known?.digest === digest) known.shown.push(stretch);
+    else this.#files.set(path, { digest, shown: [stretch] });
   }
 
   /** The agent has written this. */
   set(path: string, content: string): void {
-    this.#hashes.set(path, sha256Hex(content));
+    this.add(path, sha256Hex(content), { start: START, end: END });
   }
 
-  isCurrent(path: string, content: Uint8Array): boolean {
-    return this.#hashes.get(path) === sha256Hex(content);
+  /** Whether the agent has seen all of the content with this SHA-256, at once or in parts. */
+  isKnown(path: string, digest: string): boolean {
+    const known = this.#files.get(path);
+    if (known?.digest !== digest) return false;
+    let reached = START;
+    for (const { start, end } of known.shown.toSorted((a, b) => compare(a.start, b.start))) {
+      if (compare(start, reached) <= 0 && compare(end, reached) > 0) reached = end;
+    }
+    return reached === END;
   }
+}
+
+function compare(a: Place, b: Place): number {
+  return a.from - b.from || a.offset - b.offset;
 }

@@ -8,13 +8,31 @@ import { setFlagsFromString } from "node:v8";
 setFlagsFromString("--enable-experimental-regexp-engine");
 setFlagsFromString("--enable-experimental-regexp-engine-on-excessive-backtracks");
 
-/** A test for texts that hold the pattern. Throws when it is none, or can't run in linear time. */
-export function linearPattern(source: string, ignoreCase: boolean): (text: string) => boolean {
+/** Yields where each match in a text starts and ends. */
+export type Finder = (text: string) => Generator<[start: number, end: number], undefined>;
+
+/** Finds a pattern in texts. Throws when it is none, or can't run in linear time. */
+export function linearPattern(source: string, ignoreCase: boolean): Finder {
   const pattern = ignoreCase ? inLowerCase(source) : source;
   // The flag "l" refuses what the linear method can't do.
   new RegExp(pattern, "l");
-  const expression = new RegExp(pattern);
-  return (text) => expression.test(ignoreCase ? text.toLowerCase() : text);
+  const expression = new RegExp(pattern, "g");
+  return function* (text) {
+    const searched = ignoreCase ? folded(text) : text;
+    for (let from = 0; from <= searched.length; ) {
+      expression.lastIndex = from;
+      const match = expression.exec(searched);
+      if (!match) return;
+      const end = match.index + match[0].length;
+      yield [match.index, end];
+      from = Math.max(end, match.index + 1);
+    }
+  };
+}
+
+/** Lower case of the same length, so that positions hold: only "İ" would become two characters. */
+function folded(text: string): string {
+  return text.replaceAll("İ", "i").toLowerCase();
 }
 
 /**
@@ -23,7 +41,8 @@ export function linearPattern(source: string, ignoreCase: boolean): (text: strin
  * for such patterns takes hours over one with many stars.
  */
 export function pathPattern(glob: string): (path: string) => boolean {
-  return linearPattern(`^(?:.*/)?${expressionOf(glob.replace(/^\.\//, ""))}$`, false);
+  const find = linearPattern(`^(?:.*/)?${expressionOf(glob.replace(/^\.\//, ""))}$`, false);
+  return (path) => !find(path).next().done;
 }
 
 const GLOB_PARTS = /\{([^{}]*)\}|\[(!?)([^\]/]+)\]|\*\*\/|\*\*|./gs;
@@ -44,7 +63,5 @@ function expressionOf(glob: string): string {
 
 /** Escapes stay as they are: \S is not \s. */
 function inLowerCase(source: string): string {
-  return source.replace(/\\.|[^\\]+/gs, (part) =>
-    part.startsWith("\\") ? part : part.toLowerCase(),
-  );
+  return source.replace(/\\.|[^\\]+/gs, (part) => (part.startsWith("\\") ? part : folded(part)));
 }

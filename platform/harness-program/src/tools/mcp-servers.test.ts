@@ -149,32 +149,59 @@ test("a server whose list of tools never ends holds up no turn", async () => {
   expect(skipped).toEqual([["unreachable", ["endless"]]]);
 });
 
-test("a server that was started anew is taken up again at once", async () => {
-  let run = 1;
+/** A server with sessions, which answers with this status to one that it doesn't know. */
+async function serverWithSessions(unknownStatus: number) {
+  const state = { run: 1, ended: [] as unknown[] };
   const results: Record<string, object> = {
     initialize: {
       protocolVersion: "2025-06-18",
       capabilities: { tools: {} },
       serverInfo: { name: "test", version: "1" },
     },
-    "tools/list": { tools: [{ name: "echo", inputSchema, annotations: { readOnlyHint: true } }] },
+    "tools/list": {
+      tools: [
+        { name: "echo", inputSchema, annotations: { readOnlyHint: true } },
+        { name: "research", inputSchema, execution: { taskSupport: "required" } },
+        { name: "a.b", inputSchema },
+        { name: "a/b", inputSchema },
+      ],
+    },
     "tools/call": { content: [{ type: "text", text: "hi" }] },
   };
   const { origin } = await startTestServer(async (request, response) => {
     const { id, method } = JSON.parse((await text(request)) || "{}");
-    const isKnown = method === "initialize" || request.headers["mcp-session-id"] === String(run);
+    const session = request.headers["mcp-session-id"];
+    const isKnown = method === "initialize" || session === String(state.run);
+    if (isKnown && request.method === "DELETE") state.ended.push(session);
     const result = isKnown && results[method];
-    response.setHeader("content-type", "application/json").setHeader("mcp-session-id", run);
-    response.statusCode = request.method === "GET" ? 405 : !isKnown ? 404 : result ? 200 : 202;
-    response.end(result && JSON.stringify({ jsonrpc: "2.0", id, result }));
+    response.setHeader("content-type", "application/json").setHeader("mcp-session-id", state.run);
+    const status = isKnown ? (result ? 200 : 202) : unknownStatus;
+    response.statusCode = request.method === "GET" ? 405 : status;
+    response.end(result ? JSON.stringify({ jsonrpc: "2.0", id, result }) : undefined);
   });
-  const { mcp } = setUp({ notes: { ...(await startMcpServer()), origin } });
+  return { state, ...setUp({ notes: { ...(await startMcpServer()), origin } }) };
+}
 
-  const echo = (await mcp.tools())[0]!;
-  run++;
-  const answers = await Promise.all(["a", "b"].map((id) => echo.execute(id, {})));
-  expect(answers.map(({ content }) => content)).toEqual([
-    [{ type: "text", text: "hi" }],
-    [{ type: "text", text: "hi" }],
+test("a tool that can never be called is not offered, and closing ends the session", async () => {
+  const { mcp, state } = await serverWithSessions(404);
+  expect((await mcp.tools()).map(({ name }) => name)).toEqual([
+    "mcp__notes__echo",
+    "mcp__notes__a_b",
   ]);
+  await mcp.close();
+  expect(state.ended).toEqual(["1"]);
 });
+
+test.each([404, 400])(
+  "a restarted server that answers %i is reconnected at once",
+  async (status) => {
+    const { mcp, state } = await serverWithSessions(status);
+    const echo = (await mcp.tools())[0]!;
+    state.run++;
+    const answers = await Promise.all(["a", "b"].map((id) => echo.execute(id, {})));
+    expect(answers.map(({ content }) => content)).toEqual([
+      [{ type: "text", text: "hi" }],
+      [{ type: "text", text: "hi" }],
+    ]);
+  },
+);

@@ -5,7 +5,9 @@ import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { loadMcpConfig, type McpConfig } from "@kyr/harness/mcp/config.ts";
 import { mcpOAuthDir } from "@kyr/harness/mcp/oauth-records.ts";
 import type { UrlGuard } from "@kyr/harness/mcp/url-guard.ts";
+import { valueWithin } from "@kyr/node-kit/within-time.ts";
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js";
+import type { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
 import type { CallToolRequest, CallToolResult, Tool } from "@modelcontextprotocol/sdk/types.js";
 import type { Questions } from "../app/questions.ts";
 import { defineTool } from "./tool.ts";
@@ -30,6 +32,7 @@ type ServerEntry = McpConfig["servers"][string];
 interface Connection {
   server: ServerEntry;
   client: Client;
+  transport: StreamableHTTPClientTransport;
   tools: AgentTool[];
   /** A call got no answer: the next turn connects anew. */
   hasFailed?: true;
@@ -39,6 +42,8 @@ interface Connection {
 
 const CONNECT_TIMEOUT_MS = 10_000;
 const CALL_TIMEOUT_MS = 10 * 60_000;
+/** How long the end of a session may hold up the process's exit. */
+const GOODBYE_TIMEOUT_MS = 1000;
 /** How long a server that could not be reached is left alone, so that it doesn't hold up each turn. */
 const RETRY_AFTER_MS = 60_000;
 /** Limits the pages of a tool list, since a turn begins only when all tools are known. */
@@ -69,7 +74,12 @@ export class McpServers {
       names.map(async (name) => [name, await this.#connect(name, servers[name]!)] as const),
     );
     this.#reportSkipped(new Map(reasons));
-    return names.flatMap((name) => this.#connections.get(name)?.tools ?? []);
+    return withDistinctNames(names.flatMap((name) => this.#connections.get(name)?.tools ?? []));
+  }
+
+  /** Ends the session with each server. */
+  async close(): Promise<void> {
+    await Promise.all([...this.#connections.keys()].map((name) => this.#disconnect(name)));
   }
 
   /** A broken file disables the servers but doesn't fail the turn. */
@@ -85,7 +95,7 @@ export class McpServers {
   async #disconnect(name: string): Promise<void> {
     const connection = this.#connections.get(name);
     this.#connections.delete(name);
-    await connection?.client.close();
+    if (connection) await endSession(connection);
   }
 
   /** Returns the reason when the server has to be left out. */
@@ -105,20 +115,22 @@ export class McpServers {
     const { secretsDir, validateUrl: validate } = this.#options;
     const access = { serverName: name, ...server, dir: mcpOAuthDir(secretsDir), validate };
     const client = new Client({ name: "Tessary", version: "0" });
+    const transport = new StreamableHTTPClientTransport(new URL(server.url), {
+      fetch: mcpFetch(access),
+      redirectPolicy: "follow",
+    });
     try {
-      const transport = new StreamableHTTPClientTransport(new URL(server.url), {
-        fetch: mcpFetch(access),
-        redirectPolicy: "follow",
-      });
       await client.connect(transport, { timeout: CONNECT_TIMEOUT_MS });
-      const tools = (await listTools(client)).map((tool) => this.#agentTool(name, tool));
+      const tools = (await listTools(client))
+        .filter(isCallable)
+        .map((tool) => this.#agentTool(name, tool));
       client.onclose = () => {
         if (this.#connections.get(name)?.client === client) this.#connections.delete(name);
       };
-      this.#connections.set(name, { server, client, tools });
+      this.#connections.set(name, { server, client, transport, tools });
       return undefined;
     } catch (error) {
-      await client.close();
+      await endSession({ client, transport });
       if (error instanceof McpSignInNeededError) return "sign-in";
       console.error(`The MCP server ${name} can't be reached: ${describeError(error)}`);
       this.#lastFailures.set(name, { url: server.url, at: Date.now() });
@@ -167,9 +179,7 @@ export class McpServers {
     } catch (error) {
       if (signal.aborted) throw error;
       connection.hasFailed = true;
-      // A server that was started anew knows none of its earlier connections.
-      const isForgotten = (error as { code?: unknown }).code === 404;
-      if (!isForgotten && !connection.successor) throw error;
+      if (!isForgotten(connection, error) && !connection.successor) throw error;
       connection.successor ??= this.#reconnect(serverName, connection);
       const successor = await connection.successor;
       if (!successor) throw error;
@@ -200,6 +210,31 @@ export class McpServers {
     }
     this.#allowed.add(key);
   }
+}
+
+/** Tells the server that it can free the session. One that can't be told lets it expire. */
+async function endSession({ client, transport }: Pick<Connection, "client" | "transport">) {
+  await valueWithin(transport.terminateSession(), GOODBYE_TIMEOUT_MS).catch(() => {});
+  await client.close();
+}
+
+/**
+ * Whether a request was refused, and so not carried out, because the server was restarted and doesn't
+ * know the session. The protocol prescribes 404 for that; many servers answer 400.
+ */
+function isForgotten({ transport }: Connection, error: unknown): boolean {
+  const { code } = error as { code?: unknown };
+  return code === 404 || (code === 400 && transport.sessionId !== undefined);
+}
+
+/** Some tools run only as the protocol's background tasks, which this client doesn't start. */
+function isCallable(tool: Tool): boolean {
+  return tool.execution?.taskSupport !== "required";
+}
+
+/** Shortened names can coincide. Only the first such tool could be called, and providers refuse both. */
+function withDistinctNames(tools: readonly AgentTool[]): AgentTool[] {
+  return Array.from(Map.groupBy(tools, ({ name }) => name).values(), ([first]) => first!);
 }
 
 async function listTools(client: Client): Promise<Tool[]> {

@@ -1,6 +1,7 @@
+import { createHash, type Hash } from "node:crypto";
 import { readFile, stat } from "node:fs/promises";
 import type { AgentTool } from "@earendil-works/pi-agent-core";
-import { int, obj, opt, str } from "@earendil-works/pi-schema";
+import { bool, int, obj, opt, str } from "@earendil-works/pi-schema";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { OpenDocuments } from "../app/open-documents.ts";
 import { linesTarget } from "../documents/citation-target.ts";
@@ -8,9 +9,11 @@ import { type DocumentLibrary, readingOf, UNSUPPORTED } from "../documents/libra
 import type { FoundFile, TaskFiles } from "../documents/task-files.ts";
 import { linesOf, textOf } from "../documents/text-file.ts";
 import type { WordPassage } from "../documents/word-reader.ts";
-import type { KnownTexts } from "./known-texts.ts";
+import { END, type KnownTexts } from "./known-texts.ts";
+import { howToReadOn, lastShown, portionOf, rangeWithin, spanOf } from "./portion.ts";
+import { showPdfOutline, showPdfPages } from "./read-pdf.ts";
 import { showWordDocument } from "./read-word.ts";
-import { defineTool, fittingLines, MAX_RESULT_LENGTH } from "./tool.ts";
+import { defineTool, MAX_RESULT_LENGTH } from "./tool.ts";
 
 /** Providers refuse images that take more than 5 MiB in a request, which are a third longer there. */
 const MAX_IMAGE_BYTES = 3_900_000;
@@ -26,6 +29,14 @@ const PARAMETERS = obj({
     }),
   ),
   to: opt(int({ minimum: 1, description: "The last page, block or line." })),
+  offset: opt(
+    int({
+      minimum: 0,
+      description:
+        "How many characters of the first page, block or line to skip, if it is very long.",
+    }),
+  ),
+  outline: opt(bool({ description: "In a PDF: list its chapters with their pages instead." })),
   block: opt(
     str({
       minLength: 1,
@@ -37,6 +48,7 @@ const PARAMETERS = obj({
 interface Range {
   from?: number;
   to?: number;
+  offset?: number;
 }
 
 export function readTool(
@@ -45,21 +57,29 @@ export function readTool(
   openDocuments: OpenDocuments,
   knownTexts: KnownTexts,
 ): AgentTool {
-  const bytesOf = async (path: string) => knownTexts.watch(path, await openDocuments.read(path));
+  async function readText(file: FoundFile, range: Range): Promise<string> {
+    const hash = createHash("sha256");
+    const text = textOf(hashing(await openDocuments.read(file.path), hash));
+    const { result, shown } = await readLines(file, text, range);
+    knownTexts.add(file.path, hash.digest("hex"), shown);
+    return result;
+  }
 
   return defineTool({
     name: "read",
     description:
       "Reads a document. A PDF or Word document comes as one passage a line: the link target to cite it with, a tab, and its text. A text file comes as its lines, each with its number and a tab before it.",
     parameters: PARAMETERS,
-    async run({ path, ...range }) {
+    async run({ path, outline, ...range }) {
       const file = await files.toRead(path);
       if (!(await stat(file.path)).isFile()) {
         throw new Error(`${file.name} is no file. See what a folder holds with ls.`);
       }
       switch (readingOf(file.path)) {
-        case "pdf":
-          return readPdf(file, range, library);
+        case "pdf": {
+          const document = await library.read(file).catch((error) => explainFailure(file, error));
+          return (outline ? showPdfOutline : showPdfPages)(file.name, document, range);
+        }
         case "word": {
           // Citations are resolved against the file, so the person's latest edits go there first.
           const remark = await openDocuments.save(file.path).then(
@@ -76,60 +96,40 @@ export function readTool(
         case "unsupported":
           throw new Error(`${file.name} can't be read: ${UNSUPPORTED}.`);
         default:
-          return readLines(file, textOf(await bytesOf(file.path)), range);
+          return readText(file, range);
       }
     },
   });
 }
 
-async function readPdf(file: FoundFile, range: Range, library: DocumentLibrary): Promise<string> {
-  const { pageCount, passages } = await library
-    .read(file)
-    .catch((error) => explainFailure(file, error));
-  const [from, to] = within(range, pageCount, "pages", file.name);
-  const wanted = passages.filter(({ pageIndex }) => pageIndex >= from - 1 && pageIndex < to);
-  const lines = fittingLines(wanted.map(({ target, text }) => `${target(file.name)}\t${text}`));
-  const next = wanted[lines.length]?.pageIndex;
-  // A page that didn't fit is read again from its start, unless it is the only one.
-  const last = next === undefined ? to : Math.max(next, from);
-  const shown = lines.filter((_, index) => wanted[index]!.pageIndex < last);
-  const rest = last < to ? ` Read on from page ${last + 1}.` : "";
-  return [`${file.name}, ${spanOf("page", from, last)} of ${pageCount}.${rest}`, ...shown].join(
-    "\n",
-  );
+async function* hashing(pieces: AsyncIterable<Uint8Array> | Iterable<Uint8Array>, hash: Hash) {
+  for await (const piece of pieces) {
+    hash.update(piece);
+    yield piece;
+  }
 }
 
-async function readLines(
-  file: FoundFile,
-  text: AsyncIterable<string>,
-  range: Range,
-): Promise<string> {
-  const wanted = { from: range.from ?? 1, to: range.to ?? Infinity, room: MAX_RESULT_LENGTH };
-  const found = await linesOf(text, wanted).catch((error) => explainFailure(file, error));
-  const [from, to] = within(range, found.count, "lines", file.name);
-  const lines = fittingLines(found.lines.map((line, index) => `${from + index}\t${line}`));
-  const last = from + lines.length - 1;
-  const rest = last < to ? ` Read on from line ${last + 1}.` : "";
-  const cite = `Cite lines like this: ${linesTarget(file.name, from, last)}`;
-  return [
-    `${file.name}, ${spanOf("line", from, last)} of ${found.count}.${rest} ${cite}`,
-    ...lines,
-  ].join("\n");
+/** Returns the result for the model, and the stretch of the file that it shows. */
+async function readLines(file: FoundFile, text: AsyncIterable<string>, range: Range) {
+  const start = { from: range.from ?? 1, offset: range.offset ?? 0 };
+  const wanted = { ...start, to: range.to ?? Infinity, room: MAX_RESULT_LENGTH };
+  const { lines, count } = await linesOf(text, wanted).catch((error) =>
+    explainFailure(file, error),
+  );
+  const [from, to] = rangeWithin(range, count, "lines", file.name);
+  const portion = portionOf(
+    lines.map((line, index) => ({ unit: from + index, label: String(from + index), text: line })),
+    start,
+  );
+  const last = lastShown(portion, to);
+  const span = `${spanOf("line", from, last)} of ${count}.${howToReadOn(portion, "line")}`;
+  const heading = `${file.name}, ${span} Cite lines like this: ${linesTarget(file.name, from, last)}`;
+  const end = portion.next ?? (to < count ? { from: to + 1, offset: 0 } : END);
+  return { result: [heading, ...portion.lines].join("\n"), shown: { start, end } };
 }
 
 function explainFailure({ name }: FoundFile, error: unknown): never {
   throw new Error(`${name} can't be read: ${describeError(error)}.`, { cause: error });
-}
-
-function within({ from = 1, to }: Range, count: number, unit: string, name: string) {
-  if (from > count || (to !== undefined && to < from)) {
-    throw new Error(`${name} has ${count} ${unit}; there are none from ${from} to ${to ?? count}.`);
-  }
-  return [from, Math.min(to ?? count, count)] as const;
-}
-
-function spanOf(unit: string, from: number, to: number): string {
-  return from === to ? `${unit} ${from}` : `${unit}s ${from} to ${to}`;
 }
 
 async function readImage({ path, name }: FoundFile) {

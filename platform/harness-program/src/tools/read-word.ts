@@ -1,11 +1,13 @@
 import type { WordPassage } from "../documents/word-reader.ts";
-import { fittingLines } from "./tool.ts";
+import { howToReadOn, lastShown, portionOf, skipping } from "./portion.ts";
 
 /** The blocks to show, counted from 1. `block`, a block's id, starts a little before that block. */
 export interface BlockRange {
   from?: number;
   to?: number;
   block?: string;
+  /** How many characters of the first block to skip. */
+  offset?: number;
 }
 
 /** How many blocks are shown before the one that was named. */
@@ -18,7 +20,12 @@ const BLOCKS_BEFORE = 3;
 export function showWordDocument(
   name: string,
   passages: readonly WordPassage[],
-  { block, from = block ? startFor(block, passages, name) : 1, to = Infinity }: BlockRange,
+  {
+    block,
+    from = block ? startFor(block, passages, name) : 1,
+    to = Infinity,
+    offset = 0,
+  }: BlockRange,
 ): string {
   const count = passages.length;
   if (count === 0) return `${name} has no text.`;
@@ -26,15 +33,14 @@ export function showWordDocument(
     throw new Error(`${name} has ${count} blocks; there are none in that range.`);
   }
   const wanted = passages.slice(from - 1, to);
-  const lines = fittingLines(
-    wanted.values().map(({ target, markdown, within }, at) => {
-      const place = within === (wanted[at - 1]?.within ?? "") ? "" : `(${within || "text"})\n`;
-      return `${place}${target(name)}\t${markdown}`;
-    }),
-  );
-  const last = from + lines.length - 1;
-  const rest = lines.length < wanted.length ? ` Read on from block ${last + 1}.` : "";
-  return [`${name}, blocks ${from} to ${last} of ${count}.${rest}`, ...lines].join("\n");
+  const entries = wanted.values().map(({ target, markdown, within }, at) => {
+    const place = within === (wanted[at - 1]?.within ?? "") ? "" : `(${within || "text"})\n`;
+    return { unit: from + at, label: place + target(name), text: markdown };
+  });
+  const portion = portionOf(skipping(entries, { from, offset }), { from, offset });
+  const last = lastShown(portion, Math.min(to, count));
+  const heading = `${name}, blocks ${from} to ${last} of ${count}.${howToReadOn(portion, "block")}`;
+  return [heading, ...portion.lines].join("\n");
 }
 
 function startFor(block: string, passages: readonly WordPassage[], name: string): number {

@@ -1,20 +1,26 @@
 import { readdir } from "node:fs/promises";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { AgentTool } from "@earendil-works/pi-agent-core";
-import { bool, obj, opt, str } from "@earendil-works/pi-schema";
+import { bool, int, obj, opt, str } from "@earendil-works/pi-schema";
 import { isDocumentEntry } from "@kyr/harness/added-files.ts";
-import type { DocumentLibrary, Passage, Shelf } from "../documents/library.ts";
-import { searchPassages, type WordIndex } from "../documents/passage-search.ts";
+import type { DocumentLibrary, Shelf } from "../documents/library.ts";
+import { searchPassages, type WordIndex, wordsOf } from "../documents/passage-search.ts";
 import type { FoundFile, TaskFiles } from "../documents/task-files.ts";
+import { excerptsOf, type Hit, openingOf, showHits } from "./hits.ts";
 import { linearPattern, pathPattern } from "./linear-pattern.ts";
-import { defineTool, fittingLines } from "./tool.ts";
+import { defineTool, listed } from "./tool.ts";
 
-/** How many passages a search gives at most, and how long each may be. */
+/** How many passages a search for words gives at a time. */
 const MAX_PASSAGES = 20;
-const MAX_PASSAGE_LENGTH = 1500;
-/** How many documents that can't be read for the same reason are named. */
-const MAX_UNREAD_NAMES = 5;
 
+const PLACE = opt(
+  str({
+    description: "The folder or the one document to search; the task's folder when left out.",
+  }),
+);
+const FROM = opt(
+  int({ minimum: 1, description: "The number of the first passage, to continue a search." }),
+);
 const FOLDER = opt(str({ description: "The folder to look in; the task's folder when left out." }));
 
 export function searchTools(files: TaskFiles, library: DocumentLibrary): AgentTool[] {
@@ -26,18 +32,18 @@ export function searchTools(files: TaskFiles, library: DocumentLibrary): AgentTo
     name: "search_documents",
     description:
       "Searches the text of all documents of the task for the words of a question, in any order and form. Gives the best passages, one a line: the link target to cite it with, a tab, and its text. Start here when you don't know where something stands.",
-    parameters: obj({ query: str({ minLength: 1 }), folder: FOLDER }),
-    async run({ query, folder }, { signal }) {
+    parameters: obj({ query: str({ minLength: 1 }), folder: PLACE, from: FROM }),
+    async run({ query, folder, from = 1 }, { signal }) {
       const shelf = await library.readAll(within(folder), signal);
       const { documents } = shelf;
       const indexes: WordIndex[] = [];
       for await (const { document } of oneByOne(shelf, signal)) indexes.push(document.words);
-      const matches = searchPassages(indexes, query);
-      const lines = matches.slice(0, MAX_PASSAGES).map(({ document: place, passage }) => {
+      const hits = searchPassages(indexes, query).map(({ document: place, passage }): Hit => {
         const { file, document } = documents[place]!;
-        return lineOf(file, document.passages[passage]!);
+        const { target, text } = document.passages[passage]!;
+        return { name: file.name, line: () => `${target(file.name)}\t${excerptFor(query, text)}` };
       });
-      return withHeading(lines, matches.length, shelf);
+      return showHits(hits, shelf, { from, limit: MAX_PASSAGES });
     },
   });
 
@@ -47,19 +53,22 @@ export function searchTools(files: TaskFiles, library: DocumentLibrary): AgentTo
       "Finds every passage of the documents that matches a regular expression, in the same form as search_documents. Use it for exact words, numbers and names.",
     parameters: obj({
       pattern: str({ minLength: 1 }),
-      folder: FOLDER,
+      folder: PLACE,
+      from: FROM,
       matchCase: opt(bool({ description: "Whether capital letters must match." })),
     }),
-    async run({ pattern, folder, matchCase = false }, { signal }) {
-      const matches = linearPattern(pattern, !matchCase);
+    async run({ pattern, folder, from = 1, matchCase = false }, { signal }) {
+      const find = linearPattern(pattern, !matchCase);
       const shelf = await library.readAll(within(folder), signal);
-      const lines: string[] = [];
+      const hits: Hit[] = [];
       for await (const { file, document } of oneByOne(shelf, signal)) {
-        for (const passage of document.passages) {
-          if (matches(passage.text)) lines.push(lineOf(file, passage));
+        for (const { target, text } of document.passages) {
+          for (const excerpt of excerptsOf(text, find)) {
+            hits.push({ name: file.name, line: () => `${target(file.name)}\t${excerpt}` });
+          }
         }
       }
-      return withHeading(lines, lines.length, shelf);
+      return showHits(hits, shelf, { from, limit: Infinity });
     },
   });
 
@@ -102,38 +111,11 @@ async function* oneByOne({ documents }: Shelf, signal: AbortSignal) {
   }
 }
 
-/** Puts before the passages how many there are, and what could not be searched. */
-function withHeading(lines: string[], found: number, { documents, unread }: Shelf): string {
-  const shown = fittingLines(lines);
-  const searched = documents.length === 1 ? "1 document" : `${documents.length} documents`;
-  const counted =
-    found > shown.length
-      ? `The first ${shown.length} of ${found} passages found in ${searched}.`
-      : `${found === 1 ? "1 passage" : `${found || "No"} passages`} found in ${searched}.`;
-  const left = unread.length > 0 ? ` Not searched: ${listUnread(unread)}.` : "";
-  return [counted + left, ...shown].join("\n");
-}
-
-/** Names the first documents for each reason. */
-function listUnread(unread: Shelf["unread"]): string {
-  const byReason = Map.groupBy(unread, ({ reason }) => reason);
-  return [...byReason]
-    .map(([reason, documents]) => {
-      const names = documents.slice(0, MAX_UNREAD_NAMES).map(({ name }) => name);
-      const others = documents.length - names.length;
-      return `${[...names, ...(others > 0 ? [`${others} more`] : [])].join(", ")} (${reason})`;
-    })
-    .join(", ");
-}
-
-function listed(names: string[]): string {
-  const shown = fittingLines(names);
-  const left = names.length - shown.length;
-  return [...shown, ...(left > 0 ? [`… and ${left} more`] : [])].join("\n");
-}
-
-/** How to cite a passage, and what it says. */
-function lineOf({ name }: FoundFile, { target, text }: Passage): string {
-  const isLong = text.length > MAX_PASSAGE_LENGTH;
-  return `${target(name)}\t${isLong ? `${text.slice(0, MAX_PASSAGE_LENGTH)}…` : text}`;
+/** What to show of a passage: of a long one, the text around the query's longest word in it. */
+function excerptFor(query: string, passage: string): string {
+  for (const word of wordsOf(query).sort((a, b) => b.length - a.length)) {
+    const [excerpt] = excerptsOf(passage, linearPattern(word, true));
+    if (excerpt) return excerpt;
+  }
+  return openingOf(passage);
 }

@@ -52,8 +52,8 @@ function textContent(text: string): TextContent[] {
 
 /** How much text a result holds at most, in characters. */
 export const MAX_RESULT_LENGTH = 40_000;
-/** What a heading may take of it. */
-const HEADING_LENGTH = 2000;
+/** What is left of it below a heading. */
+export const MAX_LINES_LENGTH = MAX_RESULT_LENGTH - 2000;
 
 function shortened<Part extends TextContent | ImageContent>(part: Part): Part {
   if (part.type !== "text" || part.text.length <= MAX_RESULT_LENGTH) return part;
@@ -62,10 +62,7 @@ function shortened<Part extends TextContent | ImageContent>(part: Part): Part {
 }
 
 /** As many of the lines as fit into a result, at least one; a line that is too long for it is cut. */
-export function fittingLines(
-  lines: Iterable<string>,
-  room = MAX_RESULT_LENGTH - HEADING_LENGTH,
-): string[] {
+export function fittingLines(lines: Iterable<string>, room = MAX_LINES_LENGTH): string[] {
   const fitting: string[] = [];
   let left = room;
   for (const line of lines) {
@@ -74,4 +71,11 @@ export function fittingLines(
     fitting.push(line.length > room ? `${line.slice(0, room)}…` : line);
   }
   return fitting;
+}
+
+/** As many of the lines as fit into a result, and how many more there are. */
+export function listed(lines: readonly string[]): string {
+  const shown = fittingLines(lines);
+  const left = lines.length - shown.length;
+  return [...shown, ...(left > 0 ? [`… and ${left} more`] : [])].join("\n");
 }

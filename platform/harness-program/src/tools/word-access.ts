@@ -1,5 +1,3 @@
-import { mkdir } from "node:fs/promises";
-import { dirname } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { AuthoringDocument } from "@kyr/authoring/document.ts";
 import type { AuthoringEngine } from "@kyr/authoring/engine.ts";
@@ -48,7 +46,6 @@ export class WordAccess {
   async create(path: string, markdown: string): Promise<string> {
     const file = requireWord(await this.#files.toWrite(path));
     const document = await this.#engine.surface.create(file.path, markdown);
-    await mkdir(dirname(file.path), { recursive: true });
     return this.#save(document, file);
   }
 

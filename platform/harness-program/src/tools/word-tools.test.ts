@@ -22,6 +22,7 @@ import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { OpenDocuments } from "../app/open-documents.ts";
 import { DocumentLibrary } from "../documents/library.ts";
+import { writeAtRealPath } from "../documents/real-path-write.ts";
 import { TaskFiles } from "../documents/task-files.ts";
 import { KnownTexts } from "./known-texts.ts";
 import { readTool } from "./read-tool.ts";
@@ -70,7 +71,7 @@ function toolsOn(content: string | Uint8Array = LEASE, path = "a.docx") {
     deniedReads: [],
     deniedWrites: [],
   });
-  const authoring = testEngine();
+  const authoring = testEngine({ writeFile: writeAtRealPath });
   const library = new DocumentLibrary({
     workdir: root,
     docbundlesRoot: temporaryFolder(),

@@ -1,11 +1,11 @@
-import { mkdir } from "node:fs/promises";
-import { dirname } from "node:path";
+import { readFile, stat } from "node:fs/promises";
 import type { AgentTool } from "@earendil-works/pi-agent-core";
 import { bool, obj, opt, str } from "@earendil-works/pi-schema";
-import { atomicWrite, type FileForUpdate, readForUpdate } from "@kyr/node-kit/atomic-write.ts";
-import { unlessMissing } from "@kyr/node-kit/files.ts";
+import { sha256Hex } from "@kyr/docbundle/renditions.ts";
+import { readIfPresent, unlessMissing } from "@kyr/node-kit/files.ts";
 import type { OpenDocuments } from "../app/open-documents.ts";
-import { readingOf } from "../documents/library.ts";
+import { MAX_TEXT_BYTES, readingOf } from "../documents/library.ts";
+import { writeAtRealPath } from "../documents/real-path-write.ts";
 import type { FoundFile, TaskFiles } from "../documents/task-files.ts";
 import type { KnownTexts } from "./known-texts.ts";
 import { defineTool } from "./tool.ts";
@@ -23,6 +23,7 @@ export function writeTools(
       throw new Error(`${file.name} is no text file, so writing text would destroy it.`);
     }
     await openDocuments.save(file.path);
+    requireSize((await unlessMissing(stat(file.path)))?.size ?? 0, `${file.name} is`);
     return file;
   }
 
@@ -33,14 +34,15 @@ export function writeTools(
     parameters: obj({ path: str({ minLength: 1 }), content: str() }),
     async run({ path, content }) {
       const file = await toChange(path);
-      const existing = await unlessMissing(readForUpdate(file.path));
-      if (existing?.bytes.length && !knownTexts.isCurrent(file.path, existing.bytes)) {
+      requireSize(Buffer.byteLength(content), `${file.name} would be`);
+      const existing = await readIfPresent(file.path);
+      const digest = existing && sha256Hex(existing);
+      if (existing?.length && !knownTexts.isKnown(file.path, digest!)) {
         throw new Error(
-          `${file.name} holds text that you have not read. Read it first, so that nothing is lost.`,
+          `${file.name} holds text that you have not read. Read all of it first, so that nothing is lost, or use edit.`,
         );
       }
-      await mkdir(dirname(file.path), { recursive: true });
-      await (existing ? replace(existing, content, file.name) : atomicWrite(file.path, content));
+      writeAtRealPath(file.path, content, digest);
       knownTexts.set(file.path, content);
       return `${file.name} is written.`;
     },
@@ -59,8 +61,7 @@ export function writeTools(
     }),
     async run({ path, oldText, newText, replaceAll = false }) {
       const file = await toChange(path);
-      const existing = await readForUpdate(file.path);
-      const { bytes } = existing;
+      const bytes = await readFile(file.path);
       const text = textOf(bytes, file.name);
       const { old, replacement } = withLineEndsOf(text, oldText, newText);
       const pieces = text.split(old);
@@ -73,9 +74,12 @@ export function writeTools(
           `The old text stands in ${file.name} ${count} times. Give more of the text around it.`,
         );
       }
+      const growth = Buffer.byteLength(replacement) - Buffer.byteLength(old);
+      requireSize(bytes.length + count * growth, `${file.name} would be`);
       const changed = pieces.join(replacement);
-      await replace(existing, changed, file.name);
-      if (knownTexts.isCurrent(file.path, bytes)) knownTexts.set(file.path, changed);
+      const digest = sha256Hex(bytes);
+      writeAtRealPath(file.path, changed, digest);
+      if (knownTexts.isKnown(file.path, digest)) knownTexts.set(file.path, changed);
       return `${file.name} is changed${count > 1 ? ` in ${count} places` : ""}.`;
     },
   });
@@ -83,10 +87,9 @@ export function writeTools(
   return [write, edit];
 }
 
-/** The editor's autosave, or another program, may write the file at any moment. */
-async function replace(file: FileForUpdate, text: string, name: string): Promise<void> {
-  if (await file.replace(text)) return;
-  throw new Error(`${name} was changed just now, so nothing was written. Read it again.`);
+function requireSize(bytes: number, subject: string): void {
+  if (bytes <= MAX_TEXT_BYTES) return;
+  throw new Error(`${subject} larger than ${MAX_TEXT_BYTES / 1e6} MB, so nothing was written.`);
 }
 
 /** Text in another encoding would be damaged by writing it back. */
@@ -98,9 +101,17 @@ function textOf(bytes: Uint8Array, name: string): string {
   }
 }
 
-/** Models write plain line feeds, also for files that end their lines otherwise. */
+/**
+ * Models write plain line feeds, also for files that end their lines otherwise. The new text gets the
+ * line ends of the lines that it replaces, or else those that the file mostly has.
+ */
 function withLineEndsOf(text: string, old: string, replacement: string) {
-  if (text.includes(old) || !text.includes("\r\n")) return { old, replacement };
-  const convert = (part: string) => part.replace(/\r?\n/g, "\r\n");
-  return { old: convert(old), replacement: convert(replacement) };
+  const withEnds = (part: string, end: string) => part.replace(/\r?\n/g, end);
+  const isMostlyCrLf = text.split("\r\n").length > text.split(/(?<!\r)\n/).length;
+  const ends = isMostlyCrLf ? ["\r\n", "\n"] : ["\n", "\r\n"];
+  const end = ends.find((one) => text.includes(withEnds(old, one)));
+  return {
+    old: end ? withEnds(old, end) : old,
+    replacement: withEnds(replacement, end ?? ends[0]!),
+  };
 }
