@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { enumeratePdfRevisions } from "@kyr/docbundle/pdf-revisions.ts";
-import { indexPdf } from "@kyr/harness-program/documents/block-index.ts";
+import { blockId } from "@kyr/harness-program/documents/block-index.ts";
 import type { Fault } from "@kyr/local-services/server/faults.ts";
 import {
   addForm,
@@ -13,6 +13,7 @@ import {
 } from "@kyr/pagewell-viewer/testing/fixtures.ts";
 import { dragAcross } from "@kyr/pagewell-viewer/testing/viewer-browser.ts";
 import { eventually } from "@kyr/test-kit/eventually.ts";
+import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { pdfViewer } from "./testing/pdf-viewer-frame.ts";
@@ -25,7 +26,7 @@ async function sitDownWith(original: Uint8Array) {
   writeFileSync(file, original);
   const person = await sitDown(folder);
   await person.signIn();
-  await person.connectScriptedModel();
+  const model = await person.connectScriptedModel();
   const onDisk = () => new Uint8Array(readFileSync(file));
   /** Waits until the file is the untouched original followed by this many versions. */
   const expectVersions = (count: number) =>
@@ -33,7 +34,7 @@ async function sitDownWith(original: Uint8Array) {
       expect(versionsAdded(original, onDisk())).toBe(count);
       expect(enumeratePdfRevisions(onDisk())).toHaveLength(count + 1);
     });
-  return { person, onDisk, expectVersions };
+  return { person, model, onDisk, expectVersions };
 }
 
 function call(tool: string, args: object): string {
@@ -164,20 +165,18 @@ test.each<[string, () => Promise<Uint8Array>, (person: Person) => void]>([
 });
 
 test("a citation is still resolved and graded after a highlight was saved", async () => {
-  const original = await leasePdf(2);
-  const { person, expectVersions } = await sitDownWith(original);
-  const { elements } = await indexPdf(original);
-  const { id, text } = elements.findLast((block) => block.text.includes("deposit"))!;
+  const text = "The deposit is paid back in full.";
+  const original = await samplePdf([paragraph(100, "Lease"), paragraph(100, text)]);
+  const { person, model, expectVersions } = await sitDownWith(original);
   // The model cites what it read before it changed the file, so the stored blocks are out of date.
-  await person.startJob(
-    [
-      call("read", { from: 2 }),
-      call("annotate_pdf", { highlights: [{ page: 2, quote: "paid back" }] }),
-      `say “${text}” [1](lease.pdf#page=2&block=${id.slice(0, 8)})`,
-    ].join("\n"),
+  model.answer(
+    "Mark the deposit.",
+    call("read", {}),
+    call("annotate_pdf", { highlights: [{ page: 2, quote: "paid back" }] }),
+    `say “${text}” [1](lease.pdf#page=2&block=${blockId(text, 0)})`,
   );
+  await person.startJob("Mark the deposit.");
   await expectVersions(1);
-  await person.citation("lease.pdf · p.2 — supported").click();
-  const viewer = await pdfViewer(person);
-  await viewer.locator('.page[data-page-number="2"] [data-kyr-citation-mark="active"]').waitFor();
+  await person.citation("lease.pdf · p.2 — supported").hover();
+  await person.app.page.getByRole("tooltip").getByText(text).last().waitFor();
 });
