@@ -7,6 +7,8 @@ const LEASE = [
   "The tenant keeps the premises in good repair and the tenant pays for the tenant's damage.",
   "Der Mieter trägt die Kosten der Kündigung.",
   "賃貸借契約の解除には書面による通知が必要です。",
+  "家賃は月額85000円で、APIキーは別です。",
+  "ผู้เช่าต้องชำระค่าเช่าทุกเดือน",
 ];
 const NOTES = ["Ask about termination: how much notice?", "Buy milk."];
 
@@ -15,6 +17,11 @@ test.each([
   ["TERMINATED", [0, 1]],
   ["kundigung", [0, 3]],
   ["契約の解除", [0, 4]],
+  ["円", [0, 5]],
+  ["85000", [0, 5]],
+  ["api", [0, 5]],
+  ["キー", [0, 5]],
+  ["ชำระ", [0, 6]],
   ["milk?", [1, 1]],
   ["when is rent due each month", [0, 0]],
 ])("%s", (query, [document, passage]) => {

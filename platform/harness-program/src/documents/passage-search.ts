@@ -23,9 +23,15 @@ export interface Match {
   score: number;
 }
 
-/** A run of letters and digits; scripts without spaces between words are cut into pairs of letters. */
-const WORD = /[\p{L}\p{N}]+/gu;
-const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}]/u;
+/** Scripts without spaces between words. Their runs are cut into pairs of letters. */
+const UNSPACED = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Thai}]/u;
+/** A run of letters and digits, all of such scripts or none. */
+const WORD = new RegExp(
+  String.raw`[[\p{L}\p{N}]&&${UNSPACED.source}]+|[[\p{L}\p{N}]--${UNSPACED.source}]+`,
+  "gv",
+);
+/** One such character can be a whole word. */
+const IDEOGRAPH = /\p{Script=Han}/gu;
 
 const START_LENGTH = 4;
 const RELATED_WEIGHT = 0.5;
@@ -38,7 +44,7 @@ export function indexWords(texts: readonly string[]): WordIndex {
   for (const [passage, text] of texts.entries()) {
     const words = wordsOf(text);
     index.lengths.push(words.length);
-    for (const word of words) addWord(index, word, passage);
+    for (const word of words.concat(text.match(IDEOGRAPH) ?? [])) addWord(index, word, passage);
   }
   return index;
 }

@@ -193,7 +193,8 @@ type Use = ReturnType<typeof toolsOn>["use"];
 async function readThrough(use: Use, path: string) {
   const [headings, texts]: [string[], string[]] = [[], []];
   for (let place: object | undefined = {}; place; ) {
-    const [heading = "", ...lines]: string[] = (await use("read", { path, ...place })).split("\n");
+    const result: string = await use("read", { path, ...place });
+    const [heading = "", ...lines] = result.split("\n");
     headings.push(heading);
     texts.push(...lines.map((line) => line.slice(line.indexOf("\t") + 1)));
     const [, from, offset = 0] =

@@ -26,7 +26,7 @@ const COUNTS_LENGTH = 12_000;
  * excerpt for each match that no earlier excerpt holds. Words broken at a line's end match whole.
  */
 export function* excerptsOf(passage: string, find: Finder): Generator<string> {
-  const text = readingsOf(passage).find((reading) => find(reading).next().value);
+  const text = readingsOf(passage).find((reading) => !find(reading).next().done);
   if (text === undefined) return;
   if (passage.length <= MAX_PASSAGE_LENGTH) {
     yield passage;
