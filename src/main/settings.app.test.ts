@@ -295,8 +295,16 @@ test.each([
     await button("About").click();
     await button("Check for Updates").click();
     await inspect("about", "You're on the latest version.");
-    await Promise.all([button("Copied").waitFor(), button("Copy details").click()]);
-    await button("Acknowledgements").click();
+    // The confirmation is brief, so the page records it: a poll from outside could miss it.
+    const labels = await button("Copy details").evaluateHandle((copy) => {
+      const seen: string[] = [];
+      const changes = { subtree: true, childList: true, characterData: true };
+      new MutationObserver(() => seen.push(copy.textContent)).observe(copy, changes);
+      return seen;
+    });
+    await button("Copy details").press("Enter");
+    await expect.poll(() => labels.jsonValue()).toContain("Copied");
+    await button("Acknowledgements").press("Enter");
     await page.locator("summary", { hasText: /^react-dom / }).click();
     await inspect("acknowledgements", /^react-dom /);
     await page.getByText("Permission is hereby granted").filter({ visible: true }).waitFor();
