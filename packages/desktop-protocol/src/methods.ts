@@ -76,7 +76,6 @@ const NewJobSchema = z.union([
   z.strictObject({ ...newJob, documents: z.array(text).min(1) }),
   z.strictObject({ ...newJob, sampleAgreement: z.literal(true).optional() }),
 ]);
-export type NewJob = z.infer<typeof NewJobSchema>;
 
 const GroundingQuerySchema = z.object({
   blockId: text,

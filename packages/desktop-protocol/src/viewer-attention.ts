@@ -52,7 +52,6 @@ export const AttentionWireSchema = z.object({
   /** The viewer tool in use. */
   tool: z.string().optional().catch(undefined),
 });
-export type AttentionWire = z.infer<typeof AttentionWireSchema>;
 
 export interface ViewerAttention {
   selection?: AttentionText & { startPageIndex?: number; endPageIndex?: number };

@@ -52,11 +52,9 @@ export const RpcReplySchema = z.object({
   result: z.unknown().optional(),
   error: z.string().optional(),
 });
-export type RpcReply = z.infer<typeof RpcReplySchema>;
 
 /** A progress notification for a request that is still being worked on. */
 export const RpcNotifySchema = z.object({ id: z.string(), notify: z.json() });
-export type RpcNotify = z.infer<typeof RpcNotifySchema>;
 
 /** How long a script may run against an open document when its request doesn't say. */
 export const DEFAULT_EVALUATE_TIMEOUT_MS = 30_000;
