@@ -141,11 +141,11 @@ test("what is filled into a form is read at its place", async () => {
   floor.select("Second");
   floor.addToPage(page, box(120, 260, 100));
   expect(await textsOf(pdf.save())).toEqual([
-    "Name: Anna Berg Date: 1 May",
-    "Street Mill Lane 4 Town Bath",
+    "Name: [Anna Berg] Date: [1 May]",
+    "Street [Mill Lane 4] Town [Bath]",
     "[x] Pets",
     "[ ] Smoking",
-    "Floor Second",
+    "Floor [Second]",
     "Code",
   ]);
 });

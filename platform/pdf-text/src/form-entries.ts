@@ -35,21 +35,24 @@ export async function withFormEntries(
 ): Promise<DrawnText[]> {
   const widgets: Widget[] = await page.getAnnotations();
   const entries = widgets.flatMap((widget) => {
-    const text = widget.fieldType && !widget.hidden && shownText(widget).trim();
+    const text = widget.fieldType && !widget.hidden && shownText(widget);
     return text ? entryAt(widget, text, toPage) : [];
   });
   return entries.length > 0 ? [...texts.flatMap(withoutBlanks), ...entries] : texts;
 }
 
+/** A value stands in square brackets, which tell it from the printed text around it. */
 function shownText(widget: Widget): string {
   const { fieldValue, options } = widget;
   const values = [fieldValue ?? []].flat();
   if (widget.checkBox) return values.includes(widget.exportValue!) ? "[x]" : "[ ]";
   if (widget.radioButton) return values.includes(widget.buttonValue!) ? "(x)" : "( )";
   if (widget.password || widget.fieldType === "Btn") return "";
-  return values
+  const text = values
     .map((value) => options?.find((one) => one.exportValue === value)?.displayValue ?? value)
-    .join(", ");
+    .join(", ")
+    .trim();
+  return text && `[${text}]`;
 }
 
 function entryAt(widget: Widget, text: string, toPage: Matrix): DrawnText {

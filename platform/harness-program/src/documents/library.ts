@@ -267,7 +267,7 @@ function restOf(reason: string) {
 function blockReader(readers: PdfReaders): RenditionProvider {
   return {
     id: "local",
-    version: "2",
+    version: "3",
     supports: (from, to) => from === "pdf" && to === "irlite",
     async convert(bytes) {
       return { bytes: await readers.read(bytes), converter: "local:pdf-blocks" };

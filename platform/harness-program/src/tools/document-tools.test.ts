@@ -1,46 +1,10 @@
 import { execFileSync } from "node:child_process";
-import { chmodSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { chmodSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { PDFDocument, PDFString } from "@cantoo/pdf-lib";
 import { longPdf, paragraph, samplePdf, withScan } from "@kyr/test-kit/sample-pdf.ts";
-import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
-import { OpenDocuments } from "../app/open-documents.ts";
-import { DocumentLibrary } from "../documents/library.ts";
-import { TaskFiles } from "../documents/task-files.ts";
-import { KnownTexts } from "./known-texts.ts";
-import { readTool } from "./read-tool.ts";
-import { searchTools } from "./search-tools.ts";
-import { writeTools } from "./write-tools.ts";
-
-/** The tools of a job whose folder holds these files. Each gives its result as text. */
-function toolsOn(contents: Record<string, string | Uint8Array>) {
-  const root = temporaryFolder();
-  for (const [name, content] of Object.entries(contents)) {
-    mkdirSync(dirname(join(root, name)), { recursive: true });
-    writeFileSync(join(root, name), content);
-  }
-  const files = new TaskFiles({
-    root,
-    hasLinksOnly: false,
-    isUnconfined: false,
-    deniedReads: [],
-    deniedWrites: [],
-  });
-  const library = new DocumentLibrary({ workdir: root, docbundlesRoot: temporaryFolder() });
-  const openDocuments = new OpenDocuments(undefined);
-  const knownTexts = new KnownTexts();
-  const tools = [
-    readTool(files, library, openDocuments, knownTexts),
-    ...searchTools(files, library),
-    ...writeTools(files, openDocuments, knownTexts),
-  ];
-  const use = async (name: string, args: object): Promise<string> => {
-    const { content } = await tools.find((tool) => tool.name === name)!.execute("call-1", args);
-    return content.map((part) => (part.type === "text" ? part.text : part.mimeType)).join("\n");
-  };
-  return { root, use };
-}
+import { toolsOn } from "../testing/document-tools.ts";
 
 const CONTENTS = {
   "notes/a.md": "# Lease\n\nThe deposit is 900 euros.\nIt is paid back.\n",

@@ -68,7 +68,7 @@ export function readTool(
   return defineTool({
     name: "read",
     description:
-      "Reads a document. A PDF or Word document comes as one passage a line: the link target to cite it with, a tab, and its text. A text file comes as its lines, each with its number and a tab before it.",
+      "Reads a document. A PDF or Word document comes as one passage a line: the link target to cite it with, a tab, and its text. What is filled into a form stands in brackets. A text file comes as its lines, each with its number and a tab before it.",
     parameters: PARAMETERS,
     async run({ path, outline, ...range }) {
       const file = await files.toRead(path);

@@ -46,13 +46,28 @@ export function isWordTarget(target: string): boolean {
 
 /** The passages of a document that was read from one place on, each with its heading. */
 export function passagesInOrder(result: string): Passage[] {
-  const passages = passagesIn(result);
+  const passages = withoutRowsAsHeadings(passagesIn(result));
   const title = passages.find(({ isHeading }) => isHeading)?.text;
   let heading = "";
   return passages.map((passage) => {
     if (passage.isHeading) heading = passage.text;
     return { ...passage, ...(heading && { heading: `${title}\n${heading}` }) };
   });
+}
+
+/** So many short lines in a row are a table or a list, not headings. */
+const SURELY_ROWS = 4;
+
+function withoutRowsAsHeadings(passages: readonly Passage[]): Passage[] {
+  const runs: Passage[][] = [];
+  for (const passage of passages) {
+    const run = runs.at(-1);
+    if (passage.isHeading && run?.[0]?.isHeading) run.push(passage);
+    else runs.push([passage]);
+  }
+  return runs.flatMap((run) =>
+    run.length < SURELY_ROWS ? run : run.map((row) => ({ ...row, isHeading: false })),
+  );
 }
 
 function cutAtTab(line: string): [string, string] {
@@ -78,10 +93,11 @@ const NUMBERING = /^(?:§+|article|section|clause|artikel|abschnitt)?\s?[\d.()]+
 
 /**
  * A few words that end no sentence, with no figure but the heading's own number. The questions of a
- * list of questions and answers count too.
+ * list of questions and answers count too. What has brackets is an entry of a form.
  */
 function isHeading(text: string): boolean {
   if (/^#{1,6}\s/.test(text)) return true;
+  if (/\[.*\]|\([x ]\)/.test(text)) return false;
   const words = text.replace(NUMBERING, "");
   return wordsOf(words).length <= 7 && !/[.!:;,)…。！：]$|\d/.test(words) && !MARKER.test(text);
 }

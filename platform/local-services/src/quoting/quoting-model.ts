@@ -146,7 +146,8 @@ function quoteKeySentences(turn: Turn): AnswerPart[] {
   if (reading) {
     const sentences = keySentences(passagesIn(reading.result), MOST_KEY_SENTENCES);
     if (sentences.length === 0) return say(wording.nothingToQuote(reading.result));
-    return say(wording.quotesAnswer(wording.NO_SUMMARY, sentences, said === ""));
+    const answer = wording.quotesAnswer(wording.NO_SUMMARY, sentences, said === "");
+    return say(answer + wording.notSearched([reading.result]));
   }
   const listing = uses.find(({ name }) => name === FIND);
   if (!listing) return [LIST_ALL];

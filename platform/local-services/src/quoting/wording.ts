@@ -74,8 +74,8 @@ export function quoted(text: string): string {
 
 const EITHER = new Intl.ListFormat("en", { type: "disjunction" });
 
-/** What a search adds about documents that it could not read. */
-const NOT_SEARCHED = /^[^\t]*(\bNot searched: .*)$/m;
+/** What a search or a reading adds about documents and pages that it could not read. */
+const NOT_SEARCHED = /^[^\t]*(\bNot (?:searched|read): .*\)\.)/m;
 
 /** A last paragraph about the documents that may have the answer, but could not be read, if any. */
 export function notSearched(results: readonly string[]): string {

@@ -1,0 +1,66 @@
+import { PDFDocument } from "@cantoo/pdf-lib";
+import type { Message } from "@kyr/local-services/gateway/conversation.ts";
+import { quotingModel } from "@kyr/local-services/quoting/quoting-model.ts";
+import { paragraph, samplePdf, withScan } from "@kyr/test-kit/sample-pdf.ts";
+import { expect, test } from "vitest";
+import { toolsOn } from "../testing/document-tools.ts";
+
+/** What the quoting model answers about one PDF, through the real tools. */
+async function answerAbout(pdf: Uint8Array, question: string): Promise<string> {
+  const { use } = toolsOn({ "a.pdf": pdf });
+  const tools = ["read", "find", "grep", "search_documents"];
+  const messages: Message[] = [{ kind: "person", text: question }];
+  for (;;) {
+    for (const part of quotingModel({ messages, tools })) {
+      if (part.kind === "text") return part.text;
+      const id = String(messages.length);
+      messages.push({ kind: "call", id, name: part.name, arguments: "" });
+      messages.push({ kind: "result", callId: id, text: await use(part.name, part.arguments) });
+    }
+  }
+}
+
+const CLOSING = paragraph(400, "I confirm that these statements are true and complete.");
+
+const STAFF = [
+  ["Name", "Department", "Office"],
+  ["Anna Berg", "Sales", "Hamburg"],
+  ["Omar Haddad", "Legal", "Lyon"],
+  ["Mei Tanaka", "Design", "Osaka"],
+];
+
+/** Drawn column by column and from the bottom up. */
+function table(turnedBy: number) {
+  const cells = [0, 1, 2].flatMap((column) =>
+    STAFF.map((row, at) => ({ text: row[column]!, x: 72 + 150 * column, y: 100 + 18 * at })),
+  );
+  return samplePdf([[...cells.reverse(), ...CLOSING]], { turnedBy });
+}
+
+async function form() {
+  const pdf = await PDFDocument.load(
+    await samplePdf([[...paragraph(100, "City of birth"), ...CLOSING]]),
+  );
+  const field = pdf.getForm().createTextField("city");
+  field.setText("Lagos");
+  field.addToPage(pdf.getPage(0), { x: 200, y: 737, width: 200, height: 18 });
+  return pdf.save();
+}
+
+async function halfScanned() {
+  const typed = paragraph(100, "The tenant pays the rent on the first day of each month.");
+  return withScan(await samplePdf([typed, []]), [1]);
+}
+
+test.each([
+  ["a table", () => table(0), "Where is Omar Haddad?", /^[^“]*“Omar Haddad Legal Lyon”/],
+  ["a turned page", () => table(90), "Where is Mei Tanaka?", /^[^“]*“Mei Tanaka Design Osaka”/],
+  ["a form", form, "What is the city of birth?", /^[^“]*“City of birth \\\[Lagos\\\]”/],
+  ["a scan", halfScanned, "How high is the deposit?", /Not searched: page 2 of a\.pdf \(no text/],
+  ["a scan's summary", halfScanned, "Summarize a.pdf", /Not read: page 2 \(no text/],
+])(
+  "%s gives the answer that stands there, or says what was not read",
+  async (_, pdf, question, answer) => {
+    expect(await answerAbout(await pdf(), question)).toMatch(answer);
+  },
+);
