@@ -16,7 +16,7 @@ export async function bundle(input, platform, output) {
     input: join(ROOT, input),
     platform,
     output: { ...output, sourcemap: true },
-    plugins: [modules.plugin, textImports, debugIds],
+    plugins: [modules.plugin, textImports, lazyHttpExports, debugIds],
     onLog(level, log, handle) {
       // Left alone it would only fail when the app starts.
       handle(log.code === "UNRESOLVED_IMPORT" ? "error" : level, log);
@@ -37,6 +37,20 @@ const textImports = {
       code: await readFile(id.replace(/\?raw$/, ""), "utf8"),
       moduleType: "text",
     }),
+  },
+};
+
+/**
+ * Loads `node:http` as `require` does. An import reads all its exports, and the getter of `WebSocket`
+ * loads Node's whole fetch library, which would delay every start.
+ * @type {import("rolldown").Plugin}
+ */
+const lazyHttpExports = {
+  name: "lazy-http-exports",
+  resolveId: { filter: { id: /^node:http$/ }, handler: () => "\0http.cjs" },
+  load: {
+    filter: { id: /^\0http\.cjs$/ },
+    handler: () => 'module.exports = process.getBuiltinModule("node:http");',
   },
 };
 

@@ -38,6 +38,11 @@ export const canvasPaneSize = derive(
   },
 );
 
+const showsDialog = derive(
+  [diskConflict, shownNotice],
+  (conflict, notice) => conflict !== null || notice !== null,
+);
+
 const SIZE_CLASSES = { full: "max-w-full", strip: "max-w-10", none: "max-w-0 opacity-0" };
 
 const DESK_CONTENT = <DeskContent onOpenFile={openDeskFile} onCitationOpen={openDeskCitation} />;
@@ -58,7 +63,7 @@ export function CanvasPane({ agentId, style, splitHandle, sidebarToken }: Canvas
   const floating = useStore(overlayKind);
   const showsLoneDesk = useStore(deskOnlyVisible);
   // The floating chat is drawn above the page, where it would hide the dialog's buttons.
-  const isUnderDialog = useStore(diskConflict) !== null;
+  const isUnderDialog = useStore(showsDialog);
   return (
     <div
       data-testid="canvas-pane"

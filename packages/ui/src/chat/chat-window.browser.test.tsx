@@ -103,6 +103,20 @@ const LONG = Array.from({ length: 300 }, (_, index) =>
   ),
 );
 
+test("a transcript at its end stays there when its pane shrinks", async () => {
+  const messages = Array.from({ length: 12 }, (_, n) =>
+    message(`m${n}`, "assistant", "word ".repeat(80)),
+  );
+  const { scrollArea } = await renderChat({ messages });
+  // Text above the view wraps anew, and the browser scrolls by itself to keep the view's first line.
+  for (const width of [640, 630, 460, 280]) {
+    scrollArea.parentElement!.style.width = `${width}px`;
+    await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+  }
+  const height = scrollArea.scrollHeight;
+  await expect.poll(() => scrollArea.scrollTop + scrollArea.clientHeight).toBeCloseTo(height, -1);
+});
+
 test("a long conversation opens at its end and stays there while the rest is drawn", async () => {
   const chat = await renderChat({ messages: LONG });
   await expect.element(page.getByTestId("message-m0")).toBeInTheDocument();

@@ -195,7 +195,7 @@ function FullAccessConfirmation(props: FullAccessConfirmationProps) {
           showCloseButton={false}
           message={<FullAccessWarning applyNextTurn={applyNextTurn} />}
           // The floating chat is lower than the dialog, which then scrolls under its buttons.
-          buttonsClassName="sticky -bottom-2 bg-card"
+          buttonsClassName="sticky -bottom-2 -mt-2 bg-card pt-2"
           cancelLabel="Cancel"
           onCancel={onCancel}
           autoFocusButton="cancel"

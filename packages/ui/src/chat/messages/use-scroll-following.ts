@@ -22,6 +22,7 @@ export function useScrollFollowing(signal: string, focusRequest: number | undefi
   const isFollowing = useRef(true);
   const lastAutomaticScroll = useRef<number>(undefined);
   const lastScroll = useRef(0);
+  const observedWidth = useRef<number>(undefined);
 
   useLayoutEffect(() => {
     if (focusRequest !== undefined) isFollowing.current = false;
@@ -38,17 +39,22 @@ export function useScrollFollowing(signal: string, focusRequest: number | undefi
   useLayoutEffect(keepAtEnd, [signal]);
 
   useEffect(() => {
-    const observer = new ResizeObserver(keepAtEnd);
+    const observer = new ResizeObserver(() => {
+      observedWidth.current = areaRef.current?.clientWidth;
+      keepAtEnd();
+    });
     observer.observe(areaRef.current!);
     return () => observer.disconnect();
   }, [keepAtEnd]);
 
   function handleScroll() {
-    const { scrollHeight, scrollTop, clientHeight } = areaRef.current!;
+    const { scrollHeight, scrollTop, clientHeight, clientWidth } = areaRef.current!;
     const isRising = scrollTop < lastScroll.current;
     lastScroll.current = scrollTop;
     // The echo of an automatic scroll may come after more content has.
     if (scrollTop === lastAutomaticScroll.current) return;
+    // When text wraps anew the browser scrolls by itself, and may say so before it reports the size.
+    if (clientWidth !== (observedWidth.current ?? clientWidth)) return;
     lastAutomaticScroll.current = undefined;
     const distance = scrollHeight - scrollTop - clientHeight;
     if (distance >= NEAR_BOTTOM_THRESHOLD_PX) isFollowing.current = false;
