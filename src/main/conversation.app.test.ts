@@ -71,8 +71,10 @@ test("a person signs in, asks about documents, answers, stops, and goes on after
 
   await message().fill("And where does it");
   await button("New task").click();
+  await button(/^Open a folder/).click();
   await message().fill("Which birds");
   await button("New task").click();
+  await button(/^Open a folder/).click();
   await expect.poll(() => message().inputValue()).toBe("");
   await button("Where does the kestrel hover? waiting for you").click();
   await expect.poll(() => message().inputValue()).toBe("And where does it");
