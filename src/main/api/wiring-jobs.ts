@@ -82,8 +82,9 @@ export function createJobMethods(services: JobServices, context: WiringContext):
     resumeAgent: (agentId) => context.joinResume(agentId, () => resume(agentId)),
 
     closeAgent: onceResumed(async (agentId) => {
-      await agentManager.closeAgent(agentId);
+      // First, because the job may be opened and watched again before its closing has ended.
       workspaces.unwatch(agentId);
+      await agentManager.closeAgent(agentId);
     }),
 
     deleteJob: onceResumed(async (agentId) => {

@@ -1,5 +1,6 @@
 import { rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { AgentDescriptor, InboxItem } from "@kyr/agent-protocol/domain.ts";
 import { frameNotice } from "@kyr/agent-protocol/notice-frame.ts";
 import { textOfChatMessage } from "@kyr/agent-protocol/projection.ts";
@@ -321,6 +322,58 @@ test("a task that is opened again while it closes stays open, with one process a
   await closing;
   expect(exits).toEqual([true]);
   expect(latest()).toMatchObject({ id, status: "running" });
+});
+
+test("a notice that comes while the task opens goes to its new process", async () => {
+  const { manager, create, launches, notes, workers } = setUp();
+  const id = await create();
+  await manager.closeAgent(id);
+  const opening = manager.resumeAgent(id);
+  await vi.waitUntil(() => launches.length === 2, { interval: 1 });
+  const note = vi.spyOn(workers[1]!, "note");
+  await Promise.all([manager.postNotice(id, "Opened.", "canvas-opened"), opening]);
+  expect(notes).toEqual([]);
+  expect(note).toHaveBeenCalledWith("Opened.", "canvas-opened");
+});
+
+test.each(["closed", "crashed"])(
+  "a %s task gets no process while a notice is written to its saved session",
+  async (how) => {
+    const steps: string[] = [];
+    const { manager, create, saved, launches, until } = setUp({
+      sessionStore: {
+        ...NO_SESSION_STORE,
+        listAll: async () => saved,
+        async appendNote() {
+          await sleep(50);
+          steps.push(`written after ${launches.length} start`);
+        },
+      },
+    });
+    const id = await create();
+    if (how === "closed") await manager.closeAgent(id);
+    else await manager.sendPrompt(id, "die").then(() => until("error"));
+    await Promise.all([
+      manager.postNotice(id, "Restored."),
+      how === "closed" ? manager.resumeAgent(id) : manager.sendPrompt(id, "Hi"),
+    ]);
+    expect(steps).toEqual(["written after 1 start"]);
+    expect(launches).toHaveLength(2);
+  },
+);
+
+test("a task that is deleted while it closes loses its session only after its process", async () => {
+  const exitedAtDeletion: boolean[] = [];
+  const { manager, create, saved, workers } = setUp({
+    sessionStore: {
+      ...NO_SESSION_STORE,
+      listAll: async () => saved,
+      delete: async () => void exitedAtDeletion.push(workers[0]!.hasExited),
+    },
+  });
+  const id = await create();
+  await Promise.all([manager.closeAgent(id), manager.deleteJob(id)]);
+  expect(exitedAtDeletion).toEqual([true]);
 });
 
 test("a task closed while it reconnects takes its new process along", async () => {

@@ -66,8 +66,13 @@ export class AgentManager {
   readonly #launcher: Launcher;
   readonly #events = createAgentEvents();
   readonly #jobs = new Map<string, OpenJob>();
-  /** The processes that are being ended, by job. */
-  readonly #stops = new Map<string, Promise<void>>();
+  /** The processes that are being ended. */
+  readonly #stops = new Set<Promise<void>>();
+  /**
+   * By job: the starts and ends of its process, and the commands that change its saved session. Only
+   * one process may write a session, because each numbers the entries by what it has read.
+   */
+  readonly #sessionWork = new KeyedQueue();
   readonly #deletesInFlight = new Map<string, Promise<void>>();
   readonly #modelChanges = new KeyedQueue();
 
@@ -116,9 +121,7 @@ export class AgentManager {
         "This task's conversation could not be restored because its saved session is missing or cannot be read. It has been removed from your tasks.",
       );
     }
-    // Two processes would write the same conversation.
-    await this.#stops.get(agentId);
-    return this.#open(agentId, resumeOptions(summary));
+    return this.#sessionWork.run(agentId, () => this.#open(agentId, resumeOptions(summary)));
   }
 
   /** Ends a job's process; the job stays saved. */
@@ -144,7 +147,7 @@ export class AgentManager {
   async disposeAll(): Promise<void> {
     const closings = [...this.#jobs.values()].map((job) => job.process.close());
     this.#jobs.clear();
-    await Promise.all([...closings, this.#launcher.cancel(), ...this.#stops.values()]);
+    await Promise.all([...closings, this.#launcher.cancel(), ...this.#stops]);
   }
 
   listExternalSessions(source: ExternalSessionSource): Promise<ExternalSessionCatalog> {
@@ -190,6 +193,7 @@ export class AgentManager {
       job = new OpenJob(agentId, options, link, {
         ...this.#options,
         launcher: this.#launcher,
+        sessionWork: this.#sessionWork,
         events: this.#events,
         findSaved: (id) => this.#findSaved(id),
         emitInboxUpdated: () => this.#emitInboxUpdated(),
@@ -204,10 +208,11 @@ export class AgentManager {
   }
 
   async #delete(agentId: string): Promise<void> {
-    const deleteSaved = async () => {
-      const summary = await this.#findSaved(agentId);
-      if (summary) await this.#options.sessionStore.delete(summary.sessionPath);
-    };
+    const deleteSaved = () =>
+      this.#sessionWork.run(agentId, async () => {
+        const summary = await this.#findSaved(agentId);
+        if (summary) await this.#options.sessionStore.delete(summary.sessionPath);
+      });
     const job = this.#jobs.get(agentId);
     await (job ? this.#stopThen(job, deleteSaved) : deleteSaved());
     this.#events.agentRemoved.call(agentId);
@@ -220,9 +225,9 @@ export class AgentManager {
   async #stopThen<Result>(job: OpenJob, work: () => Promise<Result>): Promise<Result> {
     this.#jobs.delete(job.id);
     const stop = job.process.close();
-    this.#stops.set(job.id, stop);
-    await stop;
-    this.#stops.delete(job.id);
+    this.#stops.add(stop);
+    await this.#sessionWork.run(job.id, () => stop);
+    this.#stops.delete(stop);
     this.#emitInboxUpdated();
     try {
       return await work();
@@ -324,9 +329,16 @@ export class AgentManager {
 
   /** Adds a notice of the application to the conversation, whether or not its process runs. */
   async postNotice(agentId: string, text: string, tag = "document-restored"): Promise<void> {
-    const job = this.#jobs.get(agentId);
-    await job?.process.settled();
-    if (job && !job.process.end) return job.process.worker.note(text, tag);
+    const { written } = await this.#sessionWork.run(agentId, async () => {
+      const process = this.#jobs.get(agentId)?.process;
+      // Not awaited here: a process that hangs must not hold up its own replacement.
+      if (process && !process.end) return { written: process.worker.note(text, tag) };
+      return { written: await this.#appendToSaved(agentId, text, tag) };
+    });
+    await written;
+  }
+
+  async #appendToSaved(agentId: string, text: string, tag: string): Promise<void> {
     const summary = await this.#findSaved(agentId);
     if (!summary) throw new Error(`no persisted session for agent ${agentId}`);
     return this.#options.sessionStore.appendNote(summary.sessionPath, text, tag);

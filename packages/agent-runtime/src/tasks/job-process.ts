@@ -1,5 +1,6 @@
 import type { AccessMode } from "@kyr/agent-protocol/domain.ts";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
+import type { KeyedQueue } from "@kyr/node-kit/keyed-queue.ts";
 import type { JobWorkerCore } from "../worker/job-worker-core.ts";
 import type { ReplicaUpdate } from "../worker/replica.ts";
 import type { WorkerLink } from "../worker/worker-launch.ts";
@@ -10,6 +11,8 @@ import type { SessionSummary } from "./session-store.ts";
 /** What a job's process needs in order to start again. */
 export interface RelaunchServices {
   launcher: Launcher;
+  /** By job: keeps a relaunch apart from other work on the saved session. */
+  sessionWork: KeyedQueue;
   findSaved(agentId: string): Promise<SessionSummary | undefined>;
 }
 
@@ -88,16 +91,12 @@ export class JobProcess {
     while (this.#recovery || this.#launchedRevision !== this.#revision) await this.#joinRelaunch();
   }
 
-  /** Waits until no relaunch is under way, however it ends. */
-  async settled(): Promise<void> {
-    await Promise.allSettled([this.#recovery]);
-  }
-
   /** Ends the process, and any that is being started in its place. */
   async close(): Promise<void> {
     this.#isClosed = true;
     const { launcher } = this.#services;
-    await Promise.all([discard(this.#link), launcher.cancel(this.#agentId), this.settled()]);
+    const relaunched = Promise.allSettled([this.#recovery]);
+    await Promise.all([discard(this.#link), launcher.cancel(this.#agentId), relaunched]);
   }
 
   #bind(link: WorkerLink): WorkerLink {
@@ -124,9 +123,11 @@ export class JobProcess {
   }
 
   #joinRelaunch(): Promise<void> {
-    this.#recovery ??= this.#relaunch().finally(() => {
-      this.#recovery = undefined;
-    });
+    this.#recovery ??= this.#services.sessionWork
+      .run(this.#agentId, () => this.#relaunch())
+      .finally(() => {
+        this.#recovery = undefined;
+      });
     return this.#recovery;
   }
 
