@@ -1,3 +1,4 @@
+import { randomBytes } from "node:crypto";
 import { readFile, rename, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { Readable } from "node:stream";
@@ -6,6 +7,9 @@ import {
   type DocumentIndexReport,
   DocumentIndexReportSchema,
 } from "@kyr/agent-protocol/live-document.ts";
+import type { AuthoringEngine } from "@kyr/authoring/engine.ts";
+import { testEngine } from "@kyr/authoring/testing/engines.ts";
+import * as word from "@kyr/inkwright-engine/testing/docx-fixture.ts";
 import { longPdf, paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
@@ -19,7 +23,8 @@ async function folderWith(name: string, content: Uint8Array | string) {
   const docbundlesRoot = temporaryFolder();
   const path = join(folder, name);
   await writeFile(path, content);
-  const open = () => new DocumentLibrary({ workdir: folder, docbundlesRoot });
+  const open = (authoring?: AuthoringEngine) =>
+    new DocumentLibrary({ workdir: folder, docbundlesRoot, authoring });
   const indexFile = join(canonicalBundleDir(docbundlesRoot, path), "content/irlite@a5c681e6.json");
   return { path, open, indexFile };
 }
@@ -139,6 +144,16 @@ test.each([
 ])("says why a document can't be read: %s", async (_, content, reason) => {
   const { path, open } = await folderWith("x.pdf", content);
   await expect(open().read({ path })).rejects.toThrow(reason);
+});
+
+test("a Word file that begins with a thumbnail is indexed for the app, also by two jobs at once", async () => {
+  const parts = word.partsOf(word.docxOf(word.paragraph(NOTICE)));
+  const bytes = word.zipOf({ "docProps/thumbnail.jpeg": randomBytes(8000), ...parts });
+  const { path, open, indexFile } = await folderWith("lease.docx", bytes);
+  await Promise.all([open(testEngine()).read({ path }), open(testEngine()).read({ path })]);
+
+  const { elements } = JSON.parse(await readFile(indexFile, "utf8"));
+  expect(elements).toMatchObject([{ text: NOTICE, pointer: expect.any(String) }]);
 });
 
 test("among too many documents, PDFs, Word files and notes come before source code", async () => {

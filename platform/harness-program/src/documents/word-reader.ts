@@ -1,8 +1,12 @@
-import { readFile } from "node:fs/promises";
+import { readFile, realpath } from "node:fs/promises";
 import { basename } from "node:path";
+import { canonicalBundleDir } from "@kyr/agent-protocol/bundle-paths.ts";
+import { extensionOf, isZipPackage } from "@kyr/agent-protocol/documents.ts";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { AuthoringEngine } from "@kyr/authoring/engine.ts";
 import { PdfImportError } from "@kyr/authoring/errors.ts";
+import { DocBundle } from "@kyr/docbundle/doc-bundle.ts";
+import { ValidationError } from "@kyr/docbundle/errors.ts";
 import type { RenditionProvider } from "@kyr/docbundle/renditions.ts";
 import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
 import { blockTarget, shortIds } from "./citation-target.ts";
@@ -27,6 +31,7 @@ export interface WordPassage {
 export class WordReader {
   readonly #engine: AuthoringEngine;
   readonly #bundles: BundleService;
+  readonly #docbundlesRoot: string;
 
   constructor(engine: AuthoringEngine, places: { workdir: string; docbundlesRoot: string }) {
     const provider: RenditionProvider = {
@@ -39,17 +44,36 @@ export class WordReader {
       }),
     };
     this.#engine = engine;
+    this.#docbundlesRoot = places.docbundlesRoot;
     this.#bundles = createBundleService({ ...places, providers: [provider] });
   }
 
   /** Throws an error whose message completes the sentence that says why the file can't be read. */
   async read(path: string): Promise<WordPassage[]> {
-    const stored = await this.#bundles.readAs(path, ["irlite"], { mayRender: true });
+    const readStored = () => this.#bundles.readAs(path, ["irlite"], { mayRender: true });
+    const stored =
+      (await readStored()) ?? ((await this.#bundleByName(path)) && (await readStored()));
     return passagesOf(
       stored
         ? JSON.parse(new TextDecoder().decode(stored.bytes))
         : await this.#index(await readFile(path), basename(path)),
     );
+  }
+
+  /**
+   * The store knows a DOCX file by a "word/" entry near its beginning, and makes no bundle when a
+   * thumbnail or custom XML comes first. This makes it; false for a file that is no DOCX package.
+   */
+  async #bundleByName(path: string): Promise<boolean> {
+    const real = await realpath(path);
+    const bytes = extensionOf(real) === "docx" && (await readFile(real));
+    if (!bytes || !isZipPackage(bytes)) return false;
+    const dir = canonicalBundleDir(this.#docbundlesRoot, real);
+    await DocBundle.create(dir, bytes, { format: "docx" }).catch((error: unknown) => {
+      // There is one already, perhaps of another job that was faster.
+      if (!(error instanceof ValidationError)) throw error;
+    });
+    return true;
   }
 
   async #index(bytes: Uint8Array, fileName: string): Promise<WordIndex> {
