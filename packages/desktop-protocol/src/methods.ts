@@ -25,8 +25,6 @@ import {
 import type * as result from "./results.ts";
 import type { ViewerPageReport } from "./viewer-attention.ts";
 
-export type { AppInfo } from "./results.ts";
-
 /**
  * Everything that a page may ask of the main process: the arguments of each method, and what it
  * answers. The server, the client and their types are made from this one table.

@@ -1,8 +1,11 @@
 import { randomUUID } from "node:crypto";
 import { statSync } from "node:fs";
 import type { SpawnOptions } from "@kyr/agent-runtime/tasks/launcher.ts";
-import type { McpSkippedHandler } from "@kyr/agent-runtime/worker/crash-notes.ts";
-import { type HarnessCrashReport, JobWorker } from "@kyr/agent-runtime/worker/job-worker.ts";
+import type {
+  HarnessCrashReport,
+  McpSkippedHandler,
+} from "@kyr/agent-runtime/worker/crash-notes.ts";
+import { JobWorker } from "@kyr/agent-runtime/worker/job-worker.ts";
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
 import type { LiveCaller } from "../live-documents/live-callers.ts";

@@ -1,13 +1,11 @@
-import {
-  type BlockLookupResult,
-  lookupBlocks,
-  resolveBundlePath,
-} from "@kyr/agent-runtime/citations/block-lookup.ts";
+import { lookupBlocks, resolveBundlePath } from "@kyr/agent-runtime/citations/block-lookup.ts";
+import type { BlockLookupResult } from "@kyr/agent-runtime/citations/located-block.ts";
 import type { CitationResolution, GroundingQuery } from "@kyr/desktop-protocol/grounding.ts";
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import type { HarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
-import type { CitationSupportJudge, SupportPassage } from "../citations/citation-support-judge.ts";
+import type { CitationSupportJudge } from "../citations/citation-support-judge.ts";
 import type { CurrentCitationTextReader } from "../citations/current-citation-text.ts";
+import type { SupportPassage } from "../citations/support-question.ts";
 import { createDocumentReader, type DocumentReaderServices } from "./document-reader.ts";
 import type { WiringContext } from "./wiring-context.ts";
 

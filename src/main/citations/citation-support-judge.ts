@@ -10,8 +10,6 @@ import {
   supportState,
 } from "./support-question.ts";
 
-export type { SupportPassage };
-
 /** The most characters of passages that are judged at once. */
 export const MAX_SUPPORT_PASSAGE_CHARS = 6000;
 export const MAX_CONCURRENT_REQUESTS = 6;

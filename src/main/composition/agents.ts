@@ -1,4 +1,5 @@
 import { AgentManager } from "@kyr/agent-runtime/tasks/agent-manager.ts";
+import { filesModeWorkdirMatcher } from "@kyr/harness/added-files.ts";
 import { SessionsRunner } from "../agents/sessions-runner.ts";
 import { createWorkerFactory } from "../agents/worker-factory.ts";
 import { managedWorkspaceMatcher } from "../workspaces/managed-workspace.ts";
@@ -18,10 +19,11 @@ export function composeAgents(
       "[main] UNPACKAGED BUILD: a Sandboxed job whose sandbox cannot start RUNS WITHOUT CONTAINMENT (the harness prints why, per job). A packaged build refuses to run the task instead.",
     );
   }
+  const { addedFilesDir, jobWorkspacesDir } = services.harnessPaths.state;
   const agentManager = new AgentManager({
     sessionStore: new SessionsRunner(services.harnessBin),
-    isLinkedRoot: services.isLinkedRoot,
-    isEmptyWorkspaceRoot: managedWorkspaceMatcher(services.harnessPaths.state.jobWorkspacesDir),
+    isLinkedRoot: filesModeWorkdirMatcher(addedFilesDir),
+    isEmptyWorkspaceRoot: managedWorkspaceMatcher(jobWorkspacesDir),
     workerFactory: createWorkerFactory(services),
     beforeTurn: services.beforeTurn,
     turnContext: services.turnContext,

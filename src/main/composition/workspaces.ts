@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
-import { filesModeWorkdirMatcher } from "@kyr/harness/added-files.ts";
+import { isFilesModeWorkdir } from "@kyr/harness/added-files.ts";
 import { deniedReadPaths } from "@kyr/harness/sandbox/manifest.ts";
 import { realpathIfPresent } from "@kyr/node-kit/files.ts";
 import { createExternalLinkOpener, createOutsideDocuments } from "../workspaces/external-links.ts";
@@ -13,7 +13,7 @@ export type Workspaces = ReturnType<typeof composeWorkspaces>;
 /** Access to files: inside the workspaces of jobs, and outside them. */
 export function composeWorkspaces({ shell: { app, system }, harnessPaths }: Base) {
   const workspaceScratchByRoot = new Map<string, string>();
-  const isLinkedRoot = filesModeWorkdirMatcher(harnessPaths.state.addedFilesDir);
+  const isLinkedRoot = (root: string) => isFilesModeWorkdir(root, harnessPaths.state.addedFilesDir);
   const { secretsDir } = harnessPaths.config;
   const resources = app.resourcesFolder ?? join(app.appFolder, "resources");
   return {

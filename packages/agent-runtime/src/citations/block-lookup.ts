@@ -14,8 +14,6 @@ import { loadIndex, MIN_BLOCK_ID_PREFIX } from "./block-index.ts";
 import { resolveCurrentText } from "./current-text.ts";
 import { type BlockLookupResult, type BlockMiss, resolveOne } from "./located-block.ts";
 
-export type { BlockLookupResult };
-
 /**
  * Finds the blocks that an answer cites: where they lie and what they say. The job's processes have
  * stored that in the documents' bundles; here it is only read.

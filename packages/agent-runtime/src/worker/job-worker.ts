@@ -16,8 +16,6 @@ import { JobWorkerCore, type RequestBody } from "./job-worker-core.ts";
 import { PendingRequests } from "./pending-requests.ts";
 import { WorkerFrameChannel } from "./worker-frame-channel.ts";
 
-export type { HarnessCrashReport };
-
 /** How long a request waits for its answer. */
 const REQUEST_TIMEOUT_MS = 30_000;
 
