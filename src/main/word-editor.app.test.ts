@@ -153,6 +153,42 @@ test("a citation opens at its paragraph, also after the text above it has change
   await followCitation();
 }, 120_000);
 
+test("the editor gets the keys that the app's menu has too, inserts a picture and downloads a copy", async () => {
+  const { person, folder, call } = await sitDownWith("lease.docx", LEASE);
+  const { window } = person.app;
+  await window.emulateMedia({ colorScheme: "dark" });
+  await person.startJob(call("open_document"));
+  const editor = await editorShowing(person, "The rent is due");
+  await editor.getByText("The rent is due").click();
+  await window.keyboard.press("End");
+  await window.keyboard.type(" Or never.");
+  await window.keyboard.press("Control+z");
+  await window.keyboard.press("Control+0");
+  await editor.getByRole("button", { name: "Zoom: 100%" }).waitFor();
+
+  const picture = join(folder, "picture.png");
+  await window.screenshot({ path: picture, clip: { x: 0, y: 0, width: 60, height: 40 } });
+  const chooser = window.waitForEvent("filechooser");
+  await editor.getByRole("button", { name: "Insert", exact: true }).click();
+  await editor.getByRole("menuitem", { name: "Insert Image" }).click();
+  await (await chooser).setFiles(picture);
+  await editor.locator(".sheets img[src]").waitFor();
+  await person.look("word-dark");
+
+  const copy = join(folder, "copy.docx");
+  await editor.getByRole("button", { name: "More tools" }).click();
+  await editor.getByRole("button", { name: "Download" }).click();
+  await editor.getByRole("menuitem", { name: "Download DOCX" }).click();
+  await window.getByRole("textbox", { name: "Path", exact: true }).fill(folder);
+  await window.getByRole("textbox", { name: "File name" }).fill("copy.docx");
+  await window.getByRole("button", { name: "Save", exact: true }).click();
+  await eventually(async () =>
+    expect(await textsOf(await open(readFileSync(copy)))).toContain(
+      "The rent is due monthly.\ufffc",
+    ),
+  );
+});
+
 test("another format is only shown: typing changes nothing, and the view follows the file", async () => {
   const rtf = (text: string) => `{\\rtf1\\ansi ${text}\\par}`;
   const { person, file, call } = await sitDownWith("note.rtf", rtf("Call the landlord."));
