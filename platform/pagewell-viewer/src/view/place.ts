@@ -36,7 +36,8 @@ export class PlaceKeeper {
       this.#scrollToHeld();
       pages.viewer.update();
     };
-    new ResizeObserver(relayout).observe(pages.scroller);
+    const refit = atEdgesOfBurst(relayout);
+    new ResizeObserver(() => refit(!pages.hasSize)).observe(pages.scroller);
     pages.events.on("pagesinit", relayout);
     pages.events.on("pagesloaded", () => this.#scrollToHeld());
     pages.events.on("updateviewarea", () => this.#followScroll());
@@ -117,4 +118,24 @@ export class PlaceKeeper {
       left: rect.left * scale - before(scroller.clientWidth, rect.width),
     };
   }
+}
+
+/** Resizes that follow each other within this time are one drag. */
+const BURST_GAP_MS = 120;
+
+/**
+ * Runs the work for the first call of a burst and after its last, or at once for an urgent call.
+ * Fitting draws every visible page again, which is too much for each frame of a drag.
+ */
+function atEdgesOfBurst(work: () => void): (isUrgent: boolean) => void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  return (isUrgent) => {
+    const isPutOff = timer !== undefined && !isUrgent;
+    if (!isPutOff) work();
+    clearTimeout(timer);
+    timer = setTimeout(() => {
+      timer = undefined;
+      if (isPutOff) work();
+    }, BURST_GAP_MS);
+  };
 }
