@@ -1,7 +1,13 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { sdkHome } from "@kyr/authoring/testing/engines.ts";
-import { docxOf, paragraph, table } from "@kyr/inkwright-engine/testing/docx-fixture.ts";
+import {
+  docxOf,
+  note,
+  noteReference,
+  paragraph,
+  table,
+} from "@kyr/inkwright-engine/testing/docx-fixture.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { afterEach, expect, test, vi } from "vitest";
 import { createCurrentCitationTextReader } from "./current-citation-text.ts";
@@ -39,6 +45,10 @@ test("the worker reads a Word document with the staged engine, or says why it ca
   const read = readerOf(WORKER, { runtimeDir });
   const lease = docxOf([paragraph("Rent"), paragraph(), table([["a", "b"]])]);
   expect(await read(lease, "in/lease.docx")).toEqual(["Rent\na\nb"]);
+  const noted = docxOf(paragraph(["Pets", noteReference(2), " are welcome."]), {
+    footnotes: note(2, "Small ones."),
+  });
+  expect(await read(noted, "pets.docx")).toEqual(["Pets[^1] are welcome.\nSmall ones."]);
   await expect(read(BYTES, "a.docx")).rejects.toThrow(
     /^current citation text worker exited 1: "a.docx" can't be opened: [^\n]+$/,
   );
