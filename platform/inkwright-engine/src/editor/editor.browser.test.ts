@@ -188,7 +188,7 @@ test("the view mode that a host sets is locked and changes nothing", async () =>
   const { document, select, editor } = await mountEditor(REVIEWED, "view");
   select([0, 0], [0, 2]);
   await userEvent.keyboard("x{Backspace}{Control>}b{/Control}");
-  await expect.element(button("Mode")).toBeDisabled();
+  await expect.element(button("Mode: Viewing")).toBeDisabled();
   await expect.element(button("Accept")).not.toBeInTheDocument();
   expect(editor.getSelectionContent({ format: "text" })).toBe("in");
   expect(await document.export({ format: "docx" })).toEqual(REVIEWED);

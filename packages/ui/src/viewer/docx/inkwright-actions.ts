@@ -60,8 +60,8 @@ export const INKWRIGHT_ACTIONS: readonly EditorAction[] = [
   ),
   ...touching(
     ["revisions.change"],
-    ["revision.accept", "Accept Change", "Accept the tracked change"],
-    ["revision.reject", "Reject Change", "Reject the tracked change"],
+    ["revision.accept", "Accept Change"],
+    ["revision.reject", "Reject Change"],
   ),
   ...touching(["document.change"], ["link.edit", "Edit Link"], ["link.remove", "Remove Link"]),
   ...touching(["external.open"], ["link.open", "Open Link"]),
