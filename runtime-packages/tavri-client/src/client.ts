@@ -185,6 +185,7 @@ export class VeltraneClient {
     return pageOperations.addPage(this.#options, pdf, count, index);
   }
 
+  /** One attempt of `addPage`. Here a negative `index` counts from the end. */
   insertBlankPages(pdf: FileInput, count: number, index: number) {
     return pageOperations.insertBlankPages(this.#options, pdf, count, index);
   }

@@ -1,4 +1,5 @@
 import { inflateSync } from "node:zlib";
+import { PDFDocument, PDFName } from "@cantoo/pdf-lib";
 import { startTestServices } from "@kyr/local-services/testing/services.ts";
 import { tokensOf } from "@kyr/local-services/testing/visitor.ts";
 import { pageTexts } from "@kyr/pdf-text/document-text.ts";
@@ -44,6 +45,7 @@ test.each<[string, Operation<BufferOutput | BufferOutput[]>]>([
   ["_ a b c d e", (c) => c.addPage(PDF, 1, 0)],
   ["a b _ _ c d e", (c) => c.addPage(PDF, 2, 2)],
   ["a b c d e _ _", (c) => c.addPage(PDF, 2, 5)],
+  ["a b c _ d e", (c) => c.insertBlankPages(PDF, 1, -2)],
   ["e a b", (c) => c.keepPages(PDF, [{ start: -1 }, { end: 1 }])],
   ["b b e", (c) => c.duplicatePages(PDF, [1, 1, -1])],
   ["a c d", (c) => c.deletePages(PDF, [4, 1])],
@@ -54,9 +56,32 @@ test.each<[string, Operation<BufferOutput | BufferOutput[]>]>([
   expect((await Promise.all(results.map(pagesOf))).join(" | ")).toBe(expected);
 });
 
-test("nothing of a deleted page stays in the file", async () => {
+/** Each page draws a form that draws another one with the text. All share one list of resources. */
+async function pdfOfSharedForms(...texts: string[]): Promise<Uint8Array> {
+  const pdf = await PDFDocument.create();
+  const { context } = pdf;
+  const forms = context.obj({});
+  const Font = { F: { Type: "Font", Subtype: "Type1", BaseFont: "Helvetica" } };
+  const Resources = context.register(context.obj({ Font, XObject: context.register(forms) }));
+  const stream = (content: string, members = {}) =>
+    context.register(context.flateStream(content, members));
+  const form = { Subtype: "Form", BBox: [0, 0, 500, 500], Resources };
+  for (const [index, text] of texts.entries()) {
+    forms.set(PDFName.of(`Inner${index}`), stream(`BT /F 12 Tf 50 50 Td (${text}) Tj ET`, form));
+    forms.set(PDFName.of(`Outer${index}`), stream(`/Inner${index} Do`, form));
+    const { node } = pdf.addPage();
+    node.set(PDFName.of("Resources"), Resources);
+    node.set(PDFName.of("Contents"), stream(`/Outer${index} Do`));
+  }
+  return pdf.save();
+}
+
+test.each([
+  ["its own content", pdfOf],
+  ["shared resources", pdfOfSharedForms],
+])("no text that a deleted page has in %s stays in the file", async (_, makePdf) => {
   const { client } = await start();
-  const original = await pdfOf("kept", "secret");
+  const original = await makePdf("kept", "secret");
   /** Every stream of the file, unpacked, with the hexadecimal texts in it decoded. */
   const contentOf = (bytes: Uint8Array) =>
     [
@@ -69,7 +94,9 @@ test("nothing of a deleted page stays in the file", async () => {
       .join()
       .replace(/<([0-9A-F]+)>/gi, (_, hex) => Buffer.from(hex, "hex").toString());
   expect(contentOf(original)).toContain("secret");
-  const content = contentOf((await client.deletePages(original, [1])).buffer);
+  const result = await client.deletePages(original, [1]);
+  expect(await pagesOf(result)).toBe("kept");
+  const content = contentOf(result.buffer);
   expect(content).toContain("kept");
   expect(content).not.toContain("secret");
 });

@@ -69,7 +69,7 @@ export async function insertBlankPages(
   index: number,
 ): Promise<BufferOutput> {
   const builder = workflow(client);
-  if (index > 0) builder.addFilePart(pdf, { pages: { start: 0, end: index - 1 } });
+  if (index !== 0) builder.addFilePart(pdf, { pages: { start: 0, end: index - 1 } });
   return run(
     builder.addNewPage({ pageCount }).addFilePart(pdf, { pages: { start: index, end: -1 } }),
   );

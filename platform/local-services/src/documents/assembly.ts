@@ -43,8 +43,8 @@ export async function assembleTexts(
 }
 
 /**
- * Puts the pages together with pdf.js, which keeps outlines and forms and copies nothing of the pages
- * that are left out. pdf-lib does neither, so it only makes blank pages and rotates.
+ * Puts the pages together with pdf.js, which keeps outlines and forms and doesn't copy the pages that
+ * are left out. pdf-lib does neither, so it only makes blank pages, prunes and rotates.
  */
 export async function assemblePdf(
   instructions: BuildInstructions,
@@ -58,7 +58,9 @@ export async function assemblePdf(
   if (!bytes || (await withPdf(bytes, async ({ numPages }) => numPages)) !== rotations.length) {
     throw notSupported("the pages of this PDF");
   }
-  return rotations.some(Boolean) ? rotated(bytes, rotations) : bytes;
+  const { withoutUnusedDrawings } = await import("./unused-drawings.ts");
+  const pruned = await withoutUnusedDrawings(bytes);
+  return rotations.some(Boolean) ? rotated(pruned, rotations) : pruned;
 }
 
 /**
