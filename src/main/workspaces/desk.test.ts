@@ -95,6 +95,12 @@ test.each([
   }).toEqual(expected);
 });
 
+test("a large folder shows its first names in the locale's order, not the system's", async () => {
+  const first = many(120, "b#.pdf");
+  const root = folderWith(...many(300, "C#.pdf"), ...first, ...many(300, "d#.pdf"));
+  expect(shown(await listDesk(root))).toEqual([`loose: ${first.join(" ")}`]);
+});
+
 test("the walk stops at 400 folders and marks only the stacks that it did not finish", async () => {
   const listing = await listDesk(folderWith("small/a.pdf", ...many(420, "wide/#/a.pdf")));
   expect(listing.groups.map(({ folder }) => folder)).toEqual([

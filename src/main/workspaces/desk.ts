@@ -56,25 +56,27 @@ export async function listDesk(
   { directory = "", filter = "", documents }: DeskListingOptions = {},
 ): Promise<DeskListing> {
   await checkedDirectory(root, directory);
-  const entries = sortedByName(await visibleEntries(root, directory));
+  const entries = await visibleEntries(root, directory);
   const wanted = filter.trim().toLowerCase();
   const matches = ({ name }: { name: string }) => name.toLowerCase().includes(wanted);
 
-  const stacks = entries
-    .filter((entry) => entry.isDirectory())
-    .map(({ name }): Stack => {
+  const stacks = sortedByName(entries.filter((entry) => entry.isDirectory())).map(
+    ({ name }): Stack => {
       const folder = { path: below(directory, name), documentCount: 0, countsTruncated: false };
       return { name, files: [], folder };
-    });
+    },
+  );
   await fillStacks(root, stacks);
 
   const files = await regularFiles(root, directory, entries);
-  const looseDocuments = files.filter(({ name }) => isDocumentPath(name));
-  const otherFiles = files.filter(({ name }) => !isDocumentPath(name));
+  const { looseDocuments = [], otherFiles = [] } = Object.groupBy(files, ({ name }) =>
+    isDocumentPath(name) ? "looseDocuments" : "otherFiles",
+  );
   const matchingStacks = stacks.filter(matches);
-  const matchingFiles = [...looseDocuments, ...otherFiles].filter(matches);
+  const matchingFiles = [looseDocuments, otherFiles].map((kind) => kind.filter(matches));
   const shownStacks = matchingStacks.slice(0, DESK_FILE_LIMIT);
   const pages = matchingFiles
+    .flatMap((kind) => firstByName(kind, DESK_FILE_LIMIT))
     .slice(0, DESK_FILE_LIMIT - shownStacks.length)
     .map(({ name }) => deskFile(root, directory, name));
 
@@ -83,7 +85,8 @@ export async function listDesk(
   return {
     ...(documents && { workingFiles: await listWorkingFiles(root, documents) }),
     groups: pages.length > 0 ? [{ name: "", files: pages }, ...shownStacks] : shownStacks,
-    truncated: countsTruncated || matchingStacks.length + matchingFiles.length > DESK_FILE_LIMIT,
+    truncated:
+      countsTruncated || matchingStacks.length + matchingFiles.flat().length > DESK_FILE_LIMIT,
     summary: {
       documentCount: looseDocuments.length + nestedCount,
       folderCount: stacks.length,
@@ -128,7 +131,7 @@ async function fillStacks(root: string, stacks: readonly Stack[]): Promise<void>
     stack.folder.documentCount += documents.length;
     const room = STACK_PREVIEW_LIMIT - stack.files.length;
     if (room === 0) continue;
-    for (const { name } of sortedByName(documents).slice(0, room)) {
+    for (const { name } of firstByName(documents, room)) {
       stack.files.push(deskFile(root, directory, name));
     }
   }
@@ -187,6 +190,19 @@ async function visibleEntries(root: string, directory: string): Promise<Dirent[]
 
 function sortedByName(entries: Dirent[]): Dirent[] {
   return entries.sort((a, b) => compareNames(a.name, b.name));
+}
+
+/** The first entries in the order of their names, without the cost of sorting a large folder whole. */
+function firstByName(entries: readonly Dirent[], count: number): Dirent[] {
+  let first: Dirent[] = [];
+  let last: Dirent | undefined;
+  for (const entry of entries) {
+    if (last && compareNames(entry.name, last.name) >= 0) continue;
+    if (first.push(entry) < 2 * count) continue;
+    first = sortedByName(first).slice(0, count);
+    last = first.at(-1);
+  }
+  return sortedByName(first).slice(0, count);
 }
 
 function isHidden(name: string): boolean {
