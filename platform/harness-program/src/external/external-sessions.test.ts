@@ -205,6 +205,16 @@ describe("Codex", () => {
     expect(await transcript(file)).toEqual(["person: Hi", "assistant: Ho"]);
   });
 
+  test("a compressed file that is cut short is named as such, and not imported", async () => {
+    const { writeCodex, workdir, importFile, list, saved } = setUp("codex");
+    const file = writeCodex("a", [codex.meta("a", workdir), codex.prompt("Hi")], ".jsonl.zst");
+    truncateSync(file, statSync(file).size - 5);
+    const reason = "The compressed file is damaged or cut short.";
+    expect(await list()).toMatchObject({ sessions: [], unreadable: [{ file, reason }] });
+    await expect(importFile(file)).rejects.toThrow(reason);
+    expect(readdirSync(saved)).toEqual([]);
+  });
+
   test("a file continues the bytes of a compressed one, which must be there whole", async () => {
     const { writeCodex, environment, workdir, transcript, list } = setUp("codex");
     const kept = [codex.meta("a", workdir), codex.prompt("Früh"), codex.reply("Early")];

@@ -1,5 +1,5 @@
 import { closeSync, createReadStream, openSync, readSync } from "node:fs";
-import { pipeline, type Readable } from "node:stream";
+import { pipeline } from "node:stream";
 import { createZstdDecompress } from "node:zlib";
 import { isJsonObject, type JsonObject } from "@kyr/agent-protocol/wire.ts";
 import { LineSplitter } from "@kyr/node-kit/line-splitter.ts";
@@ -19,7 +19,7 @@ export async function readRecords(
 ): Promise<number> {
   const splitter = new LineSplitter();
   let length = 0;
-  for await (const chunk of bytesOf(file) as AsyncIterable<Buffer>) {
+  for await (const chunk of bytesOf(file)) {
     const bytes = chunk.subarray(0, end - length);
     length += bytes.length;
     for (const record of parseLines(splitter.push(bytes))) onRecord(record);
@@ -77,8 +77,16 @@ export function parseLines(lines: readonly string[]): JsonObject[] {
   return records;
 }
 
-function bytesOf(file: string): Readable {
-  if (!isCompressed(file)) return createReadStream(file, { highWaterMark: CHUNK_BYTES });
-  // A failure of either stream reaches the reader of the last one.
-  return pipeline(createReadStream(file), createZstdDecompress(), () => {});
+function bytesOf(file: string): AsyncIterable<Buffer> {
+  return isCompressed(file) ? unpack(file) : createReadStream(file, { highWaterMark: CHUNK_BYTES });
+}
+
+async function* unpack(file: string): AsyncIterable<Buffer> {
+  try {
+    // A failure of either stream reaches the reader of the last one.
+    yield* pipeline(createReadStream(file), createZstdDecompress(), () => {});
+  } catch (cause) {
+    if (cause instanceof Error && "syscall" in cause) throw cause;
+    throw new Error("The compressed file is damaged or cut short.", { cause });
+  }
 }
