@@ -53,7 +53,7 @@ export function Page(props: PageProps) {
           {state.reading && <ReadingChip className="absolute top-3.5 right-1.5" />}
         </Sheet>
         <span title={file.path} className={`${CARD_NAME} mt-2 min-h-8 pr-5`}>
-          {file.name}
+          <FileName name={file.name} />
         </span>
       </CardControl>
       <DeskMenu
@@ -82,6 +82,19 @@ export function Page(props: PageProps) {
         </button>
       )}
     </CardFrame>
+  );
+}
+
+/** A name that is too long for its line breaks before its extension, not inside it. */
+function FileName({ name }: { name: string }) {
+  const dot = name.lastIndexOf(".");
+  if (dot <= 0) return name;
+  return (
+    <>
+      {name.slice(0, dot)}
+      <wbr />
+      {name.slice(dot)}
+    </>
   );
 }
 

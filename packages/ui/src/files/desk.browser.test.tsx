@@ -196,6 +196,23 @@ test("each finished answer folds the rest of the desk away, and keeps the focus 
   expect(keysOf("")).toBe("a");
 });
 
+test("the heading never counts more used files than the folder has", async () => {
+  const workingFiles = ["a.pdf", "notes.md", "gone.pdf"].map((name) => deskFile(name));
+  await showDesk({ workingFiles, workingKind: "answered" }, listingOf("a.pdf", "b.pdf"));
+  await expect.element(page.getByText("USED IN THIS TASK · 3", { exact: true })).toBeVisible();
+});
+
+test("a name that needs two lines keeps its extension in one piece", async () => {
+  await showDesk({}, listingOf("Memorandum.docx"));
+  const name = page.getByTitle("Memorandum.docx").element() as HTMLElement;
+  name.style.cssText = "width: 15ch; font-family: monospace; padding: 0 1ch 0 0";
+  const extension = new Range();
+  const text = name.lastChild as Text;
+  extension.setStart(text, text.length - "docx".length);
+  extension.setEnd(text, text.length);
+  expect(extension.getClientRects()).toHaveLength(1);
+});
+
 test("the crumbs and Back lead up, and Back hands its focus to the root", async () => {
   const summary = { documentCount: 1, folderCount: 0, countsTruncated: true };
   const { onDirectoryChange } = await showDesk(
@@ -249,7 +266,10 @@ test("thumbnails are asked for a few at a time, and only for cards in view", asy
   await showDesk({ thumbnail, workingFiles }, listingOf(...names));
 
   await expect.poll(() => pending.size).toBe(4);
-  card("119.pdf").element().scrollIntoView();
+  const last = card("119.pdf").element();
+  last.scrollIntoView();
+  // The cards learn of the scroll with the next frame, before an observer that is made after theirs.
+  await new Promise((resolve) => new IntersectionObserver(resolve).observe(last));
   await drawUntilShown("119.pdf");
   expect(asked).not.toContain("/work/60.pdf");
   expect(asked).not.toContain("/work/gone.pdf");

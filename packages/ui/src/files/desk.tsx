@@ -180,6 +180,8 @@ function cardProps(view: DeskView, { key, selected }: DeskItem, isSelectable: bo
 
 function WorkingRow({ view }: { view: DeskView }) {
   const { workingFiles, hiddenCount, expanded, rootCount, props } = view;
+  // The folder's count leaves out text files and documents that are gone; the used ones can be either.
+  const isPartOfCount = workingFiles.length <= (props.navigation?.summary?.documentCount ?? 0);
   const isHiddenRead = workingFiles
     .slice(0, hiddenCount)
     .some((file) => props.stateOf?.(file).reading);
@@ -187,7 +189,7 @@ function WorkingRow({ view }: { view: DeskView }) {
     <section aria-label="Used in this task" className="shrink-0 px-1.5 pt-1">
       <h2 className={HEADING}>
         USED IN THIS TASK · {workingFiles.length}
-        {props.workingKind === "answered" && rootCount && ` of ${rootCount}`}
+        {props.workingKind === "answered" && isPartOfCount && rootCount && ` of ${rootCount}`}
       </h2>
       <div className={CARD_GRID}>
         {workingFiles.slice(hiddenCount).map((file) => renderPage(view, file))}

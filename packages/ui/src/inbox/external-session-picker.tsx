@@ -85,11 +85,12 @@ export function ExternalSessionPicker(props: ExternalSessionPickerProps) {
         </div>
         <Tabs
           aria-label="Where to import from"
+          variant="ghost"
           selectedValue={source}
           isDisabled={importing}
           onSelectionChange={(key) => key !== source && props.onSelectSource(sourceOfTab(key))}
           className="flex min-h-0 flex-col"
-          tabHeaderClassName="shrink-0 px-3"
+          tabHeaderClassName="shrink-0 border-b px-3"
         >
           {EXTERNAL_SESSION_SOURCES.map((each) => (
             <TabItem
@@ -185,6 +186,7 @@ function Footer({ catalog, importing, projection, onProjectionChange, onCancel }
             <ActionButton
               label={label}
               variant={value === projection ? "secondary" : "ghost"}
+              className={value === projection ? undefined : "ui-ghost"}
               aria-pressed={value === projection}
               isDisabled={importing}
               onPress={() => onProjectionChange(value)}
@@ -200,6 +202,7 @@ function Footer({ catalog, importing, projection, onProjectionChange, onCancel }
       <ActionButton
         label="Cancel"
         variant="ghost"
+        className="ui-ghost"
         isDisabled={importing}
         onPress={() => onCancel()}
       />

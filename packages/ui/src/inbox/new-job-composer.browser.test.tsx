@@ -140,6 +140,7 @@ test("the sample brings its question, and takes it away again when it gives way"
   await expect.element(button("Try it with a sample agreement")).toHaveFocus();
   await userEvent.keyboard("{Enter}");
   await expect.element(field()).toHaveValue(SAMPLE_QUESTION);
+  expect(field().element()).toHaveProperty("selectionStart", SAMPLE_QUESTION.length);
   drop("a.pdf");
   await seen("On the desk · 1 document");
   await expect.element(field()).toHaveValue("");

@@ -46,7 +46,7 @@ export function SessionRow({ session, now, disabled, onImport, onOpenImported }:
           <ActionButton
             variant="ghost"
             label="Import again"
-            className="ui-compact"
+            className="ui-compact ui-ghost"
             isDisabled={disabled}
             onPress={() => onImport(true)}
           />
