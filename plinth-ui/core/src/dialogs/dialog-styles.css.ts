@@ -48,7 +48,7 @@ export const dialogVariants = variantStyles({
       primary: { atomic: { borderColor: "border.medium" } },
       ghost: { atomic: { borderColor: "transparent" } },
     },
-    isFocusVisible: { true: focusOutline("-1") },
+    isFocusVisible: { true: { ...focusOutline("-1"), atomicLayer: "compoundVariants" } },
   },
 });
 

@@ -86,6 +86,8 @@ test("the sections of a horizontal list stand in one row as well", async () => {
   expect(new Set(options().map((each) => each.getBoundingClientRect().top)).size).toBe(1);
   expect(lefts).toEqual(lefts.toSorted((a, b) => a - b));
   expect(list().scrollWidth).toBe(list().clientWidth);
+  // The lines between them have no role that could have an orientation.
+  expect(list().querySelector(".PlinthUI-Separator")).not.toHaveAttribute("aria-orientation");
 });
 
 test("sections have headers, and lines between them that no screen reader mentions", async () => {

@@ -30,7 +30,7 @@ export const Separator = memo(function Separator({
   return (
     <Root
       {...separatorProps}
-      {...(omitRole && { role: undefined })}
+      {...(omitRole && { role: undefined, "aria-orientation": undefined })}
       ref={props.ref}
       data-orientation={orientation}
       data-block-id={props["data-block-id"]}

@@ -1,4 +1,4 @@
-import { fixedStyle, variantStyles } from "../styles/style-toolkit.ts";
+import { fixedStyle, type Look, variantStyles } from "../styles/style-toolkit.ts";
 
 /** The width and height, in px, of the square whose corner is the arrow. */
 const ARROW_SQUARE = 13 / Math.SQRT2;
@@ -17,24 +17,20 @@ export const bodyVariants = variantStyles({
   },
   variants: {
     variant: {
-      default: [fill.default, { atomic: { color: "text.inverse" } }],
-      inverse: [
-        fill.inverse,
+      default: inBaseLayer({ ...fill.default.atomic, color: "text.inverse" }),
+      inverse: inBaseLayer({
+        ...fill.inverse.atomic,
+        color: "text.primary",
         // A shadow alone doesn't part it from a dark page.
-        {
-          atomic: {
-            color: "text.primary",
-            outlineStyle: "solid",
-            outlineWidth: "1",
-            outlineOffset: "-1",
-            outlineColor: "border.subtle",
-          },
-        },
-      ],
+        outlineStyle: "solid",
+        outlineWidth: "1",
+        outlineOffset: "-1",
+        outlineColor: "border.subtle",
+      }),
     },
     size: {
-      sm: { atomic: { paddingX: "md", paddingY: "sm", typography: "label.sm.medium" } },
-      md: { atomic: { paddingX: "xl", paddingY: "md", typography: "body.md.medium" } },
+      sm: inBaseLayer({ paddingX: "md", paddingY: "sm", typography: "label.sm.medium" }),
+      md: inBaseLayer({ paddingX: "xl", paddingY: "md", typography: "body.md.medium" }),
     },
   },
 });
@@ -59,3 +55,8 @@ export const arrowVariants = variantStyles({
     },
   },
 });
+
+/** For a variant that sets only what the default look leaves alone, and so has nothing to override. */
+function inBaseLayer(atomic: Look["atomic"]): Look {
+  return { atomic, atomicLayer: "base" };
+}
