@@ -59,9 +59,11 @@ test("a stored job is resumed before its transcript is fetched, and is seen only
   await expect.element(chatPane.getByText("Hello from a")).toBeVisible();
   expect(desktop.resumeAgent).toHaveBeenCalledBefore(desktop.getChat);
 
+  stopTimers();
   await show("b");
   desktop.emit({ type: "chat-appended", agentId: "a", message: message("late", "user", "Late") });
   await expect.element(toast).toMatchTextContent(/not in this workspace.*Nothing is at this path/);
+  vi.useRealTimers();
   expect(chatPane.getByText(/Hello from a|Late/).query()).toBeNull();
   expect(desktop.markSeen.mock.calls).toEqual([["a"]]);
 
@@ -178,6 +180,7 @@ test("toasts stand beside a viewer view, which makes room for them where they do
   await show("a");
   openPdf(desktop);
   await expect.poll(viewBottom).toBe(900);
+  stopTimers();
   desktop.emit({ type: "update-downloaded", version: "2" });
   await toast.hover();
   await expect.poll(() => view()!.x - boxOf("toast").right).toBe(16);

@@ -4,6 +4,7 @@ import { accessibilityViolations } from "@kyr/agent-ui/testing/render-screen.tsx
 import type { DesktopScript } from "@kyr/agent-ui/testing/scripted-desktop.ts";
 import { TAVRI_PAYMENTS_URL } from "@kyr/desktop-protocol/billing-rules.ts";
 import type { TavriAuthStatus } from "@kyr/desktop-protocol/records.ts";
+import { stopTimers } from "@kyr/test-kit/stop-timers.ts";
 import { beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { openWindow } from "../testing/open-window.tsx";
@@ -74,6 +75,7 @@ test("admission closes the gate's settings and hides its server form again", asy
 });
 
 test("a sign-out that fails shows a toast", async () => {
+  stopTimers();
   await open(SIGNED_IN, { signOut: () => Promise.reject(new Error("The file is locked.")) });
   await button("Settings").click();
   await button("Tavri account").click();
@@ -151,6 +153,7 @@ test("the privacy notice waits for admission, and stays until it has been stored
   await shows("Sign in to Veltrane Tavri");
   expect(text("Help improve Tessary").query()).toBeNull();
   desktop.emit({ type: "auth-changed", status: SIGNED_IN });
+  stopTimers();
   await button("Dismiss privacy notice").click();
   await shows("The disk is full.");
   desktop.acknowledgePrivacyNotice.mockResolvedValue({ ...UNSEEN, noticeSeen: true });

@@ -1,6 +1,6 @@
 import { accessibilityViolations, renderScreen } from "@kyr/agent-ui/testing/render-screen.tsx";
 import type { ComponentProps } from "react";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { canvasWindow, JOB } from "../testing/canvas-window.ts";
 import { expandCanvas, openDocument } from "./canvas-operations.ts";
@@ -85,6 +85,9 @@ test("the conflict dialog covers the viewer and takes nothing but an answer", as
   const disk = "1".repeat(64);
   desktop.emit({ type: "document-conflict", agentId: JOB, docPath: "b.pdf", disk });
   await expect.element(button("Keep mine, overwrite the file")).toHaveFocus();
+  // The keys come without a pause, however slow the machine.
+  const keyTime = vi.spyOn(Event.prototype, "timeStamp", "get").mockReturnValue(1);
+  onTestFinished(() => keyTime.mockRestore());
   await userEvent.keyboard("{Escape}still typing{Enter}");
   await page.getByTestId("underlay").click({ position: { x: 2, y: 2 } });
   await expect

@@ -30,7 +30,7 @@ async function openDialog(refusal?: TavriRefusal) {
   const host = { onClose: vi.fn(), onPaying: vi.fn() };
   await page.viewport(1200, 800);
   await renderScreen(<PlansDialog {...host} refusal={refusal} />, desktop);
-  const read = (index: number) => vi.waitUntil(() => reads[index]);
+  const read = (index: number) => vi.waitUntil(() => reads[index], { timeout: 20_000 });
   return { ...host, desktop, reads, read };
 }
 

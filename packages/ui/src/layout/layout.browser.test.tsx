@@ -88,6 +88,7 @@ test("the sidebar's width yields to a narrow window and comes back", async () =>
   await page.viewport(1200, 600);
   await expect.poll(widthOf("aside")).toBe(464);
   await page.viewport(1000, 600);
+  await expect.poll(widthOf("aside")).toBe(360);
   await press("{End}");
   expect(localStorage.getItem("tessary.sidebar.width")).toBe("360");
 });

@@ -1,6 +1,6 @@
-import { stopTimers } from "@kyr/test-kit/stop-timers.ts";
+import { stopClock, stopTimers } from "@kyr/test-kit/stop-timers.ts";
 import { useCallback, useState } from "react";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { accessibilityViolations, renderScreen } from "../testing/render-screen.tsx";
 import { PrivacyNoticeToast } from "./privacy-notice-toast.tsx";
@@ -18,7 +18,6 @@ beforeEach(async () => {
   await page.viewport(1000, 900);
   await userEvent.hover(document.documentElement, { position: { x: 1, y: 0 }, force: true });
 });
-afterEach(() => vi.useRealTimers());
 
 test.each<[string, () => Promise<void>, () => Promise<void>]>([
   [
@@ -130,7 +129,7 @@ function Toasts() {
 }
 
 test("a second press does not dismiss the card that slid under the pointer, but a key does", async () => {
-  vi.useFakeTimers({ toFake: ["performance"] });
+  stopClock();
   await renderScreen(<Toasts />);
   const close = page.getByRole("button", { name: "Dismiss" }).first();
   await close.click();

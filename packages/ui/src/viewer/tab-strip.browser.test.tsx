@@ -45,7 +45,7 @@ test("the active chip is kept in view until the person scrolls it away", async (
   await expect
     .element(page.getByRole("button", { name: /^Show all tabs, \d hidden$/ }))
     .toBeVisible();
-  expect(fades()).toEqual(["start"]);
+  await expect.poll(fades).toEqual(["start"]);
 
   page.getByTestId("tab-strip").element().scrollLeft = 0;
   await expect.poll(fades).toEqual(["end"]);
@@ -54,7 +54,7 @@ test("the active chip is kept in view until the person scrolls it away", async (
 
   await update("t5");
   await expect.element(tab(5)).toBeInViewport();
-  expect(fades()).toEqual(["start", "end"]);
+  await expect.poll(fades).toEqual(["start", "end"]);
   expect(await accessibilityViolations()).toEqual([]);
 });
 

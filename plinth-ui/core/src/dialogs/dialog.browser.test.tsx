@@ -1,3 +1,4 @@
+import { stopTimers } from "@kyr/test-kit/stop-timers.ts";
 import type { ReactNode } from "react";
 import { afterEach, expect, test, vi } from "vitest";
 import { page } from "vitest/browser";
@@ -52,10 +53,11 @@ test("is named by the heading in its title, or by a heading made for its text", 
 });
 
 test("leaves the focus to a control that asks for it", async () => {
+  stopTimers();
   const children = <ActionButton autoFocus label="Cancel" />;
   await render(inModal({ "aria-label": "Question", children }));
   await expect.element(page.getByRole("button")).toHaveFocus();
-  await new Promise((resolve) => setTimeout(resolve, 600));
+  vi.advanceTimersByTime(600);
   await expect.element(page.getByRole("button")).toHaveFocus();
 });
 

@@ -118,6 +118,7 @@ test.each([
     );
     await userEvent.keyboard("{Tab}{Enter}");
     await expect.poll(focusedLabel).toBe("OpenEnter");
+    stopTimers();
     await userEvent.keyboard(`sh${into}`);
     await expect.poll(focusedLabel).toBe("Copy link");
     const [parent, submenu] = [row("Share"), menus()[1]!].map((each) =>
@@ -253,6 +254,7 @@ test("the press that closes a menu reaches nothing behind it", async () => {
   await show();
   await trigger.click();
   const { left, top } = row("Open").getBoundingClientRect();
+  stopTimers();
   await option("Open").click();
   expect(document.elementFromPoint(left + 5, top + 5)).toBe(
     page.getByTestId("event-leak-prevention-layer").element(),
@@ -260,10 +262,13 @@ test("the press that closes a menu reaches nothing behind it", async () => {
 });
 
 test("a long press opens the menu where a press does something else", async () => {
+  stopTimers();
   await show({ trigger: "longPress" });
   await trigger.click();
   expect(menus()).toHaveLength(0);
-  await trigger.click({ delay: 700 });
+  const holdDown = () => vi.advanceTimersByTime(700);
+  window.addEventListener("pointerup", holdDown, { capture: true, once: true });
+  await trigger.click();
   await expect.poll(menus).toHaveLength(1);
 });
 
@@ -318,5 +323,7 @@ test("opens where there is room for all of its items", async () => {
   );
   await trigger.click();
   const bottomOf = (element: Element) => element.getBoundingClientRect().bottom;
-  expect(bottomOf(row("Delete"))).toBeLessThan(trigger.element().getBoundingClientRect().top);
+  await expect
+    .poll(() => bottomOf(row("Delete")))
+    .toBeLessThan(trigger.element().getBoundingClientRect().top);
 });

@@ -1,4 +1,5 @@
 import { eventually } from "@kyr/test-kit/eventually.ts";
+import { stopClock } from "@kyr/test-kit/stop-timers.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page } from "vitest/browser";
 import {
@@ -19,6 +20,7 @@ async function setScreen(width: number, height: number, angle = 0) {
 }
 
 beforeEach(async () => {
+  stopClock();
   vi.spyOn(navigator, "userAgent", "get").mockReturnValue("Mozilla/5.0 (Linux; Android 16)");
   document.body.append(field);
   await page.viewport(400, 800);
@@ -75,7 +77,10 @@ test("waits end without an answer from the keyboard, and at once where there can
   const callback = vi.fn();
   field.focus();
   waitForKeyboardSettle(callback);
-  await eventually(() => expect(callback).toHaveBeenCalledExactlyOnceWith(false));
+  await eventually(() => {
+    vi.advanceTimersByTime(200);
+    expect(callback).toHaveBeenCalledExactlyOnceWith(false);
+  });
 
   vi.spyOn(navigator, "userAgent", "get").mockReturnValue("Mozilla/5.0 (X11; Linux x86_64)");
   const atOnce = vi.fn();

@@ -1,3 +1,4 @@
+import { stopTimers } from "@kyr/test-kit/stop-timers.ts";
 import { type ComponentProps, type ReactNode, type RefObject, useRef } from "react";
 import { Button } from "react-aria-components/Button";
 import { beforeEach, expect, test, vi } from "vitest";
@@ -102,11 +103,13 @@ test("a press outside closes it, and for a moment nothing behind it can be press
   await getByText("Open", { exact: true }).click();
   const surface = surfaceOf().getBoundingClientRect();
   const middle = [surface.left + surface.width / 2, surface.top + surface.height / 2] as const;
+  stopTimers();
   await userEvent.click(getByText("Below"), { force: true, position: { x: 290, y: 290 } });
   await expect.element(inside()).not.toBeInTheDocument();
   expect(heard).not.toHaveBeenCalled();
   expect(document.elementFromPoint(...middle)).toBe(layers.element());
   expect(layers.element().getBoundingClientRect()).toEqual(surface);
+  vi.advanceTimersByTime(300);
   await expect.element(layers).not.toBeInTheDocument();
   expect(document.elementFromPoint(...middle)).toBe(getByText("Below").element());
 });

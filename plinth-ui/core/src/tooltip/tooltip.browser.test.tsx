@@ -1,3 +1,4 @@
+import { stopTimers } from "@kyr/test-kit/stop-timers.ts";
 import { Button } from "react-aria-components/Button";
 import { expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
@@ -16,18 +17,30 @@ function onButton(props: TooltipProps) {
   );
 }
 
+/** Lets time pass for the stopped timers, and waits until what they change is drawn. */
+async function pass(ms: number) {
+  vi.advanceTimersByTime(ms);
+  await new Promise(requestAnimationFrame);
+  await new Promise(requestAnimationFrame);
+}
+
 // First of all: once a tooltip has been seen, the next ones come at once for a while.
 test("waits for the pointer to rest, and stays while it is on the tooltip", async () => {
+  stopTimers();
   const { getByRole } = await render(onButton({ text: "Slow", delay: 1500, closeDelay: 200 }));
   // The library detects a pointer by its first movement.
   await userEvent.hover(document.body);
   await getByRole("button").hover();
+  await pass(1499);
   expect(tooltip.elements()).toEqual([]);
+  await pass(1);
   await expect.element(tooltip).toBeVisible();
   await tooltip.hover();
-  await new Promise((resolve) => setTimeout(resolve, 300));
+  await pass(300);
   await expect.element(tooltip).toBeVisible();
   await userEvent.unhover(tooltip);
+  // Also ends the while in which the next tooltip would come at once.
+  await pass(500);
   await expect.element(tooltip).not.toBeInTheDocument();
 });
 
@@ -64,6 +77,8 @@ test.each([
 ] as const)("with reduced motion %s it has %i animations", async (reducedMotion, count) => {
   await render(
     <ThemeProvider reducedMotion={reducedMotion}>
+      {/* An animation that has ended is no longer listed. */}
+      <style>{"* { animation-play-state: paused }"}</style>
       {onButton({ text: "Text", isOpen: true })}
     </ThemeProvider>,
   );
@@ -71,13 +86,14 @@ test.each([
 });
 
 test("goes at once when it loses its text, and only after a while when it is disabled", async () => {
+  stopTimers();
   const { rerender } = await render(onButton({ text: "Text", closeDelay: 1000 }));
   await userEvent.keyboard("{Tab}");
   await rerender(onButton({ text: "Text", closeDelay: 1000, isDisabled: true }));
   await expect.element(tooltip).toBeVisible();
   // Enabled again in time: the tooltip stays.
   await rerender(onButton({ text: "Text", closeDelay: 1000 }));
-  await new Promise((resolve) => setTimeout(resolve, 1100));
+  await pass(1100);
   await expect.element(tooltip).toBeVisible();
   await rerender(onButton({ text: "", closeDelay: 1000 }));
   expect(tooltip.elements()).toEqual([]);
