@@ -4,7 +4,7 @@ import { openBareWindow } from "@kyr/shell/testing/bare-browser.ts";
 import { compare } from "@kyr/test-kit/bench.ts";
 import { freePort } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { launchApp } from "./testing/running-app.ts";
+import { launchApp } from "../testing/running-app.ts";
 
 /** Resolves in the window's page at the first frame that has the sidebar's buttons. */
 const IS_USABLE = `new Promise((resolve) => {

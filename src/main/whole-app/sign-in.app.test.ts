@@ -9,11 +9,11 @@ import { peekCachedCredentials, writeCachedCredentials } from "@kyr/tavri-auth/c
 import { quietLogger } from "@kyr/tavri-auth/logging.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { ModelAuthService, routeSignInThroughAiGateway } from "./account/model-auth-service.ts";
-import { TavriAuthService } from "./account/tavri-auth-service.ts";
-import { handleTessaryLink } from "./app/deep-links.ts";
-import { createDeveloperSettings } from "./settings/developer-settings.ts";
-import { createAccount, openPersonsBrowser } from "./testing/persons-browser.ts";
+import { ModelAuthService, routeSignInThroughAiGateway } from "../account/model-auth-service.ts";
+import { TavriAuthService } from "../account/tavri-auth-service.ts";
+import { handleTessaryLink } from "../app/deep-links.ts";
+import { createDeveloperSettings } from "../settings/developer-settings.ts";
+import { createAccount, openPersonsBrowser } from "../testing/persons-browser.ts";
 
 /** What two harness processes of the same sign-in get when both ask for a token at once. */
 async function tokensOfTwoProcesses(env: NodeJS.ProcessEnv): Promise<string[]> {

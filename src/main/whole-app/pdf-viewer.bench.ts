@@ -8,8 +8,8 @@ import {
 import { startViewerBrowser } from "@kyr/pagewell-viewer/testing/viewer-browser.ts";
 import { compare } from "@kyr/test-kit/bench.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { startApp } from "./testing/running-app.ts";
-import { SCRIPTED_MODEL, startScriptedModelServer } from "./testing/scripted-model-server.ts";
+import { startApp } from "../testing/running-app.ts";
+import { SCRIPTED_MODEL, startScriptedModelServer } from "../testing/scripted-model-server.ts";
 
 /** From the main page's request to the first drawn page, in a fresh viewer view each time. */
 

@@ -6,8 +6,8 @@ import { eventually } from "@kyr/test-kit/eventually.ts";
 import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { beforeAll, expect, test } from "vitest";
-import { callTool } from "./testing/agent-turns.ts";
-import { type PlainPage, startPlainApp } from "./testing/plain-page.ts";
+import { callTool } from "../testing/agent-turns.ts";
+import { type PlainPage, startPlainApp } from "../testing/plain-page.ts";
 
 /** The bootstrap and the scripts that reach into it, as the built bundle sends them. */
 

@@ -8,18 +8,18 @@ import type { EmbeddedView, ShellWindow } from "@kyr/shell/window.ts";
 import { freePort } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { appFilesAround } from "./app/app-files.ts";
-import { APP_PAGE_URL, APP_SCHEME_PRIVILEGE } from "./pages/app-protocol.ts";
-import { installPageEgressFloor } from "./pages/page-egress.ts";
-import { createShellServerTransport, peerIdOf } from "./pages/shell-server-transport.ts";
-import { driveWindow, serveText } from "./testing/running-app.ts";
+import { appFilesAround } from "../app/app-files.ts";
+import { APP_PAGE_URL, APP_SCHEME_PRIVILEGE } from "../pages/app-protocol.ts";
+import { installPageEgressFloor } from "../pages/page-egress.ts";
+import { createShellServerTransport, peerIdOf } from "../pages/shell-server-transport.ts";
+import { driveWindow, serveText } from "../testing/running-app.ts";
 import {
   createOverlayView,
   createViewerPageView,
   createWindow,
   type PageParts,
-} from "./window/main-window.ts";
-import { createNativeDialogs } from "./window/native-dialogs.ts";
+} from "../window/main-window.ts";
+import { createNativeDialogs } from "../window/native-dialogs.ts";
 
 /**
  * The pieces around a window, put together as the app does it, but with a page of this test's own:

@@ -5,7 +5,7 @@ import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { startLocalServices } from "@kyr/local-services/start.ts";
 import { compare } from "@kyr/test-kit/bench.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { startApp } from "./testing/running-app.ts";
+import { startApp } from "../testing/running-app.ts";
 
 declare const kyrIpc: DesktopClient;
 

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
-import { type Person, sitDown } from "./testing/person.ts";
+import { type Person, sitDown } from "../testing/person.ts";
 
 /** Has what means something else in a link. */
 const REPORT = "Report #2 (50% done).pdf";

@@ -4,8 +4,8 @@ import { SessionStore } from "@kyr/harness-program/session/session-store.ts";
 import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import { compare } from "@kyr/test-kit/bench.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { startApp } from "./testing/running-app.ts";
-import { SCRIPTED_MODEL, startScriptedModelServer } from "./testing/scripted-model-server.ts";
+import { startApp } from "../testing/running-app.ts";
+import { SCRIPTED_MODEL, startScriptedModelServer } from "../testing/scripted-model-server.ts";
 
 /** The whole built app, from its page to the agent's model. */
 

@@ -12,8 +12,8 @@ import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import type { Event } from "@sentry/node";
 import { expect, test } from "vitest";
-import { stageInstalledApp } from "./testing/installed-app.ts";
-import { type Person, sitDown } from "./testing/person.ts";
+import { stageInstalledApp } from "../testing/installed-app.ts";
+import { type Person, sitDown } from "../testing/person.ts";
 
 declare const kyrIpc: DesktopClient;
 

@@ -4,8 +4,8 @@ import { join } from "node:path";
 import { compare } from "@kyr/test-kit/bench.ts";
 import { longPdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { startApp } from "./testing/running-app.ts";
-import { SCRIPTED_MODEL, startScriptedModelServer } from "./testing/scripted-model-server.ts";
+import { startApp } from "../testing/running-app.ts";
+import { SCRIPTED_MODEL, startScriptedModelServer } from "../testing/scripted-model-server.ts";
 
 /** The built app's window, while the person drags the divider between the chat and the canvas. */
 

@@ -6,7 +6,7 @@ import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { LiveHost } from "@kyr/harness-program/app/live-host.ts";
 import { compare } from "@kyr/test-kit/bench.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { type PlainPage, startPlainApp } from "./testing/plain-page.ts";
+import { type PlainPage, startPlainApp } from "../testing/plain-page.ts";
 
 /** The built app, from a harness's socket to a page and to the disk. */
 

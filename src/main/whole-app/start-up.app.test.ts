@@ -5,7 +5,7 @@ import { text } from "node:stream/consumers";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, onTestFinished, test } from "vitest";
-import { launchApp, startApp } from "./testing/running-app.ts";
+import { launchApp, startApp } from "../testing/running-app.ts";
 
 declare const kyrIpc: DesktopClient;
 

@@ -5,8 +5,8 @@ import { leasePdf } from "@kyr/pagewell-viewer/testing/fixtures.ts";
 import { freePort } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
-import { pdfViewer } from "./testing/pdf-viewer-frame.ts";
-import { sitDown } from "./testing/person.ts";
+import { pdfViewer } from "../testing/pdf-viewer-frame.ts";
+import { sitDown } from "../testing/person.ts";
 
 /** Evaluates an expression in the Node process whose inspector listens at this port. */
 async function evaluateAt(port: number, expression: string): Promise<unknown> {

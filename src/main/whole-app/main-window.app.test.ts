@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
-import { pdfViewer } from "./testing/pdf-viewer-frame.ts";
-import { sitDown } from "./testing/person.ts";
+import { pdfViewer } from "../testing/pdf-viewer-frame.ts";
+import { sitDown } from "../testing/person.ts";
 
 const LEASE = "Lease agreement.pdf";
 

@@ -16,8 +16,8 @@ import { eventually } from "@kyr/test-kit/eventually.ts";
 import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
-import { pdfViewer } from "./testing/pdf-viewer-frame.ts";
-import { type Person, sitDown } from "./testing/person.ts";
+import { pdfViewer } from "../testing/pdf-viewer-frame.ts";
+import { type Person, sitDown } from "../testing/person.ts";
 
 /** A signed-in person whose folder holds lease.pdf, with a model that does what the prompt says. */
 async function sitDownWith(original: Uint8Array) {

@@ -6,11 +6,11 @@ import { leasePdf } from "@kyr/pagewell-viewer/testing/fixtures.ts";
 import { freePort } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, onTestFinished, test } from "vitest";
-import { pdfViewer } from "./testing/pdf-viewer-frame.ts";
-import { type Person, sitDown } from "./testing/person.ts";
-import { createAccount, fillIn } from "./testing/persons-browser.ts";
-import { LAUNCHER_SCRIPT, serveText } from "./testing/running-app.ts";
-import { SCRIPTED_MODEL, startScriptedModelServer } from "./testing/scripted-model-server.ts";
+import { pdfViewer } from "../testing/pdf-viewer-frame.ts";
+import { type Person, sitDown } from "../testing/person.ts";
+import { createAccount, fillIn } from "../testing/persons-browser.ts";
+import { LAUNCHER_SCRIPT, serveText } from "../testing/running-app.ts";
+import { SCRIPTED_MODEL, startScriptedModelServer } from "../testing/scripted-model-server.ts";
 
 declare const kyrIpc: DesktopClient;
 

@@ -5,8 +5,8 @@ import { PDFDocument } from "@cantoo/pdf-lib";
 import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
-import { callTool, runTurn } from "./testing/agent-turns.ts";
-import { type Person, sitDown } from "./testing/person.ts";
+import { callTool, runTurn } from "../testing/agent-turns.ts";
+import { type Person, sitDown } from "../testing/person.ts";
 
 /** The canvas of the running app, used as a person uses it. */
 

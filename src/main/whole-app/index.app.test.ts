@@ -13,7 +13,7 @@ import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { launchApp, type RunningApp, serveText, startApp } from "./testing/running-app.ts";
+import { launchApp, type RunningApp, serveText, startApp } from "../testing/running-app.ts";
 
 declare const kyrIpc: DesktopClient;
 

@@ -12,7 +12,7 @@ import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import type { Frame } from "playwright-core";
 import { expect, test } from "vitest";
-import { type Person, sitDown } from "./testing/person.ts";
+import { type Person, sitDown } from "../testing/person.ts";
 
 const ANNA = "anna@example.com";
 const AGENT = `AI - ${ANNA}`;

@@ -4,7 +4,7 @@ import { docxOf, paragraph as wordParagraph } from "@kyr/inkwright-engine/testin
 import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { type RunningApp, startApp } from "./testing/running-app.ts";
+import { type RunningApp, startApp } from "../testing/running-app.ts";
 
 const folder = temporaryFolder();
 let app: RunningApp;

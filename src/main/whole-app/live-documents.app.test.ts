@@ -14,16 +14,16 @@ import { eventually } from "@kyr/test-kit/eventually.ts";
 import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, onTestFinished, test } from "vitest";
-import { DOCUMENT_RUNTIME_FOLDER } from "../../scripts/document-runtime.mjs";
-import { callTool, killHarness, runTurn } from "./testing/agent-turns.ts";
-import { type PlainPage, startPlainApp } from "./testing/plain-page.ts";
-import { launchApp } from "./testing/running-app.ts";
+import { DOCUMENT_RUNTIME_FOLDER } from "../../../scripts/document-runtime.mjs";
+import { callTool, killHarness, runTurn } from "../testing/agent-turns.ts";
+import { type PlainPage, startPlainApp } from "../testing/plain-page.ts";
+import { launchApp } from "../testing/running-app.ts";
 
 declare const kyrIpc: DesktopClient;
 declare const plain: PlainPage;
 
 /** The scripted program runs from its sources, beside which no runtime is staged. */
-const DOCUMENT_RUNTIME = join(import.meta.dirname, "../..", DOCUMENT_RUNTIME_FOLDER);
+const DOCUMENT_RUNTIME = join(import.meta.dirname, "../../..", DOCUMENT_RUNTIME_FOLDER);
 
 async function start(files: Record<string, string | Uint8Array>, env = {}) {
   const folder = temporaryFolder();

@@ -10,8 +10,8 @@ import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { readBuildMarker } from "@kyr/updater/installed-build.ts";
 import { checksumOf, manifestText } from "@kyr/updater/testing/builds.ts";
 import { expect, onTestFinished, test } from "vitest";
-import { archiveOf, stageInstalledApp } from "./testing/installed-app.ts";
-import { driveWindow, launchApp } from "./testing/running-app.ts";
+import { archiveOf, stageInstalledApp } from "../testing/installed-app.ts";
+import { driveWindow, launchApp } from "../testing/running-app.ts";
 
 declare const kyrIpc: DesktopClient;
 

@@ -9,9 +9,9 @@ import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
-import { pdfViewer } from "./testing/pdf-viewer-frame.ts";
-import { type Person, sitDown } from "./testing/person.ts";
-import type { AppEnvironment } from "./testing/running-app.ts";
+import { pdfViewer } from "../testing/pdf-viewer-frame.ts";
+import { type Person, sitDown } from "../testing/person.ts";
+import type { AppEnvironment } from "../testing/running-app.ts";
 
 const DOCUMENTS = {
   "Lease.pdf": "The rent of the flat is 900 euros a month.",

@@ -5,8 +5,8 @@ import { pathToFileURL } from "node:url";
 import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
-import { sitDown } from "./testing/person.ts";
-import { launchApp } from "./testing/running-app.ts";
+import { sitDown } from "../testing/person.ts";
+import { launchApp } from "../testing/running-app.ts";
 
 test("the debug screenshot is written, and ends the app", async () => {
   const picture = join(temporaryFolder(), "window.png");
