@@ -22,6 +22,8 @@ export interface BrowserOptions {
 }
 
 export interface BrowserProcess {
+  /** Undefined when the process could not start. */
+  readonly pid: number | undefined;
   readonly connection: DevToolsConnection;
   /** Resolves when the process has ended; to undefined after a normal exit. */
   readonly exited: Promise<Omit<ProcessGone, "kind"> | undefined>;
@@ -84,7 +86,8 @@ export function startBrowser(options: BrowserOptions): BrowserProcess {
     const timer = setTimeout(kill, CLOSING_TIME_MS);
     void exited.then(() => clearTimeout(timer));
   };
-  return { connection, exited, errorOutput: () => [path, ...lines].join("\n"), close };
+  const errorOutput = () => [path, ...lines].join("\n");
+  return { pid: child.pid, connection, exited, errorOutput, close };
 }
 
 function killGroup(child: ChildProcess): void {

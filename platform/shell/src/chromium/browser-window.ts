@@ -27,6 +27,7 @@ import { callOf, remoteParts } from "./remote-parts.ts";
 import type { FrameRequests } from "./request-rules.ts";
 import { WindowBounds } from "./window-bounds.ts";
 import { WindowDialogs } from "./window-dialogs.ts";
+import { focusedProcess } from "./window-manager.ts";
 
 /** The operations that a window needs from the shell. */
 export interface WindowOwner {
@@ -350,6 +351,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
         break;
       case "visibility":
         this.#isHidden = message.hidden;
+        if (!message.hidden) void this.#reclaimKeyboard();
         break;
       case "page-focused":
         this.#focusRestored = [...this.#pages]
@@ -371,6 +373,15 @@ export class BrowserWindow implements ShellWindow, PageHolder {
       default:
         this.bounds[message.kind](message.x, message.y);
     }
+  }
+
+  /**
+   * When a window manager restores a minimised window and focuses it, the browser may leave the
+   * document without the keyboard. A window that only comes into view must not take it from another.
+   */
+  async #reclaimKeyboard(): Promise<void> {
+    const holder = await focusedProcess();
+    if (holder !== undefined && holder === this.#browser?.pid) this.focus();
   }
 
   #pressButton(button: WindowButton): void {

@@ -7,6 +7,9 @@ import { readBytes } from "./socket-reader.ts";
 /** The root window property that a window manager sets, and the type of its value. */
 const MANAGER_PROPERTY = "_NET_SUPPORTING_WM_CHECK";
 const WINDOW_TYPE = 33;
+/** The property in which a window names its process, and the type of its value. */
+const PROCESS_PROPERTY = "_NET_WM_PID";
+const CARDINAL_TYPE = 6;
 
 const COOKIE = "MIT-MAGIC-COOKIE-1";
 
@@ -15,11 +18,19 @@ const COOKIE = "MIT-MAGIC-COOKIE-1";
  * that can't be queried is assumed to have one.
  */
 export async function hasWindowManager(): Promise<boolean> {
-  const isManaged = await askDisplay(async (socket, root) => {
-    const atom = await internAtom(socket, MANAGER_PROPERTY);
-    return atom !== 0 && (await hasProperty(socket, root, atom));
-  });
+  const isManaged = await askDisplay(
+    async (socket, root) =>
+      (await readProperty(socket, root, MANAGER_PROPERTY, WINDOW_TYPE)) !== undefined,
+  );
   return isManaged ?? true;
+}
+
+/** The id of the process whose window has the keyboard. Only an X display tells. */
+export function focusedProcess(): Promise<number | undefined> {
+  return askDisplay(async (socket) => {
+    const { id } = await focusedWindow(socket);
+    return readProperty(socket, id, PROCESS_PROPERTY, CARDINAL_TYPE);
+  });
 }
 
 /**
@@ -80,16 +91,26 @@ async function internAtom(socket: Socket, name: string): Promise<number> {
   return (await readBytes(socket, 32)).readUInt32LE(8);
 }
 
-async function hasProperty(socket: Socket, window: number, atom: number): Promise<boolean> {
+/** The value of a property that holds one 32-bit number; undefined when the window lacks it. */
+async function readProperty(
+  socket: Socket,
+  window: number,
+  name: string,
+  type: number,
+): Promise<number | undefined> {
+  const atom = await internAtom(socket, name);
+  if (atom === 0) return undefined;
   const request = Buffer.alloc(24);
   request[0] = 20;
   request.writeUInt16LE(6, 2);
   request.writeUInt32LE(window, 4);
   request.writeUInt32LE(atom, 8);
-  request.writeUInt32LE(WINDOW_TYPE, 12);
+  request.writeUInt32LE(type, 12);
   request.writeUInt32LE(1, 20);
   socket.write(request);
-  return (await readBytes(socket, 32)).readUInt32LE(8) === WINDOW_TYPE;
+  const reply = await readBytes(socket, 32);
+  const hasValue = reply[0] === 1 && reply.readUInt32LE(4) === 1;
+  return hasValue ? (await readBytes(socket, 4)).readUInt32LE() : undefined;
 }
 
 interface FocusedWindow {
