@@ -50,6 +50,9 @@ export default defineConfig({
           maxWorkers: 2,
           sequence: { groupOrder: 1 },
           ...PATIENCE,
+          // One such test may start the app several times.
+          testTimeout: 300_000,
+          hookTimeout: 120_000,
         },
       },
       {

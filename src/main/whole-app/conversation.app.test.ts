@@ -91,7 +91,7 @@ test("a person signs in, asks about documents, answers, stops, and goes on after
   await look("5-after-restart");
   await person.ask("Where does the osprey dive?");
   await citation(`${REPORT} · p.120`).waitFor();
-}, 120_000);
+});
 
 test("a task that ends badly says why, and goes on with the next message", async () => {
   const person = await sitDown(await folderOfDocuments());

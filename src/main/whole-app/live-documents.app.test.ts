@@ -120,7 +120,7 @@ test("a page, an agent and another program write one document, and nothing is lo
   expect(await page.evaluate(() => kyrIpc.getStartupNotices())).toMatchObject({
     liveHost: { running: true, failure: null },
   });
-}, 180_000);
+});
 
 test("the agent hears what is on screen, and reads what is not saved yet", async () => {
   const app = await start({ "notes.md": "first" });

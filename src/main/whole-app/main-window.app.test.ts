@@ -145,4 +145,4 @@ test("a person asks, checks a citation, answers in the floating chat, edits a me
   await button("Choose access mode").click();
   await person.app.page.getByRole("menu").waitFor();
   await step("8-access-menu");
-}, 120_000);
+});

@@ -17,8 +17,6 @@ import { type Person, sitDown } from "../testing/person.ts";
 
 declare const kyrIpc: DesktopClient;
 
-const TIME = { timeout: 180_000 };
-
 // Each of these holds "zebra", and no trace may hold any but the last.
 const KEY = "sk-ant-zebrakey0123456789abcdefgh";
 const PASSWORD = "zebrapassword";
@@ -114,7 +112,7 @@ async function crashOtherProcesses(person: Person, failure: string): Promise<voi
   await crashed;
 }
 
-test("what an installed app reports holds nothing that is withheld", TIME, async () => {
+test("what an installed app reports holds nothing that is withheld", async () => {
   const { email, received } = await workAndCrash({ allowsReports: true });
 
   const spans = received("traces").flatMap(spansIn);
@@ -165,6 +163,6 @@ test("what an installed app reports holds nothing that is withheld", TIME, async
   }
 });
 
-test("with both switches off the relay and the ingest receive nothing", TIME, async () => {
+test("with both switches off the relay and the ingest receive nothing", async () => {
   expect(await workAndCrash({ allowsReports: false })).toHaveProperty("newRequests", 0);
 });

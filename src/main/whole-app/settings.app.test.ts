@@ -129,7 +129,7 @@ test("a person connects a model, buys a plan, changes the server and resets the 
   });
   await person.startJob(QUESTION);
   await quotes().first().waitFor();
-}, 240_000);
+});
 
 test("a PDF is shown and paid for at the new server, and leaves the screen with a sign-out", async () => {
   const { person, folder } = await sitDownWithLease();
@@ -241,78 +241,74 @@ test("a refused address stays in its field, and a saved key is nowhere to be see
 test.each([
   ["light", 1440, 900],
   ["dark", 900, 600],
-] as const)(
-  "every screen is accessible and fits: %s, %i by %i",
-  async (theme, width, height) => {
-    const { person, shows } = await sitDownWithLease();
-    const { button } = person;
-    const { page, window } = person.app;
-    await window.setViewportSize({ width, height });
-    await window.emulateMedia({ colorScheme: theme });
-    await page.locator(theme === "dark" ? "html.dark" : "html:not(.dark)").waitFor();
-    const inspect = async (screen: string, text: string | RegExp) => {
-      await shows(text);
-      const violations = await person.accessibilityViolations();
-      await person.look(`${theme}-${screen}`);
-      expect.soft(violations, screen).toEqual([]);
-      const tooWide = await page.evaluate(() =>
-        [...document.querySelectorAll("*")]
-          .filter((box) => getComputedStyle(box).overflowX === "auto")
-          .filter((box) => box.scrollWidth > box.clientWidth)
-          .map((box) => box.className),
-      );
-      expect.soft(tooWide, screen).toEqual([]);
-    };
+] as const)("every screen is accessible and fits: %s, %i by %i", async (theme, width, height) => {
+  const { person, shows } = await sitDownWithLease();
+  const { button } = person;
+  const { page, window } = person.app;
+  await window.setViewportSize({ width, height });
+  await window.emulateMedia({ colorScheme: theme });
+  await page.locator(theme === "dark" ? "html.dark" : "html:not(.dark)").waitFor();
+  const inspect = async (screen: string, text: string | RegExp) => {
+    await shows(text);
+    const violations = await person.accessibilityViolations();
+    await person.look(`${theme}-${screen}`);
+    expect.soft(violations, screen).toEqual([]);
+    const tooWide = await page.evaluate(() =>
+      [...document.querySelectorAll("*")]
+        .filter((box) => getComputedStyle(box).overflowX === "auto")
+        .filter((box) => box.scrollWidth > box.clientWidth)
+        .map((box) => box.className),
+    );
+    expect.soft(tooWide, screen).toEqual([]);
+  };
 
-    await inspect("gate", SIGN_IN);
-    await button("About").click();
-    await inspect("gate-about", "Data folder");
-    await button("Close settings").click();
-    await button("Tessary").click({ clickCount: 5 });
-    await inspect("gate-server", "Active server");
-    await button("Sign in").click();
-    await person.inBrowser(createAccount);
+  await inspect("gate", SIGN_IN);
+  await button("About").click();
+  await inspect("gate-about", "Data folder");
+  await button("Close settings").click();
+  await button("Tessary").click({ clickCount: 5 });
+  await inspect("gate-server", "Active server");
+  await button("Sign in").click();
+  await person.inBrowser(createAccount);
 
-    await button("Privacy settings").click();
-    await button("Dismiss privacy notice").waitFor({ state: "detached" });
-    await inspect("privacy", "Share chats");
-    const servers = { notes: { url: "https://mcp.notes.example/mcp" } };
-    await page.evaluate((list) => kyrIpc.setMcpServers(list), servers);
-    await button("MCP servers").click();
-    await inspect("mcp", "Not signed in");
-    await button("Sandbox").click();
-    await inspect("sandbox", "certificate service");
-    await button("Tavri account").click();
-    await inspect("account", "All products");
-    await button("Change plan").click();
-    await inspect("plans", "Recommended");
-    await button("Buy Plus ↗").press("Enter");
-    await inspect("paying", "Copy link");
-    await window.keyboard.press("Escape");
-    await openProviders(person);
-    await inspect("providers", "No key is saved");
+  await button("Privacy settings").click();
+  await button("Dismiss privacy notice").waitFor({ state: "detached" });
+  await inspect("privacy", "Share chats");
+  const servers = { notes: { url: "https://mcp.notes.example/mcp" } };
+  await page.evaluate((list) => kyrIpc.setMcpServers(list), servers);
+  await button("MCP servers").click();
+  await inspect("mcp", "Not signed in");
+  await button("Sandbox").click();
+  await inspect("sandbox", "certificate service");
+  await button("Tavri account").click();
+  await inspect("account", "All products");
+  await button("Change plan").click();
+  await inspect("plans", "Recommended");
+  await button("Buy Plus ↗").press("Enter");
+  await inspect("paying", "Copy link");
+  await window.keyboard.press("Escape");
+  await openProviders(person);
+  await inspect("providers", "No key is saved");
 
-    await button("About").click();
-    await button("Check for Updates").click();
-    await inspect("about", "You're on the latest version.");
-    // The confirmation is brief, so the page records it: a poll from outside could miss it.
-    const labels = await button("Copy details").evaluateHandle((copy) => {
-      const seen: string[] = [];
-      const changes = { subtree: true, childList: true, characterData: true };
-      new MutationObserver(() => seen.push(copy.textContent)).observe(copy, changes);
-      return seen;
-    });
-    await button("Copy details").press("Enter");
-    await expect.poll(() => labels.jsonValue()).toContain("Copied");
-    await button("Acknowledgements").press("Enter");
-    await page.locator("summary", { hasText: /^react-dom / }).click();
-    await inspect("acknowledgements", /^react-dom /);
-    await page.getByText("Permission is hereby granted").filter({ visible: true }).waitFor();
-    await page.locator("summary", { hasText: "the browser engine" }).click();
-    await page.locator("details details summary").first().click();
-    await inspect("credits", "source code is published");
-    await window.keyboard.press("Escape");
-    await button(/^Open a folder/).waitFor();
-  },
-  120_000,
-);
+  await button("About").click();
+  await button("Check for Updates").click();
+  await inspect("about", "You're on the latest version.");
+  // The confirmation is brief, so the page records it: a poll from outside could miss it.
+  const labels = await button("Copy details").evaluateHandle((copy) => {
+    const seen: string[] = [];
+    const changes = { subtree: true, childList: true, characterData: true };
+    new MutationObserver(() => seen.push(copy.textContent)).observe(copy, changes);
+    return seen;
+  });
+  await button("Copy details").press("Enter");
+  await expect.poll(() => labels.jsonValue()).toContain("Copied");
+  await button("Acknowledgements").press("Enter");
+  await page.locator("summary", { hasText: /^react-dom / }).click();
+  await inspect("acknowledgements", /^react-dom /);
+  await page.getByText("Permission is hereby granted").filter({ visible: true }).waitFor();
+  await page.locator("summary", { hasText: "the browser engine" }).click();
+  await page.locator("details details summary").first().click();
+  await inspect("credits", "source code is published");
+  await window.keyboard.press("Escape");
+  await button(/^Open a folder/).waitFor();
+});

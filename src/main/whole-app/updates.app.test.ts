@@ -66,7 +66,7 @@ test("an update is downloaded, verified and installed, and the new build starts"
     "status",
     "up-to-date",
   );
-}, 120_000);
+});
 
 test("an update with a wrong checksum is not", async () => {
   const { app, page, folder, stderr } = await startWithUpdate(checksumOf(Buffer.of(0)));
@@ -76,4 +76,4 @@ test("an update with a wrong checksum is not", async () => {
   await once(app, "exit");
   expect(readBuildMarker(folder)?.version).toBe("1.0.0");
   expect(readdirSync(dirname(folder))).toEqual(["Tessary"]);
-}, 120_000);
+});

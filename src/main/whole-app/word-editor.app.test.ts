@@ -151,7 +151,7 @@ test("a citation opens at its paragraph, also after the text above it has change
     .first()
     .click();
   await followCitation();
-}, 120_000);
+});
 
 test("the editor gets the keys that the app's menu has too, inserts a picture and downloads a copy", async () => {
   const { person, folder, call } = await sitDownWith("lease.docx", LEASE);
