@@ -1,6 +1,6 @@
 /**
- * Who may import whom: the one table behind the import rules of the linter. Arrows only ever point
- * down. A folder that the table does not name may import nothing of the house.
+ * The import rules of the linter, as one table. Imports only point down. A folder that the table
+ * does not name may import no other folder of the project.
  */
 
 const CONTRACTS = ["harness/packages/agent-protocol", "packages/desktop-protocol"];
@@ -74,7 +74,7 @@ export const FLOORS = [
   ["platform/local-services", ["platform/pdf-text"]],
 ];
 
-/** General helpers, which know nothing of the house. Every folder may import them. */
+/** General helpers with no knowledge of the app. Every folder may import them. */
 export const HELPERS = "packages/node-kit";
 
 /**

@@ -14,7 +14,7 @@ const NAME = `veltrane-harness-${process.platform}-${process.arch}`;
 const READER = join(FOLDER, "src/documents/pdf-reader.ts");
 const EDITOR = join(FOLDER, "src/documents/pdf-editor.ts");
 
-/** The module that says where what isn't imported lies; in the bundle that lies beside it. */
+/** The module that locates assets which are not imported; a bundle has them beside it. */
 const ASSETS_MODULE = /documents\/pdf-assets\.ts$/;
 
 /**

@@ -3,7 +3,9 @@ import { exposeGlobal } from "@kyr/shell/page-endpoint.ts";
 import { createShellClientTransport } from "./client-transport.ts";
 import { exposeDocumentBridge } from "./document-bridge.ts";
 
-/** The bridge of the native viewer views, which can neither call desktop methods nor hear events. */
+/**
+ * The bridge of the native viewer views, which can neither call desktop methods nor receive events.
+ */
 
 const transport = createShellClientTransport();
 

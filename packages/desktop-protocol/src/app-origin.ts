@@ -4,5 +4,5 @@ export const APP_SCHEME = "kyr-app";
 /** The app's bundle identifier, which is the host of its pages. */
 export const APP_HOST = "desktop.tessary.example";
 
-/** The app as an origin: what hosted viewer sessions and crash reports know it by. */
+/** The origin that identifies the app to hosted viewer sessions and in crash reports. */
 export const APP_ORIGIN = `${APP_SCHEME}://${APP_HOST}`;

@@ -16,7 +16,7 @@ export const CANVAS_ERROR_MESSAGE_MAX_LENGTH = 2000;
 export const CANVAS_SUBMIT_MODES = ["run", "note"] as const;
 export type CanvasSubmitMode = (typeof CANVAS_SUBMIT_MODES)[number];
 export const CANVAS_SUBMIT_MAX_TRIGGER_LENGTH = 64;
-/** Of the payload's JSON text in UTF-8. */
+/** The largest payload that a page may submit, measured as JSON text in UTF-8. */
 export const CANVAS_SUBMIT_MAX_BYTES = 16 * 1024;
 /** The deepest level of a payload's values, its own level being 0. */
 export const CANVAS_SUBMIT_MAX_DEPTH = 8;
@@ -106,7 +106,7 @@ const FIELD_READERS: {
   "canvas:viewer-withdrawn": ({ docPath }) => (isCanvasDocPath(docPath) ? { docPath } : undefined),
 };
 
-/** The message that a canvas page posted, or nothing when it is none. */
+/** Parses a message that a canvas page posted; undefined when it is not a valid one. */
 export function parseCanvasMessage(data: unknown): CanvasMessage | undefined {
   if (typeof data !== "object" || data === null || Array.isArray(data)) return undefined;
   const raw = data as Record<string, unknown>;

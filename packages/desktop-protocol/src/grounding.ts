@@ -13,9 +13,11 @@ export interface GroundingQuery {
 export type SupportVerdict =
   | { error: string; retryAfterMs?: number }
   | {
-      /** That the cited passages support the claim. */
+      /** The probability that the cited passages support the claim. */
       p: number;
-      /** That this one carries what the claim relies on; only when several were judged. */
+      /**
+       * The probability that the claim relies on this passage; set only when several were judged.
+       */
       relevance?: number;
     };
 
@@ -34,7 +36,7 @@ export type CitationResolution =
       ok: true;
       /** Counted from 0. */
       pageIndex: number;
-      /** One around the block, or none when its place is not known. */
+      /** The block's bounding rectangle; empty when its position is unknown. */
       rects: LinkRect[];
       pointer?: string;
       blockText?: string;

@@ -240,7 +240,7 @@ export const TavriUsdUsageSchema = z.object({ used: z.number(), total: z.number(
 export type TavriUsdUsage = z.infer<typeof TavriUsdUsageSchema>;
 
 export const TavriAccountSummarySchema = z.object({
-  /** Of the product "processor", as is `totalCredits`. */
+  /** Credits of the product "processor", like `totalCredits`. */
   usedCredits: z.number().optional(),
   totalCredits: z.number().optional(),
   products: z.array(TavriProductUsageSchema).optional(),

@@ -143,7 +143,7 @@ export interface DeskListing {
   truncated: boolean;
   /** Present when working documents were asked for. */
   workingFiles?: DeskFile[];
-  /** Of the listed folder, whatever the filter. */
+  /** Counts for the whole listed folder, ignoring the filter. */
   summary: { documentCount: number; folderCount: number; countsTruncated: boolean };
 }
 
@@ -278,7 +278,7 @@ export interface RuntimePackage {
   description: string;
   /** The skill that comes with it. */
   skill?: string;
-  /** It is installed. */
+  /** Whether the package is installed. */
   available: boolean;
   enabled: boolean;
 }
@@ -287,7 +287,7 @@ export interface SkillEntry {
   name: string;
   description: string;
   layer: "build" | SkillHandle["layer"];
-  /** Of the workspace layer. */
+  /** The root folder of the workspace layer. */
   workspaceRoot?: string;
   enabled: boolean;
   editable: boolean;

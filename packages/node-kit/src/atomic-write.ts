@@ -63,7 +63,7 @@ async function writeBeside(
   const replaced = await unlessMissing(stat(path));
   const mode = replaced ? replaced.mode & 0o777 : undefined;
   await writeFile(temporary, data, { mode });
-  // The process's umask may have taken some of them away. Some network disks know no permissions.
+  // The umask may have cleared some mode bits. `chmod` fails on some network file systems.
   if (mode !== undefined) await chmod(temporary, mode).catch(() => {});
   return temporary;
 }

@@ -52,7 +52,7 @@ export function defaultTavriCredentialsPath(
   );
 }
 
-/** What the file holds. One that is damaged counts as none, and the log says so. */
+/** Reads the stored credentials. A damaged file is logged and treated as absent. */
 export function peekCachedCredentials(path: string, logger: Logger): CachedCredentials | undefined {
   let value: unknown;
   try {

@@ -15,7 +15,7 @@ export function decodeSessionIdentity(accessToken: string): TavriSessionIdentity
   return Object.keys(identity).length > 0 ? identity : undefined;
 }
 
-/** The claims of a JSON web token; undefined when it is none. */
+/** The claims of a JSON web token; undefined when the text is not such a token. */
 export function decodeJwtPayload(token: string): Record<string, unknown> | undefined {
   const parts = token.split(".");
   if (parts.length !== 3 || !parts[1]) return undefined;

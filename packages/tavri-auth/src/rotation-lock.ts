@@ -10,7 +10,7 @@ import { FETCH_TIMEOUT_MS } from "./token-timeout.ts";
  * process, does it under this lock, so that no two of them spend the same one.
  */
 
-/** Age after which a lock counts as abandoned: nobody asks the token endpoint for that long. */
+/** Age after which a lock counts as abandoned: longer than any token request can take. */
 export const ROTATION_LOCK_STALE_MS = 2 * FETCH_TIMEOUT_MS;
 /** Longest wait for the lock. */
 export const ROTATION_LOCK_WAIT_MS = 30_000;

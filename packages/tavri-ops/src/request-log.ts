@@ -90,7 +90,7 @@ export function createTavriRequestLog({
   };
 }
 
-/** Nobody else may read the log, whoever made its folder. */
+/** Appends to the log and keeps it readable by its owner only, even in an existing folder. */
 function appendPrivately(folder: string, file: string, text: string): void {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   chmodSync(folder, 0o700);

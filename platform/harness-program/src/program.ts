@@ -40,7 +40,7 @@ export async function startProgram(options: ProgramOptions): Promise<void> {
     else if (command.kind === "install-runtime") await installRuntime(command.force);
     else if (command.kind === "run") await runJob(command, store, options);
     else await runExternalCommand(command, store);
-    // What was written to a pipe has to leave before the process does.
+    // Flush standard output first: writes to a pipe are asynchronous.
     process.stdout.write("", () => process.exit(0));
   } catch (error) {
     fail(error);

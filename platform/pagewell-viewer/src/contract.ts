@@ -1,4 +1,6 @@
-/** What the loader, which runs in the embedding page, and the view in its frame know of each other. */
+/**
+ * The interface between the loader, which runs in the embedding page, and the view in its frame.
+ */
 import type { PageRect } from "./edits/page-geometry.ts";
 import type { ScriptOperations } from "./edits/script-operations.ts";
 

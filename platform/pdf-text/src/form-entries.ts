@@ -7,7 +7,7 @@ interface Widget {
   fieldType?: string;
   fieldValue?: string | string[] | null;
   rect: [left: number, bottom: number, right: number, top: number];
-  /** Of its content, in degrees. */
+  /** The rotation of the widget's content, in degrees. */
   rotation?: number;
   hidden?: boolean;
   password?: boolean;
@@ -41,7 +41,7 @@ export async function withFormEntries(
   return entries.length > 0 ? [...texts.flatMap(withoutBlanks), ...entries] : texts;
 }
 
-/** A value stands in square brackets, which tell it from the printed text around it. */
+/** Puts a value in square brackets, to distinguish it from the printed text around it. */
 function shownText(widget: Widget): string {
   const { fieldValue, options } = widget;
   const values = [fieldValue ?? []].flat();

@@ -56,7 +56,7 @@ function inReadingOrder(cells: readonly Cell[]): Piece[] {
   return columns.flatMap((column) => linesOf(column).flat());
 }
 
-/** So many lines that each look like a row are a table, whatever stands around them. */
+/** The number of row-like lines from which they count as a table, whatever surrounds them. */
 const SURELY_A_TABLE = 5;
 
 /**

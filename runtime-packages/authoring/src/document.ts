@@ -62,10 +62,10 @@ export interface EditorRoute {
 export interface DocumentOrigin {
   path?: string;
   editor?: EditorRoute;
-  /** Of the file when it was opened or last saved; null when it did not exist. */
+  /** The file's digest when it was opened or last saved; null when it did not exist. */
   diskDigest?: string | null;
   writeFile?: FileWriter | undefined;
-  /** It was created and has no file yet. */
+  /** Whether the document is new and has no file yet. */
   unsaved?: boolean;
 }
 

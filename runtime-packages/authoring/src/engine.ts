@@ -75,7 +75,7 @@ class AuthoringSystem {
   async close(): Promise<void> {
     const pending = this.#system;
     this.#system = undefined;
-    // Whoever asked for the system has been given its failure.
+    // A failure to start was already reported to the caller that requested the system.
     const system = await pending?.catch(() => undefined);
     await system?.destroy();
   }

@@ -2,7 +2,7 @@ import type { Draft } from "@kyr/docx-model/draft.ts";
 import type { EditCallback } from "./callback.ts";
 import type { TransactionOptions } from "./engine-contract.ts";
 
-/** Tells the guard whose tracked changes are the caller's own. */
+/** Identifies the caller's own tracked changes for the guard. */
 export interface EditRules {
   /** The name that the caller proposes under, without the prefix; null for a plain edit. */
   requested: string | null;

@@ -13,7 +13,7 @@ import { ENTRY_RELATIVE_PATH } from "./errors.ts";
 const PINNED_VERSION = "2.1.0";
 const RUNTIME_URL = `${SERVICE_ADDRESSES.runtimeDownloads}/releases/inkwright-${PINNED_VERSION}-package.tar.gz`;
 
-/** The integrity pin. Like the address, it is a setting of whoever publishes the package. */
+/** The integrity pin. Like the address, it is set by the package's publisher. */
 const EXPECTED_BYTES = Number(process.env.TESSARY_RUNTIME_PACKAGE_BYTES);
 const EXPECTED_SHA256 = process.env.TESSARY_RUNTIME_PACKAGE_SHA256 ?? "";
 

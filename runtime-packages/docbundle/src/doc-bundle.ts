@@ -43,7 +43,7 @@ export interface OpenOptions {
 }
 
 export interface CreateOptions extends OpenOptions {
-  /** Needed when the bytes don't tell their format. */
+  /** Needed when the format can't be detected from the bytes. */
   format?: RenditionFormat;
 }
 

@@ -88,7 +88,7 @@ export interface ParagraphBlock extends Tracking {
   role: "ListItem" | "Text";
   list?: { level: number; ordered: boolean };
   segments: InlineSegment[];
-  /** Of the plain text as the engine gives it. */
+  /** The length of the engine's plain text. */
   length: number;
   revisions: BlockRevision[];
 }

@@ -54,7 +54,7 @@ const PAGE_FIELDS: ReadonlyMap<string, PageField> = new Map([
   ["pageCount", "page-count"],
 ]);
 
-/** Reads a draft and spoils it on the way: the transaction must not be committed. */
+/** Reads a draft, modifying it in the process: the transaction must not be committed. */
 export function readDraft(draft: Draft): DraftReading {
   const { walked, tags, conflicting, restyles, anchorless } = walk(draft, newNonce());
   const properties: DraftReading["properties"] = new Map();

@@ -63,7 +63,7 @@ export class BundleHashIndex {
     const folders = new Map<string, string>();
     for await (const path of findManifests(this.storeDir)) {
       const dir = dirname(path);
-      // What a process that died left of a copy is no bundle.
+      // Skip the partial copy that a crashed process left behind.
       if (basename(dir).includes(IMPORT_INFIX)) continue;
       const hash = await hashInBundle(dir);
       if (hash) folders.set(hash, dir);

@@ -11,7 +11,7 @@ import { documentHashIn, findManifests, IMPORT_INFIX } from "./bundle-search.ts"
 
 export interface Seed extends OpenOptions {
   docbundlesRoot: string;
-  /** Where the bundle goes. Nobody else may be making it. */
+  /** Where the bundle goes. The caller ensures that no other process is creating it. */
   bundleDir: string;
   /** The document's own legacy bundle would lie here. */
   legacyDir?: string;

@@ -164,7 +164,7 @@ export function createBundleService({
     );
     await mkdir(seedingDir, { recursive: true, mode: 0o700 });
     return withBundleLock(seedingDir, async () => {
-      // Whoever made it may have read the document before its last save.
+      // The process that created the bundle may have read the document before its last save.
       if (await isBundle(bundleDir)) return openReconciled(bundleDir, checkoutPath);
       const bytes = await source.readIfPresent(checkoutPath);
       if (!bytes || !isDocumentBytes(bytes)) return null;

@@ -86,8 +86,8 @@ export async function readRendition(
 }
 
 /**
- * Refuses the Markdown that the local provider made of a PDF without any text, such as a scan, so
- * that nobody takes the document for an empty one.
+ * Rejects the Markdown that the local provider made of a PDF without text, such as a scan, so that
+ * the document is not mistaken for an empty one.
  */
 export function requireLocalPdfTextLayer(
   from: RenditionFormat,
@@ -138,7 +138,7 @@ async function findStored(
   return bytes && { from: origin.format, state, bytes };
 }
 
-/** Renders while no other process renders the same thing; whoever waited finds it done. */
+/** Renders under a lock shared between processes; a process that waited reuses the result. */
 async function renderOnce(
   reading: Reading,
   id: string,

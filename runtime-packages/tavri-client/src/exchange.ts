@@ -70,7 +70,7 @@ export async function exchange(call: Exchange): Promise<RawReply> {
   });
   const reply = readReply(request);
   if (pieces.length === 0) request.end();
-  // What goes wrong here also ends the request, and with it the wait for the reply.
+  // A failure here also destroys the request, so the wait for the reply reports it.
   else pipeline(contentOf(pieces, noteFailure), request).catch(() => {});
   try {
     return await reply;

@@ -12,7 +12,7 @@ import { hashRequestBody, isRecord } from "./request-data.ts";
 
 /** How everything that can go wrong with a request becomes a typed error. */
 
-/** The error of a reply that is none of the wanted ones. */
+/** Creates the error for a reply with an unexpected status. */
 export function createHttpError(status: number, statusText: string, body: unknown): VeltraneError {
   const message = extractErrorMessage(body) ?? `HTTP ${status}: ${statusText}`;
   const details = isRecord(body) ? body : { response: body };

@@ -32,7 +32,7 @@ const INPUT_TYPES = new Set<unknown>([
   "url",
 ] satisfies TaggedFileInput["type"][]);
 
-/** Whether a value is of a kind that the client takes. Nobody looks whether there is such a file. */
+/** Whether a value is a supported kind of input. It does not check that the file exists. */
 export function validateFileInput(input: unknown): input is FileInput {
   if (typeof input === "string" || input instanceof Uint8Array) return true;
   return isTagged(input) && INPUT_TYPES.has(input.type);
@@ -92,8 +92,8 @@ export async function processFilePathInput(filePath: string): Promise<Normalized
 }
 
 /**
- * A file's content, opened with the first read, so that a file that is never sent leaves nothing open.
- * The service has been told the size by then: a file of another size can't be sent any more.
+ * Streams a file, opening it on the first read so that an unsent file leaks no handle. Fails when
+ * the size differs from the one already announced to the service.
  */
 async function* contentOf(filePath: string, size: number): AsyncGenerator<Uint8Array> {
   let length = 0;

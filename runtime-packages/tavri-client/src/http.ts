@@ -183,7 +183,7 @@ function getLibraryVersion(): string {
 
 interface Reply {
   response: ClientResponse;
-  /** Something else came than was wanted, such as the sign-in page of a guest network. */
+  /** Whether the body was not of the expected kind, such as a captive portal's sign-in page. */
   isMalformed: boolean;
 }
 

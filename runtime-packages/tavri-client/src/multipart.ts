@@ -15,7 +15,7 @@ const LINE_END = "\r\n";
 export class MultipartForm {
   readonly #boundary = `form-${randomUUID()}`;
   readonly #pieces: (Uint8Array | Readable)[] = [];
-  /** Not a number once the form holds a stream of unknown length. */
+  /** NaN once the form holds a stream of unknown length. */
   #byteLength = 0;
 
   append(name: string, content: string | Uint8Array | Readable, options: PartOptions = {}): void {

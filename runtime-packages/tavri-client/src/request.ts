@@ -26,7 +26,7 @@ export interface ClientResponse {
 /** Whose credentials a request needs, and who is paid for it. */
 export type ClientProduct = "processor" | "extraction";
 
-/** What a request will cost, as far as it can be told before it is sent. */
+/** What a request will cost, as far as that is known before it is sent. */
 export interface MeterInfo {
   endpoint: string;
   method: RequestConfig["method"];

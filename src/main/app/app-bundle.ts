@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 
-/** A tools folder without this file is none. */
+/** The file that marks a tools folder as valid. */
 const TOOLS_MARKER = "PINNED.json";
 
 /** The app's own folder of search tools, if it has one. */

@@ -15,7 +15,7 @@ const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 
 /** The outcome of one run of the shell. */
 export interface ShellRun {
-  /** Null when there is none, as after a signal. */
+  /** The exit status; null when the process was killed by a signal. */
   status: number | null;
   stdout: string;
   timedOut: boolean;

@@ -44,7 +44,7 @@ export function handleOf({ source, canonical, generation }: HeldDocument): strin
   return sessionIdFor(source.id, canonical, generation);
 }
 
-/** The parts of a handle, or undefined for a value that is none. */
+/** Parses a session id; undefined when the value is not one. */
 function parseSessionId(handle: unknown): { sourceId: string; generation: number } | undefined {
   const parts = typeof handle === "string" ? /^([^:]+):([^:]+):/.exec(handle) : null;
   const generation = Number(parts?.[2]);

@@ -39,7 +39,7 @@ export interface ShellServerTransport extends DesktopServerTransport {
   /** Has the page get events from now on. */
   bindPeer(page: ShellPage): void;
   onPeer(listener: (peer: Peer) => void): void;
-  /** Tells every bound page. */
+  /** Sends the event to every bound page. */
   publish(event: DesktopEvent): void;
   /**
    * Asks a page for work on the document that it holds. There is no time limit, but the request fails

@@ -21,7 +21,7 @@ export interface MeterOptions {
   getToken(): Promise<string>;
   fetch(url: string, init: RequestInit): Promise<Response>;
   hostedBaseUrl?: string;
-  /** The app's origin, which the service knows it by. */
+  /** The app's origin, which identifies it to the service. */
   origin: string;
 }
 

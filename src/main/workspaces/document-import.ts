@@ -153,7 +153,7 @@ async function existingLinks(root: string) {
   return { taken, nameByTarget };
 }
 
-/** Names that some file systems can't tell apart are the same in this form. */
+/** Normalises a name, so that names which some file systems treat as equal compare equal. */
 function comparable(name: string): string {
   return name.normalize().toLowerCase();
 }

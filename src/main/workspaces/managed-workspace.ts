@@ -4,8 +4,8 @@ import { basename, dirname, join, resolve } from "node:path";
 import { realpathDeepest, realpathIfPresent } from "@kyr/node-kit/files.ts";
 
 /**
- * Folders for jobs that are started without one. Each lies directly in one folder of the app, its
- * parent, and beside it a marker file that proves it to be the app's own.
+ * Folders for jobs that are started without one. Each is a direct child of one parent folder, with
+ * a marker file beside it that proves that the app created it.
  */
 
 const PREFIX = "job-";

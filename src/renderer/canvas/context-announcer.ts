@@ -32,7 +32,9 @@ const contexts = derive(
   },
 );
 
-/** Tells the main process of every change of a job's context. Returns the function that stops it. */
+/**
+ * Reports every change of a job's context to the main process. Returns the function that stops it.
+ */
 export function startContextAnnouncer(): () => void {
   return watch(contexts, (computed) => {
     const next = computed.map((context) =>

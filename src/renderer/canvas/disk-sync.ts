@@ -16,7 +16,7 @@ export type DiskObservation = OpenDocumentObservation;
 /** Which version survives a conflict: the one on screen, or the one on disk. */
 export type ConflictChoice = "keep" | "reload";
 
-/** What the disk sync learns. */
+/** An input to the state machine of the disk sync. */
 export type DiskSyncEvent =
   | { readonly type: "observed"; readonly observation: DiskObservation; readonly dirty: boolean }
   /** A save found another revision on disk. */

@@ -45,7 +45,7 @@ export async function loadBytes(
   return opened.bytes;
 }
 
-/** Lists a PDF's revisions, and says so plainly when its file has vanished. */
+/** Lists a PDF's revisions, with a clear error message when its file is gone. */
 export async function listVersions(docPath: string): Promise<DocumentVersion[]> {
   const agentId = jobFor("listVersions");
   try {

@@ -43,7 +43,7 @@ export function startDocumentSave(): () => void {
         const document = currentFileOf(agentId);
         if (document?.docPath === docPath) dispatchDiskSync(document, { type: "refused", disk });
       },
-      // A change record tells of the app's own save or restore.
+      // An event with a change record comes from the app's own save or restore.
       "fs-changed": ({ agentId, change }) => {
         if (!change) reconcileDiskChange(agentId).catch(reportAs("observeOpenDocument"));
       },
@@ -62,7 +62,7 @@ function pollUnsavedChanges(): () => void {
       const autosaveBefore = pendingAutosave();
       const state = await desktop().openDocumentDirty();
       if (isStopped) return;
-      // An edit or a save that has crossed the answer knows better.
+      // Ignore the answer if an edit or a save happened while it was on its way.
       if (pendingAutosave() === autosaveBefore) unsavedChanges.set(state?.dirty);
       timer = setTimeout(poll, UNSAVED_POLL_MS);
     } catch (error) {

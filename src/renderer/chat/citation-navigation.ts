@@ -30,7 +30,7 @@ import {
   targetOf,
 } from "./citation-records.ts";
 
-/** One way from a citation to its place. */
+/** One navigation from a citation to the cited place. */
 interface Navigation {
   agentId: string;
   docPath: string;

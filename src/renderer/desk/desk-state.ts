@@ -30,7 +30,7 @@ const WORD = /"([^"]*)"|'([^']*)'|\S+/g;
 /** The arguments of a call can hold a whole document, and are split only once. */
 const candidatesByCall = new WeakMap<ToolCall, readonly string[]>();
 
-/** The text as a visible path within the workspace, or null when it is none. */
+/** The text as a visible path within the workspace, or null when it is not such a path. */
 export function workspaceDocumentPath(candidate: string, root = ""): string | null {
   const prefix = `${root.replace(/\/$/, "")}/`;
   const relative =

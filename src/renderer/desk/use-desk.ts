@@ -11,7 +11,7 @@ import {
 import { changeDeskDirectory, deskHasFiles, followDeskListing } from "./desk-listing.ts";
 import { clearDeskSelection, deskScopes } from "./desk-selection.ts";
 
-/** What the desk must know of the rooms above it. */
+/** What the desk needs from the modules above it, which it may not import. */
 export interface DeskSurroundings {
   /** The selected job's canvas, if it has one. */
   canvas: ReadableStore<JobCanvas | undefined>;

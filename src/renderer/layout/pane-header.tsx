@@ -4,7 +4,7 @@ import { FolderIcon } from "@kyr/icons/icons-24.tsx";
 import type { ReactNode } from "react";
 import type { JobLocation } from "../shared/screens.ts";
 
-/** What the first pane's header must know of the window's top left corner. */
+/** The state of the window's top left corner, which the first pane's header makes room for. */
 export interface HeaderSurroundings {
   /** The page draws the title bar, so the header moves the window. */
   inlineTitleBar: boolean;

@@ -4,7 +4,7 @@ import { desktop } from "./desktop.ts";
 /** The listeners of the main window. Screens may still read an "ignored" event themselves. */
 type Owner = "app" | "save" | "notices" | "ignored";
 
-/** Who acts on each event of the main process. */
+/** The module that handles each event of the main process. */
 const EVENT_OWNERS = {
   "agent-updated": "app",
   "agent-removed": "app",

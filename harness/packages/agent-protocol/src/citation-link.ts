@@ -61,7 +61,7 @@ export function parseWorkspaceCitation(href: string): CitationLinkTarget {
   const block = place?.get("block") || undefined;
   const lines = parseLineRange(place?.get("lines"));
   const target = targetAt(documentId, page);
-  // A block lies in a DOCX and lines in a text, so a link with both can't mean either.
+  // `block` addresses a DOCX and `lines` a text file, so a link that has both is ambiguous.
   if (block !== undefined && lines === undefined) return { ...target, block };
   if (lines !== undefined && block === undefined) return { ...target, lines };
   return target;
@@ -140,7 +140,7 @@ function parsedJson(payload: string, href: string): unknown {
   }
 }
 
-/** One place of a list. Areas and lines that don't have their form are left out. */
+/** One entry of a list of places. Malformed areas and line ranges are dropped. */
 const listedPlaceSchema = z.object({
   document: z.looseObject({ documentId: z.string() }),
   page: z.unknown().optional(),

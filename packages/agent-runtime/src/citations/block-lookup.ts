@@ -140,7 +140,7 @@ function hasHash(rendition: Rendition | undefined, hash: string | undefined): bo
 
 const lenientText = z.string().optional().catch(undefined);
 
-/** Whatever is odd in a rendition counts as absent, so that it spoils no look-up in the others. */
+/** A malformed rendition counts as absent, so that look-ups in the others still work. */
 const RenditionSchema = z
   .object({
     id: lenientText,

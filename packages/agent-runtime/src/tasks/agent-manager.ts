@@ -128,7 +128,7 @@ export class AgentManager {
   async closeAgent(agentId: string): Promise<void> {
     const job = this.#requireJob(agentId);
     const summary = await this.#stopThen(job, () => this.#findSaved(agentId));
-    // It may have been opened again meanwhile.
+    // The job may have been reopened meanwhile.
     if (this.#jobs.has(agentId)) return;
     if (summary) this.#events.agentUpdated.call(toIdleDescriptor(summary, this.#options));
     else this.#events.agentRemoved.call(agentId);
@@ -280,7 +280,7 @@ export class AgentManager {
   async #withTurnContext(job: OpenJob, text: string): Promise<string> {
     await this.#options.beforeTurn(job.id);
     const context = await this.#options.turnContext(job.id);
-    // What the process may reach can have changed meanwhile.
+    // The job's access mode may have changed meanwhile.
     await job.process.ensureCurrentExecutor();
     return context === null ? text : `${context}\n\n${text}`;
   }

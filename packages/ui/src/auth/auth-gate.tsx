@@ -5,7 +5,7 @@ import { DRAG, NO_DRAG } from "../layout/title-bar.ts";
 import { LazySettings } from "../settings/lazy-settings.tsx";
 import { type SignInProps, SignInScreen } from "./sign-in-screen.tsx";
 
-/** So many presses on the product's name reveal the development-server form. */
+/** The number of presses on the product's name that reveals the development-server form. */
 const REVEAL_PRESSES = 5;
 
 interface AuthGateProps extends SignInProps {

@@ -10,7 +10,9 @@ interface ChatPillProps {
   readonly onSummon: () => void;
 }
 
-/** The floating chat while it is hidden: names the job, marks news, and brings the chat back. */
+/**
+ * The floating chat while it is hidden: shows the job's name and an unread mark, and reopens it.
+ */
 export function ChatPill({ title, unread, onSummon }: ChatPillProps) {
   return (
     <button

@@ -71,7 +71,7 @@ export function useDeskSelection(options: DeskSelectionOptions) {
     deskProps: {
       ...inputProps,
       "data-keyboard": isPointerFocus ? undefined : "",
-      // A marquee from the bare table leaves the focus on the desk, where Escape is heard.
+      // A marquee drawn on the background focuses the desk, so that Escape reaches its key handler.
       ...(selectable && { ...marqueeProps, onKeyDown, tabIndex: -1 }),
     },
   };

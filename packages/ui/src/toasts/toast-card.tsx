@@ -2,7 +2,7 @@ import { ActionIconButton } from "@kyr/core/buttons/action-icon-button.tsx";
 import { ChevronDownIcon, ChevronRightIcon, CloseIcon } from "@kyr/icons/icons-24.tsx";
 import { type ReactNode, useEffect, useState } from "react";
 
-/** How long a card lives that nobody touches. */
+/** How long a toast stays when the person doesn't interact with it. */
 export const DEFAULT_TOAST_LIFETIME_MS = 6000;
 
 /** Glyphs are strokes in a box of 20 by 20 units; a stroke without length is a dot. */

@@ -43,7 +43,7 @@ export function documentOfTarget(target: string): string {
   }
 }
 
-/** The shortest beginnings, of at least 8 digits, by which the blocks of one document are told apart. */
+/** The shortest prefixes, of at least 8 digits, that are unique among a document's block ids. */
 export function shortIds(ids: readonly string[]): string[] {
   const starts = new Map<string, number>();
   for (const id of ids) starts.set(id.slice(0, 8), (starts.get(id.slice(0, 8)) ?? 0) + 1);

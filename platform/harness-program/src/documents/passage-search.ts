@@ -30,7 +30,7 @@ const WORD = new RegExp(
   String.raw`[[\p{L}\p{N}]&&${UNSPACED.source}]+|[[\p{L}\p{N}]--${UNSPACED.source}]+`,
   "gv",
 );
-/** One such character can be a whole word. */
+/** A Han character, which can be a whole word. */
 const IDEOGRAPH = /\p{Script=Han}/gu;
 
 const START_LENGTH = 4;

@@ -86,7 +86,7 @@ function writeNew(name: string, data: Uint8Array | string, mode: number | undefi
     // The process's umask may have narrowed the permissions.
     if (permissions !== undefined) fchmodSync(descriptor, permissions);
   } catch (error) {
-    // Some network disks know no permissions.
+    // Some network file systems don't support permissions.
     if ((error as NodeJS.ErrnoException).syscall !== "fchmod") throw error;
   } finally {
     closeSync(descriptor);

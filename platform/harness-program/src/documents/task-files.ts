@@ -126,7 +126,9 @@ export class TaskFiles {
     return link || path;
   }
 
-  /** Models know many files only by their citations, and take those for paths at times. */
+  /**
+   * Resolves a name to a path. Models sometimes pass a citation's destination instead of a path.
+   */
   async #locate(name: string): Promise<string> {
     const path = resolve(this.root, name);
     if (await exists(path)) return path;
@@ -192,8 +194,8 @@ export class TaskFiles {
 }
 
 /**
- * Whether a path below the job's folder is hidden. Shells, editors and version control run what
- * some hidden files say, so that whoever writes those can do anything. Skills are the agent's own.
+ * Whether a path below the job's folder is hidden. Shells, editors and version control execute some
+ * hidden files, so writing one amounts to running code. The agent's skills are exempt.
  */
 function isHidden(path: string): boolean {
   return !path.startsWith(AGENTS_SKILLS_REL + sep) && !path.split(sep).every(isDocumentEntry);

@@ -9,7 +9,7 @@ export function bytesOf(path: string): AsyncIterable<Uint8Array> {
   return createReadStream(path, { highWaterMark: PIECE_BYTES });
 }
 
-/** The text of these bytes, piece by piece. Throws when they are none. */
+/** Decodes the bytes chunk by chunk. Throws when they are not text. */
 export async function* textOf(
   pieces: AsyncIterable<Uint8Array> | Iterable<Uint8Array>,
 ): AsyncGenerator<string> {

@@ -61,8 +61,9 @@ export class WordReader {
   }
 
   /**
-   * The store knows a DOCX file by a "word/" entry near its beginning, and makes no bundle when a
-   * thumbnail or custom XML comes first. This makes it; false for a file that is no DOCX package.
+   * Bundles a DOCX file that the store failed to detect: it looks for a "word/" entry near the
+   * start, which a thumbnail or custom XML can displace. Returns false when the file is not a DOCX
+   * package.
    */
   async #bundleByName(path: string): Promise<boolean> {
     const real = await realpath(path);

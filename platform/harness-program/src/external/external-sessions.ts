@@ -124,7 +124,7 @@ async function inspect(source: Source, file: string) {
   throw new Error("It holds no conversation in a known format.");
 }
 
-/** Of the files of one conversation, the one that was begun last goes on from the others. */
+/** Keeps the newest file of each conversation, which continues the older ones. */
 function newestOfEach(files: readonly Inspection[]): Inspection[] {
   const oldestFirst = files.toSorted(
     (a, b) => a.startedAt - b.startedAt || a.lastActivityAt - b.lastActivityAt,

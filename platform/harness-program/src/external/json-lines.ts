@@ -71,7 +71,7 @@ export function parseLines(lines: readonly string[]): JsonObject[] {
       const value: unknown = JSON.parse(line);
       if (isJsonObject(value)) records.push(value);
     } catch {
-      // A broken line doesn't spoil the others.
+      // A malformed line is skipped.
     }
   }
   return records;

@@ -66,7 +66,10 @@ export class SessionStore {
     return SavedSession.open(this.#pathOf(jobId));
   }
 
-  /** Every saved job, the latest first. A file that is none is named on standard error. */
+  /**
+   * Every saved job, the latest first. A file that is not a valid session is reported on standard
+   * error.
+   */
   list(): SessionSummary[] {
     return this.#jobs().map(({ summary }) => summary);
   }

@@ -13,8 +13,8 @@ const START: Place = { from: 1, offset: 0 };
 export const END: Place = { from: Number.MAX_SAFE_INTEGER, offset: 0 };
 
 /**
- * What the agent knows to stand in text files, so that it never writes over text that it has not
- * been shown, or that somebody else has written since.
+ * Tracks the text that the agent has seen in each file, so that it never overwrites text that it
+ * has not read or that was changed since.
  */
 export class KnownTexts {
   readonly #files = new Map<string, { digest: string; shown: Stretch[] }>();

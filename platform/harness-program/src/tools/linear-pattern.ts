@@ -11,7 +11,7 @@ setFlagsFromString("--enable-experimental-regexp-engine-on-excessive-backtracks"
 /** Yields where each match in a text starts and ends. */
 export type Finder = (text: string) => Generator<[start: number, end: number], void>;
 
-/** Finds a pattern in texts. Throws when it is none, or can't run in linear time. */
+/** Compiles a search pattern. Throws when it is invalid or can't run in linear time. */
 export function linearPattern(source: string, ignoreCase: boolean): Finder {
   const pattern = ignoreCase ? inLowerCase(source) : source;
   // The flag "l" refuses what the linear method can't do.

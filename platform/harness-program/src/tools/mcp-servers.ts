@@ -212,7 +212,7 @@ export class McpServers {
   }
 }
 
-/** Tells the server that it can free the session. One that can't be told lets it expire. */
+/** Asks the server to free the session. If the request fails, the session expires by itself. */
 async function endSession({ client, transport }: Pick<Connection, "client" | "transport">) {
   await valueWithin(transport.terminateSession(), GOODBYE_TIMEOUT_MS).catch(() => {});
   await client.close();

@@ -17,7 +17,7 @@ export interface ToolDefinition<Parameters extends object> {
   /** Tells the model what the tool does and when to use it. */
   description: string;
   parameters: Parameters;
-  /** It changes something: calls of one reply run one after the other, in their order. */
+  /** Whether the tool has side effects. Such calls of one reply run in order, not concurrently. */
   changes?: boolean;
   /** Returns the result for the model. What it throws goes to the model, too, as a failure. */
   run: (args: Static<Parameters>, call: Call) => Promise<string | (TextContent | ImageContent)[]>;

@@ -11,7 +11,7 @@ import type { XmlElement } from "../xml/tree.ts";
 /** After this many searches in one state, an index of all its blocks is cheaper. */
 const SEARCHES_BEFORE_INDEX = 16;
 
-/** What a handle knows of its element: how it was in `state`, or at some unknown time. */
+/** A handle's cached element, current as of `state`; without `state` its age is unknown. */
 export interface Reference {
   element: XmlElement;
   state?: PackageState;
@@ -120,7 +120,7 @@ function assertGuidesKept(old: XmlElement, changed: XmlElement): void {
   }
 }
 
-/** Everything down to the paragraphs. What lies in text boxes is searched for. */
+/** Indexes all elements down to paragraphs. Content of text boxes is not indexed, but searched. */
 function indexOf(state: PackageState): Map<number, XmlElement> {
   const index = new Map<number, XmlElement>();
   const visit = (current: XmlElement) => {

@@ -12,13 +12,13 @@ import {
   type XmlElement,
 } from "../xml/tree.ts";
 
-/** What every edit needs to know beside its arguments. */
+/** The context that every edit needs beside its arguments. */
 export interface Editing {
   /** The author under whom changes are tracked, or `null` to make them outright. */
   readonly author: string | null;
   /** The time of the edit, to the second. */
   readonly date: string;
-  /** Returns an id that lies above all in the package. */
+  /** Returns an id greater than any in the package. */
   newId(): string;
 }
 

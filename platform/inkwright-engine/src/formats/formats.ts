@@ -33,7 +33,7 @@ const WRITERS: Record<Exclude<ExportFormat, "docx">, { label: string; write: Wri
   },
 };
 
-/** Reads a file in the format that its extension names; any other is told by its first bytes. */
+/** Reads a file in the format that its extension names, or else detects it from the first bytes. */
 export async function importFile(bytes: Uint8Array, extension: string): Promise<Imported> {
   switch (extension) {
     case "docx":

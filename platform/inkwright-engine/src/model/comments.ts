@@ -35,7 +35,7 @@ export function commentElementsOf(state: PackageState): XmlElement[] {
   return childrenNamed(relatedXml(state, "comments"), "w:comment");
 }
 
-/** The id by which the part for replies knows a comment: that of its last paragraph. */
+/** The id by which the replies part refers to a comment: that of its last paragraph. */
 export function paraIdOf(comment: XmlElement): string | undefined {
   return paragraphsOf(comment).at(-1)?.attributes["w14:paraId"];
 }

@@ -10,7 +10,7 @@ export interface Extent {
 /** Drawings measure in English Metric Units. */
 export const EMU_PER_POINT = 12_700;
 
-/** Of an object that is stored twice, the copy that the engine reads. */
+/** The copy that the engine reads when an object is stored in two alternative forms. */
 export function chosenCopy(object: XmlElement): XmlElement {
   if (object.name !== "mc:AlternateContent") return object;
   return child(object, "mc:Choice") ?? child(object, "mc:Fallback") ?? object;

@@ -9,7 +9,7 @@ import { createPrivateFile, writePrivateFile } from "./private-file.ts";
 
 const HOST = "127.0.0.1";
 
-/** Below the ports that systems hand out to outgoing connections, so that none takes ours. */
+/** Below the range of ephemeral ports, so that no outgoing connection takes the server's port. */
 const FIRST_PORT = 21_000;
 const PORT_COUNT = 10_000;
 const PORT_ATTEMPTS = 20;

@@ -5,7 +5,7 @@ import type { Request } from "./turn.ts";
 /** A pattern for how the names of documents end. */
 export const EXTENSION = String.raw`\.(?:pdf|docx?|md|markdown|txt|rtf|odt)`;
 
-/** Such a name as a listing has it, on a line of its own. */
+/** Matches a document name on a line of its own in a listing. */
 const LISTED = new RegExp(String.raw`^\s*(?:[-•]\s+)?(.*${EXTENSION})\s*$`, "i");
 
 /** The documents that a listing names, one a line. */

@@ -1,7 +1,7 @@
 import { keywordsOf } from "../text/words.ts";
 import { EXTENSION } from "./documents.ts";
 
-/** What a person wants, as far as their first words tell. */
+/** What the person asks for, judged by the first words of the prompt. */
 export type Intent =
   | "greeting"
   | "thanks"

@@ -55,7 +55,7 @@ export function passagesInOrder(result: string): Passage[] {
   });
 }
 
-/** So many short lines in a row are a table or a list, not headings. */
+/** The number of consecutive short lines from which they count as a table or list, not headings. */
 const SURELY_ROWS = 4;
 
 function withoutRowsAsHeadings(passages: readonly Passage[]): Passage[] {

@@ -20,7 +20,7 @@ export interface Quote extends Passage {
   score: number;
   /** How much of the question's words it really has, from 0 to 1. */
   certainty: number;
-  /** It has every word that counts in the question, and the kind of fact that was asked for. */
+  /** Whether it has every significant word of the question and the kind of fact asked for. */
   isAnswer: boolean;
   /** For each of the topic's words, how well the quote has it, from 0 to 1. */
   found: readonly number[];
@@ -94,7 +94,7 @@ function hasEveryWord(found: readonly number[], { words }: Topic): boolean {
   return words.every(({ weight }, word) => weight < most || (found[word] ?? 0) >= IS_THERE);
 }
 
-/** One rare word is not enough, nor are several that stand everywhere. */
+/** How certain a match is. A single rare word scores low, and so do several common ones. */
 function certaintyOf(found: readonly number[], { words }: Topic, weights: readonly number[]) {
   const there = found.map((match) => (match >= IS_THERE ? match : 0));
   const asAsked = words.map(({ weight }) => weight);

@@ -83,7 +83,7 @@ export function notSearched(results: readonly string[]): string {
   return left && `\n\n${asPlainText(left)}`;
 }
 
-/** What the person has to know when a search had nothing to look through. */
+/** The notice for the person when a search had nothing to look through. */
 export function searchProblem(result: string): string | undefined {
   if (passagesIn(result).length > 0) return undefined;
   if (!/\bpassages? found\b/.test(result)) return asPlainText(result);

@@ -13,7 +13,7 @@ export type Fault =
   | { kind: "delay"; ms: number }
   /** Close the connection after this many bytes of the usual reply's body; 0: before any answer. */
   | { kind: "drop"; afterBytes: number }
-  /** Answer 200 with a body that nobody asked for, as a proxy's sign-in page would. */
+  /** Answer 200 with an unexpected body, as a proxy's sign-in page would. */
   | { kind: "nonsense"; body?: string };
 
 interface PlannedFault {

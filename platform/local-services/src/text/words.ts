@@ -151,7 +151,7 @@ export function withoutWordMarkup(text: string): string {
 
 const SENTENCES = new Intl.Segmenter("en", { granularity: "sentence" });
 
-/** After these the segmenter sees a sentence's end where there is none. */
+/** Abbreviations after which the segmenter wrongly ends a sentence. */
 const ABBREVIATION_END =
   /(?:^|[\s(])(?:no|nos|art|sec|cl|para|p|pp|vs|e\.g|i\.e|approx|inc|ltd|co|mr|mrs|ms|dr|st|z\.b|nr|abs|\p{L})\.\s*$|^\s*\d{1,3}\.\s*$/iu;
 

@@ -106,7 +106,10 @@ export class RevisionWriter {
     this.#places = places;
   }
 
-  /** Of several writes between two exports only the last keeps its end marker, and is a version. */
+  /**
+   * Among several writes between two exports, only the last keeps its end marker and so becomes a
+   * version.
+   */
   #adopt(bytes: Uint8Array): void {
     const previousLength = this.#bytes.length;
     if (bytes.length === previousLength) return;

@@ -9,7 +9,7 @@ class HandshakeError extends Error {
   }
 }
 
-/** Opens a hosted session. Whoever sends the request on its way adds the credentials. */
+/** Opens a hosted session. The host application adds the credentials to the request. */
 export async function openSession(hostedBaseUrl: string, signal: AbortSignal): Promise<void> {
   const response = await fetch(`${hostedBaseUrl}i/viewer/standalone/auth`, {
     method: "POST",

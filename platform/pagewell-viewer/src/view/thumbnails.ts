@@ -52,7 +52,9 @@ export class Thumbnails {
     }
   }
 
-  /** One at a time, so that a fast scroll skips the pages it has passed. A failed one stays blank. */
+  /**
+   * Draws one thumbnail at a time, so that fast scrolling skips pages. A failed one stays blank.
+   */
   #drawWhenInSight(picture: HTMLElement): void {
     if (!this.#inSight.has(picture)) return;
     this.#lastDrawing = this.#lastDrawing.then(() => this.#draw(picture)).catch(() => {});

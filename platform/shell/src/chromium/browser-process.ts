@@ -49,7 +49,7 @@ export function browserPath(): string {
   throw new Error(`No Chromium was found. Install one, or name one in ${BROWSER_SETTING}.`);
 }
 
-/** Such as "156.0.8078.159". */
+/** The browser's version, such as "156.0.8078.159". */
 export function browserVersion(): string {
   const answer = execFileSync(browserPath(), ["--version"], {
     encoding: "utf8",

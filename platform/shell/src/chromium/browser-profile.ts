@@ -59,7 +59,7 @@ function removeSocketFolder(profile: string): void {
       rmSync(join(folder, name), { force: true });
     rmdirSync(folder);
   } catch {
-    // There is none, or it holds something else as well.
+    // The folder is missing, or not empty.
   }
 }
 

@@ -118,7 +118,7 @@ async function runInPage(options: RunOptions): Promise<string | null> {
   const text = toText(coded);
   if (text !== undefined) return text;
   const body = new Blob(toBody(coded));
-  // The main process knows better why an upload failed.
+  // The main process reports a failed upload, with a better reason than the page has.
   await fetch(location.origin + options.uploadPath, { method: "POST", body }).catch(() => {});
   return null;
 }

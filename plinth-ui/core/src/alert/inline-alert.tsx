@@ -28,7 +28,7 @@ export interface InlineAlertProps extends RootProps {
    * other; "single" by default.
    */
   readonly arrangement?: "single" | "multi" | "compact";
-  /** Of the text; "sm" by default. */
+  /** The size of the text; "sm" by default. */
   readonly size?: "sm" | "md";
   readonly actionLabel?: ReactNode;
   readonly onAction?: () => void;

@@ -96,7 +96,7 @@ function showFocusedField({ activeElement }: Document): void {
 
 const NO_AREA: CSSProperties = {};
 
-/** Where a modal lies that covers one element alone but is rendered outside of it. */
+/** The position of a modal that covers a single container but is rendered outside it. */
 function useContainerArea(): CSSProperties {
   const { container, shouldContainOverlays, isContainerPositioned, portalContainer } =
     useContext(overlayContainerContext);

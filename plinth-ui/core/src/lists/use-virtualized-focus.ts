@@ -42,7 +42,7 @@ function repairFocus(list: HTMLElement): () => void {
     if (isFocusLost()) focusedOptionOf(list)?.focus({ preventScroll: true });
     else end();
   };
-  // Not before the list has put its new options into the page.
+  // Waits a frame, until the list has rendered its new options.
   const scheduleRepair = () => {
     cancelAnimationFrame(frame);
     frame = requestAnimationFrame(repair);

@@ -80,7 +80,7 @@ const MESSAGE_KEYS = {
 type Component = keyof typeof MESSAGE_KEYS;
 type Key<C extends Component> = (typeof MESSAGE_KEYS)[C][number];
 
-/** A text of a component: what catalogues know it by, and its English wording. */
+/** A component's message: its id in catalogues, and its English wording. */
 export interface MessageDescriptor {
   readonly id: string;
   readonly defaultMessage?: string;

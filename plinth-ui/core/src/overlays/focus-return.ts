@@ -1,7 +1,7 @@
 import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from "react";
 import { focusSafely } from "../utils/widget-internals.ts";
 
-/** Of each overlay, by its root element, the elements that led to it, the latest first. */
+/** Maps each overlay's root element to the elements that opened it, the latest first. */
 const openersByOverlay = new WeakMap<Element, readonly HTMLElement[]>();
 
 /**

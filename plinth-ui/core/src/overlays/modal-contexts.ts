@@ -9,7 +9,7 @@ interface ModalContextValue extends Partial<OverlayTriggerAria> {
 
 export const modalContext = createContext<ModalContextValue>({ state: null });
 
-/** What a dialog learns from the overlay around it. */
+/** What the surrounding overlay provides to a dialog. */
 interface ModalDialogContextValue {
   /** Whether the modal slides in from the bottom. */
   readonly isDrawer: boolean;

@@ -66,7 +66,7 @@ export function solvePlacement(problem: PlacementProblem): PlacementSolution {
   );
   const mainSpan = besideTarget(problem, side, size[main]);
   const area = {
-    // Without room on either side, it rather lies over its target than out of sight.
+    // Without room on either side, it covers its target rather than leave the viewport.
     [main]: main === "x" ? shiftInto(bounds.x, mainSpan, target.x) : mainSpan,
     [cross]: crossSpan,
   } as Record<Axis, Span>;

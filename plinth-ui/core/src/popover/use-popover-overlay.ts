@@ -40,7 +40,9 @@ interface PopoverOverlayOptions extends PopoverBehaviorProps {
   readonly shouldCloseOnScroll?: boolean;
 }
 
-/** All that a popover's surface does: where it lies, what closes it, what it does to the page. */
+/**
+ * The behaviour of a popover's surface: its position, its dismissal and its effects on the page.
+ */
 export function usePopoverOverlay(options: PopoverOverlayOptions, state: OverlayTriggerState) {
   const { triggerRef, popoverRef, groupRef, isNonModal = false } = options;
   const { isOpen, close, point } = state;

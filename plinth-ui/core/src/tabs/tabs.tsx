@@ -45,7 +45,7 @@ export interface TabItemProps {
   readonly icon?: ButtonIcon;
   readonly titleStyle?: CSSProperties;
   readonly titleClassName?: string;
-  /** Of the panel, as are the next two. */
+  /** Applies to the panel, as do the next two props. */
   readonly className?: string;
   readonly style?: CSSProperties;
   readonly "data-block-id"?: string;
@@ -94,7 +94,7 @@ export const Tabs = memo(function Tabs({ children, ...props }: TabsProps) {
   );
 });
 
-/** Tells `Tabs` of one tab. */
+/** Registers one tab with `Tabs`. */
 export function TabItem({ value, title, children }: TabItemProps) {
   if (value === undefined) throw new Error("TabItem requires a value prop");
   if (!title) throw new Error("TabItem requires a title prop");

@@ -1,7 +1,7 @@
 import type { BootstrapContext } from "./context.ts";
 import type { ViewerEngine } from "./viewer-engines.ts";
 
-/** Counts a viewer's edits and knows up to which of them it is saved. */
+/** Counts a viewer's edits and records how many of them are saved. */
 export interface LiveOperations {
   /** May over-report, but never under-reports. */
   isDirty(): boolean;

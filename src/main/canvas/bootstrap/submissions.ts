@@ -83,8 +83,8 @@ export function createSubmissions({ settings, post, reportError, show }: Bootstr
     },
 
     /**
-     * Returns whether the click was on a trigger. A form is none here: a citation link inside it
-     * would otherwise take the frame away from the page.
+     * Returns whether the click was on a trigger. Forms don't count: a citation link inside one
+     * would otherwise navigate the frame away from the page.
      */
     handleClick(event: Event, target: Element): boolean {
       const trigger = target.closest("[data-kyr-send]");

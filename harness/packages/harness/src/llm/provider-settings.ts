@@ -12,7 +12,7 @@ export function providerFile(name: string, authFile?: string): string {
   );
 }
 
-/** What a provider's file holds; undefined when there is none. */
+/** The parsed content of a provider's file; undefined when the file does not exist. */
 export function readProviderFile<T>(file: string, schema: z.ZodType<T>): T | undefined {
   const value = readSecretJson(file);
   if (value === undefined) return undefined;

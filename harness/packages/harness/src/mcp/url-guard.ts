@@ -74,7 +74,7 @@ export function assertUrlStaticallyAllowed(address: string): URL {
 /** An address as messages may show it, which end up on screens and in logs. */
 function withoutCredentials(address: string): string {
   const url = URL.parse(address);
-  // What stands before an "@" in a text that has no host may be anything, even a password.
+  // When the address has no parsable host, the text before an "@" may be a password.
   if (!url?.host) return address.replace(/^([a-z][a-z\d+.-]*:\/\/)?.*@/is, "$1…@");
   if (!url.username && !url.password) return address;
   url.username = "";

@@ -98,7 +98,7 @@ function PlaceMark(props: CitationMarkProps & { readonly resolution?: CitationRe
   const cardId = useId();
   const labelRef = useRef<HTMLSpanElement>(null);
   const [isClipped, setClipped] = useState(false);
-  // Only the card needs to know, and measuring forces a layout.
+  // Only the card needs this measurement, and measuring forces a layout.
   useLayoutEffect(() => {
     const element = labelRef.current;
     if (style && element) setClipped(element.scrollWidth > element.clientWidth);

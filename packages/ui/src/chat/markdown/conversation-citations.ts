@@ -81,7 +81,7 @@ function citationLinks(source: string): CitationLink[] {
     const cited = citedPlace(href);
     if (!cited) return [];
     const label = source.slice(offset + 1, source.indexOf("]", offset));
-    // The claim finder knows only inline links.
+    // Claims can only be found for inline links.
     const claimSource =
       node.type === "link"
         ? source

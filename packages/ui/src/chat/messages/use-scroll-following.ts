@@ -53,7 +53,7 @@ export function useScrollFollowing(signal: string, focusRequest: number | undefi
     lastScroll.current = scrollTop;
     // The echo of an automatic scroll may come after more content has.
     if (scrollTop === lastAutomaticScroll.current) return;
-    // When text wraps anew the browser scrolls by itself, and may say so before it reports the size.
+    // When text rewraps, the browser may fire its own scroll event before it reports the new size.
     if (clientWidth !== (observedWidth.current ?? clientWidth)) return;
     lastAutomaticScroll.current = undefined;
     const distance = scrollHeight - scrollTop - clientHeight;
