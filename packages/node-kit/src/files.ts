@@ -1,4 +1,4 @@
-import { realpathSync } from "node:fs";
+import { realpathSync, statSync } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
 import { basename, dirname, join, sep } from "node:path";
 
@@ -65,6 +65,15 @@ export async function readTextIfFile(path: string): Promise<string | undefined> 
 /** Whether something (a link's target, for a link) stands at the path. */
 export async function exists(path: string): Promise<boolean> {
   return (await unlessMissing(stat(path))) !== null;
+}
+
+/** Whether the path leads to a folder, following links. False when it can't be examined. */
+export function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory();
+  } catch {
+    return false;
+  }
 }
 
 /** Whether a file operation failed because there is nothing at its path. */

@@ -1,3 +1,4 @@
+import type { ChildProcess } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { hasCode } from "./files.ts";
 
@@ -9,5 +10,15 @@ export function isProcessAlive(pid: number): boolean {
     return process.platform !== "linux" || !/\) Z /.test(readFileSync(`/proc/${pid}/stat`, "utf8"));
   } catch (error) {
     return hasCode(error, "EPERM");
+  }
+}
+
+/** Kills a child that was spawned detached, with every process of its group. */
+export function killGroup({ pid }: ChildProcess): void {
+  if (!pid) return;
+  try {
+    process.kill(-pid, "SIGKILL");
+  } catch {
+    // The group has already ended.
   }
 }

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, dirname, join, parse, resolve } from "node:path";
+import { isFolder } from "@kyr/node-kit/files.ts";
 import type { ListedEntry } from "./frame-page/entry-list.ts";
 import type { ListedFolder, PickerOptions } from "./frame-page/file-picker.ts";
 
@@ -103,14 +104,6 @@ function isValidName(name: string): boolean {
 function entryOf(folder: string, name: string, isDirectory: boolean, isLink: boolean): ListedEntry {
   const path = join(folder, name);
   return { name, path, isFolder: isDirectory || (isLink && isFolder(path)) };
-}
-
-function isFolder(path: string): boolean {
-  try {
-    return statSync(path).isDirectory();
-  } catch {
-    return false;
-  }
 }
 
 function reasonOf(error: unknown): string {

@@ -1,4 +1,5 @@
 import {
+  ann,
   comment,
   commented,
   deleted,
@@ -13,7 +14,6 @@ import { idOf, opened, ROUTES, textsOf } from "./testing/opened.ts";
 afterEach(() => void vi.unstubAllEnvs());
 
 const ADA = { propose: true, author: "Ada" };
-const ann = (id: number) => ({ id, author: "Ann" });
 const MARKED_UP = [
   paragraph(["Rent is ", inserted("nine hundred", ann(1)), deleted("free", ann(2)), "."]),
   paragraph([commented("Deposit", 7), " of ", commented("two months", 8)]),

@@ -1,5 +1,6 @@
 import { openFixture, read } from "@kyr/inkwright-engine/testing/documents.ts";
 import {
+  ann,
   attributed,
   comment,
   commented,
@@ -23,7 +24,6 @@ import { BODY_ELEMENTS } from "./pointers.ts";
 import { readModel } from "./read-model.ts";
 import { modelOf } from "./testing/model-of.ts";
 
-const ann = (id: number) => ({ id, author: "Ann" });
 const DATE = "2024-05-01T10:00:00Z";
 const first = (model: DocxReadModel) => model.body[0] as ParagraphBlock;
 const restyled = (text: string, now: string, before: string, id: number) =>

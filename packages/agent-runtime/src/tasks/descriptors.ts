@@ -1,6 +1,6 @@
-import { statSync } from "node:fs";
 import { basename } from "node:path";
 import type { AgentDescriptor } from "@kyr/agent-protocol/domain.ts";
+import { isFolder } from "@kyr/node-kit/files.ts";
 import type { SessionSummary } from "./session-store.ts";
 
 /** What distinguishes the workspaces that the app itself makes. */
@@ -41,13 +41,4 @@ export function toIdleDescriptor(
     seen: true,
     ...(model !== undefined && { model }),
   };
-}
-
-/** A folder that can't be examined counts as gone, so that one job never fails the whole list. */
-function isFolder(path: string): boolean {
-  try {
-    return statSync(path).isDirectory();
-  } catch {
-    return false;
-  }
 }

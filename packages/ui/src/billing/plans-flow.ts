@@ -1,6 +1,7 @@
 import type { BillingCatalog, BillingCatalogResult } from "@kyr/desktop-protocol/billing.ts";
 import { TAVRI_PAYMENTS_URL } from "@kyr/desktop-protocol/billing-rules.ts";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
+import { HandlerSet } from "@kyr/node-kit/handler-set.ts";
 import { errorMessage } from "../lib/error-message.ts";
 import { defaultSelection, purchaseConfirmed } from "./plan-rules.ts";
 
@@ -34,7 +35,7 @@ export class PlansFlow {
   readonly #ipc: DesktopClient;
   readonly #host: PlansHost;
   readonly #mayHandOff: boolean;
-  readonly #listeners = new Set<() => void>();
+  readonly #listeners = new HandlerSet<[]>();
   #state: PlansState = { load: { kind: "loading" }, purchase: { kind: "idle" } };
   #reads = 0;
   #isClosed = false;
@@ -48,10 +49,7 @@ export class PlansFlow {
 
   readonly getState = (): PlansState => this.#state;
 
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.#listeners.add(listener);
-    return () => this.#listeners.delete(listener);
-  };
+  readonly subscribe = (listener: () => void): (() => void) => this.#listeners.add(listener);
 
   /** Makes the first read, however often it is called. Answers are dropped after the returned function. */
   open(): () => void {
@@ -139,6 +137,6 @@ export class PlansFlow {
 
   #update(change: Partial<PlansState>): void {
     this.#state = { ...this.#state, ...change };
-    for (const listener of this.#listeners) listener();
+    this.#listeners.call();
   }
 }

@@ -1,5 +1,6 @@
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import type { ChatMessage, ChatPart } from "@kyr/desktop-protocol/records.ts";
+import { HandlerSet } from "@kyr/node-kit/handler-set.ts";
 import { useEffect, useState, useSyncExternalStore } from "react";
 
 /**
@@ -105,7 +106,7 @@ export class Transcript {
   /** The job that the page asked for in its last render. */
   #given: string | undefined;
   #store: TranscriptStore;
-  readonly #listeners = new Set<() => void>();
+  readonly #listeners = new HandlerSet<[]>();
 
   constructor(agentId: string | undefined) {
     this.#followed = agentId;
@@ -140,10 +141,7 @@ export class Transcript {
     this.#turnTo(agentId);
   }
 
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.#listeners.add(listener);
-    return () => this.#listeners.delete(listener);
-  };
+  readonly subscribe = (listener: () => void): (() => void) => this.#listeners.add(listener);
 
   readonly read = (): TranscriptStore => this.#store;
 
@@ -168,6 +166,6 @@ export class Transcript {
   }
 
   #emit(): void {
-    for (const listener of this.#listeners) listener();
+    this.#listeners.call();
   }
 }

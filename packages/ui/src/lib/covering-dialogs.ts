@@ -1,19 +1,19 @@
+import { HandlerSet } from "@kyr/node-kit/handler-set.ts";
 import { useEffect, useSyncExternalStore } from "react";
 
 // Native viewer views are drawn above the page, and would hide a part of a dialog that a component
 // deep in the tree opens. Whoever places a view hides it for as long as such a dialog is there.
 
 let openCount = 0;
-const listeners = new Set<() => void>();
+const listeners = new HandlerSet<[]>();
 
 function count(change: number): void {
   openCount += change;
-  for (const listener of listeners) listener();
+  listeners.call();
 }
 
 function subscribe(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
+  return listeners.add(listener);
 }
 
 /** Asks for the native viewer views to be hidden while the calling dialog is mounted. */

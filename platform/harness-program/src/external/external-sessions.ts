@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { lstatSync, statSync } from "node:fs";
+import { lstatSync } from "node:fs";
 import { basename, isAbsolute } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import {
@@ -8,7 +8,7 @@ import {
 } from "@kyr/desktop-protocol/records.ts";
 import type { ExternalSessionCatalog } from "@kyr/desktop-protocol/results.ts";
 import type { Environment } from "@kyr/node-kit/environment.ts";
-import { isMissing } from "@kyr/node-kit/files.ts";
+import { isFolder, isMissing } from "@kyr/node-kit/files.ts";
 import type { SessionStore, SessionSummary } from "../session/session-store.ts";
 import { claudeCodeSource } from "./claude-code.ts";
 import { codexSource } from "./codex.ts";
@@ -49,7 +49,7 @@ export async function listExternalSessions(
   const conversations = newestOfEach(found.filter(({ isSubagent }) => !isSubagent));
   const imported = store.importedFrom(name);
   const sessions = conversations
-    .filter(({ workdir }) => isFolder(workdir))
+    .filter(({ workdir }) => isWorkdir(workdir))
     .map(({ key, startedAt: _, isSubagent: __, ...session }) => ({
       source: name,
       ...session,
@@ -77,7 +77,7 @@ export async function importExternalSession(
 ): Promise<SessionSummary> {
   const source = await SOURCES[name](environment);
   const file = requireSessionFile(source, request.file);
-  if (!isFolder(workdir)) throw new Error(`The folder ${workdir} no longer exists.`);
+  if (!isWorkdir(workdir)) throw new Error(`The folder ${workdir} no longer exists.`);
   const { key, title } = await inspect(source, file);
   const entries = project(await source.read(file), projection, name);
   if (entries.length === 0) throw new Error("Nothing was said in this conversation.");
@@ -132,10 +132,6 @@ function newestOfEach(files: readonly Inspection[]): Inspection[] {
   return [...new Map(oldestFirst.map((file) => [file.key, file])).values()];
 }
 
-function isFolder(path: string): boolean {
-  try {
-    return isAbsolute(path) && statSync(path).isDirectory();
-  } catch {
-    return false;
-  }
+function isWorkdir(path: string): boolean {
+  return isAbsolute(path) && isFolder(path);
 }

@@ -2,6 +2,7 @@ import { spawn } from "node:child_process";
 import { delimiter } from "node:path";
 import type { AgentTool } from "@earendil-works/pi-agent-core";
 import { int, obj, opt, str } from "@earendil-works/pi-schema";
+import { killGroup } from "@kyr/node-kit/processes.ts";
 import { defineTool, MAX_RESULT_LENGTH } from "./tool.ts";
 
 const DEFAULT_TIMEOUT_S = 120;
@@ -53,7 +54,7 @@ function runCommand(command: string, { folder, env, stop, show }: Surroundings) 
   };
   child.stdout.setEncoding("utf8").on("data", collect);
   child.stderr.setEncoding("utf8").on("data", collect);
-  const kill = () => killGroup(child.pid);
+  const kill = () => killGroup(child);
   stop.addEventListener("abort", kill, { once: true });
   process.once("exit", kill);
   child.on("error", reject);
@@ -64,12 +65,4 @@ function runCommand(command: string, { folder, env, stop, show }: Surroundings) 
   });
   if (stop.aborted) kill();
   return promise;
-}
-
-function killGroup(pid: number | undefined): void {
-  try {
-    if (pid !== undefined) process.kill(-pid, "SIGKILL");
-  } catch {
-    // It has just ended by itself.
-  }
 }

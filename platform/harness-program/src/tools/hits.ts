@@ -3,7 +3,7 @@ import type { Shelf } from "../documents/library.ts";
 import type { Finder } from "./linear-pattern.ts";
 import { listPages } from "./portion.ts";
 import { NO_TEXT } from "./read-pdf.ts";
-import { fittingLines, MAX_LINES_LENGTH } from "./tool.ts";
+import { counted, fittingLines, MAX_LINES_LENGTH } from "./tool.ts";
 
 /** A passage that a search found, or a part of a long one. */
 export interface Hit {
@@ -79,10 +79,6 @@ export function showHits(
     unread.length > 0 && `Not searched: ${listUnread(unread)}.`,
   ];
   return [heading.filter(Boolean).join(" "), ...lines, ...counts].join("\n");
-}
-
-function counted(count: number, noun: string): string {
-  return `${count} ${noun}${count === 1 ? "" : "s"}`;
 }
 
 /** The documents in the order of their first hits. */

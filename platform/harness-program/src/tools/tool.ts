@@ -79,3 +79,8 @@ export function listed(lines: readonly string[]): string {
   const left = lines.length - shown.length;
   return [...shown, ...(left > 0 ? [`… and ${left} more`] : [])].join("\n");
 }
+
+/** A number with its noun, such as "1 block" or "2 blocks". */
+export function counted(count: number, noun: string): string {
+  return `${count} ${noun}${count === 1 ? "" : "s"}`;
+}

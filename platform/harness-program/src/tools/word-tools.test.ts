@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { testEngine } from "@kyr/authoring/testing/engines.ts";
 import {
+  ann,
   attributed,
   comment,
   commented,
@@ -29,8 +30,6 @@ import { readTool } from "./read-tool.ts";
 import { searchTools } from "./search-tools.ts";
 import { WordAccess } from "./word-access.ts";
 import { wordTools } from "./word-tools.ts";
-
-const ann = (id: number) => ({ id, author: "Ann" });
 
 const LEASE = docxOf(
   [

@@ -5,7 +5,7 @@ import { arr, bool, int, obj, oneOf, opt, str, union } from "@earendil-works/pi-
 import type { BlockEditResult, ChangeOptions, InsertPosition } from "@kyr/authoring/block-edits.ts";
 import type { Decision } from "@kyr/authoring/revision-decision.ts";
 import { blockTarget } from "../documents/citation-target.ts";
-import { defineTool } from "./tool.ts";
+import { counted, defineTool } from "./tool.ts";
 import type { WordAccess } from "./word-access.ts";
 
 /** The name under which changes are proposed, unless the model or the app gives another. */
@@ -255,8 +255,4 @@ function withBlocks(heading: string, { blocks }: BlockEditResult, name: string):
 
 function oneLine(text: string): string {
   return text.replaceAll("\n", "<br>");
-}
-
-function counted(count: number, thing: string): string {
-  return `${count} ${thing}${count === 1 ? "" : "s"}`;
 }

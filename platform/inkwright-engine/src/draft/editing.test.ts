@@ -12,6 +12,7 @@ import {
   textsOf,
 } from "../testing/documents.ts";
 import {
+  ann,
   attributed,
   comment,
   commented,
@@ -30,7 +31,6 @@ import {
 } from "../testing/docx-fixture.ts";
 import type { TextView } from "./types.ts";
 
-const ann = (id: number) => ({ id, author: "Ann" });
 const range = (begin: number, end: number) => ({ begin, end });
 const BOUND = `<w:sdt><w:sdtPr><w:showingPlcHdr/><w:dataBinding w:xpath="/a"/></w:sdtPr><w:sdtContent>${run("Name")}</w:sdtContent></w:sdt>`;
 

@@ -8,6 +8,7 @@ import {
   textsOf,
 } from "../testing/documents.ts";
 import {
+  ann,
   attributed,
   comment,
   commented,
@@ -25,7 +26,6 @@ import {
   textBox,
 } from "../testing/docx-fixture.ts";
 
-const ann = (id: number) => ({ id, author: "Ann" });
 const sdt = (content: string) => `<w:sdt><w:sdtPr/><w:sdtContent>${content}</w:sdtContent></w:sdt>`;
 
 test.each([

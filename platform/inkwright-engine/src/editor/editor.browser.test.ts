@@ -13,6 +13,7 @@ import {
   textsOf,
 } from "../testing/documents.ts";
 import {
+  ann,
   comment,
   commented,
   deleted,
@@ -27,7 +28,6 @@ import { longDocument } from "../testing/long-document.ts";
 import { choose, mountEditor } from "../testing/mounted-editor.ts";
 
 const BODY = "/container/document/body/elements";
-const ann = (id: number) => ({ id, author: "Ann" });
 const button = (name: string) => page.getByRole("button", { name, exact: true });
 const PLAIN = docxOf([paragraph("one two"), table([["a", "b"]]), paragraph("end")]);
 const REVIEWED = docxOf(

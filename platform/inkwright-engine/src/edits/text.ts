@@ -190,7 +190,8 @@ function insertAt(
   return { paragraph: edited, range: { begin, end: begin + length } };
 }
 
-function isLink({ name }: XmlElement): boolean {
+/** Whether the element is a hyperlink around runs. */
+export function isLink({ name }: XmlElement): boolean {
   return name === "w:hyperlink";
 }
 

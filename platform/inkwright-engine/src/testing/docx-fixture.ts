@@ -109,6 +109,11 @@ export function attributed({ id, author, date = "2024-05-01T10:00:00Z" }: Attrib
   return `w:id="${id}" w:author="${author}" w:date="${date}"`;
 }
 
+/** The attribution of a change with this id to the tests' usual author. */
+export function ann(id: number): Attribution {
+  return { id, author: "Ann" };
+}
+
 /** A tracked insertion of text or runs. */
 export function inserted(content: string | readonly string[], by: Attribution): string {
   return `<w:ins ${attributed(by)}>${runsOf(content)}</w:ins>`;

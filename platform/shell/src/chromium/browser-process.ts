@@ -1,6 +1,7 @@
-import { type ChildProcess, execFileSync, spawn } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import { createInterface } from "node:readline";
 import type { Readable, Writable } from "node:stream";
+import { killGroup } from "@kyr/node-kit/processes.ts";
 import type { ProcessGone } from "../app.ts";
 import { BROWSER_SETTING, findChromium, superuserOptions } from "../find-chromium.mjs";
 import { claimProfile } from "./browser-profile.ts";
@@ -88,15 +89,6 @@ export function startBrowser(options: BrowserOptions): BrowserProcess {
   };
   const errorOutput = () => [path, ...lines].join("\n");
   return { pid: child.pid, connection, exited, errorOutput, close };
-}
-
-function killGroup(child: ChildProcess): void {
-  if (!child.pid) return;
-  try {
-    process.kill(-child.pid, "SIGKILL");
-  } catch {
-    // It has ended already.
-  }
 }
 
 function unexpectedExit(

@@ -1,6 +1,7 @@
 import type { AccessMode } from "@kyr/desktop-protocol/records.ts";
 import type { DeskFolder, ModelOption } from "@kyr/desktop-protocol/results.ts";
 import { memo, useRef, useState, useSyncExternalStore } from "react";
+import { baseName } from "../../lib/base-name.ts";
 import { focusAtEnd } from "../../lib/text-area.ts";
 import type { AccessModePickerProps } from "./access-mode-picker.tsx";
 import { folderScopeLabel } from "./desk-request.ts";
@@ -195,7 +196,7 @@ function scopeOf(props: ChatComposerProps): ComposerScope | undefined {
   if (!selectedDocuments && !selectedFolders) return undefined;
   return {
     items: [
-      ...(selectedDocuments ?? []).map((path) => ({ path, label: path.split("/").at(-1)! })),
+      ...(selectedDocuments ?? []).map((path) => ({ path, label: baseName(path) })),
       ...(selectedFolders ?? []).map((folder) => ({
         path: folder.path,
         label: folderScopeLabel(folder),

@@ -1,3 +1,5 @@
+import { HandlerSet } from "@kyr/node-kit/handler-set.ts";
+
 /**
  * The unsent text of a composer. It lives outside React, so that typing renders the composer alone
  * and the text can outlast the chat window that shows it.
@@ -13,17 +15,14 @@ export interface Draft {
 /** Makes an empty draft. */
 export function createDraft(): Draft {
   let text = "";
-  const listeners = new Set<() => void>();
+  const listeners = new HandlerSet<[]>();
   const set = (next: string) => {
     text = next;
-    for (const listener of listeners) listener();
+    listeners.call();
   };
   return {
     read: () => text,
-    subscribe(listener) {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
+    subscribe: (listener) => listeners.add(listener),
     set,
     restore(unsent) {
       if (text.trim() === "") set(unsent);

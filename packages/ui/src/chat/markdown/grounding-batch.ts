@@ -1,4 +1,5 @@
 import type { CitationResolution, GroundingQuery } from "@kyr/desktop-protocol/grounding.ts";
+import { HandlerSet } from "@kyr/node-kit/handler-set.ts";
 
 /** Looks up and grades citations of one document; one resolution for each query, in order. */
 export type ResolveGrounding = (
@@ -32,7 +33,7 @@ export class GroundingBatch {
   readonly #grounded = new Map<string, CitationResolution>();
   readonly #claimed = new Set<string>();
   readonly #retries = new Map<string, number>();
-  readonly #listeners = new Set<() => void>();
+  readonly #listeners = new HandlerSet<[]>();
   #pending: Request[] = [];
   #isMounted = true;
 
@@ -55,8 +56,7 @@ export class GroundingBatch {
 
   /** Calls the listener whenever results have arrived. */
   subscribe(listener: () => void): () => void {
-    this.#listeners.add(listener);
-    return () => this.#listeners.delete(listener);
+    return this.#listeners.add(listener);
   }
 
   /** Asks for a citation's result, unless its key has been asked for before. */
@@ -101,7 +101,7 @@ export class GroundingBatch {
         if (this.#isMounted) for (const request of due) this.#enqueue(request);
       }, longestWaitMs + RATE_LIMIT_RETRY_SLACK_MS);
     }
-    for (const listener of this.#listeners) listener();
+    this.#listeners.call();
   }
 
   /** Stores a result. Returns how long to wait if the judge's rate limit calls for another try. */

@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { baseName } from "../../lib/base-name.ts";
 import { extensionOf, type ThumbnailSource } from "../../lib/desk-model.ts";
 
 interface MessageSelectionProps {
@@ -34,7 +35,7 @@ export function MessageSelection({ paths, thumbnail }: MessageSelectionProps) {
               {isFolder ? <Stack /> : <Sheet path={path} thumbnail={thumbnail} />}
             </div>
             <span data-testid="message-selection-name" className={NAME}>
-              {nameOf(path)}
+              {baseName(path)}
               {isFolder && "/"}
             </span>
           </li>
@@ -51,16 +52,12 @@ export function MessageSelection({ paths, thumbnail }: MessageSelectionProps) {
             more
           </span>
           <span data-testid="message-selection-name" className="sr-only">
-            and {rest.map(nameOf).join(", ")}
+            and {rest.map(baseName).join(", ")}
           </span>
         </li>
       )}
     </ul>
   );
-}
-
-function nameOf(path: string): string {
-  return path.replace(/\/$/, "").split("/").at(-1) || path;
 }
 
 function Sheet({
@@ -94,7 +91,7 @@ function Sheet({
         />
       ) : (
         <span className="font-medium text-[10px] text-neutral-500 tracking-widest">
-          {extensionOf(nameOf(path))}
+          {extensionOf(baseName(path))}
         </span>
       )}
     </div>

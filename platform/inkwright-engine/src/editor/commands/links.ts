@@ -4,6 +4,7 @@ import { leavesCutAt, offsetsOf, withLeaves } from "../../edits/leaves.ts";
 import { updateElement } from "../../edits/rewrite.ts";
 import { commonWrappers } from "../../edits/slots.ts";
 import { ensureStyle } from "../../edits/styles.ts";
+import { isLink } from "../../edits/text.ts";
 import type { Anchor } from "../../model/anchors.ts";
 import { isStrict, relationshipType } from "../../model/parts.ts";
 import { piecesOf } from "../../model/pieces.ts";
@@ -95,10 +96,6 @@ export const removeLink: Command = (snapshot, editing) => {
     }
   );
 };
-
-function isLink({ name }: XmlElement): boolean {
-  return name === "w:hyperlink";
-}
 
 function relinked(
   { paragraph, begin, end }: Anchor,
