@@ -259,7 +259,7 @@ class ChromiumShell implements DesktopShell, WindowOwner {
       minimise: () => this.#window?.bounds.setState("minimized"),
       toggleMaximised: () => this.#window?.bounds.toggle("maximized"),
       toggleFullScreen: () => this.#window?.bounds.toggle("fullscreen"),
-      reload: () => this.#window?.page.reload(),
+      reload: () => void this.#window?.reload(),
       zoom: (step) => this.#zoom(step),
       edit: (command) => this.#window?.edit(command),
     };

@@ -48,7 +48,8 @@ export interface ShellWindow {
   close(): void;
   /**
    * Runs the work, once, while the pages still live: before the window closes in any orderly way, and
-   * before "before-quit". The window waits for it, but no longer than a few seconds.
+   * before "before-quit". It also runs before each reload from the menu. The window waits for it, but
+   * no longer than a few seconds.
    */
   beforeClose(work: () => Promise<void>): void;
   /** A picture of the window's content as the person sees it, views included. */

@@ -93,6 +93,38 @@ test("a text is saved as it was but for the edit, follows the disk, and asks abo
   await expect.poll(() => textOf("notes.md")).toBe(`${NOTES}Theirs 3. Mine 3.`);
 });
 
+test("the application menu edits and saves, and its Reload loses no edit", async () => {
+  const { person, page, editor, textOf, typeAtEnd, holdAutosave } = await workOn({
+    "notes.txt": "Owls",
+  });
+  const choose = async (menu: string, item: string) => {
+    const { window } = person.app;
+    await window.getByRole("menuitem", { name: menu, exact: true }).click();
+    await window.getByRole("menuitem", { name: new RegExp(`^${item}`) }).click();
+  };
+  await holdAutosave();
+  await editor.click();
+  const edits = [
+    [["Select All", "Cut"], ""],
+    [["Undo"], "Owls"],
+    [["Redo"], ""],
+    [["Paste", "Paste"], "OwlsOwls"],
+  ] as const;
+  for (const [items, text] of edits) {
+    for (const item of items) await choose("Edit", item);
+    await expect.poll(() => editor.textContent()).toBe(text);
+  }
+  expect(textOf("notes.txt")).toBe("Owls");
+  await choose("File", "Save");
+  await expect.poll(() => textOf("notes.txt")).toBe("OwlsOwls");
+
+  await typeAtEnd(" hoot");
+  const reloaded = person.app.window.waitForEvent("framenavigated", (frame) => frame === page);
+  await choose("View", "Reload");
+  await reloaded;
+  expect(textOf("notes.txt")).toBe("OwlsOwls hoot");
+});
+
 test("a keystroke during a reload lets no save overwrite the other writer's change", async () => {
   const { person, page, agent, editor, write, textOf } = await workOn({ "notes.md": NOTES });
   await editor.click();

@@ -105,6 +105,12 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     else void this.lastWork.finish().then(() => this.#end());
   }
 
+  /** Loads the window's page anew, once the last work has saved what the page holds. */
+  async reload(): Promise<void> {
+    await this.lastWork.run();
+    this.page.reload();
+  }
+
   beforeClose(work: () => Promise<void>): void {
     this.lastWork.add(work);
     this.#withDocument((session) => interceptSystemClose(session, () => this.close()));

@@ -1,10 +1,10 @@
 import { valueWithin } from "@kyr/node-kit/within-time.ts";
 import type { DevToolsSession } from "./devtools.ts";
 
-/** How long a closing window waits for its last work. */
+/** How long a window waits for its last work. */
 const LAST_WORK_TIME_MS = 4_000;
 
-/** What has to be done before a window closes. */
+/** What has to be done before a window closes, or its page is loaded anew. */
 export class LastWork {
   readonly #work: (() => Promise<void>)[] = [];
   #finished: Promise<void> | undefined;
@@ -17,18 +17,19 @@ export class LastWork {
     return this.#work.length === 0;
   }
 
-  /** Starts the work at the first call. Resolves when it has ended, well or not, or its time is over. */
+  /** Runs the work for the closing of the window. Later calls join the first. */
   finish(): Promise<void> {
-    this.#finished ??= this.#run();
+    this.#finished ??= this.run();
     return this.#finished;
   }
 
-  async #run(): Promise<void> {
+  /** Resolves when the work has ended, well or not, or its time is over. */
+  async run(): Promise<void> {
     const running = this.#work.map(async (work) => {
       try {
         await work();
       } catch (error) {
-        console.error("[shell] work before closing the window failed", error);
+        console.error("[shell] work before leaving the page failed", error);
       }
     });
     await valueWithin(Promise.all(running), LAST_WORK_TIME_MS);
