@@ -18,7 +18,7 @@ export async function bundle(input, platform, output) {
     output: { ...output, sourcemap: true },
     plugins: [modules.plugin, textImports, lazyHttpExports, debugIds],
     onLog(level, log, handle) {
-      // Left alone it would only fail when the app starts.
+      // As a mere warning, an unresolved import would only fail when the app starts.
       handle(log.code === "UNRESOLVED_IMPORT" ? "error" : level, log);
     },
   });

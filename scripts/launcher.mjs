@@ -33,7 +33,7 @@ export async function launch(appScript, args) {
   if (!CLOUD_SETTINGS.some((name) => process.env[name])) {
     const services = await startServices();
     Object.assign(env, Object.fromEntries(CLOUD_SETTINGS.map((name) => [name, services.origin])));
-    // A relay of the person's own, or none, stays their choice.
+    // A relay address that the person has set, even an empty one, is kept.
     env.TESSARY_TRACE_RELAY_URL ??= services.origin;
     keepRunning(services, stop.signal).catch((error) => {
       if (stop.signal.aborted) return;

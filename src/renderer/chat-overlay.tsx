@@ -27,7 +27,7 @@ export function ChatOverlayApp() {
   const models = useModelChoices(ipc);
   const fsGeneration = useFsGeneration(ipc, agentId);
   const host = useMemo(() => overlayHost(ipc), [ipc]);
-  // The card goes with every change of the window's layout, and what was typed must not go with it.
+  // The card is unmounted on every layout change, so the drafts are kept outside it.
   const [draftOf] = useState(draftsByJob);
   const keepsKeyboard = useKeyboardAcrossKinds(kind);
   useSwallowStrayFileDrops();

@@ -97,7 +97,7 @@ export type SaveOutcome =
   | {
       status: "saved";
       docPath: string;
-      /** How many were written. */
+      /** The number of bytes written. */
       bytes: number;
       /** The number of revisions after the save; only of a PDF. */
       version?: number;
@@ -118,7 +118,7 @@ export interface DeskFile {
   /** Relative to the listed root, with "/" between folders. */
   path: string;
   absolutePath: string;
-  /** On a working document that is not there. */
+  /** Set on a working document that no longer exists. */
   missing?: true;
 }
 
@@ -195,7 +195,7 @@ export type UpdateCheckResult =
   { status: "available"; version: string } | { status: "up-to-date" | "failed"; version: null };
 
 export interface UpdateStatus {
-  /** Waits for a restart. */
+  /** The version that is downloaded and waits for a restart. */
   downloadedVersion: string | null;
 }
 

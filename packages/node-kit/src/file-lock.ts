@@ -64,7 +64,7 @@ async function breakLock(
   const claimed = `${lockFile}.${randomUUID()}.stale`;
   if ((await unlessCode(rename(lockFile, claimed), "ENOENT")) === null) return;
   try {
-    // Between the look at the lock and the claim, another process may have taken it anew.
+    // Another process may have acquired the lock between the check and the claim.
     if (await isAbandoned(claimed)) onTakeover?.();
     else await unlessCode(link(claimed, lockFile), "EEXIST");
   } finally {

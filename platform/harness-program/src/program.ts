@@ -29,7 +29,7 @@ const DEFAULT_NOTE_TAG = "document-restored";
 
 /** Does what the command line asks and ends the process. */
 export async function startProgram(options: ProgramOptions): Promise<void> {
-  // Standard output belongs to the frames; libraries write their remarks to the console.
+  // Standard output is reserved for protocol frames, and libraries log to the console.
   globalThis.console = new Console(process.stderr, process.stderr);
   process.on("uncaughtException", fail);
   process.on("unhandledRejection", fail);

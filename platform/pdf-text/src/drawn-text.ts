@@ -34,7 +34,7 @@ function drawnText(item: TextItem, style: TextStyle | undefined, toPage: Matrix)
   const along = isVertical ? unit(-c, -d) : unit(a, b);
   const up = isVertical ? unit(a, b) : unit(c, d);
   const [length, size] = isVertical ? [item.height, item.width] : [item.width, item.height];
-  // Some fonts say nothing of how far their letters reach, and some say nonsense.
+  // Some fonts have missing or absurd ascent and descent values.
   const ascent = size * (isVertical ? 0.5 : between(0.8, style?.ascent, 1.2));
   const descent = size * (isVertical ? 0.5 : between(0.2, -(style?.descent ?? 0), 0.4));
   const corner = (right: number, above: number) =>

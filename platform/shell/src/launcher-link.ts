@@ -10,7 +10,7 @@ export const RELAUNCH_MESSAGE = "relaunch";
 /** Returns the function that asks for a relaunch, or undefined when no launcher started this process. */
 export function connectLauncher(onLauncherGone: () => void): (() => void) | undefined {
   const hasLauncher = process.env[LAUNCHER_VARIABLE] === "1";
-  // Child processes must not take the variable for their own.
+  // Child processes must not inherit the variable.
   delete process.env[LAUNCHER_VARIABLE];
   if (!hasLauncher || !process.send) return undefined;
   if (process.connected) process.on("disconnect", onLauncherGone);

@@ -40,7 +40,7 @@ export async function writeAtomically(
   const mode = existing ? existing.mode & 0o777 : undefined;
   const temporary = join(dirname(target), `.${basename(target)}.${process.pid}.${Date.now()}.tmp`);
   try {
-    // The name can be guessed, so a link that waits there is not followed.
+    // The name is predictable, so create it exclusively instead of following a planted link.
     await writeFile(temporary, bytes, { mode, flag: "wx" });
     // The process's umask may have narrowed the permissions.
     if (mode !== undefined) await chmod(temporary, mode);

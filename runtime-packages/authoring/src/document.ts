@@ -77,7 +77,7 @@ export class AuthoringDocument {
   #doc: EngineDocument;
   #origin: DocumentOrigin;
   #changed: boolean;
-  /** How many labelled works are running, and who was the participant before the first. */
+  /** The number of running operations that set an author, and the participant before the first. */
   #labelling = 0;
   #personParticipant: Participant | undefined;
 
@@ -311,7 +311,7 @@ export class AuthoringDocument {
     return options.propose ? this.propose(fn, arg, options.author) : this.edit(fn, arg);
   }
 
-  /** The one way by which a callback changes the document. */
+  /** The only path by which a callback changes the document. */
   async #commit<Result>(
     verb: Verb,
     fn: EditCallback<never, Result>,
@@ -350,7 +350,10 @@ export class AuthoringDocument {
     return result;
   }
 
-  /** Runs work with this author as the participant. The person's returns when the last such work ends. */
+  /**
+   * Runs work with this author as the participant. The previous one is restored after the last such
+   * work.
+   */
   async #labelledFor<Result>(author: string | undefined, work: () => Promise<Result>) {
     if (!author) return work();
     if (this.#labelling++ === 0) this.#personParticipant = this.#doc.getParticipant();

@@ -1,4 +1,5 @@
-// The little Markdown in which the agent writes new text: one block a line, with bold and italic.
+// The subset of Markdown in which the agent writes new text: one block a line, with bold and
+// italic.
 
 /** A piece of text with one emphasis. */
 export interface InlineRun {

@@ -28,7 +28,8 @@ export async function guardedEdit<Arg, Result>(
 ): Promise<Result> {
   const own = host ?? (requested === null ? null : `AI - ${requested}`);
 
-  // Files in which an id is used twice exist, so a change is known by its id and its place among those.
+  // Some files reuse an id, so a change is identified by its id and its index among those that
+  // share it.
   function snapshot() {
     const uses = new Map<string, number>();
     return draft

@@ -270,7 +270,10 @@ export class DocBundle {
     );
   }
 
-  /** Must run under the bundle's lock: what a write starts from, or the reason why it can't. */
+  /**
+   * Returns the state that a write starts from, or why it is refused. Must run under the bundle's
+   * lock.
+   */
   private async gateForWrite() {
     const state = this.getAuthoritativeState();
     const hash = sha256Hex(await this.readAuthoritativeFile(state));

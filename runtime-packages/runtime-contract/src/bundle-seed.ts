@@ -33,7 +33,7 @@ export async function seedGlobalBundle(bytes: Uint8Array, seed: Seed): Promise<D
       filter: (path) => !basename(path).startsWith(LOCK_DIRNAME),
     });
     if (match !== legacyDir) await giveNewIdentity(copy);
-    // Without a manifest, whatever stands there is the rest of an attempt that was cut short.
+    // A folder without a manifest is left over from an interrupted attempt.
     await rm(bundleDir, { recursive: true, force: true });
     await rename(copy, bundleDir);
   } finally {

@@ -38,7 +38,7 @@ export class InvalidRequestError extends Error {}
 
 /** The request was begun, and no whole reply came. */
 export class NoReplyError extends Error {
-  /** The system's word for what happened to the connection. */
+  /** The system's error code for the connection failure. */
   readonly code: string | undefined;
   /** The limit that held for the request. */
   readonly timeoutMs: number;

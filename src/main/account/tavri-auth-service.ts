@@ -82,7 +82,7 @@ export class TavriAuthService {
   #isChangingServer = false;
   /** Counts the readings of the status, in the order in which they began. */
   #readings = 0;
-  /** The reading that `#status` is from. What was read before it no longer holds. */
+  /** The reading that produced `#status`. Results of earlier readings are stale. */
   #publishedReading = 0;
   #optionalScopes: Promise<string[]> | undefined;
   /** The service wants the person's consent to show plans. The next sign-in asks for it. */
@@ -140,7 +140,7 @@ export class TavriAuthService {
     signal: AbortSignal,
     previous: Promise<unknown> | undefined,
   ): Promise<TavriAuthStatus> {
-    // Before that, the new sign-in would join the old one's request for a token.
+    // Wait for the old sign-in, or the new one would join its token request.
     await previous?.catch(() => {});
     try {
       signal.throwIfAborted();
@@ -195,7 +195,9 @@ export class TavriAuthService {
     return this.#hosts().tavriApiBaseUrl;
   }
 
-  /** The way to the AI gateway of the present server; its tokens end with a change of the server. */
+  /**
+   * The AI gateway session of the present server; its tokens stop working when the server changes.
+   */
   aiGatewaySession(): AiGatewaySession | undefined {
     if (this.#hasStaticKeys()) return undefined;
     const endpoint = this.tavriApiBaseUrl();

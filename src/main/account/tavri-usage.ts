@@ -44,7 +44,7 @@ export async function fetchAccountFromTavri(
 ): Promise<TavriAccountSummary> {
   const tokens = new OAuthCredentialProvider(config);
   const client = new VeltraneClient({
-    // A refused token must not be refreshed here: this only looks.
+    // This call is read-only, so a refused token must not be refreshed.
     credentialProvider: {
       token: () => tokens.token(),
       invalidate: async () => {},

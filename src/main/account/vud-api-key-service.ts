@@ -64,7 +64,10 @@ export class VudApiKeyService {
     return { source: this.currentStoredKey() ? "stored" : "unset", storedPresent };
   }
 
-  /** The stored key, unless the environment's holds. A damaged file is logged and counts as none. */
+  /**
+   * The stored key, unless the environment overrides it. A damaged file is logged and treated as
+   * absent.
+   */
   currentStoredKey(): string | undefined {
     if (hasVudKey(this.#environment)) return undefined;
     try {

@@ -79,7 +79,7 @@ export class SessionsRunner implements SessionStore {
     return parseHarnessJson(stdout, "external-import", ImportedSessionSchema).summary;
   }
 
-  /** The output of a command that has to end well. */
+  /** Runs a command and returns its output; throws unless it succeeds. */
   async #succeed(subcommand: string, args: string[], stdin?: string): Promise<string> {
     const { code, stdout } = await this.#run(subcommand, args, stdin);
     if (code !== 0) throw new Error(`harness sessions ${subcommand} exited with code ${code}`);

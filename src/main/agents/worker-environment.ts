@@ -71,7 +71,7 @@ export function workerEnvironment(
     ...traceAttributionEnv({ status, appInfo }),
     ...langfuseWorkerEnv(sources.shareChatsEnabled() ? sources.traceEndpoint : undefined),
     [PRIVACY_FILE_ENV]: sources.privacy.file,
-    // Signs the changes that the agent makes in documents.
+    // The author label of the agent's changes in documents.
     VELTRANE_DOC_AUTHOR: aiAuthorLabel(status),
   };
 }

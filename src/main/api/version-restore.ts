@@ -98,7 +98,7 @@ async function cutBack(path: string, restore: Restore): Promise<PdfRevision> {
       `"${subpath}" changed since its version list was read; version ${version} no longer has the expected content. Re-open the version list and try again.`,
     );
   }
-  // When another program got in between, the checks start again with what it wrote.
+  // If another program wrote the file meanwhile, repeat the checks on its new content.
   return (await file.replace(sliceRevision(file.bytes, revision)))
     ? revision
     : cutBack(path, restore);

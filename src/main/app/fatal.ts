@@ -62,7 +62,7 @@ export function createFatalPath({ app, dialogs, env, report }: FatalPathOptions)
       const log = join(app.userDataFolder, STARTUP_ERROR_LOG);
       appendFileSync(log, `${new Date().toISOString()} ${line}\n`);
     } catch {
-      // Without a data folder the line on standard error has to do.
+      // Without a data folder, the failure is only logged to standard error.
     }
     try {
       if (!isAutomatedRun(env)) {

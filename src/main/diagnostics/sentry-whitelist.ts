@@ -67,7 +67,7 @@ function isSafeMessage(value: unknown): value is string {
 }
 
 function isSafeTag(key: string, value: unknown): boolean {
-  // An object would be sent whole, whatever its text form says.
+  // An object would be sent whole, even when its string form looks harmless.
   if (typeof value === "object" && value !== null) return false;
   const text = String(value);
   switch (key) {

@@ -98,7 +98,7 @@ async function commitSaveUnlocked(
 
   assertFormatFits(docPath, bytes);
   const version = isPdf(bytes) ? enumeratePdfRevisions(bytes).length : undefined;
-  // When another program got in between, the comparison starts again with what it wrote.
+  // If another program wrote the file meanwhile, repeat the comparison with its new content.
   if (!(await file.replace(bytes))) return commitSaveUnlocked(host, commit, key, path);
   if (guard.kind === "held") {
     host.diskRevisions.advance(key, guard.holder.id, guard.base, revisionOf(bytes));
@@ -172,7 +172,7 @@ export async function saveSession(
   { overwrite }: SaveOptions = {},
 ): Promise<LiveSaveOutcome> {
   const opened = await resolveHandle(host, handle);
-  // Taken before the bytes: a reload that overtakes this save must not lend it a newer base.
+  // Read before the bytes, so that a reload during this save can't give it a newer base.
   const base = host.diskRevisions.base(opened.canonical, opened.source.id);
   const { bytes, version: exportVersion, ...exported } = await readLiveBytes(opened);
   const { source, announcement, canonical } = await resolveHandle(host, handle);

@@ -30,7 +30,7 @@ const PROBES = [
 
 export interface EgressServers {
   session: Pick<ShellSession, "setProxy" | "closeAllConnections" | "resolveProxy">;
-  /** Only of an unpackaged build. */
+  /** Set only in an unpackaged build. */
   developmentRendererUrl?: string;
   /** The cloud server that is in use. */
   cloudServerUrl?: string;

@@ -36,7 +36,7 @@ export function peerIdOf(page: Pick<ShellPage, "id">): PeerId {
 
 /** The main process's end of the channels to its pages. */
 export interface ShellServerTransport extends DesktopServerTransport {
-  /** Has the page get events from now on. */
+  /** Subscribes the page to desktop events. */
   bindPeer(page: ShellPage): void;
   onPeer(listener: (peer: Peer) => void): void;
   /** Sends the event to every bound page. */
@@ -46,7 +46,10 @@ export interface ShellServerTransport extends DesktopServerTransport {
    * when the page closes, crashes or loads another document.
    */
   requestDocument(peerId: PeerId, request: TavriLiveDocumentRequest): Promise<unknown>;
-  /** Asks the main window's page for work on a canvas; fails like a document request, or in time. */
+  /**
+   * Asks the main window's page for work on a canvas. Fails like a document request, and also on a
+   * timeout.
+   */
   requestCanvas(request: CanvasHostRequest): Promise<unknown>;
   onViewerEvent(listener: (peerId: PeerId, event: ViewerEvent) => void): void;
 }

@@ -25,7 +25,7 @@ export interface McpServersService {
   signIn(name: string): Promise<void>;
   /** Also gives up a connect or sign-in that is under way. The server stays on the list. */
   signOut(name: string): Promise<void>;
-  /** Looks which of these servers, listed as public, ask for a sign-in now, and lists them so. */
+  /** Probes these public servers, and marks those that now require a sign-in. */
   markNeedingSignIn(names: readonly string[]): Promise<void>;
 }
 
@@ -50,7 +50,7 @@ export function createMcpServersService({
   const serverList = new McpServerList(mcpConfigFile);
   const dir = mcpOAuthDir(secretsDir);
   const attempts = new Attempts();
-  /** The connect that owns each name now. */
+  /** A token for the `connect` call that currently owns each name. */
   const connecting = new Map<string, object>();
 
   function runSignIn(serverName: string, serverUrl: string): Promise<void> {

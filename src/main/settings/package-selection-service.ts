@@ -26,7 +26,7 @@ export interface PackageSelectionService {
   readonly file: string;
   /** Every package of the runtime, in the order of its manifest. */
   list(): Promise<RuntimePackage[]>;
-  /** Stores a choice. One with which the app couldn't start again is refused. */
+  /** Stores a choice. Rejects one that would keep the app from starting. */
   set(names: readonly string[]): Promise<void>;
   /** The stored choice; null while there is none and the defaults apply. */
   currentSelection(): PackageSelection;

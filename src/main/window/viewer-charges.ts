@@ -31,9 +31,11 @@ function docKeyOf({ agentId, subpath }: ChargedDocument): string {
 /** What one slot has paid, and the charge that waits until the slot is shown. */
 export class ViewerCharges {
   readonly #services: ChargeServices;
-  /** Paid for the mount on screen. */
+  /** The document whose mount on screen has been paid for. */
   #meteredDoc: string | null = null;
-  /** Paid by an open that has not finished. It outlives a release, so a retry is free. */
+  /**
+   * The document that an unfinished open has paid for. It outlives a release, so a retry is free.
+   */
   #paidDoc: string | null = null;
   #deferred: DeferredCharge | null = null;
 

@@ -79,7 +79,7 @@ async function clearEdits(
       reportIpcError("openDocumentDirty", error);
       return "failed";
     }
-    // The answer is out of date when a keystroke has crossed it on its way.
+    // The answer is stale if a keystroke came while it was on its way.
     if (pendingAutosave() !== null && pendingAutosave() !== autosaveBefore) continue;
     if (!state?.dirty) return "proceeded";
 

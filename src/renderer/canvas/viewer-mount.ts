@@ -113,7 +113,7 @@ export function handleViewerReady(handle: ViewerHandle): void {
   const announcement = liveDocumentAnnouncement(entry, handle.live);
   setLiveDocument(announcement);
   if (!entry) return;
-  // A change between the read and this moment has found no document to compare with.
+  // A change on disk between the read and now was ignored, as no document was mounted yet.
   if (announcement) reconcileDiskChange(entry.agentId).catch(reportAs("observeOpenDocument"));
   if (announcement?.capabilities.includes("operate-in-place")) {
     announceMountReport(entry, { editable: true });

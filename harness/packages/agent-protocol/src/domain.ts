@@ -9,7 +9,7 @@ import { z } from "zod";
 
 /** A question that the agent waits on. */
 export const PendingUiRequestSchema = z.object({
-  /** Named in the answer. */
+  /** The id by which the answer refers to this request. */
   id: z.string(),
   method: z.enum(["confirm", "select", "input"]),
   title: z.string(),

@@ -131,7 +131,7 @@ export interface LiveDocumentCalls {
     params: { sessionId: string };
     result: {
       path: string;
-      /** How many. */
+      /** The number of bytes written. */
       bytes: number;
       canonical: string;
       /** The PDF's revision count, when something was written. */

@@ -71,7 +71,7 @@ export function loadIndex(file: string, hash: string): Promise<BlockIndex> {
 
 async function readIndex(file: string, hash: string): Promise<BlockIndex> {
   const bytes = await readFile(file);
-  // The file has been replaced since its hash was read: good for this look-up, but not to be kept.
+  // The file was replaced after its hash was read: use it for this look-up, but don't cache it.
   if (sha256Hex(bytes) !== hash) indexes.delete(hash);
   const { elements } = IndexFileSchema.parse(JSON.parse(bytes.toString("utf8")));
   return new BlockIndex(elements);

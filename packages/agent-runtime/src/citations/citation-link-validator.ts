@@ -38,7 +38,7 @@ export function validateDocumentLinks(text: string, workspaceRoot: string): Vali
   let mended = "";
   let copied = 0;
   for (const { label, href: destination, start, end } of linksOutsideCode(text)) {
-    // Brackets let a destination hold blanks; they are no part of it.
+    // Angle brackets let a destination contain spaces, and are not part of it.
     const href = /^<(.*)>$/.exec(destination)?.[1] ?? destination;
     let replacement: string;
     if (href.startsWith("document://")) {

@@ -31,7 +31,7 @@ export function countWhole(hay: string, needle: string): number {
 }
 
 const STARTS_WITHIN_WORD = /^[\p{L}\p{N}]/u;
-// Before a "$", Node 26 finds no character of two units by a class in brackets.
+// In Node 26 a bracketed class before "$" fails to match a surrogate pair, hence the alternation.
 const ENDS_WITHIN_WORD = /(?:\p{L}|\p{N})$/u;
 
 /**

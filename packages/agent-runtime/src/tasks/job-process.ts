@@ -11,7 +11,7 @@ import type { SessionSummary } from "./session-store.ts";
 /** What a job's process needs in order to start again. */
 export interface RelaunchServices {
   launcher: Launcher;
-  /** By job: keeps a relaunch apart from other work on the saved session. */
+  /** Keyed by job: serialises a relaunch with other work on the saved session. */
   sessionWork: KeyedQueue;
   findSaved(agentId: string): Promise<SessionSummary | undefined>;
 }

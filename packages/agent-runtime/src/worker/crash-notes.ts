@@ -64,7 +64,7 @@ export class CrashNotes {
     }
   }
 
-  /** The report on a process that ended so, with all that the notes add to it. */
+  /** The crash report for this exit, with the details that the notes have collected. */
   report(
     end: Pick<HarnessCrashReport, "code" | "signal" | "spawnErrorCode" | "harnessDebugId">,
   ): HarnessCrashReport {

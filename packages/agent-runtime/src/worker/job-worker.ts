@@ -47,7 +47,7 @@ export interface JobWorkerOptions {
   /** Given for a new job; without it, the process goes on with the saved one. */
   create?: { title: string };
   model?: string;
-  /** Where the model is looked up; only together with it. */
+  /** The provider of the model; only valid together with `model`. */
   provider?: string;
   thinkingLevel?: string;
   /** The harness's bundle, when it is not the app's own. */
@@ -83,7 +83,7 @@ export class JobWorker extends JobWorkerCore {
   /** The message of the last frame, if that was a fault. */
   #workerFault: string | undefined;
   #reportedUnhandled = false;
-  /** How many of them came since the last frame. */
+  /** The number of unreadable lines since the last frame. */
   #unreadableLines = 0;
   #disposing = false;
   #spawnErrorCode: string | undefined;
@@ -106,7 +106,7 @@ export class JobWorker extends JobWorkerCore {
     this.#harnessDebugId = readableDebugId(bin);
     this.#child = startHarness(bin, harnessArguments(options), {
       cwd: options.workspaceRoot,
-      // Requests, frames, free text, diagnostics.
+      // The four pipes carry requests, frames, free text and diagnostics.
       stdio: ["pipe", "pipe", "pipe", "pipe"],
       env: options.env,
     });

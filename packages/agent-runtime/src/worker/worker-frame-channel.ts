@@ -4,7 +4,7 @@ import { LineSplitter } from "@kyr/node-kit/line-splitter.ts";
 
 export interface FrameHandlers {
   onFrame(frame: Frame | UnhandledFrame): void;
-  /** A line that is no frame; the channel goes on with the next one. */
+  /** Called for a line that is not a valid frame; reading continues with the next one. */
   onParseError(line: string, error: unknown): void;
 }
 

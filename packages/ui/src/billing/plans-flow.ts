@@ -51,7 +51,7 @@ export class PlansFlow {
 
   readonly subscribe = (listener: () => void): (() => void) => this.#listeners.add(listener);
 
-  /** Makes the first read, however often it is called. Answers are dropped after the returned function. */
+  /** Starts the first read, once. Returns a function after whose call replies are ignored. */
   open(): () => void {
     this.#isClosed = false;
     if (this.#reads === 0) void this.loadBillingPlans();

@@ -21,7 +21,10 @@ type Change = (change: StartChange) => void;
 export function useStartDesk(props: NewJobComposerProps) {
   const { initialDocument, onInitialDocumentUsed, onDropDocuments } = props;
   const [state, change] = useReducer(changeStartState, initialDocument, initialStartState);
-  /** Raised by whatever overtakes a staging of the sample, whose late result is then dropped. */
+  /**
+   * Incremented by any action that supersedes staging the sample, so that its late result is
+   * dropped.
+   */
   const sampleAttempt = useRef(0);
 
   useEffect(() => {

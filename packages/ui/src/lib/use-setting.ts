@@ -14,7 +14,7 @@ export interface Setting<Value> extends RequestState {
 interface SettingOptions<Value> {
   /** Called with the reply of the first read. */
   onRead?(value: Value): void;
-  /** Words a failure of the first read; `errorMessage` by default. */
+  /** Formats a failure of the first read; `errorMessage` by default. */
   describeReadFailure?(error: unknown): string;
 }
 

@@ -168,10 +168,7 @@ export class DocumentLibrary {
     }
   }
 
-  /**
-   * Stops all reading. A process that ends without it leaves a document locked, and the next one that
-   * wants to read it waits until the lock has grown old.
-   */
+  /** Stops all reading. Exiting without this leaves a document locked until the lock goes stale. */
   async close(): Promise<void> {
     await this.#readers.close();
     await Promise.allSettled([...this.#documents.values()].map(({ document }) => document));

@@ -14,7 +14,7 @@ export interface EditorRequest {
 
 export type EditorReply = { value: unknown } | { error: string };
 
-// The process's standard output belongs to the frames.
+// Standard output is reserved for protocol frames.
 globalThis.console = new Console(process.stderr, process.stderr);
 
 const pdf = editUnopenedPdf(nodePdfOpener(CHARACTER_MAPS), workerData);

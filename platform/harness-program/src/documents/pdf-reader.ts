@@ -7,7 +7,7 @@ import { indexPdf } from "./block-index.ts";
 /** The block index as JSON text in UTF-8, or why there is none. */
 export type ReaderReply = Uint8Array | { reason?: string; message: string };
 
-// The process's standard output belongs to the frames.
+// Standard output is reserved for protocol frames.
 globalThis.console = new Console(process.stderr, process.stderr);
 
 /** Runs in a thread of its own: reads one PDF for each message. */

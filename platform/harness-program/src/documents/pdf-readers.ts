@@ -85,7 +85,7 @@ class Reader {
     this.#thread.postMessage(bytes);
     const reply = await reading.promise.finally(() => {
       clearTimeout(timer);
-      // An idle thread keeps no process from ending.
+      // An idle thread must not keep the process alive.
       this.#thread.unref();
     });
     if (reply instanceof Uint8Array) return reply;

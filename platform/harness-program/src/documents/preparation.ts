@@ -37,7 +37,7 @@ export class Preparation {
 
   #change(entry: DocumentIndexEntry): void {
     this.#entries.set(entry.path, entry);
-    // A report names every document, so that those on many come less often.
+    // A report lists every document, so the interval grows with their number.
     this.#timer ??= setTimeout(() => {
       this.#timer = undefined;
       this.#send();

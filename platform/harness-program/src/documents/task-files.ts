@@ -90,7 +90,7 @@ export class TaskFiles {
       yield start;
       return;
     }
-    // The test looks at every place each time; most folders hold none of them.
+    // The deny check visits every denied place, so skip it for folders that contain none.
     const isGuarded = this.#options.deniedReads.some((place) =>
       isInside(place.replace(/\*.*$/s, ""), start.path),
     );
@@ -212,7 +212,7 @@ async function refuseUnwritable(name: string, path: string): Promise<void> {
   if (!stats) return;
   if (!stats.isFile()) throw noRegularFile(name);
   const isRefused = (await unlessCode(access(path, constants.W_OK), "EACCES", "EROFS")) === null;
-  // The system refuses the administrator nothing.
+  // Access checks always pass for root, so the mode bits are checked too.
   if (isRefused || (stats.mode & 0o222) === 0) throw new Error(`"${name}" is read-only.`);
 }
 

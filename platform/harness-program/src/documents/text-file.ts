@@ -68,7 +68,7 @@ export async function linesOf(
     add(piece, start, piece.length);
     if (piece) isEmpty = start === piece.length;
   }
-  // A line feed at the end begins no further line.
+  // A trailing line feed does not start another line.
   const count = isEmpty && number > 1 ? number - 1 : number;
   const wanted = lines.slice(0, Math.max(0, count - from + 1));
   return { lines: wanted.map((line) => line.replace(/\r$/, "")), count };

@@ -71,7 +71,7 @@ export class WordReader {
     if (!bytes || !isZipPackage(bytes)) return false;
     const dir = canonicalBundleDir(this.#docbundlesRoot, real);
     await DocBundle.create(dir, bytes, { format: "docx" }).catch((error: unknown) => {
-      // There is one already, perhaps of another job that was faster.
+      // The bundle exists already, perhaps created by another job.
       if (!(error instanceof ValidationError)) throw error;
     });
     return true;

@@ -32,7 +32,7 @@ export interface Description {
   title: string | null;
   workdir: string;
   version: string | null;
-  /** The assistant held it with a helper of its own, not with the person. */
+  /** Whether this is a conversation with a subagent, not with the person. */
   isSubagent: boolean;
 }
 

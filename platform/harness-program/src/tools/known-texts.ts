@@ -26,7 +26,7 @@ export class KnownTexts {
     else this.#files.set(path, { digest, shown: [stretch] });
   }
 
-  /** The agent has written this. */
+  /** Records content that the agent has written. */
   set(path: string, content: string): void {
     this.add(path, sha256Hex(content), { start: START, end: END });
   }

@@ -14,7 +14,7 @@ export type Finder = (text: string) => Generator<[start: number, end: number], v
 /** Compiles a search pattern. Throws when it is invalid or can't run in linear time. */
 export function linearPattern(source: string, ignoreCase: boolean): Finder {
   const pattern = ignoreCase ? inLowerCase(source) : source;
-  // The flag "l" refuses what the linear method can't do.
+  // The "l" flag rejects patterns that can't run in linear time.
   new RegExp(pattern, "l");
   const expression = new RegExp(pattern, "g");
   return function* (text) {

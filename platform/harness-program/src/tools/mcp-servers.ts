@@ -36,7 +36,7 @@ interface Connection {
   tools: AgentTool[];
   /** A call got no answer: the next turn connects anew. */
   hasFailed?: true;
-  /** Taken up when the server has forgotten the connection. */
+  /** The replacement connection, once the server has dropped this session. */
   successor?: Promise<Connection | undefined>;
 }
 

@@ -66,7 +66,7 @@ export class TaskAgent {
   #trace: TurnTrace | undefined;
   #usable: UsableModel | undefined;
   #equipment: Equipment = { systemPrompt: "", tools: [] };
-  /** From a request to the model until its reply has ended, the transcript waits for that reply. */
+  /** True while a model request is in flight; other messages are held until its reply ends. */
   #isAsking = false;
   /** The person has written something that no request to the model has included yet. */
   #hasUnanswered = false;
@@ -134,7 +134,7 @@ export class TaskAgent {
     this.#options.view.add(entry, live);
   }
 
-  /** The message that a turn answers appears together with the mark that the turn runs. */
+  /** Starts a turn. Its prompt and the running state reach the view in one update. */
   #start(work: () => Promise<unknown>, prompt?: Entry): void {
     this.#stop = new AbortController();
     this.#trace = this.#options.tracer?.startTurn(prompt?.message.content);

@@ -67,7 +67,7 @@ export class TaskView {
     this.flush();
   }
 
-  /** Changes the live state; a member that is set to undefined goes. */
+  /** Changes the live state; a member that is set to undefined is removed. */
   update(live: Partial<LiveState>): void {
     this.#live = { ...this.#live, ...live };
     this.#planned ??= setImmediate(() => this.flush());

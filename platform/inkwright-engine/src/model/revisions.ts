@@ -192,7 +192,7 @@ function paragraphRevisions(paragraph: XmlElement): readonly Revision[] {
   const found: Revision[] = [];
   let open: OpenRevision[] = [];
 
-  /** Continues the stretches that these marks belong to. What has width ends all others. */
+  /** Extends the ranges that these marks belong to. A piece with width ends all other ranges. */
   function step(marks: readonly XmlElement[], piece: Piece | null) {
     const continued = marks.map((mark) => {
       const fresh = begin(mark, paragraph);

@@ -35,7 +35,7 @@ type Grant = State["grants"][number];
 /** The sign-ins of apps: a code becomes a grant, which gives access tokens until it ends. */
 export interface Grants {
   issueCode(permission: PendingPermission): string;
-  /** A code works once. One that comes back ends the grant that it gave. */
+  /** Exchanges a code for tokens, once. Replaying a code revokes the grant that it produced. */
   redeemCode(request: {
     code: string;
     clientId: string;

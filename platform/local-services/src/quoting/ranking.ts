@@ -18,7 +18,7 @@ export interface TopicWord {
 export interface Quote extends Passage {
   /** How well it answers, from 0 to about 1. */
   score: number;
-  /** How much of the question's words it really has, from 0 to 1. */
+  /** The share of the question's words that it contains, from 0 to 1. */
   certainty: number;
   /** Whether it has every significant word of the question and the kind of fact asked for. */
   isAnswer: boolean;

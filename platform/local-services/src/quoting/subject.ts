@@ -11,7 +11,7 @@ export interface Subject extends Topic {
   keywords: string[];
   /** The person wants further passages about what was asked before. */
   isMore: boolean;
-  /** How much a quote is still worth, from 0 to 1, that the person has read before. */
+  /** The weight, from 0 to 1, of a quote that the person has already been shown. */
   repeatWorth: number;
 }
 

@@ -73,7 +73,7 @@ export async function replyUnder(
       };
     case "delay":
       await sleep(fault.ms);
-      // A caller that did not wait must not find its request carried out.
+      // Don't carry out the request of a caller that has disconnected.
       return response.destroyed ? undefined : work();
     case "drop": {
       if (fault.afterBytes > 0) return cutAfter(await work(), fault.afterBytes, response);

@@ -87,7 +87,7 @@ function numberAt(words: readonly string[], start: number) {
       const value = startsNumber(word, next, length)
         ? (VALUES.get(word) ?? Number(word))
         : undefined;
-      // "Thirty, sixty" are two numbers: only a smaller one can go on with what a larger one began.
+      // "Thirty, sixty" are two numbers: only a smaller number can continue a larger one.
       if (value === undefined || (current % 100 > 0 && (current % 100 < 20 || value >= 10))) break;
       current += value;
     }

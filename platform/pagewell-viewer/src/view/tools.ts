@@ -81,7 +81,9 @@ export class Tools {
     return { kind, pageIndex: editor.pageIndex, text: text ?? "" };
   }
 
-  /** Undoes or redoes a step. pdf.js can do that only with a tool, so the last one is taken up. */
+  /**
+   * Undoes or redoes a step. pdf.js needs an active tool for that, so the last one is reactivated.
+   */
   travel(direction: "undo" | "redo"): void {
     const manager = this.#manager;
     if (this.#state.current.interactionMode) {

@@ -8,7 +8,9 @@ const ANNOUNCEMENT_TIMEOUT_MS = 10_000;
 /** How much one value from a page may hold, in bytes. */
 export interface SizeLimits {
   total: number;
-  /** Its JSON text, without binary data and long strings. Parsed, that takes many times the room. */
+  /**
+   * The limit for its JSON text, without binary data and long strings. Parsing multiplies the size.
+   */
   text: number;
 }
 

@@ -14,7 +14,7 @@ export function confineEmbeddedFrame({ reopenedEvent }: { reopenedEvent: string 
   // Cookies can be shared by all hosts of a scheme. The browser turns off `document.cookie` only.
   Reflect.deleteProperty(window, "cookieStore");
 
-  // Each message costs the browser's own process time, which all pages wait for.
+  // Each message takes time in the browser's main process, which blocks all pages.
   const MESSAGES_PER_SECOND = 50;
   const now = performance.now.bind(performance);
   let second = 0;

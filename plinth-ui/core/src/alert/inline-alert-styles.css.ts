@@ -39,7 +39,7 @@ export const alertVariants = variantStyles({
         own: { width: COMPACT_WIDTH },
       },
     },
-    /** A button brings room of its own around its text or icon. */
+    /** A button has its own padding around its text or icon. */
     hasButton: { true: {} },
   },
   compoundVariants: [

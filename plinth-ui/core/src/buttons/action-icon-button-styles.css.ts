@@ -72,7 +72,7 @@ export const actionIconButtonVariants = variantStyles({
       },
     },
     isHovered: { true: {} },
-    /** Pressed, or with what it opens open. */
+    /** Whether the button is pressed, or the overlay that it opens is open. */
     isActive: { true: {} },
     isFocusVisible: { true: { own: { boxShadow: focusRing } } },
     isDisabled: { true: { own: { cursor: "not-allowed" } } },

@@ -39,7 +39,7 @@ export interface ActionIconButtonCoreProps extends CommonButtonProps {
 }
 
 export interface ActionIconButtonProps extends ActionIconButtonCoreProps {
-  /** `true` shows the button's name, an object says what is different. */
+  /** `true` shows the button's name; an object overrides the tooltip's props. */
   readonly tooltip?: ButtonTooltip;
 }
 

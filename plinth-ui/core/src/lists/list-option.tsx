@@ -46,7 +46,7 @@ export interface ListItem {
   readonly description?: string;
   /** Takes the place of the description. */
   readonly keyboardShortcut?: string;
-  /** In a menu: what the submenu offers that this item opens. */
+  /** In a menu: the entries of the submenu that this item opens. */
   readonly items?: readonly ListEntry[];
 }
 
@@ -154,7 +154,7 @@ function useOptionEvents(itemId: Key, props: ItemProps): Pick<ItemProps, "onPres
     ...(onKeyDown && {
       onKeyDown: chain(props.onKeyDown, (event: KeyEvent) => {
         onKeyDown(event, itemId);
-        // Events of menu items are the browser's own, which go on by themselves.
+        // Menu items get native events, which propagate by default.
         event.continuePropagation?.();
       }),
     }),

@@ -10,7 +10,7 @@ export const sectionHeaderVariants = variantStyles({
     own: { boxSizing: "border-box", minHeight: 36 },
   },
   variants: {
-    /** Begins where the labels of options begin that have a check mark. */
+    /** Aligns the header with the labels of options that have a check mark. */
     isIndented: { true: { atomic: { paddingLeft: "5xl" } } },
   },
 });

@@ -31,7 +31,7 @@ export interface ListSectionLooks {
   readonly showSectionHeader?: boolean;
   /** Draws the header; giving nothing leaves the default one. */
   readonly renderSectionHeader?: (section: ListSectionItem) => ReactNode;
-  /** Lets the default header begin where the labels of options begin that have a check mark. */
+  /** Aligns the default header with the labels of options that have a check mark. */
   readonly withSectionHeaderPadding?: boolean;
   readonly sectionClassName?: BySection<string | undefined>;
   readonly sectionStyle?: BySection<CSSProperties | undefined>;

@@ -72,7 +72,7 @@ function scrollAtEdges(element: Element): () => void {
   };
 
   const listeners = new AbortController();
-  // Before the list's own handlers, which keep these events to themselves.
+  // Capture phase, because the list's own handlers stop these events from propagating.
   const options = { capture: true, signal: listeners.signal };
   const on = (type: string, listener: (event: DragEvent) => void, target: EventTarget = element) =>
     target.addEventListener(type, listener as EventListener, options);

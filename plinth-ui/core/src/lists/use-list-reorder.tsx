@@ -175,7 +175,7 @@ export function DraggableListOption({
 }: DraggableListOptionProps) {
   const { dragProps } = useDraggableItem({ key }, dragState);
   const nextKey = state.collection.getKeyAfter(key);
-  // A section behind it has no place for options before itself.
+  // A section that follows has no drop position before it.
   const isLast = nextKey === null || state.collection.getItem(nextKey)?.type === "section";
   return (
     <>

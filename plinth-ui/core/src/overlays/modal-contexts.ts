@@ -3,7 +3,7 @@ import type { OverlayTriggerAria } from "react-aria/useOverlayTrigger";
 import type { OverlayTriggerState } from "react-stately/useOverlayTriggerState";
 
 interface ModalContextValue extends Partial<OverlayTriggerAria> {
-  /** Nothing outside of a `Modal`. */
+  /** Null outside a `Modal`. */
   readonly state: OverlayTriggerState | null;
 }
 

@@ -66,7 +66,7 @@ export function useOverlayDismissal(options: OverlayDismissalOptions, ref: Overl
   const { focusWithinProps } = useFocusWithin({
     isDisabled: !shouldCloseOnBlur,
     onBlurWithin: ({ relatedTarget }: FocusEvent) => {
-      // Focus that goes nowhere comes back, and what opened from here belongs here.
+      // Ignore a blur without a new target, and focus that moves into a child overlay.
       if (!relatedTarget || isElementInChildOfActiveScope(relatedTarget as Element)) return;
       if (mayClose(relatedTarget)) onClose?.();
     },

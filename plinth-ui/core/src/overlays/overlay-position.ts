@@ -73,7 +73,7 @@ export function calculateOverlayPosition(options: OverlayPositionOptions): Overl
   const solution = solvePlacement({
     placement: options.placement,
     target: areaOfRect(options.targetRect ?? options.targetNode.getBoundingClientRect()),
-    // The layout's own measures, which an animation that scales the overlay leaves alone.
+    // Offset sizes, because they are not affected by a scaling animation.
     overlay: {
       x: overlayNode.offsetWidth + margins.left + margins.right,
       y: Math.min(givenMaxHeight, fullHeightOf(options) + margins.top + margins.bottom),

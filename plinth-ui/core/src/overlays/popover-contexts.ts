@@ -3,7 +3,7 @@ import type { OverlayTriggerAria } from "react-aria/useOverlayTrigger";
 import type { OverlayTriggerState } from "react-stately/useOverlayTriggerState";
 
 interface PopoverContextValue {
-  /** Nothing outside of a `Popover`. */
+  /** Null outside a `Popover`. */
   readonly state: OverlayTriggerState | null;
   readonly overlayTriggerAria?: OverlayTriggerAria;
   /** The element that the popover belongs to and lies beside. */

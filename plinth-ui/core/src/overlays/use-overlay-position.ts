@@ -89,7 +89,8 @@ export function useOverlayPosition(options: OverlayPositionHookOptions): Positio
     setPosition((last) => (JSON.stringify(last) === JSON.stringify(next) ? last : next));
   }, []);
 
-  // After every render, since any option may have changed. The same place renders nothing again.
+  // Runs after every render, since any option may have changed. An unchanged position causes no new
+  // render.
   useLayoutEffect(() => {
     latest.current = { ...options, direction };
     updatePosition();

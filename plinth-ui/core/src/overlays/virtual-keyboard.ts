@@ -127,7 +127,7 @@ function pollKeyboardWaiters(wasOpen: boolean, deadline: number): void {
   const isTimedOut = performance.now() >= deadline;
   const isAnswered = isOpen !== wasOpen || isTimedOut;
   if (isAnswered) answer(changeWaiters, isOpen);
-  // There the page changes its size at once, while the keyboard still slides in.
+  // WebKit resizes the page at once, while the keyboard is still sliding in.
   if (!wasOpen && isOpen && !isTimedOut && isWebKit()) {
     stopKeyboardPoll();
     startKeyboardPoll(OPENING_BUDGET);

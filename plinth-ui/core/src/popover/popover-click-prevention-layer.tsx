@@ -50,7 +50,8 @@ export function PopoverClickPreventionLayer({
             aria-hidden
             className="PlinthUI-Popover-ClickPreventionLayer"
             data-testid="event-leak-prevention-layer"
-            // On the popover's own level and before it in the page, it is next to it from behind.
+            // With the popover's z-index and earlier in the document, the layer is directly behind
+            // it.
             style={{ ...style, ...size, position: "absolute" }}
           />,
           portalContainer ?? document.body,

@@ -223,7 +223,7 @@ export function PopoverContentCore({
 }: PopoverContentCoreProps) {
   const { includeArrow = false, isNonModal = false } = props;
   const dialogRef = useRef<HTMLElement>(null);
-  // A popover in a modal has a dialog of its own, which is no affair of the modal's.
+  // A popover inside a modal has its own dialog, which must not use the modal's context.
   const dialogContext = useMemo(() => ({ ...OUTSIDE_MODAL, dialogRef }), []);
   const { popoverProps, underlayProps, arrowProps, placement } = usePlacedSurface(
     { ...props, scrollRef: props.scrollRef ?? dialogRef },

@@ -8,7 +8,7 @@ export const separatorVariants = variantStyles({
   variants: {
     orientation: {
       horizontal: { atomic: { width: "full" }, own: { height: 1 } },
-      // In a row as high as its content a height of 100% would be none.
+      // A height of 100% resolves to zero in a row that is sized by its content.
       vertical: { atomic: { alignSelf: "stretch" }, own: { width: 1, minHeight: "100%" } },
     },
     variant: {

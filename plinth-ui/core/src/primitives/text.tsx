@@ -23,7 +23,7 @@ export type TextProps<Element extends ElementType = "span"> = OwnProps & {
 
 /** Text in the type and colours of the theme. */
 export function Text<Element extends ElementType = "span">({ ref, ...props }: TextProps<Element>) {
-  // Without a slot of its own a text must not take what the item around it offers to its label.
+  // Without its own slot, a text must not receive the props meant for the item's label.
   const [merged, mergedRef] = useContextProps(
     { ...props, slot: props.slot ?? null } as OwnProps & Record<string, unknown>,
     ref,

@@ -10,7 +10,7 @@ import { type StyleCondition, type StyleSelections, styleVariants } from "./styl
 export interface Look {
   /** What the tokens can say. Prefer it: it costs no new rule. */
   readonly atomic?: AtomicStyleProps;
-  /** Takes the atomic classes of another layer than the look's own, to win or lose against it. */
+  /** Takes the atomic classes from another cascade layer, to change their precedence. */
   readonly atomicLayer?: AtomicLayer;
   /** Everything else. An empty object makes a class without rules, which only marks the element. */
   readonly own?: StyleRule;

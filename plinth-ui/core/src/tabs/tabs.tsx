@@ -37,7 +37,7 @@ type Key = string | number;
 type TabsVariant = "primary" | "ghost";
 
 export interface TabItemProps {
-  /** By which the tab is selected, disabled and removed. */
+  /** The key by which the tab is selected, disabled and removed. */
   readonly value: Key;
   readonly title: ReactNode;
   /** What the panel shows while the tab is selected. */

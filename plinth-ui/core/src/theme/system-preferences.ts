@@ -5,7 +5,7 @@ export interface SystemPreferences {
   readonly colorScheme: "light" | "dark";
   readonly reducedMotion: boolean;
   readonly highContrast: boolean;
-  /** The person wants fewer things to shine through others. */
+  /** Whether the person prefers reduced transparency. */
   readonly transparency: boolean;
 }
 

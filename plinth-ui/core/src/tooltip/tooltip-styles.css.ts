@@ -21,7 +21,7 @@ export const bodyVariants = variantStyles({
       inverse: inBaseLayer({
         ...fill.inverse.atomic,
         color: "text.primary",
-        // A shadow alone doesn't part it from a dark page.
+        // A shadow alone doesn't set it off from a dark page.
         outlineStyle: "solid",
         outlineWidth: "1",
         outlineOffset: "-1",

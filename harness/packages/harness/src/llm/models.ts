@@ -176,7 +176,7 @@ export interface ModelRequest {
   provider?: ModelProviderId;
   environment: Environment;
   authFile: string;
-  /** Begins the message of each error. */
+  /** The prefix of every error message. */
   caller: string;
 }
 

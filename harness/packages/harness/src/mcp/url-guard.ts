@@ -53,7 +53,7 @@ export function assertUrlStaticallyAllowed(address: string): URL {
   if (url.username || url.password) {
     throw new Error(`mcp: URL must not embed credentials: "${withoutCredentials(address)}"`);
   }
-  // A dot at the end only says that the name is complete.
+  // A trailing dot only marks the name as fully qualified.
   const host = withoutBrackets(url.hostname).replace(/\.$/, "");
   if (host === "localhost" || host.endsWith(".localhost")) {
     throw new Error(

@@ -194,7 +194,7 @@ function FullAccessConfirmation(props: FullAccessConfirmationProps) {
           icon={WarningShield}
           showCloseButton={false}
           message={<FullAccessWarning applyNextTurn={applyNextTurn} />}
-          // The floating chat is lower than the dialog, which then scrolls under its buttons.
+          // The floating chat is shorter than the dialog, so the dialog scrolls under its buttons.
           buttonsClassName="sticky -bottom-2 -mt-2 bg-card pt-2"
           cancelLabel="Cancel"
           onCancel={onCancel}

@@ -51,7 +51,7 @@ export function useScrollFollowing(signal: string, focusRequest: number | undefi
     const { scrollHeight, scrollTop, clientHeight, clientWidth } = areaRef.current!;
     const isRising = scrollTop < lastScroll.current;
     lastScroll.current = scrollTop;
-    // The echo of an automatic scroll may come after more content has.
+    // The event of an automatic scroll may arrive after more content was added.
     if (scrollTop === lastAutomaticScroll.current) return;
     // When text rewraps, the browser may fire its own scroll event before it reports the new size.
     if (clientWidth !== (observedWidth.current ?? clientWidth)) return;

@@ -12,7 +12,7 @@ export function liveDocumentOps(editor: Pick<InkwrightEditor, "currentDocument" 
     counted.export({ format: "docx" }),
   );
 
-  /** The editor swaps its document before it reports the load, so every reading looks for itself. */
+  /** Checks for a new document on each call: the editor swaps it before it reports the load. */
   function changeCount(): number {
     if (editor.currentDocument() !== counted) {
       counted = editor.currentDocument();

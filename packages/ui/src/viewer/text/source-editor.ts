@@ -57,7 +57,10 @@ export interface SourceEditorHandle {
   changeCount(): number;
   /** Highlights lines that exist, in place of those highlighted before, and centres the first. */
   showLines(range: LineRange): void;
-  /** Takes a text from outside as one small change that is no edit. Returns whether it differed. */
+  /**
+   * Applies an outside text as one minimal change that doesn't count as an edit. Returns whether it
+   * differed.
+   */
   applyText(text: string): boolean;
   /** Measures the layout again, which is needed after the container was hidden. */
   refresh(): void;
