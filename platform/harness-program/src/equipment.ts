@@ -21,9 +21,9 @@ import { OpenDocuments } from "./app/open-documents.ts";
 import { PdfAccess } from "./app/pdf-access.ts";
 import type { Questions } from "./app/questions.ts";
 import { wordEditors } from "./app/word-editors.ts";
+import { JobFiles } from "./documents/job-files.ts";
 import { DocumentLibrary } from "./documents/library.ts";
 import { writeAtRealPath } from "./documents/real-path-write.ts";
-import { TaskFiles } from "./documents/task-files.ts";
 import { creditRefusalOf } from "./model/provider-errors.ts";
 import { askTool } from "./tools/ask-tool.ts";
 import { canvasTools } from "./tools/canvas-tools.ts";
@@ -36,9 +36,9 @@ import { searchTools } from "./tools/search-tools.ts";
 import { WordAccess } from "./tools/word-access.ts";
 import { wordTools } from "./tools/word-tools.ts";
 import { writeTools } from "./tools/write-tools.ts";
+import type { Equipper } from "./turn/job-agent.ts";
 import { findSkills } from "./turn/skills.ts";
 import { systemPrompt } from "./turn/system-prompt.ts";
-import type { Equipper } from "./turn/task-agent.ts";
 
 export interface Workplace {
   jobId: string;
@@ -54,7 +54,7 @@ export interface Workplace {
 export function createEquipper(workplace: Workplace, questions: Questions): Equipper {
   const { folder, paths, environment } = workplace;
   const isUnconfined = environment.VELTRANE_UNSAFE_MODE === "1";
-  const files = taskFiles(workplace, isUnconfined);
+  const files = jobFiles(workplace, isUnconfined);
   const host = LiveHost.from(environment);
   const openDocuments = new OpenDocuments(host);
   const authoring = createEngine({
@@ -67,7 +67,7 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
     docbundlesRoot: paths.state.docbundlesDir,
     authoring,
     reportProgress: (report) =>
-      host?.callAsTask("documentIndexReport", { report }).catch(logFailure),
+      host?.callAsJob("documentIndexReport", { report }).catch(logFailure),
   });
   const knownTexts = new KnownTexts();
   const tools = [
@@ -110,7 +110,7 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
     },
     onFailedReply(reply) {
       const refusal = creditRefusalOf(reply);
-      if (refusal) host?.callAsTask("creditRefusalReport", { refusal }).catch(logFailure);
+      if (refusal) host?.callAsJob("creditRefusalReport", { refusal }).catch(logFailure);
     },
   };
 }
@@ -139,7 +139,7 @@ const LINUX_SECRET_PLACES = [
   ".pgpass",
 ];
 
-function taskFiles({ jobId, folder, paths, environment }: Workplace, isUnconfined: boolean) {
+function jobFiles({ jobId, folder, paths, environment }: Workplace, isUnconfined: boolean) {
   const hasLinksOnly = isFilesModeWorkdir(folder, paths.state.addedFilesDir);
   const isManaged = dirname(resolve(folder)) === resolve(paths.state.jobWorkspacesDir);
   const { VELTRANE_TAVRI_CREDENTIALS_PATH: credentials, VELTRANE_ALSO_DENY_WRITE: sandboxFile } =
@@ -147,7 +147,7 @@ function taskFiles({ jobId, folder, paths, environment }: Workplace, isUnconfine
   const home = homedir();
   const root = realpathDeepest(resolve(folder));
   const dataHome = environment.XDG_DATA_HOME || join(home, ".local", "share");
-  return new TaskFiles({
+  return new JobFiles({
     root: folder,
     ...((hasLinksOnly || isManaged) && { scratch: join(paths.state.scratchDir, jobId) }),
     hasLinksOnly,

@@ -6,7 +6,7 @@ import { parseHarnessDiagnostic } from "@kyr/agent-protocol/harness-diagnostics.
 import { longPdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
-import { startProcess, startTask } from "./testing/program-process.ts";
+import { startJobProcess, startProcess } from "./testing/program-process.ts";
 
 async function sessions(home: string, args: string[], input = "") {
   const { child, ended } = startProcess(home, ["sessions", ...args]);
@@ -24,14 +24,14 @@ test("a question about a long PDF is answered with its place, before and after a
     /^assistant: “33\. Section 33” \[1\]\(leases\/a%20%281%29\.pdf#page=33&block=[0-9a-f]{8}\)$/,
   );
 
-  const first = await startTask(home, folder);
+  const first = await startJobProcess(home, folder);
   const said = await first.app.ask(script);
   expect(said.at(-1)).toEqual(answer);
   await first.app.request({ type: "prompt", text: `say ${"word ".repeat(20_000)}` });
   first.child.kill("SIGKILL");
   expect(await first.ended).toBe("SIGKILL");
 
-  const second = await startTask(home, folder, { isNew: false });
+  const second = await startJobProcess(home, folder, { isNew: false });
   expect(second.app.transcript.slice(0, said.length)).toEqual(said);
   expect((await second.app.ask(script)).at(-1)).toEqual(answer);
   await second.app.request({ type: "shutdown" });
@@ -39,13 +39,13 @@ test("a question about a long PDF is answered with its place, before and after a
 });
 
 test("takes a text as it is, whatever the line reader of the runtime thinks of it", async () => {
-  const { app } = await startTask(temporaryFolder(), temporaryFolder());
+  const { app } = await startJobProcess(temporaryFolder(), temporaryFolder());
   const text = "say a\u2028b\u2029c\rd\u0085e 😀";
   expect(await app.ask(text)).toEqual([`user: ${text}`, `assistant: ${text.slice(4)}`]);
 });
 
 test("ends when the app is gone, in the middle of a turn", async () => {
-  const { app, child, ended } = await startTask(temporaryFolder(), temporaryFolder());
+  const { app, child, ended } = await startJobProcess(temporaryFolder(), temporaryFolder());
   await app.request({ type: "prompt", text: 'call ask {"question":"Well?"}' });
   await app.until(() => app.chat.pendingRequest);
   child.stdin!.end();
@@ -59,7 +59,7 @@ test.each([
 ])("leaves no document locked that it is reading when %s", async (_, end) => {
   const [home, folder] = [temporaryFolder(), temporaryFolder()];
   writeFileSync(join(folder, "long.pdf"), await longPdf(300));
-  const { app, child, ended } = await startTask(home, folder);
+  const { app, child, ended } = await startJobProcess(home, folder);
   await app.request({ type: "prompt", text: 'call read {"path":"long.pdf"}' });
   const bundles = join(home, "state/docbundles");
   const locks = () =>
@@ -75,7 +75,7 @@ test.each([
 test("saved tasks are listed, get notes and are deleted by commands", async () => {
   const [home, folder] = [temporaryFolder(), temporaryFolder()];
   expect((await sessions(home, ["list"])).output.trim()).toBe("[]");
-  const { child, ended } = await startTask(home, folder);
+  const { child, ended } = await startJobProcess(home, folder);
   const [task] = JSON.parse((await sessions(home, ["list"])).output);
   expect(task).toMatchObject({ agentId: "job-1", workspaceRoot: folder, title: "--Leases" });
   child.stdin!.end();
@@ -84,7 +84,7 @@ test("saved tasks are listed, get notes and are deleted by commands", async () =
   expect(await sessions(home, ["note", task.sessionPath], "It was restored.")).toMatchObject({
     code: 0,
   });
-  const resumed = await startTask(home, folder, { isNew: false });
+  const resumed = await startJobProcess(home, folder, { isNew: false });
   expect(resumed.app.transcript).toEqual(["system: It was restored."]);
   resumed.child.kill();
 
@@ -120,7 +120,7 @@ test("settings and sign-ins are closed to a task whose folder holds them, also n
     XDG_DATA_HOME: join(home, "data"),
     VELTRANE_TAVRI_CREDENTIALS_PATH: credentials,
   };
-  const { app, child } = await startTask(home, home, { environment });
+  const { app, child } = await startJobProcess(home, home, { environment });
   await app.ask('call write {"path":"notes.md","content":"Hi"}');
   const secrets = [
     ".mozilla/firefox/logins.json",
@@ -154,10 +154,10 @@ test("settings and sign-ins are closed to a task whose folder holds them, also n
 test("only a task with full access has commands", async () => {
   const [home, folder] = [temporaryFolder(), temporaryFolder()];
   const run = 'call bash {"command":"echo $((6*7))$ZADUVODO_API_KEY; exit 3"}';
-  const confined = await startTask(home, folder);
+  const confined = await startJobProcess(home, folder);
   expect((await confined.app.ask(run))[1]).toContain("bash: error Tool bash not found");
   confined.child.kill();
-  const free = await startTask(home, folder, {
+  const free = await startJobProcess(home, folder, {
     isNew: false,
     environment: { VELTRANE_UNSAFE_MODE: "1", ZADUVODO_API_KEY: "saved-key" },
   });

@@ -8,10 +8,10 @@ import { onLine } from "@kyr/node-kit/line-splitter.ts";
 import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import { crashDiagnostic, reportDiagnostic } from "./app/diagnostics.ts";
 import { type Command, parseCommandLine } from "./command-line.ts";
+import { JobServer, requireThinkingLevel } from "./job-server.ts";
 import type { ModelSource } from "./model/models.ts";
 import type { SavedSession } from "./session/saved-session.ts";
 import { SessionStore } from "./session/session-store.ts";
-import { requireThinkingLevel, TaskProcess } from "./task-process.ts";
 
 /** What tests put in the place of the outside world. */
 export interface ProgramOptions {
@@ -68,7 +68,7 @@ async function runJob(
 ): Promise<void> {
   const { jobId, workdir: folder } = command;
   const session = await openSession(command, store, models);
-  const task = new TaskProcess({
+  const server = new JobServer({
     session,
     models,
     send: (frame: Frame) => process.stdout.write(`${JSON.stringify(frame)}\n`),
@@ -83,17 +83,17 @@ async function runJob(
       return { ...createEquipper(workplace, questions), tracer };
     },
   });
-  await task.announce();
+  await server.announce();
   const { promise: end, resolve } = Promise.withResolvers<void>();
   onLine(process.stdin, async (line) => {
-    if (line && (await task.receive(line))) resolve();
+    if (line && (await server.receive(line))) resolve();
   });
   process.stdin.on("close", resolve);
   // A write fails once the app is gone; the closing of standard input then ends the process.
   process.stdout.on("error", () => resolve());
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => resolve());
   await end;
-  await task.close();
+  await server.close();
 }
 
 async function openSession(

@@ -14,7 +14,7 @@ import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { build } from "rolldown";
 import { expect, test } from "vitest";
 import { serveLiveHost } from "./testing/live-host-server.ts";
-import { startTask } from "./testing/program-process.ts";
+import { startJobProcess } from "./testing/program-process.ts";
 
 const LEASE = docxOf(
   [
@@ -58,7 +58,7 @@ test("the bundled program's scripts edit an open document, on top of the person'
     const { source, arg, author } = params as LiveDocumentCalls["evaluate"]["params"];
     return editor.evaluate(source, arg, author);
   });
-  const { app } = await startTask(temporaryFolder(), folder, {
+  const { app } = await startJobProcess(temporaryFolder(), folder, {
     entry: await bundledProgram(),
     environment: {
       VELTRANE_INKWRIGHT_HOME: sdkHome(),

@@ -130,16 +130,16 @@ function startWithCanvas() {
 test("canvas calls and reports reach the app under the caller's job", async () => {
   const { client, requestCanvas, onDocumentIndexReport } = await startWithCanvas();
   const shown = { visible: true, unmountedDocument: "a.pdf" };
-  expect(await client.callAsTask("canvasRender", { file: "p.html", html: "é" })).toEqual({
+  expect(await client.callAsJob("canvasRender", { file: "p.html", html: "é" })).toEqual({
     pageId: "p",
     ...shown,
   });
   const opened = { docPath: "b.pdf", readOnly: false };
-  expect(await client.callAsTask("canvasOpenDocument", { path: "/b.pdf" })).toEqual({
+  expect(await client.callAsJob("canvasOpenDocument", { path: "/b.pdf" })).toEqual({
     ...opened,
     ...shown,
   });
-  await client.callAsTask("canvasCloseTab", {});
+  await client.callAsJob("canvasCloseTab", {});
   const page = { pageId: "p", url: "kyr-canvas://p/", title: "p.html", sourceFile: "p.html" };
   expect(requestCanvas.mock.calls).toStrictEqual([
     [JOB, { op: "render", ...page, contentHash: revisionOf(Buffer.from("é")) }],
@@ -148,7 +148,7 @@ test("canvas calls and reports reach the app under the caller's job", async () =
   ]);
 
   const report = { entries: [], queued: 1, preparing: 0, ready: 0, failed: 0 };
-  expect(await client.callAsTask("documentIndexReport", { report })).toBeNull();
+  expect(await client.callAsJob("documentIndexReport", { report })).toBeNull();
   expect(onDocumentIndexReport).toHaveBeenCalledWith(JOB, report);
 });
 

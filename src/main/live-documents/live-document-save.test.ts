@@ -183,9 +183,9 @@ test("a PDF that came from elsewhere is saved only when it extends the file", as
 
 test("a PDF that is not open is edited through a snapshot", async () => {
   const { client, path, viewer, open, onSaved } = await startTestHost({ "a.pdf": FIRST, b: "no" });
-  const snapshot = (name: string) => client.callAsTask("pdfSnapshot", { path: name });
+  const snapshot = (name: string) => client.callAsJob("pdfSnapshot", { path: name });
   const edit = { path: "a.pdf", hash: revision(FIRST), bytes: [...Buffer.from(SECOND)] };
-  const save = (change = {}) => client.callAsTask("pdfSave", { ...edit, ...change });
+  const save = (change = {}) => client.callAsJob("pdfSave", { ...edit, ...change });
   expect(await snapshot("a.pdf")).toEqual({
     snapshot: { path: path("a.pdf"), hash: edit.hash, bytes: [...Buffer.from(FIRST)] },
   });

@@ -20,17 +20,17 @@ const env = {
   VELTRANE_TAVRI_PROCESSOR_API_KEY: "bench",
 };
 const long = ["first", "second"];
-for (const title of long) saveTask(title);
+for (const title of long) saveJob(title);
 
 const model = await startScriptedModelServer();
 const app = await startApp(env);
 const { page } = app;
 await page.evaluate((endpoint) => kyrIpc.connectOllama(endpoint), model.origin);
-const startTask = async () => {
+const newJob = async () => {
   const request = { title: "Short", workspaceRoot: folder, model: SCRIPTED_MODEL };
   return (await page.evaluate((request) => kyrIpc.createAgent(request), request)).id;
 };
-const [asked, idle] = [await startTask(), await startTask()];
+const [asked, idle] = [await newJob(), await newJob()];
 
 await compare({
   name: "a prompt from the page to the model against a plain message to the agent and back",
@@ -83,7 +83,7 @@ function untilShown(text: string) {
   });
 }
 
-function saveTask(title: string): void {
+function saveJob(title: string): void {
   const store = new SessionStore(resolveHarnessPaths(env).state.sessionsDir);
   const session = store.create({ jobId: title, workdir: folder, title, createdAt: 1 });
   for (let turn = 1; turn <= MESSAGES / 2; turn++) {

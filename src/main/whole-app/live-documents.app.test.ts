@@ -252,11 +252,11 @@ test("a headless host serves its caller from the moment it says so, until it qui
   });
   await eventually(() => expect(output()).toContain(`host ready — socket ${socket}`));
   const client = new LiveHost(socket, "token");
-  expect(await client.callAsTask("pdfSnapshot", { path: "a.pdf" })).toHaveProperty("snapshot");
+  expect(await client.callAsJob("pdfSnapshot", { path: "a.pdf" })).toHaveProperty("snapshot");
   await expect(
-    client.callAsTask("creditRefusalReport", { refusal: { product: "cheese" } }),
+    client.callAsJob("creditRefusalReport", { refusal: { product: "cheese" } }),
   ).rejects.toThrow("product");
-  await client.callAsTask("creditRefusalReport", { refusal: { product: "viewer" } });
+  await client.callAsJob("creditRefusalReport", { refusal: { product: "viewer" } });
   app.kill();
   await once(app, "exit");
   expect(existsSync(socket)).toBe(false);

@@ -54,7 +54,7 @@ export class LiveHost {
   }
 
   /** Like `call`, for the methods that need this job's caller token. */
-  callAsTask<M extends Method>(
+  callAsJob<M extends Method>(
     method: M,
     params: Params<M> extends { token: string } ? Omit<Params<M>, "token"> : never,
   ): Promise<Result<M>> {

@@ -5,9 +5,9 @@ import type { LiveDocumentRecord } from "@kyr/agent-protocol/live-document.ts";
 import type { JsonValue } from "@kyr/agent-protocol/wire.ts";
 import { sha256Hex } from "@kyr/docbundle/renditions.ts";
 import type { ScriptOperations } from "@kyr/pagewell-viewer/edits/script-operations.ts";
+import type { FoundFile } from "../documents/job-files.ts";
 import { type PdfCall, withPdfEditor } from "../documents/pdf-editor-thread.ts";
 import { writeAtRealPath } from "../documents/real-path-write.ts";
-import type { FoundFile } from "../documents/task-files.ts";
 import { HostUnreachableError, type LiveHost } from "./live-host.ts";
 import type { OpenDocuments } from "./open-documents.ts";
 
@@ -47,7 +47,7 @@ export class PdfAccess {
     if (!held) return changeOnDisk(file, signal, work);
     const { path, hash, bytes } = held.snapshot;
     const { result, edited } = await edit(Uint8Array.from(bytes), signal, work);
-    const saved = await this.#host!.callAsTask("pdfSave", {
+    const saved = await this.#host!.callAsJob("pdfSave", {
       path,
       hash,
       bytes: Array.from(edited),
@@ -61,7 +61,7 @@ export class PdfAccess {
       const record = await this.#openDocuments.find(file.path);
       return record && { record };
     }
-    return this.#host?.callAsTask("pdfSnapshot", { path: file.name }).catch((error) => {
+    return this.#host?.callAsJob("pdfSnapshot", { path: file.name }).catch((error) => {
       if (error instanceof HostUnreachableError) return null;
       throw error;
     });

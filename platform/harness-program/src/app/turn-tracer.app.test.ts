@@ -8,7 +8,7 @@ import { eventually } from "@kyr/test-kit/eventually.ts";
 import { freePort } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
-import { startTask } from "../testing/program-process.ts";
+import { startJobProcess } from "../testing/program-process.ts";
 
 async function tracedJob(baseUrl: string) {
   const [home, folder] = [temporaryFolder(), temporaryFolder()];
@@ -20,7 +20,7 @@ async function tracedJob(baseUrl: string) {
     TESSARY_TRACE_ACCOUNT_EMAIL: "ada@firm.example",
     LANGFUSE_USER_ID: "user-1",
   };
-  const { app, child, ended } = await startTask(home, folder, { environment });
+  const { app, child, ended } = await startJobProcess(home, folder, { environment });
   const pipe = text(child.stdio[3] as Readable);
   return {
     app,

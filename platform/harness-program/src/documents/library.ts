@@ -8,10 +8,10 @@ import { untilAborted } from "@kyr/node-kit/until-aborted.ts";
 import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
 import type { BlockIndex } from "./block-index.ts";
 import { blockTarget, linesTarget, shortIds } from "./citation-target.ts";
+import type { FoundFile } from "./job-files.ts";
 import { indexWords, type WordIndex } from "./passage-search.ts";
 import { PdfReaders, READER_COUNT } from "./pdf-readers.ts";
 import { Preparation } from "./preparation.ts";
-import type { FoundFile } from "./task-files.ts";
 import { bytesOf, textOf } from "./text-file.ts";
 import { WordReader } from "./word-reader.ts";
 

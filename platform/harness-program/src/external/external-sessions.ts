@@ -89,14 +89,14 @@ export async function importExternalSession(
   if (!allowDuplicate && store.importedFrom(name).has(key)) {
     throw new Error("This conversation has been imported already.");
   }
-  const task = {
+  const job = {
     jobId: randomUUID(),
     workdir,
     title: title ?? `Conversation from ${EXTERNAL_SOURCE_LABELS[name]}`,
     createdAt: Date.now(),
     importedFrom: { source: name, sessionId: key },
   };
-  return store.createWhole(task, entries);
+  return store.createWhole(job, entries);
 }
 
 type Inspection = Awaited<ReturnType<typeof inspect>>;

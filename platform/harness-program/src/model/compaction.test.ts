@@ -1,9 +1,9 @@
 import type { Message } from "@earendil-works/pi-ai";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
+import { JobServer } from "../job-server.ts";
 import type { Entry } from "../session/saved-session.ts";
 import { SessionStore } from "../session/session-store.ts";
-import { TaskProcess } from "../task-process.ts";
 import { AppSide } from "../testing/app-side.ts";
 import { scriptedModels } from "../testing/scripted-model.ts";
 import { modelMessages } from "./model-context.ts";
@@ -12,7 +12,7 @@ const TASK = { jobId: "job-1", workdir: "/w", title: "Read", createdAt: 1 };
 
 async function start(contextWindow: number) {
   const session = new SessionStore(temporaryFolder()).create(TASK);
-  const task: TaskProcess = new TaskProcess({
+  const task: JobServer = new JobServer({
     session,
     models: scriptedModels({ contextWindow, tokensPerSecond: 20_000 }),
     send: (frame) => app.receiveLine(JSON.stringify(frame)),

@@ -10,7 +10,7 @@ import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { serveLiveHost } from "../testing/live-host-server.ts";
-import { startTask } from "../testing/program-process.ts";
+import { startJobProcess } from "../testing/program-process.ts";
 
 /** A home whose person is signed in to the cloud on this machine, with a token that has run out. */
 async function signedInHome() {
@@ -38,13 +38,15 @@ async function signedInHome() {
 
 test("without a sign-in or a provider, the person hears where to get one", async () => {
   const { home, environment } = await signedInHome();
-  const { app } = await startTask(home, temporaryFolder(), { entry: "main.ts", environment });
+  const { app } = await startJobProcess(home, temporaryFolder(), { entry: "main.ts", environment });
   rmSync(environment.VELTRANE_TAVRI_CREDENTIALS_PATH);
   expect((await app.ask("Hello")).at(-1)).toBe(
     "error: You are signed out of Veltrane Tavri. Sign in again to go on.",
   );
 
-  const unconnected = await startTask(temporaryFolder(), temporaryFolder(), { entry: "main.ts" });
+  const unconnected = await startJobProcess(temporaryFolder(), temporaryFolder(), {
+    entry: "main.ts",
+  });
   await expect(unconnected.app.request({ type: "prompt", text: "Hello" })).rejects.toThrow(
     "This task: no model credential is configured — sign in to Veltrane Tavri, or connect a provider in Settings",
   );
@@ -59,7 +61,7 @@ test("the gateway's model answers from the documents, with citations, while ther
     paragraph(100, "Either party may end this lease with ninety days' notice in writing."),
   ];
   writeFileSync(join(folder, "lease.pdf"), await samplePdf(lease));
-  const { app } = await startTask(home, folder, {
+  const { app } = await startJobProcess(home, folder, {
     entry: "main.ts",
     environment: {
       ...environment,

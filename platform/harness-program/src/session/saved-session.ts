@@ -28,7 +28,7 @@ const NO_TOKENS = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 };
 export const NO_USAGE: Usage = { ...NO_TOKENS, totalTokens: 0, cost: { ...NO_TOKENS, total: 0 } };
 
 /** What the file says about the job itself, in its first line. */
-export const taskRecordSchema = z.object({
+export const jobRecordSchema = z.object({
   type: z.literal("task"),
   version: z.literal(1),
   jobId: z.string(),
@@ -38,7 +38,7 @@ export const taskRecordSchema = z.object({
   /** The conversation of another assistant that the job is a copy of. */
   importedFrom: z.object({ source: z.string(), sessionId: z.string() }).optional(),
 });
-export type TaskRecord = z.infer<typeof taskRecordSchema>;
+export type JobRecord = z.infer<typeof jobRecordSchema>;
 
 /** The gist of a conversation's older part, which takes its place before the model. */
 export interface Summary {
@@ -49,7 +49,7 @@ export interface Summary {
 }
 
 type SessionRecord =
-  | TaskRecord
+  | JobRecord
   | { type: "entry"; kind: EntryKind; message: Message }
   /** A message that came while a reply was being written; it joins the transcript later. */
   | { type: "held"; key: number; kind: EntryKind; message: Message }
@@ -68,7 +68,7 @@ interface Conversation {
 }
 
 export class SavedSession {
-  task!: TaskRecord;
+  job!: JobRecord;
   model: ModelChoice | undefined;
   thinkingLevel: string | undefined;
   /** The questions that the person has answered, by their ids. */
@@ -92,9 +92,9 @@ export class SavedSession {
   }
 
   /** Starts the file of a new job; throws when there is one already. */
-  static create(path: string, task: Omit<TaskRecord, "type" | "version">): SavedSession {
+  static create(path: string, job: Omit<JobRecord, "type" | "version">): SavedSession {
     const session = new SavedSession(openSync(path, "ax", 0o600), 0);
-    session.#record({ type: "task", version: 1, ...task });
+    session.#record({ type: "task", version: 1, ...job });
     return session;
   }
 
@@ -110,7 +110,7 @@ export class SavedSession {
       session.#read(bytes.toString("utf8", start, end), `${path}:${number}`);
       start = end + 1;
     }
-    if (!session.task) throw new Error(`${path} is not a saved task`);
+    if (!session.job) throw new Error(`${path} is not a saved task`);
     for (const key of session.#held.keys()) session.release(key);
     return session;
   }
@@ -208,7 +208,7 @@ export class SavedSession {
   #apply(record: SessionRecord): void {
     switch (record.type) {
       case "task":
-        this.task = taskRecordSchema.parse(record);
+        this.job = jobRecordSchema.parse(record);
         return;
       case "entry":
         this.#add(record);

@@ -11,7 +11,7 @@ import {
 import { dirname, join, resolve } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { hasCode } from "@kyr/node-kit/files.ts";
-import { type NewEntry, SavedSession, type TaskRecord, taskRecordSchema } from "./saved-session.ts";
+import { type JobRecord, jobRecordSchema, type NewEntry, SavedSession } from "./saved-session.ts";
 
 /** A saved job as the app lists it. */
 export interface SessionSummary {
@@ -23,11 +23,11 @@ export interface SessionSummary {
   lastActivityAt: number;
 }
 
-type NewTask = Omit<TaskRecord, "type" | "version">;
+type NewJob = Omit<JobRecord, "type" | "version">;
 
 const EXTENSION = ".jsonl";
 /** The first line holds a title and a path; a longer one is no session. */
-const MAX_TASK_RECORD_BYTES = 64 * 1024;
+const MAX_JOB_RECORD_BYTES = 64 * 1024;
 
 /** The folder that holds one file for each saved job. */
 export class SessionStore {
@@ -37,19 +37,19 @@ export class SessionStore {
     this.#folder = resolve(folder);
   }
 
-  create(task: NewTask): SavedSession {
-    const path = this.#pathOf(task.jobId);
+  create(job: NewJob): SavedSession {
+    const path = this.#pathOf(job.jobId);
     mkdirSync(this.#folder, { recursive: true, mode: 0o700 });
-    return SavedSession.create(path, task);
+    return SavedSession.create(path, job);
   }
 
   /** Saves a new job with its transcript. The job appears only once all of it is written. */
-  createWhole(task: NewTask, entries: readonly NewEntry[]): SessionSummary {
-    const path = this.#pathOf(task.jobId);
+  createWhole(job: NewJob, entries: readonly NewEntry[]): SessionSummary {
+    const path = this.#pathOf(job.jobId);
     const temporary = `${path}.tmp`;
     mkdirSync(this.#folder, { recursive: true, mode: 0o700 });
     try {
-      const session = SavedSession.create(temporary, task);
+      const session = SavedSession.create(temporary, job);
       try {
         for (const { kind, message } of entries) session.append(kind, message);
       } finally {
@@ -59,7 +59,7 @@ export class SessionStore {
     } finally {
       rmSync(temporary, { force: true });
     }
-    return summaryOf(task, path);
+    return summaryOf(job, path);
   }
 
   open(jobId: string): SavedSession {
@@ -77,7 +77,7 @@ export class SessionStore {
   /** For each imported conversation of a source, by its session id: the latest job made of it. */
   importedFrom(source: string): Map<string, string> {
     const jobs = new Map<string, string>();
-    for (const { jobId, importedFrom } of this.#jobs().map(({ task }) => task)) {
+    for (const { jobId, importedFrom } of this.#jobs().map(({ job }) => job)) {
       if (importedFrom?.source === source) jobs.getOrInsert(importedFrom.sessionId, jobId);
     }
     return jobs;
@@ -113,12 +113,12 @@ export class SessionStore {
     }
   }
 
-  #jobs(): { task: TaskRecord; summary: SessionSummary }[] {
+  #jobs(): { job: JobRecord; summary: SessionSummary }[] {
     const jobs = this.#fileNames().flatMap((name) => {
       const path = join(this.#folder, name);
       try {
-        const task = taskRecordSchema.parse(JSON.parse(firstLineOf(path)));
-        return { task, summary: summaryOf(task, path) };
+        const job = jobRecordSchema.parse(JSON.parse(firstLineOf(path)));
+        return { job, summary: summaryOf(job, path) };
       } catch (error) {
         console.error(`${path} is not listed: ${describeError(error)}`);
         return [];
@@ -128,7 +128,7 @@ export class SessionStore {
   }
 }
 
-function summaryOf({ jobId, workdir, title }: NewTask, sessionPath: string): SessionSummary {
+function summaryOf({ jobId, workdir, title }: NewJob, sessionPath: string): SessionSummary {
   const lastActivityAt = Math.round(statSync(sessionPath).mtimeMs);
   return { agentId: jobId, sessionPath, workspaceRoot: workdir, title, lastActivityAt };
 }
@@ -136,7 +136,7 @@ function summaryOf({ jobId, workdir, title }: NewTask, sessionPath: string): Ses
 function firstLineOf(path: string): string {
   const file = openSync(path, "r");
   try {
-    const start = Buffer.alloc(MAX_TASK_RECORD_BYTES);
+    const start = Buffer.alloc(MAX_JOB_RECORD_BYTES);
     const length = readSync(file, start);
     return start.toString("utf8", 0, Math.max(0, start.subarray(0, length).indexOf("\n")));
   } finally {

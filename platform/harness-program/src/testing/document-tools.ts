@@ -2,8 +2,8 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { OpenDocuments } from "../app/open-documents.ts";
+import { JobFiles } from "../documents/job-files.ts";
 import { DocumentLibrary } from "../documents/library.ts";
-import { TaskFiles } from "../documents/task-files.ts";
 import { KnownTexts } from "../tools/known-texts.ts";
 import { readTool } from "../tools/read-tool.ts";
 import { searchTools } from "../tools/search-tools.ts";
@@ -16,7 +16,7 @@ export function toolsOn(contents: Record<string, string | Uint8Array>) {
     mkdirSync(dirname(join(root, name)), { recursive: true });
     writeFileSync(join(root, name), content);
   }
-  const files = new TaskFiles({
+  const files = new JobFiles({
     root,
     hasLinksOnly: false,
     isUnconfined: false,

@@ -34,13 +34,13 @@ export function startProcess(
 }
 
 /** Starts the process of a job and waits until it is ready. */
-export async function startTask(
+export async function startJobProcess(
   home: string,
   folder: string,
   { isNew = true, ...options }: ProcessOptions & { isNew?: boolean } = {},
 ) {
-  const task = ["run", "--mode", "worker", "--job-id", "job-1", "--workdir", folder];
-  const args = isNew ? [...task, "--create", "--title", "--Leases"] : task;
+  const jobArgs = ["run", "--mode", "worker", "--job-id", "job-1", "--workdir", folder];
+  const args = isNew ? [...jobArgs, "--create", "--title", "--Leases"] : jobArgs;
   const { child, ended } = startProcess(home, args, options);
   const app = new AppSide((line) => child.stdin!.write(line));
   onLine(child.stdout!, (line) => app.receiveLine(line));

@@ -9,13 +9,13 @@ import {
 import type { JsonValue } from "@kyr/agent-protocol/wire.ts";
 import type { LiveHost } from "../app/live-host.ts";
 import type { OpenDocuments } from "../app/open-documents.ts";
-import type { TaskFiles } from "../documents/task-files.ts";
+import type { JobFiles } from "../documents/job-files.ts";
 import { embedDocuments } from "./embedded-documents.ts";
 import { defineTool } from "./tool.ts";
 
 /** What needs the app's window: the canvas beside the chat, and the documents open in it. */
 export function canvasTools(
-  files: TaskFiles,
+  files: JobFiles,
   host: LiveHost,
   openDocuments: OpenDocuments,
   author: string | undefined,
@@ -37,7 +37,7 @@ export function canvasTools(
       const { path, name } = await files.toRead(file);
       const html = await embedDocuments(await readFile(path, "utf8"), files);
       const page = { file: name, html, ...(title && { title }) };
-      return shown(name, await host.callAsTask("canvasRender", page));
+      return shown(name, await host.callAsJob("canvasRender", page));
     },
   });
 
@@ -48,7 +48,7 @@ export function canvasTools(
     parameters: obj({ path: str({ minLength: 1 }) }),
     async run({ path }) {
       const file = await files.toRead(path);
-      const opened = await host.callAsTask("canvasOpenDocument", { path: file.path });
+      const opened = await host.callAsJob("canvasOpenDocument", { path: file.path });
       return shown(file.name, opened) + (opened.readOnly ? " It can't be changed there." : "");
     },
   });
@@ -59,7 +59,7 @@ export function canvasTools(
     changes: true,
     parameters: obj({ tabId: opt(str()) }),
     async run({ tabId }) {
-      const { closed } = await host.callAsTask("canvasCloseTab", tabId ? { tabId } : {});
+      const { closed } = await host.callAsJob("canvasCloseTab", tabId ? { tabId } : {});
       return closed ? "The tab is closed." : "The person kept the tab, because of unsaved edits.";
     },
   });

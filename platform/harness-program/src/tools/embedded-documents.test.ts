@@ -2,7 +2,7 @@ import { truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
-import { TaskFiles } from "../documents/task-files.ts";
+import { JobFiles } from "../documents/job-files.ts";
 import { embedDocuments } from "./embedded-documents.ts";
 
 test("a page gets the bytes of the documents that the agent may read", async () => {
@@ -10,7 +10,7 @@ test("a page gets the bytes of the documents that the agent may read", async () 
   for (const name of ["Q&A.pdf", "secret", "huge.pdf"]) writeFileSync(join(root, name), "PDF");
   truncateSync(join(root, "huge.pdf"), 26 * 1024 * 1024);
   const access = { hasLinksOnly: false, isUnconfined: false, deniedWrites: [] };
-  const files = new TaskFiles({ root, ...access, deniedReads: [join(root, "secret")] });
+  const files = new JobFiles({ root, ...access, deniedReads: [join(root, "secret")] });
   const script = (name: string, content = "") =>
     `<script type="text/plain" data-kyr-document="${name}" id="a">${content}</script>`;
 

@@ -1,5 +1,5 @@
 import { readFile, stat } from "node:fs/promises";
-import type { TaskFiles } from "../documents/task-files.ts";
+import type { JobFiles } from "../documents/job-files.ts";
 
 /** The app keeps every page in memory for as long as it runs. */
 const MAX_EMBEDDED_MEGABYTES = 25;
@@ -12,7 +12,7 @@ const PLACEHOLDER =
  * Fills each placeholder of a canvas page with its document's bytes in Base64. A page can't read
  * files, and a model can't write their bytes.
  */
-export async function embedDocuments(html: string, files: TaskFiles): Promise<string> {
+export async function embedDocuments(html: string, files: JobFiles): Promise<string> {
   const contents: string[] = [];
   let total = 0;
   for (const [, , named = ""] of html.matchAll(PLACEHOLDER)) {

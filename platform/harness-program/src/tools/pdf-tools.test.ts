@@ -11,7 +11,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { LiveHost } from "../app/live-host.ts";
 import { OpenDocuments } from "../app/open-documents.ts";
 import { PdfAccess } from "../app/pdf-access.ts";
-import { TaskFiles } from "../documents/task-files.ts";
+import { JobFiles } from "../documents/job-files.ts";
 import { serveLiveHost } from "../testing/live-host-server.ts";
 import { pdfTools } from "./pdf-tools.ts";
 
@@ -23,7 +23,7 @@ async function toolsOn(host?: LiveHost) {
   writeFileSync(join(root, "notes.md"), "");
   const access = { hasLinksOnly: false, isUnconfined: false, deniedReads: [], deniedWrites: [] };
   const pdfs = new PdfAccess(host, new OpenDocuments(host));
-  const tools = pdfTools(new TaskFiles({ root, ...access }), pdfs, "AI - anna@example.com");
+  const tools = pdfTools(new JobFiles({ root, ...access }), pdfs, "AI - anna@example.com");
   return {
     original,
     onDisk: () => new Uint8Array(readFileSync(join(root, "lease.pdf"))),

@@ -4,8 +4,8 @@ import { classifyDocument } from "@kyr/agent-protocol/documents.ts";
 import type { NewAnnotation } from "@kyr/pagewell-viewer/edits/requests.ts";
 import type { ScriptOperations } from "@kyr/pagewell-viewer/edits/script-operations.ts";
 import type { PdfAccess, PdfWork } from "../app/pdf-access.ts";
+import type { FoundFile, JobFiles } from "../documents/job-files.ts";
 import type { PdfCall } from "../documents/pdf-editor-thread.ts";
-import type { FoundFile, TaskFiles } from "../documents/task-files.ts";
 import { defineTool, fittingLines } from "./tool.ts";
 
 type Call = PdfCall<ScriptOperations>;
@@ -41,7 +41,7 @@ const Change = obj({
 
 /** Annotating PDFs and filling in their forms, open or not. `author` signs new annotations. */
 export function pdfTools(
-  files: TaskFiles,
+  files: JobFiles,
   pdfs: PdfAccess,
   author: string | undefined,
 ): AgentTool[] {

@@ -5,8 +5,8 @@ import { bool, int, obj, opt, str } from "@earendil-works/pi-schema";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { OpenDocuments } from "../app/open-documents.ts";
 import { linesTarget } from "../documents/citation-target.ts";
+import type { FoundFile, JobFiles } from "../documents/job-files.ts";
 import { type DocumentLibrary, readingOf, UNSUPPORTED } from "../documents/library.ts";
-import type { FoundFile, TaskFiles } from "../documents/task-files.ts";
 import { linesOf, textOf } from "../documents/text-file.ts";
 import type { WordPassage } from "../documents/word-reader.ts";
 import { END, type KnownTexts } from "./known-texts.ts";
@@ -52,7 +52,7 @@ interface Range {
 }
 
 export function readTool(
-  files: TaskFiles,
+  files: JobFiles,
   library: DocumentLibrary,
   openDocuments: OpenDocuments,
   knownTexts: KnownTexts,

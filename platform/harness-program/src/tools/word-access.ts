@@ -2,21 +2,21 @@ import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { AuthoringDocument } from "@kyr/authoring/document.ts";
 import type { AuthoringEngine } from "@kyr/authoring/engine.ts";
 import type { OpenDocuments } from "../app/open-documents.ts";
+import type { FoundFile, JobFiles } from "../documents/job-files.ts";
 import { type DocumentLibrary, readingOf } from "../documents/library.ts";
-import type { FoundFile, TaskFiles } from "../documents/task-files.ts";
 
 /** Does something with a document that the agent calls `name`, and says what came of it. */
 type Work = (document: AuthoringDocument, name: string) => Promise<string>;
 
 /** Opens the Word documents that the tools name, within what the job may read and change. */
 export class WordAccess {
-  readonly #files: TaskFiles;
+  readonly #files: JobFiles;
   readonly #engine: AuthoringEngine;
   readonly #openDocuments: OpenDocuments;
   readonly #library: DocumentLibrary;
 
   constructor(
-    files: TaskFiles,
+    files: JobFiles,
     engine: AuthoringEngine,
     openDocuments: OpenDocuments,
     library: DocumentLibrary,

@@ -22,9 +22,9 @@ import {
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { OpenDocuments } from "../app/open-documents.ts";
+import { JobFiles } from "../documents/job-files.ts";
 import { DocumentLibrary } from "../documents/library.ts";
 import { writeAtRealPath } from "../documents/real-path-write.ts";
-import { TaskFiles } from "../documents/task-files.ts";
 import { KnownTexts } from "./known-texts.ts";
 import { readTool } from "./read-tool.ts";
 import { searchTools } from "./search-tools.ts";
@@ -63,7 +63,7 @@ const LEASE = docxOf(
 function toolsOn(content: string | Uint8Array = LEASE, path = "a.docx") {
   const root = temporaryFolder();
   writeFileSync(join(root, path), content);
-  const files = new TaskFiles({
+  const files = new JobFiles({
     root,
     hasLinksOnly: false,
     isUnconfined: false,

@@ -4,14 +4,14 @@ import { bool, obj, opt, str } from "@earendil-works/pi-schema";
 import { sha256Hex } from "@kyr/docbundle/renditions.ts";
 import { readIfPresent, unlessMissing } from "@kyr/node-kit/files.ts";
 import type { OpenDocuments } from "../app/open-documents.ts";
+import type { FoundFile, JobFiles } from "../documents/job-files.ts";
 import { MAX_TEXT_BYTES, readingOf } from "../documents/library.ts";
 import { writeAtRealPath } from "../documents/real-path-write.ts";
-import type { FoundFile, TaskFiles } from "../documents/task-files.ts";
 import type { KnownTexts } from "./known-texts.ts";
 import { defineTool } from "./tool.ts";
 
 export function writeTools(
-  files: TaskFiles,
+  files: JobFiles,
   openDocuments: OpenDocuments,
   knownTexts: KnownTexts,
 ): AgentTool[] {

@@ -2,7 +2,7 @@ import { linkSync, mkdirSync, realpathSync, symlinkSync, writeFileSync } from "n
 import { dirname, join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
-import { TaskFiles, type TaskFilesOptions } from "./task-files.ts";
+import { JobFiles, type JobFilesOptions } from "./job-files.ts";
 
 /** A home with a job's folder, another folder, and a place that holds secrets. */
 function home(): string {
@@ -17,8 +17,8 @@ function home(): string {
   return folder;
 }
 
-function filesOf(folder: string, options: Partial<TaskFilesOptions> = {}): TaskFiles {
-  return new TaskFiles({
+function filesOf(folder: string, options: Partial<JobFilesOptions> = {}): JobFiles {
+  return new JobFiles({
     root: join(folder, "task"),
     hasLinksOnly: false,
     isUnconfined: false,
@@ -28,7 +28,7 @@ function filesOf(folder: string, options: Partial<TaskFilesOptions> = {}): TaskF
   });
 }
 
-async function namesIn(files: TaskFiles, folder = "."): Promise<string[]> {
+async function namesIn(files: JobFiles, folder = "."): Promise<string[]> {
   return (await Array.fromAsync(files.walk(await files.toRead(folder)))).map(({ name }) => name);
 }
 

@@ -12,10 +12,10 @@ import {
 import { Questions } from "./app/questions.ts";
 import type { ModelSource } from "./model/models.ts";
 import type { SavedSession } from "./session/saved-session.ts";
-import type { Equipper, TaskAgent } from "./turn/task-agent.ts";
-import { TaskView } from "./turn/task-view.ts";
+import type { Equipper, JobAgent } from "./turn/job-agent.ts";
+import { JobView } from "./turn/job-view.ts";
 
-export interface TaskProcessOptions {
+export interface JobServerOptions {
   session: SavedSession;
   models: ModelSource;
   send: (frame: Frame) => void;
@@ -26,17 +26,17 @@ export interface TaskProcessOptions {
 const THINKING_LEVELS = ["off", "minimal", "low", "medium", "high", "xhigh", "max"];
 
 /** One job as the app sees it: frames go out, requests come in, each is answered once. */
-export class TaskProcess {
-  readonly #options: TaskProcessOptions;
-  readonly #view: TaskView;
+export class JobServer {
+  readonly #options: JobServerOptions;
+  readonly #view: JobView;
   readonly #questions: Questions;
-  #agent: Promise<TaskAgent> | undefined;
+  #agent: Promise<JobAgent> | undefined;
   #equipper: Equipper | undefined;
 
-  constructor(options: TaskProcessOptions) {
+  constructor(options: JobServerOptions) {
     const { session, send } = options;
     this.#options = options;
-    this.#view = new TaskView(send);
+    this.#view = new JobView(send);
     this.#questions = new Questions({
       publish: (value) => send({ type: "doc", kind: PROMPTS_DOC_KIND, value }),
       answered: session.answered,
@@ -47,8 +47,8 @@ export class TaskProcess {
   /** Sends the hello frame and the conversation, after which the job is ready. */
   async announce(): Promise<void> {
     const { session, send } = this.#options;
-    const { conversationId, task } = session;
-    send({ type: "hello", protocol: PROTOCOL_VERSION, jobId: task.jobId, conversationId });
+    const { conversationId, job } = session;
+    send({ type: "hello", protocol: PROTOCOL_VERSION, jobId: job.jobId, conversationId });
     this.#questions.publish();
     this.#showConversation();
     // Without a provider, the first prompt says what is missing.
@@ -168,7 +168,7 @@ export class TaskProcess {
   }
 
   /** Loaded on demand: a job that is only viewed doesn't need the large model library. */
-  #getAgent(): Promise<TaskAgent> {
+  #getAgent(): Promise<JobAgent> {
     this.#agent ??= this.#createAgent().catch((error) => {
       this.#agent = undefined;
       throw error;
@@ -176,14 +176,14 @@ export class TaskProcess {
     return this.#agent;
   }
 
-  async #createAgent(): Promise<TaskAgent> {
+  async #createAgent(): Promise<JobAgent> {
     const { session, models, equipper } = this.#options;
-    const [{ TaskAgent }, equipment] = await Promise.all([
-      import("./turn/task-agent.ts"),
+    const [{ JobAgent }, equipment] = await Promise.all([
+      import("./turn/job-agent.ts"),
       equipper(this.#questions),
     ]);
     this.#equipper = equipment;
-    return new TaskAgent({ session, view: this.#view, models, ...equipment });
+    return new JobAgent({ session, view: this.#view, models, ...equipment });
   }
 }
 

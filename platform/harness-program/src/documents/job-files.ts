@@ -8,7 +8,7 @@ import { createWorkdir } from "@kyr/runtime-contract/workdir.ts";
 import { documentOfTarget } from "./citation-target.ts";
 import { hardLinkTest } from "./hard-links.ts";
 
-export interface TaskFilesOptions {
+export interface JobFilesOptions {
   /** The job's folder. */
   root: string;
   /** Where a job without a folder of the person's own puts new files. */
@@ -36,13 +36,13 @@ export interface FoundFile {
  * alone, none that is hidden, and reads no place that holds secrets. Paths are relative to the
  * job's folder.
  */
-export class TaskFiles {
+export class JobFiles {
   readonly root: string;
   readonly scratch: string | undefined;
   readonly hasLinksOnly: boolean;
-  readonly #options: TaskFilesOptions;
+  readonly #options: JobFilesOptions;
 
-  constructor(options: TaskFilesOptions) {
+  constructor(options: JobFilesOptions) {
     this.root = resolve(options.root);
     this.scratch = options.scratch && resolve(options.scratch);
     this.hasLinksOnly = options.hasLinksOnly;

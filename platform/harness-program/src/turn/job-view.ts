@@ -34,7 +34,7 @@ export type CompactionReason = "overflow" | "manual" | "threshold";
  * Shows the app the active conversation: whole once, then only what changes. Pieces of a reply that
  * arrive together leave together.
  */
-export class TaskView {
+export class JobView {
   readonly #send: (frame: Frame) => void;
   #conversationId = 0;
   #entries: WireEntry[] = [];

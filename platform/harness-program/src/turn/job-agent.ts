@@ -30,7 +30,7 @@ import {
   NO_USAGE,
   type SavedSession,
 } from "../session/saved-session.ts";
-import type { CompactionReason, LiveState, TaskView } from "./task-view.ts";
+import type { CompactionReason, JobView, LiveState } from "./job-view.ts";
 
 /** What the agent works with in one turn. */
 export interface Equipment {
@@ -49,9 +49,9 @@ export interface Equipper {
   close?: () => Promise<void>;
 }
 
-export interface TaskAgentOptions extends Equipper {
+export interface JobAgentOptions extends Equipper {
   session: SavedSession;
-  view: TaskView;
+  view: JobView;
   models: ModelSource;
 }
 
@@ -59,8 +59,8 @@ export interface TaskAgentOptions extends Equipper {
  * Runs the turns of a job: asks the model, lets it use its tools, and records every step in the
  * session before showing it.
  */
-export class TaskAgent {
-  readonly #options: TaskAgentOptions;
+export class JobAgent {
+  readonly #options: JobAgentOptions;
   #stop: AbortController | undefined;
   #turn: Promise<void> = Promise.resolve();
   #trace: TurnTrace | undefined;
@@ -75,7 +75,7 @@ export class TaskAgent {
   #heldForReply: number[] = [];
   #heldForTurn: number[] = [];
 
-  constructor(options: TaskAgentOptions) {
+  constructor(options: JobAgentOptions) {
     this.#options = options;
   }
 
@@ -186,7 +186,7 @@ export class TaskAgent {
     return {
       ...this.#modelSettings(),
       convertToLlm: (messages) => messages as Message[],
-      sessionId: this.#options.session.task.jobId,
+      sessionId: this.#options.session.job.jobId,
       identity: { userAgent: { custom: "Tessary" }, attribution: null },
       prepareRequest: async () => {
         await this.#resolveModel();

@@ -1,8 +1,8 @@
 import { obj, str } from "@earendil-works/pi-schema";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
+import { JobServer } from "./job-server.ts";
 import { SessionStore } from "./session/session-store.ts";
-import { TaskProcess } from "./task-process.ts";
 import { AppSide } from "./testing/app-side.ts";
 import { scriptedModels } from "./testing/scripted-model.ts";
 import { askTool } from "./tools/ask-tool.ts";
@@ -19,7 +19,7 @@ const echo = defineTool({
 
 async function start(store = new SessionStore(temporaryFolder()), tokensPerSecond?: number) {
   const session = store.list().length > 0 ? store.open("job-1") : store.create(TASK);
-  const task: TaskProcess = new TaskProcess({
+  const task: JobServer = new JobServer({
     session,
     models: scriptedModels(tokensPerSecond ? { tokensPerSecond } : {}),
     send: (frame) => app.receiveLine(JSON.stringify(frame)),
