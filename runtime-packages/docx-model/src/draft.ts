@@ -37,6 +37,8 @@ export interface DraftParagraph {
   type: "paragraph";
   asTextView(): TextView;
   list(): { level: number; kind?: ListKind } | null;
+  /** Its automatic number, such as "4.2(a)". */
+  listNumber(): string | null;
   setParagraphProperties(properties: { styleId: string }): void;
 }
 

@@ -1,4 +1,5 @@
 import { readingsOf } from "./broken-words.ts";
+import { CLAUSE_MARKER } from "./clause-numbers.ts";
 
 /**
  * Finds passages by the words of a question, in any language: rare words count more than common
@@ -33,6 +34,12 @@ const WORD = new RegExp(
 /** A Han character, which can be a whole word. */
 const IDEOGRAPH = /\p{Script=Han}/gu;
 
+const CLAUSE_NUMBER = /\d+(?:\.\d+)*(?:\(\w+\))*/g;
+/** After these even a whole number is that of a clause. */
+const BEFORE_CLAUSE_NUMBER = /(?:§|\b(?:clause|section|article|paragraph|item)s?)\s*$/i;
+/** Puts a clause before the passages that refer to it. */
+const CLAUSE_WEIGHT = 3;
+
 const START_LENGTH = 4;
 const RELATED_WEIGHT = 0.5;
 /** How soon further occurrences of a word stop counting, and how much a passage's length does. */
@@ -44,9 +51,30 @@ export function indexWords(texts: readonly string[]): WordIndex {
   for (const [passage, text] of texts.entries()) {
     const words = wordsOf(text);
     index.lengths.push(words.length);
-    for (const word of words.concat(text.match(IDEOGRAPH) ?? [])) addWord(index, word, passage);
+    for (const word of words.concat(text.match(IDEOGRAPH) ?? [], clausesIn(text))) {
+      addWord(index, word, passage);
+    }
   }
   return index;
+}
+
+/** The clauses that a passage is or holds. Each is indexed as a word of its own: "#4.2". */
+function clausesIn(text: string): string[] {
+  const numbers = [...text.matchAll(CLAUSE_MARKER)];
+  return numbers.flatMap(([marker]) => marker.match(CLAUSE_NUMBER) ?? []).map(clauseWord);
+}
+
+function clausesAskedFor(query: string): string[] {
+  return [...query.matchAll(CLAUSE_NUMBER)].flatMap(({ 0: number, index }) => {
+    const before = query.slice(0, index);
+    const isClause =
+      /\D/.test(number) || number === query.trim() || BEFORE_CLAUSE_NUMBER.test(before);
+    return isClause ? clauseWord(number) : [];
+  });
+}
+
+function clauseWord(number: string): string {
+  return `#${number.toLowerCase()}`;
 }
 
 function addWord(index: WordIndex, word: string, passage: number): void {
@@ -86,7 +114,7 @@ export function searchPassages(indexes: readonly WordIndex[], query: string): Ma
   const total = indexes.reduce((sum, index) => sum + index.lengths.length, 0);
   const words = indexes.reduce((sum, index) => sum + sumOf(index.lengths), 0);
   const scores = indexes.map(() => new Map<number, number>());
-  for (const word of new Set(wordsOf(query))) {
+  for (const word of new Set([...wordsOf(query), ...clausesAskedFor(query)])) {
     const counts = indexes.map((index) => countIn(index, word));
     const holding = counts.reduce((sum, count) => sum + count.size, 0);
     const value = weightOf(word) * Math.log(1 + (total - holding + 0.5) / (holding + 0.5));
@@ -108,6 +136,7 @@ export function searchPassages(indexes: readonly WordIndex[], query: string): Ma
 
 /** Short words are mostly there for the grammar, which shows too late in a few pages of text. */
 function weightOf(word: string): number {
+  if (word.startsWith("#")) return CLAUSE_WEIGHT;
   return /\d/.test(word) || UNSPACED.test(word) ? 1 : Math.min(1, word.length / 6) ** 2;
 }
 

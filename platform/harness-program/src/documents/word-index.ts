@@ -6,6 +6,7 @@ import {
   commentMarker,
   inlineBlocks,
   noteReference,
+  PLAIN,
   type RenderOptions,
   threadsById,
 } from "@kyr/docx-model/inline.ts";
@@ -17,6 +18,7 @@ import type {
   TableBlock,
   TrackedChange,
 } from "@kyr/docx-model/model.ts";
+import { type ClauseNumbers, withClauseMarkers } from "./clause-numbers.ts";
 
 /** A paragraph, table or cell, as the app finds it again from a citation. */
 interface CitedBlock {
@@ -31,8 +33,10 @@ interface CitedBlock {
 
 /** A paragraph or cell. */
 export interface WordText extends CitedBlock {
-  /** The text with its emphasis, and with its comments where they stand. */
+  /** The text with its clause numbers and emphasis, and with its comments where they stand. */
   markdown: string;
+  /** `text` with its clause numbers, if it has any. */
+  numberedText?: string;
   /** The marker of each comment thread on it. */
   comments: string[];
   /** The list, table row or note that it stands in, in words; empty for running text. */
@@ -45,7 +49,7 @@ export interface WordIndex {
 }
 
 /** Indexes a document's read model. */
-export function indexWord(model: DocxReadModel): WordIndex {
+export function indexWord(model: DocxReadModel, numbers: ClauseNumbers): WordIndex {
   const { elements } = addressElements(model);
   const placed = topLevelBlocks(model);
   const revisionsOf = revisionFinder(model);
@@ -62,7 +66,7 @@ export function indexWord(model: DocxReadModel): WordIndex {
       if (element.kind === "paragraph") {
         const end = block.change && `its paragraph break is a ${changeOf(block)}`;
         const within = phrase(note, listOf(block as ParagraphBlock), end);
-        return { ...own, ...shown([block], options), within };
+        return { ...own, ...shown([block], options, numbers), within };
       }
       const held = (block as TableBlock).rows.flatMap((row) =>
         row.cells.map((cell) => ({ row, cell })),
@@ -71,7 +75,11 @@ export function indexWord(model: DocxReadModel): WordIndex {
         const { row, cell } = held[at]!;
         const change = changeOf(block) ?? changeOf(row) ?? changeOf(cell);
         const within = phrase(note, `table ${element.id}`, `row ${cell.row + 1}`, change);
-        return { ...cited(id, pointer, text, cell.blocks), ...shown(cell.blocks, options), within };
+        return {
+          ...cited(id, pointer, text, cell.blocks),
+          ...shown(cell.blocks, options, numbers),
+          within,
+        };
       });
       const revisions = [...own.revisions, ...cells.flatMap((cell) => cell.revisions)];
       return { ...own, revisions, cells };
@@ -101,16 +109,22 @@ function revisionFinder(model: DocxReadModel) {
     });
 }
 
-function shown(blocks: readonly Block[], options: RenderOptions) {
+function shown(blocks: readonly Block[], options: RenderOptions, numbers: ClauseNumbers) {
   const ids = paragraphsIn(blocks).flatMap((paragraph) =>
     [paragraph, ...paragraph.segments].flatMap(({ commentIds }) => commentIds),
   );
   const threads = new Set(ids.flatMap((id) => options.comments.get(id) ?? []));
   const comments = [...threads].map(commentMarker);
-  const markdown = inlineBlocks(blocks, options, "\n");
+  const numbered = withClauseMarkers(blocks, numbers);
+  const markdown = inlineBlocks(numbered, options, "\n");
   // A comment on a single point has no marker in the text.
   const atPoints = comments.filter((marker) => !markdown.includes(marker));
-  return { markdown: markdown + atPoints.join(""), comments };
+  const hasNumbers = paragraphsIn(blocks).some(({ pointer }) => numbers.has(pointer));
+  return {
+    markdown: markdown + atPoints.join(""),
+    ...(hasNumbers && { numberedText: inlineBlocks(numbered, PLAIN, "\n") }),
+    comments,
+  };
 }
 
 function paragraphsIn(blocks: readonly Block[]): ParagraphBlock[] {

@@ -10,12 +10,13 @@ import { ValidationError } from "@kyr/docbundle/errors.ts";
 import type { RenditionProvider } from "@kyr/docbundle/renditions.ts";
 import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
 import { blockTarget, shortIds } from "./citation-target.ts";
+import { clauseNumbersOf } from "./clause-numbers.ts";
 import { indexWord, type WordIndex } from "./word-index.ts";
 
 /** A paragraph or cell of a Word document, on one line. */
 export interface WordPassage {
   id: string;
-  /** What a search looks through: the text with its tracked changes, then its comments. */
+  /** What a search looks through: the text with its clause numbers and tracked changes, then its comments. */
   text: string;
   pageIndex: 0;
   target: (name: string) => string;
@@ -36,7 +37,7 @@ export class WordReader {
   constructor(engine: AuthoringEngine, places: { workdir: string; docbundlesRoot: string }) {
     const provider: RenditionProvider = {
       id: "local",
-      version: "1",
+      version: "2",
       supports: (from, to) => from === "docx" && to === "irlite",
       convert: async (bytes) => ({
         bytes: Buffer.from(JSON.stringify(await this.#index(bytes, "document.docx"))),
@@ -81,7 +82,7 @@ export class WordReader {
     const document = await this.#engine.surface.open(bytes, { fileName }).catch((cause) => {
       throw new Error(reasonOf(cause), { cause });
     });
-    return indexWord(await document.readingModel());
+    return indexWord(await document.readingModel(), await clauseNumbersOf(document));
   }
 }
 
@@ -96,9 +97,9 @@ function passagesOf({ elements }: WordIndex): WordPassage[] {
   const texts = elements.flatMap((element) => ("cells" in element ? element.cells : element));
   const tables = elements.filter((element) => "cells" in element);
   const ids = shortIds([...texts, ...tables].map(({ id }) => id));
-  return texts.map(({ id, text, comments, markdown, within }, index) => ({
+  return texts.map(({ id, text, numberedText = text, comments, markdown, within }, index) => ({
     id,
-    text: [text, ...comments].join(" ").replace(/\s+/g, " "),
+    text: [numberedText, ...comments].join(" ").replace(/\s+/g, " "),
     pageIndex: 0,
     target: (name) => blockTarget(name, 0, ids[index]!),
     markdown: markdown.replace(/ *\n\n---\n\n| *[\r\n]/g, "<br>"),

@@ -99,7 +99,7 @@ test("read shows changes, comments, lists, rows and notes", async () => {
     "a.docx, blocks 1 to 8 of 8.",
     "> The **rent** is {--low--}{++high++}",
     "(numbered list, level 1)",
-    "> Pets{>>Ann: Even iguanas?<<} are welcome[^1]",
+    "> {#1} Pets{>>Ann: Even iguanas?<<} are welcome[^1]",
     "(table ID, row 1)",
     "> Deposit",
     "> Two<br>months",
@@ -122,6 +122,61 @@ test("markup that is copied from a read into a rewording does not become text", 
   expect(said).toContain("\tRent is {--due--}{++owed++}");
 });
 
+const CONTRACT = docxOf(
+  [
+    listItem("Rent"),
+    listItem("The rent is due monthly, as clause 2.1 and clause 2 say."),
+    listItem("The tenant keeps the flat and the garden in good order at all times.", 1, 1),
+    listItem("Bins go out weekly.", 1, 2),
+    listItem("A bullet", 2),
+    table([
+      [`<w:tcPr><w:vMerge w:val="restart"/></w:tcPr>${listItem("Keys are returned.", 1, 1)}`],
+      [`<w:tcPr><w:vMerge/></w:tcPr>${listItem("", 1, 1)}`],
+      [listItem("Notice is written.") + listItem("By post.", 1, 1)],
+    ]),
+  ],
+  {
+    numbering: NUMBERING.replace(
+      '"decimal"/><w:lvlText w:val="%1.%2.%3."',
+      '"lowerLetter"/><w:lvlText w:val="(%3)"',
+    ),
+  },
+);
+
+test("read shows the automatic numbers of clauses in full, also in tables", async () => {
+  expect((await toolsOn(CONTRACT).use("read")).match(/\{#.*?\} \w+/g)).toEqual([
+    "{#1} Rent",
+    "{#2} The",
+    "{#2.1} The",
+    "{#2.1(a)} Bins",
+    "{#2.2} Keys",
+    "{#3} Notice",
+    "{#3.1} By",
+  ]);
+});
+
+test.each([
+  ["clause 2.1", "{#2.1} The tenant"],
+  ["what does 2.1(a) say", "{#2.1(a)} Bins"],
+  ["Section 3", "{#3} Notice is written. {#3.1} By post."],
+])("a search for %j finds that clause before what refers to it", async (query, start) => {
+  const found = await toolsOn(CONTRACT).use("search_documents", { query });
+  expect(found.split("\n")[1]).toContain(`\t${start}`);
+});
+
+test.each([
+  ["Bins", "{#2.1(a)} Bins go out daily.", "Bins go out daily."],
+  ["Bins", "2.1(a) Bins go out daily.", "Bins go out daily."],
+  ["Keys", "2.2. Keys are kept.", "Keys are kept."],
+  ["Rent", "1. Fees", "Fees"],
+  ["Rent", "1 flat", "1 flat"],
+  ["Keys", "2.1 applies.", "2.1 applies."],
+])("a clause's own number is not written into it: %s becomes %j", async (word, text, result) => {
+  const { use, idOf } = toolsOn(CONTRACT);
+  const said = await use("edit-block", { id: await idOf(word), text, untracked: true });
+  expect(said).toContain(`\t${result}\n`);
+});
+
 test("a long document is read in parts, or around a block that a search found", async () => {
   const clauses = Array.from({ length: 900 }, (_, at) => `Clause ${at + 1} ${"says ".repeat(20)}`);
   const { use } = toolsOn(docxOf(clauses.map((text) => paragraph(text))));
@@ -134,7 +189,7 @@ test("a long document is read in parts, or around a block that a search found", 
 });
 
 test.each([
-  ["a.docx", LEASE, "iguanas", "> Pets are welcome[^1] {>>Ann: Even iguanas?<<}"],
+  ["a.docx", LEASE, "iguanas", "> {#1} Pets are welcome[^1] {>>Ann: Even iguanas?<<}"],
   ["a.docx", LEASE, "high", "> The rent is {--low--}{++high++}"],
   ["a.rtf", "{\\rtf1 Rent is due.\\par}", "rent", "> Rent is due."],
 ])("a search in %s finds its words, case %#", async (path, content, query, line) => {
@@ -180,6 +235,9 @@ test.each([
   ["replace-text", { find: "garage", replacement: "shed" }, "doesn't stand in a paragraph"],
   ["replace-text", { find: "high", replacement: "fair" }, "another author's tracked change"],
   ["insert-block", { text: "x" }, "exactly one of after, before and at"],
+  ["insert-block", { at: "end", text: "{#2} No smoking" }, "{#2} shows an automatic number"],
+  ["replace-text", { find: "Pets", replacement: "{#1} Cats" }, "shows an automatic number"],
+  ["create-document", { path: "b.docx", text: "{#1} Pets" }, "shows an automatic number"],
   ["edit-block", { id: "00000000", text: "x" }, "no block has the id"],
   ["accept-revisions", {}, "not known to be yours"],
   ["create-document", { text: "x" }, "already exists"],

@@ -3,8 +3,11 @@
 import type { AgentTool } from "@earendil-works/pi-agent-core";
 import { arr, bool, int, obj, oneOf, opt, str, union } from "@earendil-works/pi-schema";
 import type { BlockEditResult, ChangeOptions, InsertPosition } from "@kyr/authoring/block-edits.ts";
+import { resolveId } from "@kyr/authoring/blocks.ts";
+import type { AuthoringDocument } from "@kyr/authoring/document.ts";
 import type { Decision } from "@kyr/authoring/revision-decision.ts";
 import { blockTarget } from "../documents/citation-target.ts";
+import { CLAUSE_MARKER, clauseNumbersOf } from "../documents/clause-numbers.ts";
 import { counted, defineTool } from "./tool.ts";
 import type { WordAccess } from "./word-access.ts";
 
@@ -44,7 +47,7 @@ function blockTools(word: WordAccess): AgentTool[] {
   const editBlock = defineTool({
     name: "edit-block",
     description:
-      "Rewords one paragraph or table cell of a Word document, as a tracked change. Give its whole new text on one line; only the words that differ are changed, and they keep the look of their place. **bold**, *italic* and a leading # for a heading count; write an asterisk as \\*.",
+      "Rewords one paragraph or table cell of a Word document, as a tracked change. Give its whole new text on one line, without its automatic number; only the words that differ are changed, and they keep the look of their place. **bold**, *italic* and a leading # for a heading count; write an asterisk as \\*.",
     changes: true,
     parameters: obj({
       path,
@@ -57,11 +60,8 @@ function blockTools(word: WordAccess): AgentTool[] {
     run: (args) =>
       word.change(args.path, async (document, name) => {
         const options = { ...changeOptions(args), style: args.style };
-        const result = await document.editBlock(
-          args.id,
-          args.text.replace(SHOWN_MARKUP, ""),
-          options,
-        );
+        const text = await withoutWhatReadAdds(document, args.id, args.text);
+        const result = await document.editBlock(args.id, text, options);
         const heading = result.count > 0 ? "The block now reads:" : "The block already reads so:";
         return withBlocks(heading, result, name);
       }),
@@ -84,7 +84,7 @@ function blockTools(word: WordAccess): AgentTool[] {
     run: (args) =>
       word.change(args.path, async (document, name) => {
         const result = await document.insertBlocks(
-          args.text,
+          refuseClauseMarkers(args.text),
           positionOf(args),
           changeOptions(args),
         );
@@ -106,6 +106,31 @@ function blockTools(word: WordAccess): AgentTool[] {
   });
 
   return [editBlock, insertBlock, removeBlocks];
+}
+
+/** A block's new text without the markup and the number that were copied from a read. */
+async function withoutWhatReadAdds(document: AuthoringDocument, id: string, written: string) {
+  const text = written.replace(SHOWN_MARKUP, "").replace(CLAUSE_MARKER, "");
+  const elements = await document.elementsNow();
+  const target = resolveId(elements, id);
+  const { pointer } = elements
+    .flatMap((element) => (element.kind === "table" ? [element, ...element.cells] : [element]))
+    .find((element) => element.id === target.id)!;
+  const numbers = await clauseNumbersOf(document);
+  const number = numbers.get(target.kind === "cell" ? `${pointer}/elements/0` : pointer);
+  if (!number || target.text.trimStart().startsWith(number)) return text;
+  // Without any punctuation, as in "3 months" or "A tenant", it is the first word of a sentence.
+  const stop = /^\w+$/.test(number) ? "[.)]" : "\\.?";
+  return text.replace(new RegExp(`^(\\s*(?:#+ |\\*+)?)${RegExp.escape(number)}${stop}\\s+`), "$1");
+}
+
+/** New text can't choose its automatic number, and the marker must not become text. */
+function refuseClauseMarkers(text: string): string {
+  const [marker] = text.match(CLAUSE_MARKER) ?? [];
+  if (!marker) return text;
+  throw new Error(
+    `${marker.trim()} shows an automatic number and is not text, so nothing was changed. Leave it out. A new numbered clause is a list item: begin its line with "1. ", after two spaces for each level below the first.`,
+  );
 }
 
 function positionOf(args: { after?: string; before?: string; at?: "start" | "end" }) {
@@ -135,6 +160,7 @@ function replaceText(word: WordAccess): AgentTool {
     }),
     run: ({ find, replacement, all, ...args }) =>
       word.change(args.path, async (document, name) => {
+        refuseClauseMarkers(replacement);
         const trial = await document.read((draft) => draft.replaceText(find, replacement));
         if (trial.count === 0) {
           throw new Error(
@@ -159,7 +185,7 @@ function createDocument(word: WordAccess): AgentTool {
       "Writes a new Word document (.docx, or .odt or .rtf) from Markdown: one paragraph, heading or list item a line, without tables.",
     changes: true,
     parameters: obj({ path, text: str() }),
-    run: (args) => word.create(args.path, args.text),
+    run: (args) => word.create(args.path, refuseClauseMarkers(args.text)),
   });
 }
 

@@ -9,6 +9,7 @@ import { insertTable } from "../edits/tables.ts";
 import { blocksOf, cellsOf, rowsOf } from "../model/blocks.ts";
 import { listReaderOf } from "../model/numbering.ts";
 import type { XmlElement } from "../xml/tree.ts";
+import { listNumbersOf } from "./list-numbers.ts";
 import { textViewOf } from "./text-view.ts";
 import type { BlockRange, Container, Paragraph, Table } from "./types.ts";
 import type { Reference, Workspace } from "./workspace.ts";
@@ -101,6 +102,7 @@ export function paragraphHandle(workspace: Workspace, reference: Reference): Par
       const item = listReaderOf(workspace.structure)(workspace.read(reference));
       return item && { level: item.level, kind: item.kind };
     },
+    listNumber: () => listNumbersOf(workspace.settled()).get(reference.element.key) ?? null,
     setParagraphProperties({ styleId, ...others }) {
       const [unknown] = Object.keys(others);
       if (unknown) throw new Error(`Paragraph properties have only "styleId", not "${unknown}".`);

@@ -60,6 +60,8 @@ export interface Paragraph {
   type: "paragraph";
   asTextView(): TextView;
   list(): { level: number; kind: ListKind } | null;
+  /** Its automatic number in full, such as "4.2(a)"; null for a bullet, and outside the body's lists. */
+  listNumber(): string | null;
   /** `styleId` is a style's id or name; a missing style is defined, and `null` removes the style. */
   setParagraphProperties(properties: { styleId?: string | null }): void;
 }

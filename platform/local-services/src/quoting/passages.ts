@@ -8,10 +8,15 @@ export interface Passage {
   isHeading: boolean;
   /** The document's title and the heading above it, where the document was read in order. */
   heading?: string;
+  /** Its automatic numbers in a Word document, and that of its heading. They are not in the text. */
+  clauses?: readonly string[];
 }
 
 /** What opens a heading, list item or quote in a text file. */
 const MARKER = /^(?:#{1,6}|[-*+]|>|\d+\))\s+/;
+
+/** How the tools show a clause's automatic number: "{#4.2}". */
+const CLAUSE_NUMBER = /\{#([^{}]+)\} ?/g;
 
 /**
  * The passages in a tool's result. Most come one a line: the citation target, a tab and the text. The
@@ -21,11 +26,13 @@ export function passagesIn(result: string): Passage[] {
   const lines = result.split("\n");
   const [, linesTarget] = /^[^\t]*?(\S+#\S*\blines=)\d+-\d+/.exec(lines[0] ?? "") ?? [];
   const pairs = linesTarget ? paragraphsIn(lines.slice(1), linesTarget) : lines.map(cutAtTab);
-  return pairs.flatMap(([target, text]) =>
-    target.includes("#") && text
-      ? { target, text: plainText(target, text), isHeading: isHeading(text) }
-      : [],
-  );
+  return pairs.flatMap(([target, shown]) => {
+    const text = isWordTarget(target) ? shown.replace(CLAUSE_NUMBER, "") : shown;
+    if (!target.includes("#") || !text) return [];
+    const passage = { target, text: plainText(target, text), isHeading: isHeading(text) };
+    if (text === shown) return passage;
+    return { ...passage, clauses: Array.from(shown.matchAll(CLAUSE_NUMBER), (match) => match[1]!) };
+  });
 }
 
 /** A text as the document's reader sees it. */
@@ -48,10 +55,12 @@ export function isWordTarget(target: string): boolean {
 export function passagesInOrder(result: string): Passage[] {
   const passages = withoutRowsAsHeadings(passagesIn(result));
   const title = passages.find(({ isHeading }) => isHeading)?.text;
-  let heading = "";
+  let above: Passage | undefined;
   return passages.map((passage) => {
-    if (passage.isHeading) heading = passage.text;
-    return { ...passage, ...(heading && { heading: `${title}\n${heading}` }) };
+    if (passage.isHeading) above = passage;
+    if (!above) return passage;
+    const clauses = above.clauses?.concat(passage.clauses ?? []);
+    return { ...passage, heading: `${title}\n${above.text}`, ...(clauses && { clauses }) };
   });
 }
 

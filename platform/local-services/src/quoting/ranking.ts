@@ -126,7 +126,11 @@ function matchSentences(passages: readonly Passage[], words: readonly TopicWord[
   const documents = new Map<string, Set<string>>();
   const read = passages.map((passage) => {
     const { path } = placeOf(passage.target);
-    const sentences = sentencesOf(passage.text).map((text) => ({ text, stems: subjectsOf(text) }));
+    const name = clauseNameIn(words, passage);
+    const sentences = sentencesOf(passage.text).map((text) => ({
+      text,
+      stems: [...name, ...subjectsOf(text)],
+    }));
     const nearby = new Set(sentences.flatMap(({ stems }) => stems));
     const heading = new Set(subjectsOf(`${path} ${passage.heading ?? ""}`));
     const inDocument = documents.get(path) ?? new Set();
@@ -148,6 +152,16 @@ function matchSentences(passages: readonly Passage[], words: readonly TopicWord[
       return { ...passage, text, stems, found };
     }),
   );
+}
+
+const CLAUSE_WORDS = subjectsOf("clause section article paragraph item");
+
+/** The words by which a question names this very passage, as in "clause 4.2". */
+function clauseNameIn(words: readonly TopicWord[], { clauses = [] }: Passage): string[] {
+  const asked = words.map(({ stem }) => stem);
+  const kind = asked.find((stem) => CLAUSE_WORDS.includes(stem));
+  const number = clauses.map(subjectsOf).findLast((stems) => stems.every((s) => asked.includes(s)));
+  return kind && number?.length ? [kind, ...number] : [];
 }
 
 /** Each run of a few sentences of one passage that is short enough to be quoted. */

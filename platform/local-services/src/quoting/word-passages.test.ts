@@ -22,3 +22,21 @@ test("what stands under a Word heading is read from its block, since there are n
     { kind: "call", name: "read", arguments: { path: "lease.docx", block: "1a2b3c4d" } },
   ]);
 });
+
+test.each([
+  ["What does clause 4.2 say?", "{#4.1} Keys are handed over on the first day."],
+  ["What does clause 4 say?", "{#4} Rent"],
+])("%s is answered with the clause's text, without its automatic number", (question, before) => {
+  const lines = [before, "{#4.2} The tenant pays monthly.", "{#5} Pets", "{#5.1} Dogs are banned."];
+  const text = lines.map((line, at) => `${TARGET}${at}\t${line}`).join("\n");
+  const messages: Message[] = [
+    { kind: "person", text: question },
+    ...["search_documents", "read"].flatMap((name): Message[] => [
+      { kind: "call", id: name, name, arguments: "" },
+      { kind: "result", callId: name, text: `4 passages found in 1 document.\n${text}` },
+    ]),
+  ];
+  const answer = JSON.stringify(quotingModel({ messages, tools: ["search_documents", "read"] }));
+  expect(answer).toContain("“The tenant pays monthly.”");
+  expect(answer).not.toMatch(/Keys|Dogs/);
+});
