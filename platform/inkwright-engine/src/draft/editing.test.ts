@@ -18,6 +18,7 @@ import {
   commented,
   deleted,
   field,
+  guided,
   inserted,
   listItem,
   NUMBERING,
@@ -165,13 +166,13 @@ test("edits return the range of the new text, and refuse a range outside the tex
   );
 });
 
-test("a tracked edit changes a word with a phonetic guide only as a whole", async () => {
-  const guided = `<w:r><w:ruby><w:rt>${run("けいやく")}</w:rt><w:rubyBase>${run("契約")}</w:rubyBase></w:ruby></w:r>`;
-  const document = await openFixture(paragraph(guided));
+test("an edit changes a word with a phonetic guide only as a whole", async () => {
+  const document = await openFixture(paragraph(guided("契約", "けいやく")));
   const before = await markupOf(document);
-  await expect(edit(document, (draft) => draft.replaceText("約", "機"), "Bob")).rejects.toThrow(
-    "phonetic guide",
-  );
+  for (const author of ["Bob", undefined])
+    await expect(edit(document, (draft) => draft.replaceText("約", "機"), author)).rejects.toThrow(
+      "phonetic guide",
+    );
   await edit(document, (draft) => draft.replaceText("契約", "合意"), "Bob");
   await decideAll(document, "reject");
   expect(await markupOf(document)).toBe(before);

@@ -1,4 +1,4 @@
-import { continuesMerge } from "../edits/tables.ts";
+import { continuesMerge } from "../edits/merges.ts";
 import { blocksOf, cellsOf, rowsOf } from "../model/blocks.ts";
 import { labelCounter, listReaderOf } from "../model/numbering.ts";
 import { bodyOf } from "../model/parts.ts";

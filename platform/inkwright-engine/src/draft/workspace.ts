@@ -3,7 +3,7 @@ import type { Look } from "../edits/look.ts";
 import { withoutOrphanedNotes } from "../edits/notes.ts";
 import { replaceElements } from "../edits/rewrite.ts";
 import { storyPartsOf } from "../model/parts.ts";
-import { OBJECT_CHARACTER, piecesOf, plainTextOf } from "../model/pieces.ts";
+import { OBJECT_CHARACTER, plainTextOf } from "../model/pieces.ts";
 import { locate } from "../model/stories.ts";
 import type { PackageState } from "../package/package.ts";
 import type { XmlElement } from "../xml/tree.ts";
@@ -72,7 +72,6 @@ export class Workspace {
     if (!old) throw new Error("That paragraph is no longer in the document.");
     const paragraph = change(old);
     if (paragraph === old) return;
-    if (this.editing.author !== null) assertGuidesKept(old, paragraph);
     this.#mayOrphanNotes ||= plainTextOf(old).includes(OBJECT_CHARACTER);
     this.#changed.set(old.key, paragraph);
   }
@@ -107,16 +106,6 @@ export class Workspace {
     const found = this.#index?.get(key) ?? locate(this.#state, key)?.element;
     if (found) Object.assign(reference, { element: found, state: this.#state });
     return found;
-  }
-}
-
-/** Cutting a word drops its phonetic guide, and rejecting the change could not bring that back. */
-function assertGuidesKept(old: XmlElement, changed: XmlElement): void {
-  const guidesIn = (paragraph: XmlElement) =>
-    piecesOf(paragraph).filter(({ element }) => element.name === "w:ruby").length;
-  const before = guidesIn(old);
-  if (before > 0 && guidesIn(changed) < before) {
-    throw new Error("A word with a phonetic guide can only be changed as a whole.");
   }
 }
 

@@ -35,6 +35,7 @@ import {
   withoutMarks,
 } from "./joins.ts";
 import { leavesCutAt, paragraphBuilder, renumbered } from "./leaves.ts";
+import { withMergesRestarted } from "./merges.ts";
 import type { Replacement } from "./rewrite.ts";
 import { indexOutsideControls, slotAt } from "./slots.ts";
 import { deleteContent } from "./text.ts";
@@ -139,7 +140,7 @@ export function deleteRows(
       ? row
       : withRowMark(withDeletedContent(row, editing), "w:del", editing);
   });
-  return rowsOf(rest).length > 0 ? rest : rangeMarkersIn(rest);
+  return rowsOf(rest).length > 0 ? withMergesRestarted(table, rest) : rangeMarkersIn(rest);
 }
 
 /** The row marked as inserted or deleted, when changes are tracked. */

@@ -1,6 +1,7 @@
 import { paragraphsOf } from "../model/blocks.ts";
 import { COMMENT_MARKERS, commentElementsOf, paraIdOf, threadsOf } from "../model/comments.ts";
 import { relatedPart, storyPartsOf, updateSidePart } from "../model/parts.ts";
+import { hasPhoneticGuide, piecesOf } from "../model/pieces.ts";
 import { mustLocate } from "../model/stories.ts";
 import { type PackageState, partXml, withPartXml } from "../package/package.ts";
 import { declarations } from "../xml/namespaces.ts";
@@ -177,8 +178,12 @@ function insertMarkers(
     throw new Error("A comment can't stand in a header or footer.");
   }
   return updateElement(state, key, (paragraph) => {
-    const leaves = leavesCutAt(paragraph, offset);
-    const slot = slotAt(leaves, offset, side).index;
+    const word = piecesOf(paragraph).find(
+      (piece) => hasPhoneticGuide(piece) && piece.begin < offset && offset < piece.end,
+    );
+    const edge = word?.[side === "after" ? "end" : "begin"] ?? offset;
+    const leaves = leavesCutAt(paragraph, edge);
+    const slot = slotAt(leaves, edge, side).index;
     // A control for plain text may hold no comment reference.
     const index = side === "after" ? indexOutsideControls(leaves, slot) : slot;
     const wrappers = withoutRevisionMarks(wrappersAround(leaves, index));

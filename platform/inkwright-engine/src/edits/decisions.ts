@@ -23,6 +23,7 @@ import {
   withoutMarks,
 } from "./joins.ts";
 import { namedForDeletion } from "./leaves.ts";
+import { withMergesRestarted } from "./merges.ts";
 import { withoutOrphanedNotes } from "./notes.ts";
 import { type Replacement, transformed } from "./rewrite.ts";
 import { isMarker } from "./text.ts";
@@ -177,7 +178,8 @@ function withDecidedProperties(
 
 function tidied(old: XmlElement, changed: XmlElement, verdict: Verdict): Replacement {
   if (isStoryContainer(changed)) return withoutMarks(stillClosed(old, changed), verdict.joining);
-  if (changed.name === "w:tbl" && rowsOf(changed).length === 0) return rangeMarkersIn(changed);
+  if (changed.name === "w:tbl")
+    return rowsOf(changed).length > 0 ? withMergesRestarted(old, changed) : rangeMarkersIn(changed);
   if (changed.name === "w:tr" && cellsOf(changed).length === 0) return rangeMarkersIn(changed);
   if (DROPPED_WHEN_EMPTIED.has(changed.name) && isEmpty(changed)) return [];
   const updated = afterContentChange(old, changed);

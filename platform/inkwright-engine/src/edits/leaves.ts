@@ -1,4 +1,5 @@
 import {
+  hasPhoneticGuide,
   isDeletionMark,
   isInsertionMark,
   type Leaf,
@@ -44,12 +45,17 @@ export function contentOfText(text: string): Content[] {
   });
 }
 
-/** The leaves of a paragraph, with text cut so that each of the ascending offsets lies between two leaves. */
+/**
+ * The leaves of a paragraph, with text cut so that each of the ascending offsets lies between two
+ * leaves. Throws for an offset inside a word with a phonetic guide.
+ */
 export function leavesCutAt(paragraph: XmlElement, ...offsets: number[]): Leaf[] {
   const leaves: Leaf[] = [];
   for (const piece of piecesOf(paragraph)) {
     const cuts = offsets.filter((offset) => piece.begin < offset && offset < piece.end);
     if (cuts.length === 0) leaves.push(piece);
+    else if (hasPhoneticGuide(piece))
+      throw new Error("A word with a phonetic guide can only be changed as a whole.");
     else {
       const run = piece.run ?? element("w:r");
       const edges = [...new Set([piece.begin, ...cuts, piece.end])];

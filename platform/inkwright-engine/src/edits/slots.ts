@@ -15,8 +15,10 @@ export interface Slot {
   readonly leftField: boolean;
 }
 
-/** Wrappers that would mean something else if there were two of them. */
-const UNSPLITTABLE = new Set(["w:sdt", "w:fldSimple"]);
+/** Whether a wrapper is a content control or a simple field. These are never split in two. */
+export function isControl({ name }: XmlElement): boolean {
+  return name === "w:sdt" || name === "w:fldSimple";
+}
 
 /**
  * The place for an offset that lies between two of the leaves. At the edge of a field it lies
@@ -64,7 +66,7 @@ export function commonWrappers(
 
 /** The wrappers without the revision marks that can be split. */
 export function withoutRevisionMarks(wrappers: readonly XmlElement[]): XmlElement[] {
-  const fixed = wrappers.findLastIndex(({ name }) => UNSPLITTABLE.has(name));
+  const fixed = wrappers.findLastIndex(isControl);
   return wrappers.filter(
     (each, depth) => depth < fixed || !(isInsertionMark(each) || isDeletionMark(each)),
   );
@@ -73,7 +75,7 @@ export function withoutRevisionMarks(wrappers: readonly XmlElement[]): XmlElemen
 /** The first index from this one on at which the leaves can be parted. */
 export function indexOutsideControls(leaves: readonly Leaf[], index: number): number {
   let at = index;
-  while (wrappersAround(leaves, at).some(({ name }) => UNSPLITTABLE.has(name))) at++;
+  while (wrappersAround(leaves, at).some(isControl)) at++;
   return at;
 }
 

@@ -1,11 +1,5 @@
 import { blocksOf, cellsOf, rowsOf } from "../model/blocks.ts";
-import {
-  propertyValue,
-  twipsOf,
-  updateProperties,
-  valued,
-  withProperty,
-} from "../model/properties.ts";
+import { twipsOf, updateProperties, valued, withProperty } from "../model/properties.ts";
 import {
   child,
   childrenNamed,
@@ -20,6 +14,7 @@ import { insertBlocks, mapWithin, newParagraph, withRowMark } from "./blocks.ts"
 import type { Editing } from "./editing.ts";
 import { formatParagraph } from "./formatting.ts";
 import { rangeMarkersIn } from "./joins.ts";
+import { continuesMerge } from "./merges.ts";
 import type { Replacement } from "./rewrite.ts";
 
 /** The size of a new table. */
@@ -158,15 +153,6 @@ export function deleteColumn(table: XmlElement, index: number): Replacement {
 export function gridOf(table: XmlElement): number[] {
   return childrenNamed(child(table, "w:tblGrid"), "w:gridCol").map(
     ({ attributes }) => twipsOf(attributes["w:w"]) ?? 0,
-  );
-}
-
-/** Whether a cell belongs to a vertical merge that began above it. */
-export function continuesMerge(cell: XmlElement): boolean {
-  const properties = child(cell, "w:tcPr");
-  return (
-    child(properties, "w:vMerge") !== undefined &&
-    propertyValue(properties, "w:vMerge") !== "restart"
   );
 }
 

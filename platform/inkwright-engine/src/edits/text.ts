@@ -4,6 +4,7 @@ import {
   fieldPartOf,
   insertionOf,
   isDeletionMark,
+  isLink,
   type Leaf,
   plainTextOf,
   type TextRange,
@@ -188,11 +189,6 @@ function insertAt(
   const length = added.reduce((sum, { text }) => sum + text.length, 0);
   const edited = withLeaves(paragraph, leaves.toSpliced(index, 0, ...added), editing);
   return { paragraph: edited, range: { begin, end: begin + length } };
-}
-
-/** Whether the element is a hyperlink around runs. */
-export function isLink({ name }: XmlElement): boolean {
-  return name === "w:hyperlink";
 }
 
 function isTextual({ type }: Leaf): boolean {

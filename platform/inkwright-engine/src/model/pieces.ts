@@ -149,6 +149,16 @@ export function isFormula({ element }: Leaf): boolean {
   return element.name.startsWith("m:");
 }
 
+/** Whether a leaf is a word with a phonetic guide, which can't be cut without losing the guide. */
+export function hasPhoneticGuide({ element }: Leaf): boolean {
+  return element.name === "w:ruby";
+}
+
+/** Whether a wrapper is a link. */
+export function isLink({ name }: XmlElement): boolean {
+  return name === "w:hyperlink";
+}
+
 /** "begin", "separate" or "end" for a field character. */
 export function fieldPartOf({ name, attributes }: XmlElement): string | undefined {
   return name === "w:fldChar" ? attributes["w:fldCharType"] : undefined;

@@ -136,6 +136,11 @@ export function table(
   return `<w:tbl><w:tblPr/><w:tblGrid>${'<w:gridCol w:w="2000"/>'.repeat(rows[0]?.length ?? 0)}</w:tblGrid>${rows.map(row).join("")}</w:tbl>`;
 }
 
+/** A word with a phonetic guide above it. */
+export function guided(word: string, guide: string): string {
+  return `<w:r><w:ruby><w:rt>${run(guide)}</w:rt><w:rubyBase>${run(word)}</w:rubyBase></w:ruby></w:r>`;
+}
+
 /** Text or runs with the markers of the comment with this id around them. */
 export function commented(content: string | readonly string[], id: number): string {
   return `<w:commentRangeStart w:id="${id}"/>${runsOf(content)}<w:commentRangeEnd w:id="${id}"/><w:r><w:commentReference w:id="${id}"/></w:r>`;

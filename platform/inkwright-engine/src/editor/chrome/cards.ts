@@ -1,7 +1,7 @@
 import type { Comment, Thread } from "../../model/comments.ts";
 import { OBJECT_CHARACTER } from "../../model/pieces.ts";
 import type { Revision, RevisionType } from "../../model/revisions.ts";
-import type { ActionContext } from "../actions/action.ts";
+import type { ActionContext, Attempt } from "../actions/action.ts";
 import type { Annotation } from "../actions/annotations.ts";
 import {
   askForEdit,
@@ -17,8 +17,7 @@ import { onSubmit } from "./popups.ts";
 /** What a card needs to draw itself and to act. */
 export interface CardContext extends ActionContext {
   colorOf(author: string | null): string;
-  /** Runs what a button does, and shows its failure. */
-  attempt(work: () => unknown): void;
+  readonly attempt: Attempt;
 }
 
 const VERBS: Record<RevisionType, string> = {

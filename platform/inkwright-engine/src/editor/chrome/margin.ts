@@ -13,7 +13,7 @@ interface Card {
 
 /** Cards are drawn for this many pixels above and below the screen. */
 const OVERSCAN = 400;
-/** Where the cards of a screen are so many, the rest would be out of sight anyway. */
+/** No more cards are drawn at once: stacked, further ones would lie far below the screen. */
 const MAX_CARDS = 120;
 const CARD_GAP = 8;
 const PIN_STEP = 26;
@@ -47,9 +47,11 @@ export class Margin {
     const near = this.#annotationsNear(screen);
     const active = this.#active(isNarrow);
     const ids = new Set(near.map(({ annotation }) => annotation.id));
+    const exists = (id: string) =>
+      annotationsOf(this.#context.session.snapshot.state).some((each) => each.id === id);
     for (const [id, { dom }] of this.#cards) {
       // A reply that is being written survives scrolling away.
-      if (ids.has(id) || (id === active?.id && dom.querySelector("textarea")?.value)) continue;
+      if (ids.has(id) || (dom.querySelector("textarea")?.value && exists(id))) continue;
       dom.remove();
       this.#cards.delete(id);
     }
@@ -159,8 +161,8 @@ function selectionKey({ selection }: Snapshot): string {
 }
 
 /**
- * Moves cards apart: down from the fixed one, and up before it as far as there is room. Only where
- * the fixed one would end below `bottom` do the first ones give way beyond the top.
+ * The tops of cards that don't overlap. The card at index `fixed` stays where it is wanted if the
+ * earlier ones fit above it. If they push it below `bottom`, the whole stack moves up past the top.
  */
 function stacked(
   wanted: readonly number[],

@@ -8,6 +8,8 @@ const NOTICE_MS = 8000;
 export class Popups {
   readonly #parent: HTMLElement;
   readonly #refocus: () => void;
+  /** What was typed into the last form that a click elsewhere closed. */
+  #unsent: { question: string; answers: string[] } | undefined;
 
   constructor(parent: HTMLElement, refocus: () => void) {
     this.#parent = parent;
@@ -19,12 +21,12 @@ export class Popups {
     try {
       await work();
     } catch (error) {
-      this.report(error);
+      this.#report(error);
     }
   }
 
   /** Shows the message of an error for a while. */
-  report(error: unknown): void {
+  #report(error: unknown): void {
     const notice = create(
       "div",
       { class: "notice", role: "alert" },
@@ -84,10 +86,18 @@ export class Popups {
     input.focus();
   }
 
-  /** Opens a form, and returns its answers; nothing when it is dismissed. */
+  /**
+   * Opens a form, and returns its answers; nothing when it is dismissed. If a click elsewhere closed
+   * it, it still has what was typed when it is opened again.
+   */
   ask({ title, submit, fields }: Question, anchor: DOMRect): Promise<string[] | undefined> {
     const { promise, resolve } = Promise.withResolvers<string[] | undefined>();
-    const inputs = fields.map(inputFor);
+    const question = JSON.stringify([title, fields]);
+    const unsent = this.#unsent?.question === question ? this.#unsent.answers : undefined;
+    const inputs = fields.map((field, at) =>
+      inputFor({ ...field, value: unsent?.[at] ?? field.value }),
+    );
+    const answers = () => inputs.map(({ value }) => value);
     const cancel = create("button", { type: "button", class: "labelled" }, "Cancel");
     const form = create(
       "form",
@@ -103,10 +113,13 @@ export class Popups {
         create("button", { class: "labelled primary" }, submit),
       ),
     );
-    const close = this.#open(form, undefined, () => resolve(undefined));
+    const close = this.#open(form, undefined, (wasByClickElsewhere) => {
+      this.#unsent = wasByClickElsewhere ? { question, answers: answers() } : undefined;
+      resolve(undefined);
+    });
     cancel.addEventListener("click", close);
     onSubmit(form, () => {
-      resolve(inputs.map(({ value }) => value));
+      resolve(answers());
       close();
     });
     place(form, anchor);
@@ -115,7 +128,11 @@ export class Popups {
     return promise;
   }
 
-  #open(popup: HTMLElement, opener?: HTMLButtonElement, onClose?: () => void): () => void {
+  #open(
+    popup: HTMLElement,
+    opener?: HTMLButtonElement,
+    onClose?: (wasByClickElsewhere: boolean) => void,
+  ): () => void {
     popup.popover = "auto";
     this.#parent.append(popup);
     popup.showPopover();
@@ -124,10 +141,11 @@ export class Popups {
     const close = () => {
       if (!popup.isConnected) return;
       const hadFocus = popup.matches(":focus-within");
+      const wasByClickElsewhere = !popup.matches(":popover-open");
       popup.remove();
       if (opener) Object.assign(opener, { popoverTargetElement: null, ariaExpanded: "false" });
       if (hadFocus) this.#refocus();
-      onClose?.();
+      onClose?.(wasByClickElsewhere);
     };
     popup.addEventListener("toggle", ({ newState }) => newState === "closed" && close());
     popup.addEventListener("keydown", (event) => {

@@ -52,9 +52,7 @@ export class Workbench {
     const colorOf = createAuthorColors();
     const context = { session, controls: this.#controls() };
     const attempt = (work: () => unknown) => this.#popups.attempt(work);
-    this.surface = new Surface(this.#desk.sheets, session, createProjector(colorOf), (error) =>
-      this.#popups.report(error),
-    );
+    this.surface = new Surface(this.#desk.sheets, session, createProjector(colorOf), attempt);
     this.catalogue = new Catalogue(context);
     this.toolbar = new Toolbar(this.catalogue, this.#popups, () => this.#focusText());
     this.#margin = new Margin({ ...context, colorOf, attempt }, this.surface, () =>

@@ -2,7 +2,6 @@ import { containerOf, deleteBlocks, deleteMarks, isMarkDeleted } from "../../edi
 import { type Editing, restoredProperties } from "../../edits/editing.ts";
 import { formatParagraph, hasOwnMark } from "../../edits/formatting.ts";
 import { isStoryContainer } from "../../edits/joins.ts";
-import { leaveListChange } from "../../edits/lists.ts";
 import { withoutOrphanedNotes } from "../../edits/notes.ts";
 import { replaceElements, updateElement } from "../../edits/rewrite.ts";
 import { deleteContent, deleteRange } from "../../edits/text.ts";
@@ -21,6 +20,7 @@ import {
   without,
   type XmlElement,
 } from "../../xml/tree.ts";
+import { leaveList } from "./formatting.ts";
 import {
   type Command,
   caretAt,
@@ -121,14 +121,8 @@ function deleteMarkBeside(
   editing: Editing,
 ): Snapshot | undefined {
   const { state } = snapshot;
-  if (direction === "backward" && begin === 0 && listReaderOf(state)(paragraph)) {
-    return {
-      ...snapshot,
-      state: updateElement(state, paragraph.key, (old) =>
-        formatParagraph(old, leaveListChange(state), editing),
-      ),
-    };
-  }
+  if (direction === "backward" && begin === 0 && listReaderOf(state)(paragraph))
+    return leaveList(snapshot, editing);
   const container = containerOf(state, paragraph.key);
   const blocks = blocksOf(container);
   const index = blocks.indexOf(paragraph) - (direction === "backward" ? 1 : 0);
@@ -144,7 +138,8 @@ function deleteMarkBeside(
     anchor: { key: first.key, offset: plainTextOf(first).length },
     head: { key: second.key, offset: 0 },
   };
-  // Were the first mark to go, accepting would give its text the look of the empty paragraph.
+  // The empty paragraph is deleted, not the mark before it: accepting a deleted mark would give the
+  // text above the formatting of the empty paragraph.
   if (
     direction === "backward" &&
     editing.author !== null &&

@@ -62,6 +62,10 @@ export function setSpacing(attributes: Record<string, string | undefined>): Comm
   );
 }
 
+/** Takes the selected paragraphs out of their lists. */
+export const leaveList: Command = (snapshot, editing) =>
+  formatParagraphs(() => leaveListChange(snapshot.state))(snapshot, editing);
+
 /** Makes the selected paragraphs a list of this kind, going on from one just above, or ends that list. */
 export function toggleList(kind: ListKind): Command {
   return (snapshot, editing) => {
@@ -70,7 +74,7 @@ export function toggleList(kind: ListKind): Command {
     const paragraphs = touchedStretches(snapshot).map(({ paragraph }) => paragraph);
     if (!paragraphs[0]) return undefined;
     if (paragraphs.every((each) => itemOf(each)?.kind === kind))
-      return formatParagraphs(() => leaveListChange(state))(snapshot, editing);
+      return leaveList(snapshot, editing);
     const story = storyAround(state, paragraphs[0].key);
     const above = story[story.indexOf(paragraphs[0]) - 1];
     if (above && itemOf(above)?.kind === kind)

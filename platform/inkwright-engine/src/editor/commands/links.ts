@@ -2,12 +2,11 @@ import type { Editing } from "../../edits/editing.ts";
 import { formatRange, withValue } from "../../edits/formatting.ts";
 import { leavesCutAt, offsetsOf, withLeaves } from "../../edits/leaves.ts";
 import { updateElement } from "../../edits/rewrite.ts";
-import { commonWrappers } from "../../edits/slots.ts";
+import { commonWrappers, isControl } from "../../edits/slots.ts";
 import { ensureStyle } from "../../edits/styles.ts";
-import { isLink } from "../../edits/text.ts";
 import type { Anchor } from "../../model/anchors.ts";
 import { isStrict, relationshipType } from "../../model/parts.ts";
-import { piecesOf } from "../../model/pieces.ts";
+import { isLink, piecesOf } from "../../model/pieces.ts";
 import { mustLocate } from "../../model/stories.ts";
 import { addRelationship, relationshipById } from "../../package/relationships.ts";
 import { declarations } from "../../xml/namespaces.ts";
@@ -113,7 +112,6 @@ function relinked(
   const offsets = offsetsOf(leaves);
   const inside = leaves.filter((_, index) => offsets[index + 1]! > begin && offsets[index]! < end);
   if (inside.length === 0) return paragraph;
-  const isControl = ({ name }: XmlElement) => name === "w:sdt" || name === "w:fldSimple";
   // The link lies inside the controls that hold all of it, and takes in whole those that it touches.
   const depth =
     inside

@@ -8,7 +8,7 @@ import { updateProperties, withProperty, withPropertyAttributes } from "../../mo
 import { type PageSetup, pageSetupOf, sectionAt } from "../../model/sections.ts";
 import { locate, mustLocate } from "../../model/stories.ts";
 import type { PackageState } from "../../package/package.ts";
-import { copyOf, element, withAppended, without, type XmlElement } from "../../xml/tree.ts";
+import { child, copyOf, element, withAppended, without, type XmlElement } from "../../xml/tree.ts";
 import type { Command, Snapshot } from "./selection.ts";
 import { splitAtCaret, typeContent } from "./typing.ts";
 
@@ -62,7 +62,10 @@ export function setUpPage(changes: Partial<PageSetup>): Command {
     const change: PropertiesChange = (properties) =>
       "width" in changes
         ? withPropertyAttributes(properties, "w:pgSz", size)
-        : withPropertyAttributes(properties, "w:pgMar", written({ ...margins, gutter: 0 }));
+        : withPropertyAttributes(properties, "w:pgMar", {
+            ...written(margins),
+            "w:gutter": child(properties, "w:pgMar")?.attributes["w:gutter"] ?? "0",
+          });
     return { ...snapshot, state: changeSection(snapshot, change, editing) };
   };
 }

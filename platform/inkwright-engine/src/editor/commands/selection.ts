@@ -3,8 +3,8 @@ import type { Editing } from "../../edits/editing.ts";
 import type { Anchor } from "../../model/anchors.ts";
 import { paragraphsOf } from "../../model/blocks.ts";
 import { bodyOf } from "../../model/parts.ts";
-import { liveTextOf, OBJECT_CHARACTER, plainTextOf } from "../../model/pieces.ts";
-import { locate, mustLocate } from "../../model/stories.ts";
+import { liveTextOf, OBJECT_CHARACTER, piecesOf, plainTextOf } from "../../model/pieces.ts";
+import { locate, mustLocate, noteOf } from "../../model/stories.ts";
 import type { PackageState } from "../../package/package.ts";
 import { cached, type XmlElement } from "../../xml/tree.ts";
 
@@ -22,6 +22,12 @@ export interface Snapshot {
 
 /** An edit at the selection. It is pure, and returns nothing where it doesn't apply. */
 export type Command = (snapshot: Snapshot, editing: Editing) => Snapshot | undefined;
+
+/** A place in a story: its paragraph's index, and the offset in that. */
+interface StoryPlace {
+  readonly index: number;
+  readonly offset: number;
+}
 
 /** How much of the text before a place is looked for, when its paragraph changed on both sides of it. */
 const CONTEXT_LENGTHS = [24, 12, 6, 3];
@@ -65,16 +71,13 @@ export const selectedStretches = cached(
     }
     const story = storyAround(state, anchor.key);
     const headIndex = story.findIndex(({ key }) => key === head.key);
-    const ends = [
+    const ends: [StoryPlace, StoryPlace] = [
       { index: story.indexOf(own), offset: anchor.offset },
       headIndex < 0
-        ? { index: story.length - 1, offset: plainTextOf(story.at(-1)!).length }
+        ? edgeOf(story, isShownBefore(state, head.key, anchor.key) ? "start" : "end")
         : { index: headIndex, offset: head.offset },
     ];
-    const [from, to] = ends.sort((a, b) => a.index - b.index) as [
-      (typeof ends)[0],
-      (typeof ends)[0],
-    ];
+    const [from, to] = ends.sort((a, b) => a.index - b.index || a.offset - b.offset);
     return story.slice(from.index, to.index + 1).map((paragraph, index) => ({
       paragraph,
       begin: index === 0 ? from.offset : 0,
@@ -82,6 +85,23 @@ export const selectedStretches = cached(
     }));
   },
 );
+
+function edgeOf(story: readonly XmlElement[], side: "start" | "end"): StoryPlace {
+  if (side === "start") return { index: 0, offset: 0 };
+  return { index: story.length - 1, offset: plainTextOf(story.at(-1)!).length };
+}
+
+/** Compares paragraphs of two stories. The body comes first, then footnotes, then endnotes. */
+function isShownBefore(state: PackageState, key: number, otherKey: number): boolean {
+  const references = paragraphsOfStory(bodyOf(state)).flatMap((paragraph) => piecesOf(paragraph));
+  const notes = (["footnote", "endnote"] as const).flatMap((kind) =>
+    references
+      .filter(({ type }) => type === kind)
+      .map(({ element }) => noteOf(state, kind, element.attributes["w:id"])),
+  );
+  const rankOf = (each: number) => notes.indexOf(locate(state, each)?.ancestors[1]);
+  return rankOf(key) < rankOf(otherKey);
+}
 
 /** The selected text, without objects and without what is marked as deleted. */
 export function selectedText(snapshot: Snapshot): string {

@@ -1,10 +1,10 @@
 import { containerOf, deleteRows } from "../../edits/blocks.ts";
 import type { Editing } from "../../edits/editing.ts";
 import { isStoryContainer, stillClosed } from "../../edits/joins.ts";
+import { continuesMerge } from "../../edits/merges.ts";
 import { withoutOrphanedNotes } from "../../edits/notes.ts";
 import { type Replacement, updateElement } from "../../edits/rewrite.ts";
 import {
-  continuesMerge,
   deleteColumn,
   insertColumn,
   insertRow,

@@ -8,7 +8,6 @@ import {
   withValue,
 } from "../../edits/formatting.ts";
 import type { Content } from "../../edits/leaves.ts";
-import { leaveListChange } from "../../edits/lists.ts";
 import { withoutOrphanedNotes } from "../../edits/notes.ts";
 import { updateElement } from "../../edits/rewrite.ts";
 import { type Edited, insertContent, insertText, replaceRange } from "../../edits/text.ts";
@@ -20,6 +19,7 @@ import { styleIdOf, styleSheetOf } from "../../model/styles.ts";
 import type { PackageState } from "../../package/package.ts";
 import type { XmlElement } from "../../xml/tree.ts";
 import { deleteSelection } from "./deleting.ts";
+import { leaveList } from "./formatting.ts";
 import { type Command, caretAt, isCaret, type Snapshot, selectedStretches } from "./selection.ts";
 
 /** Types text over the selection. `formatting` is what the person chose at the caret before. */
@@ -65,12 +65,7 @@ export const breakParagraph: Command = (snapshot, editing) => {
     plainTextOf(caret.paragraph) === "" &&
     listReaderOf(state)(caret.paragraph)
   ) {
-    return {
-      ...snapshot,
-      state: updateElement(state, caret.paragraph.key, (old) =>
-        formatParagraph(old, leaveListChange(state), editing),
-      ),
-    };
+    return leaveList(snapshot, editing);
   }
   const split = splitAtCaret(snapshot, editing);
   if (!split) return undefined;

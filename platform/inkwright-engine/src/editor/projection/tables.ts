@@ -1,5 +1,6 @@
 import type { Fragment, Node } from "prosemirror-model";
-import { continuesMerge, gridOf } from "../../edits/tables.ts";
+import { continuesMerge } from "../../edits/merges.ts";
+import { gridOf } from "../../edits/tables.ts";
 import { cellsOf, rowsOf } from "../../model/blocks.ts";
 import { isTrue, propertyValue, twipsOf } from "../../model/properties.ts";
 import { child, childrenNamed, type XmlElement } from "../../xml/tree.ts";

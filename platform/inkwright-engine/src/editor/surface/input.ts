@@ -2,6 +2,7 @@ import { keydownHandler } from "prosemirror-keymap";
 import type { EditorProps } from "prosemirror-view";
 import { listReaderOf } from "../../model/numbering.ts";
 import { plainTextOf } from "../../model/pieces.ts";
+import type { Attempt } from "../actions/action.ts";
 import { type Direction, deleteBeside, deleteSelection } from "../commands/deleting.ts";
 import { indent } from "../commands/formatting.ts";
 import { insertPicture } from "../commands/pages.ts";
@@ -15,7 +16,7 @@ import { readLines, writeSelection } from "./clipboard.ts";
  * Turns keys, typed text and the clipboard into commands. The browser never edits the page itself,
  * except while an input method composes.
  */
-export function inputProps(session: Session, report: (error: unknown) => void): EditorProps {
+export function inputProps(session: Session, attempt: Attempt): EditorProps {
   let pastesPlain = false;
   const remove = (direction: Direction, unit: "character" | "word") => () =>
     session.run(deleteBeside(direction, unit), direction);
@@ -31,13 +32,16 @@ export function inputProps(session: Session, report: (error: unknown) => void): 
     Tab: () => pressTab(session, 1),
     "Shift-Tab": () => pressTab(session, -1),
   };
-  const bindings = Object.entries(handlers).map(([key, handle]) => [key, consuming(handle)]);
+  const bindings = Object.entries(handlers).map(([key, handle]) => [
+    key,
+    consuming(() => attempt(handle)),
+  ]);
 
   function copy(event: ClipboardEvent): boolean {
     event.preventDefault();
     if (event.clipboardData && !isCaret(session.snapshot.selection))
       writeSelection(session.snapshot, event.clipboardData);
-    if (event.type === "cut") session.run(deleteSelection);
+    if (event.type === "cut") attempt(() => session.run(deleteSelection));
     return true;
   }
 
@@ -56,14 +60,15 @@ export function inputProps(session: Session, report: (error: unknown) => void): 
       beforeinput(_view, event) {
         if (event.isComposing || !event.cancelable) return false;
         event.preventDefault();
-        handleInput(session, event);
+        attempt(() => handleInput(session, event));
         return true;
       },
       copy: (_view, event) => copy(event),
       cut: (_view, event) => copy(event),
       paste(_view, event) {
         event.preventDefault();
-        if (event.clipboardData) paste(session, event.clipboardData, pastesPlain).catch(report);
+        const data = event.clipboardData;
+        if (data) attempt(() => paste(session, data, pastesPlain));
         return true;
       },
       dragstart: (_view, event) => refuse(event),

@@ -5,6 +5,7 @@ import { Decoration, DecorationSet, EditorView, type NodeView } from "prosemirro
 import type { Point } from "../../edits/comments.ts";
 import type { TextRange } from "../../model/pieces.ts";
 import type { PackageState } from "../../package/package.ts";
+import type { Attempt } from "../actions/action.ts";
 import { deleteSelection } from "../commands/deleting.ts";
 import type { Session } from "../commands/session.ts";
 import type { Projector } from "../projection/project.ts";
@@ -27,6 +28,7 @@ export class Surface {
   readonly view: EditorView;
   readonly #session: Session;
   readonly #project: Projector;
+  readonly #attempt: Attempt;
   readonly #markers: (() => readonly Marking[])[] = [];
   #decorations = DecorationSet.empty;
   #limit: number | undefined = FIRST_BLOCKS;
@@ -34,17 +36,13 @@ export class Surface {
   #shown: PackageState | undefined;
   #isComposing = false;
 
-  constructor(
-    parent: HTMLElement,
-    session: Session,
-    project: Projector,
-    report: (error: unknown) => void,
-  ) {
+  constructor(parent: HTMLElement, session: Session, project: Projector, attempt: Attempt) {
     this.#session = session;
     this.#project = project;
+    this.#attempt = attempt;
     this.#shown = session.snapshot.state;
     this.view = new EditorView(parent, {
-      ...inputProps(session, report),
+      ...inputProps(session, attempt),
       state: EditorState.create({ doc: project(this.#shown, this.#limit) }),
       attributes: {
         class: "sheets",
@@ -153,8 +151,7 @@ export class Surface {
 
   /** The view catches up a moment later, when it has read the last change and no new composition has begun. */
   #endComposing(text: string): void {
-    if (text) this.#session.type(text);
-    else this.#session.run(deleteSelection);
+    this.#replaceSelection(text);
     this.#isComposing = false;
     setTimeout(() => this.refresh());
   }
@@ -178,11 +175,14 @@ export class Surface {
       const text = content.textBetween(0, content.size, "\n");
       if (text !== before.textBetween(step.from, step.to, "\n")) {
         this.#select(step.from, step.to);
-        if (text) this.#session.type(text);
-        else this.#session.run(deleteSelection);
+        this.#replaceSelection(text);
       }
     }
     this.refresh();
+  }
+
+  #replaceSelection(text: string): void {
+    this.#attempt(() => (text ? this.#session.type(text) : this.#session.run(deleteSelection)));
   }
 
   #select(anchor: number, head: number): void {
