@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { page, userEvent } from "vitest/browser";
+import { page } from "vitest/browser";
 import { createDocumentLocation, createInkwrightSystem } from "../page.ts";
 import {
   changesOf,
@@ -24,6 +24,7 @@ import {
   partsOf,
   table,
 } from "../testing/docx-fixture.ts";
+import { click, press } from "../testing/input.ts";
 import { longDocument } from "../testing/long-document.ts";
 import { choose, mountEditor } from "../testing/mounted-editor.ts";
 
@@ -71,7 +72,7 @@ test("bold at a caret applies to what is typed next, and the toolbar shows it", 
   select([0, 7]);
   await choose("Bold");
   await expect.element(button("Bold")).toHaveAttribute("aria-pressed", "true");
-  await userEvent.keyboard("xy{Control>}b{/Control}z");
+  await press("xy{Control+b}z");
   expect(await markupOf(document)).toContain(
     "<r><rPr><b/><bCs/></rPr><t>xy</t></r><r><t>z</t></r>",
   );
@@ -87,7 +88,7 @@ test("tables are inserted and reshaped; columns and links are not offered in rev
   await choose("Table", "Delete Table");
   select([0, 3]);
   await choose("Table", "Insert Table");
-  await userEvent.keyboard("1{Tab}2{Enter}x");
+  await press("1{Tab}2{Enter}x");
   expect(await textsOf(document)).toEqual(["one", "x", "", " two", "end"]);
   editor.setEditorMode("review");
   await choose("Table");
@@ -101,7 +102,7 @@ test("a key that comes before a new block has been painted lands in that block",
   const { document, select, root } = await mountEditor(PLAIN);
   select([0, 3]);
   await choose("Table", "Insert Table");
-  await userEvent.keyboard("1{Tab}1");
+  await press("1{Tab}1");
   root.querySelector<HTMLElement>(".primary")!.click();
   for (let turn = 0; turn < 10; turn++) await Promise.resolve();
   root.querySelector(".sheets")!.dispatchEvent(
@@ -118,14 +119,14 @@ test("a key that comes before a new block has been painted lands in that block",
 test("a link is inserted and removed, and a pasted picture is stored", async () => {
   const { document, select, root } = await mountEditor(PLAIN);
   select([0, 0], [0, 3]);
-  await userEvent.keyboard("{Control>}k{/Control}example.org/a b{Enter}");
+  await press("{Control+k}example.org/a b{Enter}");
   await expect
     .poll(() => markupOf(document))
     .toMatch(/<hyperlink [^>]*><r><rPr><rStyle val="Hyperlink"\/><\/rPr><t>one</);
   expect(
     partsOf(await document.export({ format: "docx" }))["word/_rels/document.xml.rels"],
   ).toContain('"https://example.org/a%20b" TargetMode="External"');
-  await userEvent.keyboard("{Control>}/{/Control}remove li{Enter}");
+  await press("{Control+/}remove li{Enter}");
   expect(await markupOf(document)).not.toContain("yperlink");
   const clipboardData = new DataTransfer();
   clipboardData.items.add(new File([PIXEL_PNG], "a.png", { type: "image/png" }));
@@ -139,38 +140,36 @@ test("cards accept, reject, reply, edit, resolve and delete", async () => {
   const { document } = await mountEditor(REVIEWED, "review");
   const threads = async () =>
     read(await reopened(document), (draft) => draft.commentThreads().all());
-  await page
-    .getByRole("article", { name: "Change by Ann" })
-    .getByRole("button", { name: "Accept" })
-    .click();
-  await page
-    .getByRole("article", { name: "Change by Bob" })
-    .getByRole("button", { name: "Reject" })
-    .click();
+  await click(
+    page.getByRole("article", { name: "Change by Ann" }).getByRole("button", { name: "Accept" }),
+  );
+  await click(
+    page.getByRole("article", { name: "Change by Bob" }).getByRole("button", { name: "Reject" }),
+  );
   expect(await textsOf(document)).toEqual(["in sixty days", "", "price"]);
   expect(await changesOf(document)).toEqual([]);
-  await page.getByRole("textbox", { name: "Reply" }).click();
-  await userEvent.keyboard("No{Enter}");
+  await click(page.getByRole("textbox", { name: "Reply" }));
+  await press("No{Enter}");
   await expect.element(page.getByText("No", { exact: true })).toBeVisible();
-  await button("Edit").last().click();
-  await userEvent.keyboard("Yes{Enter}");
-  await button("Resolve").click();
+  await click(button("Edit").last());
+  await press("Yes{Enter}");
+  await click(button("Resolve"));
   expect(await threads()).toMatchObject([
     { resolved: true, replies: [{ author: "Pat", text: "Yes" }] },
   ]);
-  await button("Reopen").click();
-  await button("Delete").first().click();
+  await click(button("Reopen"));
+  await click(button("Delete").first());
   expect(await threads()).toEqual([]);
   expect(await markupOf(document)).not.toContain("comment");
 });
 
 test("in a narrow editor cards are pins, and a new comment is about the word at the caret", async () => {
   const { document, select } = await mountEditor(REVIEWED, "edit", 600);
-  await button("Show Change by Bob").click();
-  await button("Accept").click();
+  await click(button("Show Change by Bob"));
+  await click(button("Accept"));
   select([1, 2]);
   await choose("Insert", "Add Comment");
-  await userEvent.keyboard("Why?{Enter}");
+  await press("Why?{Enter}");
   const anchored = () =>
     read(document, (draft) =>
       draft
@@ -184,10 +183,62 @@ test("in a narrow editor cards are pins, and a new comment is about the word at 
   ]);
 });
 
+test("a comment that a click elsewhere closed is still there, and a cancelled one is not", async () => {
+  const { select } = await mountEditor(PLAIN);
+  const field = page.getByRole("textbox", { name: "Comment" });
+  select([0, 1]);
+  await choose("Insert", "Add Comment");
+  await press("Why?");
+  await choose("Bold");
+  await expect.element(field).not.toBeInTheDocument();
+  await choose("Insert", "Add Comment");
+  await expect.element(field).toHaveValue("Why?");
+  await press("{Escape}");
+  await choose("Insert", "Add Comment");
+  await expect.element(field).toHaveValue("");
+});
+
+test("a reply that is not sent yet survives work far away", async () => {
+  const filler = Array.from({ length: 70 }, () => paragraph("text", '<w:spacing w:after="600"/>'));
+  const { select, paragraphs } = await mountEditor(
+    docxOf([paragraph([commented("price", 1)]), ...filler], { comments: comment("High?", ann(1)) }),
+  );
+  const field = page.getByRole("textbox", { name: "Reply" });
+  await click(field);
+  await press("No");
+  select([70, 0]);
+  await choose("Bold");
+  paragraphs()[70]!.scrollIntoView();
+  await choose("Italic");
+  select([0, 1]);
+  await click(field);
+  await expect.element(field).toHaveValue("No");
+});
+
+test.each([
+  ["PDF", "test.pdf"],
+  ["Markdown", "test.md"],
+  ["RTF", "test.rtf"],
+  ["ODT", "test.odt"],
+])("a download as %s is a file of that format", async (format, name) => {
+  const { editor } = await mountEditor(PLAIN);
+  const files = vi.spyOn(URL, "createObjectURL");
+  const saves = vi.spyOn(HTMLAnchorElement.prototype, "click").mockImplementation(() => {});
+  onTestFinished(() => void vi.restoreAllMocks());
+  editor.setToolbarConfig({ items: [{ type: "built-in", id: "d", builtInType: "download-menu" }] });
+  await choose("Download", `Download ${format}`);
+  await expect.poll(() => saves.mock.contexts).toMatchObject([{ download: name }]);
+  const file = files.mock.lastCall![0] as Blob;
+  if (format === "PDF") return expect(await file.text()).toMatch(/^%PDF-.*%%EOF\s*$/s);
+  const system = await createInkwrightSystem();
+  const texts = await textsOf(await system.import(await file.bytes(), { fileName: name }));
+  expect(texts).toEqual(["one two", "a", "b", "end"]);
+});
+
 test("the view mode that a host sets is locked and changes nothing", async () => {
   const { document, select, editor } = await mountEditor(REVIEWED, "view");
   select([0, 0], [0, 2]);
-  await userEvent.keyboard("x{Backspace}{Control>}b{/Control}");
+  await press("x{Backspace}{Control+b}");
   await expect.element(button("Mode: Viewing")).toBeDisabled();
   await expect.element(button("Accept")).not.toBeInTheDocument();
   expect(editor.getSelectionContent({ format: "text" })).toBe("in");
@@ -195,7 +246,7 @@ test("the view mode that a host sets is locked and changes nothing", async () =>
   editor.setEditorMode("edit");
   await choose("Mode", "View Mode");
   await choose("Mode", "Review Mode");
-  await userEvent.keyboard("x");
+  await press("x");
   expect(await changesOf(document)).toContain("insertion Pat: x");
 });
 
@@ -223,7 +274,7 @@ test("a host's toolbar and actions replace the editor's own", async () => {
     "More tools",
   ]);
   await choose("More tools");
-  await userEvent.keyboard("{Control>}m{/Control}");
+  await press("{Control+m}");
   expect(handler).toHaveBeenCalledTimes(2);
   await choose("Commands");
   expect(
@@ -236,15 +287,15 @@ test("a host's toolbar and actions replace the editor's own", async () => {
 
 test("a download is named after the file, and one that is refused says why", async () => {
   const { editor } = await mountEditor(REVIEWED);
-  const click = vi.spyOn(HTMLAnchorElement.prototype, "click").mockImplementation(() => {});
-  onTestFinished(() => click.mockRestore());
+  const saves = vi.spyOn(HTMLAnchorElement.prototype, "click").mockImplementation(() => {});
+  onTestFinished(() => saves.mockRestore());
   editor.setToolbarConfig({ items: [{ type: "built-in", id: "d", builtInType: "download-menu" }] });
   await choose("Download", "Download RTF");
   await expect
     .poll(() => page.getByRole("alert").query()?.textContent)
     .toContain("tracked changes are pending");
   await choose("Download", "Download DOCX");
-  await expect.poll(() => click.mock.contexts).toMatchObject([{ download: "test.docx" }]);
+  await expect.poll(() => saves.mock.contexts).toMatchObject([{ download: "test.docx" }]);
 });
 
 test("find counts the matches and selects each in turn", async () => {
@@ -252,9 +303,9 @@ test("find counts the matches and selects each in turn", async () => {
     docxOf([paragraph("Cat and cat"), paragraph([deleted("cat", ann(1)), "CAT"])]),
   );
   select([0, 0]);
-  await userEvent.keyboard("{Control>}f{/Control}cat{Enter}{Enter}");
+  await press("{Control+f}cat{Enter}{Enter}");
   await expect.element(page.getByText("3 of 3")).toBeVisible();
-  await userEvent.keyboard("{Escape}");
+  await press("{Escape}");
   expect(editor.getSelectionContent({ format: "text" })).toBe("CAT");
 });
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { cdp, userEvent } from "vitest/browser";
+import { cdp } from "vitest/browser";
 import { storeOf } from "../document/document.ts";
 import {
   changesOf,
@@ -11,13 +11,24 @@ import {
   reopened,
   textsOf,
 } from "../testing/documents.ts";
-import { docxOf, listItem, NUMBERING, paragraph, run, table } from "../testing/docx-fixture.ts";
+import {
+  docxOf,
+  guided,
+  listItem,
+  NUMBERING,
+  paragraph,
+  run,
+  table,
+} from "../testing/docx-fixture.ts";
+import { dispatchKeys, press } from "../testing/input.ts";
 import { mixedDocument } from "../testing/mixed-document.ts";
 import { type MountedEditor, mountEditor } from "../testing/mounted-editor.ts";
 import { createAuthorColors } from "./projection/author-colors.ts";
 import { createProjector } from "./projection/project.ts";
 
-const UNDO = "{Control>}z{/Control}";
+const UNDO = "{Control+z}";
+/** The keys that the browser itself carries out. */
+const MOVES = ["{ArrowLeft}", "{Shift+ArrowDown}", "{End}"];
 const KEYS = [
   "a",
   "bc ",
@@ -26,14 +37,12 @@ const KEYS = [
   "{Backspace}{Backspace}",
   "{Delete}",
   "{Tab}",
-  "{Control>}{Backspace}{/Control}",
-  "{Shift>}{Enter}{/Shift}",
-  "{Control>}b{/Control}",
-  "{ArrowLeft}",
-  "{Shift>}{ArrowDown}{/Shift}",
-  "{End}",
+  "{Control+Backspace}",
+  "{Shift+Enter}",
+  "{Control+b}",
+  ...MOVES,
   UNDO,
-  "{Control>}y{/Control}",
+  "{Control+y}",
 ];
 
 const docxWith = (...texts: string[]) => docxOf(texts.map((text) => paragraph(text)));
@@ -63,27 +72,25 @@ test.each([
   async (mode, seed) => {
     const mounted = await mountEditor(mixedDocument(), mode);
     const { document, root, paragraphs, select } = mounted;
+    const sheets = root.querySelector(".sheets")!;
     const original = await textsOf(document);
     const random = randomSource(seed);
     const place = (): [number, number] => [random(paragraphs().length), random(14)];
     for (let step = 0; step < 70; step++) {
       if (step % 3 === 0) select(place(), random(4) === 0 ? place() : undefined);
       const keys = KEYS[random(KEYS.length)]!;
-      await userEvent.keyboard(keys);
+      if (MOVES.includes(keys)) await press(keys);
+      else dispatchKeys(sheets, keys);
       expectViewToEqualModel(mounted, `step ${step}: ${keys}`);
     }
     const saved = await reopened(document);
     expect(await textsOf(saved)).not.toEqual(original);
     await decideAll(saved, "reject");
     if (mode === "review") expect(await textsOf(saved)).toEqual(original);
-    for (let step = 0; step < 100; step++)
-      root
-        .querySelector(".sheets")!
-        .dispatchEvent(new KeyboardEvent("keydown", { key: "z", ctrlKey: true }));
+    dispatchKeys(sheets, UNDO.repeat(100));
     expectViewToEqualModel(mounted);
     expect(await document.export({ format: "docx" })).toEqual(mixedDocument());
   },
-  180_000,
 );
 
 test.each<[string, [number, number], [number, number], string, string[]]>([
@@ -113,13 +120,13 @@ test.each<[string, [number, number], [number, number], string, string[]]>([
     "{Tab}x{Tab}y",
     ["one", "two 👍🏽", "a", "x", "y", "", "end"],
   ],
-  ["everything can be replaced", [0, 0], [0, 0], "{Control>}a{/Control}x", ["x"]],
+  ["everything can be replaced", [0, 0], [0, 0], "{Control+a}x", ["x"]],
 ])("%s", async (_, from, to, keys, texts) => {
   const { document, select } = await mountEditor(
     docxOf([paragraph("one"), paragraph("two 👍🏽"), table([["a", "b"]]), paragraph("end")]),
   );
   select(from, to);
-  await userEvent.keyboard(keys);
+  await press(keys);
   expect(await textsOf(document)).toEqual(texts);
 });
 
@@ -128,7 +135,7 @@ test("in review mode typing makes one insertion and deleting by letter one delet
   let changes = 0;
   editor.on("content.change", () => changes++);
   select([0, 6]);
-  await userEvent.keyboard("{Backspace>6/}sixtx{Backspace}y");
+  await press(`${"{Backspace}".repeat(6)}sixtx{Backspace}y`);
   expect(await changesOf(document)).toEqual(["insertion Pat: sixty", "deletion Pat: thirty"]);
   expect(changes).toBe(13);
   expect(editor.currentDocument()).toBe(document);
@@ -145,12 +152,12 @@ test("Enter leaves a heading and an empty item, and taking it back in review mod
   );
   const before = await markupOf(document);
   select([0, 5]);
-  await userEvent.keyboard("{Enter}{Backspace}");
+  await press("{Enter}{Backspace}");
   expect(await markupOf(document)).toBe(before);
   editor.setEditorMode("edit");
-  await userEvent.keyboard("{Enter}x");
+  await press("{Enter}x");
   select([2, 1]);
-  await userEvent.keyboard("{Enter}{Enter}y");
+  await press("{Enter}{Enter}y");
   expect((await markupOf(document)).match(/<p>(<pPr><\w+)?/g)).toEqual([
     "<p><pPr><pStyle",
     "<p>",
@@ -167,9 +174,9 @@ test("the caret stays with its text while transactions land on both sides, and e
     draft.replaceText("delta", "end");
     draft.body().content().addParagraph(0).asTextView().setText("new");
   });
-  await userEvent.keyboard("!");
+  await press("!");
   expect(await textsOf(document)).toEqual(["new", "first", "a much longer start beta! gamma end"]);
-  await userEvent.keyboard(UNDO + UNDO);
+  await press(UNDO + UNDO);
   expect(await textsOf(document)).toEqual(["first", "alpha beta gamma delta"]);
 });
 
@@ -188,17 +195,32 @@ test.each<[string, [number, number], string[]]>([
     });
   await edit(mounted.document, (draft) => paragraphAt(draft, 1).asTextView().addInlineText("?"));
   await cdp().send("Input.insertText", { text: "日本" });
-  await userEvent.keyboard("!");
+  await press("!");
   expect(await textsOf(mounted.document)).toEqual(texts);
   expectViewToEqualModel(mounted);
+});
+
+test("a word with a phonetic guide is not cut by typing, deleting or composing, and says why", async () => {
+  const file = docxOf(paragraph([guided("契約", "けいやく"), "を"]));
+  const mounted = await mountEditor(file);
+  mounted.select([0, 1]);
+  await press("x{Enter}{Backspace}");
+  await cdp().send("Input.imeSetComposition", { text: "に", selectionStart: 1, selectionEnd: 1 });
+  await cdp().send("Input.insertText", { text: "日" });
+  expect(mounted.root.querySelector(".notice")?.textContent).toContain("phonetic guide");
+  expect(await mounted.document.export({ format: "docx" })).toEqual(file);
+  await expect.poll(() => mounted.paragraphs()[0]!.textContent).toBe("契約を");
+  mounted.select([0, 0], [0, 2]);
+  await press("x");
+  expect(await textsOf(mounted.document)).toEqual(["xを"]);
 });
 
 test("a body without a paragraph can be typed in, and undoing restores its bytes", async () => {
   const { document, select } = await mountEditor(docxOf("<w:sectPr/>"));
   select([0, 0]);
-  await userEvent.keyboard("x");
+  await press("x");
   expect(await markupOf(document)).toBe("<p><r><t>x</t></r></p><sectPr/>");
-  await userEvent.keyboard(UNDO);
+  await press(UNDO);
   expect(await document.export({ format: "docx" })).toEqual(docxOf("<w:sectPr/>"));
 });
 
@@ -228,7 +250,7 @@ test("paste brings text, bold, italic and underline, and copy leaves out deleted
     '<p><r><t>a</t></r><r><rPr><b/><bCs/></rPr><t>x</t></r><r><t> y</t></r></p><p><r><rPr><i/><iCs/><u val="single"/></rPr><t>z</t></r><r><t>b</t></r></p>',
   );
   editor.setEditorMode("review");
-  await userEvent.keyboard("{Backspace}");
+  await press("{Backspace}");
   select([0, 1], [1, 2]);
   const copied = new DataTransfer();
   send("copy", copied);

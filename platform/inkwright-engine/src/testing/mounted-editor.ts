@@ -1,9 +1,10 @@
 import { onTestFinished } from "vitest";
-import { page, userEvent } from "vitest/browser";
+import { page } from "vitest/browser";
 import type { InkwrightDocument } from "../document/document.ts";
 import type { EditorMode } from "../editor/commands/session.ts";
 import type { InkwrightEditor } from "../editor/types.ts";
 import { createInkwrightSystem } from "../page.ts";
+import { click } from "./input.ts";
 
 /** An editor on the test's page. */
 export interface MountedEditor {
@@ -22,7 +23,7 @@ export async function mountEditor(
   mode: EditorMode = "edit",
   width = 1200,
 ): Promise<MountedEditor> {
-  await page.viewport(1200, 800);
+  if (innerWidth !== 1200) await page.viewport(1200, 800);
   const host = window.document.body.appendChild(window.document.createElement("div"));
   host.style.cssText = `position:fixed;top:0;left:0;width:${width}px;height:800px`;
   const system = await createInkwrightSystem();
@@ -51,9 +52,9 @@ export async function mountEditor(
 /** Presses a button of the toolbar, then entries of the menus that open. */
 export async function choose(button: string, ...entries: string[]): Promise<void> {
   const labelWithValue = new RegExp(`^${button}(: |$)`);
-  await page.getByRole("toolbar").getByRole("button", { name: labelWithValue }).click();
+  await click(page.getByRole("toolbar").getByRole("button", { name: labelWithValue }));
   for (const name of entries) {
-    await userEvent.click(
+    await click(
       page
         .getByRole("menuitem", { name, exact: true })
         .or(page.getByRole("menuitemcheckbox", { name, exact: true })),

@@ -1,0 +1,96 @@
+// Real clicks and keys in one exchange with the test runner. Its own `userEvent` takes several for
+// each click and key, and each waits up to a second while the runner compiles other test files.
+import { expect } from "vitest";
+import { cdp, type Locator } from "vitest/browser";
+
+const MODIFIERS: Record<string, number> = { Control: 2, Shift: 8 };
+const KEY_CODES: Record<string, number> = {
+  Backspace: 8,
+  Tab: 9,
+  Enter: 13,
+  Escape: 27,
+  End: 35,
+  ArrowLeft: 37,
+  ArrowDown: 40,
+  Delete: 46,
+};
+
+/** Clicks an element once it is enabled, at rest and not covered. */
+export async function click(locator: Locator): Promise<void> {
+  let point: { x: number; y: number } | undefined;
+  await expect
+    .poll(async () => (point = await pointToClick(locator.element())), {
+      message: locator.selector,
+    })
+    .toBeDefined();
+  await Promise.all(
+    (["mouseMoved", "mousePressed", "mouseReleased"] as const).map((type) =>
+      cdp().send("Input.dispatchMouseEvent", {
+        type,
+        ...point!,
+        ...(type !== "mouseMoved" && { button: "left", clickCount: 1 }),
+      }),
+    ),
+  );
+}
+
+/** The element's centre in the browser's window, in which the test's page is a frame. */
+async function pointToClick(element: Element) {
+  element.scrollIntoView({ block: "nearest", inline: "nearest" });
+  const [x, y] = centreOf(element);
+  // The first frame runs the layout that the editor has scheduled.
+  for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
+  const isAtRest = centreOf(element).join() === [x, y].join();
+  const isOnTop = element.contains((element.getRootNode() as ShadowRoot).elementFromPoint?.(x, y));
+  if (!isAtRest || !isOnTop || element.matches(":disabled")) return undefined;
+  const frame = frameElement!.getBoundingClientRect();
+  const scale = frame.width / innerWidth;
+  return { x: frame.x + x * scale, y: frame.y + y * scale };
+}
+
+function centreOf(element: Element): [number, number] {
+  const { x, y, width, height } = element.getBoundingClientRect();
+  return [x + width / 2, y + height / 2];
+}
+
+/** Presses keys, written as text with names in braces: "ab{Enter}{Control+z}". */
+export async function press(keys: string): Promise<void> {
+  const events = strokesOf(keys).flatMap(({ key, held, keyCode, text }) => {
+    const modifiers = held.reduce((bits, name) => bits | MODIFIERS[name]!, 0);
+    const event = { key, modifiers, windowsVirtualKeyCode: keyCode };
+    return [
+      { ...event, type: "keyDown", text },
+      { ...event, type: "keyUp" },
+    ] as const;
+  });
+  await Promise.all(events.map((event) => cdp().send("Input.dispatchKeyEvent", event)));
+}
+
+/**
+ * Sends an element the events of keys without any exchange with the runner. Only for keys that the
+ * editor handles by itself: it fails on one that would have been left to the browser.
+ */
+export function dispatchKeys(target: Element, keys: string): void {
+  const flags = { bubbles: true, cancelable: true, composed: true };
+  for (const { key, held, keyCode, text } of strokesOf(keys)) {
+    const modifiers = { ctrlKey: held.includes("Control"), shiftKey: held.includes("Shift") };
+    const events = [
+      new KeyboardEvent("keydown", { ...flags, ...modifiers, key, keyCode }),
+      ...(key === text
+        ? [new InputEvent("beforeinput", { ...flags, inputType: "insertText", data: text })]
+        : []),
+    ];
+    const isHandled = events.some((event) => !target.dispatchEvent(event));
+    expect(isHandled, `${key} is handled`).toBe(true);
+  }
+}
+
+function strokesOf(keys: string) {
+  return Array.from(keys.matchAll(/\{(.+?)\}|./gu), ([character, chord]) => {
+    const held = chord?.split("+") ?? [character];
+    const key = held.pop()!;
+    const keyCode =
+      KEY_CODES[key] ?? (/^[a-z\d ]$/i.test(key) ? key.toUpperCase().charCodeAt(0) : 0);
+    return { key, held, keyCode, text: key === "Enter" ? "\r" : chord ? "" : key };
+  });
+}
