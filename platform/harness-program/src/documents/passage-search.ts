@@ -35,6 +35,7 @@ const WORD = new RegExp(
 const IDEOGRAPH = /\p{Script=Han}/gu;
 
 const CLAUSE_NUMBER = /\d+(?:\.\d+)*(?:\(\w+\))*/g;
+const TYPED_CLAUSE_NUMBER = /^\d+\.[\d.]* /;
 /** After these even a whole number is that of a clause. */
 const BEFORE_CLAUSE_NUMBER = /(?:§|\b(?:clause|section|article|paragraph|item)s?)\s*$/i;
 /** Puts a clause before the passages that refer to it. */
@@ -60,8 +61,8 @@ export function indexWords(texts: readonly string[]): WordIndex {
 
 /** The clauses that a passage is or holds. Each is indexed as a word of its own: "#4.2". */
 function clausesIn(text: string): string[] {
-  const numbers = [...text.matchAll(CLAUSE_MARKER)];
-  return numbers.flatMap(([marker]) => marker.match(CLAUSE_NUMBER) ?? []).map(clauseWord);
+  const numbers = text.match(CLAUSE_MARKER) ?? text.match(TYPED_CLAUSE_NUMBER) ?? [];
+  return numbers.flatMap((each) => each.match(CLAUSE_NUMBER) ?? []).map(clauseWord);
 }
 
 function clausesAskedFor(query: string): string[] {

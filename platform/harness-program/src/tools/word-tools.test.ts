@@ -134,6 +134,8 @@ const CONTRACT = docxOf(
       [`<w:tcPr><w:vMerge/></w:tcPr>${listItem("", 1, 1)}`],
       [listItem("Notice is written.") + listItem("By post.", 1, 1)],
     ]),
+    paragraph("See clause 9.1."),
+    paragraph("9.1 This number was typed, and belongs to the text of its paragraph."),
   ],
   {
     numbering: NUMBERING.replace(
@@ -158,6 +160,7 @@ test("read shows the automatic numbers of clauses in full, also in tables", asyn
 test.each([
   ["clause 2.1", "{#2.1} The tenant"],
   ["what does 2.1(a) say", "{#2.1(a)} Bins"],
+  ["clause 9.1", "9.1 This"],
   ["Section 3", "{#3} Notice is written. {#3.1} By post."],
 ])("a search for %j finds that clause before what refers to it", async (query, start) => {
   const found = await toolsOn(CONTRACT).use("search_documents", { query });

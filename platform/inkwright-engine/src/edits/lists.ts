@@ -14,7 +14,8 @@ import {
 import { type PropertiesChange, withMissing } from "./formatting.ts";
 
 const BULLETS = ["•", "◦", "▪"];
-const NUMBER_FORMATS = ["decimal", "lowerLetter", "lowerRoman"];
+/** How the levels of a new numbered list count, in turn. */
+export const NUMBER_FORMATS = ["decimal", "lowerLetter", "lowerRoman"];
 /** In twips. */
 const INDENT_PER_LEVEL = 720;
 

@@ -2,7 +2,15 @@ import { PDFDocument } from "@cantoo/pdf-lib";
 import { expect, test } from "vitest";
 import { createDocumentSystem } from "../document/system.ts";
 import { edit, open, openFixture, paragraphAt, read, textsOf } from "../testing/documents.ts";
-import { docxOf, PIXEL_PNG, paragraph, partsOf, zipOf } from "../testing/docx-fixture.ts";
+import {
+  docxOf,
+  listItem,
+  NUMBERING,
+  PIXEL_PNG,
+  paragraph,
+  partsOf,
+  zipOf,
+} from "../testing/docx-fixture.ts";
 
 const bytesOf = (text: string) => new TextEncoder().encode(text);
 const markdownOf = async (document: Awaited<ReturnType<typeof open>>) =>
@@ -34,6 +42,16 @@ test.each(["rtf", "odt", "markdown"] as const)(
     expect(await textsOf(await open(await document.export({ format }), `a.${format}`))).toContain(
       "Nuts",
     );
+  },
+);
+
+test.each(["rtf", "odt", "markdown"] as const)(
+  "%s keeps the numbers of clauses",
+  async (format) => {
+    const clauses = [listItem("Rent"), listItem("It is due.", 1, 1), listItem("Bullet", 2)];
+    const bytes = await (await open(docxOf(clauses, { numbering: NUMBERING }))).export({ format });
+    const texts = await textsOf(await open(bytes, `a.${format}`));
+    expect(texts).toEqual(["1. Rent", "1.1. It is due.", "Bullet"]);
   },
 );
 

@@ -2,6 +2,7 @@ import { revisionsOf } from "../model/revisions.ts";
 import { hasPart, type PackageState, packageBytes, readPackage } from "../package/package.ts";
 import { decodeText } from "../xml/parse.ts";
 import { asPlainDocument, checkedDocument } from "./docx.ts";
+import { withNumbersKept } from "./kept-numbers.ts";
 import { documentOfImage, documentOfOutline, documentOfText } from "./new-document.ts";
 import { readOdt } from "./odt-reader.ts";
 import { writeOdt } from "./odt-writer.ts";
@@ -21,11 +22,12 @@ export interface Imported {
 type Writer = (outline: OutlineBlock[]) => Uint8Array | Promise<Uint8Array>;
 
 const WRITERS: Record<Exclude<ExportFormat, "docx">, { label: string; write: Writer }> = {
-  rtf: { label: "RTF", write: writeRtf },
-  odt: { label: "ODT", write: writeOdt },
+  rtf: { label: "RTF", write: (outline) => writeRtf(withNumbersKept(outline)) },
+  odt: { label: "ODT", write: (outline) => writeOdt(withNumbersKept(outline)) },
   markdown: {
     label: "Markdown",
-    write: async (outline) => (await import("./markdown.ts")).writeMarkdown(outline),
+    write: async (outline) =>
+      (await import("./markdown.ts")).writeMarkdown(withNumbersKept(outline)),
   },
   pdf: {
     label: "PDF",

@@ -160,7 +160,9 @@ const CLAUSE_WORDS = subjectsOf("clause section article paragraph item");
 function clauseNameIn(words: readonly TopicWord[], { clauses = [] }: Passage): string[] {
   const asked = words.map(({ stem }) => stem);
   const kind = asked.find((stem) => CLAUSE_WORDS.includes(stem));
-  const number = clauses.map(subjectsOf).findLast((stems) => stems.every((s) => asked.includes(s)));
+  const number = clauses
+    .map((name) => subjectsOf(name).filter((stem) => !CLAUSE_WORDS.includes(stem)))
+    .findLast((stems) => stems.every((stem) => asked.includes(stem)));
   return kind && number?.length ? [kind, ...number] : [];
 }
 

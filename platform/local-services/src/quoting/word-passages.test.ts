@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { Message } from "../gateway/conversation.ts";
+import { support } from "../judge/grading.ts";
 import { passagesIn } from "./passages.ts";
 import { quotingModel } from "./quoting-model.ts";
 
@@ -27,7 +28,12 @@ test.each([
   ["What does clause 4.2 say?", "{#4.1} Keys are handed over on the first day."],
   ["What does clause 4 say?", "{#4} Rent"],
 ])("%s is answered with the clause's text, without its automatic number", (question, before) => {
-  const lines = [before, "{#4.2} The tenant pays monthly.", "{#5} Pets", "{#5.1} Dogs are banned."];
+  const lines = [
+    before,
+    "{#Section 4.2} The tenant pays monthly.",
+    "{#5} Pets",
+    "{#5.1} Dogs are banned.",
+  ];
   const text = lines.map((line, at) => `${TARGET}${at}\t${line}`).join("\n");
   const messages: Message[] = [
     { kind: "person", text: question },
@@ -37,6 +43,8 @@ test.each([
     ]),
   ];
   const answer = JSON.stringify(quotingModel({ messages, tools: ["search_documents", "read"] }));
-  expect(answer).toContain("“The tenant pays monthly.”");
+  const [quote] = /“.*?”/.exec(answer)!;
+  expect(quote).toBe("“The tenant pays monthly.”");
+  expect(support(quote, ["The tenant pays monthly."])).toBeGreaterThan(0.9);
   expect(answer).not.toMatch(/Keys|Dogs/);
 });

@@ -1,0 +1,34 @@
+import { NUMBER_FORMATS } from "../edits/lists.ts";
+import { formatNumber } from "../model/number-formats.ts";
+import { flattened, type OutlineBlock, type OutlineItem, startOf } from "./outline.ts";
+
+/**
+ * The writers count a list as 1., a., i. by level. A list that is numbered otherwise, as with "4.2" or
+ * "Article IV", gets its numbers as text, so that references to its clauses stay true.
+ */
+export function withNumbersKept(outline: readonly OutlineBlock[]): OutlineBlock[] {
+  const items = flattened(outline).flatMap(({ item }) => (item?.kind === "numbered" ? item : []));
+  const lists = Map.groupBy(items, ({ id }) => id);
+  const asText = new Set(lists.keys().filter((id) => !isCountedPlainly(lists.get(id)!)));
+
+  function keep(block: OutlineBlock): OutlineBlock {
+    if (block.kind === "table")
+      return { ...block, rows: block.rows.map((cells) => cells.map((cell) => cell.map(keep))) };
+    const { item, ...paragraph } = block;
+    if (!item || !asText.has(item.id)) return block;
+    const number = item.label ? [{ text: `${item.label} ` }] : [];
+    return { ...paragraph, spans: [...number, ...paragraph.spans] };
+  }
+  return outline.map(keep);
+}
+
+function isCountedPlainly(items: readonly OutlineItem[]): boolean {
+  const counts = [startOf(items[0]!) - 1];
+  return items.every(({ level, label }) => {
+    for (let outer = 0; outer < level; outer++) counts[outer] ||= 1;
+    counts[level] = (counts[level] ?? 0) + 1;
+    counts.length = level + 1;
+    const format = NUMBER_FORMATS[level % NUMBER_FORMATS.length]!;
+    return label === `${formatNumber(counts[level], format)}.`;
+  });
+}
