@@ -41,9 +41,6 @@ export interface Controls {
   showsMarks: boolean;
 }
 
-/** Runs at once what the person asked for, and shows them its failure if it has one. */
-export type Attempt = (work: () => unknown) => void;
-
 /** What an action works on. */
 export interface ActionContext {
   readonly session: Session;

@@ -1,7 +1,7 @@
 import type { Comment, Thread } from "../../model/comments.ts";
 import { OBJECT_CHARACTER } from "../../model/pieces.ts";
 import type { Revision, RevisionType } from "../../model/revisions.ts";
-import type { ActionContext, Attempt } from "../actions/action.ts";
+import type { ActionContext } from "../actions/action.ts";
 import type { Annotation } from "../actions/annotations.ts";
 import {
   askForEdit,
@@ -10,6 +10,7 @@ import {
   reply,
   toggleResolved,
 } from "../actions/review-actions.ts";
+import type { Attempt } from "../commands/session.ts";
 import { create, icon, iconButton } from "./dom.ts";
 import type { IconName } from "./icons.ts";
 import { onSubmit } from "./popups.ts";

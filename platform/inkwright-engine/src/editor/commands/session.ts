@@ -17,6 +17,9 @@ import { typeText } from "./typing.ts";
 /** "review" tracks the person's changes; "view" allows none. */
 export type EditorMode = "edit" | "review" | "view";
 
+/** Runs at once what the person asked for, and shows them its failure if it has one. */
+export type Attempt = (work: () => unknown) => void;
+
 /** What has changed in a session. */
 export interface SessionChange {
   /** The state before, if the content has changed. */

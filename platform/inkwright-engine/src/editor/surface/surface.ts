@@ -5,9 +5,8 @@ import { Decoration, DecorationSet, EditorView, type NodeView } from "prosemirro
 import type { Point } from "../../edits/comments.ts";
 import type { TextRange } from "../../model/pieces.ts";
 import type { PackageState } from "../../package/package.ts";
-import type { Attempt } from "../actions/action.ts";
 import { deleteSelection } from "../commands/deleting.ts";
-import type { Session } from "../commands/session.ts";
+import type { Attempt, Session } from "../commands/session.ts";
 import type { Projector } from "../projection/project.ts";
 import { drawSheet } from "../projection/schema.ts";
 import { alignTabs } from "../projection/tabs.ts";
