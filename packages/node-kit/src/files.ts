@@ -1,5 +1,5 @@
 import { realpathSync, statSync } from "node:fs";
-import { readFile, stat } from "node:fs/promises";
+import { access, constants, readFile, stat } from "node:fs/promises";
 import { basename, dirname, join, sep } from "node:path";
 
 /** How a file operation fails when there is nothing at its path. */
@@ -74,6 +74,18 @@ export function isFolder(path: string): boolean {
   } catch {
     return false;
   }
+}
+
+/**
+ * Whether an existing file is protected against writing. Ask before replacing one: its permissions
+ * don't prevent renaming another file over it.
+ */
+export async function isReadOnly(path: string): Promise<boolean> {
+  const stats = await unlessMissing(stat(path));
+  if (!stats) return false;
+  // The system refuses the administrator nothing, so the permission bits are read too.
+  if ((stats.mode & 0o222) === 0) return true;
+  return (await unlessCode(access(path, constants.W_OK), "EACCES", "EROFS")) === null;
 }
 
 /** Whether a file operation failed because there is nothing at its path. */

@@ -10,6 +10,7 @@ import {
   sliceRevision,
 } from "@kyr/docbundle/pdf-revisions.ts";
 import { readForUpdate } from "@kyr/node-kit/atomic-write.ts";
+import { isReadOnly } from "@kyr/node-kit/files.ts";
 import type { PageDocumentSource } from "../live-documents/page-document-source.ts";
 import { type DocumentReaderServices, requireRevision } from "./document-reader.ts";
 import type { WiringContext } from "./wiring-context.ts";
@@ -85,6 +86,7 @@ export function createVersionRestorer(
 
 async function cutBack(path: string, restore: Restore): Promise<PdfRevision> {
   const { subpath, version, expectedHash, expectedCount } = restore;
+  if (await isReadOnly(path)) throw new Error(`"${subpath}" is read-only. Nothing was written.`);
   const file = await readForUpdate(path);
   const revisions = enumeratePdfRevisions(file.bytes);
   if (revisions.length !== expectedCount) {

@@ -1,4 +1,4 @@
-import { lstatSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { chmodSync, lstatSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
 import { isOutsideWorkspace } from "@kyr/desktop-protocol/ipc-errors.ts";
@@ -73,13 +73,15 @@ test("a version is restored through a link, also when the agent can't be told", 
   expect(events).toEqual([{ type: "fs-changed", agentId: JOB, root, change }]);
 });
 
-test("a restore from an outdated list, or under the main page's copy, writes nothing", async () => {
+test("a restore from an outdated list, of a read-only file or under the main page's copy, writes nothing", async () => {
   const { api, path, ui, open } = await startTestHost({ "a.pdf": SECOND });
   const restore = (version: number, content: string, count: number) =>
     api.restoreDocumentVersion(JOB, "a.pdf", version, revision(content), count);
   await expect(restore(1, FIRST, 3)).rejects.toThrow("now has 2 revision(s)");
   await expect(restore(0, FIRST, 2)).rejects.toThrow("version 0 does not exist");
   await expect(restore(1, "other", 2)).rejects.toThrow("no longer has the expected content");
+  chmodSync(path("a.pdf"), 0o444);
+  await expect(restore(1, FIRST, 2)).rejects.toThrow("is read-only");
   await open(ui, "./a.pdf");
   await expect(restore(1, FIRST, 2)).rejects.toThrow("is open in the viewer");
   expect(readFileSync(path("a.pdf"), "utf8")).toBe(SECOND);

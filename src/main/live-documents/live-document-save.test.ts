@@ -105,6 +105,16 @@ test("a full disk leaves the file whole and the document unsaved", async () => {
   expect(read(file)).toBe("mine");
 });
 
+test("a read-only file is left as it is, and can be saved once it is writable", async () => {
+  const { file, save, ui } = await editing();
+  chmodSync(file, 0o444);
+  await expect(save()).rejects.toThrow('"a.md" is read-only');
+  expect([read(file), ui.savedAt]).toEqual(["old", 0]);
+  chmodSync(file, 0o644);
+  await save();
+  expect(read(file)).toBe("mine");
+});
+
 type Editing = Awaited<ReturnType<typeof editing>>;
 
 test.for<[string, (setup: Editing) => unknown, string]>([

@@ -5,7 +5,7 @@ import { revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
 import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
 import { enumeratePdfRevisions, isPdf } from "@kyr/docbundle/pdf-revisions.ts";
 import { readForUpdate } from "@kyr/node-kit/atomic-write.ts";
-import { unlessMissing } from "@kyr/node-kit/files.ts";
+import { isReadOnly, unlessMissing } from "@kyr/node-kit/files.ts";
 import type { BundleService } from "@kyr/runtime-contract/bundle-service.ts";
 import type { BaseRevision } from "./disk-revisions.ts";
 import {
@@ -96,6 +96,7 @@ async function commitSaveUnlocked(
     if (disk !== expected || isBehind) return { status: "conflict", disk };
   }
 
+  if (await isReadOnly(path)) throw new Error(`"${docPath}" is read-only. Nothing was written.`);
   assertFormatFits(docPath, bytes);
   const version = isPdf(bytes) ? enumeratePdfRevisions(bytes).length : undefined;
   // If another program wrote the file meanwhile, repeat the comparison with its new content.

@@ -28,10 +28,20 @@ export function dismissToast(id: string): void {
   toasts.update((list) => list.filter((toast) => toast.id !== id));
 }
 
-/** Logs a failed desktop call and shows it as a toast. `action` is the method's name. */
+/**
+ * Logs a failed desktop call and shows it as a toast. `action` is the method's name. A failure that
+ * repeats, as an autosave's does at every pause, takes the place of its earlier toast.
+ */
 export function reportIpcError(action: string, error: unknown): void {
   console.error(`[renderer] ${action} failed`, error);
-  if (!ACTIONS_WITH_DEDICATED_ERROR_UI.has(action)) pushToast(ipcErrorToast(error));
+  if (ACTIONS_WITH_DEDICATED_ERROR_UI.has(action)) return;
+  const toast = ipcErrorToast(error);
+  toasts.update((list) => list.filter((shown) => !saysTheSame(shown, toast)));
+  pushToast(toast);
+}
+
+function saysTheSame(one: NewToast, other: NewToast): boolean {
+  return one.title === other.title && one.body === other.body && one.detail === other.detail;
 }
 
 /** A rejection handler that reports the failure of a desktop method: `.catch(reportAs("markSeen"))`. */

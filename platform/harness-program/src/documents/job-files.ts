@@ -1,8 +1,8 @@
-import { access, constants, readdir, readlink, realpath, stat } from "node:fs/promises";
+import { readdir, readlink, realpath, stat } from "node:fs/promises";
 import { join, relative, resolve, sep } from "node:path";
 import { isDocumentEntry } from "@kyr/harness/added-files.ts";
 import { isDeniedRead } from "@kyr/harness/sandbox/manifest.ts";
-import { exists, isInside, unlessCode, unlessMissing } from "@kyr/node-kit/files.ts";
+import { exists, isInside, isReadOnly, unlessCode, unlessMissing } from "@kyr/node-kit/files.ts";
 import { AGENTS_SKILLS_REL } from "@kyr/runtime-contract/harness-paths.ts";
 import { createWorkdir } from "@kyr/runtime-contract/workdir.ts";
 import { documentOfTarget } from "./citation-target.ts";
@@ -206,14 +206,11 @@ function noRegularFile(name: string): Error {
   return new Error(`"${name}" is no regular file.`);
 }
 
-/** A file is replaced by renaming another over it, which its own permissions would not prevent. */
 async function refuseUnwritable(name: string, path: string): Promise<void> {
   const stats = await unlessMissing(stat(path));
   if (!stats) return;
   if (!stats.isFile()) throw noRegularFile(name);
-  const isRefused = (await unlessCode(access(path, constants.W_OK), "EACCES", "EROFS")) === null;
-  // Access checks always pass for root, so the mode bits are checked too.
-  if (isRefused || (stats.mode & 0o222) === 0) throw new Error(`"${name}" is read-only.`);
+  if (await isReadOnly(path)) throw new Error(`"${name}" is read-only.`);
 }
 
 async function isBelow(realPath: string, folder: string): Promise<boolean> {
