@@ -1,10 +1,11 @@
 import type { ChildProcess } from "node:child_process";
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { parseHarnessDiagnostic } from "@kyr/agent-protocol/harness-diagnostics.ts";
 import { longPdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { putFile } from "@kyr/test-kit/write-files.ts";
 import { expect, test } from "vitest";
 import { startJobProcess, startProcess } from "./testing/program-process.ts";
 
@@ -134,8 +135,7 @@ test("settings and sign-ins are closed to a task whose folder holds them, also n
     "data/tessary/local-services/state.json",
   ];
   for (const secret of secrets) {
-    mkdirSync(dirname(join(home, secret)), { recursive: true });
-    writeFileSync(join(home, secret), "secret");
+    putFile(join(home, secret), "secret");
     expect((await app.ask(`call read {"path":"${secret}"}`)).at(-1)).toContain("may hold secrets");
   }
   const settings = [

@@ -1,9 +1,10 @@
 import { execFile } from "node:child_process";
-import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
+import { readdir, readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, extname, join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { promisify } from "node:util";
+import { withTemporaryFolder } from "@kyr/node-kit/with-temporary-folder.ts";
 
 const run = promisify(execFile);
 
@@ -31,19 +32,16 @@ const TYPES: Record<string, string> = {
  * Renders a file with the system's thumbnailer. Returns a PNG, whose size may differ from the
  * request.
  */
-export async function drawWithSystem(path: string, longerSide: number): Promise<Uint8Array> {
-  const folder = await mkdtemp(join(tmpdir(), "thumbnail-"));
-  try {
+export function drawWithSystem(path: string, longerSide: number): Promise<Uint8Array> {
+  return withTemporaryFolder(join(tmpdir(), "thumbnail-"), async (folder) => {
     const isMac = process.platform === "darwin";
     const output = join(folder, isMac ? `${basename(path)}.png` : "thumbnail.png");
     const [program, ...options] = isMac
       ? ["qlmanage", "-t", "-s", String(longerSide), "-o", folder, path]
       : await thumbnailerCommand(path, output, longerSide);
     await run(program!, options, { timeout: DRAWING_TIME_MS });
-    return await readFile(output);
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
+    return readFile(output);
+  });
 }
 
 /** The command line of the desktop's thumbnailer for this type of file. */

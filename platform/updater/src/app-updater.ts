@@ -1,8 +1,9 @@
 import { createHash } from "node:crypto";
 import { EventEmitter } from "node:events";
-import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { withTemporaryFolder } from "@kyr/node-kit/with-temporary-folder.ts";
 import type { Installer } from "./installer.ts";
 import { isNewerVersion, type UpdateInfo } from "./manifest.ts";
 import type { UpdateProvider } from "./provider.ts";
@@ -89,17 +90,14 @@ export abstract class AppUpdater extends EventEmitter<UpdaterEvents> {
     const file = provider.resolveFiles(info).find(({ url }) => url.pathname.endsWith(".zip"));
     if (!file) throw new Error(`The update to ${version} has no zip archive.`);
     this.logger?.info(`[updater] downloading ${version}`);
-    const folder = await mkdtemp(join(tmpdir(), "app-update-"));
-    try {
+    await withTemporaryFolder(join(tmpdir(), "app-update-"), async (folder) => {
       const archive = join(folder, "update.zip");
       await saveVerified(provider.download(file.url, MAX_ARCHIVE_BYTES), archive, file.info.sha512);
       this.emit("update-downloaded", { version });
       await this.#installer.accept(archive, version);
       this.#acceptedVersion = version;
       if (this.autoInstallOnAppQuit) this.#installer.installAtExit();
-    } finally {
-      await rm(folder, { recursive: true, force: true });
-    }
+    });
   }
 }
 

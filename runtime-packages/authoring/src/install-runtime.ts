@@ -1,6 +1,7 @@
 // Downloads the engine's pinned package into the runtime cache, for a machine on which none is staged.
+
 import { execFile } from "node:child_process";
-import { cp, mkdir, mkdtemp, rename, rm, writeFile } from "node:fs/promises";
+import { cp, mkdir, rename, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
@@ -8,6 +9,7 @@ import { SERVICE_ADDRESSES } from "@kyr/agent-protocol/service-addresses.ts";
 import { sha256Hex } from "@kyr/docbundle/renditions.ts";
 import type { Environment } from "@kyr/node-kit/environment.ts";
 import { exists, hasCode, unlessMissing } from "@kyr/node-kit/files.ts";
+import { withTemporaryFolder } from "@kyr/node-kit/with-temporary-folder.ts";
 import { ENTRY_RELATIVE_PATH } from "./errors.ts";
 
 const PINNED_VERSION = "2.1.0";
@@ -140,15 +142,6 @@ async function putInPlace(unpacked: string, beside: string, home: string, force:
     if (await isSdkHome(home)) return;
     await unlessMissing(rename(old, home));
     throw error;
-  }
-}
-
-async function withTemporaryFolder(prefix: string, work: (folder: string) => Promise<void>) {
-  const folder = await mkdtemp(prefix);
-  try {
-    await work(folder);
-  } finally {
-    await rm(folder, { recursive: true, force: true });
   }
 }
 

@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { putFile } from "@kyr/test-kit/write-files.ts";
 import { beforeEach, expect, test, vi } from "vitest";
 
 const MAC = { platform: "darwin", arch: "arm64", nodeVersion: "26.15.1" };
@@ -28,8 +29,7 @@ exports.Document = {
 function runtimeWithLibrary() {
   const runtimeDir = temporaryFolder();
   const entry = join(runtimeDir, "packages/native-sdk/native-sdk/dist/index.js");
-  mkdirSync(dirname(entry), { recursive: true });
-  writeFileSync(entry, LIBRARY);
+  putFile(entry, LIBRARY);
   return { runtimeDir, isClosed: () => existsSync(join(dirname(entry), "closed")) };
 }
 

@@ -1,6 +1,7 @@
-import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { withTemporaryFolder } from "@kyr/node-kit/with-temporary-folder.ts";
 import { loadNativeSdk, type NativeSdk, type NativeSdkOptions } from "./native-sdk.ts";
 
 /** The text of each page of a PDF, in their order. */
@@ -9,15 +10,13 @@ export async function nativePdfPageTexts(
   options: NativeSdkOptions = {},
 ): Promise<string[]> {
   const sdk = loadNativeSdk(options);
-  const folder = await mkdtemp(join(process.env.VELTRANE_SCRATCH_DIR || tmpdir(), "pdf-text-"));
-  try {
+  const prefix = join(process.env.VELTRANE_SCRATCH_DIR || tmpdir(), "pdf-text-");
+  return withTemporaryFolder(prefix, async (folder) => {
     const input = join(folder, "input.pdf");
     await writeFile(input, bytes);
     const { text, pageCount } = await exportText(sdk, input, join(folder, "output.txt"));
     return pagesOf(text, pageCount);
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
+  });
 }
 
 async function exportText({ Document }: NativeSdk, input: string, output: string) {

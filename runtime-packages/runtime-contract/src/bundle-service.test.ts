@@ -14,6 +14,7 @@ import { canonicalBundleDir, locateLegacyBundle } from "@kyr/agent-protocol/bund
 import { DocBundle } from "@kyr/docbundle/doc-bundle.ts";
 import { type RenditionProvider, sha256Hex } from "@kyr/docbundle/renditions.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { putFile } from "@kyr/test-kit/write-files.ts";
 import { expect, test } from "vitest";
 import { createBundleService, isDocumentBytes, isDocumentPath } from "./bundle-service.ts";
 
@@ -33,8 +34,7 @@ function workspace(providers: RenditionProvider[] = []) {
     another: () => createBundleService({ workdir, docbundlesRoot, providers: [] }),
     put(name: string, bytes: Uint8Array): string {
       const path = join(workdir, name);
-      mkdirSync(dirname(path), { recursive: true });
-      writeFileSync(path, bytes);
+      putFile(path, bytes);
       return path;
     },
     canonical: (name: string) => canonicalBundleDir(docbundlesRoot, join(workdir, name)),

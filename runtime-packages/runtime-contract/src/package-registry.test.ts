@@ -1,6 +1,7 @@
-import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { symlinkSync } from "node:fs";
+import { join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { putFiles } from "@kyr/test-kit/write-files.ts";
 import { expect, test } from "vitest";
 import {
   assertEnvironmentSatisfiable,
@@ -15,10 +16,7 @@ const PACKAGE = { name: "a", entry: "a/index.js", version: "1", description: "Do
 function runtime(manifest: unknown, files: Record<string, string> = {}): string {
   const dir = temporaryFolder();
   const all = { "packages.json": JSON.stringify(manifest), ...files };
-  for (const [name, text] of Object.entries(all)) {
-    mkdirSync(dirname(join(dir, name)), { recursive: true });
-    writeFileSync(join(dir, name), text);
-  }
+  putFiles(dir, all);
   return dir;
 }
 

@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, statSync, writeFileSync } from "node:fs";
-import { dirname, join, resolve } from "node:path";
+import { join, resolve } from "node:path";
 import { textOfChatMessage } from "@kyr/agent-protocol/projection.ts";
 import { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
 import { startManager } from "@kyr/agent-runtime/testing/start-manager.ts";
@@ -8,6 +8,7 @@ import { isOutsideWorkspace } from "@kyr/desktop-protocol/ipc-errors.ts";
 import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { putFile } from "@kyr/test-kit/write-files.ts";
 import { expect, test } from "vitest";
 import { createOutsideDocuments } from "../workspaces/external-links.ts";
 import { createWiringContext } from "./wiring-context.ts";
@@ -167,8 +168,7 @@ test.each([
 
 test("a task whose folders can't be followed is closed again", async () => {
   const api = setUp();
-  mkdirSync(dirname(api.state.scratchDir), { recursive: true });
-  writeFileSync(api.state.scratchDir, "no folder");
+  putFile(api.state.scratchDir, "no folder");
   await expect(api.createAgent({ title: "New" })).rejects.toThrow("scratch");
   expect((await api.listAgents()).filter(({ status }) => status === "running")).toEqual([]);
   expect(readdirSync(api.state.jobWorkspacesDir)).toEqual([]);

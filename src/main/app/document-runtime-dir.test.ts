@@ -1,6 +1,6 @@
-import { mkdirSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { putFile } from "@kyr/test-kit/write-files.ts";
 import { expect, test } from "vitest";
 import { resolveDocumentRuntimeDir } from "./document-runtime-dir.ts";
 
@@ -8,8 +8,7 @@ import { resolveDocumentRuntimeDir } from "./document-runtime-dir.ts";
 function found(runtime: string, env = {}, isPackaged = true) {
   const root = temporaryFolder();
   const marker = join(root, runtime, "packages.json");
-  mkdirSync(dirname(marker), { recursive: true });
-  writeFileSync(marker, "{}");
+  putFile(marker, "{}");
   return resolveDocumentRuntimeDir({
     env,
     isPackaged,

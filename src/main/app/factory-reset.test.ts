@@ -1,6 +1,7 @@
-import { globSync, mkdirSync, symlinkSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { globSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { putFile } from "@kyr/test-kit/write-files.ts";
 import { expect, test } from "vitest";
 import { createFactoryResetService } from "./factory-reset.ts";
 
@@ -27,8 +28,7 @@ const KEPT = [
 test("deletes exactly its targets, follows no link, and finds nothing the second time", async () => {
   const root = temporaryFolder();
   for (const file of [...DELETED, ...KEPT]) {
-    mkdirSync(dirname(join(root, file)), { recursive: true });
-    writeFileSync(join(root, file), "");
+    putFile(join(root, file), "");
   }
   for (const link of ["scratch", "workspaces/job/linked"]) {
     symlinkSync(join(root, "documents"), join(root, "home/state", link));

@@ -1,7 +1,8 @@
-import fs, { globSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
+import fs, { globSync, readFileSync, utimesSync } from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 import { dirname, join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { putFile } from "@kyr/test-kit/write-files.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import {
   elapsedSeconds,
@@ -16,8 +17,7 @@ const LOG = "Tessary/startup-error.log";
 function appDataWith(files: string[]) {
   const appData = temporaryFolder();
   for (const file of files) {
-    mkdirSync(dirname(join(appData, file)), { recursive: true });
-    writeFileSync(join(appData, file), `${file}\n`);
+    putFile(join(appData, file), `${file}\n`);
   }
   const to = join(appData, "Tessary");
   return {

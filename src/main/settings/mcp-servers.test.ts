@@ -1,10 +1,11 @@
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { mcpOAuthDir, readMcpOAuthRecord } from "@kyr/harness/mcp/oauth-records.ts";
 import { admitServers, startMcpServer } from "@kyr/harness/mcp/testing/mcp-server.ts";
 import { atomicWrite } from "@kyr/node-kit/atomic-write.ts";
 import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { putFile } from "@kyr/test-kit/write-files.ts";
 import { expect, test, vi } from "vitest";
 import {
   createMcpServersService,
@@ -24,8 +25,7 @@ async function startServers(changes: Partial<McpServersOptions> = {}) {
   const validateUrl = vi.fn(admitServers(notes, mail));
   const service = createMcpServersService({ env, openBrowser, validateUrl, ...changes });
   const writeList = (text: string) => {
-    mkdirSync(dirname(file), { recursive: true });
-    writeFileSync(file, text);
+    putFile(file, text);
   };
   return {
     notes,

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { putFiles } from "@kyr/test-kit/write-files.ts";
 import { expect, test } from "vitest";
 import { createPackageSelectionService } from "./package-selection-service.ts";
 
@@ -20,10 +21,7 @@ function service() {
     "packages/charts/index.js": "",
     "packages/speech/SKILL.md": "---\nname: speak\n---\n",
   };
-  for (const [name, text] of Object.entries(files)) {
-    mkdirSync(dirname(join(runtimeDir, name)), { recursive: true });
-    writeFileSync(join(runtimeDir, name), text);
-  }
+  putFiles(runtimeDir, files);
   const env = { VELTRANE_HARNESS_HOME: join(temporaryFolder(), "home") };
   return createPackageSelectionService({ runtimeDir, env });
 }

@@ -1,17 +1,13 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
-import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { existsSync, readFileSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { folderOf } from "@kyr/test-kit/write-files.ts";
 import { expect, test } from "vitest";
 import { createSkillsService, readSkillMeta } from "./skills.ts";
 
 /** Files by path, from which a test's home and workspace are made. */
 function createPlaces(files: Record<string, string>) {
-  const root = temporaryFolder();
-  for (const [path, content] of Object.entries(files)) {
-    mkdirSync(dirname(join(root, path)), { recursive: true });
-    writeFileSync(join(root, path), content);
-  }
+  const root = folderOf(files);
   const workspace = join(root, "work");
   const service = createSkillsService({
     runtimeDir: existsSync(join(root, "runtime")) ? join(root, "runtime") : null,

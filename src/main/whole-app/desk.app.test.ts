@@ -1,5 +1,5 @@
-import { mkdirSync, rmSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import {
   claudeCode,
   codex,
@@ -7,6 +7,7 @@ import {
 } from "@kyr/harness-program/testing/other-assistants.ts";
 import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { putFile } from "@kyr/test-kit/write-files.ts";
 import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import { pdfViewer } from "../testing/pdf-viewer-frame.ts";
@@ -24,8 +25,7 @@ const DOCUMENTS = {
 async function sitDownAtDesk(env: AppEnvironment = {}) {
   const folder = join(temporaryFolder(), "Contracts");
   for (const [name, text] of Object.entries(DOCUMENTS)) {
-    mkdirSync(dirname(join(folder, name)), { recursive: true });
-    writeFileSync(join(folder, name), await samplePdf([paragraph(120, text)]));
+    putFile(join(folder, name), await samplePdf([paragraph(120, text)]));
   }
   const person = await sitDown(folder, env);
   await person.signIn();

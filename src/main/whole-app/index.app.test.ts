@@ -1,17 +1,11 @@
 import { once } from "node:events";
-import {
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  readlinkSync,
-  writeFileSync,
-} from "node:fs";
+import { existsSync, readdirSync, readFileSync, readlinkSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { putFile } from "@kyr/test-kit/write-files.ts";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { launchApp, type RunningApp, serveText, startApp } from "../testing/running-app.ts";
 
@@ -152,8 +146,7 @@ test.each([
     const userData = temporaryFolder();
     const home = { VELTRANE_HARNESS_HOME: join(userData, "harness") };
     const { packageSelectionFile } = resolveHarnessPaths(home).config;
-    mkdirSync(dirname(packageSelectionFile), { recursive: true });
-    writeFileSync(packageSelectionFile, JSON.stringify({ enabled }));
+    putFile(packageSelectionFile, JSON.stringify({ enabled }));
     const failing = launchApp(userData, { ...home, ...env });
     const [stderr, code] = await Promise.all([
       text(failing.stderr!),

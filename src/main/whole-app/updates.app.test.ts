@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { readdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { startTestServices } from "@kyr/local-services/testing/services.ts";
@@ -7,6 +7,7 @@ import { updatesFolder } from "@kyr/local-services/updates/feed-routes.ts";
 import { eventually } from "@kyr/test-kit/eventually.ts";
 import { freePort } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { putFile } from "@kyr/test-kit/write-files.ts";
 import { readBuildMarker } from "@kyr/updater/installed-build.ts";
 import { checksumOf, manifestText } from "@kyr/updater/testing/builds.ts";
 import { expect, onTestFinished, test } from "vitest";
@@ -22,8 +23,7 @@ const archive = await archiveOf(stageInstalledApp({ version: "2.0.0" }));
 async function startWithUpdate(checksum: string) {
   const { origin, dataFolder } = await startTestServices();
   const feed = updatesFolder(dataFolder);
-  mkdirSync(dirname(join(feed, ARCHIVE_NAME)), { recursive: true });
-  writeFileSync(join(feed, ARCHIVE_NAME), archive);
+  putFile(join(feed, ARCHIVE_NAME), archive);
   writeFileSync(join(feed, "latest-mac.yml"), manifestText("2.0.0", ARCHIVE_NAME, checksum));
 
   const { folder, entry } = stageInstalledApp({ version: "1.0.0" });

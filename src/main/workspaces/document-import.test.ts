@@ -6,11 +6,11 @@ import {
   rmSync,
   statSync,
   symlinkSync,
-  writeFileSync,
 } from "node:fs";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { filesModeWorkdirMatcher } from "@kyr/harness/added-files.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { putFile } from "@kyr/test-kit/write-files.ts";
 import { beforeEach, expect, test } from "vitest";
 import {
   checkDocuments,
@@ -37,8 +37,7 @@ beforeEach(() => {
 /** Writes a file, and returns its path. */
 function file(path: string): string {
   const full = join(disk, path);
-  mkdirSync(dirname(full), { recursive: true });
-  writeFileSync(full, path);
+  putFile(full, path);
   return full;
 }
 

@@ -1,7 +1,8 @@
 import { spawnSync } from "node:child_process";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { putFile } from "@kyr/test-kit/write-files.ts";
 import { expect, test } from "vitest";
 import { readableDebugId, resolveHarnessBin } from "./harness-bin.ts";
 
@@ -10,8 +11,7 @@ const NAME = "veltrane-harness-linux-x64.mjs";
 function lookup(...files: string[]) {
   const root = temporaryFolder();
   for (const file of files) {
-    mkdirSync(dirname(join(root, file)), { recursive: true });
-    writeFileSync(join(root, file), "");
+    putFile(join(root, file), "");
   }
   return {
     root,

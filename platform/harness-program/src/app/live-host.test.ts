@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
-import { JobFiles } from "../documents/job-files.ts";
+import { confinedFiles } from "../testing/document-tools.ts";
 import { type Answer, serveLiveHost } from "../testing/live-host-server.ts";
 import { canvasTools } from "../tools/canvas-tools.ts";
 import { KnownTexts } from "../tools/known-texts.ts";
@@ -15,13 +15,7 @@ async function start(answer: Answer) {
   const server = await serveLiveHost(answer);
   const host = LiveHost.from({ VELTRANE_LIVE_HOST: server.path, VELTRANE_LIVE_CALLER: "token" })!;
   const openDocuments = new OpenDocuments(host);
-  const files = new JobFiles({
-    root: folder,
-    hasLinksOnly: false,
-    isUnconfined: false,
-    deniedReads: [],
-    deniedWrites: [],
-  });
+  const files = confinedFiles(folder);
   const tools = [
     ...canvasTools(files, host, openDocuments, "AI - a@b.example"),
     ...writeTools(files, openDocuments, new KnownTexts()),

@@ -1,6 +1,7 @@
 import { linkSync, mkdirSync, realpathSync, symlinkSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { putFile } from "@kyr/test-kit/write-files.ts";
 import { expect, test } from "vitest";
 import { JobFiles, type JobFilesOptions } from "./job-files.ts";
 
@@ -8,8 +9,7 @@ import { JobFiles, type JobFilesOptions } from "./job-files.ts";
 function home(): string {
   const folder = temporaryFolder();
   for (const name of ["task/a.md", "task/sub/b.md", "other/c.md", "secret/key", "scratch/n.md"]) {
-    mkdirSync(dirname(join(folder, name)), { recursive: true });
-    writeFileSync(join(folder, name), name);
+    putFile(join(folder, name), name);
   }
   symlinkSync("../other/c.md", join(folder, "task/out.md"));
   symlinkSync("../secret", join(folder, "task/innocent"));

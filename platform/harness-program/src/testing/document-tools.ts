@@ -1,6 +1,6 @@
-import { mkdirSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import type { AgentTool } from "@earendil-works/pi-agent-core";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { folderOf } from "@kyr/test-kit/write-files.ts";
 import { OpenDocuments } from "../app/open-documents.ts";
 import { JobFiles } from "../documents/job-files.ts";
 import { DocumentLibrary } from "../documents/library.ts";
@@ -11,18 +11,8 @@ import { writeTools } from "../tools/write-tools.ts";
 
 /** The tools of a job whose folder holds these files. Each gives its result as text. */
 export function toolsOn(contents: Record<string, string | Uint8Array>) {
-  const root = temporaryFolder();
-  for (const [name, content] of Object.entries(contents)) {
-    mkdirSync(dirname(join(root, name)), { recursive: true });
-    writeFileSync(join(root, name), content);
-  }
-  const files = new JobFiles({
-    root,
-    hasLinksOnly: false,
-    isUnconfined: false,
-    deniedReads: [],
-    deniedWrites: [],
-  });
+  const root = folderOf(contents);
+  const files = confinedFiles(root);
   const library = new DocumentLibrary({ workdir: root, docbundlesRoot: temporaryFolder() });
   const openDocuments = new OpenDocuments(undefined);
   const knownTexts = new KnownTexts();
@@ -31,9 +21,27 @@ export function toolsOn(contents: Record<string, string | Uint8Array>) {
     ...searchTools(files, library),
     ...writeTools(files, openDocuments, knownTexts),
   ];
-  const use = async (name: string, args: object): Promise<string> => {
-    const { content } = await tools.find((tool) => tool.name === name)!.execute("call-1", args);
-    return content.map((part) => (part.type === "text" ? part.text : part.mimeType)).join("\n");
-  };
+  const use = (name: string, args: object) => textFromTool(tools, name, args);
   return { root, use };
+}
+
+/** The files of a sandboxed job in this folder, with no further place denied. */
+export function confinedFiles(root: string): JobFiles {
+  return new JobFiles({
+    root,
+    hasLinksOnly: false,
+    isUnconfined: false,
+    deniedReads: [],
+    deniedWrites: [],
+  });
+}
+
+/** Calls a tool by its name and returns the result as text. A picture appears as its media type. */
+export async function textFromTool(
+  tools: readonly AgentTool[],
+  name: string,
+  args: object,
+): Promise<string> {
+  const { content } = await tools.find((tool) => tool.name === name)!.execute("call-1", args);
+  return content.map((part) => (part.type === "text" ? part.text : part.mimeType)).join("\n");
 }

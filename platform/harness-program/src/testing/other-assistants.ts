@@ -1,7 +1,7 @@
-import { mkdirSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { zstdCompressSync } from "node:zlib";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { putFile } from "@kyr/test-kit/write-files.ts";
 
 /** A record, or a text that is written as it stands. */
 export type Line = object | string;
@@ -25,8 +25,7 @@ export function otherAssistants() {
 export function writeLines(path: string, lines: Line[]): string {
   const texts = lines.map((line) => (typeof line === "string" ? line : JSON.stringify(line)));
   const text = `${texts.join("\n")}\n`;
-  mkdirSync(dirname(path), { recursive: true });
-  writeFileSync(path, path.endsWith(".zst") ? zstdCompressSync(text) : text);
+  putFile(path, path.endsWith(".zst") ? zstdCompressSync(text) : text);
   return path;
 }
 

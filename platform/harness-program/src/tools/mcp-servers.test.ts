@@ -1,5 +1,3 @@
-import { mkdirSync, writeFileSync } from "node:fs";
-import { dirname } from "node:path";
 import { text } from "node:stream/consumers";
 import { readMcpOAuthRecord } from "@kyr/harness/mcp/oauth-records.ts";
 import { signInToMcpServer } from "@kyr/harness/mcp/sign-in.ts";
@@ -11,6 +9,7 @@ import {
 import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import { startTestServer } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { putFile } from "@kyr/test-kit/write-files.ts";
 import { expect, test } from "vitest";
 import { Questions } from "../app/questions.ts";
 import { McpServers } from "./mcp-servers.ts";
@@ -43,8 +42,7 @@ function setUp(servers: Record<string, Server>, isPublic = true) {
       name,
       { url: servers[name]!.url, ...(isPublic && { public: true }) },
     ]);
-    mkdirSync(dirname(config.mcpConfigFile), { recursive: true });
-    writeFileSync(config.mcpConfigFile, JSON.stringify({ servers: Object.fromEntries(entries) }));
+    putFile(config.mcpConfigFile, JSON.stringify({ servers: Object.fromEntries(entries) }));
   };
   const questions: Questions = new Questions({
     answered: [],

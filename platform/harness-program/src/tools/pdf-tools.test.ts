@@ -11,7 +11,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { LiveHost } from "../app/live-host.ts";
 import { OpenDocuments } from "../app/open-documents.ts";
 import { PdfAccess } from "../app/pdf-access.ts";
-import { JobFiles } from "../documents/job-files.ts";
+import { confinedFiles, textFromTool } from "../testing/document-tools.ts";
 import { serveLiveHost } from "../testing/live-host-server.ts";
 import { pdfTools } from "./pdf-tools.ts";
 
@@ -21,17 +21,12 @@ async function toolsOn(host?: LiveHost) {
   const original = await alteredLease(addForm);
   writeFileSync(join(root, "lease.pdf"), original);
   writeFileSync(join(root, "notes.md"), "");
-  const access = { hasLinksOnly: false, isUnconfined: false, deniedReads: [], deniedWrites: [] };
   const pdfs = new PdfAccess(host, new OpenDocuments(host));
-  const tools = pdfTools(new JobFiles({ root, ...access }), pdfs, "AI - anna@example.com");
+  const tools = pdfTools(confinedFiles(root), pdfs, "AI - anna@example.com");
   return {
     original,
     onDisk: () => new Uint8Array(readFileSync(join(root, "lease.pdf"))),
-    async use(name: string, args: object): Promise<string> {
-      const tool = tools.find((each) => each.name === name)!;
-      const { content } = await tool.execute("call-1", { path: "lease.pdf", ...args });
-      return content.map((part) => (part.type === "text" ? part.text : "")).join("");
-    },
+    use: (name: string, args: object) => textFromTool(tools, name, { path: "lease.pdf", ...args }),
   };
 }
 

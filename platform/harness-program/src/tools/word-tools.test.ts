@@ -22,9 +22,9 @@ import {
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { OpenDocuments } from "../app/open-documents.ts";
-import { JobFiles } from "../documents/job-files.ts";
 import { DocumentLibrary } from "../documents/library.ts";
 import { writeAtRealPath } from "../documents/real-path-write.ts";
+import { confinedFiles, textFromTool } from "../testing/document-tools.ts";
 import { KnownTexts } from "./known-texts.ts";
 import { readTool } from "./read-tool.ts";
 import { searchTools } from "./search-tools.ts";
@@ -63,13 +63,7 @@ const LEASE = docxOf(
 function toolsOn(content: string | Uint8Array = LEASE, path = "a.docx") {
   const root = temporaryFolder();
   writeFileSync(join(root, path), content);
-  const files = new JobFiles({
-    root,
-    hasLinksOnly: false,
-    isUnconfined: false,
-    deniedReads: [],
-    deniedWrites: [],
-  });
+  const files = confinedFiles(root);
   const authoring = testEngine({ writeFile: writeAtRealPath });
   const library = new DocumentLibrary({
     workdir: root,
@@ -82,11 +76,7 @@ function toolsOn(content: string | Uint8Array = LEASE, path = "a.docx") {
     ...searchTools(files, library),
     ...wordTools(new WordAccess(files, authoring, openDocuments, library)),
   ];
-  async function use(name: string, args: object = {}): Promise<string> {
-    const tool = tools.find((each) => each.name === name)!;
-    const { content } = await tool.execute("call-1", { path, ...args });
-    return content.map((part) => (part.type === "text" ? part.text : "")).join("");
-  }
+  const use = (name: string, args: object = {}) => textFromTool(tools, name, { path, ...args });
   const idOf = async (words: string) =>
     new RegExp(`block=(\\w+)\\t.*${words}`).exec(await use("read"))![1]!;
   return { use, idOf, bytes: () => readFileSync(join(root, path)) };

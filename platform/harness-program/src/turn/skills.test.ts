@@ -1,16 +1,10 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { putFiles } from "@kyr/test-kit/write-files.ts";
 import { expect, test } from "vitest";
 import { findSkills } from "./skills.ts";
-
-function write(root: string, files: Record<string, string>): void {
-  for (const [name, text] of Object.entries(files)) {
-    mkdirSync(dirname(join(root, name)), { recursive: true });
-    writeFileSync(join(root, name), text);
-  }
-}
 
 const skill = (name: string) => `---\nname: ${name}\ndescription: For ${name}.\n---\nDo it.`;
 const packageOf = (name: string) => ({ name, entry: `${name}.js`, version: "1", description: "-" });
@@ -19,7 +13,7 @@ test("skills come with the app, from the person and from the task's folder", asy
   const [runtime, home, folder] = [temporaryFolder(), temporaryFolder(), temporaryFolder()];
   const packageSelectionFile = join(home, "enabled-packages.json");
   const packages = ["forms", "charts", "absent"].map(packageOf);
-  write(runtime, {
+  putFiles(runtime, {
     "packages.json": JSON.stringify({ packages }),
     "forms.js": "",
     "charts.js": "",
@@ -27,13 +21,13 @@ test("skills come with the app, from the person and from the task's folder", asy
     "packages/charts/SKILL.md": skill("charts"),
     "packages/absent/SKILL.md": skill("absent"),
   });
-  write(home, {
+  putFiles(home, {
     ".agents/skills/letters/SKILL.md": skill("letters"),
     ".agents/skills/.off/SKILL.md": skill("off"),
     ".agents/skills/nameless/SKILL.md": "Just text.",
     ".agents/skills/empty/notes.md": "",
   });
-  write(folder, { ".agents/skills/leases/SKILL.md": skill("leases") });
+  putFiles(folder, { ".agents/skills/leases/SKILL.md": skill("leases") });
   const environment = { HOME: home, VELTRANE_DOC_RUNTIME: runtime };
   const names = async () =>
     (await findSkills({ folder, environment, packageSelectionFile })).map(
@@ -50,7 +44,11 @@ test("skills come with the app, from the person and from the task's folder", asy
 test("a folder whose skill file is a pipe or a folder holds up no task", async () => {
   const folder = temporaryFolder();
   const skills = join(folder, ".agents/skills");
-  write(skills, { "leases/SKILL.md": skill("leases"), "odd/SKILL.md/notes.md": "", "pipe/a": "" });
+  putFiles(skills, {
+    "leases/SKILL.md": skill("leases"),
+    "odd/SKILL.md/notes.md": "",
+    "pipe/a": "",
+  });
   execFileSync("mkfifo", [join(skills, "pipe/SKILL.md")]);
   const environment = { HOME: temporaryFolder() };
   const found = await findSkills({ folder, environment, packageSelectionFile: join(folder, "no") });

@@ -1,8 +1,9 @@
-import { mkdirSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { createInkwrightSystem } from "@kyr/inkwright-engine/node.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { putFile } from "@kyr/test-kit/write-files.ts";
 import { type AuthoringOptions, createEngine } from "../engine.ts";
 import { ENTRY_RELATIVE_PATH } from "../errors.ts";
 
@@ -21,8 +22,7 @@ export function sdkHome(
   home = temporaryFolder(),
   entry = `export * from "${pathToFileURL(ENGINE_SOURCE)}";`,
 ): string {
-  mkdirSync(dirname(join(home, ENTRY_RELATIVE_PATH)), { recursive: true });
-  writeFileSync(join(home, ENTRY_RELATIVE_PATH), entry);
+  putFile(join(home, ENTRY_RELATIVE_PATH), entry);
   writeFileSync(join(home, "lib/inkwright.wasm"), "");
   return home;
 }
