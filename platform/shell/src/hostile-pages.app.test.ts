@@ -146,6 +146,31 @@ test("a page's logging never reaches the main process", async () => {
   stop();
 });
 
+test.each([
+  ["errors", "", `reportError(new Error("Noise"))`],
+  ["rejections", "", `Promise.reject(new Error("Noise"))`],
+  [
+    "errors in a rewritten document",
+    "Event.prototype.preventDefault = () => {}; document.open(); document.close()",
+    `reportError(new Error("Noise"))`,
+  ],
+])("only the first of a flood of uncaught %s are reported", async (_, prepare, fail) => {
+  const session = await inspectCanvas();
+  let reported = 0;
+  session.on("Runtime.exceptionThrown", () => reported++);
+  await session.send("Runtime.enable");
+  const seconds = await canvas.runScript(`(async () => {
+    ${prepare};
+    const start = performance.now();
+    for (let count = 0; count < 5000; count++) ${fail};
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    return Math.ceil((performance.now() - start) / 1000);
+  })()`);
+  await session.send("Runtime.disable");
+  expect(reported).toBeGreaterThanOrEqual(50);
+  expect(reported).toBeLessThanOrEqual(50 * (Number(seconds) + 1));
+});
+
 test("a busy page holds up no other", async () => {
   const other = await addCanvas();
   canvas.runScript("for (;;) {}").catch(() => {});
@@ -206,6 +231,10 @@ test.each([
   await field.click();
   await composer.fill("");
   await composer.click();
+  await expect.poll(() => canvas.runScript("document.hasFocus()")).toBe(false);
+  await window.page.runScript(
+    "globalThis.wasLeft = false; composer.onblur = () => { wasLeft = true }; 0",
+  );
   await canvas.runScript(`new Promise((resolve) => {
     let rounds = 0;
     setInterval(() => { ${steal}; if (++rounds === 20) resolve(); }, 1);
@@ -214,6 +243,21 @@ test.each([
   await expect.poll(() => window.page.runScript("document.activeElement.id")).toBe("composer");
   await keyboard.type("secret", { delay: 10 });
   expect(await composer.inputValue()).toBe("secret");
+  expect(await window.page.runScript("wasLeft")).toBe(false);
+});
+
+test("a page can't hold on to the keyboard, and the click that takes it away still counts", async () => {
+  const { keyboard, composer, field } = await usePerson();
+  await field.click();
+  await canvas.runScript("onblur = field.onblur = () => field.focus(); 0");
+  await window.page.runScript(`globalThis.log = [];
+    composer.value = "";
+    composer.onblur = () => log.push("left");
+    composer.onclick = () => log.push(navigator.userActivation.isActive);
+    0`);
+  await composer.click({ delay: 1000 });
+  await keyboard.type("secret", { delay: 10 });
+  expect(await window.page.runScript("[composer.value, ...log]")).toEqual(["secret", true]);
 });
 
 test("the person's click and Tab move the keyboard into a page, which may then move it within", async () => {

@@ -74,12 +74,18 @@ await compare({
 await page.runScript(`new Promise((onload) => document.body.append(
   Object.assign(document.createElement("iframe"), { src: "kyr-canvas://page/", onload }))).then(() => 0)`);
 const canvas = page.frames()[1]!;
-await compare({
-  name: "messages while a canvas page logs against messages while it only computes",
-  limit: 2,
-  subject: () => callWhileCanvasRuns(`console.log("Noise", count)`),
-  baseline: () => callWhileCanvasRuns("Math.random()"),
-});
+for (const [noise, statement] of Object.entries({
+  logs: `console.log("Noise", count)`,
+  throws: `queueMicrotask(() => { throw new Error("Noise") })`,
+  rejects: `Promise.reject(new Error("Noise"))`,
+})) {
+  await compare({
+    name: `messages while a canvas page ${noise} against messages while it only computes`,
+    limit: 2,
+    subject: () => callWhileCanvasRuns(statement),
+    baseline: () => callWhileCanvasRuns("Math.random()"),
+  });
+}
 
 async function callWhileCanvasRuns(statement: string): Promise<void> {
   await canvas.runScript(

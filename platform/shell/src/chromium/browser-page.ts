@@ -326,6 +326,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
     const main = this.#mainFrame;
     if (text.startsWith("!")) this.#holder.chooseAccelerator(text.slice(1));
     else if (text === "^stolen") this.#takeKeyboardBack();
+    else if (text === "^deactivated") this.#holder.focusedPage.#renewActivation();
     else if (text.startsWith("^"))
       this.#holder.onFrameFocus(this, `${session.id}/${contextId}`, text === "^focus");
     else if (session === main?.session && contextId === main.bridgeContext?.id)
@@ -336,6 +337,14 @@ export class BrowserPage implements ShellPage, FrameRequests {
   #takeKeyboardBack(): void {
     this.evaluateInFrames("kyrConsumeActivation()");
     this.#holder.focusedPage.focus();
+  }
+
+  /**
+   * Activation ends for all frames of a window together, but the click that took the keyboard out of
+   * an embedded frame must still count where it landed, for example on a button that copies.
+   */
+  #renewActivation(): void {
+    this.#mainFrame?.session.post("Runtime.evaluate", { expression: "0", userGesture: true });
   }
 
   #follow(session: DevToolsSession): void {

@@ -8,17 +8,19 @@ export function confineEmbeddedFrame({ reopenedEvent }: { reopenedEvent: string 
   const { apply } = Reflect;
   const { open, write, writeln } = Document.prototype;
   const windowOf = Object.getOwnPropertyDescriptor(Document.prototype, "defaultView")!.get!;
+  const { preventDefault, stopImmediatePropagation } = Event.prototype;
+  const targetOf = Object.getOwnPropertyDescriptor(Event.prototype, "target")!.get!;
+  const listen = addEventListener.bind(window);
   const dispatch = window.navigation.dispatchEvent.bind(window.navigation);
   const reopened = new Event(reopenedEvent);
 
   // Cookies can be shared by all hosts of a scheme. The browser turns off `document.cookie` only.
   Reflect.deleteProperty(window, "cookieStore");
 
-  // Each message takes time in the browser's main process, which blocks all pages.
+  // Each message or uncaught error costs time in the browser process, which all pages wait for.
   const MESSAGES_PER_SECOND = 50;
   const now = performance.now.bind(performance);
-  let second = 0;
-  let messages = 0;
+  const [mayLog, mayReport] = [createThrottle(), createThrottle()];
   for (const [name, method] of Object.entries(console)) {
     if (name === "context") Reflect.deleteProperty(console, name);
     else if (typeof method === "function" && name !== "createTask")
@@ -29,19 +31,38 @@ export function confineEmbeddedFrame({ reopenedEvent }: { reopenedEvent: string 
       );
   }
 
-  function mayLog(): true | undefined {
-    if (now() > second + 1000) {
-      second = now();
-      messages = 0;
-    }
-    return ++messages <= MESSAGES_PER_SECOND || undefined;
+  /** Returns a function that is true for the first calls of each second. */
+  function createThrottle(): () => true | undefined {
+    let second = 0;
+    let messages = 0;
+    return () => {
+      if (now() > second + 1000) {
+        second = now();
+        messages = 0;
+      }
+      return ++messages <= MESSAGES_PER_SECOND || undefined;
+    };
   }
 
-  /** Opening a document erases the frame guard's listeners; they return before the page adds any. */
+  /** An error over the limit reaches neither the console nor the listeners that would pass it on. */
+  function onUncaught(event: Event): void {
+    // The error of an element that failed to load passes through the window too.
+    if (apply(targetOf, event, []) !== window || mayReport()) return;
+    apply(preventDefault, event, []);
+    apply(stopImmediatePropagation, event, []);
+  }
+
+  function throttleErrors(): void {
+    listen("error", onUncaught, true);
+    listen("unhandledrejection", onUncaught, true);
+  }
+
+  /** Opening a document erases the shell's listeners; they return before the page adds any. */
   function reopen(target: Document, action: () => void): void {
     if (target !== document && apply(windowOf, target, []))
       throw new TypeError("A document can only be opened with its own frame's methods.");
     action();
+    throttleErrors();
     dispatch(reopened);
   }
 
@@ -55,6 +76,7 @@ export function confineEmbeddedFrame({ reopenedEvent }: { reopenedEvent: string 
     };
   }
 
+  throttleErrors();
   Object.assign(Document.prototype, {
     open(this: Document) {
       reopen(this, () => apply(open, this, []));

@@ -1,5 +1,8 @@
-/** What a frame posts when it gains or loses the keyboard, or has taken it without the person. */
-type FocusSignal = "^focus" | "^blur" | "^stolen";
+/**
+ * What a frame posts when it gains or loses the keyboard, has taken it without the person, or has
+ * ended the window's user activation on losing it.
+ */
+type FocusSignal = "^focus" | "^blur" | "^stolen" | "^deactivated";
 
 declare global {
   /**
@@ -16,7 +19,8 @@ declare global {
  * pages has the keyboard, and keeps an embedded frame from taking the keyboard by script.
  *
  * The browser already refuses that, except during the few seconds of user activation after a click
- * or key in the frame. A frame that uses them loses its activation and the keyboard at once.
+ * or key in the frame. So the activation ends when the keyboard leaves the frame; a frame that gets
+ * the keyboard by script all the same loses it again at once.
  *
  * Injected as source text: it must not refer to anything outside itself.
  */
@@ -59,6 +63,13 @@ export function startFocusGuard({ reopenedEvent }: { reopenedEvent: string }): v
     post("^stolen");
   }
 
+  /** The keyboard may also have moved to a nested frame, which keeps it within the page. */
+  function deactivateIfLeft(): void {
+    if (!isEmbedded || document.hasFocus() || !navigator.userActivation.isActive) return;
+    consumeActivation();
+    post("^deactivated");
+  }
+
   /** A nested frame that may run no scripts has no guard, and its focus fires no event here. */
   async function watchNestedFrames(): Promise<void> {
     if (isWatching || !isEmbedded) return;
@@ -68,6 +79,7 @@ export function startFocusGuard({ reopenedEvent }: { reopenedEvent: string }): v
       // Unlike a timer, a task has no id by which the page could cancel it.
       await scheduler.postTask(() => {}, { delay: 10 });
       if (document.hasFocus() && !hadFocus && !isFocused) reportTheft();
+      if (hadFocus) deactivateIfLeft();
       hadFocus = document.hasFocus();
     }
     isWatching = false;
@@ -79,6 +91,7 @@ export function startFocusGuard({ reopenedEvent }: { reopenedEvent: string }): v
     isFocused = false;
     clickEnds = 0;
     post("^blur");
+    deactivateIfLeft();
     void watchNestedFrames();
   }
 
