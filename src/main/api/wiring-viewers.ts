@@ -4,7 +4,7 @@ import { classifyDocument } from "@kyr/agent-protocol/documents.ts";
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import { MalformedPdfError } from "@kyr/docbundle/errors.ts";
 import type { ViewerPool } from "../window/viewer-pool.ts";
-import type { ViewerServices } from "../window/viewer-view.ts";
+import type { ViewerOpenRequest, ViewerServices } from "../window/viewer-view.ts";
 import { inWindowPixels } from "../window/window-pixels.ts";
 import type { OutsideDocuments } from "../workspaces/external-links.ts";
 import {
@@ -52,6 +52,20 @@ export function createViewerMethods(
     return { bytes, version, readOnly: undefined, recordBase: undefined };
   }
 
+  async function mount(slot: number, target: Omit<ViewerOpenRequest, "bytes" | "viewerKind">) {
+    const { agentId, subpath } = target;
+    const root = context.requireWorkspaceRoot(agentId);
+    const viewerKind = engineFor("mountViewerDocument", subpath);
+    const wasReleased = viewerPool.slot(slot).watchForRelease();
+    const read = await readForMount(root, subpath, target.version).catch(explainDamage);
+    const { bytes, readOnly, recordBase: onHeld, version } = read;
+    assertEngineBytes(subpath, viewerKind, bytes);
+    if (!wasReleased()) {
+      await viewerPool.open(slot, { ...target, bytes, viewerKind, readOnly, onHeld });
+    }
+    return version === undefined ? { known: false as const } : { known: true as const, version };
+  }
+
   return {
     async openViewerDocument(agentId, subpath) {
       const root = context.requireWorkspaceRoot(agentId);
@@ -73,25 +87,13 @@ export function createViewerMethods(
           `mountViewerDocument: "${subpath}" asked to resume a page of historical version ${version}`,
         );
       }
-      const root = context.requireWorkspaceRoot(agentId);
-      const viewerKind = engineFor("mountViewerDocument", subpath);
-      const wasReleased = viewerPool.slot(slot).watchForRelease();
-      const read = await readForMount(root, subpath, version).catch(explainDamage);
-      assertEngineBytes(subpath, viewerKind, read.bytes);
-      if (!wasReleased()) {
-        await viewerPool.open(slot, {
-          subpath,
-          agentId,
-          bytes: read.bytes,
-          mountKey: `${agentId}:${mountKey}`,
-          viewerKind,
-          version,
-          readOnly: read.readOnly,
-          resumePageIndex,
-          onHeld: read.recordBase,
-        });
-      }
-      return read.version === undefined ? { known: false } : { known: true, version: read.version };
+      const target = { agentId, subpath, mountKey: `${agentId}:${mountKey}`, version };
+      // Only once: a document that crashes every view would otherwise be mounted for ever.
+      const onCrash = (pageIndex: number | undefined) =>
+        void mount(slot, { ...target, resumePageIndex: pageIndex }).catch((error) =>
+          console.warn(`[viewer-view] ${subpath} is not shown again after a crash:`, error),
+        );
+      return mount(slot, { ...target, resumePageIndex, onCrash });
     },
 
     async previewDeskDocument(slot, file, mountKey) {

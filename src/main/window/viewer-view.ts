@@ -40,6 +40,8 @@ export interface ViewerOpenRequest {
   preview?: boolean;
   /** Called at the moment the slot starts to hold these bytes, with the id of its source. */
   onHeld?: ((sourceId: string) => void) | undefined;
+  /** Called when the view's crash has emptied the slot, with the page that it showed. */
+  onCrash?: ((pageIndex: number | undefined) => void) | undefined;
 }
 
 /** What a slot needs of the app. */
@@ -78,6 +80,7 @@ export class ViewerView {
   #surface: ViewerSurface | null = null;
   #pageReport: ViewerPageReport | null = null;
   #mountedKey: string | null = null;
+  #onCrash: ViewerOpenRequest["onCrash"];
   /** The preview on screen, while it can still be carried over. */
   #preview: ViewerOpenRequest | null = null;
   #inFlight: { opening: Opening; done: Promise<void> } | null = null;
@@ -98,7 +101,7 @@ export class ViewerView {
   /** Starts a fresh, hidden page in the window. */
   attach(window: ShellWindow): void {
     this.dispose();
-    this.#surface = new ViewerSurface(this.#services, window, this.#charges, () => this.#empty());
+    this.#surface = new ViewerSurface(this.#services, window, this.#charges, () => this.#crashed());
   }
 
   /** In window pixels. A rectangle without an area hides the slot. */
@@ -175,8 +178,18 @@ export class ViewerView {
     this.#surface = null;
   }
 
+  /** The crash also drops an open under way, whose document is then the one that is missed. */
+  #crashed(): void {
+    const opening = this.#inFlight?.opening.request;
+    const listener = opening ? opening.onCrash : this.#onCrash;
+    const pageIndex = opening ? opening.resumePageIndex : this.#pageReport?.pageIndex;
+    this.#empty();
+    listener?.(pageIndex);
+  }
+
   #empty(): void {
     this.#generation += 1;
+    this.#onCrash = undefined;
     this.#inFlight = this.#mountedKey = this.#preview = this.#pageReport = null;
     this.#charges.endSession();
     this.source.announce(null);
@@ -291,6 +304,7 @@ export class ViewerView {
   #hold(request: ViewerOpenRequest): void {
     const { subpath: docPath, agentId, viewerKind: kind } = request;
     this.#mountedKey = request.mountKey;
+    this.#onCrash = request.onCrash;
     this.#preview = request.preview ? request : null;
     request.onHeld?.(this.source.id);
     this.source.announce(
