@@ -1,7 +1,8 @@
-import { chmodSync, mkdirSync, readdirSync, rm, rmSync } from "node:fs";
+import { chmodSync, mkdirSync, rmSync } from "node:fs";
 import { connect, createServer, type Server, type Socket } from "node:net";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
+import { removeStaleSockets, socketsIn } from "@kyr/node-kit/socket-files.ts";
 
 /** How long a running app may take to accept an address. */
 const ACCEPTING_TIME_MS = 2_000;
@@ -29,7 +30,7 @@ export class AddressInbox {
     server.on("error", () => {});
     mkdirSync(dataFolder, { recursive: true });
     rmSync(path, { force: true });
-    for (const other of socketsIn(dataFolder)) removeIfStale(other);
+    removeStaleSockets(dataFolder, SOCKET_NAME);
     server.listen(path, () => chmodSync(path, 0o600));
     server.unref();
     this.#server = server;
@@ -62,7 +63,7 @@ export function addressToOpen(): string | undefined {
  * none.
  */
 export async function handOver(url: string, dataFolder: string): Promise<boolean> {
-  for (const path of socketsIn(dataFolder)) {
+  for (const path of socketsIn(dataFolder, SOCKET_NAME)) {
     const socket = connect(path);
     socket.setTimeout(ACCEPTING_TIME_MS, () => socket.destroy());
     socket.end(url);
@@ -71,23 +72,6 @@ export async function handOver(url: string, dataFolder: string): Promise<boolean
     rmSync(path, { force: true });
   }
   return false;
-}
-
-/** An app that was killed leaves a socket file at which nobody listens. */
-function removeIfStale(path: string): void {
-  const socket = connect(path, () => socket.destroy());
-  socket.on("error", ({ code }: NodeJS.ErrnoException) => {
-    if (code === "ECONNREFUSED" || code === "ENOTSOCK") rm(path, () => {});
-  });
-}
-
-function socketsIn(folder: string): string[] {
-  try {
-    const names = readdirSync(folder).filter((name) => SOCKET_NAME.test(name));
-    return names.map((name) => join(folder, name));
-  } catch {
-    return [];
-  }
 }
 
 function isAddress(word: string): boolean {

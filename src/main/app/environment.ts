@@ -23,6 +23,9 @@ export function userDataOverride(env: Environment): string | undefined {
   return (env.KYR_HEADLESS_USER_DATA ?? env.KYR_USER_DATA) || undefined;
 }
 
+/** Matches the socket of any app in the data folder, and captures its process id. */
+export const LIVE_SOCKET_NAME = /^live-doc-(\d+)\.sock$/;
+
 /** Where the live-document host listens. Only a headless host takes the path from its environment. */
 export function liveDocumentSocketPath(env: Environment, userDataFolder: string): string {
   const chosen = isHeadlessHost(env) && env.KYR_HEADLESS_SOCKET;

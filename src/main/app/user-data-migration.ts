@@ -13,6 +13,7 @@ import { dirname, join } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { isMissing } from "@kyr/node-kit/files.ts";
 import { isShellEntry } from "@kyr/shell/data-folder.ts";
+import { LIVE_SOCKET_NAME } from "./environment.ts";
 import { STARTUP_ERROR_LOG } from "./fatal.ts";
 
 /** The data folders of earlier apps, in the order in which they are tried. */
@@ -20,7 +21,6 @@ export const LEGACY_USER_DATA_NAMES = ["Lorrel", "@kyr/desktop"];
 
 /** Files of the new folder whose contents survive a move. */
 const CARRIED_OVER_ENTRIES = [STARTUP_ERROR_LOG];
-const LIVE_SOCKET = /^live-doc-(\d+)\.sock$/;
 /** `ps` counts whole seconds. */
 const START_TOLERANCE_MS = 1000;
 const ELAPSED_TIME = /^(?:(?:(\d+)-)?(\d+):)?(\d+):(\d+)$/;
@@ -146,7 +146,7 @@ function ignoringFailure(step: () => void): void {
 /** A process that started after its socket was written has merely reused the id. */
 function heldByLiveProcess(dir: string, entries: string[]): boolean {
   return entries.some((name) => {
-    const pid = LIVE_SOCKET.exec(name)?.[1];
+    const pid = LIVE_SOCKET_NAME.exec(name)?.[1];
     const started = pid === undefined ? null : processStartMs(Number(pid));
     if (started === null) return false;
     const socket = lstatSync(join(dir, name), { throwIfNoEntry: false });

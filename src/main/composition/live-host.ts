@@ -2,12 +2,13 @@ import { mkdir } from "node:fs/promises";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { TavriRefusalSchema } from "@kyr/desktop-protocol/products.ts";
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
+import { removeStaleSockets } from "@kyr/node-kit/socket-files.ts";
 import {
   type BundleServiceSources,
   bundleServiceForAgent,
   workspaceRootForAgent,
 } from "../agents/worker-factory.ts";
-import { isHeadlessHost, liveDocumentSocketPath } from "../app/environment.ts";
+import { isHeadlessHost, LIVE_SOCKET_NAME, liveDocumentSocketPath } from "../app/environment.ts";
 import { formatCanvasContext } from "../canvas/canvas-context-text.ts";
 import { registerCanvasPage } from "../canvas/canvas-store.ts";
 import { headlessCallers } from "../live-documents/live-callers.ts";
@@ -64,6 +65,7 @@ export function composeLiveHost(services: Services, listAgents: () => Promise<Ag
           socketPath,
           onRuntimeError: (error) => reportLiveHostFailure("failed after starting", error),
         });
+        removeStaleSockets(userDataFolder, LIVE_SOCKET_NAME);
       } catch (error) {
         reportLiveHostFailure("failed to start", error);
       }
