@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { basename } from "node:path";
 import { classifyDocument } from "@kyr/agent-protocol/documents.ts";
+import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import { MalformedPdfError } from "@kyr/docbundle/errors.ts";
 import type { ViewerPool } from "../window/viewer-pool.ts";
@@ -24,7 +25,11 @@ export interface ViewerMethodServices extends DocumentReaderServices {
   viewerMetering: Pick<ViewerServices, "metered" | "viewerToken" | "hostedBaseUrl">;
   outsideDocuments: OutsideDocuments;
   pageZoomFactor(): number;
+  broadcast(event: DesktopEvent): void;
 }
+
+/** A job's document to show in a slot, before its file is read. */
+type MountTarget = Omit<ViewerOpenRequest, "bytes" | "viewerKind">;
 
 type ViewerMethods = Pick<
   DesktopApi,
@@ -52,7 +57,7 @@ export function createViewerMethods(
     return { bytes, version, readOnly: undefined, recordBase: undefined };
   }
 
-  async function mount(slot: number, target: Omit<ViewerOpenRequest, "bytes" | "viewerKind">) {
+  async function mount(slot: number, target: MountTarget) {
     const { agentId, subpath } = target;
     const root = context.requireWorkspaceRoot(agentId);
     const viewerKind = engineFor("mountViewerDocument", subpath);
@@ -64,6 +69,19 @@ export function createViewerMethods(
       await viewerPool.open(slot, { ...target, bytes, viewerKind, readOnly, onHeld });
     }
     return version === undefined ? { known: false as const } : { known: true as const, version };
+  }
+
+  /** Shows the file as it is on disk in place of a view that has crashed. */
+  async function remount(slot: number, target: MountTarget): Promise<void> {
+    const { agentId, subpath } = target;
+    try {
+      await mount(slot, target);
+      // The page has ignored any change to the file that came while no view held it.
+      const root = context.requireWorkspaceRoot(agentId);
+      services.broadcast({ type: "fs-changed", agentId, root });
+    } catch (error) {
+      console.warn(`[viewer-view] ${subpath} is not shown again after a crash:`, error);
+    }
   }
 
   return {
@@ -90,9 +108,7 @@ export function createViewerMethods(
       const target = { agentId, subpath, mountKey: `${agentId}:${mountKey}`, version };
       // Only once: a document that crashes every view would otherwise be mounted for ever.
       const onCrash = (pageIndex: number | undefined) =>
-        void mount(slot, { ...target, resumePageIndex: pageIndex }).catch((error) =>
-          console.warn(`[viewer-view] ${subpath} is not shown again after a crash:`, error),
-        );
+        void remount(slot, { ...target, resumePageIndex: pageIndex });
       return mount(slot, { ...target, resumePageIndex, onCrash });
     },
 
