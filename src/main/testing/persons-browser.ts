@@ -1,9 +1,11 @@
-import { chmodSync, existsSync, readFileSync, writeFileSync } from "node:fs";
+import assert from "node:assert";
+import { chmodSync, readFileSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { findChromium } from "@kyr/shell/find-chromium.mjs";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { untilPasses } from "@kyr/test-kit/until-passes.ts";
 import { type BrowserContext, chromium, type Page } from "playwright-core";
-import { onTestFinished, vi } from "vitest";
+import { onTestFinished } from "vitest";
 
 /** A browser of the person's own, apart from the app. It closes with the running test. */
 export async function openPersonsBrowser(): Promise<BrowserContext> {
@@ -36,8 +38,10 @@ export function catchOpened() {
     env: { PATH: folder + delimiter + process.env.PATH },
     /** What the app opens next: an address, or the path of a file. */
     async next(): Promise<string> {
-      const text = await vi.waitUntil(() => existsSync(opened) && readFileSync(opened, "utf8"), {
-        timeout: 20_000,
+      const text = await untilPasses(() => {
+        const written = readFileSync(opened, "utf8");
+        assert(written, "The app has opened nothing.");
+        return written;
       });
       writeFileSync(opened, "");
       return text.trim();

@@ -1,9 +1,11 @@
+import assert from "node:assert";
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { join, resolve } from "node:path";
 import { connectDriver } from "@kyr/shell/testing/driver.ts";
 import { freePort, type LocalServer, startLocalServer } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { untilPasses } from "@kyr/test-kit/until-passes.ts";
 import type { Frame, Page } from "playwright-core";
 import { MAIN_ENTRY } from "../app/app-files.ts";
 
@@ -13,6 +15,11 @@ export interface RunningApp extends WindowDriver {
   userData: string;
   /** Waits until the window has gone and the launcher's next app shows its own. */
   relaunched(): Promise<RunningApp>;
+  /**
+   * A driver gives up the whole window when one of its frames crashes. Waits until the app has closed
+   * the frames of this host, and connects anew.
+   */
+  reconnected(crashedHost: string): Promise<RunningApp>;
 }
 
 export interface WindowDriver {
@@ -79,6 +86,14 @@ async function driveApp(app: ChildProcess, userData: string, port: number): Prom
     userData,
     async relaunched() {
       if (!driver.window.isClosed()) await driver.window.waitForEvent("close");
+      return driveApp(app, userData, port);
+    },
+    async reconnected(crashedHost) {
+      await driver.close();
+      await untilPasses(async () => {
+        const targets = await (await fetch(`http://127.0.0.1:${port}/json/list`)).text();
+        assert(!targets.includes(crashedHost), "The crashed view is still there.");
+      });
       return driveApp(app, userData, port);
     },
     async close() {

@@ -1,4 +1,4 @@
-import { setTimeout as pause } from "node:timers/promises";
+import { untilPasses } from "@kyr/test-kit/until-passes.ts";
 import { type CDPSession, chromium, type Frame, type Page } from "playwright-core";
 
 /** A test driver that is connected to a window, and uses it as a person would. */
@@ -13,9 +13,6 @@ export interface Driver {
 
 const PAGE_PATH = "/index.html";
 
-/** How long a busy machine may take to show a window. */
-const PATIENCE_MS = 30_000;
-
 /**
  * Connects to the browser at a port once its window shows `/index.html` and no frame is in its first
  * load. A client that attaches during such a load makes the browser drop the shell's session with the
@@ -24,16 +21,12 @@ const PATIENCE_MS = 30_000;
  */
 export async function connectDriver(port: number, views: readonly string[] = []): Promise<Driver> {
   const address = `http://127.0.0.1:${port}`;
-  const end = Date.now() + PATIENCE_MS;
-  // Benches use the driver too, so it can't wait with the test runner's helpers.
-  for (; ; await pause(50)) {
-    try {
-      await assertPageListed(address, views);
-      return await attach(address);
-    } catch (cause) {
-      if (Date.now() > end) throw new Error("The app did not show its window.", { cause });
-    }
-  }
+  return untilPasses(async () => {
+    await assertPageListed(address, views);
+    return attach(address);
+  }).catch((cause) => {
+    throw new Error("The app did not show its window.", { cause });
+  });
 }
 
 function isPage(url: string): boolean {
