@@ -96,6 +96,7 @@ export function createBundleService({
 }: BundleServiceOptions): BundleService {
   const { resolveForWrite } = createWorkdir(workdir, source.realpath);
   const hashIndex = new BundleHashIndex(docbundlesRoot);
+  const store = { docbundlesRoot, providers, source };
   let workdirReal: Promise<string> | undefined;
 
   /** Finds the file that a path stands for, and where its bundles lie. */
@@ -129,47 +130,11 @@ export function createBundleService({
     if (!checkout) return null;
     const { checkoutPath, bundleDir, legacyDir } = checkout;
     const bundle = (await isBundle(bundleDir))
-      ? await openReconciled(bundleDir, checkoutPath)
-      : await openSeeded(bundleDir, checkoutPath, legacyDir);
+      ? await openReconciled(store, bundleDir, checkoutPath)
+      : await openSeeded(store, bundleDir, checkoutPath, legacyDir);
     if (!bundle) return null;
     hashIndex.add(bundle);
     return { bundle, checkoutPath };
-  }
-
-  async function openReconciled(bundleDir: string, checkoutPath: string) {
-    const bundle = await DocBundle.open(bundleDir, { providers });
-    return (await reconcileIfDiverged(bundle, checkoutPath)) ? bundle : null;
-  }
-
-  /** Brings a bundle in line with its document. False when the document is gone. */
-  async function reconcileIfDiverged(bundle: DocBundle, checkoutPath: string): Promise<boolean> {
-    const state = authoritativeStateOf(bundle.getManifest());
-    if (!state) throw new Error(`bundle at ${bundle.dir} has no authoritative rendition state`);
-    const bytes = await source.readIfPresent(checkoutPath);
-    if (!bytes) return false;
-    if (sha256Hex(bytes) !== state.hash || (await isHalfWritten(bundle.dir))) {
-      // Another process may have saved the document since, and taken that into the bundle.
-      const readAgain = async () => (await source.readIfPresent(checkoutPath)) ?? bytes;
-      await bundle.reconcile(state.id, { bytes: readAgain });
-    }
-    return true;
-  }
-
-  /** The first bundle of a file. Of several processes that meet the file at once, one makes it. */
-  async function openSeeded(bundleDir: string, checkoutPath: string, legacyDir?: string) {
-    const seedingDir = join(
-      canonicalStoreRootDir(docbundlesRoot),
-      INITIALIZERS_DIRNAME,
-      basename(bundleDir),
-    );
-    await mkdir(seedingDir, { recursive: true, mode: 0o700 });
-    return withBundleLock(seedingDir, async () => {
-      // The process that created the bundle may have read the document before its last save.
-      if (await isBundle(bundleDir)) return openReconciled(bundleDir, checkoutPath);
-      const bytes = await source.readIfPresent(checkoutPath);
-      if (!bytes || !isDocumentBytes(bytes)) return null;
-      return seedGlobalBundle(bytes, { docbundlesRoot, bundleDir, legacyDir, providers });
-    });
   }
 
   async function readAs(
@@ -193,6 +158,46 @@ export function createBundleService({
   }
 
   return { isDocumentPath, isDocumentBytes, openForRead, forFile, readAs, resolveByHash };
+}
+
+/** Where bundles are kept, what renders them, and how their documents are read. */
+type Store = Required<Omit<BundleServiceOptions, "workdir">>;
+
+async function openReconciled({ providers, source }: Store, bundleDir: string, checkoutPath: string) {
+  const bundle = await DocBundle.open(bundleDir, { providers });
+  return (await reconcileIfDiverged(source, bundle, checkoutPath)) ? bundle : null;
+}
+
+/** Brings a bundle in line with its document. False when the document is gone. */
+async function reconcileIfDiverged(source: Store["source"], bundle: DocBundle, checkoutPath: string): Promise<boolean> {
+  const state = authoritativeStateOf(bundle.getManifest());
+  if (!state) throw new Error(`bundle at ${bundle.dir} has no authoritative rendition state`);
+  const bytes = await source.readIfPresent(checkoutPath);
+  if (!bytes) return false;
+  if (sha256Hex(bytes) !== state.hash || (await isHalfWritten(bundle.dir))) {
+    // Another process may have saved the document since, and taken that into the bundle.
+    const readAgain = async () => (await source.readIfPresent(checkoutPath)) ?? bytes;
+    await bundle.reconcile(state.id, { bytes: readAgain });
+  }
+  return true;
+}
+
+/** The first bundle of a file. Of several processes that meet the file at once, one makes it. */
+async function openSeeded(store: Store, bundleDir: string, checkoutPath: string, legacyDir?: string) {
+  const { docbundlesRoot, providers, source } = store;
+  const seedingDir = join(
+    canonicalStoreRootDir(docbundlesRoot),
+    INITIALIZERS_DIRNAME,
+    basename(bundleDir),
+  );
+  await mkdir(seedingDir, { recursive: true, mode: 0o700 });
+  return withBundleLock(seedingDir, async () => {
+    // The process that created the bundle may have read the document before its last save.
+    if (await isBundle(bundleDir)) return openReconciled(store, bundleDir, checkoutPath);
+    const bytes = await source.readIfPresent(checkoutPath);
+    if (!bytes || !isDocumentBytes(bytes)) return null;
+    return seedGlobalBundle(bytes, { docbundlesRoot, bundleDir, legacyDir, providers });
+  });
 }
 
 function isBundle(dir: string): Promise<boolean> {

@@ -25,7 +25,7 @@ export interface JobWorkspaceServices {
   broadcast: (event: DesktopEvent) => void;
 }
 
-/** What a workspace of the app's making is for: picked documents, the sample, or nothing yet. */
+/** What an app-managed workspace starts with: picked documents, the sample, or nothing. */
 export interface WorkspacePurpose {
   documents?: readonly string[] | undefined;
   sampleAgreement?: true | undefined;
@@ -37,11 +37,10 @@ export interface WorkspacePurpose {
  */
 export function createJobWorkspaces(services: JobWorkspaceServices, context: WiringContext) {
   const { agentManager, fsBroker, harnessPaths, workspaceScratchByRoot, broadcast } = services;
-  const { documentImport, isManagedWorkspace, workspaceRootByAgent } = context;
-  const { jobWorkspacesDir, scratchDir } = harnessPaths.state;
+  const { workspaceRootByAgent } = context;
+  const { scratchDir } = harnessPaths.state;
+  const { isOwn, remove, startInOwn } = createOwnWorkspaces(services, context);
   const unwatchByAgent = new Map<string, () => void>();
-
-  const isOwn = (root: string) => documentImport.isLinkedRoot(root) || isManagedWorkspace(root);
 
   /** Notes where a job works, and returns its scratch folder if it has one. */
   function registerRoot(agentId: string, root: string): string | undefined {
@@ -107,11 +106,6 @@ export function createJobWorkspaces(services: JobWorkspaceServices, context: Wir
     return agents.find(({ id }) => id === agentId)?.workspaceRoot;
   }
 
-  async function remove(root: string): Promise<void> {
-    if (documentImport.isLinkedRoot(root)) await removeFilesModeWorkspace(root);
-    else await removeManagedWorkspace(root, jobWorkspacesDir);
-  }
-
   /**
    * Forgets a deleted job and removes what the app made for it. A workspace in which another job
    * works stays.
@@ -131,6 +125,21 @@ export function createJobWorkspaces(services: JobWorkspaceServices, context: Wir
       if (isOwn(root)) await remove(root);
     }
     await rm(join(scratchDir, agentId), { recursive: true, force: true });
+  }
+
+  return { registerRoot, attachWorkspaceWatch, unwatch, rootOf, release, startInOwn };
+}
+
+/** Recognises, creates and removes the workspaces that the app makes itself. */
+function createOwnWorkspaces(services: JobWorkspaceServices, context: WiringContext) {
+  const { documentImport, isManagedWorkspace } = context;
+  const { jobWorkspacesDir } = services.harnessPaths.state;
+
+  const isOwn = (root: string) => documentImport.isLinkedRoot(root) || isManagedWorkspace(root);
+
+  async function remove(root: string): Promise<void> {
+    if (documentImport.isLinkedRoot(root)) await removeFilesModeWorkspace(root);
+    else await removeManagedWorkspace(root, jobWorkspacesDir);
   }
 
   /** Makes a workspace and starts a job in it. If that fails, the workspace goes again. */
@@ -156,5 +165,5 @@ export function createJobWorkspaces(services: JobWorkspaceServices, context: Wir
     }
   }
 
-  return { registerRoot, attachWorkspaceWatch, unwatch, rootOf, release, startInOwn };
+  return { isOwn, remove, startInOwn };
 }

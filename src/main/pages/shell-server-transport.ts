@@ -85,22 +85,9 @@ export function createShellServerTransport({
     const closeListeners: (() => void)[] = [];
     const peer = { id, page, onClose: (listener: () => void) => closeListeners.push(listener) };
     peers.set(id.key, peer);
-    const failRequests = (canvasFailure: string) => {
-      documentReplies.failAll(
-        page.id,
-        "the page holding this document went away before the operation finished",
-      );
-      canvasReplies.failAll(page.id, canvasFailure);
-    };
-    page.on("navigated", () =>
-      failRequests("the app's page was loaded anew before the canvas operation finished"),
-    );
-    page.on("crashed", () =>
-      failRequests("the app's page crashed before the canvas operation finished"),
-    );
+    failRequestsWhenLost(page, documentReplies, canvasReplies);
     page.on("destroyed", () => {
       peers.delete(id.key);
-      failRequests("the desktop window closed before the canvas operation finished");
       for (const listener of closeListeners) listener();
     });
     for (const listener of peerListeners) listener(peer);
@@ -116,12 +103,6 @@ export function createShellServerTransport({
     }
   });
 
-  function settleWith(replies: PendingReplies) {
-    return (sender: ShellPage, value: unknown) => {
-      const reply = CanvasHostReplySchema.safeParse(value);
-      if (reply.success) replies.settle(sender.id, reply.data);
-    };
-  }
   messages.on(IPC.documentReply, settleWith(documentReplies));
   messages.on(IPC.canvasReply, settleWith(canvasReplies));
 
@@ -172,6 +153,38 @@ export function createShellServerTransport({
       page.send(IPC.canvasRequest, request);
       return reply.finally(() => clearTimeout(timer));
     },
+  };
+}
+
+/** Fails the requests that wait on a page whenever it navigates, crashes or closes. */
+function failRequestsWhenLost(
+  page: ShellPage,
+  documentReplies: PendingReplies,
+  canvasReplies: PendingReplies,
+): void {
+  const failRequests = (canvasFailure: string) => {
+    documentReplies.failAll(
+      page.id,
+      "the page holding this document went away before the operation finished",
+    );
+    canvasReplies.failAll(page.id, canvasFailure);
+  };
+  page.on("navigated", () =>
+    failRequests("the app's page was loaded anew before the canvas operation finished"),
+  );
+  page.on("crashed", () =>
+    failRequests("the app's page crashed before the canvas operation finished"),
+  );
+  page.on("destroyed", () =>
+    failRequests("the desktop window closed before the canvas operation finished"),
+  );
+}
+
+/** Returns a message listener that settles the request which a page's reply belongs to. */
+function settleWith(replies: PendingReplies) {
+  return (sender: ShellPage, value: unknown) => {
+    const reply = CanvasHostReplySchema.safeParse(value);
+    if (reply.success) replies.settle(sender.id, reply.data);
   };
 }
 

@@ -66,39 +66,6 @@ export function createMcpServersService({
     );
   }
 
-  function probe(url: string, signal: AbortSignal): Promise<"sign-in" | "public"> {
-    return probeMcpServer(url, validateUrl, signal);
-  }
-
-  /** Probes a server that may be new to the list. */
-  async function probeNew(name: string, url: string, signal: AbortSignal) {
-    const timeout = AbortSignal.timeout(PROBE_TIMEOUT_MS);
-    try {
-      const answer = await probe(url, AbortSignal.any([signal, timeout]));
-      if (!signal.aborted) return answer;
-    } catch (cause) {
-      if (!signal.aborted) {
-        if (!timeout.aborted) throw cause;
-        const reason = `${new URL(url).host} did not answer within ${PROBE_TIMEOUT_MS / 1000} s`;
-        throw new Error(`Could not connect to "${name}": ${reason}`, { cause });
-      }
-    }
-    throw new Error(`Could not connect to "${name}": the connect was cancelled`);
-  }
-
-  /** Lists public servers as asking for a sign-in, unless they have changed since. */
-  function requireSignIn(found: readonly { name: string; url: string }[]): Promise<void> {
-    return serverList.change(async () => {
-      const servers = await serverList.read();
-      const present = found.filter(({ name, url }) => isPublicAt(servers, name, url));
-      if (present.length === 0) return;
-      await serverList.write({
-        ...servers,
-        ...Object.fromEntries(present.map(({ name, url }) => [name, { url }])),
-      });
-    });
-  }
-
   return {
     async list() {
       const servers = Object.entries(await serverList.read()).map(([name, server]) => {
@@ -136,7 +103,7 @@ export function createMcpServersService({
       const mark = {};
       connecting.set(name, mark);
       try {
-        const answer = await attempts.run(name, url, (signal) => probeNew(name, url, signal));
+        const answer = await attempts.run(name, url, (signal) => probeNew(name, url, validateUrl, signal));
         if (answer === "sign-in") await runSignIn(name, url);
         const server = { url, public: answer === "public" };
         await serverList.change(async () =>
@@ -151,7 +118,7 @@ export function createMcpServersService({
       const server = (await serverList.read())[name];
       if (!server) throw new Error(`"${name}" is not a declared MCP server.`);
       await runSignIn(name, server.url);
-      await requireSignIn([{ name, url: server.url }]);
+      await requireSignIn(serverList, [{ name, url: server.url }]);
     },
 
     signOut(name) {
@@ -160,17 +127,8 @@ export function createMcpServersService({
     },
 
     async markNeedingSignIn(names) {
-      const servers = await serverList.read();
-      const found: { name: string; url: string }[] = [];
-      for (const name of names) {
-        const server = servers[name];
-        if (!server?.public) continue;
-        const answer = await probe(server.url, AbortSignal.timeout(PROBE_TIMEOUT_MS)).catch(
-          () => "none",
-        );
-        if (answer === "sign-in") found.push({ name, url: server.url });
-      }
-      await requireSignIn(found);
+      const found = await findNeedingSignIn(await serverList.read(), names, validateUrl);
+      await requireSignIn(serverList, found);
     },
   };
 }
@@ -230,11 +188,57 @@ class Attempts {
   }
 }
 
+/** Probes a server that may be new to the list. */
+async function probeNew(name: string, url: string, validateUrl: UrlGuard | undefined, signal: AbortSignal) {
+  const timeout = AbortSignal.timeout(PROBE_TIMEOUT_MS);
+  try {
+    const answer = await probeMcpServer(url, validateUrl, AbortSignal.any([signal, timeout]));
+    if (!signal.aborted) return answer;
+  } catch (cause) {
+    if (!signal.aborted) {
+      if (!timeout.aborted) throw cause;
+      const reason = `${new URL(url).host} did not answer within ${PROBE_TIMEOUT_MS / 1000} s`;
+      throw new Error(`Could not connect to "${name}": ${reason}`, { cause });
+    }
+  }
+  throw new Error(`Could not connect to "${name}": the connect was cancelled`);
+}
+
+/** Probes the public servers among `names`, and returns those that now ask for a sign-in. */
+async function findNeedingSignIn(
+  servers: DeclaredServers,
+  names: readonly string[],
+  validateUrl: UrlGuard | undefined,
+): Promise<{ name: string; url: string }[]> {
+  const found = [];
+  for (const name of names) {
+    const server = servers[name];
+    if (!server?.public) continue;
+    const timeout = AbortSignal.timeout(PROBE_TIMEOUT_MS);
+    const answer = await probeMcpServer(server.url, validateUrl, timeout).catch(() => "none");
+    if (answer === "sign-in") found.push({ name, url: server.url });
+  }
+  return found;
+}
+
+/** Lists public servers as asking for a sign-in, unless they have changed since. */
+function requireSignIn(serverList: McpServerList, found: readonly { name: string; url: string }[]): Promise<void> {
+  return serverList.change(async () => {
+    const servers = await serverList.read();
+    const present = found.filter(({ name, url }) => isPublicAt(servers, name, url));
+    if (present.length === 0) return;
+    await serverList.write({
+      ...servers,
+      ...Object.fromEntries(present.map(({ name, url }) => [name, { url }])),
+    });
+  });
+}
+
 function isPublicAt(servers: DeclaredServers, name: string, url: string): boolean {
   return servers[name]?.public === true && servers[name].url === url;
 }
 
-/** The servers of which a sign-in is stored. */
+/** The names of the servers that have a stored sign-in. */
 async function storedSignIns(dir: string): Promise<string[]> {
   const files = (await unlessMissing(readdir(dir))) ?? [];
   return files
