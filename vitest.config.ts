@@ -5,13 +5,13 @@ import { findChromium } from "./platform/shell/src/find-chromium.mjs";
 import { pagePlugins } from "./scripts/page-plugins.ts";
 
 /**
- * Each run prepares the pages' libraries for itself: a run that met new ones would otherwise take
- * them out from under the tests of another.
+ * Each run has its own cache of the pages' libraries. With a shared one, a run that found new
+ * libraries would replace them while another run's tests use them.
  */
 const PAGE_CACHE = `node_modules/.vite/tests-${process.pid}`;
 process.once("exit", () => rmSync(PAGE_CACHE, { recursive: true, force: true }));
 
-/** How long a busy machine may take over what a free one does at once. No test measures speed. */
+/** A generous time limit, for a machine under load. No test measures speed. */
 const PATIENCE = {
   testTimeout: 60_000,
   hookTimeout: 60_000,

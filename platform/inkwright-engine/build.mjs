@@ -5,7 +5,7 @@ import { bundle } from "../../scripts/bundle.mjs";
 
 const SOURCES = "platform/inkwright-engine/src";
 
-/** Where pages look for this release, below the host's address. */
+/** The path, relative to the host's address, from which pages load this release. */
 const RELEASE_FOLDER = "2026/1";
 
 /** A WebAssembly module with nothing in it. The file tells a loader that no asset folder is needed. */

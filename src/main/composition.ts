@@ -22,8 +22,8 @@ import { installTestProbes } from "./test-probes.ts";
 import { createNativeDialogs } from "./window/native-dialogs.ts";
 
 /**
- * Builds every service of the main process, room by room, and connects them. Nothing here waits, so
- * that no event of the system meets a half-built app. A service that needs a later one gets a closure.
+ * Builds and connects every service of the main process, one area at a time. It is synchronous, so
+ * no system event can reach a half-built app. A service that needs a later one gets a closure.
  */
 export function composeServices(parts: CompositionParts) {
   const broadcast = (event: DesktopEvent): void => {

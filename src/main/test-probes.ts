@@ -15,7 +15,7 @@ interface ProbedServices {
   mainWindow(): ShellWindow | undefined;
 }
 
-/** The token, job and default mount key of the caller that the viewer probe enters. */
+/** The token, job and default mount key of the caller that the viewer probe registers. */
 const VIEWER_PROBE = "viewer-evaluate-probe";
 
 /** Puts the functions that the environment asks for on the global object, for a test driver. */

@@ -1,7 +1,7 @@
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { PageReply } from "@kyr/desktop-protocol/ipc.ts";
 
-/** Runs the page's handler and sends what comes of it under the request's id. */
+/** Runs the page's handler and sends its result or error under the request's id. */
 export async function correlateRequest<Request extends { id: string }>(
   request: Request,
   handler: (request: Request) => unknown,

@@ -74,8 +74,8 @@ export function ChatOverlayApp() {
 }
 
 /**
- * The view is hidden between pill and card, which hands the keyboard to the window. After the flag has
- * been set, whichever of the two comes next takes it back.
+ * Restores the focus after a switch between pill and card. The view is hidden in between, which
+ * moves the focus to the window; once the flag is set, whichever appears next takes it back.
  */
 function useKeyboardAcrossKinds(kind: Overlay["kind"]) {
   const keepsKeyboard = useRef(false);
@@ -162,7 +162,7 @@ function requestAction(ipc: DesktopClient, action: AppAction): void {
     .catch((error) => logFailure(`requestAppAction ${action.kind}`, error));
 }
 
-/** The overlay has no toasts. */
+/** Logs a failure, because the overlay has no toasts. */
 function logFailure(action: string, error: unknown): void {
   console.error(`${action}:`, presentIpcError(error));
 }

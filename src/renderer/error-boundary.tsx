@@ -6,7 +6,7 @@ interface ErrorBoundaryProps {
   onError(error: unknown, componentStack: string): void;
 }
 
-/** Takes the page's place for good once a component has thrown while rendering. */
+/** Permanently replaces the page once a component has thrown while rendering. */
 export class ErrorBoundary extends Component<ErrorBoundaryProps, { failed: boolean }> {
   override state = { failed: false };
 

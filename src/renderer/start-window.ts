@@ -56,7 +56,7 @@ export function startWindow(ipc: DesktopClient): () => void {
   );
 }
 
-/** Fetches the list of jobs. Changes that come before it are held back and then played over it. */
+/** Fetches the list of jobs. Changes that arrive earlier are buffered and then applied to it. */
 function listAgents(whileRunning: WhileRunning): (change: AgentsChange) => void {
   let held: AgentsChange[] | undefined = [];
   desktop()

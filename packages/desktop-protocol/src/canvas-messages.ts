@@ -43,8 +43,8 @@ type CanvasMessageType = (typeof CANVAS_MESSAGE_TYPES)[number];
 const MAX_HEIGHT = 100_000;
 
 /**
- * A document's path as canvas pages name it: no scheme, no way up, no backslash, no control
- * character or line separator. The pattern travels into canvas pages as text.
+ * A document's path as canvas pages name it: no scheme, "..", backslash, control character or line
+ * separator. The pattern is injected into canvas pages as text.
  */
 export const CANVAS_DOC_PATH_PATTERN =
   /^(?![A-Za-z][A-Za-z0-9+.-]*:)(?!(?:.*\/)?\.\.(?:\/|$))[^\\\u0000-\u001f\u007f-\u009f\u2028\u2029]{1,1024}$/;
@@ -86,7 +86,7 @@ export type CanvasMessage = {
   [Type in CanvasMessageType]: { type: Type; pageId: string } & CanvasMessageFields[Type];
 }[CanvasMessageType];
 
-/** How the fields of each type are read; nothing drops the message. */
+/** The field reader for each message type. A reader that returns nothing drops the message. */
 const FIELD_READERS: {
   [Type in CanvasMessageType]: (
     data: Record<string, unknown>,
@@ -140,8 +140,8 @@ export function parseCanvasSubmitPayload(value: unknown, level: number): CanvasP
 }
 
 /**
- * How many bytes the copy may still take as JSON, counted low. A message can hold one value in many
- * places, so that its copy would never end.
+ * The remaining byte budget of the copy as JSON, estimated low. A message can reference one value
+ * in many places, so an unbounded copy might never finish.
  */
 interface Room {
   left: number;

@@ -14,7 +14,7 @@ export function isExternalProtocolLinkTarget(target: string): boolean {
   return scheme !== undefined && EXTERNAL_LINK_SCHEMES.includes(scheme.toLowerCase());
 }
 
-/** The target with a scheme: one that leaves it open gets https. */
+/** Adds "https:" to a target that starts with "//". */
 export function normalizeExternalProtocolLinkTarget(target: string): string {
   return target.startsWith("//") ? `https:${target}` : target;
 }

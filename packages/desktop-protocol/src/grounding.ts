@@ -63,7 +63,7 @@ export const UNSUPPORTED_BELOW = 0.1;
 export const NOT_RELEVANT_BELOW = 0.3;
 export const RELEVANT_AT = 0.5;
 
-/** Whether a passage was judged to carry nothing of the claim. */
+/** Whether a passage was judged irrelevant to the claim. */
 export function isNotRelevant(support: SupportVerdict | undefined): boolean {
   if (!support || "error" in support) return false;
   return support.relevance !== undefined && support.relevance < NOT_RELEVANT_BELOW;

@@ -28,7 +28,7 @@ const PRESENTATIONS: Readonly<
   }),
 };
 
-/** A failure in the words for the person. */
+/** The user-facing wording of a failure. */
 export function presentIpcError(value: unknown): ErrorPresentation {
   if (!(value instanceof Error)) return { headline: String(value) };
   const present = value instanceof IpcError ? PRESENTATIONS[value.code] : undefined;

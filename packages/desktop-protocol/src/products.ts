@@ -13,7 +13,7 @@ export const TAVRI_PRODUCT_NAMES = [
 export const TavriProductNameSchema = z.enum(TAVRI_PRODUCT_NAMES);
 export type TavriProductName = z.infer<typeof TavriProductNameSchema>;
 
-/** The products as people read them. */
+/** The display names of the products. */
 export const PRODUCT_LABELS: Readonly<Record<TavriProductName, string>> = {
   processor: "Processor",
   signing_workflow: "Signing",

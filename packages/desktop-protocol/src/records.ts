@@ -170,7 +170,7 @@ export const CanvasContextSchema = z.discriminatedUnion("kind", [
 ]);
 export type CanvasContext = z.infer<typeof CanvasContextSchema>;
 
-/** Whether the canvas stands in the window, open or closed. */
+/** Whether the canvas is mounted in the window, open or closed. */
 export function isCanvasMounted(context: Pick<CanvasContext, "visibility">): boolean {
   return isCanvasOnScreen(context) || context.visibility.state === "collapsed";
 }

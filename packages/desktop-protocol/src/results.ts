@@ -8,9 +8,9 @@ import {
 } from "./records.ts";
 
 /**
- * What the desktop methods return, where that is no record of `records`, `billing` or `grounding`.
- * The main process makes these values itself, so only what comes from outside has a schema. An
- * optional member that has no value is left out.
+ * The return types of the desktop methods, apart from those in `records`, `billing` and
+ * `grounding`. The main process makes these values itself, so only what comes from outside has a
+ * schema. An optional member that has no value is left out.
  */
 
 // Conversations of other assistants

@@ -12,7 +12,7 @@ export const ViewerEventSchema = z.discriminatedUnion("type", [
 export type ViewerEvent = z.infer<typeof ViewerEventSchema>;
 export type ViewerPageReport = Extract<ViewerEvent, { type: "page-changed" }>["page"];
 
-/** The most UTF-16 code units of a document that travel with the person's attention. */
+/** The most UTF-16 code units of a document's text that an attention record carries. */
 export const ATTENTION_TEXT_BUDGET = 600;
 
 export interface AttentionText {
@@ -60,7 +60,7 @@ export interface ViewerAttention {
   tool?: string;
 }
 
-/** The attention with every text cut to the budget; null when the page's answer is no record. */
+/** The attention with every text cut to the budget; null when the page's answer is not a record. */
 export function parseAttention(value: unknown): ViewerAttention | null {
   const { data } = AttentionWireSchema.safeParse(value);
   if (!data) return null;

@@ -4,7 +4,7 @@ import { chmod, readFile, realpath, rename, rm, stat, writeFile } from "node:fs/
 import { basename, dirname, join } from "node:path";
 import { unlessMissing } from "./files.ts";
 
-/** The longest file name, in bytes, that disks take. */
+/** The longest file name, in bytes, that file systems accept. */
 const MAX_NAME_BYTES = 255;
 
 /**

@@ -62,7 +62,7 @@ export async function readTextIfFile(path: string): Promise<string | undefined> 
   }
 }
 
-/** Whether something (a link's target, for a link) stands at the path. */
+/** Whether anything exists at the path, following links. */
 export async function exists(path: string): Promise<boolean> {
   return (await unlessMissing(stat(path))) !== null;
 }
@@ -83,7 +83,7 @@ export function isFolder(path: string): boolean {
 export async function isReadOnly(path: string): Promise<boolean> {
   const stats = await unlessMissing(stat(path));
   if (!stats) return false;
-  // The system refuses the administrator nothing, so the permission bits are read too.
+  // The superuser passes every access check, so the permission bits are read too.
   if ((stats.mode & 0o222) === 0) return true;
   return (await unlessCode(access(path, constants.W_OK), "EACCES", "EROFS")) === null;
 }

@@ -10,8 +10,8 @@ const MAX_LINE_LENGTH = 256 * 1024 * 1024;
 const SHORTENED_LENGTH = 1000;
 
 /**
- * Cuts a stream of UTF-8 bytes into lines. A line without end is cut short, so that a process that
- * runs wild can't fill the memory.
+ * Splits a stream of UTF-8 bytes into lines. An overlong line is truncated, so that a runaway
+ * process can't fill the memory.
  */
 export class LineSplitter {
   readonly #decoder = new StringDecoder("utf8");

@@ -98,7 +98,9 @@ export function issuedToConfiguredClient(
   return !config.clientId || clientId === config.clientId;
 }
 
-/** Undefined when there is nothing to refresh with, or the server no longer takes it. */
+/**
+ * Refreshes the cached token. Undefined when there is no refresh token, or the server rejects it.
+ */
 async function refreshCached(
   config: OAuthFlowConfig,
   cached: CachedCredentials,

@@ -3,7 +3,7 @@ import type { Environment } from "@kyr/node-kit/environment.ts";
 import { type CredentialsPlace, TAVRI_CREDENTIALS_PATH_ENV } from "./credentials.ts";
 import { consoleLogger, type Logger } from "./logging.ts";
 
-/** The app's name at the sign-in server. A native app has no secret beside it. */
+/** The app's client id at the sign-in server. A native app has no client secret. */
 export const TESSARY_DESKTOP_CLIENT_ID = "tessary_desktop";
 
 /** What every sign-in asks for. */

@@ -18,7 +18,7 @@ export const TokenResponseSchema = z.object({
   expires_in: z.number().optional(),
 });
 
-/** The reply to a refresh that will not work any more, however often it is tried. */
+/** The reply to a refresh token that is permanently invalid. */
 const refusedGrantSchema = z.object({ error: z.literal("invalid_grant") });
 
 /** Redeems the code that the browser brought. */

@@ -1,12 +1,15 @@
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 
-/** The failure of a request that got no whole answer, as the person may read it. */
+/** The user-facing error for a request that got no complete response. */
 export function unreachable(url: string, error: unknown): Error {
   const reason = reasonOf(error);
   return new Error(`${new URL(url).origin} could not be reached: ${reason}`, { cause: error });
 }
 
-/** The HTTP client itself only says that it failed; the reason is one level below. */
+/**
+ * Extracts the reason from the error's cause, because the HTTP client's own message only says that
+ * it failed.
+ */
 function reasonOf(error: unknown): string {
   const { name, cause } = error as { name?: string; cause?: NodeJS.ErrnoException };
   if (name === "TimeoutError") return "no answer came in time";

@@ -82,7 +82,10 @@ function sourceOf({ values }: ReturnType<typeof readOptions>): ExternalSessionSo
   return data;
 }
 
-/** What follows the name of an option is its value, whatever it looks like: a title may begin with "--". */
+/**
+ * Parses options. The argument after an option's name is always its value, because a title may
+ * begin with "--".
+ */
 function readOptions(args: readonly string[], flag?: string) {
   const values = new Map<Option, string>();
   let hasFlag = false;

@@ -115,7 +115,10 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
   };
 }
 
-/** What a command prints goes into the chat and to the model, so it doesn't get the person's saved key. */
+/**
+ * The environment for commands, without the person's saved key, because their output goes to the
+ * chat and the model.
+ */
 function commandEnvironment(environment: Environment): Environment {
   const { [ZADUVODO_API_KEY_ENV]: _, ...others } = environment;
   return others;
@@ -126,7 +129,7 @@ function logFailure(error: unknown): void {
   console.error(`The app did not take a report: ${describeError(error)}`);
 }
 
-/** Places of a home that are not hidden, though programs are started from there or keep their settings. */
+/** Folders in the home directory that are not hidden, but hold programs or their settings. */
 const PROGRAM_PLACES = ["Library/Application Support", "Library/LaunchAgents"];
 
 /** Where Linux keeps browser profiles, mail and passwords. The app's own list lacks them. */
@@ -174,7 +177,7 @@ function jobFiles({ jobId, folder, paths, environment }: Workplace, isUnconfined
   });
 }
 
-/** Also of places where something may only come to lie while the job runs. */
+/** Resolves paths, including those that don't exist yet and may be created while the job runs. */
 function realPaths(places: readonly (string | undefined)[]): string[] {
   return places.flatMap((place) => (place ? realpathDeepest(resolve(place)) : []));
 }

@@ -56,7 +56,7 @@ export class JobServer {
     this.#showModel();
   }
 
-  /** Takes one line of the app's; resolves with true when it asks the process to end. */
+  /** Handles one line from the app. Resolves with true when it asks the process to end. */
   async receive(line: string): Promise<boolean> {
     const request = this.#parse(line);
     if (!request) return false;
@@ -70,7 +70,7 @@ export class JobServer {
     return request.type === "shutdown";
   }
 
-  /** Stops what is going on, for good. All that was finished is saved already. */
+  /** Stops all work permanently. Finished work is already saved. */
   async close(): Promise<void> {
     await this.#stop();
     await Promise.all([this.#equipper?.close?.(), this.#equipper?.tracer?.close()]);
@@ -155,7 +155,7 @@ export class JobServer {
     if (whenBusy !== "followUp") this.#questions.dismiss();
   }
 
-  /** From now on the job runs on this model, or on the default as it is now. */
+  /** Switches the job to this model, or to the current default. */
   async #chooseModel(wanted: Partial<ModelChoice> = {}): Promise<void> {
     const { choice } = await this.#options.models.resolve(wanted);
     this.#options.session.setModel(choice);

@@ -13,7 +13,7 @@ import type { ModelSource } from "./model/models.ts";
 import type { SavedSession } from "./session/saved-session.ts";
 import { SessionStore } from "./session/session-store.ts";
 
-/** What tests put in the place of the outside world. */
+/** The outside dependencies that tests replace. */
 export interface ProgramOptions {
   models: ModelSource;
   /** Says which addresses an MCP server may have. */
@@ -24,7 +24,7 @@ type RunCommand = Extract<Command, { kind: "run" }>;
 type SessionsCommand = Extract<Command, { kind: "sessions" }>;
 type ExternalCommand = Extract<Command, { kind: `external-${string}` }>;
 
-/** The tag of a note that says no other. */
+/** The tag of a note that does not specify one. */
 const DEFAULT_NOTE_TAG = "document-restored";
 
 /** Does what the command line asks and ends the process. */
@@ -60,7 +60,7 @@ async function installRuntime(force: boolean): Promise<void> {
   await installInkwrightRuntime({ cacheDir, force, log: console.error });
 }
 
-/** Serves one job until the app asks for its end, or is gone itself. */
+/** Serves one job until the app asks it to stop, or exits. */
 async function runJob(
   command: RunCommand,
   store: SessionStore,
@@ -112,7 +112,7 @@ async function openSession(
   return session;
 }
 
-/** The saved jobs, for the app while no process runs them. */
+/** Runs a command on the saved jobs, which the app uses when no process is running them. */
 async function runSessionsCommand(
   { action, args }: SessionsCommand,
   store: SessionStore,
@@ -136,7 +136,7 @@ async function runSessionsCommand(
   }
 }
 
-/** The conversations of other assistants. */
+/** Runs a command on the conversations of other assistants. */
 async function runExternalCommand(command: ExternalCommand, store: SessionStore): Promise<void> {
   const external = await import("./external/external-sessions.ts");
   const output =

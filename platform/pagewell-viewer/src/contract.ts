@@ -52,7 +52,10 @@ export interface ViewOptions {
   emit: (name: string, ...values: unknown[]) => void;
 }
 
-/** A document on show. Its values belong to the frame, so the loader copies what it hands on. */
+/**
+ * A displayed document. Its values belong to the frame, so the loader copies those that it passes
+ * on.
+ */
 export interface View {
   readonly pageCount: number;
   readonly state: ViewState;

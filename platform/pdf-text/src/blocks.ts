@@ -31,7 +31,7 @@ export function blocksOf(texts: readonly DrawnText[]): TextBlock[] {
     .filter(({ text }) => text);
 }
 
-/** Chinese and Japanese have no spaces, so none stands for the end of a line. */
+/** Chinese and Japanese use no spaces, so none is inserted at a line break. */
 const UNSPACED = String.raw`[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}]`;
 const SEAMLESS_LINE_END = new RegExp(`(?<=${UNSPACED})\n(?=${UNSPACED})|\u00AD\n?`, "gu");
 

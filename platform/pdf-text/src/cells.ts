@@ -1,6 +1,6 @@
 import { endsSentence, isFull, type Line, type Piece, readsOn } from "./pieces.ts";
 
-/** Pieces under each other that are read on from one to the next: a paragraph, or a table's cell. */
+/** Vertically stacked pieces that are read in sequence: a paragraph, or a table's cell. */
 export type Cell = Piece[];
 
 /** How many lines up the piece above another is looked for; other cells' lines may lie between. */
@@ -32,7 +32,7 @@ export function cellsOf(lines: readonly Line[]): Cell[] {
   return cells;
 }
 
-/** The pieces that have no other beside them, not even half a line higher or lower. */
+/** The pieces that have no neighbour beside them, even half a line higher or lower. */
 function piecesAlone(lines: readonly Line[]): Set<Piece> {
   const isAlone = (piece: Piece, index: number) =>
     [...(lines[index - 1] ?? []), ...(lines[index + 1] ?? [])].every(
@@ -112,7 +112,10 @@ function continues(cell: Cell, piece: Piece, surroundings: Surroundings): boolea
   return isDrawnNext || isWrapped;
 }
 
-/** Whether a piece begins far before the one above, without being centred or set flush right under it. */
+/**
+ * Whether a piece starts well to the left of the one above, without being centred or right-aligned
+ * under it.
+ */
 function reachesOut(above: Piece, { left, right, size }: Piece): boolean {
   const [before, after] = [above.left - left, right - above.right];
   return before > 3 * size && Math.abs(after) > size / 2 && Math.abs(before - after) > size;

@@ -61,8 +61,8 @@ function trimmed(gutter: Gutter, lines: readonly Line[]): Gutter {
 }
 
 /**
- * Whether two sides of a gutter are read one after the other. Each side has an entry for every line.
- * A table with running text in its cells looks like columns, but is drawn one row after the other.
+ * Whether the two sides of a gutter are separate columns. Each side has an entry for every line. A
+ * table with running text in its cells looks like columns, but is drawn row by row.
  */
 function areColumns(left: readonly Line[], right: readonly Line[], x: number): boolean {
   const before = left.map((line) => line.at(-1));

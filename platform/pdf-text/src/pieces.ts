@@ -112,7 +112,7 @@ export function isFull(piece: Piece, next: Piece, edge: number): boolean {
   return piece.right + (letters * (next.right - next.left)) / next.text.length + piece.size > edge;
 }
 
-/** Whether a piece reads like the middle of a sentence that the piece above it began. */
+/** Whether a piece seems to continue a sentence from the piece above it. */
 export function readsOn(above: Piece, piece: Piece): boolean {
   return /^[\p{Ll}\p{Lo}]/u.test(piece.text) && !endsSentence(above);
 }

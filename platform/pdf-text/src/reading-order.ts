@@ -6,12 +6,12 @@ export interface Run {
 
 const RIGHT_TO_LEFT = /[\p{Script=Arabic}\p{Script=Hebrew}\p{Script=Syriac}\p{Script=Thaana}]/u;
 const LEFT_TO_RIGHT = /[\p{L}\p{N}]/u;
-/** Shapes that letters take beside others, each a character of its own. */
+/** Matches contextual letter forms that are encoded as separate characters. */
 const LETTER_SHAPES = /[\uFB1D-\uFDFF\uFE70-\uFEFC]+/gu;
 
 /**
- * The text of a line. Some programs draw Arabic and Hebrew letter by letter from the left, that is from
- * the last one; such text is turned round.
+ * The text of a line. Some programs draw Arabic and Hebrew letter by letter from the left, so
+ * starting with the last letter; such text is reversed.
  */
 export function textInReadingOrder(runs: readonly Run[]): string {
   const ordered = isDrawnBackwards(runs) ? turnedRound(runs) : runs;
@@ -33,7 +33,7 @@ function turnedRound(runs: readonly Run[]): Run[] {
     : withReversed(runs, isRightToLeft);
 }
 
-/** Turns round each sequence of such runs, with the spaces and signs between them. */
+/** Reverses each sequence of such runs, with the spaces and punctuation between them. */
 function withReversed(runs: readonly Run[], isPart: (run: Run) => boolean): Run[] {
   const result = [...runs];
   let start = 0;

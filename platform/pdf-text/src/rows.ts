@@ -60,8 +60,8 @@ function inReadingOrder(cells: readonly Cell[]): Piece[] {
 const SURELY_A_TABLE = 5;
 
 /**
- * A table that is drawn column by column arrives as one row of tall cells, and a cell that spans
- * several rows ties them together. Returns the rows that such a row really is.
+ * Splits a row into its real rows. A table that is drawn column by column arrives as one row of
+ * tall cells, and a cell that spans several rows merges them.
  */
 function takenApart(row: Row, neighbours: readonly (Row | undefined)[]): Cell[][] {
   if (row.cells.length === 1 || row.bottom - row.top < row.size / 2) return [row.cells];

@@ -37,7 +37,10 @@ function isJustified(line: Line, nearby: readonly Line[]): boolean {
   return nearby.some(isAsWide) || (gaps.length > 1 && !line.some(({ text }) => text.includes(" ")));
 }
 
-/** The edge of a cell shows in the lines above and below too; a space has text or nothing there. */
+/**
+ * Whether a gap is a space rather than a cell's edge, which would also show in the lines above and
+ * below.
+ */
 function isSpaceBetween(before: Piece, piece: Piece, nearby: readonly Line[]): boolean {
   const width = (piece.left - before.right) / piece.size;
   if (before.entry || piece.entry || width > WIDEST_SPACE) return false;

@@ -1,6 +1,6 @@
 import { vi } from "vitest";
 
-/** How long a busy machine may take over what a free one does at once. */
+/** A generous time limit, for a machine under load. */
 const PATIENCE = { timeout: 30_000, interval: 20 };
 
 /** Waits until `check` passes, and returns its result. The last failure is the test's own. */

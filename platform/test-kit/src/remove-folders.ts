@@ -1,8 +1,8 @@
 import { createFoldersRoot, FOLDERS_VARIABLE, removeFolders } from "./temporary-folder.ts";
 
 /**
- * Set-up of a whole test run: the runner ends its workers before they can tidy up, so that their
- * temporary folders stand in one folder of the run, removed at its end.
+ * Global set-up of a test run. The runner ends its workers before they can clean up, so their
+ * temporary folders go into one folder, which is removed at the end of the run.
  */
 export default function setup(): () => void {
   const root = createFoldersRoot();

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 
-/** How long a busy machine may take over what a free one does at once. */
+/** A generous time limit, for a machine under load. */
 const PATIENCE_MS = 30_000;
 
 /** Like `eventually`, for code that benches use too: it needs no test runner. */

@@ -1,6 +1,6 @@
 import type { Environment } from "@kyr/node-kit/environment.ts";
 
-/** Stands before the name in the author of everything that an agent proposes. */
+/** The prefix of the author name on everything that an agent proposes. */
 const AI_PREFIX = "AI - ";
 
 /** Holds the whole label that the app wants on this process's changes. */
@@ -12,7 +12,9 @@ export function hostAuthor(env: Environment = process.env): string | undefined {
   return label?.trim() ? label : undefined;
 }
 
-/** The label to record for a caller that works under this name. The host's label holds over any name. */
+/**
+ * The label to record for a caller that works under this name. The host's label overrides any name.
+ */
 export function agentAuthor(
   requested?: string,
   env: Environment = process.env,

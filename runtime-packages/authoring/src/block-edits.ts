@@ -19,7 +19,7 @@ export interface ChangeOptions {
   author?: string | undefined;
 }
 
-/** `style` sets a paragraph style, and holds over a heading marker in the new text. */
+/** `style` sets a paragraph style, and overrides a heading marker in the new text. */
 export interface EditBlockOptions extends ChangeOptions {
   style?: string | undefined;
 }

@@ -83,7 +83,10 @@ function onlyHit(elements: readonly AddressedElement[], id: string): Hit {
   return hits[0]!;
 }
 
-/** The texts that the hit could be mistaken for, its own included. A table is no copy of its own cell. */
+/**
+ * The texts that the hit could be mistaken for, including its own. A table does not count as a
+ * duplicate of its own cell.
+ */
 function bodyTexts(elements: readonly AddressedElement[], hit: Hit): string[] {
   return elements
     .filter(({ story }) => story === "body")

@@ -58,7 +58,10 @@ export function saveFormatFor(fileName: string): SaveFormat {
   return format;
 }
 
-/** As the engine picks its importer: unlike elsewhere in the app, ".env" has the extension "env". */
+/**
+ * The extension as the engine reads it to pick an importer. Unlike elsewhere in the app, ".env" has
+ * the extension "env".
+ */
 function extensionOf(fileName: string): string | undefined {
   return /\.([^./\\]+)$/.exec(fileName)?.[1]?.toLowerCase();
 }

@@ -81,8 +81,8 @@ export async function guardedEdit<Arg, Result>(
 }
 
 /**
- * The script that runs a callback, guarded, on the open editor's document. It takes an `EditorPayload`.
- * Its own names are odd so that a callback does not meet them by chance.
+ * The script that runs a callback, guarded, on the open editor's document. It takes an
+ * `EditorPayload`. Its variables have unusual names to avoid collisions with the callback's.
  */
 export function editorTransactionSource(source: string): string {
   return `async (__context, __payload) => {

@@ -126,7 +126,10 @@ async function unpack(tarball: Uint8Array, staging: string): Promise<string> {
   throw new Error(`install-runtime: the tarball has no ${ENTRY_RELATIVE_PATH} — wrong artefact?`);
 }
 
-/** Brings the package onto the cache's volume first, so that the old home goes only for a ready one. */
+/**
+ * Moves the package onto the cache's volume first, so that the old home is removed only when the
+ * new one is ready.
+ */
 async function putInPlace(unpacked: string, beside: string, home: string, force: boolean) {
   const [ready, old] = [join(beside, "ready"), join(beside, "old")];
   await rename(unpacked, ready).catch((error) => {

@@ -66,8 +66,9 @@ export function decisionRequest(
 }
 
 /**
- * Accepts or rejects the requested changes, and throws when that would decide another author's unasked.
- * Runs in the editor as source text, so it may use nothing from outside its own body.
+ * Accepts or rejects the requested changes, and throws when that would also decide another author's
+ * change that was not requested. Runs in the editor as source text, so it may use nothing from
+ * outside its own body.
  */
 export function decideRevisions(draft: Draft, request: DecisionRequest): DecisionResult {
   const { decision, ids, host, label, labelError } = request;

@@ -121,7 +121,10 @@ function shownBlocks(model: DocxReadModel): ShownBlocks {
   return new Map(shown.map(({ pointer, id, text }) => [pointer, { id, text }]));
 }
 
-/** The pointers of the shown blocks that show this one: a row's cells, or its nearest shown ancestor. */
+/**
+ * The pointers of the displayed blocks in which this one appears: a row's cells, or its nearest
+ * displayed ancestor.
+ */
 function shownAt(shown: ShownBlocks, pointer: string): string[] {
   const cells: string[] = [];
   while (shown.has(`${pointer}/cells/${cells.length}`)) {

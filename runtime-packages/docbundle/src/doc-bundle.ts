@@ -141,10 +141,9 @@ export class DocBundle {
   }
 
   /**
-   * Takes the document's content as it is now: the given bytes, or else whatever the bundle's own
-   * file holds. A function is asked for the bytes while nobody else can write, so that of two writers
-   * the later one has the later content. Everything derived from the earlier content is out of date
-   * from then on.
+   * Updates the bundle to the document's current content: the given bytes, or else those of the
+   * bundle's own file. A function is called for the bytes under the lock, so that the later of two
+   * writers has the later content. Everything derived from the earlier content becomes out of date.
    */
   async reconcile(
     renditionId: string,
@@ -188,8 +187,8 @@ export class DocBundle {
   }
 
   /**
-   * The document in another format: the rendition that the bundle has, if it is still good, or else
-   * a new one. A conversion that failed for good is not tried again unless `force` is set.
+   * The document in another format: the stored rendition if it is still fresh, or else a new one. A
+   * permanently failed conversion is not retried unless `force` is set.
    */
   async render(
     to: RenditionFormat,

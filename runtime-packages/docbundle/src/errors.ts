@@ -12,13 +12,13 @@ export class DivergenceError extends DocBundleError {
   readonly code = "divergence";
 }
 
-/** Another writer has moved the bundle on since this handle was opened. */
+/** Another writer has changed the bundle since this handle was opened. */
 export class StaleHandleError extends DocBundleError {
   override readonly name = "StaleHandleError";
   readonly code = "stale_handle";
 }
 
-/** The bundle lock could not be had in time. */
+/** The bundle lock could not be acquired in time. */
 export class BundleBusyError extends DocBundleError {
   override readonly name = "BundleBusyError";
   readonly code = "busy";

@@ -83,9 +83,9 @@ export function routeProvider(
 }
 
 /**
- * Whether a derived rendition still stands for its source. Without a provider (nothing here converts
- * the source) the source alone decides; with one, the rendition must also be the work of that
- * provider in its present version.
+ * Whether a derived rendition is still up to date. Without a provider (nothing here converts the
+ * source) only the source is compared; with one, the rendition must also come from that provider's
+ * current version.
  */
 export function isRenditionFresh(
   existing: RenditionState,
@@ -150,7 +150,7 @@ const SIGNATURES = [
   { magic: "PK\x03\x04", format: "zip" },
 ] as const;
 
-/** The folder that names the kind of an office document, in the order in which they count. */
+/** The folder that identifies each kind of office document, in order of precedence. */
 const ZIP_FOLDERS = [
   { folder: "word/", format: "docx" },
   { folder: "xl/", format: "xlsx" },
@@ -162,7 +162,10 @@ export function sha256Hex(bytes: Uint8Array | string): string {
   return hash("sha256", bytes);
 }
 
-/** A member of a record whose keys come from outside, where "constructor" is a key like any other. */
+/**
+ * Looks up an own member of a record with untrusted keys, so that "constructor" is treated like any
+ * other key.
+ */
 export function memberOf<T>(
   record: Readonly<Record<string, T>> | undefined,
   key: string,

@@ -1,5 +1,6 @@
-// The engine gives no range for a tracked paragraph mark, row or cell. Unless it names the holder, such
-// a revision is placed by deciding it in the draft and seeing which tags went or moved.
+// The engine gives no range for a tracked paragraph mark, row or cell. Unless it names the holder,
+// such a revision is located by deciding it in the draft and seeing which tags disappeared or
+// moved.
 import type { Draft, DraftRevision, RevisionHolder } from "./draft.ts";
 import { BODY_ELEMENTS } from "./pointers.ts";
 import { isContentType, REMOVED_BY_REJECTING, type RevisionType } from "./revision-types.ts";
@@ -107,7 +108,7 @@ function firstRewritten(after: readonly TaggedParagraph[], holders: Holders): nu
   })?.numbers[0];
 }
 
-/** The block, row or cell that lost all its paragraphs, when the gone paragraphs lie in one. */
+/** The block, row or cell that lost all its paragraphs, when all removed paragraphs lie in one. */
 function removed(
   gone: readonly string[],
   pointers: readonly string[],

@@ -20,7 +20,7 @@ export type RevisionType = keyof typeof REVISION_TYPES;
 /** A revision's type as the read model names it. */
 export type RevisionCode = (typeof REVISION_TYPES)[RevisionType];
 
-/** The types whose content goes when they are rejected. */
+/** The types whose content is removed when they are rejected. */
 export const REMOVED_BY_REJECTING: ReadonlySet<RevisionType> = new Set([
   "insertion",
   "table-cell-insertion",

@@ -22,8 +22,8 @@ export function newNonce(): string {
 }
 
 /**
- * Starts each paragraph with the tag of its number. Writing is the slow part of a read, so when only
- * those of `only` are to be found again, paragraphs that don't read like one of them are left out.
+ * Starts each paragraph with the tag of its number. Writing tags is the slow part of a read, so
+ * with `only`, just the paragraphs that have the same text as one of those are tagged.
  */
 export function writeTags(
   paragraphs: readonly DraftParagraph[],

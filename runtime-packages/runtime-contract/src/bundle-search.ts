@@ -14,7 +14,7 @@ import { readIfPresent, unlessMissing } from "@kyr/node-kit/files.ts";
 export const INITIALIZERS_DIRNAME = ".initializers";
 /** Inside a bundle: a folder for each rendition, whose lock is taken while it is rendered. */
 export const DERIVATION_LOCKS_DIRNAME = ".derivation-locks";
-/** Stands in the name of a folder into which a legacy bundle is being copied. */
+/** Appears in the name of a folder into which a legacy bundle is being copied. */
 export const IMPORT_INFIX = ".import-";
 
 const NEVER_SEARCHED = ["content", DERIVATION_LOCKS_DIRNAME, INITIALIZERS_DIRNAME];

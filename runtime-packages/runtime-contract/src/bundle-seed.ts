@@ -65,7 +65,7 @@ async function* legacyManifests(docbundlesRoot: string, legacyDir?: string) {
   }
 }
 
-/** A copy made for another document is another document's bundle. */
+/** Gives a copied bundle a new identity, because it now belongs to another document. */
 async function giveNewIdentity(dir: string): Promise<void> {
   const manifest = { ...(await loadManifest(dir)), documentId: randomUUID() };
   await writeFile(join(dir, MANIFEST_FILENAME), JSON.stringify(manifest));

@@ -31,12 +31,12 @@ export const DOCUMENT_EXTENSIONS = [
   ".png",
 ] as const;
 
-/** Why a path is no document of the store, to end a sentence with. */
+/** Why the store does not handle a path, worded to complete a sentence. */
 export const SCOPE_REFUSAL_REASONS = {
   "not-a-document": "its extension is not one this store bundles",
 } as const;
 
-/** Why a document can't be read from the store, to end a sentence with. */
+/** Why a document can't be read from the store, worded to complete a sentence. */
 export const READ_REFUSAL_REASONS = {
   ...SCOPE_REFUSAL_REASONS,
   "not-bundled": "nothing has read it through the document store yet",
@@ -79,7 +79,7 @@ export interface BundleService {
   resolveByHash(sha256hex: string): Promise<DocBundle | null>;
 }
 
-/** Whether a file of this name belongs into the store. */
+/** Whether a file of this name belongs in the store. */
 export function isDocumentPath(path: string): boolean {
   return (DOCUMENT_EXTENSIONS as readonly string[]).includes(extname(path).toLowerCase());
 }
@@ -182,7 +182,7 @@ async function reconcileIfDiverged(source: Store["source"], bundle: DocBundle, c
   return true;
 }
 
-/** The first bundle of a file. Of several processes that meet the file at once, one makes it. */
+/** Creates the first bundle of a file. When several processes try at once, only one creates it. */
 async function openSeeded(store: Store, bundleDir: string, checkoutPath: string, legacyDir?: string) {
   const { docbundlesRoot, providers, source } = store;
   const seedingDir = join(

@@ -25,7 +25,7 @@ export function parsePackageSelection(raw: string, where: string): string[] {
   return checkNames(names, where);
 }
 
-/** Refuses what can't be a selection: a value that is no name, or a name that stands there twice. */
+/** Throws unless every value is a name and no name is repeated. */
 export function checkNames(names: readonly unknown[], where: string): string[] {
   const selection = `the package selection at ${where}`;
   const seen = new Set<string>();

@@ -53,12 +53,15 @@ const LOCAL_PROVIDER_ID = "local";
 /** Stands between the pages of a PDF's Markdown rendition. */
 const PAGE_SEPARATOR = "\n\n---\n\n";
 const NO_TEXT_LAYER = "no text layer";
-/** A recorded refusal of just this message was made by an earlier rule, and is tried again. */
+/**
+ * A recorded refusal with exactly this message came from an earlier rule, so the conversion is
+ * retried.
+ */
 export const SPARSE_TEXT_RULE_MESSAGE = "no text layer";
 
 /**
- * A document in another format, stored or made now; null when it can't be had in that format and the
- * reader should try the next one.
+ * A document in another format, stored or rendered now; null when that format is unavailable and
+ * the reader should try the next one.
  */
 export async function readRendition(
   reading: Reading,

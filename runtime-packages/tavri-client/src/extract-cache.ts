@@ -72,7 +72,10 @@ export function extractFieldsCacheKeyInput(
   };
 }
 
-/** Returns the cached entry, or makes the call and stores its reply. Calls that overlap don't join. */
+/**
+ * Returns the cached entry, or makes the call and stores its reply. Concurrent calls are not
+ * merged.
+ */
 export async function throughExtractCache<Reply>(
   cache: ExtractCache,
   keyInput: ExtractCacheKeyInput,

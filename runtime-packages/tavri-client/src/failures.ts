@@ -21,7 +21,9 @@ export function createHttpError(status: number, statusText: string, body: unknow
   return new APIError(message, status, details);
 }
 
-/** The service's own words, of which its parts have different habits. */
+/**
+ * Extracts the message from an error reply, whose shape differs between the service's endpoints.
+ */
 function extractErrorMessage(body: unknown): string | undefined {
   if (!isRecord(body)) return undefined;
   const { error, errors } = body;
@@ -63,7 +65,10 @@ function parsed(data: string | Uint8Array): unknown {
   }
 }
 
-/** Makes whatever an attempt raised one of the client's errors, without the data that was to be sent. */
+/**
+ * Converts anything that an attempt threw into one of the client's errors, without the request's
+ * data.
+ */
 export function convertError(error: unknown, config: RequestConfig): VeltraneError {
   const { endpoint, method } = config;
   if (error instanceof VeltraneError) return error;

@@ -119,7 +119,7 @@ export async function readInputBytes(input: FileInput): Promise<Uint8Array> {
   throw invalidInput(input);
 }
 
-/** Makes an input ready whose bytes have been read already, so that no file is read twice. */
+/** Prepares an input from bytes that were already read, so that no file is read twice. */
 export async function processReadInput(
   input: FileInput,
   bytes: Uint8Array,

@@ -81,7 +81,10 @@ function meterInfoOf({ endpoint, method, data }: RequestConfig): MeterInfo {
   };
 }
 
-/** The path alone decides: even the usage of data extraction is read with the processor's access. */
+/**
+ * The product of a request, decided by its path alone. So even the usage of data extraction is read
+ * with the processor's credentials.
+ */
 export function classifyProduct(endpoint: string): ClientProduct {
   return endpoint.startsWith("/extraction/") ? "extraction" : "processor";
 }

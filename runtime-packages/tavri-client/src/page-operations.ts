@@ -17,7 +17,7 @@ import { type BufferOutput, processTypedWorkflowResult } from "./workflow-result
  * matters, it takes the count from the service's rejection of a first attempt, and tries once more.
  */
 
-/** A page that no document has. */
+/** A page index beyond the end of any document. */
 const PAST_ANY_END = { start: 2 ** 31 - 1, end: 2 ** 31 - 1 };
 
 export async function rotateRange(

@@ -294,8 +294,9 @@ export class ModelAuthService {
 }
 
 /**
- * Whether the saved gateway stays until the new connection replaces it: one that the sign-in uses
- * already, and one with the person's own key, which would be lost if the connection failed.
+ * Whether to keep the saved gateway until the new connection replaces it. That is the case when the
+ * sign-in already uses it, or when it has the person's own key, which would be lost if the
+ * connection failed.
  */
 function isWorthKeeping(authFile: string, endpoint: string): boolean {
   let saved: AiGatewayConfig | undefined;

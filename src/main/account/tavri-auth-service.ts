@@ -28,7 +28,7 @@ import { hasStaticTavriKey } from "@kyr/tavri-ops/static-keys.ts";
 import { StatusEmitter } from "./status-emitter.ts";
 import { fetchAccountFromTavri } from "./tavri-usage.ts";
 
-/** How long further refusals of a product are not emitted. */
+/** After a refusal, further refusals for the same product are suppressed for this long. */
 export const REFUSAL_QUIET_MS = 30_000;
 /** How long a refusal waits for the balance that explains it. */
 export const REFUSAL_BALANCE_WAIT_MS = 5000;
@@ -322,7 +322,10 @@ export class TavriAuthService {
     return hostsFromEnv({ ...inputs, credentialsPath: this.#credentialsPath }, this.#env);
   }
 
-  /** What a sign-in asks for. The server is asked once what it offers beside the default. */
+  /**
+   * The scopes that a sign-in requests. The server is asked once for those it offers besides the
+   * default.
+   */
   async #requestedScopes(): Promise<string[]> {
     this.#optionalScopes ??= this.#discoverOptionalScopes();
     return [...DEFAULT_SCOPES, ...(await this.#optionalScopes)];

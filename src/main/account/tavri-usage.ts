@@ -20,10 +20,10 @@ export const HEADER_TAVRI_PRODUCTS = [
   "ai_gateway",
 ] as const satisfies readonly TavriProductName[];
 
-/** The counter that stands for a product without credits. */
+/** The counter that is used for a product without credits. */
 export const VIEWER_SESSIONS_COUNTER = "period_sessions";
 
-/** A member of another kind than expected counts as absent. */
+/** A field of an unexpected type is treated as absent. */
 const text = z.string().optional().catch(undefined);
 const amount = z.union([z.number(), z.string()]).optional().catch(undefined);
 const usageReplySchema = z.object({
@@ -77,7 +77,7 @@ function summaryOf(reads: { product: TavriProductName; reply: UsageReply }[]): T
   };
 }
 
-/** The counter that says most about a product: its credits, else its sessions, else the first. */
+/** A product's main counter: its credits, else its sessions, else the first. */
 export function primaryUsageFrom({ usage }: UsageReply): Omit<TavriProductUsage, "product"> {
   const counters = usage.counters.filter(({ currency }) => currency === undefined);
   const counter =
@@ -93,7 +93,10 @@ export function primaryUsageFrom({ usage }: UsageReply): Omit<TavriProductUsage,
   };
 }
 
-/** What all products draw on, in US dollars; undefined when the reply counts no money. */
+/**
+ * The allowance that all products share, in US dollars; undefined when the reply has no counter of
+ * money.
+ */
 export function sharedUsageFrom({ usage }: UsageReply): TavriAccountSummary["shared"] {
   const counters = usage.counters.filter(({ currency }) => currency !== undefined);
   if (counters.length === 0) return undefined;
@@ -112,7 +115,7 @@ function usdUsageOf(counters: Counter[], code: string): TavriUsdUsage | undefine
   return usages.at(-1);
 }
 
-/** Amounts of money come as texts only. */
+/** Parses an amount of money. The service sends these only as strings. */
 function moneyOf(value: Counter["used"]): number | undefined {
   return typeof value === "string" ? numberOf(value) : undefined;
 }

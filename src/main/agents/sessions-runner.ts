@@ -29,7 +29,7 @@ const SessionSummarySchema = z.object(
   "expected a JSON object per session",
 );
 
-/** What an import answers. */
+/** The output of the import command. */
 export const ImportedSessionSchema = z.object({ summary: SessionSummarySchema });
 
 /** The saved jobs, reached through the harness's own commands, one process for each call. */

@@ -20,8 +20,8 @@ import {
 } from "../settings/sandbox-preferences.ts";
 
 /**
- * The sources of a harness process's environment. Functions and stores are asked for each process
- * anew.
+ * The sources of a harness process's environment. Functions and stores are read again for each
+ * process.
  */
 export interface WorkerEnvironmentSources {
   appInfo: AppInfo;
@@ -45,8 +45,8 @@ export interface WorkerEnvironmentSources {
 }
 
 /**
- * What is laid over the app's own environment for a harness process. An entry that is undefined
- * removes the variable; one that is not there lets the app's own value through.
+ * The overrides of the app's environment for a harness process. An undefined entry removes the
+ * variable; an absent one keeps the app's value.
  */
 export function workerEnvironment(
   sources: WorkerEnvironmentSources,

@@ -26,8 +26,8 @@ export interface DocumentReaderServices {
 /** A document that was read in order to be edited. */
 export interface OpenedDocument extends OpenedDocumentBytes {
   /**
-   * Makes the read revision the base of the source with this id. Call it at the moment that source
-   * starts to hold these bytes: until then its saves still belong to the copy that it had before.
+   * Makes the read revision the base of the source with this id. Call it when that source starts to
+   * hold these bytes: until then its saves still belong to its previous copy.
    */
   recordBase(sourceId: string): void;
 }
@@ -98,7 +98,7 @@ export function engineFor(method: string, subpath: string): "pdf" | "inkwright" 
   );
 }
 
-/** Throws when the bytes lack the signature of the format that their name promises. */
+/** Throws when the bytes lack the signature of the format that the file name indicates. */
 export function assertEngineBytes(
   subpath: string,
   engine: "pdf" | "inkwright",

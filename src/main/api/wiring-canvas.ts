@@ -58,8 +58,9 @@ export function createCanvasMethods(
   }
 
   /**
-   * A page carries its document in its HTML, and brings that copy back whenever it loads. A PDF's
-   * copy is checked when it is saved; a Word file that is newer than the page must not become its base.
+   * Whether the Word file on disk is newer than the copy embedded in a canvas page. The page
+   * restores that copy on every load, so the newer file must not become its base. A PDF's copy is
+   * checked when it is saved.
    */
   async function isOutdatedWordCopy({ pageId, kind }: PageViewer, path: string): Promise<boolean> {
     const page = services.canvasStore.get(pageId);

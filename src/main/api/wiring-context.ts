@@ -12,7 +12,7 @@ import type { DocumentImportContext } from "../workspaces/document-import.ts";
 import { type OutsideDocuments, outsideDocumentPath } from "../workspaces/external-links.ts";
 import { managedWorkspaceMatcher } from "../workspaces/managed-workspace.ts";
 
-/** The services under the state that all groups of desktop methods share. */
+/** The services needed by the state that all groups of desktop methods share. */
 export interface ContextServices {
   harnessPaths: HarnessPaths;
   fsBroker: FsBroker;
@@ -21,7 +21,7 @@ export interface ContextServices {
 
 export type WiringContext = ReturnType<typeof createWiringContext>;
 
-/** What the desktop methods share in one run of the app: what they remember, and the guards. */
+/** Creates the state and the guards that the desktop methods share for one run of the app. */
 export function createWiringContext(services: ContextServices) {
   const { harnessPaths, fsBroker, outsideDocuments } = services;
   const { addedFilesDir, docbundlesDir, jobWorkspacesDir } = harnessPaths.state;

@@ -41,8 +41,8 @@ type DeskMethods = Pick<
 >;
 
 /**
- * The desktop methods that bring folders and documents in, and those that lead out of the app. A page
- * may name any path, so each thing that the person picked or that the app listed is remembered.
+ * The desktop methods that bring in folders and documents, and that open things outside the app. A
+ * page can pass any path, so the paths that the person picked or the app listed are remembered.
  */
 export function createDeskMethods(services: DeskServices, context: WiringContext): DeskMethods {
   const { documentImport, deskFiles } = context;

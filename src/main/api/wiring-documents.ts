@@ -113,8 +113,8 @@ function requireLiveHost({ liveHost }: DocumentServices) {
 }
 
 /**
- * The base of the copy that the main page asks about: that of the source which announces the
- * document. A read-only document is never announced; then it is the first source's that opened it.
+ * The base revision of the copy on screen, taken from the source that announces the document. A
+ * read-only document is never announced, so the first source that opened it is used instead.
  */
 function baseOnScreen(
   { windowSources, diskRevisions }: DocumentServices,

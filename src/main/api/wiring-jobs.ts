@@ -31,7 +31,7 @@ type JobMethods = Pick<
   | "setAgentAccessMode"
 >;
 
-/** The desktop methods that start, lead and end jobs. */
+/** The desktop methods that start, control and end jobs. */
 export function createJobMethods(services: JobServices, context: WiringContext): JobMethods {
   const { agentManager, auth, modelAuth } = services;
   const { onceResumed } = context;

@@ -16,7 +16,7 @@ import {
 } from "./document-reader.ts";
 import type { WiringContext } from "./wiring-context.ts";
 
-/** Stands for the job in the mounts of desk previews. */
+/** The placeholder job id in the mounts of desk previews. */
 const DESK_PREVIEW_AGENT = "desk-preview";
 
 /** What the methods on native viewers need. */
@@ -76,7 +76,7 @@ export function createViewerMethods(
     const { agentId, subpath } = target;
     try {
       await mount(slot, target);
-      // The page has ignored any change to the file that came while no view held it.
+      // The page ignored file changes while no view held the document, so make it check again.
       const root = context.requireWorkspaceRoot(agentId);
       services.broadcast({ type: "fs-changed", agentId, root });
     } catch (error) {
@@ -144,7 +144,10 @@ export function createViewerMethods(
   };
 }
 
-/** The person reads a mount's failure, and the revision scanner's words alone would not help them. */
+/**
+ * Makes an error of the revision scanner understandable, because mount failures are shown to the
+ * person.
+ */
 function explainDamage(cause: unknown): never {
   if (!(cause instanceof MalformedPdfError)) throw cause;
   throw new Error(`This PDF is damaged and cannot be opened (${cause.message}).`, { cause });

@@ -18,7 +18,7 @@ export interface AppFiles {
   citationTextWorker: string;
 }
 
-/** Where they lie, seen from the folder of the main bundle. */
+/** Locates those files relative to the folder of the main bundle. */
 export function appFilesAround(mainFolder: string): AppFiles {
   const appFolder = resolve(mainFolder, "../..");
   return {

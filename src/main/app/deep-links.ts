@@ -13,7 +13,9 @@ export interface DeepLinkActions {
   warn: (line: string) => void;
 }
 
-/** Follows an address that the system hands to the app. False: it is not one of the app's. */
+/**
+ * Handles a URL that the system passes to the app. Returns false when it is not one of the app's.
+ */
 export function handleTessaryLink(
   url: string,
   { showWindow, refreshAccount, broadcast, warn }: DeepLinkActions,

@@ -18,7 +18,10 @@ export function isAutomatedRun(env: Environment): boolean {
   return env.KYR_AUTOMATED_RUN === "1";
 }
 
-/** The folder that takes the place of the app's own data folder. An empty first setting hides the second. */
+/**
+ * The override for the app's data folder. The headless variable takes precedence, even when it is
+ * empty.
+ */
 export function userDataOverride(env: Environment): string | undefined {
   return (env.KYR_HEADLESS_USER_DATA ?? env.KYR_USER_DATA) || undefined;
 }

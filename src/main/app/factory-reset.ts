@@ -3,7 +3,7 @@ import type { Environment } from "@kyr/node-kit/environment.ts";
 import { unlessMissing } from "@kyr/node-kit/files.ts";
 import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 
-/** A place that a reset deletes. The person reads its label before agreeing. */
+/** A location that a reset deletes. Its label is shown in the confirmation. */
 export interface ResetTarget {
   path: string;
   label: string;

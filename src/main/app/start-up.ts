@@ -12,7 +12,7 @@ import { applyUserPath, spawnShell } from "./user-path.ts";
 /** The steps of the start that come before any service. Each fails under its own stage name. */
 
 /**
- * Settles the user-data folder, taking over an earlier app's if there is one. Returns the earlier
+ * Chooses the user-data folder, taking over an earlier app's if there is one. Returns the earlier
  * folder when both hold data. It must run before the shell is ready and writes into the folder.
  */
 export function chooseUserDataFolder(app: DesktopApp, env: Environment): string | null {

@@ -4,7 +4,7 @@ import type { Installer } from "@kyr/updater/installer.ts";
 import { parseUpdateInfo, type UpdateInfo } from "@kyr/updater/manifest.ts";
 import { type ProviderRuntime, type ResolvedFile, UpdateProvider } from "@kyr/updater/provider.ts";
 
-/** The update feed is a store of objects, of which only a few keys may be read. */
+/** The update feed is an object store, of which only a few keys may be read. */
 
 /** The built-in feed. */
 const CDN_ORIGIN = SERVICE_ADDRESSES.updateFeed;
@@ -43,7 +43,7 @@ function providerPlatform(name: string): ProviderRuntime["platform"] {
   throw new Error(`updater: unsupported platform ${name}`);
 }
 
-/** Reads the feed's allowed keys, and insists on a checksum for every archive. */
+/** Reads the feed's allowed keys, and requires a checksum for every archive. */
 export class TessaryUpdateProvider extends UpdateProvider {
   readonly #origin: string;
 

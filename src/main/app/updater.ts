@@ -12,7 +12,7 @@ export interface UpdaterController {
   start(): void;
   /** Callers share a check that is under way. Never rejects. */
   checkForUpdates(): Promise<UpdateCheckResult>;
-  /** Returns first and quits afterwards. Throws when no update is ready. */
+  /** Returns at once, then quits. Throws when no update is ready. */
   quitAndInstall(): void;
   /** The update that the installer has accepted. */
   getDownloadedUpdate(): { version: string } | null;

@@ -21,7 +21,7 @@ export const LEGACY_USER_DATA_NAMES = ["Lorrel", "@kyr/desktop"];
 
 /** Files of the new folder whose contents survive a move. */
 const CARRIED_OVER_ENTRIES = [STARTUP_ERROR_LOG];
-/** `ps` counts whole seconds. */
+/** The tolerance when start times are compared, because `ps` reports whole seconds. */
 const START_TOLERANCE_MS = 1000;
 const ELAPSED_TIME = /^(?:(?:(\d+)-)?(\d+):)?(\d+):(\d+)$/;
 
@@ -87,7 +87,10 @@ function isDiscardable(name: string): boolean {
   return name.startsWith(".");
 }
 
-/** The shell writes into the folder even to show an error, so its entries are no sign of use. */
+/**
+ * Whether an entry shows that the app has used the folder. The shell's entries don't, because it
+ * writes them even to show an error.
+ */
 function isOwnData(name: string): boolean {
   return !isDiscardable(name) && !CARRIED_OVER_ENTRIES.includes(name) && !isShellEntry(name);
 }
@@ -101,7 +104,7 @@ function entriesOf(folder: string): string[] {
   }
 }
 
-/** Returns the warnings. */
+/** Moves the legacy folder, and returns any warnings. */
 function move(from: string, to: string): string[] {
   const entries = entriesOf(to);
   const carried = entries

@@ -13,13 +13,13 @@ import {
 /** The most characters of passages that are judged at once. */
 export const MAX_SUPPORT_PASSAGE_CHARS = 6000;
 export const MAX_CONCURRENT_REQUESTS = 6;
-/** The time for one request, once it is its turn. */
+/** The time limit of one request, not counting its wait in the queue. */
 export const JUDGMENT_BUDGET_MS = 10_000;
 /** HTTP statuses after which the client may ask again by itself. */
 export const TRANSIENT_STATUSES = [408, 500, 502, 503, 504];
 /** How long a failure is returned again in place of a new request. */
 export const FAILURE_MEMORY_MS = 60_000;
-/** With this many verdicts kept, all are forgotten. */
+/** The cache is cleared when it holds this many verdicts. */
 export const MAX_CACHED_VERDICTS = 2000;
 
 /**
@@ -38,7 +38,9 @@ export interface JudgeOptions {
   budgetMs?: number;
 }
 
-/** `vud` gives the client for the next request, or none; it may fail. */
+/**
+ * Creates the judge. `vud` returns the client for the next request, if there is one, and may fail.
+ */
 export function createCitationSupportJudge(
   vud: () => VudClient | undefined,
   options: JudgeOptions = {},
@@ -170,7 +172,7 @@ class RateLimited extends Error {
   }
 }
 
-/** Lets a few pieces of work run at once; the others wait for their turn. */
+/** Limits how many pieces of work run at once, and queues the rest. */
 class Slots {
   #free: number;
   readonly #waiting: (() => void)[] = [];

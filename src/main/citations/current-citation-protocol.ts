@@ -12,5 +12,5 @@ export const WorkerRequestSchema = z.object({
 /** The worker's answer: the text of each page. A Word document counts as one page. */
 export const WorkerPagesSchema = z.array(z.string());
 
-/** Stands before the answer's JSON on standard output, where an SDK may have printed other things. */
+/** Precedes the answer's JSON on standard output, where an SDK may have printed other things. */
 export const WORKER_RESULT_PREFIX = "\nKYR_CURRENT_CITATION_TEXT:";

@@ -5,7 +5,7 @@ import { RUN_AS_SCRIPT_ENV } from "@kyr/agent-protocol/harness-launch.ts";
 import type { Environment } from "@kyr/node-kit/environment.ts";
 import { WORKER_RESULT_PREFIX, WorkerPagesSchema } from "./current-citation-protocol.ts";
 
-/** Returns the text of each page, or nothing for a file that is no document. The extension decides. */
+/** Returns the text of each page, or nothing when the extension is not that of a document. */
 export type CurrentCitationTextReader = (
   bytes: Uint8Array,
   docPath: string,
@@ -32,7 +32,10 @@ const DEFAULT_TIMEOUT_MS = 30_000;
 const MAX_WORKER_OUTPUT_BYTES = 32 * 1024 * 1024;
 const KEPT_ERROR_BYTES = 8192;
 
-/** A worker parses files from anywhere, so it gets these variables only, and no key. */
+/**
+ * The only environment variables that a worker gets. It parses untrusted files, so it receives no
+ * keys.
+ */
 const WORKER_ENV_KEYS = [
   "APPDATA",
   "DYLD_LIBRARY_PATH",

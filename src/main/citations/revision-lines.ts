@@ -66,7 +66,7 @@ function authorOf(author: string | undefined): string {
   return inert(author ?? "", MAX_REVISION_FIELD_CHARS) || "an unknown author";
 }
 
-/** How many changes the busiest authors made. */
+/** Counts the changes of the authors who made the most. */
 function tally(revisions: readonly BlockRevision[]): string {
   const byAuthor = Map.groupBy(revisions, ({ author }) => authorOf(author));
   const ranked = [...byAuthor].sort(([, a], [, b]) => b.length - a.length);
@@ -79,8 +79,8 @@ function tally(revisions: readonly BlockRevision[]): string {
 }
 
 /**
- * A value from a document that can't pass for a part of the text around it: on one line, without
- * square brackets, and cut when it is longer than `max` characters.
+ * Sanitizes a value from a document so that it can't be mistaken for the surrounding text: one
+ * line, no square brackets, and cut when it is longer than `max` characters.
  */
 export function inert(value: string, max: number): string {
   const text = value

@@ -31,7 +31,7 @@ export const SUPPORT_QUESTION: JudgeQuestion = {
   },
 };
 
-/** Asks of one of several passages, counted from 1, whether the claim relies on it. */
+/** The question whether the claim relies on one of several passages, counted from 1. */
 export function relevanceQuestion(passage: number): JudgeQuestion {
   return {
     type: "noul",

@@ -53,7 +53,7 @@ function showWindow(window: ShellWindow | undefined): void {
   window.focus();
 }
 
-/** Credential files of earlier versions move before anything opens them. */
+/** Moves the credential files of earlier versions. It must run before anything opens them. */
 function moveStoredSecrets({ shell, harnessPaths }: Base): void {
   const formerJudgeKey = join(shell.app.userDataFolder, "vud", "vud-credential.json");
   try {

@@ -30,7 +30,7 @@ type Services = Base & Workspaces & Account & Canvas & LiveDocuments;
 
 export type LiveHost = ReturnType<typeof composeLiveHost>;
 
-/** The live-document host with its callers. The app runs on without it when it fails. */
+/** The live-document host with its callers. If it fails, the app continues without it. */
 export function composeLiveHost(services: Services, listAgents: () => Promise<AgentDescriptor[]>) {
   const { env, shell, broadcast, harnessPaths } = services;
   const liveCallers = new Map(isHeadlessHost(env) ? headlessCallers(env) : []);

@@ -6,7 +6,10 @@ import { lenientFrameSchema } from "./sentry-error-locator.ts";
 
 const MAX_EVENT_LENGTH = 1_000_000;
 
-/** What is taken from a page's event. Its tags and release are not: those are the main process's to set. */
+/**
+ * The fields that are copied from a page's event. Tags and release are excluded, because the main
+ * process sets them.
+ */
 function pageEventSchema(toAppAddress: (url: string) => string) {
   const address = z.string().transform(toAppAddress);
   const frame = lenientFrameSchema.extend({

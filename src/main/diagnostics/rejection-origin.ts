@@ -4,7 +4,7 @@
  */
 const origins = new WeakMap<object, string>();
 
-/** The labels of those loads. */
+/** The origin labels of page loads. */
 export const PAGE_LOAD_ORIGINS = [
   "main-window.loadURL",
   "chat-overlay.loadURL",
@@ -13,7 +13,7 @@ export const PAGE_LOAD_ORIGINS = [
 
 type PageLoadOrigin = (typeof PAGE_LOAD_ORIGINS)[number];
 
-/** The same promise, whose rejection reason remembers where it comes from. */
+/** Labels the promise's rejection reason with its origin. */
 export function withRejectionOrigin<T>(promise: Promise<T>, origin: PageLoadOrigin): Promise<T> {
   return promise.catch((reason: unknown) => {
     if (typeof reason === "object" && reason !== null) origins.set(reason, origin);

@@ -19,7 +19,10 @@ type Integration = ReturnType<NodeClient["getOptions"]>["integrations"][number];
 /** What the crash client needs of the app. */
 export type ReportedApp = Pick<DesktopApp, "name" | "version" | "appFolder" | "on">;
 
-/** The fatal path captures uncaught errors itself; variables and console lines are the person's. */
+/**
+ * Integrations that are turned off. The fatal path captures uncaught errors itself, and local
+ * variables and console output may hold the person's data.
+ */
 const DISABLED = [
   "OnUncaughtException",
   "OnUnhandledRejection",
@@ -28,7 +31,7 @@ const DISABLED = [
   "Console",
 ];
 
-/** The ends of the shell's processes that are reported. */
+/** The exit events of the shell's processes that are reported. */
 const PROCESS_EXIT_EVENTS = [
   "abnormal-exit",
   "crashed",
@@ -78,7 +81,10 @@ export function sentryReleaseName(productName: string, version: string): string 
   return `${productName.replace(/\W/g, "-")}@${version}`;
 }
 
-/** Named one by one: the library's whole default list is slow to load, and sends sessions unfiltered. */
+/**
+ * Lists the integrations explicitly, because the library's default list is slow to load and sends
+ * sessions unfiltered.
+ */
 function baseIntegrations(app: ReportedApp): Integration[] {
   const shellEvents: Integration = {
     name: "ShellEvents",
@@ -97,7 +103,10 @@ function baseIntegrations(app: ReportedApp): Integration[] {
   ];
 }
 
-/** Drops the disabled integrations, and puts `childProcess` in the place of its namesake. */
+/**
+ * Drops the disabled integrations, and replaces the default one of the same name with
+ * `childProcess`.
+ */
 export function selectSentryIntegrations(defaults: Integration[], childProcess: Integration) {
   if (!defaults.some(({ name }) => name === childProcess.name)) {
     throw new Error(

@@ -6,7 +6,7 @@ import { templatedMessage } from "./sentry-message-templates.ts";
 import { limitSentryEvent } from "./sentry-whitelist.ts";
 
 /**
- * The privacy pipeline, which every crash event passes last before it leaves. Returns null for an
+ * The privacy filter that every crash event passes just before it is sent. Returns null for an
  * event that can't be scrubbed.
  */
 export function finalizeSentryEvent(

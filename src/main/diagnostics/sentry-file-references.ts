@@ -2,7 +2,7 @@ import { SAFE_FILE } from "@kyr/agent-protocol/harness-diagnostics.ts";
 import { APP_ORIGIN } from "@kyr/desktop-protocol/app-origin.ts";
 import type { ErrorEvent } from "@sentry/node";
 
-/** Removes every file's name and path from a crash event, but for those of the app's own code. */
+/** Removes all file names and paths from a crash event, except those of the app's own code. */
 
 /** What code references start with in place of a folder of this machine. */
 export const CODE_ROOT = "app:///";

@@ -1,4 +1,4 @@
-/** Takes whatever may be the person's out of an error message that has no template. */
+/** Removes possible personal data from an error message that has no template. */
 
 /** Stands for a message that can't be made safe. */
 export const OMITTED = "[message omitted]";
@@ -19,7 +19,7 @@ const CAPITALISED = raw`[\p{Lu}\p{N}\p{P}]\S*`;
 const NAME_WORD = `(?:${CAPITALISED}|${SMALL_WORD})`;
 /** A word in capitals, a code or a number ends a name. */
 const TAIL_WORD = raw`(?![(-]|[\p{Lu}\p{N}_]+(?:[\s),.;:]|$))${CAPITALISED}`;
-/** Carries a path on over the words of a file or folder name with blanks in it. */
+/** Extends a path match over the remaining words of a file or folder name that contains spaces. */
 const NAME_TAIL = raw`(?:(?<![:.,;])(?:\s+${SMALL_WORD}){0,2}\s+${TAIL_WORD}){0,8}`;
 /** Where an apostrophe opens a quotation, unlike in "can't". */
 const OPENING = raw`(?<![\p{L}\p{N}>])`;
@@ -53,7 +53,7 @@ const RULES: [RegExp, string][] = [
   [/\+?\d(?:[\s().-]*\d){6,}/g, "<number>"],
 ];
 
-/** A word that a cut has split, with the name that it may belong to. */
+/** Matches a word that truncation has split, with the name that it may belong to. */
 const CUT_TAIL = new RegExp(raw`(?:\s+${NAME_WORD})*\s*\S*$`, "u");
 const UNSAFE = new RegExp(`${SEPARATOR}|@|${DOTTED}`, "u");
 

@@ -4,8 +4,9 @@ import type { ReportedApp } from "./sentry-client.ts";
 import { syntheticStackHint } from "./sentry-error-locator.ts";
 
 /**
- * Crash reporting of the main process. Reports leave only a packaged build, and only while the person
- * allows them. The client's library loads in the background; calls made meanwhile wait in order.
+ * Crash reporting of the main process. Reports are sent only from a packaged build, and only while
+ * the person allows them. The client's library loads in the background; calls made meanwhile are
+ * queued.
  */
 
 /** Resolves to undefined where nothing is ever sent, so that the library is not loaded at all. */
@@ -56,7 +57,10 @@ export async function captureFatalError(error: unknown, stage: string, timeoutMs
   await started.flush(timeoutMs);
 }
 
-/** A client that fails to start is an unhandled rejection, and so ends the app. */
+/**
+ * Calls `use` once the client has started. A failed start is an unhandled rejection, which ends the
+ * app.
+ */
 function withClient(use: (started: NodeClient) => unknown): void {
   void client?.then((started) => started && use(started));
 }

@@ -8,7 +8,10 @@ import type { DiskRevisions } from "./disk-revisions.ts";
 import type { AnnouncedDocument, DocumentSource } from "./page-document-source.ts";
 import { typeTagOf } from "./rpc-params.ts";
 
-/** How long a record waits for a page to say whether it has unsaved edits, in milliseconds. */
+/**
+ * How long to wait for a page to report unsaved edits when building a document's record, in
+ * milliseconds.
+ */
 export const DIRTY_BUDGET_MS = 2000;
 
 const DIRTY_ATTEMPTS = 3;
@@ -161,8 +164,8 @@ export async function dirtyOnScreen(host: DocumentSources): Promise<OpenDocument
 }
 
 /**
- * A canvas page's viewer that fails or hangs counts as dirty. The person is then asked and can
- * discard; a failed check would keep the page on screen for good.
+ * A canvas page's viewer that fails or hangs counts as dirty, so the person is asked and can
+ * discard the edits. Failing the check instead would make the page impossible to close.
  */
 async function mayLoseEdits(source: DocumentSource): Promise<boolean> {
   if (!source.holdsForeignCopy) return askDirty(source);

@@ -18,7 +18,7 @@ import {
 } from "./held-documents.ts";
 import type { DocumentSource } from "./page-document-source.ts";
 
-/** What saving needs beside the open documents. */
+/** What saving needs besides the open documents. */
 export interface SaveServices extends DocumentSources {
   /** The path to write, confined to the workspace. The file may be missing. */
   resolveWritePath(root: string, subpath: string): Promise<string>;
@@ -124,7 +124,10 @@ async function assertUntouched(
   }
 }
 
-/** A PDF is saved by appending, so a copy that lacks a part of the file is an older one. */
+/**
+ * Whether the bytes start with the PDF on disk. A PDF is saved by appending, so a copy that doesn't
+ * is outdated. True for other formats.
+ */
 function extendsPdf(bytes: Uint8Array, onDisk: Buffer): boolean {
   if (!isPdf(bytes) && !isPdf(onDisk)) return true;
   return onDisk.equals(bytes.subarray(0, onDisk.length));
@@ -151,7 +154,7 @@ async function refreshBundle(host: SaveServices, agentId: string, path: string):
   }
 }
 
-/** Reports a written PDF version to the pages. A failure is logged and leaves the save standing. */
+/** Reports a written PDF version to the pages. A failure is logged and does not fail the save. */
 export async function announceSave(
   host: SaveServices,
   agentId: string,

@@ -30,7 +30,7 @@ interface RpcRequest {
   params: RpcParams;
 }
 
-/** Reads one request line. Parameters that are no object count as empty. */
+/** Parses one request line. Parameters that are not an object count as empty. */
 export function parseRpcRequest(line: string): RpcRequest {
   const request: unknown = JSON.parse(line);
   if (!isRecord(request)) {

@@ -47,8 +47,8 @@ export function installAppProtocol({ session, folder, cloudServerUrl }: AppProto
 }
 
 /**
- * Pages are built with the default addresses, in their content security policy too. This puts those
- * in their place that hold now, and hands the page the settings behind them.
+ * Pages are built with the default addresses, also in their content security policy. This
+ * substitutes the current addresses, and passes the page the settings that they come from.
  */
 function withAddresses(html: string, cloudServerUrl: string): string {
   const cloud = new URL(cloudServerUrl);

@@ -5,12 +5,12 @@ import type { ShellSession } from "@kyr/shell/session.ts";
 import { PAGE_HOSTS } from "./page-hosts.ts";
 
 /**
- * The floor under every page, those that an agent wrote above all: nothing gets out but to the hosts
- * that the viewers need, and no page leaves its place. All other traffic goes to a proxy that does
- * not exist.
+ * The baseline network restrictions for every page, above all those that an agent wrote. A page can
+ * reach only the hosts that the viewers need, and can't navigate away. All other traffic goes to a
+ * proxy that does not exist.
  */
 
-/** Nothing listens there. */
+/** A proxy address at which nothing listens. */
 export const DEAD_PROXY_RULES = "socks5://127.0.0.1:1";
 /** How the session names that proxy. */
 export const DEAD_PROXY_RESOLVED = "SOCKS5 127.0.0.1:1";
@@ -36,7 +36,10 @@ export interface EgressServers {
   cloudServerUrl?: string;
 }
 
-/** What goes past the dead proxy. The first entry takes this machine's own addresses to it. */
+/**
+ * The hosts that bypass the dead proxy. The first entry cancels the default bypass for loopback
+ * addresses.
+ */
 export function proxyBypassRules(extraEntries: readonly string[]): string {
   return ["<-loopback>", ...PAGE_NETWORK_ALLOWLIST, ...extraEntries].join(";");
 }
@@ -52,7 +55,10 @@ export function tavriBackendBypass(url: string): string {
   return `${hostname}:${port || (protocol === "https:" ? 443 : 80)}`;
 }
 
-/** Lets pages reach this cloud server, in place of the one before, and proves the rules. */
+/**
+ * Lets pages reach this cloud server instead of the previous one, then verifies that the probe
+ * addresses are still blocked.
+ */
 export async function updatePageEgressServer(servers: EgressServers): Promise<void> {
   const { session, developmentRendererUrl, cloudServerUrl } = servers;
   const extraEntries = [
@@ -98,7 +104,7 @@ export interface PageEgressFloor extends EgressServers {
   appRendererUrl: string;
 }
 
-/** Puts the floor in place, under every page that is made from now on. */
+/** Installs the restrictions for every page that is created from now on. */
 export async function installPageEgressFloor(options: PageEgressFloor): Promise<void> {
   await updatePageEgressServer(options);
   const { app, session, appRendererUrl } = options;

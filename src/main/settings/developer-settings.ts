@@ -91,7 +91,7 @@ function load(file: string, inherited: TavriEndpointSettings): TavriEndpointSett
 }
 
 /**
- * Every server but the maker's own has a credentials file of its own, so that no server ever sees the
+ * Every server but the default one has its own credentials file, so that no server ever sees the
  * tokens of another.
  */
 function credentialsPathFor(settings: TavriEndpointSettings, inheritedPath: string): string {

@@ -5,7 +5,7 @@ import { loadMcpConfig, type McpConfig, parseMcpConfig } from "@kyr/harness/mcp/
 import { atomicWrite } from "@kyr/node-kit/atomic-write.ts";
 import { KeyedQueue } from "@kyr/node-kit/keyed-queue.ts";
 
-/** By name. The record inherits no names. */
+/** The servers by name, in an object with no inherited keys. */
 export type DeclaredServers = McpConfig["servers"];
 export type ServerList = Readonly<Record<string, McpServer>>;
 

@@ -4,7 +4,7 @@ import type { SandboxPreferences } from "@kyr/desktop-protocol/results.ts";
 import { readSecretJson, replacePrivateFile } from "@kyr/node-kit/secret-file.ts";
 import { z } from "zod";
 
-/** What the sandbox of jobs lets through beside its rules. */
+/** The exceptions that the person allows in the sandbox of jobs. */
 export interface SandboxPreferencesStore {
   readonly file: string;
   current(): SandboxPreferences;
@@ -47,7 +47,10 @@ function load(file: string): SandboxPreferences {
   }
 }
 
-/** What a harness process gets of them. It may not write the file that they are kept in. */
+/**
+ * Passes the preferences to a harness process as environment variables. The process may not write
+ * the file that stores them.
+ */
 export function sandboxPreferencesEnv(store: SandboxPreferencesStore) {
   return {
     VELTRANE_SANDBOX_CERTIFICATE_SERVICE: store.current().certificateService ? "1" : "0",

@@ -33,7 +33,7 @@ export interface SkillsOptions {
   env?: Environment;
 }
 
-/** Begins the names of folders whose skills the agent doesn't get. */
+/** The folder-name prefix that hides a skill from the agent. */
 const DISABLED_PREFIX = ".";
 
 /** Where the skills of a layer lie. */
@@ -119,7 +119,10 @@ export function createSkillsService({
   };
 }
 
-/** A skill file may give any name; only one that can name a folder in the skills folder is proper. */
+/**
+ * Throws unless the name is valid for a folder directly in the skills folder. A skill file can
+ * declare any name.
+ */
 function assertFolderName(name: string): void {
   if (/^\.?$|[/\\]|\.\./.test(name)) throw new Error(`"${name}" is not a skill name`);
 }
@@ -169,7 +172,7 @@ async function readSkills({ path: parent, ...place }: SkillsFolder): Promise<Sto
   );
 }
 
-/** What a skill file says of its skill in its front matter. */
+/** Reads a skill's metadata from the front matter of its file. */
 export function readSkillMeta(skillText: string): { name?: string; description?: string } {
   const frontmatter = frontmatterOf(skillText) ?? "";
   const name = skillNameIn(frontmatter);
@@ -177,7 +180,7 @@ export function readSkillMeta(skillText: string): { name?: string; description?:
   return { ...(name && { name }), ...(description && { description }) };
 }
 
-/** The lines below "description: >", as one. */
+/** Joins the lines below "description: >" into one. */
 function foldedDescription(frontmatter: string): string | undefined {
   const lines = /^description:[ \t]*>-?\r?\n((?:[ \t].*(?:\r?\n|$))+)/m.exec(frontmatter)?.[1];
   return lines

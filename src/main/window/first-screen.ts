@@ -1,6 +1,6 @@
 import type { ShellPage } from "@kyr/shell/page.ts";
 
-/** A minimised window draws nothing, so the wait has an end. */
+/** Limits the wait, because a minimised window never draws. */
 const LONGEST_WAIT_MS = 5000;
 
 const PAINTED_AND_IDLE = `new Promise((resolve) => {

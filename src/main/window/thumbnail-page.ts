@@ -7,7 +7,7 @@ import type { ShellWindow } from "@kyr/shell/window.ts";
 const SCHEME = "kyr-thumbnail";
 const PAGE_URL = `${SCHEME}://page/`;
 
-/** A document that takes longer than this to draw is given up, and its page with it. */
+/** A drawing that takes longer than this is abandoned, and its page is closed. */
 const DRAWING_TIME_MS = 20_000;
 
 /** How long the page's process is kept after its last drawing. */

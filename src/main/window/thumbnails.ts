@@ -12,7 +12,7 @@ const THUMBNAIL_SIDE = 320;
 /** A larger file is not worth reading whole for a thumbnail. */
 const MAX_DOCUMENT_BYTES = 200_000_000;
 
-/** How many thumbnails are remembered: those of a full desk of stacks. */
+/** How many thumbnails are cached: enough for a full desk of stacks. */
 const CACHE_SIZE = 400;
 
 const PICTURE = {};

@@ -6,7 +6,10 @@ export interface ChargedDocument {
   subpath: string;
 }
 
-/** How a mount's session is paid: not by the slot, already, or once the slot is shown. */
+/**
+ * How a mount's session is paid for: not charged by the slot, already paid, or charged when the
+ * slot is shown.
+ */
 export type Payment = "none" | "paid" | "deferred";
 
 /** What charging needs. */

@@ -50,7 +50,7 @@ export async function showCitationIn(page: ShellPage, target: CitationTarget): P
   return (await call(page, "showCitation", embedJson(target))) === true;
 }
 
-/** A page that is closed meanwhile holds nothing either, so that is no failure. */
+/** Unmounts the page's document. A page that closes meanwhile counts as success. */
 export async function unmountIn(page: ShellPage): Promise<void> {
   try {
     await call(page, "unmount");

@@ -155,8 +155,8 @@ export class ViewerView {
   }
 
   /**
-   * Returns a function that says whether the slot has been released since. A caller that reads a file
-   * before it opens it asks this, or its document would appear after the release meant to end it.
+   * Returns a function that reports whether the slot has been released since this call. Check it
+   * between reading a file and opening it, or the document would appear after its release.
    */
   watchForRelease(): () => boolean {
     const releases = this.#releases;
@@ -178,7 +178,10 @@ export class ViewerView {
     this.#surface = null;
   }
 
-  /** The crash also drops an open under way, whose document is then the one that is missed. */
+  /**
+   * Handles a crash of the view. If an open is in progress, it is dropped and its listener is
+   * notified instead of the mounted document's.
+   */
   #crashed(): void {
     const opening = this.#inFlight?.opening.request;
     const listener = opening ? opening.onCrash : this.#onCrash;
@@ -315,7 +318,10 @@ export class ViewerView {
   }
 }
 
-/** What is never saved, such as a historical version, must not offer edits that would be lost. */
+/**
+ * A document that is never saved, such as a historical version, is read-only, because edits would
+ * be lost.
+ */
 function readOnlyFlag({
   readOnly,
   version,

@@ -37,7 +37,7 @@ export interface DeskListingOptions {
   documents?: readonly string[];
 }
 
-/** A path leads through a link or a file, which the desk does not enter. */
+/** Thrown when a path goes through a link or a file, which the desk does not follow. */
 export class UnavailableDeskDirectoryError extends Error {
   override readonly name = "UnavailableDeskDirectoryError";
 }
@@ -111,7 +111,7 @@ export async function checkedDirectory(root: string, directory: string): Promise
   }
 }
 
-/** Counts the documents of every stack breadth first, and lays the first ones on top of it. */
+/** Counts the documents of every stack breadth first, and picks the first ones as its preview. */
 async function fillStacks(root: string, stacks: readonly Stack[]): Promise<void> {
   const queue = stacks.map((stack) => ({ stack, directory: stack.folder.path }));
   let foldersRead = 1;

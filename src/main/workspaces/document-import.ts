@@ -14,7 +14,7 @@ import { KeyedQueue } from "@kyr/node-kit/keyed-queue.ts";
 export interface DocumentImportContext {
   /** The folder of all these workspaces. */
   addedFilesParent: string;
-  /** Whether a folder is one of them. */
+  /** Whether a folder is a workspace of linked documents. */
   isLinkedRoot(root: string): boolean;
   /** The app's own data, of which nothing can be added. */
   harnessHome: string;
@@ -31,10 +31,15 @@ export interface ImportedDocuments {
 const READ_ONLY = 0o555;
 const WRITABLE = 0o755;
 
-/** By the folder: the end of one change would make it read-only amid another. */
+/**
+ * Serializes changes per folder, because each change makes the folder read-only again when it ends.
+ */
 const changes = new KeyedQueue();
 
-/** Returns the real paths of the documents, each once. One that can't be added refuses them all. */
+/**
+ * Returns the real paths of the documents, without duplicates. Throws if any of them can't be
+ * added.
+ */
 export async function checkDocuments(
   context: DocumentImportContext,
   sourcePaths: readonly string[],
@@ -141,7 +146,7 @@ async function linkInto(root: string, documents: readonly string[]): Promise<Imp
   };
 }
 
-/** The links of a workspace. One whose document is gone keeps its name from being used again. */
+/** The links of a workspace. A link whose document is gone still reserves its name. */
 async function existingLinks(root: string) {
   const taken = new Set<string>();
   const nameByTarget = new Map<string, string>();

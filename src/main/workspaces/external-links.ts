@@ -85,7 +85,7 @@ export async function outsideDocumentPath(
   return outside.resolve(resolve(workspaceRoot, subpath));
 }
 
-/** How a document is to be opened for a job: inside its workspace by the path relative to that. */
+/** The path by which a job opens a document: relative to the workspace when it lies inside. */
 export async function documentOpenPath(
   workspace: Workspace,
   outside: OutsideDocuments,

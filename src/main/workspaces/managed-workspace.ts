@@ -31,7 +31,9 @@ export async function createManagedWorkspace(
   return root;
 }
 
-/** Makes the test whether a path is a managed workspace in this parent, which may not exist yet. */
+/**
+ * Returns a test for whether a path is a managed workspace in this parent, which may not exist yet.
+ */
 export function managedWorkspaceMatcher(parent: string): (root: string) => boolean {
   const writtenParent = resolve(parent);
   let realParent: string | undefined;
@@ -47,7 +49,9 @@ export function managedWorkspaceMatcher(parent: string): (root: string) => boole
   };
 }
 
-/** Removes a managed workspace, and nothing else. One that was removed in part is removed whole. */
+/**
+ * Removes a managed workspace, and refuses any other folder. Also completes an interrupted removal.
+ */
 export async function removeManagedWorkspace(root: string, parent: string): Promise<void> {
   if (!managedWorkspaceMatcher(parent)(root)) {
     throw new Error(

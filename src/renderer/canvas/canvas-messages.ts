@@ -25,7 +25,9 @@ const SUBMIT_LIMITS = {
   note: CANVAS_SUBMIT_MAX_NOTES_PER_PAGE,
 };
 
-/** How many links, errors and viewers, each, a page may send while it stays on top. */
+/**
+ * How many messages of each type (links, errors, viewers) a page may send while it stays on top.
+ */
 const FLOOD_LIMIT = 200;
 
 type Counts = ReadonlyMap<string, number>;
@@ -52,7 +54,7 @@ export function startPagePruning(): () => void {
   });
 }
 
-/** Acts on a message of the page on screen. The page id in the message itself counts for nothing. */
+/** Acts on a message of the page on screen. The page id in the message itself is ignored. */
 export function handleCanvasMessage(message: CanvasMessage, page: CanvasPage): void {
   if (message.type === "canvas:ready" || message.type === "canvas:resize") return;
   const isWithinLimit = () => countUpTo(FLOOD_LIMIT, messageCounts, message.type);

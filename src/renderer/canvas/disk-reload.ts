@@ -7,8 +7,8 @@ import { updateCanvas } from "./canvas-store.ts";
 import { CANVAS_SLOT, engineMount, mountedViewer, resumePage } from "./mounted-document.ts";
 
 /**
- * Shows what another writer has put on disk, in place where the viewer can do that. Returns the
- * disk's revision, and changes nothing, when the person has begun to edit meanwhile.
+ * Shows another writer's change to the file, in place if the viewer supports that. If the person
+ * has started editing meanwhile, changes nothing and returns the disk's revision.
  */
 export async function takeInDiskWrite(document: MountedDocument): Promise<DiskRevision | null> {
   const mounted = mountedViewer.get();

@@ -1,7 +1,7 @@
 import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
 import type { OpenDocumentObservation } from "@kyr/desktop-protocol/results.ts";
 
-/** How the document on screen stands to its file. */
+/** The state of the document on screen relative to its file. */
 export type DiskSyncState =
   /** Nothing is known to differ. */
   | { readonly phase: "tracking" }
@@ -23,7 +23,10 @@ export type DiskSyncEvent =
   | { readonly type: "refused"; readonly disk: DiskRevision }
   | { readonly type: "resolved"; readonly choice: ConflictChoice };
 
-/** What has to be done about it. "reload" takes in the disk's bytes; "discard" drops the edits. */
+/**
+ * The action that the disk sync requests. "reload" loads the disk's bytes; "discard" drops the
+ * edits.
+ */
 export type DiskSyncEffect =
   | { readonly type: "none" | "ask" | "announce-missing" | "reload" | "discard" }
   | { readonly type: "save"; readonly overwrite: DiskRevision };

@@ -31,7 +31,7 @@ export const diskConflict = createStore<Pick<MountedDocument, "agentId" | "docPa
 
 const diskSync = createStore(INITIAL_DISK_SYNC);
 
-/** The number of reads of another writer's change that the editor has yet to take in. */
+/** The number of reads of another writer's change that have not been applied to the editor yet. */
 const runningTakeIns = createStore(0);
 
 /** Stays set from the edit until the save that it starts has finished. */
@@ -109,7 +109,7 @@ export function isBehindDisk(): boolean {
   return runningTakeIns.get() > 0 || isInConflict();
 }
 
-/** Starts over for a new mount. A question about the old one no longer has an answer. */
+/** Resets the disk sync for a new mount, and drops any open question about the old one. */
 export function resetDiskSync(): void {
   diskSync.set(INITIAL_DISK_SYNC);
   diskConflict.set(null);

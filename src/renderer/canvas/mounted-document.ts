@@ -30,7 +30,10 @@ export function diskChangeTarget(
   return mounted ? mounted.entry : engine;
 }
 
-/** The document on screen. A step that waits drops its result when this is another record afterwards. */
+/**
+ * The document on screen. An asynchronous step drops its result if this record has changed
+ * meanwhile.
+ */
 export function trackedDocument(): MountedDocument | null {
   return diskChangeTarget(mountedViewer.get(), engineMount.get());
 }

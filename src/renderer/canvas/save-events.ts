@@ -53,7 +53,7 @@ export function startDocumentSave(): () => void {
   );
 }
 
-/** Asks again and again whether there are unsaved edits, until it is stopped or a call fails. */
+/** Polls for unsaved edits, until it is stopped or a call fails. */
 function pollUnsavedChanges(): () => void {
   let isStopped = false;
   let timer: ReturnType<typeof setTimeout> | undefined;

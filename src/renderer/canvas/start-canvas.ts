@@ -5,7 +5,7 @@ import { startContextAnnouncer } from "./context-announcer.ts";
 import { startDocumentSave } from "./save-events.ts";
 import { startViewerMount } from "./viewer-mount.ts";
 
-/** Starts all that the canvases do without being asked by the person. Returns the function that stops it. */
+/** Starts the canvases' background effects. Returns the function that stops them. */
 export function startCanvas(): () => void {
   return stopAll(
     startContextAnnouncer(),

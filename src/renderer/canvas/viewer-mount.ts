@@ -105,7 +105,7 @@ export function showCitation(handle: ViewerHandle, target: CitationTarget): void
   handle.showCitation(target).catch(ignore);
 }
 
-/** Takes in an in-page viewer that has mounted the document on top. */
+/** Registers an in-page viewer that has mounted the document on top. */
 export function handleViewerReady(handle: ViewerHandle): void {
   const entry = topMountedDocument();
   mountedViewer.set({ handle, entry });

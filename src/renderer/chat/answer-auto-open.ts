@@ -10,8 +10,9 @@ import { handleCitationClick } from "./citation-navigation.ts";
 import { targetOf } from "./citation-records.ts";
 
 /**
- * Opens the document of an answer that cites only one: once for each answer that the person has
- * watched finish, and never over a canvas that is there. Returns the function that stops it.
+ * Opens the document of an answer that cites only one. This happens once for each answer that
+ * finishes while on screen, and never when the job already has a canvas. Returns the function that
+ * stops it.
  */
 export function startAnswerAutoOpen(): () => void {
   let awaitedJob: string | undefined;

@@ -104,7 +104,7 @@ function recordsOf(
   return now.passages.get(path) ?? [];
 }
 
-/** The first record stands in for one that is not found. */
+/** The index of the record with this id, or of the first record when it is not found. */
 function indexOfId(records: readonly ConversationCitation[], wanted: string | undefined): number {
   return Math.max(
     0,

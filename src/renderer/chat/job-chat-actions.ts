@@ -15,7 +15,10 @@ export interface JobChatHost {
   scopePrompt(text: string): string;
 }
 
-/** The chat window's callbacks, as desktop calls for one job. Words that can't be sent go to `draft`. */
+/**
+ * The chat window's callbacks, as desktop calls for one job. A message that can't be sent goes to
+ * `draft`.
+ */
 export function jobActions(ipc: DesktopClient, agentId: string, host: JobChatHost, draft: Draft) {
   const reportAs = (action: string) => (error: unknown) => host.reportError(action, error);
   const openLink = (target: string) =>

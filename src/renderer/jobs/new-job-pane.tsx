@@ -22,7 +22,7 @@ import { openSettings } from "./navigation.ts";
 import { deskPreviewHost } from "./preview-host.ts";
 import { recentFolders } from "./recent-folders.ts";
 
-/** The start screen's ways to the main process and to the rest of the window. */
+/** The callbacks that connect the start screen to the main process and the rest of the window. */
 const HOST: NewJobComposerProps = {
   onCreate: createJobFromComposer,
   onBrowse: () =>

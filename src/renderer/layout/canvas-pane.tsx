@@ -28,7 +28,7 @@ import { selectedIndexReport } from "../shared/selection.ts";
 import { derive, useStore } from "../shared/store.ts";
 import { ExpandCanvasStrip } from "./expand-canvas-strip.tsx";
 
-/** How much room the canvas pane takes: all that is free, a strip to unfold it by, or none. */
+/** How much room the canvas pane takes: all free space, a strip for unfolding it, or none. */
 export const canvasPaneSize = derive(
   [selectedCanvas, deskOnlyVisible, deskOnlyFolded],
   (canvas, deskVisible, deskFolded) => {

@@ -42,7 +42,7 @@ const CHAT_HOST: JobChatHost = {
 const selectedDocuments = derive([deskSelection], (paths) => [...paths]);
 const selectedFolders = derive([deskFolderSelection], (folders) => [...folders.values()]);
 
-/** Says why a working job is silent. The job's own notice comes before it. */
+/** Explains why a working job shows no output. The job's own notice takes precedence. */
 const preparationNotice = derive([selectedAgent, selectedIndexReport], (agent, report) => {
   const entry = report?.entries.find(({ status }) => status === "preparing");
   return entry && agent?.state === "working"
@@ -87,7 +87,7 @@ export function ChatPane({ agentId, splitStyle, inlineTitleBar, leadingInset }: 
   );
 }
 
-/** The new-task screen takes the keyboard with it when it goes; the chat's composer then gets it. */
+/** Focuses the chat's composer when the focus was lost with the closing new-task screen. */
 function adoptKeyboard(pane: HTMLElement | null): void {
   if (document.activeElement === document.body) pane?.querySelector("textarea")?.focus();
 }

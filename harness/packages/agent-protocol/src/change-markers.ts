@@ -1,2 +1,2 @@
-/** What stands around inserted and deleted text where tracked changes are written as text. */
+/** The markers around inserted and deleted text when tracked changes are written as text. */
 export const CHANGE_MARKERS = ["{++", "++}", "{--", "--}"] as const;

@@ -76,7 +76,7 @@ function beforeHash(text: string): string {
   return hash < 0 ? text : text.slice(0, hash);
 }
 
-/** The text itself when an escape in it is malformed. */
+/** Decodes percent escapes. Returns the text unchanged when one is malformed. */
 function percentDecoded(text: string): string {
   try {
     return decodeURIComponent(text);

@@ -64,7 +64,7 @@ export function resolveViewerKind(pathOrName: string, kind: DocumentKind): Viewe
   return kind === "inkwright" ? "inkwright" : "none";
 }
 
-/** Whether a sound file of this name is a ZIP package. */
+/** Whether a valid file with this name is a ZIP package. */
 export function expectsZipPackage(pathOrName: string): boolean {
   const extension = extensionOf(pathOrName);
   return INKWRIGHT_EXTENSIONS.has(extension) && !UNPACKAGED_EXTENSIONS.has(extension);

@@ -2,8 +2,8 @@ import { z } from "zod";
 
 /**
  * The lines that a harness process writes to its fourth pipe: what it traces, which MCP servers it
- * had to leave out, and how it failed. Their strict shape keeps out whatever could say something
- * about the person: no paths but those of the program itself, no free text.
+ * had to leave out, and how it failed. Their strict shape excludes personal data: no paths but
+ * those of the program itself, and no free text.
  */
 
 export const HARNESS_DIAGNOSTIC_PREFIX = "@tessary-harness-diagnostic ";
@@ -52,7 +52,7 @@ export const diagnosticSchema = z.discriminatedUnion("kind", [
 ]);
 export type HarnessDiagnostic = z.infer<typeof diagnosticSchema>;
 
-/** Reads a line of the fourth pipe; null when it is no diagnostic. */
+/** Parses a line of the fourth pipe; null when it is not a diagnostic. */
 export function parseHarnessDiagnostic(line: string): HarnessDiagnostic | null {
   if (!line.startsWith(HARNESS_DIAGNOSTIC_PREFIX)) return null;
   try {

@@ -82,7 +82,7 @@ export const DocumentIndexReportSchema = z.object({
 });
 export type DocumentIndexReport = z.infer<typeof DocumentIndexReportSchema>;
 
-/** The cloud refused a product for want of credits. */
+/** Reports that the cloud refused a product for lack of credits. */
 export const CreditRefusalReportSchema = z.object({
   product: z.string().min(1).max(100),
   code: z.string().min(1).max(100).optional(),

@@ -1,6 +1,6 @@
 /**
  * The envelopes around a text on its way to the agent: a notice of the application, the documents
- * selected on the desk, and what is on screen. The chat takes them off again.
+ * selected on the desk, and what is on screen. The chat strips them for display.
  */
 
 export const PREAMBLE =

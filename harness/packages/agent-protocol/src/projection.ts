@@ -53,8 +53,8 @@ export function projectConversation(conversation: Conversation): ConversationPro
 }
 
 /**
- * A projection for a conversation that is projected again and again while it goes on. Only what is new
- * is made anew: the other messages are the same objects as the last time, so don't change them.
+ * Creates a projector for a conversation that is projected repeatedly as it grows. Unchanged
+ * messages are the same objects as in the previous result, so don't modify them.
  */
 export function createProjector(): (conversation: Conversation) => ConversationProjection {
   let settled: SettledChat | undefined;
@@ -186,7 +186,7 @@ class SettledChat {
     this.#placeCards();
   }
 
-  /** Whether this is also the settled chat of that conversation. */
+  /** Whether this settled chat is still valid for the given conversation. */
   isOf({ view, history, prompts }: Conversation, live: JsonObject): boolean {
     const own = this.#conversation;
     return (
@@ -369,7 +369,7 @@ function placeBehindCall(parts: ChatPart[], { toolCallId, part }: Card): boolean
   return true;
 }
 
-/** The whole chat: the settled one with the reply and the tools that are at work in it. */
+/** The whole chat: the settled one plus the streaming reply and the running tools. */
 function withLiveRecord(settled: SettledChat, live: JsonObject): ConversationProjection {
   const messages = [...settled.messages];
   const reply = streamingReply(settled, live);

@@ -11,8 +11,8 @@ export function normaliseForQuote(value: string): string {
 }
 
 /**
- * Lower-cases each character by itself, so that a passage looks the same wherever it was cut out;
- * a sigma, for one, has another small form at the end of a word.
+ * Lower-cases each character separately, so that the result does not depend on where a passage was
+ * cut. A sigma, for example, has a different lower-case form at the end of a word.
  */
 function lowerCased(text: string): string {
   return text.replace(/[A-Z]+|[^\0-\x7f]/g, (characters) => characters.toLowerCase());

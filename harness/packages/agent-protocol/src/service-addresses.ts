@@ -61,7 +61,7 @@ type Settings = Readonly<Record<string, string | undefined>>;
 const SERVICE_NAMES = Object.keys(SERVICE_ADDRESS_SETTINGS) as ServiceName[];
 const TAG_NAME = "service-addresses";
 
-/** Every address under the given settings. A setting that is no web address is an error. */
+/** Resolves every address from the given settings. Throws when a setting is not a web address. */
 export function resolveServiceAddresses(settings: Settings): ServiceAddresses {
   const addresses = SERVICE_NAMES.map((name) => [name, addressOf(name, settings)]);
   return Object.freeze(Object.fromEntries(addresses));

@@ -87,7 +87,7 @@ function changeOf(op: WireOp, value: unknown): Change {
   throw new Error(`unknown view change: ${JSON.stringify(op)}`);
 }
 
-/** A copy of `parent` with the value at the path changed; all that is beside the path is shared. */
+/** A copy of `parent` with the value at the path changed. Everything off the path is shared. */
 function changed(
   parent: JsonValue | undefined,
   path: DocPath,

@@ -28,12 +28,12 @@ export type JsonValue =
   string | number | boolean | null | JsonValue[] | { [member: string]: JsonValue };
 export type JsonObject = { [member: string]: JsonValue };
 
-/** Whether a JSON value is an object, and no array. */
+/** Whether a JSON value is an object other than an array. */
 export function isJsonObject(value: unknown): value is JsonObject {
   return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
-/** Whatever comes out of the JSON parser is a JSON value, so that there is nothing left to check. */
+/** Accepts anything, because the output of the JSON parser is always a JSON value. */
 const jsonValue = z.unknown() as unknown as z.ZodType<JsonValue>;
 
 /** One message of an entry, as the model library writes it. */
@@ -189,7 +189,7 @@ export function serializeRequest(request: WireRequest): string {
   return `${JSON.stringify(request)}\n`;
 }
 
-/** Reads one line of a harness process's output; throws when it is no frame. */
+/** Parses one line of a harness process's output; throws when it is not a frame. */
 export function parseFrame(line: string): Frame | UnhandledFrame {
   const raw: JsonValue = JSON.parse(line);
   const type = typeOf(raw);

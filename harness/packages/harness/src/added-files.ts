@@ -14,7 +14,9 @@ export function isFilesModeWorkdir(workdir: string, addedFilesDir: string): bool
   return real !== undefined && real === realpathIfPresent(addedFilesDir);
 }
 
-/** The same test for many folders: it looks at the disk once, and takes each folder by its name. */
+/**
+ * The same test for many folders. It accesses the disk once, then judges each folder by its name.
+ */
 export function filesModeWorkdirMatcher(addedFilesDir: string): (workdir: string) => boolean {
   let real: string | undefined;
   return (workdir) => {

@@ -171,7 +171,10 @@ export function pickCurrentIrlite(renditions: readonly Rendition[]): Rendition |
   return indexes.find(({ id }) => id === currentId) ?? indexes[0];
 }
 
-/** Piece by piece, so that a large document neither fills the memory nor holds up the process. */
+/**
+ * Hashes a file in chunks, so that a large document neither fills the memory nor blocks the
+ * process.
+ */
 async function sha256OfFile(path: string): Promise<string> {
   const hash = createHash("sha256");
   for await (const piece of createReadStream(path, { highWaterMark: 1 << 20 })) hash.update(piece);

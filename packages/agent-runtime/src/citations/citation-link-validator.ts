@@ -62,7 +62,7 @@ export function validateDocumentLinks(text: string, workspaceRoot: string): Vali
   return { ...result, text: copied === 0 ? text : mended + text.slice(copied) };
 }
 
-/** What opens within code is no link; nor is anything within a link. */
+/** Yields the links of a text, skipping those that start inside code or inside another link. */
 function* linksOutsideCode(text: string): Generator<LinkSpan> {
   const code = findCodeRanges(text);
   const closings = closingParentheses(text);
@@ -91,8 +91,9 @@ export function findCodeRanges(text: string): TextRange[] {
 }
 
 /**
- * What stands between two runs of backticks, with as many of them on either side as the shorter run
- * has. Each run is looked at once: a model that goes astray writes a hundred thousand backticks.
+ * Finds inline code: the text between two runs of backticks, with as many of them on either side as
+ * the shorter run has. Each run is visited once, because a misbehaving model can write a hundred
+ * thousand backticks.
  */
 function inlineCode(text: string): TextRange[] {
   const pieces: TextRange[] = [];
@@ -138,7 +139,7 @@ export function extractLinkSpan(
   return { label, href: text.slice(labelEnd + 2, hrefEnd), start, end: hrefEnd + 1 };
 }
 
-/** Where each parenthesis closes that does, by where it opens. */
+/** Maps the offset of each opening parenthesis to that of its closing one, if it has one. */
 function closingParentheses(text: string): Map<number, number> {
   const closings = new Map<number, number>();
   const open: number[] = [];
@@ -176,7 +177,7 @@ function isFile(path: string): boolean {
   }
 }
 
-/** The link to the page, or to the document, that an incomplete citation is good for. */
+/** The fallback link for an incomplete citation: to its page, or to the document. */
 export function degradedHref(href: string): string | undefined {
   const hash = href.indexOf("#");
   if (!isWorkspaceCitationHref(href) || hash < 0 || isCompleteCitation(href)) return undefined;
@@ -186,7 +187,10 @@ export function degradedHref(href: string): string | undefined {
   return target === href ? undefined : target;
 }
 
-/** A link that can't be read is left alone, like one that names its place. */
+/**
+ * Whether a citation names its exact place. A link that can't be parsed also counts, so that it is
+ * left unchanged.
+ */
 function isCompleteCitation(href: string): boolean {
   try {
     const { block, lines } = parseWorkspaceCitation(href);

@@ -1,6 +1,8 @@
 import { normaliseForQuote } from "@kyr/agent-protocol/quote-match.ts";
 
-/** A shorter text, in the form in which it is looked for, may stand anywhere by chance. */
+/**
+ * The shortest normalised text that is searched for. A shorter one could match anywhere by chance.
+ */
 export const MIN_RECOVERY_CHARS = 24;
 
 /**

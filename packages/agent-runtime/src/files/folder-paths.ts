@@ -5,8 +5,8 @@ import { isInside, unlessCode } from "@kyr/node-kit/files.ts";
 import { createWorkdir } from "@kyr/runtime-contract/workdir.ts";
 
 /**
- * Paths below a folder that a job may reach. Each is tested twice, as it is written and by where
- * its links lead, and given back as it is written.
+ * Resolves paths below a folder that a job may access. Each is checked twice, as written and with
+ * its links resolved, and is returned as written.
  */
 
 /** The path of something that exists. */
@@ -16,7 +16,7 @@ export async function resolveUnderRoot(root: string, subpath: string): Promise<s
   return path;
 }
 
-/** The path of something that may not exist yet, nor the folders that it will lie in. */
+/** Resolves a path that may not exist yet, including its parent folders. */
 export async function resolveUnderRootAllowingMissing(
   root: string,
   subpath: string,
@@ -33,7 +33,10 @@ export async function resolveUnderRootAllowingMissing(
   return path;
 }
 
-/** An absolute subpath may go by the root's real path, too. */
+/**
+ * Resolves a subpath without following links. An absolute one may also start with the root's real
+ * path.
+ */
 async function resolveAsWritten(root: string, subpath: string) {
   const folder = resolve(root);
   const realRoot = await realpath(folder);

@@ -174,7 +174,7 @@ class DirectoryWatches {
   }
 }
 
-/** Whether a directory itself stands there, no link to one. */
+/** Whether the path is a real directory rather than a link to one. */
 function isOwnDirectory(path: string): boolean {
   try {
     return lstatSync(path).isDirectory();

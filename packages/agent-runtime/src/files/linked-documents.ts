@@ -65,7 +65,10 @@ async function linkNamedBy(folder: string, subpath: string): Promise<string | un
   return isAbsolute(subpath) ? linkToDocument(folder, path) : undefined;
 }
 
-/** The link to the document at this absolute path. One that is gone is known by the link's text. */
+/**
+ * The link to the document at this absolute path. A missing document is matched by the link's
+ * stored target.
+ */
 export async function linkToDocument(folder: string, path: string): Promise<string | undefined> {
   const real = await unlessMissing(realpath(path));
   for (const entry of await readdir(folder, { withFileTypes: true })) {

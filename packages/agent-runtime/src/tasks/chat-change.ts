@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
 import type { ProjectedMessage } from "@kyr/agent-protocol/projection.ts";
 
-/** What became of a chat: it went on, or it is another one from some message on. */
+/** How a chat changed: it was continued, or it was replaced from some message on. */
 export type ChatChange =
   | { kind: "continued"; updated: ProjectedMessage[]; appended: ProjectedMessage[] }
   | { kind: "rewound" };

@@ -1,7 +1,7 @@
 import type { InboxItem } from "@kyr/agent-protocol/domain.ts";
 import type { AgentRuntime } from "./job-chat.ts";
 
-/** What happened to a job, as far as its inbox goes. */
+/** An event of a job that affects its inbox. */
 export interface InboxEvent {
   agentId: string;
   title: string;
@@ -22,7 +22,7 @@ export interface InboxChange {
   changed: boolean;
 }
 
-/** The inbox of a job after an event. Items stay, once resolved. */
+/** The inbox of a job after an event. Resolved items are kept. */
 export function updatedInbox(inbox: readonly InboxItem[], event: InboxEvent): InboxChange {
   const { runtime, previous, pendingIds } = event;
   const current = inbox.map((item) => {

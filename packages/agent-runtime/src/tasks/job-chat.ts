@@ -5,7 +5,7 @@ import { validateDocumentLinks } from "../citations/citation-link-validator.ts";
 import type { JobSnapshot, Replica } from "../worker/replica.ts";
 import { sharedLength } from "./chat-change.ts";
 
-/** What a job is at. */
+/** A job's current activity. */
 export interface AgentRuntime {
   state: NonNullable<AgentDescriptor["state"]>;
   pendingRequest?: PendingUiRequest;

@@ -14,7 +14,7 @@ export interface SessionSummary {
   model?: string;
 }
 
-/** How the conversation of another assistant is taken over: retold, or word for word. */
+/** How the conversation of another assistant is imported: narrated, or verbatim. */
 export type ImportProjection = "narrated" | "verbatim";
 
 /** Where the harness keeps jobs between runs. */

@@ -10,7 +10,7 @@ type McpSkipped = DiagnosticOf<"mcp-skipped">;
 /** Called with the MCP servers that the harness had to skip. */
 export type McpSkippedHandler = (reason: McpSkipped["reason"], serverNames: string[]) => void;
 
-/** How a harness process ended, without anything that says what the person was doing. */
+/** How a harness process ended, without any information about the person's activity. */
 export interface HarnessCrashReport {
   code: number | null;
   /** The signal that ended the process. */

@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { HARNESS_BUNDLE_EXTENSION, RUN_AS_SCRIPT_ENV } from "@kyr/agent-protocol/harness-launch.ts";
 import type { Environment } from "@kyr/node-kit/environment.ts";
 
-/** Finds the harness's bundle, and says how it is started. */
+/** Finds the harness's bundle, and builds the command that starts it. */
 
 /** Where to look for the bundle; each has the running process's own value by default. */
 export interface HarnessBinLookup {

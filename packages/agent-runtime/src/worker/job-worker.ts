@@ -37,7 +37,7 @@ const STDERR_TAIL_LIMIT = 4000;
 /** How much of an unreadable line a fault shows, in characters. */
 const FAULT_LINE_LIMIT = 300;
 
-/** A process that writes so many lines in a row which are no frames is ended. */
+/** A process is ended after this many consecutive lines that are not frames. */
 const MAX_UNREADABLE_LINES = 1000;
 
 export interface JobWorkerOptions {
@@ -54,7 +54,7 @@ export interface JobWorkerOptions {
   bin?: string;
   disposeKillTimeoutMs?: number;
   requestTimeoutMs?: number;
-  /** Called with every line that is no frame. */
+  /** Called with every line that is not a frame. */
   onFrameError?: (line: string, message: string) => void;
   /** Called when the process has exited abnormally. */
   onCrash?: (report: HarnessCrashReport) => void;

@@ -104,7 +104,7 @@ function patchedReplica(snapshot: JobSnapshot, { conversationId, ops }: FrameOf<
   return { conversationId, view, history };
 }
 
-/** The history with the view's entries taken in; the same list when it had them all. */
+/** Merges the view's entries into the history. Returns the same list when none is new. */
 export function absorbEntries(history: WireEntry[], view: WireView): WireEntry[] {
   const places = new Map(history.map(({ id }, place) => [id, place]));
   let absorbed = history;

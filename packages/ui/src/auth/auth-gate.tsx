@@ -23,7 +23,7 @@ export function authGateAdmits(status: TavriAuthStatus | null): boolean {
   return status !== null && (status.signedIn || !status.required);
 }
 
-/** Shows its children to a person who is admitted, and the way to sign in to anybody else. */
+/** Shows its children to a person who is admitted, and the sign-in screen otherwise. */
 export function AuthGate({ children, ...props }: AuthGateProps) {
   const admits = authGateAdmits(props.status);
   const [presses, setPresses] = useState(0);

@@ -28,7 +28,7 @@ interface SignInScreenProps extends SignInProps {
   onOpenAbout(): void;
 }
 
-/** What a person sees who is not signed in. */
+/** The screen for a person who is not signed in. */
 export function SignInScreen(props: SignInScreenProps) {
   const { status, error, pending } = props;
   const showsServerForm = props.isServerRevealed && !pending;

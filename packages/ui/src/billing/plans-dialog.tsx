@@ -94,7 +94,10 @@ function usePlansFlow(props: PlansDialogProps): PlansFlow {
   return flow;
 }
 
-/** Takes the focus from a button that has been disabled or removed, or Escape would reach nothing. */
+/**
+ * Moves the focus into the dialog when the focused button is disabled or removed, so that Escape
+ * still works.
+ */
 function useFocusKeptInside() {
   const dialogRef = useRef<HTMLElement>(null);
   useEffect(() => {

@@ -6,8 +6,8 @@ type Handlers = Pick<ChatComposerProps, "onSend" | "onStop"> &
   Pick<MessageHandlers, "onDecision" | "onEditMessage">;
 
 /**
- * The controls behind these callbacks go away or are disabled once they are pressed, and would take
- * the keyboard with them. The returned callbacks put it into the text area inside `composerRef`.
+ * Wraps callbacks so that they move the focus to the text area inside `composerRef`. Their controls
+ * are removed or disabled when pressed, which would otherwise lose the focus.
  */
 export function useReturnToComposer(handlers: Handlers) {
   const { onSend, onStop, onDecision, onEditMessage } = handlers;

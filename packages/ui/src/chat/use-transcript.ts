@@ -4,11 +4,10 @@ import { HandlerSet } from "@kyr/node-kit/handler-set.ts";
 import { useEffect, useState, useSyncExternalStore } from "react";
 
 /**
- * The chat of the one job that a page follows. The main process tells every page of all jobs, so each
- * change names its job, and changes of other jobs are dropped.
- *
- * The functions stay the same for the life of the page; the record is a new one when, and only when,
- * the messages have changed.
+ * The chat of the one job that a page follows. The main process broadcasts the changes of all jobs
+ * to every page, so each change names its job, and those of other jobs are dropped. The functions
+ * are stable for the life of the page; the record changes identity exactly when the messages
+ * change.
  */
 export interface TranscriptStore {
   /** Never changed in place. */
@@ -22,8 +21,8 @@ export interface TranscriptStore {
   /** Puts another list in place of the present one. */
   replace(forAgent: string, messages: readonly ChatMessage[]): void;
   /**
-   * Turns to another job, or to none, at once. Call it together with the change of the selection,
-   * so that events of the new job that arrive before the next render are kept.
+   * Switches to another job, or to none, immediately. Call it together with the change of the
+   * selection, so that events of the new job that arrive before the next render are kept.
    */
   follow(nextAgentId: string | undefined): void;
 }
@@ -35,7 +34,10 @@ export function useTranscript(agentId: string | undefined): TranscriptStore {
   return useSyncExternalStore(transcript.subscribe, transcript.read);
 }
 
-/** Follows a job, with its list fetched and kept whole. New and changed messages are passed on by the owner. */
+/**
+ * Follows a job, fetching its messages and applying whole-transcript events. The owner passes on
+ * new and changed messages.
+ */
 export function useSeededTranscript(
   ipc: Pick<DesktopClient, "getChat" | "on">,
   agentId: string | undefined,
@@ -48,7 +50,9 @@ export function useSeededTranscript(
   return transcript;
 }
 
-/** Takes in the events that carry a whole transcript. Returns the function that unsubscribes. */
+/**
+ * Subscribes to the events that carry a whole transcript. Returns the function that unsubscribes.
+ */
 export function followTranscriptEvents(
   ipc: Pick<DesktopClient, "on">,
   { reconcile, replace }: Pick<TranscriptStore, "reconcile" | "replace">,
@@ -74,8 +78,8 @@ export function seedTranscript(
 }
 
 /**
- * Merges the list that was fetched with the messages that came in meanwhile, by their times. Of a
- * message in both, the fetched one holds.
+ * Merges the fetched list with the messages that arrived meanwhile, by time. For a message in both,
+ * the fetched version wins.
  */
 export function reconcileChatMessages(
   fetched: readonly ChatMessage[],
@@ -88,7 +92,7 @@ export function reconcileChatMessages(
     .map(({ message }) => message);
 }
 
-/** A message that has no time of its own, such as an open question, belongs to the one before it. */
+/** A message without a timestamp, such as an open question, takes that of the message before it. */
 function withTimes(messages: readonly ChatMessage[]) {
   let time = 0;
   return messages.map((message) => {

@@ -11,7 +11,7 @@ interface ErrorAlertProps {
   className?: string;
 }
 
-/** Reports a failed request in the main process's words. */
+/** Shows the main process's error message for a failed request. */
 export function ErrorAlert({
   title = "Something went wrong",
   message,

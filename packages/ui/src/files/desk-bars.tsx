@@ -16,7 +16,10 @@ interface SelectionBarProps {
   onClear?: () => void;
 }
 
-/** Counts what is selected. It keeps its room while invisible, so that a first click moves no card. */
+/**
+ * Shows how many items are selected. It keeps its space while invisible, so that the first click
+ * doesn't shift the cards.
+ */
 export function SelectionBar({ count, openable, onClear }: SelectionBarProps) {
   return (
     <div

@@ -142,7 +142,10 @@ function PreviewTab({ file, onClose }: { file: DeskFile; onClose: () => void }) 
   );
 }
 
-/** Each refused press makes a new alert, so that a screen reader says it again. */
+/**
+ * Says why the job can't start. Each refused press creates a new alert, so that a screen reader
+ * announces it again.
+ */
 function Refusal({ screen: { refusedPresses, missing } }: { screen: StartScreen }) {
   if (refusedPresses === 0) return null;
   return (

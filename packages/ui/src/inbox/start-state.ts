@@ -85,7 +85,7 @@ export function workspaceChoiceOf({ sampleState, documents, folder }: StartState
   return folder === "" ? { empty: true } : { folder };
 }
 
-/** Gives up the sample, and its question unless the person has edited it. */
+/** Removes the sample, and its question unless the person has edited it. */
 export function withoutSample({ sampleState, message }: StartState): Partial<StartState> {
   const isSampleQuestion = sampleState === "ready" && message === SAMPLE_QUESTION;
   return { sampleState: "idle", message: isSampleQuestion ? "" : message };

@@ -3,7 +3,7 @@ import { MessageSelection } from "../chat/messages/message-selection.tsx";
 import { WorkingMark } from "../components/brand-mark.tsx";
 import { ScrollArea } from "../components/scroll-area.tsx";
 
-/** Stands where a new job's transcript will be while the job is being created. */
+/** The placeholder for a new job's transcript while the job is being created. */
 export function StartingJob({ firstMessage }: { firstMessage: string }) {
   const { text, selection } = unframeDeskSelection(firstMessage);
   return (

@@ -112,7 +112,10 @@ export function useStartDesk(props: NewJobComposerProps) {
   };
 }
 
-/** Lists the place on screen. A subfolder that fails leads back to the top; the top gives the folder up. */
+/**
+ * Lists the directory on screen. If a subfolder can't be listed, returns to the top folder; if that
+ * can't be listed, clears the chosen folder.
+ */
 function useFolderListing(
   { folder, directory, filter }: StartState,
   change: Change,

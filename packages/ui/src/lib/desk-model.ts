@@ -7,7 +7,7 @@ export const DRAG_THRESHOLD = 5;
 /** How many working files the collapsed row shows. */
 export const DESK_WORKING_ROW_LIMIT = 5;
 
-/** Keys that people hold while they click, so that pressing one is no sign of keyboard use. */
+/** Modifier keys. People hold them while clicking, so they don't count as keyboard use. */
 export const MODIFIER_KEYS: ReadonlySet<string> = new Set([
   "Shift",
   "Control",
@@ -57,7 +57,7 @@ export interface DeskItem {
   toggle: () => void;
 }
 
-/** A plain click, a click with Shift, or the double click that takes its own first click back. */
+/** A plain click, a click with Shift, or a double click, which undoes its first click. */
 export type DeskGesture = "click" | "range" | "undo";
 
 /** What a selectable card does with its input. */

@@ -33,7 +33,7 @@ export interface AllowanceMeterValue {
   state: "ok" | "low" | "out";
 }
 
-/** The meter of a plan's allowance in dollars, or undefined when its numbers make none. */
+/** The meter of a plan's allowance in dollars, or undefined when its numbers are unusable. */
 export function describeSharedAllowance(allowance: {
   used: number;
   total: number;

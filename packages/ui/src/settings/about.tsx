@@ -10,7 +10,7 @@ import { ResetAppData } from "./reset-app-data.tsx";
 import { BOX, HINT, SectionHeading } from "./section-heading.tsx";
 import { UpdateBanner, UpdateCheck } from "./updates.tsx";
 
-/** The press on the version line that reveals the Advanced settings. */
+/** The number of presses on the version line that reveals the Advanced settings. */
 const UNLOCK_CLICKS = 5;
 
 interface AboutProps {

@@ -7,7 +7,9 @@ export interface AllowanceText {
   walletPays: boolean;
 }
 
-/** Words an allowance in its unit, or in dollars for "USD". Undefined when a number is missing. */
+/**
+ * Formats an allowance in its unit, or in dollars for "USD". Undefined when a number is missing.
+ */
 export function describeAllowance(
   used = Number.NaN,
   total = Number.NaN,

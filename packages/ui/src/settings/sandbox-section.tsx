@@ -4,7 +4,7 @@ import { BoxError } from "./box-error.tsx";
 import { BOX, SectionHeading } from "./section-heading.tsx";
 import { SwitchRow } from "./switch-row.tsx";
 
-/** The pane with the one opening that the person can make in the agent's sandbox. */
+/** The pane with the one exception that the person can allow in the agent's sandbox. */
 export function SandboxSection() {
   const ipc = useIpc();
   const preferences = useSetting(() => ipc.getSandboxPreferences());

@@ -1,7 +1,10 @@
 import { type ReactNode, useLayoutEffect, useRef } from "react";
 import { clearedBottom, markedElements, STACK_INSET_PX } from "./toast-clearance.ts";
 
-/** How long after a card has left presses are ignored, because another card has slid under them. */
+/**
+ * How long presses are ignored after a card is removed, because another card slides under the
+ * pointer.
+ */
 const STACK_SETTLE_MS = 500;
 
 /** How the stack and a view that is drawn above the page keep out of each other's way. */

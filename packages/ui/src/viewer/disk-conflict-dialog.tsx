@@ -39,8 +39,8 @@ export function DiskConflictDialog({ docPath, onReload, onKeep }: DiskConflictDi
 }
 
 /**
- * The dialog opens in mid-sentence and takes the focus, so the next space would overwrite the file
- * unseen. Space and Enter press nothing until the person has paused or has pressed Tab.
+ * Ignores Space and Enter until the person pauses or presses Tab. The dialog takes the focus while
+ * they are typing, so the next space would otherwise overwrite the file unnoticed.
  */
 function ignoreTypingInProgress(): () => void {
   let typingUntil = performance.now() + TYPING_PAUSE_MS;

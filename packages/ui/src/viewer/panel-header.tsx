@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 import { Badge } from "../components/badge.tsx";
 import { CollapseGlyph, MaximizeGlyph, MinimizeGlyph } from "./panel-glyphs.tsx";
 
-/** Beside the button: below it a tooltip would lie under the native viewer. */
+/** Tooltips open beside the button, because the native viewer would cover one below it. */
 const CANVAS_TOOLTIP = { placement: "left", shouldFlip: false } as const;
 
 interface PanelHeaderProps {

@@ -39,7 +39,7 @@ export function formatSize(bytes: number): string {
   return `${(bytes / 1024 ** 2).toFixed(1)} MB`;
 }
 
-/** How the revision on screen stands to the file's history. */
+/** Describes the revision on screen relative to the file's history. */
 export function describeShownVersion(
   listing: VersionListing,
   version: number | undefined,

@@ -111,7 +111,7 @@ export function VersionToolbar(props: VersionToolbarProps) {
   );
 }
 
-/** The question before a restore, and the restore. A new `situation` withdraws the question. */
+/** Runs a restore after a confirmation. A change of `situation` dismisses the confirmation. */
 function useRestore(props: VersionToolbarProps, situation: string, onRestored: () => void) {
   const [confirming, setConfirming] = useState<VersionSummary & { situation: string }>();
   const [restoring, setRestoring] = useState(false);
@@ -166,7 +166,7 @@ function useRestore(props: VersionToolbarProps, situation: string, onRestored: (
   };
 }
 
-/** Holds true until the component is removed. */
+/** A ref that is true while the component is mounted. */
 function useExistence() {
   const exists = useRef(false);
   useEffect(() => {

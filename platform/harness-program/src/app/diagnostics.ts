@@ -9,7 +9,9 @@ import {
 } from "@kyr/agent-protocol/harness-diagnostics.ts";
 import { realpathDeepest } from "@kyr/node-kit/files.ts";
 
-/** The pipe on which the app reads diagnostics, behind the three that every process has. */
+/**
+ * The file descriptor on which the app reads diagnostics: the first after the three standard ones.
+ */
 const DIAGNOSTICS_PIPE = 3;
 
 /** Writes a diagnostic to the fourth pipe, when the app has switched them on. */

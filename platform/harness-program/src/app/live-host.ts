@@ -19,7 +19,7 @@ interface Waiting {
   reject: (error: Error) => void;
 }
 
-/** The app doesn't listen, or no longer does. */
+/** Thrown when the app is not listening on its socket. */
 export class HostUnreachableError extends Error {}
 
 /**

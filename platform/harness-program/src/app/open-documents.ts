@@ -3,7 +3,7 @@ import { canonicalise } from "@kyr/agent-protocol/live-document-paths.ts";
 import { bytesOf } from "../documents/text-file.ts";
 import { HostUnreachableError, type LiveHost } from "./live-host.ts";
 
-/** Keeps the agent's work and what the person types in an open document out of each other's way. */
+/** Prevents conflicts between the agent's work and the person's edits in an open document. */
 export class OpenDocuments {
   readonly #host: LiveHost | undefined;
 

@@ -1,4 +1,4 @@
-/** A hyphen between letters with a space after it, which was the end of a line. */
+/** Matches a hyphen and a space between letters, left by a line break inside a word. */
 const BREAK = /(?<=\p{L})[-\u2010]\s+(?=\p{L})/gu;
 
 /**

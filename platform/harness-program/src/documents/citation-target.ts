@@ -23,7 +23,7 @@ export function linesTarget(name: string, start: number, end: number): string {
   return `${pageTarget(name, 0)}&lines=${start}-${end}`;
 }
 
-/** What would end the link, change its meaning or be read as an escape. */
+/** Characters that would end the link, change its meaning or be read as an escape. */
 const UNSAFE = /[\s\p{C}%#&:()<>[\]"\\|`]/gu;
 
 function destinationOf(name: string): string {
@@ -33,7 +33,7 @@ function destinationOf(name: string): string {
   return isAbsolute(name) ? `document://${path}` : path;
 }
 
-/** The name of the document in such a destination; any other text is given back as it is. */
+/** Extracts the document's name from a citation target. Any other text is returned unchanged. */
 export function documentOfTarget(target: string): string {
   try {
     if (isWorkspaceCitationHref(target)) return parseWorkspaceCitation(target).document.documentId;

@@ -43,7 +43,7 @@ async function sharedIdentitiesIn(denied: readonly string[]): Promise<Set<string
   return identities;
 }
 
-/** The paths that a place stands for; its last name may hold "*". */
+/** Expands a path whose last segment may contain "*". */
 async function pathsOf(place: string): Promise<string[]> {
   if (!place.includes("*")) return [place];
   return (await entriesOf(dirname(place))).filter((path) => isDeniedRead(path, [place]));

@@ -25,7 +25,7 @@ export interface JobFilesOptions {
 
 /** A file or folder, where it is and what the agent and its citations call it. */
 export interface FoundFile {
-  /** Every link resolved. */
+  /** The real path, with all links resolved. */
   path: string;
   /** Relative to the job's folder, or absolute when it lies elsewhere. */
   name: string;
@@ -114,7 +114,10 @@ export class JobFiles {
     }
   }
 
-  /** What to call a file: by the way that it was reached, when that lies in the job's folder. */
+  /**
+   * The name to show for a file: the path by which it was reached, if that is inside the job's
+   * folder.
+   */
   async nameOf(path: string, reachedBy = path): Promise<string> {
     const roots = [this.root, await realpath(this.root)];
     for (const candidate of [reachedBy, path]) {
@@ -201,7 +204,10 @@ function isHidden(path: string): boolean {
   return !path.startsWith(AGENTS_SKILLS_REL + sep) && !path.split(sep).every(isDocumentEntry);
 }
 
-/** Opening a named pipe or a device may never end. */
+/**
+ * The error for a path that is not a regular file. Opening a named pipe or a device may block
+ * forever.
+ */
 function noRegularFile(name: string): Error {
   return new Error(`"${name}" is no regular file.`);
 }

@@ -44,7 +44,10 @@ export interface Shelf {
   unread: { name: string; reason: string }[];
 }
 
-/** How documents of a kind are read. "none" is no document; "unsupported" is one that has no reader. */
+/**
+ * How documents of a kind are read. "none" means that the file is not a document; "unsupported",
+ * that it is one without a reader.
+ */
 export type Reading = "pdf" | "word" | "text" | "image" | "unsupported" | "none";
 
 const IMAGES = new Set(["png", "jpg", "jpeg", "gif", "webp"]);
@@ -62,11 +65,11 @@ export function readingOf(name: string): Reading {
   return viewer === "inkwright" || OFFICE.has(extension) ? "unsupported" : "none";
 }
 
-/** Why a document of a kind that is known can't be read, to end a sentence with. */
+/** Why a document of a known kind can't be read, worded to complete a sentence. */
 export const UNSUPPORTED = "documents of this kind are not supported";
 
 const MAX_DOCUMENTS = 10_000;
-/** How many files of a folder are looked at to choose them. */
+/** The most files of a folder that are examined when choosing the documents to read. */
 const MAX_FILES = 200_000;
 /** How much text is held at once, in characters; each takes some 12 to 20 bytes of memory. */
 const MAX_TEXT_LENGTH = 50_000_000;
@@ -229,7 +232,7 @@ interface FoundDocument {
   reading: Reading;
 }
 
-/** The files to read, in the order in which they get the room that there is, and those left out. */
+/** The files to read, in order of priority, and those left out. */
 export async function documentsAmong(files: AsyncIterable<FoundFile>, signal: AbortSignal) {
   const found: FoundDocument[] = [];
   const unread: Shelf["unread"] = [];

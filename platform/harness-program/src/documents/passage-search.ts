@@ -36,14 +36,17 @@ const IDEOGRAPH = /\p{Script=Han}/gu;
 
 const CLAUSE_NUMBER = /\d+(?:\.\d+)*(?:\(\w+\))*/g;
 const TYPED_CLAUSE_NUMBER = /^\d+\.[\d.]* /;
-/** After these even a whole number is that of a clause. */
+/** Words after which even a plain integer is a clause number. */
 const BEFORE_CLAUSE_NUMBER = /(?:§|\b(?:clause|section|article|paragraph|item)s?)\s*$/i;
-/** Puts a clause before the passages that refer to it. */
+/** The weight of a clause number, which ranks the clause above the passages that refer to it. */
 const CLAUSE_WEIGHT = 3;
 
 const START_LENGTH = 4;
 const RELATED_WEIGHT = 0.5;
-/** How soon further occurrences of a word stop counting, and how much a passage's length does. */
+/**
+ * How quickly repeated occurrences of a word stop adding to the score, and how much a passage's
+ * length affects it.
+ */
 const SATURATION = 1.2;
 const LENGTH_INFLUENCE = 0.5;
 
@@ -135,7 +138,10 @@ export function searchPassages(indexes: readonly WordIndex[], query: string): Ma
     .sort((a, b) => b.score - a.score || a.document - b.document || a.passage - b.passage);
 }
 
-/** Short words are mostly there for the grammar, which shows too late in a few pages of text. */
+/**
+ * The weight of a query word. Short words get less: they are mostly function words, which frequency
+ * alone doesn't reveal in a few pages of text.
+ */
 function weightOf(word: string): number {
   if (word.startsWith("#")) return CLAUSE_WEIGHT;
   return /\d/.test(word) || UNSPACED.test(word) ? 1 : Math.min(1, word.length / 6) ** 2;

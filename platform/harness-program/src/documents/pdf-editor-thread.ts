@@ -4,7 +4,10 @@ import type { UnopenedPdf } from "@kyr/pagewell-viewer/edits/unopened-pdf.ts";
 import { EDITOR_MODULE } from "./pdf-assets.ts";
 import type { EditorReply, EditorRequest } from "./pdf-editor.ts";
 
-/** Runs one of a PDF's operations, wherever the PDF is held. Callers await each before the next. */
+/**
+ * Runs one operation on a PDF, whether it is open on screen or not. Callers await each call before
+ * the next.
+ */
 export type PdfCall<Operations extends Record<keyof Operations, (...values: never[]) => unknown>> =
   <Name extends keyof Operations & string>(
     name: Name,
@@ -14,8 +17,9 @@ export type PdfCall<Operations extends Record<keyof Operations, (...values: neve
 const MEMORY_LIMITS = { maxOldGenerationSizeMb: 2048 };
 
 /**
- * Gives the work the operations on a PDF's bytes. They run in a thread, so that a malicious file
- * takes neither the process's time nor its memory; the thread ends with the work or the signal.
+ * Calls `work` with the operations on a PDF's bytes. They run in a thread, so that a malicious file
+ * can't block the process or exhaust its memory. The thread ends when the work does or the signal
+ * aborts.
  */
 export async function withPdfEditor<T>(
   bytes: Uint8Array,

@@ -8,7 +8,7 @@ import type { ReaderReply } from "./pdf-reader.ts";
 
 /** How many PDFs are read at the same time. */
 export const READER_COUNT = Math.max(1, Math.min(4, availableParallelism() - 1));
-/** Readers without work give their memory back. */
+/** Idle readers are stopped after this long, to free their memory. */
 const IDLE_MS = 10_000;
 /** Far more time than any legitimate document needs. */
 const TIME_LIMIT_MS = 5 * 60_000;
@@ -16,8 +16,8 @@ const TIME_LIMIT_MS = 5 * 60_000;
 const MEMORY_LIMITS = { maxOldGenerationSizeMb: 2048, maxYoungGenerationSizeMb: 24 };
 
 /**
- * Reads PDFs in threads, so that a slow one holds up nothing else, and a malicious one takes neither
- * the process's time nor its memory.
+ * Reads PDFs in threads, so that a slow or malicious file can't block the process or exhaust its
+ * memory.
  */
 export class PdfReaders {
   readonly #busy = new Set<Reader>();
@@ -103,7 +103,7 @@ class Reader {
   }
 }
 
-/** The same document is not tried again. */
+/** An error that marks the document as unreadable, so that it is not tried again. */
 function unreadable(message: string): RenditionExtractionError {
   return new RenditionExtractionError("unreadable", message);
 }

@@ -23,7 +23,10 @@ export async function* textOf(
   yield decoder?.decode() ?? "";
 }
 
-/** Files that are not in UTF-8 mostly come from Windows. */
+/**
+ * Detects a text's encoding. The fallback is a Windows one, as most files that are not UTF-8 come
+ * from there.
+ */
 function encodingOf(start: Uint8Array): string {
   const mark = Buffer.from(start.subarray(0, 2)).toString("hex");
   if (mark === "fffe") return "utf-16le";
@@ -37,9 +40,9 @@ function encodingOf(start: Uint8Array): string {
 }
 
 /**
- * The lines from one to another, both counted from 1 and included, and how many there are in all.
- * The first `offset` characters of the first are skipped. Once there are `room` characters, further
- * lines are only counted.
+ * Reads a range of lines, 1-based and inclusive, and counts all lines. The first `offset`
+ * characters of the first line are skipped. After `room` characters, further lines are only
+ * counted.
  */
 export async function linesOf(
   text: AsyncIterable<string>,

@@ -87,7 +87,7 @@ export function indexWord(model: DocxReadModel, numbers: ClauseNumbers): WordInd
   };
 }
 
-/** The blocks of the body and the notes by pointer, the latter with what their note is called. */
+/** The blocks of the body and the notes by pointer. A note's blocks carry its label. */
 function topLevelBlocks({ body, notes }: DocxReadModel) {
   const placed = new Map<string, { block: Block; note?: string }>();
   for (const block of body) placed.set(block.pointer, { block });

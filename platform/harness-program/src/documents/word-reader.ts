@@ -86,7 +86,10 @@ export class WordReader {
   }
 }
 
-/** The engine's refusal is a whole sentence about the file; its cause is the reason alone. */
+/**
+ * Extracts the bare reason from the engine's error, whose own message is a whole sentence about the
+ * file.
+ */
 function reasonOf(error: unknown): string {
   if (error instanceof PdfImportError) return "it is a PDF file, whatever its name says";
   const isRefusal = error instanceof Error && error.name === "DocumentImportError";

@@ -26,10 +26,10 @@ export function claudeCodeSource(environment: Environment): Source {
   };
 }
 
-/** The members that hold a title, the one that counts most first. */
+/** The fields that hold a title, in order of precedence. */
 const TITLES = ["customTitle", "aiTitle", "summary"];
 
-/** How the texts begin that the program itself puts on lines of the person. */
+/** Matches the start of text that the program itself, not the person, wrote into a user record. */
 const NOT_TYPED =
   /^\s*(?:<(?:command-(?:name|message)|local-command-[\w-]+|system-reminder|task-notification)>|\[Request interrupted by user)/;
 
@@ -61,7 +61,10 @@ function typedOn(line: JsonObject): string {
     .join("\n\n");
 }
 
-/** A prompt that was typed while the assistant worked. The program queues its own notices alike. */
+/**
+ * A prompt that was typed while the assistant worked. Skips the program's own notices, which are
+ * queued the same way.
+ */
 function queuedPrompt({ attachment }: JsonObject): unknown {
   const { type, commandMode = "prompt", isMeta, prompt } = objectOf(attachment);
   return type === "queued_command" && commandMode === "prompt" && !isMeta ? prompt : undefined;

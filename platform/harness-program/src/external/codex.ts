@@ -53,7 +53,7 @@ function metaOf(events: readonly Event[]): JsonObject | undefined {
   return events.find(({ type }) => type === "session_meta")?.payload;
 }
 
-/** Where the context that the oldest files give the model names the folder. */
+/** Matches the working folder in the model context of the oldest file format. */
 const FOLDER_IN_CONTEXT = /^<environment_context>.*?(?:<cwd>|working directory: )([^<\n]+)/s;
 
 function describe(
@@ -78,10 +78,13 @@ function describe(
   };
 }
 
-/** How the context begins that the program injects as items of the user. */
+/** Matches the start of context that the program injects as user items. */
 const INJECTED = /^\s*(?:<[a-z]+(?:_[a-z]+)+>|# AGENTS\.md instructions)/;
 
-/** What the person typed, if the event holds any of it. Only the oldest files have it in items alone. */
+/**
+ * What the person typed, if the event holds any. Only the oldest format stores prompts solely in
+ * items.
+ */
 function promptIn(event: Event): string {
   const { type, payload, isBare } = event;
   if (isBare) {

@@ -65,7 +65,7 @@ export interface ImportRequest {
   /** The folder of the new job. */
   workdir: string;
   projection: Projection;
-  /** Whether a conversation that is a job already may become a second one. */
+  /** Whether a conversation that was already imported may be imported again. */
   allowDuplicate: boolean;
 }
 
@@ -101,7 +101,9 @@ export async function importExternalSession(
 
 type Inspection = Awaited<ReturnType<typeof inspect>>;
 
-/** What the ends of a session file say. Throws when they show no conversation. */
+/**
+ * Describes a session file from its first and last records. Throws when they show no conversation.
+ */
 async function inspect(source: Source, file: string) {
   const stats = lstatSync(file);
   if (!stats.isFile()) throw new Error("It is not a regular file.");

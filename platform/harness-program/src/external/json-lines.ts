@@ -5,8 +5,8 @@ import { isJsonObject, type JsonObject } from "@kyr/agent-protocol/wire.ts";
 import { LineSplitter } from "@kyr/node-kit/line-splitter.ts";
 
 /**
- * Files of one JSON object a line, plain or compressed with Zstandard. A line that is no object, such
- * as the half line at the end of a file that is being written, is skipped.
+ * Files with one JSON object per line, plain or compressed with Zstandard. A line that is not an
+ * object, such as the partial last line of a file that is being written, is skipped.
  */
 
 const CHUNK_BYTES = 1024 * 1024;

@@ -7,11 +7,13 @@ export type Projection = "narrated" | "verbatim";
 
 const NO_RESULT = { text: "The conversation has no result of this call.", isError: true };
 
-/** How many different calls of a run are named, and how much of what each was about. */
+/** The most distinct calls named for a run, and the length limit of each one's argument. */
 const MAX_NAMED_CALLS = 5;
 const MAX_SUBJECT_LENGTH = 60;
 
-/** The transcript of a job that goes on from a conversation. `author` is recorded as its model. */
+/**
+ * Builds the transcript of a job that continues a conversation. `author` is recorded as its model.
+ */
 export function project(
   { steps, results }: Conversation,
   projection: Projection,

@@ -48,7 +48,7 @@ export interface Source {
   read(file: string): Promise<Conversation>;
 }
 
-/** What stands in a text for a picture, which is not brought across. */
+/** The placeholder for a picture, which is not imported. */
 const IMAGE = "[image]";
 
 // The formats change from version to version, so a member of another shape counts as absent.

@@ -11,11 +11,11 @@ import { isWorthRetrying, waitBeforeRetry } from "./retries.ts";
 
 /** How much of the model's context recent messages may fill, word for word, beside a summary. */
 const KEPT_SHARE = 0.25;
-/** How full the context may get before older messages are summed up. */
+/** How full the context may get before older messages are summarized. */
 const FULL_SHARE = 0.85;
 /** Tool results are cut to this length for a summary: the replies to them matter more. */
 const MAX_RESULT_LENGTH = 2000;
-/** Less text than this, in characters, is not too long for any model. */
+/** A length, in characters, that is assumed to fit into any model's context. */
 const MIN_ROOM = 1000;
 
 const TASK = `You keep the notes of an assistant that works on documents for a person. Sum up the conversation below, so that the assistant can go on from your notes alone. Keep: what the person wants and has decided, what was found in which document, with the link targets of the places that matter, copied exactly, what was changed in which file, and what is still to do. Write no greeting and no comment.`;
@@ -24,7 +24,10 @@ export function isNearlyFull(messages: readonly Message[], { model }: UsableMode
   return estimateContextTokens(messages).tokens > FULL_SHARE * model.contextWindow;
 }
 
-/** Lets the model sum up all but the latest part of the conversation; undefined when that is all there is. */
+/**
+ * Has the model summarize all but the latest part of the conversation; undefined when there is
+ * nothing older.
+ */
 export async function summaryOf(
   session: SavedSession,
   usable: UsableModel,
@@ -42,7 +45,7 @@ export async function summaryOf(
   return text === undefined ? undefined : { text, keptFrom: session.entries[cut]!.id, madeAt };
 }
 
-/** Undefined when it was stopped. */
+/** Summarizes a text. Returns undefined when the request was aborted. */
 async function summaryOfText(
   text: string,
   { model, stream }: UsableModel,
@@ -64,7 +67,7 @@ async function summaryOfText(
   }
 }
 
-/** Where the part begins that is kept word for word: never between a tool call and its result. */
+/** Where the verbatim part of the conversation starts: never between a tool call and its result. */
 function cutOf(entries: readonly Entry[], tokens: number): number {
   let cut: number | undefined;
   let kept = 0;

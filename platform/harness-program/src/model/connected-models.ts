@@ -57,7 +57,7 @@ async function loadClients(environment: Environment) {
   return modelProviders;
 }
 
-/** Reaches the AI gateway with the sign-in of the app, which both renew. */
+/** Authenticates to the AI gateway with the app's sign-in, which either process may renew. */
 async function useCloudSignIn(environment: Environment): Promise<void> {
   const [{ setAiGatewaySession }, credentials, { getToken, HeadlessAuthError }, config] =
     await Promise.all([

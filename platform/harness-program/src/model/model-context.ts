@@ -6,8 +6,8 @@ const MAX_IMAGE_DATA = 16_000_000;
 const IMAGE_LEFT_OUT = "[This image is no longer here. Read its file again to look at it.]";
 
 /**
- * The transcript as the model reads it: its older part summed up, failed replies and the images of
- * long ago left out.
+ * The transcript as the model gets it: the older part summarized, and failed replies and old images
+ * left out.
  */
 export function modelMessages(entries: readonly Entry[], summary?: Summary): Message[] {
   const recent = summary ? entries.filter((entry) => entry.id >= summary.keptFrom) : entries;
@@ -24,8 +24,8 @@ function isUsable(message: Message): boolean {
 }
 
 /**
- * Providers want the results of tool calls right behind the reply that made them. What the person
- * said while the tools were at work comes after them.
+ * Moves messages that the person sent while tools were running after the tool results, because
+ * providers require the results to follow their calls directly.
  */
 function inToolOrder(messages: readonly Message[]): Message[] {
   const ordered: Message[] = [];

@@ -1,16 +1,16 @@
 import type { AssistantMessage } from "@earendil-works/pi-ai";
 import type { CreditRefusalReport } from "@kyr/agent-protocol/live-document.ts";
 
-/** How the model library reports an answer that is no success. Some providers give the bare status. */
+/** Matches the model library's message for an HTTP error. Some providers give only the status. */
 const HTTP_ERROR = /^(?:.* API error \()?(\d{3})\)?: (.*)$/s;
 
-/** What the provider has to say to the person, without the wrapping that programs need. */
+/** Extracts the provider's human-readable message from an error. */
 export function readableError(errorMessage: string): string {
   const [, , body = ""] = HTTP_ERROR.exec(errorMessage) ?? [];
   return wordsOf(body).message ?? errorMessage;
 }
 
-/** Whether the cloud refused a reply for want of credits, and why. */
+/** Whether the cloud refused a reply for lack of credits, and why. */
 export function creditRefusalOf(reply: AssistantMessage): CreditRefusalReport | undefined {
   const [, status, body = ""] = HTTP_ERROR.exec(reply.errorMessage ?? "") ?? [];
   if (reply.provider !== "veltrane-gateway" || status !== "402") return undefined;

@@ -5,7 +5,7 @@ import {
   retryDelayMs,
 } from "@earendil-works/pi-ai";
 
-/** How often a reply that failed for a passing reason is asked for again, and how soon. */
+/** The number and timing of retries after a transient failure. */
 const RETRIES = { maxRetries: 5, baseDelayMs: 2000 };
 
 /** Whether it may help to ask again after so many failures in a row. */
@@ -13,7 +13,7 @@ export function isWorthRetrying(reply: AssistantMessage, failures: number): bool
   return isRetryableAssistantError(reply) && failures <= RETRIES.maxRetries;
 }
 
-/** Waits the longer, the more failures there were; no longer than until the signal fires. */
+/** Waits before a retry, longer after each failure. Ends early when the signal aborts. */
 export async function waitBeforeRetry(failures: number, signal: AbortSignal): Promise<void> {
   await delay(retryDelayMs(RETRIES, failures), undefined, { signal }).catch(() => {});
 }

@@ -24,7 +24,7 @@ export interface Entry {
 export type NewEntry = Omit<Entry, "id">;
 
 const NO_TOKENS = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 };
-/** The usage of a reply that no provider has counted. */
+/** The token usage of a reply that did not come from a provider. */
 export const NO_USAGE: Usage = { ...NO_TOKENS, totalTokens: 0, cost: { ...NO_TOKENS, total: 0 } };
 
 /** What the file says about the job itself, in its first line. */
@@ -40,7 +40,7 @@ export const jobRecordSchema = z.object({
 });
 export type JobRecord = z.infer<typeof jobRecordSchema>;
 
-/** The gist of a conversation's older part, which takes its place before the model. */
+/** A summary of a conversation's older part, which the model gets instead of that part. */
 export interface Summary {
   text: string;
   /** The first entry that the model still reads word for word. */

@@ -26,7 +26,10 @@ export interface SessionSummary {
 type NewJob = Omit<JobRecord, "type" | "version">;
 
 const EXTENSION = ".jsonl";
-/** The first line holds a title and a path; a longer one is no session. */
+/**
+ * The size limit of the first line, which holds only a title and a path. A file with a longer one
+ * is not a session.
+ */
 const MAX_JOB_RECORD_BYTES = 64 * 1024;
 
 /** The folder that holds one file for each saved job. */

@@ -13,7 +13,9 @@ import type { JobFiles } from "../documents/job-files.ts";
 import { embedDocuments } from "./embedded-documents.ts";
 import { defineTool } from "./tool.ts";
 
-/** What needs the app's window: the canvas beside the chat, and the documents open in it. */
+/**
+ * The tools that need the app's window: the canvas beside the chat, and the documents open in it.
+ */
 export function canvasTools(
   files: JobFiles,
   host: LiveHost,

@@ -1,7 +1,7 @@
 import { readFile, stat } from "node:fs/promises";
 import type { JobFiles } from "../documents/job-files.ts";
 
-/** The app keeps every page in memory for as long as it runs. */
+/** Limits embedded documents, because the app keeps every page in memory for as long as it runs. */
 const MAX_EMBEDDED_MEGABYTES = 25;
 
 /** The start tag of an empty script element that names a document. */

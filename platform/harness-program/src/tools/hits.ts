@@ -18,7 +18,7 @@ const MAX_PASSAGE_LENGTH = 1500;
 const CONTEXT_LENGTH = 500;
 /** How many documents that can't be read for the same reason are named. */
 const MAX_UNREAD_NAMES = 5;
-/** What the counts by document may take of a result, in characters. */
+/** The most characters of a result that the per-document counts may take. */
 const COUNTS_LENGTH = 12_000;
 
 /**

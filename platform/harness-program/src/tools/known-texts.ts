@@ -9,7 +9,7 @@ interface Stretch {
 
 const START: Place = { from: 1, offset: 0 };
 
-/** The place behind the last line of any file. */
+/** A position past the last line of any file. */
 export const END: Place = { from: Number.MAX_SAFE_INTEGER, offset: 0 };
 
 /**

@@ -30,15 +30,18 @@ export function linearPattern(source: string, ignoreCase: boolean): Finder {
   };
 }
 
-/** Lower case of the same length, so that positions hold: only "İ" would become two characters. */
+/**
+ * Lower-cases a text without changing its length, so that offsets stay valid. Only "İ" would become
+ * two characters.
+ */
 function folded(text: string): string {
   return text.replaceAll("İ", "i").toLowerCase();
 }
 
 /**
- * A test for paths that end as a pattern of the shell says: "*" and "?" stand for parts of one name,
- * "**" for any folders, "{a,b}" for either, "[a-c]" for one of these characters. The runtime's own test
- * for such patterns takes hours over one with many stars.
+ * Compiles a shell glob into a test on the end of a path: "*" and "?" stand for parts of one name,
+ * "**" for any folders, "{a,b}" for either, "[a-c]" for one of these characters. The runtime's own
+ * glob matcher takes hours on a pattern with many stars.
  */
 export function pathPattern(glob: string): (path: string) => boolean {
   const find = linearPattern(`^(?:.*/)?${expressionOf(glob.replace(/^\.\//, ""))}$`, false);

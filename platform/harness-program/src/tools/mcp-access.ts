@@ -53,7 +53,7 @@ function storedSignIn({ dir, serverName, url }: McpAccess) {
   throw signInNeeded({ serverName });
 }
 
-/** Only one process renews a sign-in at a time; the others take what it got. */
+/** Renews the token. Only one process does so at a time; the others reuse its result. */
 function renewToken(access: McpAccess, refused: string): Promise<string> {
   const { dir, serverName } = access;
   return whileRecordLocked(dir, serverName, async () => {

@@ -232,7 +232,10 @@ function isCallable(tool: Tool): boolean {
   return tool.execution?.taskSupport !== "required";
 }
 
-/** Shortened names can coincide. Only the first such tool could be called, and providers refuse both. */
+/**
+ * Drops tools whose shortened names collide. Only the first could be called, and providers reject
+ * duplicates.
+ */
 function withDistinctNames(tools: readonly AgentTool[]): AgentTool[] {
   return Array.from(Map.groupBy(tools, ({ name }) => name).values(), ([first]) => first!);
 }
@@ -249,7 +252,7 @@ async function listTools(client: Client): Promise<Tool[]> {
   throw new Error("its list of tools has no end");
 }
 
-/** The chat takes the server's name off again. */
+/** Prefixes a tool's name with its server's. The chat strips the prefix for display. */
 function toolName(serverName: string, name: string): string {
   return `mcp__${serverName}__${name}`.replace(/[^\w-]/g, "_").slice(0, MAX_TOOL_NAME_LENGTH);
 }

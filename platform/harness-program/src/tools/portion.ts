@@ -10,7 +10,7 @@ export interface Place {
 export interface Entry {
   /** The number of the page, line or block. */
   unit: number;
-  /** What stands before the tab. */
+  /** The text before the tab. */
   label: string;
   text: string;
 }

@@ -15,7 +15,9 @@ import { showPdfOutline, showPdfPages } from "./read-pdf.ts";
 import { showWordDocument } from "./read-word.ts";
 import { defineTool, MAX_RESULT_LENGTH } from "./tool.ts";
 
-/** Providers refuse images that take more than 5 MiB in a request, which are a third longer there. */
+/**
+ * The largest image file. Providers refuse images over 5 MiB in a request, and Base64 adds a third.
+ */
 const MAX_IMAGE_BYTES = 3_900_000;
 
 const UNSAVED_EDITS = "\nThis is the file; the person has edits on screen that could not be saved.";

@@ -103,7 +103,7 @@ export function searchTools(files: JobFiles, library: DocumentLibrary): AgentToo
   return [searchDocuments, grep, find, ls];
 }
 
-/** The documents, with time for other work of the process between them. */
+/** Yields the documents, letting the event loop run between them. */
 async function* oneByOne({ documents }: Shelf, signal: AbortSignal) {
   for (const document of documents) {
     yield document;

@@ -3,7 +3,7 @@ import type { ImageContent, TextContent } from "@earendil-works/pi-ai";
 import type { Static } from "@earendil-works/pi-schema";
 import { untilAborted } from "@kyr/node-kit/until-aborted.ts";
 
-/** What a tool may need beside its arguments. */
+/** What a tool may need besides its arguments. */
 export interface Call {
   /** The id under which the chat shows the call. */
   id: string;
@@ -52,7 +52,7 @@ function textContent(text: string): TextContent[] {
 
 /** How much text a result holds at most, in characters. */
 export const MAX_RESULT_LENGTH = 40_000;
-/** What is left of it below a heading. */
+/** The part of that limit that is left for the lines below a heading. */
 export const MAX_LINES_LENGTH = MAX_RESULT_LENGTH - 2000;
 
 function shortened<Part extends TextContent | ImageContent>(part: Part): Part {

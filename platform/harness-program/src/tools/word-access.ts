@@ -5,7 +5,7 @@ import type { OpenDocuments } from "../app/open-documents.ts";
 import type { FoundFile, JobFiles } from "../documents/job-files.ts";
 import { type DocumentLibrary, readingOf } from "../documents/library.ts";
 
-/** Does something with a document that the agent calls `name`, and says what came of it. */
+/** Works on a document that the agent calls `name`, and returns a description of the outcome. */
 type Work = (document: AuthoringDocument, name: string) => Promise<string>;
 
 /** Opens the Word documents that the tools name, within what the job may read and change. */

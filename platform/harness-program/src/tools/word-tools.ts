@@ -26,7 +26,7 @@ const untracked = opt(
   bool({ description: "Changes the text outright. Only when the person asked for no tracking." }),
 );
 
-/** Everything that the agent can do to a Word document beside reading and searching it. */
+/** The agent's tools for Word documents, besides reading and searching. */
 export function wordTools(word: WordAccess): AgentTool[] {
   return [
     ...blockTools(word),

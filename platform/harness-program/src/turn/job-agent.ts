@@ -107,7 +107,7 @@ export class JobAgent {
     await this.#turn;
   }
 
-  /** Sums up the conversation, to make room in the model's context. */
+  /** Summarizes the conversation, to make room in the model's context. */
   async compact(instructions?: string): Promise<void> {
     if (this.isBusy) throw new Error("A conversation can't be compacted while a turn is running.");
     await this.#resolveModel();
@@ -205,7 +205,7 @@ export class JobAgent {
     };
   }
 
-  /** The model and the way it thinks, as they are chosen now; both may change during a turn. */
+  /** The current model and thinking level. Both may change during a turn. */
   #modelSettings(): Pick<AgentLoopConfig, "model" | "reasoning"> {
     const { model } = this.#usable!;
     const wanted = (this.#options.session.thinkingLevel ?? "off") as ModelThinkingLevel;
@@ -266,7 +266,10 @@ export class JobAgent {
     view.update({ tools: [...others, { callId, output }] });
   }
 
-  /** After a failed reply: waits, or makes room, when that may help. */
+  /**
+   * Decides whether to retry a failed reply, after waiting or compacting the context when that may
+   * help.
+   */
   async #shouldTryAgain(): Promise<boolean> {
     const { session, view } = this.#options;
     const last = session.entries.at(-1)?.message;

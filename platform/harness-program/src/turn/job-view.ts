@@ -23,16 +23,19 @@ export interface LiveState {
   };
   /** The tools at work, with what they have printed so far. */
   tools?: { callId: string; output: string }[];
-  /** The older part of the conversation is being summed up. */
+  /** Present while the older part of the conversation is being summarized. */
   compactions?: { reason: CompactionReason }[];
 }
 
-/** The model refused a request that was too long, the person asked for it, or it will soon be time. */
+/**
+ * Why the conversation is summarized: the model refused an overlong request, the person asked for
+ * it, or the context is nearly full.
+ */
 export type CompactionReason = "overflow" | "manual" | "threshold";
 
 /**
- * Shows the app the active conversation: whole once, then only what changes. Pieces of a reply that
- * arrive together leave together.
+ * Sends the active conversation to the app: in full once, then only the changes. Pieces of a reply
+ * that arrive together are sent together.
  */
 export class JobView {
   readonly #send: (frame: Frame) => void;
@@ -93,7 +96,7 @@ export class JobView {
   }
 }
 
-/** A copy, since the model library goes on writing in the message. */
+/** Copies the live state for sending, because the model library keeps mutating the message. */
 function liveDocument({ generation, ...rest }: LiveState): JsonObject {
   const shown = generation?.message
     ? { ...generation, message: wireMessage(generation.message) }

@@ -19,7 +19,7 @@ import {
   selectPackages,
 } from "@kyr/runtime-contract/package-selection.ts";
 
-/** Instructions for a special kind of work, which the agent reads when it comes to it. */
+/** Instructions for a special kind of work, which the agent reads when it needs them. */
 export interface Skill {
   /** Its instructions. */
   file: string;

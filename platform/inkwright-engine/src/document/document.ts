@@ -41,7 +41,7 @@ export interface InkwrightDocument {
 
 const stores = new WeakMap<InkwrightDocument, DocumentStore>();
 
-/** Makes a document of an imported state. */
+/** Wraps an imported state in a document. */
 export function createDocument(imported: Imported, fileName?: string): InkwrightDocument {
   const store = new DocumentStore(imported, fileName);
   const enqueue = transactionQueue();
@@ -99,8 +99,8 @@ async function runTransaction<Result>(
 }
 
 /**
- * Runs work in the order of the calls. Work that outlives a turn of the event loop stops blocking,
- * because a script that is abandoned may never end.
+ * Runs work in call order. Work that takes longer than one turn of the event loop no longer blocks
+ * the queue, because an abandoned script may never finish.
  */
 function transactionQueue(): <Result>(work: () => Promise<Result>) => Promise<Result> {
   let free: Promise<unknown> = Promise.resolve();

@@ -132,7 +132,10 @@ function format(workspace: Workspace, paragraph: Reference, change: PropertiesCh
   workspace.updateParagraph(paragraph, (old) => formatParagraph(old, change, workspace.editing));
 }
 
-/** Does nothing to a paragraph that was there before this draft. */
+/**
+ * Replaces the formatting that a newly added paragraph inherited. Does nothing to a paragraph that
+ * existed before this draft.
+ */
 function exchangeLook(workspace: Workspace, paragraph: Reference, look: Look): void {
   const { key } = paragraph.element;
   const old = workspace.borrowedLooks.get(key);

@@ -5,7 +5,7 @@ import { bodyOf } from "../model/parts.ts";
 import type { PackageState } from "../package/package.ts";
 import { cached, type XmlElement } from "../xml/tree.ts";
 
-/** A label that names an item only within the one above it: "(a)", "iv." or "2)". */
+/** Matches a label that is unique only within its parent item: "(a)", "iv." or "2)". */
 const RELATIVE_LABEL = /^\(?(\p{L}+|\d+(?=\)))\)?$/u;
 
 /** The number by which each numbered paragraph of the body is referred to, such as "4.2(a)", by key. */

@@ -122,8 +122,9 @@ export interface DraftRevision {
   preview: string;
   anchors: AnchoredRange[];
   /**
-   * The paragraph whose mark it inserts or deletes; or the row or cell, named by a paragraph directly in
-   * the (first) cell. Null when it concerns none of these, absent when it wraps whole blocks.
+   * The paragraph whose mark the change inserts or deletes, or the affected row or cell, identified
+   * by a paragraph directly in the (first) cell. Null for any other change; absent when the change
+   * wraps whole blocks.
    */
   holder?: { kind: "paragraph" | "row" | "cell"; paragraph: Paragraph } | null;
 }

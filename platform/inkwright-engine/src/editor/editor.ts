@@ -7,7 +7,10 @@ import type { DocumentLocation, EditorEvent, InkwrightEditor, Refusal } from "./
 
 const MODES = ["edit", "review", "view"];
 
-/** A page that is hidden paints nothing, so the rest of the document waits no longer than this for the first screen. */
+/**
+ * The longest wait for the first screen to be painted before the rest is drawn. A hidden page never
+ * paints.
+ */
 const PAINT_WAIT_MS = 100;
 
 /** Shows a document in an element, which the editor fills. A failure leaves nothing in the element. */

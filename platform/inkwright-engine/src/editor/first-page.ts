@@ -10,13 +10,16 @@ import { drawStatic } from "./projection/schema.ts";
 import sheetStyles from "./projection/sheets.css?raw";
 import { alignTabs, TWIPS_PER_PIXEL } from "./projection/tabs.ts";
 
-/** More than any page holds. */
+/** An upper bound on the number of blocks that fit on one page. */
 const BLOCKS_ON_A_PAGE = 120;
 
 /** Small text is easier to read when it is drawn larger and scaled down by the caller. */
 const OVERSAMPLING = 2;
 
-/** The sheet ends at the page's foot, and nothing follows a page break. */
+/**
+ * Extra styles that clip the sheet at the bottom of the page and hide everything after a page
+ * break.
+ */
 const STYLES = `${sheetStyles}
 .sheets .sheet { height: var(--page-height); grid-template-rows: auto minmax(0, 1fr) auto; }
 .text { overflow-y: clip; }

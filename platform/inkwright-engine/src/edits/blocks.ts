@@ -125,7 +125,9 @@ export function deleteBlocks(
     : deleteMarks(stillClosed(container, emptied), marks, editing);
 }
 
-/** Deletes rows of a table. A table without rows goes, and leaves its markers. */
+/**
+ * Deletes rows of a table. A table that loses all its rows is removed, but its markers are kept.
+ */
 export function deleteRows(
   table: XmlElement,
   keys: ReadonlySet<number>,
@@ -195,7 +197,10 @@ function withInsertedMark(
   );
 }
 
-/** A new mark takes the date of the author's own mark beside it, so that both are one revision. */
+/**
+ * A new mark reuses the date of an adjacent mark by the same author, so that both form one
+ * revision.
+ */
 function markLike(name: string, editing: Editing, beside: XmlElement | undefined): XmlElement {
   const date = isOwnMark(beside, name, editing) ? beside?.attributes["w:date"] : undefined;
   return revisionMark(name, { ...editing, date: date ?? editing.date });
@@ -223,7 +228,7 @@ function propertiesOfFirstHalf(properties: XmlElement, editing: Editing): XmlEle
   return element(copied.name, copied.attributes, copied.children);
 }
 
-/** New blocks behind the last block of a content control stand outside the control. */
+/** Blocks inserted after the last block of a content control are placed outside the control. */
 function insertAfter(
   parent: XmlElement,
   previous: XmlElement,

@@ -28,7 +28,7 @@ import { withoutOrphanedNotes } from "./notes.ts";
 import { type Replacement, transformed } from "./rewrite.ts";
 import { isMarker } from "./text.ts";
 
-/** What becomes of a tracked change. */
+/** Whether a tracked change is accepted or rejected. */
 export type Decision = "accept" | "reject";
 
 /** The outcome of deciding revisions by id. */
@@ -45,7 +45,7 @@ interface Verdict {
   readonly joining: Set<number>;
 }
 
-/** Elements that mean nothing once they are empty. */
+/** Elements that are removed once they are empty. */
 const DROPPED_WHEN_EMPTIED = new Set(
   "w:hyperlink w:fldSimple w:smartTag w:dir w:bdo w:ins w:del w:moveFrom w:moveTo w:rPr w:pPr w:trPr m:r m:oMath m:oMathPara".split(
     " ",
@@ -145,7 +145,7 @@ function undeleted(parent: XmlElement): XmlElement {
   });
 }
 
-/** Bookmarks and comments outlive the text that goes. */
+/** The bookmark and comment markers, which are kept when the text around them is removed. */
 function markersIn(parent: XmlElement): XmlElement[] {
   return elementsOf(parent).flatMap((each) => {
     if (each.name !== "w:r") return isMarker(each) ? each : markersIn(each);
@@ -156,7 +156,10 @@ function markersIn(parent: XmlElement): XmlElement[] {
   });
 }
 
-/** `inner` has lost its decided marks; a rejected change of properties also brings the old ones back. */
+/**
+ * Completes a decision on properties. The decided marks are already removed from `inner`; rejecting
+ * a property change also restores the old properties.
+ */
 function withDecidedProperties(
   old: XmlElement,
   inner: XmlElement,

@@ -71,8 +71,8 @@ export function isOwnMark(
 }
 
 /**
- * Returns `changed`, with a record of the `old` properties when changes are tracked. A record that
- * is there already stays, and one's own goes when the properties are back at what it holds.
+ * Returns `changed`, with a record of the `old` properties when changes are tracked. An existing
+ * record is kept, except that the author's own is removed when the properties match it again.
  */
 export function withRecordedChange(
   old: XmlElement,

@@ -25,7 +25,10 @@ export function showsPlaceholder(wrapper: XmlElement): boolean {
   return child(child(wrapper, "w:sdtPr"), "w:showingPlcHdr") !== undefined;
 }
 
-/** A word processor would put the bound value or the prompt back in place of the new text. */
+/**
+ * Removes a content control's data binding and placeholder flag. Otherwise a word processor would
+ * replace the new text with the bound value or the prompt.
+ */
 function unbound(control: XmlElement): XmlElement {
   return mapChildren(control, (each) =>
     each.name === "w:sdtPr"

@@ -183,7 +183,10 @@ export function withMissing(properties: XmlElement, added: readonly XmlElement[]
   );
 }
 
-/** One's own insertion needs no record: rejecting it takes the formatting along. */
+/**
+ * Formatting inside the author's own insertion is not recorded, because rejecting the insertion
+ * removes it too.
+ */
 function recorded(
   change: PropertiesChange,
   isOwnInsertion: boolean,

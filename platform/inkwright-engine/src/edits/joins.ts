@@ -25,9 +25,9 @@ const STORY_CONTAINERS = new Set([
 ]);
 
 /**
- * Removes the marks of the paragraphs with these keys among the blocks of a container. A paragraph's
- * text joins the next paragraph, whose properties hold. With no next paragraph an empty one is
- * dropped, unless the container needs it at its end or it parts two tables.
+ * Removes the marks of the paragraphs with these keys among the blocks of a container. A
+ * paragraph's text joins the next paragraph and takes its properties. With no next paragraph an
+ * empty one is dropped, unless the container needs it at its end or it separates two tables.
  */
 export function withoutMarks(container: XmlElement, keys: ReadonlySet<number>): XmlElement {
   const blocks = blocksOf(container);
@@ -85,12 +85,15 @@ export function stillClosed(old: XmlElement, changed: XmlElement): XmlElement {
   return needsOne ? withClosingParagraph(changed) : changed;
 }
 
-/** Whether an element holds blocks in its own right, as a body or a cell does. */
+/**
+ * Whether an element is a container of blocks, such as a body or a cell, rather than a wrapper
+ * around them.
+ */
 export function isStoryContainer({ name }: XmlElement): boolean {
   return STORY_CONTAINERS.has(name);
 }
 
-/** A content control that has lost all its blocks, rows or cells goes, and leaves its markers. */
+/** Replaces a content control that has lost all its blocks, rows or cells with its markers. */
 export function unlessEmptied(old: XmlElement, wrapper: XmlElement): XmlElement[] {
   const isEmptied = wrapper !== old && wrapper.name !== "w:sdtContent" && !holdsBlocks(wrapper);
   return isEmptied ? rangeMarkersIn(wrapper) : [wrapper];
@@ -117,7 +120,10 @@ function hasNextParagraph(siblings: readonly XmlElement[], index: number): boole
   return siblings[next]?.name === "w:p";
 }
 
-/** A comment's reference and a field's characters can't do without a paragraph. */
+/**
+ * A paragraph with a comment reference or field characters is not blank, because those need a
+ * paragraph.
+ */
 function isBlank(paragraph: XmlElement): boolean {
   return piecesOf(paragraph).every(
     ({ element, type }) =>
@@ -125,7 +131,10 @@ function isBlank(paragraph: XmlElement): boolean {
   );
 }
 
-/** The key follows the text, so that carets and highlights in the first paragraph stay valid. */
+/**
+ * The joined paragraph keeps the key of the one that had the text, so that carets and highlights in
+ * it stay valid.
+ */
 function joined(first: XmlElement, second: XmlElement): XmlElement {
   const properties = child(second, "w:pPr");
   const content = [first, second].flatMap((each) => elementsOf(without(each, "w:pPr")));

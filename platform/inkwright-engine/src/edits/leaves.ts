@@ -92,8 +92,8 @@ export function withLeaves(
 
 /**
  * Returns a function that gives a paragraph new content. Neighbouring leaves share the runs and
- * wrappers that they have in common. One that comes again after a gap, in any paragraph built by the
- * same function, is a copy whose revision has a new id.
+ * wrappers that they have in common. A wrapper that recurs after a gap, in any paragraph built by
+ * the same function, is copied and its revision gets a new id.
  */
 export function paragraphBuilder(
   editing: Editing,

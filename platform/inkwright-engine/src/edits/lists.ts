@@ -14,12 +14,14 @@ import {
 import { type PropertiesChange, withMissing } from "./formatting.ts";
 
 const BULLETS = ["•", "◦", "▪"];
-/** How the levels of a new numbered list count, in turn. */
+/** The number formats that the levels of a new numbered list cycle through. */
 export const NUMBER_FORMATS = ["decimal", "lowerLetter", "lowerRoman"];
 /** In twips. */
 const INDENT_PER_LEVEL = 720;
 
-/** What an item takes from the item whose list it joins, unless it has its own. */
+/**
+ * The properties that a new item copies from an existing item of the list, unless it has its own.
+ */
 const ITEM_PROPERTIES = ["w:spacing", "w:contextualSpacing", "w:jc"];
 
 /** Defines a new list, whose top level counts from `start`. */
@@ -97,7 +99,10 @@ export function joinListChange(
   return (properties) => withMissing(join(properties), copied);
 }
 
-/** The change that takes a paragraph out of its list. One that its style gives it is overridden. */
+/**
+ * The change that takes a paragraph out of its list. A list that comes from its style is
+ * overridden.
+ */
 export function leaveListChange(state: PackageState): PropertiesChange {
   return (properties) => {
     const plain = without(properties, "w:numPr", "w:ind");

@@ -19,10 +19,13 @@ export interface Look {
 /** The look of the paragraph's own style. */
 export const NO_LOOK: Look = { paragraph: [], run: [] };
 
-/** How many blocks on each side are searched for a paragraph to look like. */
+/** How many blocks on each side are searched for a paragraph to copy the formatting from. */
 const REACH = 50;
 
-/** Shorter paragraphs are often titles, addresses or signature lines. */
+/**
+ * The minimum length of running text. Shorter paragraphs are often titles, addresses or signature
+ * lines.
+ */
 const RUNNING_TEXT_LENGTH = 60;
 const NOT_RUNNING_TEXT = /title|toc|caption|quote/i;
 
@@ -55,7 +58,9 @@ export function paragraphsNear(container: XmlElement, at: number): XmlElement[] 
     .flatMap((block) => (block?.name === "w:p" ? block : []));
 }
 
-/** Exchanges the look that a new paragraph has borrowed. What was set on it since then stays. */
+/**
+ * Replaces the look that a new paragraph has borrowed. Properties set on it since then are kept.
+ */
 export function withLook(
   paragraph: XmlElement,
   old: Look,

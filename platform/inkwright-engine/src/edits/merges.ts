@@ -13,8 +13,8 @@ export function continuesMerge(cell: XmlElement): boolean {
 }
 
 /**
- * A table that has lost rows of `old`. A vertical merge that began in one of them begins in its first
- * remaining cell, which would otherwise join the unrelated cell above it.
+ * Repairs a table that has lost rows of `old`. A vertical merge that began in a lost row restarts
+ * in its first remaining cell, which would otherwise join the unrelated cell above it.
  */
 export function withMergesRestarted(old: XmlElement, table: XmlElement): XmlElement {
   const remaining = new Set(rowsOf(table).map(({ key }) => key));

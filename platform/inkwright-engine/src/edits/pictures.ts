@@ -19,7 +19,7 @@ const POINTS_PER_PIXEL = 0.75;
 
 /**
  * Stores a picture for the story part `source`, and returns the content that shows it, at most
- * `maxWidth` points wide. Throws when the bytes are no picture.
+ * `maxWidth` points wide. Throws when the bytes are not a picture.
  */
 export function addPicture(
   state: PackageState,

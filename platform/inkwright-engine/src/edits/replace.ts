@@ -21,7 +21,7 @@ export function globalPattern(pattern: string | RegExp, literalFlags = ""): RegE
   return new RegExp(pattern.source, `${pattern.flags.replace(/[gy]/g, "")}g`);
 }
 
-/** The matches that are not empty in the text of a paragraph that is not deleted. */
+/** The non-empty matches in a paragraph's text, ignoring deleted text. */
 export function liveMatches(paragraph: XmlElement, pattern: RegExp): Match[] {
   return [...liveTextOf(paragraph).matchAll(pattern)]
     .filter(([text]) => text !== "")
@@ -32,7 +32,7 @@ export function liveMatches(paragraph: XmlElement, pattern: RegExp): Match[] {
     }));
 }
 
-/** The offset of the character that follows `count` others from `from` on, deleted ones not counted. */
+/** The offset reached by advancing `count` characters from `from`, not counting deleted ones. */
 function liveOffset(paragraph: XmlElement, from: number, count: number): number {
   let rest = count;
   for (const piece of piecesOf(paragraph)) {

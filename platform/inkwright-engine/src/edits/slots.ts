@@ -1,10 +1,13 @@
 import { fieldPartOf, isDeletionMark, isInsertionMark, type Leaf } from "../model/pieces.ts";
 import type { XmlElement } from "../xml/tree.ts";
 
-/** Whether new content attaches to the text before its offset ("after" it) or to the text behind. */
+/**
+ * Whether new content attaches to the text that precedes its offset ("after") or to the text that
+ * follows it.
+ */
 export type Side = "after" | "before";
 
-/** A place between two leaves. Markers without width give one offset several of them. */
+/** A position between two leaves. Zero-width markers can give one offset several slots. */
 export interface Slot {
   /** The index of the leaf behind the place. */
   readonly index: number;
@@ -72,14 +75,14 @@ export function withoutRevisionMarks(wrappers: readonly XmlElement[]): XmlElemen
   );
 }
 
-/** The first index from this one on at which the leaves can be parted. */
+/** The first index, at or after this one, at which the leaves can be split. */
 export function indexOutsideControls(leaves: readonly Leaf[], index: number): number {
   let at = index;
   while (wrappersAround(leaves, at).some(isControl)) at++;
   return at;
 }
 
-/** How many of the markers lie up to the last one that closes a field which none of them opens. */
+/** How many markers to skip to get past the last one that closes a field opened before them. */
 function stepsOutOfFields(
   markers: (string | undefined)[],
   opening: string,

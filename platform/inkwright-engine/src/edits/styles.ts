@@ -9,7 +9,10 @@ const HEADING_SIZES = [16, 14, 13, 12, 11];
 const spacing = (before: number, after: number) =>
   element("w:spacing", { "w:before": String(before), "w:after": String(after) });
 
-/** The paragraph and run properties of the other styles that it defines, by name in lower case. */
+/**
+ * The paragraph and run properties of the other styles that the engine can define, by lower-case
+ * name.
+ */
 const LOOKS: Record<string, () => [XmlElement[], XmlElement[]]> = {
   title: () => [[spacing(0, 160)], [valued("w:sz", 52)]],
   subtitle: () => [[], [valued("w:color", "595959"), valued("w:sz", 28)]],

@@ -23,7 +23,7 @@ export interface TableSize {
   columns: number;
 }
 
-/** The format allows no more. */
+/** The most columns that the format allows. */
 const MAX_COLUMNS = 63;
 const MAX_ROWS = 32_767;
 
@@ -31,8 +31,9 @@ const MAX_ROWS = 32_767;
 const NOMINAL_WIDTH = 9360;
 
 /**
- * Inserts a table of empty cells before a container's block number `index`. A paragraph parts it from
- * a neighbouring table, with which it would merge, and closes a container that it would end.
+ * Inserts a table of empty cells before a container's block number `index`. Adds a paragraph next
+ * to a neighbouring table, so that the two don't merge, and after a table that would end the
+ * container.
  */
 export function insertTable(
   container: XmlElement,
@@ -89,7 +90,10 @@ export function tableOf(rows: readonly (readonly XmlElement[])[][]): XmlElement 
   ]);
 }
 
-/** Adds an empty row like the one with this key, above or below it. Vertical merges go on through it. */
+/**
+ * Adds an empty row like the one with this key, above or below it. Vertical merges continue through
+ * it.
+ */
 export function insertRow(
   table: XmlElement,
   rowKey: number,
@@ -138,7 +142,9 @@ export function insertColumn(
   return withColumnWidths(widened, widths.toSpliced(index, 0, widths[index]!), widths);
 }
 
-/** Removes a column of an unmerged table; with the last one the table goes. Never tracked. */
+/**
+ * Removes a column of an unmerged table. Removing the last column removes the table. Never tracked.
+ */
 export function deleteColumn(table: XmlElement, index: number): Replacement {
   const widths = gridOf(table);
   if (widths.length === 1) return rangeMarkersIn(table);

@@ -41,7 +41,7 @@ export interface InsertionPoint {
 const REVISION_PROPERTIES = ["w:ins", "w:del", "w:moveFrom", "w:moveTo", "w:rPrChange"];
 const RANGE_MARKER = /^w:(bookmark|perm|\w+Range)(Start|End)$/;
 
-/** Whether an element only marks a place, and so outlives the text around it. */
+/** Whether an element only marks a position, and so is kept when the text around it is deleted. */
 export function isMarker({ name }: XmlElement): boolean {
   return RANGE_MARKER.test(name) || COMMENT_MARKERS.has(name);
 }
@@ -109,8 +109,9 @@ export function replaceRange(
 }
 
 /**
- * Deletes what has width in a range, and the fields that lie wholly in it. The returned range is
- * what remains of it as a tracked deletion. With `withEdges`, empty fields at its ends go too.
+ * Deletes the visible content of a range, and the fields that lie wholly in it. The returned range
+ * is what remains of it as a tracked deletion. With `withEdges`, empty fields at its ends are
+ * deleted too.
  */
 export function deleteRange(
   paragraph: XmlElement,
@@ -217,7 +218,10 @@ function inOwnInsertion(
   return [...outer, revisionMark("w:ins", editing)];
 }
 
-/** The formatting of the nearest text, as that of a note's reference or a picture would not suit. */
+/**
+ * The formatting of the nearest text. Note references and pictures are skipped, because their
+ * formatting doesn't suit text.
+ */
 function inheritedProperties(
   paragraph: XmlElement,
   leaves: readonly Leaf[],

@@ -3,7 +3,7 @@ import { contentTypeOf, withContentType } from "../package/content-types.ts";
 import { type PackageState, withoutPart } from "../package/package.ts";
 import { relationshipsOf, removeRelationship } from "../package/relationships.ts";
 
-/** The parts beside the stories that reading or drawing a document needs. */
+/** The parts besides the stories that are needed to read or draw a document. */
 const NEEDED_PARTS = ["styles", "numbering", "comments", "commentsExtended", "theme", "settings"];
 
 /** Throws unless the package is a document whose parts can be read, so that no later read fails on them. */
@@ -15,7 +15,7 @@ export function checkedDocument(state: PackageState): PackageState {
   return state;
 }
 
-/** Makes a plain document of a template or of a document with macros. */
+/** Converts a template or a macro-enabled document into a plain document. */
 export function asPlainDocument(state: PackageState): PackageState {
   const main = mainPartOf(state);
   return relationshipsOf(state, main)

@@ -13,7 +13,10 @@ import { writeRtf } from "./rtf-writer.ts";
 /** The formats that a document can be exported in. */
 export type ExportFormat = "docx" | "rtf" | "odt" | "markdown" | "pdf";
 
-/** A document, and the format that it must not be written in because importing that format lost something. */
+/**
+ * An imported document and, if the import lost content, the source format, to which it must not be
+ * exported.
+ */
 export interface Imported {
   readonly state: PackageState;
   readonly lossyFormat: ExportFormat | null;
@@ -68,7 +71,10 @@ export async function importFile(bytes: Uint8Array, extension: string): Promise<
   }
 }
 
-/** Writes a document. Refuses where that would flatten the source or settle pending changes unseen. */
+/**
+ * Writes a document. Refuses the format whose import lost content, and any format but DOCX while
+ * tracked changes are pending.
+ */
 export async function exportFile(
   { state, lossyFormat }: Imported,
   format: ExportFormat,

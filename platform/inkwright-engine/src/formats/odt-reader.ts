@@ -16,10 +16,10 @@ import {
   type Span,
 } from "./outline.ts";
 
-/** A file can ask for any number of repeated spaces or cells in a few bytes. */
+/** Limits repeated spaces and cells, of which a few bytes of a file could request any number. */
 const MAX_REPEAT = 63;
 
-/** What is not part of the running text. */
+/** Elements that are not part of the running text. */
 const ASIDES = /^(office:annotation|text:note|text:tracked-changes|draw:|.*-source$)/;
 
 interface OpenList {

@@ -125,7 +125,7 @@ function listStyle(first: OutlineItem): XmlElement {
   return element("text:list-style", { "style:name": `List${first.id}` }, levels);
 }
 
-/** `begun` collects the lists that have been written to, which a later part of them continues. */
+/** `begun` collects the lists written so far, so that their later items continue the numbering. */
 function elementsFor(blocks: readonly OutlineBlock[], begun: Set<string>): XmlElement[] {
   const elements: XmlElement[] = [];
   for (let start = 0, end = 1; start < blocks.length; start = end++) {

@@ -43,7 +43,7 @@ export interface OutlineTable {
   rows: OutlineBlock[][][];
 }
 
-/** What importers make of a file and exporters write. */
+/** The common form that importers produce and exporters write. */
 export type OutlineBlock = OutlineParagraph | OutlineTable;
 
 /** The outline of a document's body. Pictures, shapes and notes are not in it. */

@@ -113,7 +113,7 @@ class RtfReader {
     throw new Error("it ends in the middle; it may be truncated");
   }
 
-  /** Returns whether that was the document's own group. */
+  /** Closes the current group, and returns whether it was the outermost one. */
   #closeGroup(): boolean {
     this.#scope = this.#outer.pop() ?? this.#scope;
     this.#toSkip = 0;

@@ -12,7 +12,10 @@ export interface ListPoint {
   readonly offset: number;
 }
 
-/** The stretches between two places, one per paragraph. Empty ones only count when there is no other. */
+/**
+ * The stretches between two places, one per paragraph. Empty stretches are dropped unless all are
+ * empty.
+ */
 export function anchorsBetween(
   paragraphs: readonly XmlElement[],
   from: ListPoint,

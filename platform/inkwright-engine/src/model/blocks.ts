@@ -31,7 +31,10 @@ export const cellsOf = cached((row: XmlElement): readonly XmlElement[] =>
   collect(row, ({ name }) => name === "w:tc"),
 );
 
-/** The paragraphs under an element in reading order, those of tables included, of text boxes not. */
+/**
+ * The paragraphs under an element in reading order, including those in tables but not those in text
+ * boxes.
+ */
 export function paragraphsOf(parent: XmlElement, found: XmlElement[] = []): XmlElement[] {
   for (const node of parent.children) {
     if (typeof node === "string") continue;

@@ -6,7 +6,7 @@ export interface ImageInfo {
   readonly height: number;
 }
 
-/** Reads the format and size of a picture; nothing for bytes that are no picture of a known format. */
+/** Reads the format and size of a picture; undefined for an unknown format. */
 export function imageInfoOf(bytes: Uint8Array): ImageInfo | undefined {
   try {
     const info = readHeader(new DataView(bytes.buffer, bytes.byteOffset, bytes.length), bytes);

@@ -17,7 +17,9 @@ interface Level {
   readonly element: XmlElement | undefined;
   readonly format: string;
   readonly start: number;
-  /** Whether the list starts this level anew, and does not go on from lists that share its counters. */
+  /**
+   * Whether the list restarts this level instead of continuing from lists that share its counters.
+   */
   readonly restarts: boolean;
 }
 
@@ -43,7 +45,7 @@ export type ListReader = (paragraph: XmlElement) => ListItem | null;
 
 const NO_NUMBERING = element("w:numbering");
 
-/** The lists of a document. One reader serves for as long as styles and numbering are unchanged. */
+/** The lists of a document. The reader is cached until the styles or the numbering change. */
 export function listReaderOf(state: PackageState): ListReader {
   return readersOf(styleSheetOf(state))(relatedXml(state, "numbering") ?? NO_NUMBERING);
 }

@@ -25,7 +25,7 @@ export interface StoryPart {
   readonly root: XmlElement;
 }
 
-/** The parts beside the main one that the engine creates when it needs them. */
+/** The parts besides the main one that the engine creates when it needs them. */
 export type SidePart = "styles" | "numbering" | "comments" | "commentsExtended";
 
 const WORD_TYPE = "application/vnd.openxmlformats-officedocument.wordprocessingml";

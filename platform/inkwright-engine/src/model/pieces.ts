@@ -1,7 +1,7 @@
 import { cached, child, descendant, descendants, textOf, type XmlElement } from "../xml/tree.ts";
 import { isPicture, textBoxesOf } from "./drawings.ts";
 
-/** What an item of a paragraph is to a reader. */
+/** The kinds of item in a paragraph, as seen by code that reads it. */
 export type InlineType =
   | "text"
   | "tab"

@@ -49,13 +49,13 @@ export interface Revision {
   readonly marks: readonly XmlElement[];
   /** The paragraph in which it begins. */
   readonly paragraph: XmlElement | undefined;
-  /** What it inserts or deletes beside text. */
+  /** What it inserts or deletes besides text. */
   readonly scope: "text" | "paragraph" | "row";
   /** Set when it inserts or deletes a paragraph mark, a row or a cell. */
   readonly holder?: Holder;
 }
 
-/** A paragraph; or a row or cell, named by a paragraph that stands directly in the (first) cell. */
+/** A paragraph, or a row or cell identified by a paragraph directly in the (first) cell. */
 interface Holder {
   readonly kind: "paragraph" | "row" | "cell";
   readonly paragraph: XmlElement;
@@ -164,7 +164,7 @@ function tableRevision(mark: XmlElement, owner: XmlElement): Revision {
   };
 }
 
-/** A row that is inserted or deleted takes in the like marks of its content. */
+/** The revision of an inserted or deleted row includes the matching marks of the row's content. */
 function absorbedByRow(row: XmlElement, revisions: readonly Revision[]): Revision[] {
   const ownMarks = elementsOf(child(row, "w:trPr"));
   const own: OpenRevision[] = [];

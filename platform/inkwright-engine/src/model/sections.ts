@@ -16,7 +16,7 @@ export interface PageSetup {
   footer: number;
 }
 
-/** The page of a `w:sectPr`; what it doesn't say is that of a letter page. */
+/** The page setup of a `w:sectPr`. Missing values default to those of a letter page. */
 export function pageSetupOf(section: XmlElement | undefined): PageSetup {
   const size = child(section, "w:pgSz")?.attributes;
   const margins = child(section, "w:pgMar")?.attributes;

@@ -14,7 +14,7 @@ export interface Style {
   readonly element: XmlElement;
 }
 
-/** The styles of a document. One object serves for as long as the styles part is unchanged. */
+/** The styles of a document. The object is cached until the styles part changes. */
 export interface StyleSheet {
   readonly all: readonly Style[];
   /** The `w:docDefaults` element. */

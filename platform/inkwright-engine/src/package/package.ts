@@ -69,12 +69,12 @@ export function withPartXml(state: PackageState, name: string, root: XmlElement)
   return withPart(state, { name: old?.name ?? name, root });
 }
 
-/** Adds a part that is compressed in itself, such as a picture. */
+/** Adds a part whose content is already compressed, such as a picture. */
 export function withPartBytes(state: PackageState, name: string, bytes: Uint8Array): PackageState {
   return withPart(state, zipEntry(name, bytes, true));
 }
 
-/** Removes a part. What points to it is the caller's concern. */
+/** Removes a part. The caller must remove any references to it. */
 export function withoutPart(state: PackageState, name: string): PackageState {
   const parts = new Map(state.parts);
   parts.delete(name.toLowerCase());

@@ -116,7 +116,10 @@ function unpack(archive: Uint8Array, view: DataView, listing: Listing): ZipEntry
   return { name, bytes, packed, method, crc };
 }
 
-/** The output never grows past the claimed size; the spare byte shows a claim that is too small. */
+/**
+ * Inflates an entry, with the output limited to one byte more than its declared size. That extra
+ * byte reveals a declared size that is too small.
+ */
 function inflated(packed: Uint8Array, size: number): Uint8Array | null {
   if (packed.length === 0) return packed;
   try {

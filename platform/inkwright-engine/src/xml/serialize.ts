@@ -16,7 +16,10 @@ const FORBIDDEN = /[\x00-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]|\p{Surrogate}/gu;
 const SPECIAL_IN_TEXT = /[\x00-\x08\x0b-\x1f&<>\ufffe\uffff]/g;
 const SPECIAL_IN_VALUE = /[\x00-\x1f&<>"\ufffe\uffff]/g;
 
-/** Markup is encoded in chunks of about this length, because one string of all of it keeps the collector busy. */
+/**
+ * Markup is encoded in chunks of about this length, because building one large string causes heavy
+ * garbage collection.
+ */
 const CHUNK_LENGTH = 16_384;
 
 /** Writes a tree as a UTF-8 document. */
@@ -50,7 +53,7 @@ function escaped(text: string, special: RegExp): string {
     : text.replace(special, (character) => ENTITIES[character] ?? "");
 }
 
-/** Returns `before` with an element's markup, less what it has handed to `flush` on the way. */
+/** Returns `before` followed by an element's markup, without the text already passed to `flush`. */
 function appendMarkup(
   before: string,
   { name, attributes, children }: XmlElement,

@@ -16,7 +16,7 @@ interface Permission {
   scopes: string[];
 }
 
-/** The same, waiting to be fetched by the app that asked for it. */
+/** A permission that the requesting app has not fetched yet. */
 interface PendingPermission extends Permission {
   redirectUri: string;
   challenge: string;

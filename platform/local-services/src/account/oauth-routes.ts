@@ -95,9 +95,8 @@ export function oauthRoutes(grants: Grants, people: People, origin: string): Rou
 }
 
 /**
- * Checks what the app asks for, then goes on. As long as the app and its address are in doubt, the
- * browser is sent nowhere and the person reads what is wrong; any later problem is reported to the
- * app.
+ * Validates the app's request, then continues. Until the app and its address are verified, errors
+ * are shown to the person without a redirect; later ones are reported to the app.
  */
 async function withSignInRequest(
   { url }: Call,
@@ -142,7 +141,10 @@ function isCallback({ protocol, hostname, pathname, username, password }: URL, p
   );
 }
 
-/** The resource may name this machine otherwise than the browser does. */
+/**
+ * Whether a resource URL names this server, possibly by a different loopback name than the browser
+ * uses.
+ */
 function isThisServer(resource: string | null, { port }: URL): boolean {
   const named = resource === null ? undefined : URL.parse(resource);
   return (

@@ -44,7 +44,7 @@ export const PLANS: readonly Plan[] = [
   },
 ];
 
-/** The pay-as-you-go wallet: what is paid in at first, when it is topped up, and the month's most. */
+/** The pay-as-you-go wallet's initial payment, top-up threshold and monthly limit. */
 export const WALLET_TERMS = { topUpUsd: 10, reloadBelowUsd: 5, monthlyLimitUsd: 100 };
 
 /** Ten monthly payments buy a year. */

@@ -32,7 +32,7 @@ export function proofOf(instance: string, challenge: string): string {
   return createHmac("sha256", instance).update(challenge).digest("base64url");
 }
 
-/** The data's own server already runs, in this process or another one. */
+/** Thrown when a server for this data folder is already running, in this process or another. */
 export class AlreadyRunningError extends Error {
   readonly origin: string;
 

@@ -3,7 +3,7 @@ import { sentencesOf, subjectsOf, withoutWordMarkup, wordsOf } from "../text/wor
 import { isShortening } from "./shortening.ts";
 import { type Token, tokensOf } from "./tokens.ts";
 
-/** The judge compares words, so it has three answers and no degrees between them. */
+/** The judge only compares words, so it gives one of three fixed answers. */
 const YES = 0.95;
 const CANNOT_TELL = 0.4;
 const NO = 0.05;
@@ -75,11 +75,13 @@ function isUnrelated(claim: string, text: string): boolean {
   return wanted.length > 0 && found.length / wanted.length <= UNRELATED;
 }
 
-/** "Section 4" says where something stands, which the passage itself need not repeat. */
+/**
+ * Matches a reference such as "Section 4", which gives a location that the passage need not repeat.
+ */
 const REFERENCE =
   /(?:\b(?:sections?|clauses?|articles?|art\.|paragraphs?|pages?|chapters?|no\.)|§)\s*\d[\d.]*/gi;
 
-/** Whether the text gives figures, and the claim one that is not among them. */
+/** Whether the text has figures and the claim has one that is not among them. */
 function hasOtherFigure(claim: string, text: string): boolean {
   const given = figuresIn(text);
   return given.length > 0 && figuresIn(claim).some((figure) => !given.includes(figure));

@@ -3,15 +3,14 @@ import type { Token } from "./tokens.ts";
 /** The most words that a left-out phrase may have. */
 const LONGEST_PHRASE = 4;
 const MOST_MODIFIERS = 2;
-/** Fewer words before an "and" are half of a subject, not a clause. */
+/** The fewest words before an "and" that count as a clause rather than as part of a subject. */
 const SHORTEST_CLAUSE = 3;
 
 /**
- * Whether a claim is a sentence, or a plain shortening of it: its words stand in the sentence in the
- * same order, and only what can't bind them otherwise is left out. That is another clause, an aside, a
- * phrase that begins with a preposition, or an adjective, and never a qualifier.
- *
- * `isCutOff` is for a claim that ends in an ellipsis, and so admits that the sentence goes on.
+ * Whether a claim is a sentence, or a plain shortening of it: its words appear in the sentence in
+ * the same order, and the omitted parts can't change their meaning. Those parts may be another
+ * clause, an aside, a prepositional phrase or an adjective, but never a qualifier. `isCutOff` is
+ * for a claim that ends in an ellipsis, so the sentence may continue.
  */
 export function isShortening(
   claim: readonly Token[],
@@ -82,7 +81,7 @@ function mayEnd(sentence: readonly Token[], at: number, mayShorten: boolean): bo
   return !cutsRange && ["pause", "preposition", "conjunction", "article"].includes(first.kind);
 }
 
-/** Where the sentence may be taken up again when the words from `at` on are left out. */
+/** The positions at which matching may resume when the words from `at` on are omitted. */
 function gapEnds(sentence: readonly Token[], at: number): number[] {
   const [previous, first] = [sentence[at - 1], sentence[at]];
   if (!previous || !first) return [];

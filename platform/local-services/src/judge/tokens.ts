@@ -1,7 +1,9 @@
 import { plainNumbers } from "../text/numbers.ts";
 import { isSubject, wordsOf } from "../text/words.ts";
 
-/** A word or mark of a sentence, with the little grammar that can be seen without understanding it. */
+/**
+ * A word or punctuation mark of a sentence, with the grammar that can be inferred from its form.
+ */
 export interface Token {
   text: string;
   kind:

@@ -4,8 +4,8 @@ const CONVERSATION = /<conversation>\n([\s\S]*)\n<\/conversation>/;
 const MOST_LINES = 100;
 
 /**
- * The agent asks its model to sum up a conversation that has grown too long. What counts in one with
- * this model is what the person asked and which passages were quoted. Nothing for other messages.
+ * Answers the agent's request to summarize an overlong conversation, keeping the person's questions
+ * and the quoted passages. Returns nothing for other messages.
  */
 export function notesOn(message: string): string | undefined {
   const [, transcript] = CONVERSATION.exec(message) ?? [];

@@ -16,7 +16,7 @@ const ASK = "ask";
 
 const MOST_QUOTES = 3;
 const MOST_KEY_SENTENCES = 4;
-/** More than that are no choice to give a person. */
+/** The most documents that the person is offered to choose from. */
 const MOST_CHOICES = 8;
 
 /** From this score on, it is worth reading what stands below a heading. */
@@ -24,7 +24,7 @@ const GOOD_SCORE = 0.5;
 
 /** Below this, not even the closest passage is worth quoting. */
 const WORST_CERTAINTY = 0.1;
-/** Passages that may have nothing to do with the question should not fill the chat. */
+/** Limits uncertain quotes, so that possibly irrelevant passages don't fill the chat. */
 const MOST_GUESSES = 2;
 
 /**
@@ -124,7 +124,10 @@ function quotesFor(
   return bestQuotes(candidates, subject, { limit: MOST_QUOTES, interest });
 }
 
-/** A heading that fits best promises the answer below it, on its page or the next. */
+/**
+ * Reads the text below a best-matching heading, where the answer is likely: on its page or the
+ * next.
+ */
 function readUnder({ target }: Passage): AnswerPart {
   const { path, page } = placeOf(target);
   if (isWordTarget(target)) return call(READ, { path, block: target.split("block=")[1] });
@@ -138,7 +141,7 @@ function listDocuments({ uses, tools }: Turn): AnswerPart[] {
   return say(paths.length > 0 ? wording.documentList(paths) : wording.NO_DOCUMENTS);
 }
 
-/** What stands in for a summary: the sentences that say most about what the document is about. */
+/** A substitute for a summary: quotes the sentences that best represent the document. */
 function quoteKeySentences(turn: Turn): AnswerPart[] {
   const { uses, tools, request, said } = turn;
   if (!tools.includes(READ) || !tools.includes(FIND)) return quotePassages(turn);

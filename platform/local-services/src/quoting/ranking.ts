@@ -37,25 +37,25 @@ const IN_HEADING = 0.8;
 const AS_SYNONYM = 0.75;
 const NEARBY = 0.5;
 const IN_DOCUMENT = 0.3;
-/** From here on a quote really has the word, or one that means about the same. */
+/** The match strength from which a quote counts as containing the word or a synonym. */
 export const IS_THERE = AS_SYNONYM * IN_HEADING;
 
-/** What a date adds to a quote when the question was "when", and so on. */
+/** The score bonus for the kind of fact asked for, such as a date for "when". */
 const FACT_BONUS = 0.25;
-/** What it adds that two words stand side by side, as they do in the question. */
+/** The score bonus for two words that are adjacent, as they are in the question. */
 const PHRASE_BONUS = 0.25;
 
-/** From this share of the best score on, a further quote is worth giving too. */
+/** The fraction of the best score from which a further quote is also given. */
 const AS_GOOD = 0.75;
 
 const LONGEST_QUOTE = 360;
 const MOST_SENTENCES = 3;
-/** What a further sentence has to add to be quoted along. */
+/** The score that a further sentence must add to be included in a quote. */
 const WORTH_ADDING = 0.08;
 
 /**
- * The quotes that answer best, one from each place, the best first. A word counts the more the fewer
- * of the sentences have it.
+ * The quotes that answer best, one from each place, best first. Words that occur in fewer sentences
+ * weigh more.
  */
 export function bestQuotes(
   passages: readonly Passage[],
@@ -101,7 +101,7 @@ function certaintyOf(found: readonly number[], { words }: Topic, weights: readon
   return Math.min(shareOf(there, weights), shareOf(there, asAsked));
 }
 
-/** How much those words count in the question that stand side by side there and in the quote. */
+/** The weight of the question's words that are adjacent both in the question and in the quote. */
 function phraseWeight({ stems }: Matched, { words }: Topic): number {
   const spoken = ` ${stems.join(" ")} `;
   const pairs = words.slice(1).map((second, index) => [words[index]!, second] as const);
@@ -116,12 +116,12 @@ function rarity(count: number, total: number): number {
 }
 
 interface Matched extends Passage {
-  /** What its words are about, in order. */
+  /** The stems of its significant words, in order. */
   stems: readonly string[];
   found: number[];
 }
 
-/** The passages' sentences, each with how well it has every one of the words. */
+/** The passages' sentences, each with its match strength for every word. */
 function matchSentences(passages: readonly Passage[], words: readonly TopicWord[]): Matched[] {
   const documents = new Map<string, Set<string>>();
   const read = passages.map((passage) => {
@@ -201,7 +201,7 @@ function chooseBest(quotes: (Quote & { hasFact: boolean })[], limit: number): Qu
   return [...chosen.values()].slice(0, limit);
 }
 
-/** How likely a sentence is to say something. A heading promises that what follows does. */
+/** How likely a sentence is to be informative. A heading suggests that the text after it is. */
 function plausibility({ text, isHeading }: Passage): number {
   if (isHeading) return 1.01;
   if (text.endsWith("?")) return 0.6;

@@ -5,7 +5,9 @@ import type { Passage } from "./passages.ts";
 import { IS_THERE, type Quote, type Topic } from "./ranking.ts";
 import type { Turn } from "./turn.ts";
 
-/** What a question is about, taken from its words and, where it goes on, from the ones before. */
+/**
+ * What a question is about, taken from its words and, for a follow-up, from the earlier questions.
+ */
 export interface Subject extends Topic {
   /** The words to search for, as they were written. */
   keywords: string[];
@@ -15,10 +17,13 @@ export interface Subject extends Topic {
   repeatWorth: number;
 }
 
-/** More than a question has; a pasted text would make the search useless. */
+/**
+ * The most words that are searched for. A question has fewer, and a pasted text would make the
+ * search useless.
+ */
 const MOST_WORDS = 12;
 
-/** Words by which people ask, and not what they ask about. */
+/** Words that phrase a question rather than name its subject. */
 const ASKING = new Set(
   `say says said tell tells show find look search give explain describe mention mentions mentioned
   know need want see read check list quote quotes passage passages document documents file files
@@ -36,7 +41,7 @@ const LIGHT_WEIGHT = 0.4;
 const DURATION =
   /\b(?:days?|weeks?|months?|years?|hours?|minutes?|daily|weekly|monthly|quarterly|annually|yearly|immediately|without (?:undue )?delay)\b/i;
 
-/** The facts that a kind of question asks for, by the look of them. */
+/** The patterns of the facts that each kind of question asks for. */
 const FACTS: readonly (readonly [RegExp, RegExp])[] = [
   [/\bhow (?:long|often|quickly|fast|soon|much (?:notice|time))\b|\bnotice period\b/i, DURATION],
   [
@@ -73,8 +78,8 @@ export function subjectOf({ request, earlier }: Turn): Subject {
 }
 
 /**
- * The words that the latest of some messages is about, with how much each counts. A message that goes
- * on from an earlier one takes over its words, and relies on them the more the fewer it has itself.
+ * The subject words of the latest message, with their weights. A follow-up inherits the words of
+ * the earlier message; the fewer words it has itself, the more those weigh.
  */
 function wordWeights([text, ...earlier]: readonly string[]): Map<string, number> {
   if (text === undefined) return new Map();

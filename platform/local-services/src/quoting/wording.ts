@@ -6,7 +6,7 @@ export const GREETING =
 
 export const THANKS = "You're welcome. Ask away if there's more that you'd like to find.";
 
-/** The way to a model that can do more than quote. */
+/** The steps for connecting a model that can do more than quote. */
 const STEPS = `1. Open Settings, choose About and click the version line five times. "Advanced" then appears in the list.
 2. Under Advanced, choose Model providers. Connect Ollama, which runs on this computer, or save an Anthropic key, or sign in with ChatGPT.
 3. Pick the new model in the model list below the message field.`;
@@ -42,7 +42,7 @@ export const NO_SUMMARY =
 /** What a tool says instead of a document's text. */
 const UNREADABLE = /^.* can't be read: .*$/m;
 
-/** `reading` is what came of reading the document. */
+/** The answer when there is nothing to quote. `reading` is the result of reading the document. */
 export function nothingToQuote(reading: string): string {
   const [reason] = UNREADABLE.exec(reading) ?? [];
   return reason

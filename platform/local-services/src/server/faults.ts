@@ -5,7 +5,7 @@ import type { Method, Reply } from "./route.ts";
 /** A route by its method and path, as its table names it: "GET /account/:product/usage". */
 export type Endpoint = `${Method} /${string}`;
 
-/** What a test can make an endpoint do in place of its work. */
+/** A fault that a test can substitute for an endpoint's normal handling. */
 export type Fault =
   /** Answer with this status. A body that is no text is sent as JSON. */
   | { kind: "refuse"; status: number; body?: unknown; headers?: Record<string, string> }
@@ -54,7 +54,7 @@ export class Faults {
   }
 }
 
-/** Returns a request under a fault; `work` makes the usual reply. */
+/** Answers a request under a fault; `work` makes the usual reply. */
 export async function replyUnder(
   fault: Fault | undefined,
   work: () => Promise<Reply>,

@@ -18,12 +18,12 @@ const ENDINGS =
     " ",
   );
 
-/** In front of these a short word's last letter is doubled: "sublet", "subletting". */
+/** Endings before which a short word doubles its last letter: "sublet", "subletting". */
 const DOUBLING = new Set(["ing", "ed", "er"]);
-/** These take the place of a word's last e, or have it in them. */
+/** Endings that replace or include a word's final e. */
 const SILENT_E = new Set(["e", "es", "ed", "er", "ers", "ing", "ings"]);
 
-/** Words whose other forms don't come from endings, each before them. */
+/** Irregular words: each base form, followed by its other forms. */
 const IRREGULAR = new Map(
   `
   begin began begun
@@ -95,7 +95,7 @@ const STOP_WORDS = new Set(
   的 了 是 在 和 吗 呢 有 为 何 什么 多少 时候 哪里 谁 是多少`.split(/\s+/),
 );
 
-/** Japanese writes its particles and endings in hiragana, and its subjects otherwise. */
+/** Matches hiragana, in which Japanese writes particles and endings but rarely content words. */
 const JAPANESE_GRAMMAR = /^\p{sc=Hiragana}+$/u;
 
 export function stemOf(word: string): string {

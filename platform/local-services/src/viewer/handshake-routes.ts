@@ -8,16 +8,16 @@ import { type Call, json, Refusal, type Reply, type Route, refusalReply } from "
 const PATH = "/i/viewer/standalone/auth";
 
 /**
- * The origin of the app's own pages, which alone may open documents. The browser engine knows the
- * scheme kyr-app by a host name of this machine, so a page's own request carries that form. A view's
- * host name has one more label, its site.
+ * The origin of the app's own pages, the only ones that may open documents. The browser maps the
+ * kyr-app scheme to a loopback host name, so a page's request carries that form. A view's host name
+ * has one more label, its site.
  */
 const APP_ORIGIN = /^(?:kyr-app:\/\/[\w.-]+|http:\/\/[\w.-]+\.kyr-app(?:\.site\d+)?\.localhost)$/;
 
 /** Under `npm run dev` the app's pages come from a server on this machine. */
 const DEVELOPMENT_ORIGIN = /^http:\/\/127\.0\.0\.1:\d+$/;
 
-/** Lets pages read the reply. What admits a request is the token, which only the app can add. */
+/** Lets pages read the reply. Access is controlled by the token, which only the app can add. */
 const READABLE = { "access-control-allow-origin": "*" };
 
 /** The handshake by which a viewer session begins, and is paid. */

@@ -1,6 +1,9 @@
 import type { PDFDocumentProxy, PDFPageProxy } from "pdfjs-dist";
 
-/** Opens bytes in pdf.js, which takes their buffer away. Pages and Node each bring their own. */
+/**
+ * Opens bytes in pdf.js, which detaches their buffer. Pages and Node each have their own
+ * implementation.
+ */
 export type OpenPdf = (bytes: Uint8Array) => Promise<PDFDocumentProxy>;
 
 /** The members that this package reads of what pdf.js reports about an annotation. */

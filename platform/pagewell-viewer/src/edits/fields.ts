@@ -21,7 +21,7 @@ export interface FieldRecord {
   readOnly?: true;
 }
 
-/** The members read of what pdf.js reports about a widget. */
+/** The fields of pdf.js's widget data that this package reads. */
 interface Widget {
   id: string;
   fieldName?: string;

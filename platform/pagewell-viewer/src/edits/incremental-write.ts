@@ -85,9 +85,9 @@ export function deletionOf(place: Place): Entry {
 }
 
 /**
- * The entries that write an annotation over its place in the file, or add it when it has none. An
- * annotation is replaced by a new one when it changes page, or when it is text that gets no
- * appearance and would otherwise go on showing its old one.
+ * The entries that overwrite an annotation in the file, or add it if it is new. It is replaced by a
+ * new annotation when it moves to another page, or when it is a text that gets no new appearance
+ * and would otherwise keep showing the old one.
  */
 export function entriesToWrite(key: string, entry: Entry, place?: Place): [string, Entry][] {
   const losesAppearance = typeof entry.value === "string" && /[\u0100-\uffff]/.test(entry.value);

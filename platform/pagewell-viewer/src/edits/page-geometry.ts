@@ -51,7 +51,7 @@ export function withoutOverlaps(boxes: readonly PdfBox[]): PdfBox[] {
   return pieces;
 }
 
-/** What is left of a box around a hole. */
+/** The boxes that remain when a hole is cut out of a box. */
 function cut(box: PdfBox, hole: PdfBox): PdfBox[] {
   const [minX, minY, maxX, maxY] = box;
   const [left, bottom] = [Math.max(minX, hole[0]), Math.max(minY, hole[1])];

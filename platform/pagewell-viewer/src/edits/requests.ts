@@ -49,7 +49,7 @@ export type AnnotationChange = z.infer<typeof AnnotationChangeSchema>;
 export const FieldValueSchema = z.union([z.string(), z.boolean(), z.array(z.string())]);
 export type FieldValue = z.infer<typeof FieldValueSchema>;
 
-/** Checks a script's argument, and throws with every fault that it has. */
+/** Validates a script's argument, and throws an error that lists all its problems. */
 export function checked<T>(schema: z.ZodType<T>, value: unknown): T {
   const result = schema.safeParse(value);
   if (result.success) return result.data;

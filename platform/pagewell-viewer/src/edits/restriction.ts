@@ -4,7 +4,7 @@ import type { PDFDocumentProxy } from "pdfjs-dist";
 export interface Restriction {
   /** One sentence for the person. */
   reason: string;
-  /** Whether its form may be filled in all the same. */
+  /** Whether its form may still be filled in. */
   allowsFields: boolean;
 }
 
@@ -39,7 +39,10 @@ export async function restrictionOf(
     : { reason: "This PDF is read-only because its author forbids changes.", allowsFields: false };
 }
 
-/** A new revision points at the last cross-reference section, by an offset from the first byte. */
+/**
+ * Whether the file starts with its header and its last cross-reference offset is valid. An appended
+ * revision relies on both.
+ */
 function canBeAppendedTo(bytes: Uint8Array): boolean {
   const text = (start: number, length: number) =>
     new TextDecoder("latin1").decode(bytes.subarray(start, start + length));

@@ -93,8 +93,9 @@ export class RevisionWriter {
   }
 
   /**
-   * Writes the whole snapshot as a revision that follows the base directly. pdf.js sees blanks in
-   * place of the revisions in between, so its offsets hold once those are put back.
+   * Writes the whole snapshot as a revision that follows the base directly. The revisions in
+   * between are blanked out for pdf.js and restored afterwards, so the offsets that it writes stay
+   * valid.
    */
   async #rewrite(snapshot: Snapshot): Promise<void> {
     const padded = new Uint8Array(this.#bytes).fill(BLANK, this.#baseLength);

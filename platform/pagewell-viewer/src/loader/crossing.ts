@@ -16,7 +16,7 @@ export async function fromFrame<T>(unloaded: AbortSignal, work: () => T | Promis
   }
 }
 
-/** An error made in the frame fails `instanceof Error` outside it. */
+/** Recreates an error from the frame, because it fails `instanceof Error` outside it. */
 export function ownError(failure: unknown): Error {
   if (failure instanceof Error) return failure;
   return new Error((failure as Error | undefined)?.message ?? String(failure), { cause: failure });

@@ -164,7 +164,10 @@ export class CommentManager {
   }
 }
 
-/** An annotation is its own comment button, or stands just before that. */
+/**
+ * Finds the annotation's element, which is either the comment button itself or its previous
+ * sibling.
+ */
 function annotationElementOf({ elementBeforePopup: button }: Commented): HTMLElement {
   const isSeparate = button.classList.contains("annotationCommentButton");
   return isSeparate ? (button.previousElementSibling as HTMLElement) : button;

@@ -1,7 +1,7 @@
 import { element } from "./element.ts";
 import type { Pages } from "./pages.ts";
 
-/** A hidden view draws nothing, so the curtain also goes after this time. */
+/** The curtain is removed after this time at the latest, because a hidden view never draws. */
 const LONGEST_WAIT_MS = 1500;
 
 /** Covers the view with a picture of its pages until those have been drawn anew. */

@@ -107,7 +107,10 @@ export class EditSession implements ScriptTarget {
   }
 }
 
-/** An edit made between the last write and the reload would be lost, so none can be made then. */
+/**
+ * Blocks input during the work, because an edit made between the last write and the reload would be
+ * lost.
+ */
 async function withoutInput<T>(work: () => Promise<T>): Promise<T> {
   const done = new AbortController();
   const swallow = (event: Event) => {

@@ -81,8 +81,9 @@ export class Pages {
   }
 
   /**
-   * Without this, memory grows with every page scrolled past: pdf.js keeps the text elements of each
-   * for its search marks, and the browser every line that was measured on pdf.js's hidden canvas.
+   * Frees the text of evicted pages. Otherwise memory grows with every page scrolled past: pdf.js
+   * keeps each page's text elements for search marks, and the browser keeps every line measured on
+   * pdf.js's hidden canvas.
    */
   #freeEvictedText(): void {
     const cached: Set<PDFPageView> = this.viewer.getCachedPageViews();

@@ -81,7 +81,10 @@ function whileReading(event: KeyboardEvent, parts: ShortcutParts): Command {
   return undefined;
 }
 
-/** A button of the toolbar keeps the focus after a click, but has no use for the scrolling keys. */
+/**
+ * Whether a key should go to the pages. That includes scrolling keys on a toolbar button, which
+ * keeps the focus after a click.
+ */
 function isForPages({ target, key }: KeyboardEvent): boolean {
   if (target === document.body) return true;
   return SCROLLING_KEYS.has(key) && (target as Element).closest('[role="toolbar"]') !== null;

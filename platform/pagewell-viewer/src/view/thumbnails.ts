@@ -4,7 +4,7 @@ import type { Pages } from "./pages.ts";
 /** In CSS pixels. */
 const WIDTH = 120;
 
-/** The list of small pages. Only those in or near sight hold a picture. */
+/** The list of page thumbnails. Only those in or near the viewport are drawn. */
 export class Thumbnails {
   readonly element = element("div", { className: "Ormskel-Thumbnails" });
   readonly #pages: Pages;

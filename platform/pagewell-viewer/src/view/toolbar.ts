@@ -25,7 +25,7 @@ const TOOLS: [InteractionMode, IconName, label: string][] = [
 
 const OFFERED_SCALES = [0.5, 0.75, 1, 1.25, 1.5, 2, 4];
 
-/** Creates the row of controls above the pages, with the sentence on a file that is read-only. */
+/** Creates the row of controls above the pages, including the notice for a read-only file. */
 export function createToolbar(parts: ToolbarParts): HTMLElement {
   const { search, protection } = parts;
   const notice = element("p", { className: "Ormskel-Notice", role: "status" });

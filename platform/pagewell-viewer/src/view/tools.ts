@@ -16,7 +16,7 @@ const ANNOTATION_KINDS: Record<string, SelectedAnnotation["kind"]> = {
   freetext: "Text",
 };
 
-/** What is used of one of pdf.js's annotation editors. */
+/** The members of a pdf.js annotation editor that this package uses. */
 interface Editor {
   editorType: string;
   pageIndex: number;
@@ -28,7 +28,7 @@ interface Editor {
   enterInEditMode(): void;
 }
 
-/** pdf.js asks for a tool, and perhaps for an annotation to be selected in it. */
+/** A request from pdf.js to switch tools, optionally with an annotation to select. */
 interface ModeRequest {
   mode: number;
   editId?: string;

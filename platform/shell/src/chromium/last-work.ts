@@ -23,7 +23,7 @@ export class LastWork {
     return this.#finished;
   }
 
-  /** Resolves when the work has ended, well or not, or its time is over. */
+  /** Resolves when the work has succeeded, failed or timed out. */
   async run(): Promise<void> {
     const running = this.#work.map(async (work) => {
       try {

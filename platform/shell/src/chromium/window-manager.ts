@@ -25,7 +25,7 @@ export async function hasWindowManager(): Promise<boolean> {
   return isManaged ?? true;
 }
 
-/** The id of the process whose window has the keyboard. Only an X display tells. */
+/** The id of the process whose window has the keyboard. Available only on an X display. */
 export function focusedProcess(): Promise<number | undefined> {
   return askDisplay(async (socket) => {
     const { id } = await focusedWindow(socket);

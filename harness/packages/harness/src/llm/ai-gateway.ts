@@ -47,7 +47,7 @@ const configSchema = z.object({
   systemOneModels: z.array(nameSchema),
 });
 
-/** Also takes the files of earlier versions, which hold nothing of a model but its id. */
+/** Also accepts the files of earlier versions, which store only the id of each model. */
 const savedSchema = configSchema.extend({
   chatModels: z.array(z.union([nameSchema, chatModelSchema.transform((model) => model.id)])),
 });
@@ -108,7 +108,9 @@ export function setAiGatewaySession(next: AiGatewaySession | undefined): void {
   };
 }
 
-/** The endpoint without "/ai" or "/ai/v1", so that each way to write a server is the same. */
+/**
+ * The endpoint without "/ai" or "/ai/v1", so that all spellings of a server's address are equal.
+ */
 export function normalizeAiGatewayEndpoint(text: string): string {
   return normalizeEndpoint(text, "AI Gateway", /\/ai(\/v1)?$/);
 }

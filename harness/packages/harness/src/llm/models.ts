@@ -244,7 +244,7 @@ function missingCredential(provider: ModelProviderId, modelId: string): string {
   }
 }
 
-/** The cost of a model, whose id the connected servers are asked for first. */
+/** The cost of a model. The connected servers are searched for its id first. */
 export function lookupModelCost(modelId: string, authFile?: string): CostEntry {
   const connected = connectedModels(authFile).find((model) => model.id === modelId);
   const entry = connected ? costOfConnected(connected) : MODEL_COST_TABLE.get(modelId);

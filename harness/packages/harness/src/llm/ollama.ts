@@ -41,7 +41,7 @@ const detailsSchema = z.object({
 });
 type ModelDetails = z.infer<typeof detailsSchema>;
 
-/** The endpoint without "/v1", so that each way to write a server is the same. */
+/** The endpoint without "/v1", so that all spellings of a server's address are equal. */
 export function normalizeOllamaEndpoint(text: string): string {
   return normalizeEndpoint(text, "Ollama", /\/v1$/);
 }

@@ -42,7 +42,10 @@ export async function clearAnthropicApiKey({ authFile }: { authFile: string }): 
   await modelProviders(authFile).logout("anthropic").catch(throwStoreError);
 }
 
-/** The library hides why the auth file could not be changed behind an error of its own. */
+/**
+ * Throws the real reason why the auth file could not be changed, which the library wraps in its own
+ * error.
+ */
 function throwStoreError(error: unknown): never {
   throw error instanceof ModelsError && error.cause ? error.cause : error;
 }

@@ -13,7 +13,10 @@ const DEFAULT_HEADERS = { "user-agent": "Tessary", "accept-encoding": "identity"
 const secureAgent = new SecureAgent({ keepAlive: true, timeout: IDLE_CONNECTION_MS });
 const plainAgent = new PlainAgent({ keepAlive: true, timeout: IDLE_CONNECTION_MS });
 
-/** A server's answer is no usable HTTP response: an odd status line, or a change of protocol. */
+/**
+ * Thrown when a server's answer is not a usable HTTP response: an invalid status line, or a
+ * protocol switch.
+ */
 export class InvalidResponseError extends Error {
   override readonly name = "InvalidResponseError";
   readonly status: number;

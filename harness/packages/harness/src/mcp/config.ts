@@ -19,7 +19,10 @@ export interface McpConfig {
   servers: Record<string, DeclaredMcpServer>;
 }
 
-/** No underscores: they part the server's name from the tool's in the names of the agent's tools. */
+/**
+ * Underscores are not allowed, because they separate the server's name from the tool's in the
+ * agent's tool names.
+ */
 export const SERVER_NAME_PATTERN = /^[a-z0-9][a-z0-9-]*$/;
 
 export function isMcpServerName(text: string): boolean {
@@ -88,7 +91,10 @@ export function parseServer(
 const SERVER_KEYS = ["url", "public"];
 const EARLIER_SIGNED_IN_KEYS = ["transport", "url", "auth", "headers", "envHeaders"];
 
-/** Earlier versions named the transport and the kind of sign-in, of which these are still served. */
+/**
+ * Whether an entry in the earlier format, which named the transport and the kind of sign-in, uses
+ * ones that are still supported.
+ */
 function isEarlierSignedInEntry(entry: Readonly<Record<string, unknown>>): boolean {
   const isEmpty = (value: unknown) =>
     value === undefined || (isJsonObject(value) && Object.keys(value).length === 0);

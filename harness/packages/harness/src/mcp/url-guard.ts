@@ -12,7 +12,10 @@ export type UrlGuard = (address: string) => Promise<URL>;
 /** All IP addresses of a host name. */
 export type HostResolver = (hostname: string) => Promise<readonly string[]>;
 
-/** A URL whose host was looked up. Requests go to these addresses, whatever its name means later. */
+/**
+ * A URL with its resolved IP addresses. Requests go to these addresses, even if the host name later
+ * resolves differently.
+ */
 export class CheckedUrl extends URL {
   readonly addresses: readonly string[];
 
@@ -71,7 +74,7 @@ export function assertUrlStaticallyAllowed(address: string): URL {
   return url;
 }
 
-/** An address as messages may show it, which end up on screens and in logs. */
+/** An address without its credentials, for messages that end up on screen and in logs. */
 function withoutCredentials(address: string): string {
   const url = URL.parse(address);
   // When the address has no parsable host, the text before an "@" may be a password.

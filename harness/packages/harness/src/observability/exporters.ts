@@ -12,7 +12,10 @@ import { redactAccountEmail } from "./redact.ts";
 const TRACES_PATH = "/api/public/otel/v1/traces";
 const RELAY_TIMEOUT_MS = 4000;
 
-/** Only the runtime's own roots count, so a proxy that the system trusts can't read the traces. */
+/**
+ * Trusts only the runtime's own root certificates, so that a proxy which the system trusts can't
+ * read the traces.
+ */
 const TLS_SETTINGS: RequestOptions = {
   rejectUnauthorized: true,
   ca: [...rootCertificates],

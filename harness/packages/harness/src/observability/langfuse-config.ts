@@ -6,7 +6,7 @@ import { z } from "zod";
 
 /** Passes the relay's address, or `LANGFUSE_OFF`, to a harness process. */
 export const TRACE_RELAY_ENV = "TESSARY_LANGFUSE_BASE_URL";
-/** Stands for the address where the agent must not trace. */
+/** The value that replaces the address when the agent must not trace. */
 export const LANGFUSE_OFF = "off";
 
 /** The person's own relay. */

@@ -15,7 +15,10 @@ export const privacyFileSchema = z.object({
   noticeSeen: z.boolean(),
 }) satisfies z.ZodType<PrivacyPreferences>;
 
-/** Whether the file allows traces now. A missing one means the default; a damaged one is no consent. */
+/**
+ * Whether the file currently allows traces. A missing file means the default; a damaged one counts
+ * as no consent.
+ */
 export function readSharesChats(file: string): boolean {
   try {
     const preferences = readSecretJson(file);

@@ -29,7 +29,7 @@ export type TraceMetadata = z.infer<typeof metadataSchema>;
 /** The environment of traces that name none. */
 export const DEFAULT_TRACE_ENVIRONMENT = "development";
 
-/** The maker's own people, whose traces are kept apart. */
+/** The email domains of the maker's staff, whose traces are kept separate. */
 const INTERNAL_EMAIL_DOMAINS = ["@tessary.example", "@tavri.example"];
 
 const metadataSchema = z.record(z.string(), z.union([z.string(), z.number(), z.boolean()]));
@@ -74,7 +74,7 @@ export function traceMetadataFor({ status, appInfo }: AttributionSource) {
   };
 }
 
-/** Reads the labels back. Throws when a variable holds what no trace can carry. */
+/** Reads the labels back. Throws when a variable holds a value that is invalid in a trace. */
 export function resolveTraceAttribution(env: Environment): TraceAttribution {
   const metadata = readMetadata(env.LANGFUSE_TRACE_METADATA);
   const environment = readEnvironment(env.LANGFUSE_TRACING_ENVIRONMENT);

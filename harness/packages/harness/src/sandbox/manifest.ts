@@ -81,9 +81,9 @@ export function deniedReadPaths({
 }
 
 /**
- * Whether a path lies in one of the denied places, by its name or by being the same file under
- * another one: spelled in other letters, say, or mounted twice. `path` must be a real path, or for
- * something that doesn't exist yet, one below the real path of a folder.
+ * Whether a path lies in one of the denied places, by name or by being the same file under another
+ * name, such as through different letter case or a second mount. `path` must be a real path or, for
+ * something that doesn't exist yet, lie below the real path of a folder.
  */
 export function isDeniedRead(path: string, denied: readonly string[]): boolean {
   if (denied.some((place) => isNamedBy(path, place))) return true;

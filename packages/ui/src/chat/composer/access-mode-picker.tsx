@@ -49,7 +49,7 @@ const MENU_LOOK =
   "rounded-lg p-1 *:my-0 *:py-0 [&_header>*]:px-2 [&_header>*]:py-1.5 [&_header>*]:font-normal [&_header>*]:text-[11px] [&_header>*]:text-muted-foreground";
 
 const MENU_WIDTH_PX = 320;
-/** For a chat of the least width at the window's edge. */
+/** The menu's width for a chat of minimum width at the window's edge. */
 const NARROW_MENU_WIDTH_PX = 256;
 const WINDOW_MARGIN_PX = 12;
 
@@ -140,7 +140,10 @@ export function AccessModePicker({
   );
 }
 
-/** The menu ends with the composer, because a document's view beside it is drawn above the page. */
+/**
+ * Fits the menu within the composer's right edge, because the document view next to it would cover
+ * the menu.
+ */
 function menuFit(trigger: Element): { isNarrow: boolean; shift: number } {
   const composer = trigger.closest(`[${TOAST_CLEARANCE_ATTRIBUTE}]`);
   const right = composer?.getBoundingClientRect().right ?? innerWidth;

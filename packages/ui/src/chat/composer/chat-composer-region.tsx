@@ -21,7 +21,7 @@ export interface ChatComposerProps {
   /** The agent is working on a turn. */
   readonly busy?: boolean;
   readonly onStop?: () => void;
-  /** What the agent is held up by. */
+  /** What is blocking the agent. */
   readonly notice?: string;
   /** Why the job stopped with an error. */
   readonly failure?: string;

@@ -17,7 +17,7 @@ export interface ModelPickerProps {
   readonly modelId?: string;
   /** The level in use; `DEFAULT_THINKING_LEVEL` when absent. */
   readonly thinkingLevel?: string;
-  /** Called for every choice of a model or of a level, also of the one in use. */
+  /** Called whenever a model or level is chosen, even the current one. */
   readonly onChange: (modelId: string, thinkingLevel: string) => void;
   readonly disabled?: boolean;
 }

@@ -3,7 +3,10 @@ import { useCallback, useContext, useEffect, useMemo, useState, useSyncExternalS
 import { type CitationChecks, CitationChecksContext } from "./citation-contexts.ts";
 import { GroundingBatch, groundingKey, type ResolveGrounding } from "./grounding-batch.ts";
 
-/** The batch of a resolver. Another resolver starts without results, so every mark asks again. */
+/**
+ * The grounding batch for a resolver. A new resolver starts with no results, so every mark requests
+ * its own again.
+ */
 export function useGroundingBatch(
   resolve: ResolveGrounding | undefined,
 ): GroundingBatch | undefined {

@@ -3,7 +3,7 @@
  * behind; a citation mark leaves nothing, and may end the sentence before it.
  */
 
-/** Fewer words than this are no claim. */
+/** The minimum number of words in a claim. */
 const MIN_CLAIM_WORDS = 4;
 
 /** The paragraph separator, at which the sentence segmenter always ends a sentence. */
@@ -14,8 +14,8 @@ const DESTINATION = String.raw`\((?:<[^>]*>|(?:[^()\s]|\([^()]*\))*)\)`;
 const LINK = String.raw`\[([^\]]*)\]${DESTINATION}`;
 
 /**
- * A label, and its destination where it has one. Consuming labels that lead nowhere keeps the search
- * linear in a text full of "[".
+ * Matches a link label with its optional destination. Consuming labels that have none keeps the
+ * search linear in a text full of "[".
  */
 const LINK_CANDIDATE = new RegExp(String.raw`\[([^\]]*)(\]${DESTINATION})?`, "g");
 const LONE_LINK = new RegExp(String.raw`^\s*${LINK}\s*$`);
@@ -68,7 +68,10 @@ export function withoutLinks(block: string): Prose {
   return { text: output.text + block.slice(consumed), byCell, links };
 }
 
-/** Ends the sentence where a mark does so. Returns how much of `rest` went with the mark. */
+/**
+ * Ends the sentence if the citation mark ends it. Returns how much of `rest` was consumed with the
+ * mark.
+ */
 function closeMark(output: Output, rest: string): number {
   const { hasEnded } = output;
   const closing = CLOSING_PUNCTUATION.exec(rest);
@@ -88,7 +91,10 @@ function closeMark(output: Output, rest: string): number {
 /** How much of a text's end decides whether its last sentence has ended. */
 const ENDING_CHARS = 64;
 
-/** A growing text. Its ending is kept apart, so that a link costs the same however many precede it. */
+/**
+ * The text being built. Its ending is stored separately, so that the cost of a link does not grow
+ * with the text before it.
+ */
 class Output {
   text = "";
   #ending = "";

@@ -120,7 +120,7 @@ export class GroundingBatch {
   }
 }
 
-/** Names all citations of its sentence in each query that shares one. A retry keeps its first list. */
+/** Lists all citations of a sentence in each of their queries. A retry keeps its original list. */
 function withSentences(requests: readonly Request[]): Request[] {
   const sentences = new Map<Request, GroundingQuery["sentence"]>();
   for (const inScope of Map.groupBy(requests, ({ scope }) => scope).values()) {

@@ -32,7 +32,7 @@ export function confidenceOf(
   return percent(1 - (isNotRelevant(support) ? support.relevance! : support.p));
 }
 
-/** A judgment is never presented as certain. */
+/** Formats a confidence as a percentage, never as certainty. */
 function percent(probability: number): string {
   return `${Math.min(99, Math.floor(probability * 100))}% confidence`;
 }

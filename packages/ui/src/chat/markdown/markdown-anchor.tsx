@@ -28,7 +28,9 @@ export function citationUrlTransform(url: string): string {
   return isHandled ? url : defaultUrlTransform(url);
 }
 
-/** Draws a link as what it stands for. One that leads nowhere the chat can go is plain text. */
+/**
+ * Renders a link according to its kind of target. A link that the chat can't open is plain text.
+ */
 export function MarkdownAnchor({
   node,
   href = "",

@@ -41,7 +41,10 @@ export function cardPosition(
   return { left, top: anchor.bottom + CARD_GAP_PX, maxHeight: spaceBelow - 2 * CARD_GAP_PX };
 }
 
-/** Cards end with the chat, because a document's view beside it is drawn above the page. */
+/**
+ * The area available to a card. It stops at the chat's right edge, because the document view next
+ * to it would cover the card.
+ */
 function roomAround(anchor: Element) {
   const chat = anchor.closest("[data-chat-window]")?.getBoundingClientRect();
   return { innerWidth: Math.min(innerWidth, chat?.right ?? Infinity), innerHeight };

@@ -16,7 +16,7 @@ export function isBlank(part: ChatPart): boolean {
   return part.kind === "text" && !part.streaming && !/\S/.test(part.text);
 }
 
-/** Whether a part of this message belongs into an activity block. */
+/** Whether a part of this message belongs in an activity block. */
 export function isActivity(part: ChatPart, { role }: ChatMessage): part is ActivityPart {
   return role === "assistant" && (part.kind === "thinking" || part.kind === "tool-call");
 }

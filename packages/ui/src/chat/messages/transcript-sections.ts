@@ -11,7 +11,7 @@ export interface TranscriptSection {
 /** Smaller sections make every streamed word visit more of them; larger ones take longer to draw. */
 const MIN_SECTION_MESSAGES = 30;
 
-/** The section last built for each first message. */
+/** Caches the last section built, keyed by its first message. */
 const built = new WeakMap<ChatMessage, TranscriptSection>();
 
 /**

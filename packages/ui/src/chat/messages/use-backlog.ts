@@ -12,8 +12,9 @@ const IDLE_TIMEOUT_MS = 200;
 const SCROLL_PAUSE_MS = 2000;
 
 /**
- * Returns the index of the first section to draw. A transcript appears with its last screens, and the
- * earlier ones follow one by one while the page is idle. That of a focused citation is drawn at once.
+ * Returns the index of the first section to draw. The last sections are drawn first, and earlier
+ * ones follow one by one while the page is idle. The section of a focused citation is drawn at
+ * once.
  */
 export function useBacklog(
   sections: readonly TranscriptSection[],

@@ -10,7 +10,7 @@ import { createDocumentLocation } from "./inkwright-sdk.ts";
 const HIGHLIGHT_RETRY_INTERVAL_MS = 250;
 const HIGHLIGHT_RETRY_ATTEMPTS = 24;
 
-/** The passages beside the active one, which gets the engine's own highlight. */
+/** The highlight of the other cited passages. The active one gets the engine's own highlight. */
 const FAINT_HIGHLIGHT = { color: "#FFD600", opacity: 0.14 };
 
 /** How much of a block's text names it in an error. */

@@ -25,7 +25,7 @@ const UNLOAD_BARRIER_MS = 8000;
 const SCRUB_TIMEOUT_MS = 5000;
 const LOAD_TIMEOUT_MS = 12_000;
 const MAX_LOAD_ATTEMPTS = 3;
-/** The pause after an attempt is its number times this. */
+/** The pause after an attempt is this value times the attempt's number. */
 const BACKOFF_STEP_MS = 1500;
 /** The least time that a further attempt must have left. */
 const MIN_LOAD_SLICE_MS = 2000;
@@ -36,7 +36,9 @@ const DEFAULT_MOUNT_BUDGET_MS =
   MAX_LOAD_ATTEMPTS * (SCRUB_TIMEOUT_MS + LOAD_TIMEOUT_MS) +
   3 * BACKOFF_STEP_MS;
 
-/** A hidden view gets no animation frames, so the wait for a size also looks this often. */
+/**
+ * The polling interval while waiting for a size, because a hidden view gets no animation frames.
+ */
 const SIZE_POLL_MS = 50;
 
 /** The page never holds the token: the main process adds it to the handshake on its way out. */
@@ -87,7 +89,10 @@ function veltraneViewerGlobal(): PagewellSdk {
   );
 }
 
-/** A page that is laid out in no view at all will get no size, so its load goes ahead. */
+/**
+ * Waits until the element has a size. Returns at once when the page itself has none, because the
+ * element would never get one.
+ */
 async function waitForContainerSize(element: HTMLElement, timeoutMs: number): Promise<void> {
   if (document.documentElement.clientWidth === 0) return;
   const deadline = performance.now() + timeoutMs;

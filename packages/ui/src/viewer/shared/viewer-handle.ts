@@ -34,7 +34,7 @@ export interface ViewerHandle {
   destroy(): void;
 }
 
-/** Ties a mount's saved state to a version that one of its exports really handed out. */
+/** Ensures that a mount is marked as saved only with a version that one of its exports returned. */
 export interface SaveWatermark extends Pick<LiveOps, "isDirty" | "markSaved"> {
   /** Notes that an export with this version is handed out, and returns the version. */
   issue(version: number): number;

@@ -53,7 +53,10 @@ function renderPreview(text: string) {
   );
 }
 
-/** A text that is nested too deeply shows as its source; an error here would replace the whole page. */
+/**
+ * Renders Markdown, or its source when it is nested too deeply. An error here would replace the
+ * whole page.
+ */
 function renderMarkdown(text: string) {
   const source = <pre className="whitespace-pre-wrap">{text}</pre>;
   if (isDeeplyNested(text)) return source;
@@ -69,7 +72,10 @@ function TaskBox({ checked }: ComponentProps<"input">) {
   return <input type="checkbox" aria-label="Done" checked={checked} disabled />;
 }
 
-/** The page can load no picture, from the workspace or the web, so its description stands for it. */
+/**
+ * Shows a picture's description, because the page can't load pictures from the workspace or the
+ * web.
+ */
 function PictureDescription({ src, alt }: ComponentProps<"img">) {
   return (
     <span title={src} className="rounded-sm border border-dashed px-1.5 text-muted-foreground">

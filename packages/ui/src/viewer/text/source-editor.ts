@@ -68,7 +68,7 @@ export interface SourceEditorHandle {
   destroy(): void;
 }
 
-/** Marks a change that the app makes on its own account. */
+/** Marks a change made by the app rather than by the person. */
 const externalWrite = Annotation.define<boolean>();
 
 /** Replaces the cited lines by those that a character range touches, or by none. */

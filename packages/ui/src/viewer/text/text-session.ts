@@ -84,7 +84,7 @@ function decodeIfUtf8(bytes: Uint8Array): DecodedSource | undefined {
   }
 }
 
-/** A file that is not UTF-8 has no encoding. */
+/** The facts for the view. `encoding` is undefined for a file that is not UTF-8. */
 function factsOf(encoding: SourceEncoding | undefined): TextFileFacts {
   return {
     undecodable: !encoding,

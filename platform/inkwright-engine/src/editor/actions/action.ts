@@ -10,7 +10,7 @@ export interface MenuItem {
   disabled?: boolean;
   /** Draws the entry as a patch of this colour. */
   swatch?: string;
-  /** CSS that lets the label show what it stands for. */
+  /** CSS for the label, so that it previews the choice. */
   preview?: string;
   /** Puts a line above the entry. */
   startsGroup?: boolean;
@@ -25,7 +25,7 @@ export interface Question {
   fields: { label: string; value?: string; kind?: "lines" | "count"; max?: number }[];
 }
 
-/** What actions can do to the editor beside changing its document. */
+/** What actions can do to the editor besides changing its document. */
 export interface Controls {
   /** Returns the answers in the order of the fields; nothing when the person cancels. */
   ask(question: Question): Promise<string[] | undefined>;
@@ -55,9 +55,9 @@ export interface Action {
   readonly edits?: true | "untrackable";
   /** Whether it applies at the selection. */
   isAvailable?(context: ActionContext): unknown;
-  /** Whether what it switches is on. */
+  /** Whether the setting that the action toggles is on. */
   isActive?(context: ActionContext): boolean;
-  /** What is chosen now, for a control that shows it. */
+  /** The current choice, for a control that displays it. */
   current?(context: ActionContext): string;
   run?(context: ActionContext): unknown;
   choices?(context: ActionContext): MenuItem[];

@@ -20,7 +20,10 @@ export type Annotation = {
   | { readonly revisions: readonly Revision[]; thread?: undefined }
 );
 
-/** The threads and tracked changes of a document. A deletion and the insertion that replaces it are one. */
+/**
+ * The threads and tracked changes of a document. A deletion and the insertion that replaces it form
+ * one annotation.
+ */
 export const annotationsOf = cached((state: PackageState): readonly Annotation[] => {
   const commentAnchors = commentAnchorsOf(state);
   const threads = threadsOf(state).map((thread) => {
@@ -81,7 +84,10 @@ function isReplacement(deletion: Revision, insertion: Revision): boolean {
   );
 }
 
-/** A paragraph mark is reached at its paragraph's end; any other change of a block, anywhere in it. */
+/**
+ * The ranges that select a revision: the paragraph's end for a paragraph mark, the whole block for
+ * any other change of a block.
+ */
 function anchorsOf({ anchors, paragraph, scope }: Revision): readonly Anchor[] {
   if (!paragraph || anchors.some(({ begin, end }) => begin < end)) return anchors;
   const end = plainTextOf(paragraph).length;

@@ -6,7 +6,10 @@ import { LAYOUT_ACTIONS } from "./layout-actions.ts";
 import { REVIEW_ACTIONS } from "./review-actions.ts";
 import { TEXT_ACTIONS } from "./text-actions.ts";
 
-/** An action as a host lists it. One that has no handler, and that the editor doesn't have, is never offered. */
+/**
+ * An action as a host lists it. An entry with neither a handler nor a built-in action is never
+ * offered.
+ */
 export interface ActionEntry {
   id: string;
   label: string;
@@ -30,7 +33,10 @@ const BUILT_IN = new Map(
 /** The actions of one editor: the built-in ones, under the labels and chords of the host's list. */
 export class Catalogue {
   readonly context: ActionContext;
-  /** Not every page may save a download, so those actions wait for a host to list them. */
+  /**
+   * Some pages may not save downloads, so the download actions are offered only when a host lists
+   * them.
+   */
   #listed = new Map([...BUILT_IN].filter(([id]) => !id.startsWith("document.export")));
 
   constructor(context: ActionContext) {

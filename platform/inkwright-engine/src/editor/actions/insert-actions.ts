@@ -83,7 +83,7 @@ async function askForLink({ session, controls }: ActionContext): Promise<void> {
   if (answer) session.run(setLink(addressOf(answer.trim())));
 }
 
-/** A word processor refuses a file whose link is not a well-formed address. */
+/** Normalizes a typed link address. Word processors refuse a file with a malformed link. */
 function addressOf(typed: string): string {
   if (typed.startsWith("#")) return typed;
   const hasScheme = /^[a-z][a-z\d+-]*:/i.test(typed);

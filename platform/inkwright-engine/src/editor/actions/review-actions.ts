@@ -87,7 +87,7 @@ async function askForText(
   )?.[0]?.trim();
 }
 
-/** At a bare caret the comment is about the word there. */
+/** Asks for a new comment. With an empty selection, it is attached to the word at the caret. */
 async function askForComment(context: ActionContext): Promise<void> {
   const { session } = context;
   const text = await askForText(context, "Add comment", "Comment");
@@ -125,7 +125,9 @@ function threadAction(
   };
 }
 
-/** A caret means the narrowest change that it is in; a selection means all that it touches. */
+/**
+ * An action on the narrowest change around the caret, or on all changes that the selection touches.
+ */
 function revisionAction(label: string, decision: Decision): Action {
   function revisionsAt({ session: { snapshot } }: ActionContext): Revision[] {
     const changes = annotationsAt(snapshot).filter(({ revisions }) => revisions);

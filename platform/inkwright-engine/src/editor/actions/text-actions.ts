@@ -43,7 +43,7 @@ const TEXT_COLORS = {
   Purple: "#7030A0",
 };
 
-/** The toolbar judges a long selection by its start. */
+/** The toolbar inspects only this many paragraphs at the start of a long selection. */
 const SAMPLED_PARAGRAPHS = 50;
 
 /** The actions that format characters. */
@@ -156,7 +156,7 @@ function selectedLayers({ snapshot, pendingFormat }: Session): Layers[] {
   return [layersOf(paragraph, near ? child(near.run, "w:rPr") : markPropertiesOf(paragraph))];
 }
 
-/** What all of the selection has in common; empty where it differs. */
+/** The value that the whole selection shares; empty when it is mixed. */
 function shared(session: Session, read: (layers: Layers) => string | number): string {
   const [first = "", ...others] = new Set(selectedLayers(session).map(read));
   return others.length > 0 ? "" : String(first);
@@ -194,7 +194,7 @@ function toggle<Key extends keyof Formatting>(
     run({ session }) {
       const all = selectedLayers(session);
       const turnsOn = !all.every(isOn);
-      // Where the styles say the same, the text need not say anything.
+      // When the styles already give the wanted value, no direct formatting is needed.
       const isInherited = all.every((layers) => isOn(layers.slice(1)) === turnsOn);
       session.format(formattingChange({ [key]: isInherited ? null : turnsOn ? on : off }));
     },

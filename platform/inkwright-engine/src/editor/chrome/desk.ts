@@ -6,11 +6,14 @@ import { create } from "./dom.ts";
 const PADDING = 20;
 const MARGIN_WIDTH = 252;
 
-/** Where the cards would shrink the sheets below this, they become pins. */
+/** When open cards would force the zoom below this factor, they collapse to pins. */
 const SMALLEST_ZOOM_BESIDE_CARDS = 0.68;
 const SMALLEST_ZOOM = 0.3;
 
-/** Blocks get their real height as they come on screen, so a far place moves while it is approached. */
+/**
+ * How many frames `reveal` keeps correcting the scroll position. Blocks get their real height only
+ * on screen, so a distant target moves during the scroll.
+ */
 const REVEAL_FRAMES = 3;
 
 /** The scrolling area on which the sheets and the margin lie. */
@@ -20,7 +23,7 @@ export class Desk {
   readonly #spread = create("div", { class: "spread" }, this.sheets);
   readonly dom = create("div", { class: "desk" }, this.#spread);
   factor = 1;
-  /** Whether the factor follows the width, up to the sheets' real size. */
+  /** Whether the zoom follows the available width, up to 100%. */
   fits = true;
   /** Whether there is no room for open cards. */
   isNarrow = false;
@@ -43,7 +46,9 @@ export class Desk {
     this.#changed();
   }
 
-  /** Shares the width between sheets of this width in pixels and, if there are any, the cards. */
+  /**
+   * Divides the available width between the sheets, whose width is given in pixels, and any cards.
+   */
   arrange(sheetWidth: number, hasCards: boolean): void {
     const room = this.dom.clientWidth - 2 * PADDING;
     if (room <= 0) return;

@@ -2,7 +2,7 @@ import { ICONS, type IconName } from "./icons.ts";
 
 type Child = Node | string | false | undefined;
 
-/** Makes an element. Attributes without a value and children that are not there are left out. */
+/** Creates an element. Attributes and children that are undefined or false are skipped. */
 export function create<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,
   attributes: Record<string, string | boolean | undefined> = {},
@@ -40,7 +40,10 @@ export function iconButton(name: IconName, label: string, press: () => unknown):
   return button;
 }
 
-/** Moves the focus among elements by one step, around the ends. Returns whether the key was one of the two. */
+/**
+ * Moves the focus to the previous or next element, wrapping at the ends. Returns whether the key
+ * was handled.
+ */
 export function moveFocus(
   event: KeyboardEvent,
   [back, forward]: [string, string],

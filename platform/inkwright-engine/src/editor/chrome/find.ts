@@ -9,10 +9,10 @@ import { positionOf } from "../surface/positions.ts";
 import type { Marking, Surface } from "../surface/surface.ts";
 import { create, iconButton } from "./dom.ts";
 
-/** Only so many matches on each side of the current one are tinted. */
+/** At most this many matches on each side of the current one are highlighted. */
 const MARKED_MATCHES = 150;
 
-/** The bar that finds text, in any case. The current match is the selection. */
+/** The bar for case-insensitive text search. The current match is the selection. */
 export class FindBar {
   readonly dom: HTMLElement;
   readonly #input = create("input", { "aria-label": "Find in document", placeholder: "Find" });
@@ -73,7 +73,7 @@ export class FindBar {
     this.#surface.refresh();
   }
 
-  /** Matches that the view doesn't show, as in headers, can't be gone to. */
+  /** Leaves out matches that the view can't select, such as those in headers. */
   #matches(): readonly Passage[] {
     return this.dom.hidden
       ? []

@@ -13,7 +13,7 @@ interface Card {
 
 /** Cards are drawn for this many pixels above and below the screen. */
 const OVERSCAN = 400;
-/** No more cards are drawn at once: stacked, further ones would lie far below the screen. */
+/** The most cards that are drawn at once. Further ones would be stacked far below the screen. */
 const MAX_CARDS = 120;
 const CARD_GAP = 8;
 const PIN_STEP = 26;

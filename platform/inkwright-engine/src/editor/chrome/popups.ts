@@ -4,7 +4,7 @@ import { create, icon, moveFocus } from "./dom.ts";
 const EDGE_GAP = 8;
 const NOTICE_MS = 8000;
 
-/** Menus, forms and notices above the editor. When one closes, the text has the keyboard again. */
+/** Menus, forms and notices above the editor. When one closes, the focus returns to the text. */
 export class Popups {
   readonly #parent: HTMLElement;
   readonly #refocus: () => void;
@@ -16,7 +16,7 @@ export class Popups {
     this.#refocus = refocus;
   }
 
-  /** Runs something that the person asked for, and shows its failure if it has one. */
+  /** Runs an action that the person requested, and shows the error if it fails. */
   async attempt(work: () => unknown): Promise<void> {
     try {
       await work();
@@ -136,7 +136,8 @@ export class Popups {
     popup.popover = "auto";
     this.#parent.append(popup);
     popup.showPopover();
-    // A press on the opener then closes the popup, and doesn't dismiss it first and open another.
+    // Makes a press on the opener close the popup. Otherwise the press would dismiss it and the
+    // click would open a new one.
     if (opener) Object.assign(opener, { popoverTargetElement: popup, ariaExpanded: "true" });
     const close = () => {
       if (!popup.isConnected) return;

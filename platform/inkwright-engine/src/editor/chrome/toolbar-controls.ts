@@ -19,7 +19,7 @@ export const TABLE_GROUPS = [
   ["table.delete-row", "table.delete-column", "table.delete"],
 ];
 
-/** The built-in controls that are drawn, by type. A host may name other types, which are passed over. */
+/** The built-in controls that are drawn, by type. Other types that a host names are ignored. */
 export const CONTROLS: Record<string, Control> = {
   "command-palette": { action: "view.open-command-palette", icon: "palette" },
   find: { action: "view.find", icon: "find" },
@@ -84,7 +84,9 @@ export const CONTROLS: Record<string, Control> = {
   },
 };
 
-/** The toolbar of a host that sets none, in groups. Not every page may save a download. */
+/**
+ * The default toolbar, in groups. It leaves out downloads, because some pages may not save them.
+ */
 export const DEFAULT_GROUPS = [
   ["command-palette", "find", "zoom"],
   ["undo", "redo"],

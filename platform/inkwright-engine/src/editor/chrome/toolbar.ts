@@ -5,7 +5,7 @@ import { create, icon, moveFocus } from "./dom.ts";
 import type { Popups } from "./popups.ts";
 import { CONTROLS, type Control, DEFAULT_GROUPS } from "./toolbar-controls.ts";
 
-/** An item of a toolbar. `visible` is asked when the toolbar is set. */
+/** An item of a toolbar. `visible` is evaluated when the toolbar is set. */
 export type ToolbarItem = { id: string; visible?(context: { mobile: boolean }): boolean } & (
   | { type: "built-in"; builtInType: string }
   | { type: "separator" }
@@ -37,7 +37,7 @@ export class Toolbar {
     this.#catalogue = catalogue;
     this.#popups = popups;
     this.#refocus = refocus;
-    // The text keeps the keyboard, and with it its selection.
+    // Keeps the focus, and so the selection, in the text.
     this.dom.addEventListener("mousedown", (event) => event.preventDefault());
     this.dom.addEventListener("keydown", (event) => {
       if (event.key === "Escape") refocus();
@@ -79,7 +79,7 @@ export class Toolbar {
     for (const { button } of this.#drawn) button.tabIndex = button === first ? 0 : -1;
   }
 
-  /** Takes the keyboard. */
+  /** Moves the focus to the toolbar. */
   focus(): void {
     this.#enabledButtons()[0]?.focus();
   }

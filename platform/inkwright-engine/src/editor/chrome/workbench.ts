@@ -26,7 +26,9 @@ const CONTEXT_MENU = [
   ...TABLE_GROUPS,
 ];
 
-/** While a menu or form has the keyboard, so many paragraphs of the selection stay tinted. */
+/**
+ * While a menu or form has the focus, up to this many paragraphs of the selection stay highlighted.
+ */
 const HELD_PARAGRAPHS = 100;
 
 /** Everything that an editor has on the page: toolbar, sheets, margin and popups. */
@@ -112,7 +114,7 @@ export class Workbench {
   #pressKey(event: KeyboardEvent): void {
     if (event.isComposing) return;
     const isInText = event.target === this.surface.view.dom;
-    // Tab belongs to the text, so Escape is the keyboard's way out of it.
+    // The text consumes Tab, so Escape moves the focus out of it.
     if (isInText && event.key === "Escape") this.toolbar.focus();
     const action = this.catalogue.forKey(event);
     if (!action || (action.edits && (event.target as Element).matches("input, textarea"))) return;
@@ -172,7 +174,7 @@ export class Workbench {
     }));
   }
 
-  /** What is not the text itself follows once per frame. */
+  /** Updates everything around the text, at most once per frame. */
   #schedule(): void {
     this.#frame ??= requestAnimationFrame(() => {
       this.#frame = undefined;

@@ -66,7 +66,10 @@ export function setSpacing(attributes: Record<string, string | undefined>): Comm
 export const leaveList: Command = (snapshot, editing) =>
   formatParagraphs(() => leaveListChange(snapshot.state))(snapshot, editing);
 
-/** Makes the selected paragraphs a list of this kind, going on from one just above, or ends that list. */
+/**
+ * Makes the selected paragraphs a list of this kind, continuing a list directly above. If they
+ * already are one, removes the list formatting.
+ */
 export function toggleList(kind: ListKind): Command {
   return (snapshot, editing) => {
     const { state } = snapshot;

@@ -112,7 +112,8 @@ function relinked(
   const offsets = offsetsOf(leaves);
   const inside = leaves.filter((_, index) => offsets[index + 1]! > begin && offsets[index]! < end);
   if (inside.length === 0) return paragraph;
-  // The link lies inside the controls that hold all of it, and takes in whole those that it touches.
+  // The link goes inside the content controls that contain the whole range, and fully encloses
+  // those that the range only overlaps.
   const depth =
     inside
       .map(({ wrappers }) => wrappers)

@@ -17,7 +17,10 @@ export function pageAt(snapshot: Snapshot): PageSetup {
   return pageSetupOf(sectionAround(snapshot));
 }
 
-/** Whether the caret is in a paragraph of the body itself, where alone a page or section can end. */
+/**
+ * Whether the caret is in a top-level paragraph of the body, the only place where a page or section
+ * can end.
+ */
 export function isInBodyText({ state, selection }: Snapshot): boolean {
   return [selection.anchor, selection.head].every(({ key }) => {
     const location = locate(state, key);
@@ -70,7 +73,10 @@ export function setUpPage(changes: Partial<PageSetup>): Command {
   };
 }
 
-/** Puts a picture in the place of the selection, no wider than the text. Throws when the bytes are no picture. */
+/**
+ * Replaces the selection with a picture, no wider than the text. Throws when the bytes are not a
+ * picture.
+ */
 export function insertPicture(bytes: Uint8Array): Command {
   return (snapshot, editing) => {
     const { width, left, right } = pageAt(snapshot);

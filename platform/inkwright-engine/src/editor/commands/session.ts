@@ -17,21 +17,21 @@ import { typeText } from "./typing.ts";
 /** "review" tracks the person's changes; "view" allows none. */
 export type EditorMode = "edit" | "review" | "view";
 
-/** Runs at once what the person asked for, and shows them its failure if it has one. */
+/** Runs an action that the person requested, synchronously, and shows the error if it fails. */
 export type Attempt = (work: () => unknown) => void;
 
 /** What has changed in a session. */
 export interface SessionChange {
   /** The state before, if the content has changed. */
   readonly previous?: PackageState;
-  /** Whether the person did it, so that the caret should come into view. */
+  /** Whether the person made the change, in which case the caret is scrolled into view. */
   readonly reveals?: boolean;
 }
 
 /** Edits of one kind that follow each other within this many milliseconds are undone together. */
 const BURST_GAP_MS = 1500;
 
-/** One person's work on a document: selection, mode and history. It knows nothing of the page. */
+/** One person's work on a document: selection, mode and history. It does not depend on the DOM. */
 export class Session {
   author = DEFAULT_AUTHOR;
   #mode: EditorMode = "edit";

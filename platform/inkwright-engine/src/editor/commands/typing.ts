@@ -55,7 +55,10 @@ export function typeContent(content: Content): Command {
 /** Splits the paragraph at the selection, and puts the caret at the start of the second half. */
 export const splitAtCaret: Command = (snapshot, editing) => pasteLines([[], []])(snapshot, editing);
 
-/** What Enter does: it ends a list on an empty item, and after a heading goes on in the style that follows it. */
+/**
+ * Handles Enter. Ends a list on an empty item, and after a heading continues in the heading's
+ * follow-on style.
+ */
 export const breakParagraph: Command = (snapshot, editing) => {
   const { state } = snapshot;
   const [caret] = selectedStretches(snapshot);

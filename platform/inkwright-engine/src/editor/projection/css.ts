@@ -1,6 +1,6 @@
 import type { XmlElement } from "../../xml/tree.ts";
 
-// Every value of a document passes one of these functions, so that a file can't write CSS of its own.
+// Every value from a document goes through one of these functions, so that a file can't inject CSS.
 
 /** CSS declarations by property. Those without a value are left out. */
 export type Declarations = Record<string, string | number | false | undefined>;

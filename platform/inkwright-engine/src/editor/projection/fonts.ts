@@ -9,7 +9,7 @@ const LINE_HEIGHTS: [RegExp, number][] = [
   [/cambria/i, 1.17],
 ];
 
-/** What the private characters of the common symbol fonts show. */
+/** The Unicode equivalents of the private-use characters in common symbol fonts. */
 const SYMBOLS: Record<string, string> = {
   "\uf0b7": "•",
   "\uf0a7": "▪",

@@ -6,7 +6,10 @@ import type { PackageState } from "../../package/package.ts";
 import { child, descendant, type XmlElement } from "../../xml/tree.ts";
 import { type Layers, layersNamed, valueIn } from "./layers.ts";
 
-/** Everything outside the text that decides how it looks. One object serves while none of it changes. */
+/**
+ * Everything outside the text that determines its appearance. The object is reused until one of its
+ * inputs changes.
+ */
 export interface Look {
   readonly styles: StyleSheet;
   readonly itemOf: ListReader;
@@ -38,7 +41,7 @@ export function paragraphLayers(
 ): XmlElement[] {
   const own = layersNamed([paragraph, ...paragraphStyles(look, paragraph)], "w:pPr");
   const item: ListItem | null = look.itemOf(paragraph);
-  // A list's indents yield to the layer that names the list, and win over the weaker ones.
+  // A list's indents rank below the layer that names the list, and above all weaker layers.
   const naming = own.findIndex((layer) => child(layer, "w:numPr"));
   const listed = own.toSpliced(naming + 1, 0, ...layersNamed([item?.definition], "w:pPr"));
   return [
@@ -54,7 +57,7 @@ export function runLayers(
   direct: XmlElement | undefined,
   tableStyles: Layers = [],
 ): XmlElement[] {
-  // The entries of a table of contents are links, but don't look it.
+  // The entries of a table of contents are links, but are not styled as links.
   const isContents = /^toc \d$/i.test(
     look.styles.chain("paragraph", styleIdOf(paragraph)).at(-1)?.name ?? "",
   );

@@ -95,7 +95,7 @@ function labelOf({ type }: Piece, object: XmlElement): string {
   );
 }
 
-/** An object that text flows around stands at the edge of the text that it is nearer to. */
+/** Floats an object that text wraps around to the nearer edge of the text. */
 function floatOf(object: XmlElement): Declarations {
   const anchor = descendant(object, "wp:anchor");
   const position = child(anchor, "wp:positionH");

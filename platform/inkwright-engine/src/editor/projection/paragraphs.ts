@@ -43,10 +43,10 @@ export interface Surroundings {
   readonly after: boolean;
 }
 
-/** Roughly; it only sizes paragraphs that have not been on screen yet. */
+/** A rough estimate, used only to size paragraphs that have not been on screen yet. */
 const CHARACTERS_PER_LINE = 95;
 
-/** Marks by the properties that they were made of; most runs of a document share a few. */
+/** Caches marks by their source properties, because most runs of a document share a few. */
 const markCacheOf = cached((_look: Look) => new Map<string, Mark>());
 
 /** The view's node for a paragraph. */

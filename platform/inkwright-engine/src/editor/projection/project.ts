@@ -19,7 +19,7 @@ import { schema } from "./schema.ts";
 import { tableNode } from "./tables.ts";
 import { TWIPS_PER_PIXEL } from "./tabs.ts";
 
-/** Makes the view's document of a state. `limit` stops it after that many blocks of the body. */
+/** Builds the view's document from a state. `limit` is the most body blocks to include. */
 export type Projector = (state: PackageState, limit?: number) => Node;
 
 /** What is remembered of a block between projections. */

@@ -36,7 +36,10 @@ const LOOK_BITS = {
   noVBand: 0x400,
 };
 
-/** Each side with its other name in the format, and the table's border between cells on that side. */
+/**
+ * Each side of a cell, with its alternative name in the format and the table's inner border on that
+ * side.
+ */
 const SIDES = [
   ["top", "top", "insideH"],
   ["bottom", "bottom", "insideH"],

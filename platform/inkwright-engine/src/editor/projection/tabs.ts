@@ -59,7 +59,7 @@ export function alignTabs(paragraph: HTMLElement): void {
     const share =
       stop.align === "center" ? 0.5 : ["right", "end", "decimal"].includes(stop.align) ? 1 : 0;
     const following = share && widthOnLine(paragraph, tab, tabs[index + 1], bottom) / scale;
-    // A pixel is spared, so that rounding doesn't push the text to the next line.
+    // Leaves one pixel free, so that rounding doesn't push the text to the next line.
     const end = Math.min(stop.at - share * following, limit - following - TWIPS_PER_PIXEL);
     tab.style.width = `${Math.max(0, end - x) / TWIPS_PER_PIXEL}px`;
     tab.style.borderBottomStyle = Object.hasOwn(LEADERS, stop.leader ?? "")

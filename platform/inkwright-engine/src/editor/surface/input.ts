@@ -76,7 +76,10 @@ export function inputProps(session: Session, attempt: Attempt): EditorProps {
   };
 }
 
-/** A key that has no effect at the caret must not reach the browser either. */
+/**
+ * Reports the key as handled even when the command does not apply, so that the browser never acts
+ * on it.
+ */
 function consuming(handle: () => unknown): () => boolean {
   return () => {
     handle();

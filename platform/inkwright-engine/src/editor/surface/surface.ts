@@ -22,7 +22,10 @@ export interface Marking extends TextRange {
 /** The first screen needs no more blocks than this. The others follow once it is painted. */
 const FIRST_BLOCKS = 80;
 
-/** The page that shows a session's document and takes its input. The view is only ever written to. */
+/**
+ * The page that shows a session's document and takes its input. The document is never read back
+ * from the view.
+ */
 export class Surface {
   readonly view: EditorView;
   readonly #session: Session;
@@ -31,7 +34,10 @@ export class Surface {
   readonly #markers: (() => readonly Marking[])[] = [];
   #decorations = DecorationSet.empty;
   #limit: number | undefined = FIRST_BLOCKS;
-  /** The state that the view shows; nothing while an input method has it run ahead. */
+  /**
+   * The state that the view shows; undefined while an input method has changed the view ahead of
+   * it.
+   */
   #shown: PackageState | undefined;
   #isComposing = false;
 
@@ -62,7 +68,7 @@ export class Surface {
     session.subscribe(({ reveals }) => this.refresh(reveals));
   }
 
-  /** Adds a source of markings, which is asked again at each refresh. */
+  /** Adds a source of markings, which is called again at each refresh. */
   addMarker(marker: () => readonly Marking[]): void {
     this.#markers.push(marker);
   }
@@ -116,7 +122,10 @@ export class Surface {
     return new DOMRect(left, top, 0, bottom - top);
   }
 
-  /** Takes over the browser's selection, which it reports only some time after a key or a click. */
+  /**
+   * Copies the browser's selection into the session now; the browser reports it only some time
+   * after a key or a click.
+   */
   readSelection(): void {
     const { view } = this;
     const {
@@ -167,7 +176,10 @@ export class Surface {
     }
   }
 
-  /** A change of the page that came without an event to cancel, such as a script's, counts as typed. */
+  /**
+   * Treats a DOM change that came without a cancellable event, such as one made by a script, as
+   * typed text.
+   */
   #replay({ before, steps: [step] }: Transaction): void {
     if (step instanceof ReplaceStep) {
       const { content } = step.slice;
@@ -198,7 +210,8 @@ export class Surface {
           ? []
           : Decoration.inline(start + begin, start + end, attributes);
       });
-    // The browser moves a caret out of a block that it has skipped so far, such as a new one.
+    // The browser moves the caret out of a block whose rendering it has skipped so far, such as a
+    // new one.
     if ($head.depth >= 2)
       decorations.push(Decoration.node($head.before(2), $head.after(2), { class: "has-caret" }));
     return DecorationSet.create(doc, decorations);
