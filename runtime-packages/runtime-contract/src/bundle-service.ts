@@ -163,13 +163,21 @@ export function createBundleService({
 /** Where bundles are kept, what renders them, and how their documents are read. */
 type Store = Required<Omit<BundleServiceOptions, "workdir">>;
 
-async function openReconciled({ providers, source }: Store, bundleDir: string, checkoutPath: string) {
+async function openReconciled(
+  { providers, source }: Store,
+  bundleDir: string,
+  checkoutPath: string,
+) {
   const bundle = await DocBundle.open(bundleDir, { providers });
   return (await reconcileIfDiverged(source, bundle, checkoutPath)) ? bundle : null;
 }
 
 /** Brings a bundle in line with its document. False when the document is gone. */
-async function reconcileIfDiverged(source: Store["source"], bundle: DocBundle, checkoutPath: string): Promise<boolean> {
+async function reconcileIfDiverged(
+  source: Store["source"],
+  bundle: DocBundle,
+  checkoutPath: string,
+): Promise<boolean> {
   const state = authoritativeStateOf(bundle.getManifest());
   if (!state) throw new Error(`bundle at ${bundle.dir} has no authoritative rendition state`);
   const bytes = await source.readIfPresent(checkoutPath);
@@ -183,7 +191,12 @@ async function reconcileIfDiverged(source: Store["source"], bundle: DocBundle, c
 }
 
 /** Creates the first bundle of a file. When several processes try at once, only one creates it. */
-async function openSeeded(store: Store, bundleDir: string, checkoutPath: string, legacyDir?: string) {
+async function openSeeded(
+  store: Store,
+  bundleDir: string,
+  checkoutPath: string,
+  legacyDir?: string,
+) {
   const { docbundlesRoot, providers, source } = store;
   const seedingDir = join(
     canonicalStoreRootDir(docbundlesRoot),

@@ -103,7 +103,9 @@ export function createMcpServersService({
       const mark = {};
       connecting.set(name, mark);
       try {
-        const answer = await attempts.run(name, url, (signal) => probeNew(name, url, validateUrl, signal));
+        const answer = await attempts.run(name, url, (signal) =>
+          probeNew(name, url, validateUrl, signal),
+        );
         if (answer === "sign-in") await runSignIn(name, url);
         const server = { url, public: answer === "public" };
         await serverList.change(async () =>
@@ -189,7 +191,12 @@ class Attempts {
 }
 
 /** Probes a server that may be new to the list. */
-async function probeNew(name: string, url: string, validateUrl: UrlGuard | undefined, signal: AbortSignal) {
+async function probeNew(
+  name: string,
+  url: string,
+  validateUrl: UrlGuard | undefined,
+  signal: AbortSignal,
+) {
   const timeout = AbortSignal.timeout(PROBE_TIMEOUT_MS);
   try {
     const answer = await probeMcpServer(url, validateUrl, AbortSignal.any([signal, timeout]));
@@ -222,7 +229,10 @@ async function findNeedingSignIn(
 }
 
 /** Lists public servers as asking for a sign-in, unless they have changed since. */
-function requireSignIn(serverList: McpServerList, found: readonly { name: string; url: string }[]): Promise<void> {
+function requireSignIn(
+  serverList: McpServerList,
+  found: readonly { name: string; url: string }[],
+): Promise<void> {
   return serverList.change(async () => {
     const servers = await serverList.read();
     const present = found.filter(({ name, url }) => isPublicAt(servers, name, url));
