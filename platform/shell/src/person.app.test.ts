@@ -358,6 +358,16 @@ test("text is copied where the app allows it", async () => {
   await window.page.loadUrl(DESK_URL);
   await page.frameLocator("iframe").first().locator("#text").click();
   expect(await window.page.runScript(copy)).toBe("copied");
+
+  // A view that is refused takes nothing from the page, and gains nothing from it.
+  const view = window.addView({ devTools: false }, "on-top");
+  view.setBounds({ x: 300, y: 0, width: 300, height: 200 });
+  await view.page.loadUrl("kyr-app://desk/view.html");
+  await page.frameLocator("iframe").last().locator("#field").click();
+  expect(await view.page.runScript(copy)).toBe("NotAllowedError");
+  view.setVisible(false);
+  await page.frameLocator("iframe").first().locator("#text").click();
+  expect(await window.page.runScript(copy)).toBe("copied");
 });
 
 test("what other programs would open goes to the driver", async () => {

@@ -47,6 +47,8 @@ export interface ProxyRules {
 
 export interface PermissionRequest {
   readonly page: ShellPage;
+  /** The address that the page is about to load; the answer holds until it is given another. */
+  readonly url: string;
   /** This shell can grant only "clipboard-sanitized-write": copying text and images. */
   readonly permission: string;
   readonly isMainFrame: boolean;

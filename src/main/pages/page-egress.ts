@@ -109,11 +109,12 @@ export async function installPageEgressFloor(options: PageEgressFloor): Promise<
   await updatePageEgressServer(options);
   const { app, session, appRendererUrl } = options;
   const firstUrls = new WeakMap<ShellPage, string>();
-  const isAppUi = (page: ShellPage) => isAppUiPage(firstUrls.get(page) ?? page.url, appRendererUrl);
+  const isAppUi = (page: ShellPage, url = page.url) =>
+    isAppUiPage(firstUrls.get(page) ?? url, appRendererUrl);
 
   session.setPermissionHandler(
-    ({ page, permission, isMainFrame }) =>
-      permission === "clipboard-sanitized-write" && isMainFrame && isAppUi(page),
+    ({ page, url, permission, isMainFrame }) =>
+      permission === "clipboard-sanitized-write" && isMainFrame && isAppUi(page, url),
   );
 
   app.on("page-created", ({ page }) => {

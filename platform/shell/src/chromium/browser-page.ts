@@ -29,8 +29,8 @@ export interface PageHolder {
   /** Removes the page's frame from the window. */
   remove(page: BrowserPage): void;
   zoom(page: BrowserPage, factor: number): void;
-  /** Applies the app's permissions to a page that has loaded a document of this origin. */
-  grantPermissions(page: BrowserPage, origin: string): void;
+  /** Applies the app's permissions to a page that is about to load this address. */
+  grantPermissions(page: BrowserPage, url: string): Promise<void>;
   /** One of the page's frames has gained or lost the keyboard. */
   onFrameFocus(page: BrowserPage, frameKey: string, hasFocus: boolean): void;
   focusPage(page: BrowserPage): void;
@@ -292,6 +292,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
   }
 
   async #navigate(load: RequestedLoad, frameId: string, url: string): Promise<void> {
+    await this.#holder.grantPermissions(this, url);
     const session = this.#mainFrame?.session ?? (await this.#holder.frameSession());
     if (this.#load !== load) return;
     const { errorText } = await session.send("Page.navigate", { url: load.url, frameId });
@@ -396,7 +397,6 @@ export class BrowserPage implements ShellPage, FrameRequests {
     if (this.#load) this.#load.hasCommitted = true;
     if (frame.unreachableUrl) return;
     this.#events.emit("navigated", { url: this.#services.addresses.toApp(frame.url) });
-    this.#holder.grantPermissions(this, frame.securityOrigin);
   }
 
   #noteLoaded(): void {

@@ -185,19 +185,23 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     this.parts.views.zoom(page.id, factor);
   }
 
-  grantPermissions(page: BrowserPage, origin: string): void {
+  /**
+   * The browser keeps one permission for the whole window, whichever frame it is set for. So it is
+   * granted once a page may have it, and each page's frame passes it on or withholds it.
+   */
+  async grantPermissions(page: BrowserPage, url: string): Promise<void> {
+    const { session } = this.#owner.services;
     const permission = "clipboard-sanitized-write";
-    const isGranted = this.#owner.services.session.isPermitted({
-      page,
-      permission,
-      isMainFrame: true,
-    });
-    this.#browser?.connection.browser.post("Browser.setPermission", {
-      permission: { name: "clipboard-write" },
-      setting: isGranted ? "granted" : "denied",
-      origin: WINDOW_ORIGIN,
-      embeddedOrigin: origin,
-    });
+    const isGranted = session.isPermitted({ page, url, permission, isMainFrame: true });
+    if (isGranted) {
+      this.#browser?.connection.browser.post("Browser.setPermission", {
+        permission: { name: "clipboard-write" },
+        setting: "granted",
+        origin: WINDOW_ORIGIN,
+      });
+    }
+    const expression = callOf("views", "allowCopying", [page.id, isGranted]);
+    await (await this.#document.promise).send("Runtime.evaluate", { expression });
   }
 
   get focusedPage(): BrowserPage {

@@ -5,6 +5,8 @@ export interface Views {
   /** Adds a page and returns its frame. The first is the window's own; the others are views over it. */
   add(id: number, placement: "on-top" | "underneath"): HTMLIFrameElement;
   remove(id: number): void;
+  /** Sets whether the documents that a page loads from now on may write to the clipboard. */
+  allowCopying(id: number, isAllowed: boolean): void;
   place(id: number, bounds: Rectangle): void;
   show(id: number, visible: boolean): void;
   color(id: number, background: string): void;
@@ -79,7 +81,6 @@ export function createViews(content: HTMLElement, onFocusGiven: (id: number) => 
     add(id, placement) {
       const frame = document.createElement("iframe");
       frame.setAttribute("sandbox", SANDBOX);
-      frame.allow = "clipboard-write *; focus-without-user-activation *";
       frame.dataset.id = String(id);
       frames.set(id, frame);
       // The window's own page stays below all views.
@@ -96,6 +97,10 @@ export function createViews(content: HTMLElement, onFocusGiven: (id: number) => 
       frame.remove();
       frames.delete(id);
       order = order.filter((other) => other !== id);
+    },
+    allowCopying(id, isAllowed) {
+      const clipboard = isAllowed ? "*" : "'none'";
+      elementOf(id).allow = `clipboard-write ${clipboard}; focus-without-user-activation *`;
     },
     place(id, { x, y, width, height }) {
       const { style } = elementOf(id);

@@ -1,7 +1,7 @@
 import { reportRatio } from "@kyr/test-kit/bench.ts";
-import { prepareAccidents, VICTIM_NAMES } from "./testing/strain/accidents.ts";
-import { workLongDay } from "./testing/strain/long-day.ts";
-import { openWorkplace } from "./testing/strain/workplace.ts";
+import { prepareAccidents, VICTIM_NAMES } from "../testing/strain/accidents.ts";
+import { workLongDay } from "../testing/strain/long-day.ts";
+import { openWorkplace } from "../testing/strain/workplace.ts";
 
 /** The whole app through a long day, and then with each of its processes killed again and again. */
 

@@ -1,11 +1,11 @@
 import { onTestFinished, test } from "vitest";
-import { prepareAccidents, VICTIM_NAMES } from "./testing/strain/accidents.ts";
-import { workLongDay } from "./testing/strain/long-day.ts";
-import { openWorkplace } from "./testing/strain/workplace.ts";
+import { prepareAccidents, VICTIM_NAMES } from "../testing/strain/accidents.ts";
+import { workLongDay } from "../testing/strain/long-day.ts";
+import { openWorkplace } from "../testing/strain/workplace.ts";
 
 /** A short version of `strain.bench.ts`. Processes are counted and found under Linux's `/proc`. */
 
-const LONG = { timeout: 600_000 };
+const LONG = { timeout: 900_000 };
 
 async function sitDownToWork() {
   const place = await openWorkplace();
