@@ -104,7 +104,7 @@ function listen(
 }
 
 /** Refuses a request that failed its check, if its id can still be read. */
-export function refuseUnparsable(
+function refuseUnparsable(
   raw: unknown,
   label: string,
   detail: string,

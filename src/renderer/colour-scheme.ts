@@ -1,9 +1,9 @@
 /** The class under which the style sheet has its dark palette. */
-export const DARK_CLASS = "dark";
-export const PREFERS_DARK = "(prefers-color-scheme: dark)";
+const DARK_CLASS = "dark";
+const PREFERS_DARK = "(prefers-color-scheme: dark)";
 
 /** Keeps the dark class on the elements while the query matches. */
-export function followSystemColourScheme(
+function followSystemColourScheme(
   targets: readonly Element[],
   query: Pick<MediaQueryList, "matches" | "addEventListener">,
 ): void {

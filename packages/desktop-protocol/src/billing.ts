@@ -5,7 +5,7 @@ import { z } from "zod";
  * and as pages get it. Amounts of money stay decimal texts ("-12.50") from end to end.
  */
 
-export const BILLING_PERIODS = ["monthly", "annual"] as const;
+const BILLING_PERIODS = ["monthly", "annual"] as const;
 export const BillingPeriodSchema = z.enum(BILLING_PERIODS);
 export type BillingPeriod = z.infer<typeof BillingPeriodSchema>;
 
@@ -125,7 +125,7 @@ export type BillingCatalogResult =
   | { kind: "unavailable"; reason: BillingUnavailableReason };
 
 /** The hosts of this machine, as URLs name them. */
-export const LOOPBACK_HOSTS: readonly string[] = ["localhost", "127.0.0.1", "[::1]"];
+const LOOPBACK_HOSTS: readonly string[] = ["localhost", "127.0.0.1", "[::1]"];
 
 /** The link in its normal form when it is safe to open as a page of the service, else nothing. */
 export function webPage(link: string): string | undefined {

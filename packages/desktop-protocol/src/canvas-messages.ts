@@ -19,7 +19,7 @@ export const CANVAS_SUBMIT_MAX_TRIGGER_LENGTH = 64;
 /** The largest payload that a page may submit, measured as JSON text in UTF-8. */
 export const CANVAS_SUBMIT_MAX_BYTES = 16 * 1024;
 /** The deepest level of a payload's values, its own level being 0. */
-export const CANVAS_SUBMIT_MAX_DEPTH = 8;
+const CANVAS_SUBMIT_MAX_DEPTH = 8;
 export const CANVAS_SUBMIT_MAX_RUNS_PER_PAGE = 20;
 export const CANVAS_SUBMIT_MAX_NOTES_PER_PAGE = 100;
 /** The notice under which a submission reaches the agent. */
@@ -29,7 +29,7 @@ export const CANVAS_SUBMITTED_TAG = "canvas-submitted";
 export const CANVAS_VIEWER_KINDS = ["pdf", "inkwright"] as const;
 export type CanvasViewerKind = (typeof CANVAS_VIEWER_KINDS)[number];
 
-export const CANVAS_MESSAGE_TYPES = [
+const CANVAS_MESSAGE_TYPES = [
   "canvas:ready",
   "canvas:resize",
   "canvas:open-document",
@@ -53,7 +53,7 @@ export function isCanvasDocPath(value: unknown): value is string {
   return typeof value === "string" && CANVAS_DOC_PATH_PATTERN.test(value);
 }
 
-export function isCanvasSubmitMode(value: unknown): value is CanvasSubmitMode {
+function isCanvasSubmitMode(value: unknown): value is CanvasSubmitMode {
   return isOneOf(CANVAS_SUBMIT_MODES, value);
 }
 
@@ -135,7 +135,7 @@ export function parseCanvasSubmitFields(
 }
 
 /** A copy of plain JSON data at the given level of its payload; nothing for anything else. */
-export function parseCanvasSubmitPayload(value: unknown, level: number): CanvasPayload | undefined {
+function parseCanvasSubmitPayload(value: unknown, level: number): CanvasPayload | undefined {
   return copyOf(value, level, { left: CANVAS_SUBMIT_MAX_BYTES });
 }
 

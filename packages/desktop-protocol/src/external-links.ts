@@ -1,6 +1,6 @@
 /** Which links of a chat or a page lead out of the app. Every other link stays inside. */
 
-export const EXTERNAL_LINK_SCHEMES: readonly string[] = ["http", "https", "mailto", "slack"];
+const EXTERNAL_LINK_SCHEMES: readonly string[] = ["http", "https", "mailto", "slack"];
 
 /** Whether the target is a file of this machine: a file URL or an absolute path. */
 export function isExternalFileLinkTarget(target: string): boolean {

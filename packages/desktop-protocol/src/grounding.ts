@@ -58,10 +58,10 @@ export type GroundingState =
   | "mismatch"
   | "unverified";
 
-export const SUPPORTED_AT = 0.7;
-export const UNSUPPORTED_BELOW = 0.1;
-export const NOT_RELEVANT_BELOW = 0.3;
-export const RELEVANT_AT = 0.5;
+const SUPPORTED_AT = 0.7;
+const UNSUPPORTED_BELOW = 0.1;
+const NOT_RELEVANT_BELOW = 0.3;
+const RELEVANT_AT = 0.5;
 
 /** Whether a passage was judged irrelevant to the claim. */
 export function isNotRelevant(support: SupportVerdict | undefined): boolean {

@@ -1,7 +1,7 @@
 import type { IpcErrorCode, IpcErrorPayload } from "./ipc.ts";
 
 /** Marks an error as the refusal of a path outside the job's folders. Never leaves the process. */
-export const OUTSIDE_WORKSPACE = Symbol("kyr.ipc.outsideWorkspace");
+const OUTSIDE_WORKSPACE = Symbol("kyr.ipc.outsideWorkspace");
 
 /** Marks the error and returns it, so that it can be thrown in one step. */
 export function markOutsideWorkspace<E extends object>(error: E): E {
@@ -21,7 +21,7 @@ const CODES: ReadonlyMap<unknown, IpcErrorCode> = new Map([
 ]);
 
 /** What kind of failure a thrown value is. */
-export function classify(value: unknown): IpcErrorCode {
+function classify(value: unknown): IpcErrorCode {
   if (isOutsideWorkspace(value)) return "outside-workspace";
   return (isObject(value) && CODES.get(Reflect.get(value, "code"))) || "unknown";
 }

@@ -17,7 +17,7 @@ export const IPC = {
   viewerEvent: "kyr:viewer-event",
 } as const;
 
-export const IpcErrorPayloadSchema = z.object({
+const IpcErrorPayloadSchema = z.object({
   code: z.enum(["not-found", "permission-denied", "wrong-kind", "outside-workspace", "unknown"]),
   message: z.string(),
   /** The file that the failed operation named. */
@@ -35,7 +35,7 @@ export const IpcResultSchema = z.discriminatedUnion("ok", [
 export type IpcResult = z.infer<typeof IpcResultSchema>;
 
 /** A document's count of changes when its bytes were exported. */
-export const ExportVersionSchema = z.int().min(0);
+const ExportVersionSchema = z.int().min(0);
 
 export const LiveBytesSchema = z.object({
   bytes: z.custom<Uint8Array>((value) => value instanceof Uint8Array, "expected a Uint8Array"),

@@ -1,7 +1,7 @@
 import { z } from "zod";
 
 /** The products of the cloud service that an account pays for. */
-export const TAVRI_PRODUCT_NAMES = [
+const TAVRI_PRODUCT_NAMES = [
   "processor",
   "signing_workflow",
   "accessibility",

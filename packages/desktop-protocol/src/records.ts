@@ -14,7 +14,7 @@ export * from "@kyr/agent-protocol/domain.ts";
 
 // Documents and citations
 
-export const SHA256_HEX = /^[0-9a-f]{64}$/;
+const SHA256_HEX = /^[0-9a-f]{64}$/;
 
 /** A file's content on disk, named by the SHA-256 of its bytes. */
 export const DiskRevisionSchema = z
@@ -23,7 +23,7 @@ export const DiskRevisionSchema = z
 export type DiskRevision = z.infer<typeof DiskRevisionSchema>;
 
 /** One cited place in a document. */
-export const CitationPassageSchema = z.object({
+const CitationPassageSchema = z.object({
   /** Counted from 0. */
   pageIndex: z.number(),
   rects: z.array(LinkRectSchema),
@@ -121,7 +121,7 @@ export const CanvasPageViewerSchema = z.object({
 });
 export type CanvasPageViewer = z.infer<typeof CanvasPageViewerSchema>;
 
-export const CanvasVisibilitySchema = z.discriminatedUnion("state", [
+const CanvasVisibilitySchema = z.discriminatedUnion("state", [
   /** The job is selected and its canvas open; the size is the canvas pane's. */
   z.object({
     state: z.literal("visible"),
@@ -210,7 +210,7 @@ export const TavriEndpointSettingsSchema = z.strictObject({
 });
 export type TavriEndpointSettings = z.infer<typeof TavriEndpointSettingsSchema>;
 
-export const MODEL_PROVIDER_IDS = [
+const MODEL_PROVIDER_IDS = [
   "anthropic",
   "openai-codex",
   "openai",
@@ -226,7 +226,7 @@ export const DEFAULT_THINKING_LEVEL = "medium";
 /** The Ollama server that is offered while none is saved. */
 export const DEFAULT_OLLAMA_ENDPOINT = SERVICE_ADDRESSES.ollama;
 
-export const TavriProductUsageSchema = z.object({
+const TavriProductUsageSchema = z.object({
   product: TavriProductNameSchema,
   used: z.number().optional(),
   total: z.number().optional(),
@@ -236,10 +236,10 @@ export const TavriProductUsageSchema = z.object({
 export type TavriProductUsage = z.infer<typeof TavriProductUsageSchema>;
 
 /** Amounts in US dollars. */
-export const TavriUsdUsageSchema = z.object({ used: z.number(), total: z.number() });
+const TavriUsdUsageSchema = z.object({ used: z.number(), total: z.number() });
 export type TavriUsdUsage = z.infer<typeof TavriUsdUsageSchema>;
 
-export const TavriAccountSummarySchema = z.object({
+const TavriAccountSummarySchema = z.object({
   /** Credits of the product "processor", like `totalCredits`. */
   usedCredits: z.number().optional(),
   totalCredits: z.number().optional(),
@@ -254,7 +254,7 @@ export const TavriAccountSummarySchema = z.object({
 });
 export type TavriAccountSummary = z.infer<typeof TavriAccountSummarySchema>;
 
-export const TavriSessionIdentitySchema = z.object({
+const TavriSessionIdentitySchema = z.object({
   organizationId: z.string().optional(),
   subject: z.string().optional(),
   email: z.string().optional(),

@@ -13,7 +13,7 @@ export type ViewerEvent = z.infer<typeof ViewerEventSchema>;
 export type ViewerPageReport = Extract<ViewerEvent, { type: "page-changed" }>["page"];
 
 /** The most UTF-16 code units of a document's text that an attention record carries. */
-export const ATTENTION_TEXT_BUDGET = 600;
+const ATTENTION_TEXT_BUDGET = 600;
 
 export interface AttentionText {
   text: string;
@@ -33,7 +33,7 @@ const lenientNumber = z.number().optional().catch(undefined);
 const AttentionTextWire = z.object({ text: z.string().min(1), truncated: z.boolean().optional() });
 
 /** What the person selects or points at in the document on screen, as its page reports it. */
-export const AttentionWireSchema = z.object({
+const AttentionWireSchema = z.object({
   selection: AttentionTextWire.extend({
     startPageIndex: lenientNumber,
     endPageIndex: lenientNumber,

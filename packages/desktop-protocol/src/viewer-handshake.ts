@@ -3,10 +3,10 @@ import { SERVICE_ADDRESSES } from "@kyr/agent-protocol/service-addresses.ts";
 /** The hosted viewer service that a page uses by default. */
 export const VIEWER_HOSTED_BASE_URL = `${SERVICE_ADDRESSES.cloudApi}/`;
 
-export const VIEWER_QUOTA_EXHAUSTED_MESSAGE = "Your PDF viewer quota is used up.";
+const VIEWER_QUOTA_EXHAUSTED_MESSAGE = "Your PDF viewer quota is used up.";
 
 /** Why the service opened no hosted session, by the HTTP status of its answer. */
-export const VIEWER_HANDSHAKE_REFUSALS: ReadonlyMap<number, string> = new Map([
+const VIEWER_HANDSHAKE_REFUSALS: ReadonlyMap<number, string> = new Map([
   [
     401,
     "Veltrane rejected your sign-in, so this document cannot be opened. Sign out and sign in again.",

@@ -48,7 +48,7 @@ async function unavailableFor(response: Response): Promise<BillingUnavailableRea
 }
 
 /** What a 403 means for the person. */
-export async function refusalFor(
+async function refusalFor(
   response: Response,
 ): Promise<"sign-in-again" | "email-unverified" | "forbidden"> {
   const challenge = response.headers.get("www-authenticate") ?? "";

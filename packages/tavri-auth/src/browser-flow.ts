@@ -89,11 +89,11 @@ export async function performBrowserOAuthFlow(
 }
 
 /** Listens for the browser's redirect. */
-export function startCallbackServer(): Promise<{ listener: Server; port: number }> {
+function startCallbackServer(): Promise<{ listener: Server; port: number }> {
   return startLoopbackServer("Failed to get callback server address");
 }
 
-export function buildAuthorizeUrl(
+function buildAuthorizeUrl(
   { authorizeUrl, scopes, resource }: OAuthFlowConfig,
   clientId: string,
   redirectUri: string,

@@ -16,12 +16,12 @@ import { whileRotating } from "./rotation-lock.ts";
 
 /** Overrides the path of the credentials file. */
 export const TAVRI_CREDENTIALS_PATH_ENV = "VELTRANE_TAVRI_CREDENTIALS_PATH";
-export const CREDENTIALS_DIR_NAME = "tessary";
+const CREDENTIALS_DIR_NAME = "tessary";
 
 /** A token counts as expired this long before it is, so that it still works when it arrives. */
 const EXPIRY_MARGIN_MS = 60_000;
 
-export const CachedCredentialsSchema = z.object({
+const CachedCredentialsSchema = z.object({
   accessToken: z.string(),
   /** Works once, for the next access token. */
   refreshToken: z.string().optional(),

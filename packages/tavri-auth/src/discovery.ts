@@ -2,7 +2,7 @@ import { z } from "zod";
 import { unreachable } from "./unreachable.ts";
 
 /** Time limit of the request for a server's metadata. */
-export const DISCOVERY_TIMEOUT_MS = 5000;
+const DISCOVERY_TIMEOUT_MS = 5000;
 
 /** The optional scope that puts the person's email address into the access token. */
 export const EMAIL_SCOPE = "email";

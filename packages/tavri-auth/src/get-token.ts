@@ -11,7 +11,7 @@ import { acquireRotationLock, rotationLockTimeout, whileRotating } from "./rotat
 import { refreshAccessToken } from "./token-endpoint.ts";
 
 /** The harness program's own sign-in. */
-export const INTERACTIVE_SIGNIN_COMMAND = "veltrane-harness signin";
+const INTERACTIVE_SIGNIN_COMMAND = "veltrane-harness signin";
 
 /** The person must sign in first, and here no browser can be opened for it. */
 export class HeadlessAuthError extends Error {
@@ -50,7 +50,7 @@ export async function getToken(
   }
 }
 
-export async function getTokenUncached(
+async function getTokenUncached(
   config: OAuthFlowConfig,
   openBrowser?: BrowserOpener,
 ): Promise<string> {
@@ -84,14 +84,14 @@ function usableCredentials(config: OAuthFlowConfig): CachedCredentials | undefin
   return cached;
 }
 
-export function coversRequestedScopes(
+function coversRequestedScopes(
   { scopes = [] }: CachedCredentials,
   config: Pick<OAuthFlowConfig, "scopes">,
 ): boolean {
   return config.scopes.every((scope) => scopes.includes(scope));
 }
 
-export function issuedToConfiguredClient(
+function issuedToConfiguredClient(
   { clientId }: CachedCredentials,
   config: Pick<OAuthFlowConfig, "clientId">,
 ): boolean {

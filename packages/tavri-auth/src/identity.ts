@@ -16,7 +16,7 @@ export function decodeSessionIdentity(accessToken: string): TavriSessionIdentity
 }
 
 /** The claims of a JSON web token; undefined when the text is not such a token. */
-export function decodeJwtPayload(token: string): Record<string, unknown> | undefined {
+function decodeJwtPayload(token: string): Record<string, unknown> | undefined {
   const parts = token.split(".");
   if (parts.length !== 3 || !parts[1]) return undefined;
   try {

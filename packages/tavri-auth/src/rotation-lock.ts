@@ -11,9 +11,9 @@ import { FETCH_TIMEOUT_MS } from "./token-timeout.ts";
  */
 
 /** Age after which a lock counts as abandoned: longer than any token request can take. */
-export const ROTATION_LOCK_STALE_MS = 2 * FETCH_TIMEOUT_MS;
+const ROTATION_LOCK_STALE_MS = 2 * FETCH_TIMEOUT_MS;
 /** Longest wait for the lock. */
-export const ROTATION_LOCK_WAIT_MS = 30_000;
+const ROTATION_LOCK_WAIT_MS = 30_000;
 const POLL_MS = 50;
 
 const lockSchema = z.object({ pid: z.number().optional(), startedAt: z.number() });
@@ -46,7 +46,7 @@ async function isAbandoned(lockFile: string): Promise<boolean> {
 }
 
 /** When the lock was taken, in milliseconds since the epoch; undefined when it does not say. */
-export async function rotationLockHeldSince(lockFile: string): Promise<number | undefined> {
+async function rotationLockHeldSince(lockFile: string): Promise<number | undefined> {
   try {
     return lockSchema.parse(JSON.parse(await readFile(lockFile, "utf8"))).startedAt;
   } catch {

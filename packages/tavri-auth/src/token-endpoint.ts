@@ -9,9 +9,9 @@ import { unreachable } from "./unreachable.ts";
 /** The two requests of the OAuth token endpoint: tokens for a code, and for a refresh token. */
 
 /** How long a refreshed token works when the server does not say. */
-export const DEFAULT_TOKEN_TTL_MS = 60 * 60 * 1000;
+const DEFAULT_TOKEN_TTL_MS = 60 * 60 * 1000;
 
-export const TokenResponseSchema = z.object({
+const TokenResponseSchema = z.object({
   access_token: z.string(),
   refresh_token: z.string().optional(),
   /** In seconds. */

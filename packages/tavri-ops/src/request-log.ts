@@ -33,7 +33,7 @@ export interface RequestLogRecord
 }
 
 /** The reply headers that say what a request cost and how to find it at the service. */
-export const KEPT_HEADERS = [
+const KEPT_HEADERS = [
   "x-request-id",
   "content-type",
   "content-length",
@@ -45,8 +45,8 @@ export const KEPT_HEADERS = [
 ];
 
 /** The longest value, and the longest error message. */
-export const MAX_VALUE_CHARS = 4000;
-export const MAX_LINE_CHARS = 16_000;
+const MAX_VALUE_CHARS = 4000;
+const MAX_LINE_CHARS = 16_000;
 const MAX_HEADER_CHARS = 200;
 const MAX_THROWN_VALUE_CHARS = 500;
 

@@ -3,7 +3,7 @@ import type { ClientProduct } from "@kyr/tavri-client/request.ts";
 
 /** Keys of the cloud service that a process is started with, in place of a sign-in. */
 
-export const TAVRI_KEY_ENV_VARS: Readonly<Record<ClientProduct, string>> = {
+const TAVRI_KEY_ENV_VARS: Readonly<Record<ClientProduct, string>> = {
   processor: "VELTRANE_TAVRI_PROCESSOR_API_KEY",
   extraction: "VELTRANE_TAVRI_EXTRACTION_API_KEY",
 };

@@ -2,7 +2,7 @@ import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { createContext, type ReactNode, useContext } from "react";
 
 /** The desktop client of the page; null outside any provider. */
-export const IpcContext = createContext<DesktopClient | null>(null);
+const IpcContext = createContext<DesktopClient | null>(null);
 
 export function IpcProvider({ client, children }: { client: DesktopClient; children: ReactNode }) {
   return <IpcContext value={client}>{children}</IpcContext>;

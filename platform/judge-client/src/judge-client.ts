@@ -38,7 +38,7 @@ export interface JudgeClientOptions {
 const RETRY_DELAYS_MS = [250, 1000];
 
 /** The judge refused or could not answer; `status` is its HTTP status. */
-export class JudgeError extends Error {
+class JudgeError extends Error {
   readonly status: number;
 
   constructor(message: string, status: number) {

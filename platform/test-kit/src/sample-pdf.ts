@@ -8,7 +8,7 @@ export interface SampleLine {
   size?: number;
 }
 
-export const PAGE_SIZE: [width: number, height: number] = [595, 842];
+const PAGE_SIZE: [width: number, height: number] = [595, 842];
 
 /** A PDF with these lines on its pages. A page can be turned, as scanners do. */
 export async function samplePdf(

@@ -21,10 +21,10 @@ export const OWNER_FILENAME = "owner";
 /** Ends the name of the folder that one waiter makes while it takes over an abandoned lock. */
 export const BREAKING_SUFFIX = ".breaking";
 /** A lock without a heartbeat for this long is abandoned. */
-export const STALE_LOCK_MS = 30_000;
-export const HEARTBEAT_INTERVAL_MS = 5_000;
-export const RETRY_INTERVAL_MS = 25;
-export const ACQUIRE_TIMEOUT_MS = 10_000;
+const STALE_LOCK_MS = 30_000;
+const HEARTBEAT_INTERVAL_MS = 5_000;
+const RETRY_INTERVAL_MS = 25;
+const ACQUIRE_TIMEOUT_MS = 10_000;
 
 /** The folders that the current call chain has locked. */
 const heldDirs = new AsyncLocalStorage<ReadonlySet<string>>();

@@ -23,7 +23,7 @@ export type RenditionSettings = Readonly<Record<string, unknown>>;
  * Versions of the formats whose content is this system's own. A version is part of the rendition's
  * id, so raising it makes every rendition of that format again.
  */
-export const RENDITION_SCHEMA_VERSION: Partial<Record<RenditionFormat, number>> = { irlite: 3 };
+const RENDITION_SCHEMA_VERSION: Partial<Record<RenditionFormat, number>> = { irlite: 3 };
 
 export const EXTRACT_KEY_PATTERN = /^[A-Za-z0-9._-]+$/;
 
@@ -130,7 +130,7 @@ function writeCanonical(value: unknown): string {
  * The members of an object, ordered by the UTF-16 code units of their keys. They are a list because
  * an object puts keys such as "10" in an order of its own.
  */
-export function sortKeys(value: object): [key: string, member: unknown][] {
+function sortKeys(value: object): [key: string, member: unknown][] {
   return Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1));
 }
 

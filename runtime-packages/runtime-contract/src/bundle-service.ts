@@ -21,7 +21,7 @@ import { type ReadOptions, type ReadResult, readRendition } from "./rendition-re
 import { createWorkdir, type Realpath } from "./workdir.ts";
 
 /** The files that get a bundle. Markdown and plain text need none. */
-export const DOCUMENT_EXTENSIONS = [
+const DOCUMENT_EXTENSIONS = [
   ".pdf",
   ".docx",
   ".xlsx",
@@ -32,12 +32,12 @@ export const DOCUMENT_EXTENSIONS = [
 ] as const;
 
 /** Why the store does not handle a path, worded to complete a sentence. */
-export const SCOPE_REFUSAL_REASONS = {
+const SCOPE_REFUSAL_REASONS = {
   "not-a-document": "its extension is not one this store bundles",
 } as const;
 
 /** Why a document can't be read from the store, worded to complete a sentence. */
-export const READ_REFUSAL_REASONS = {
+const READ_REFUSAL_REASONS = {
   ...SCOPE_REFUSAL_REASONS,
   "not-bundled": "nothing has read it through the document store yet",
 } as const;

@@ -9,17 +9,17 @@ import { parseJson } from "./parse-json.ts";
 /** Declares the packages of a document runtime folder. */
 export const MANIFEST_FILE = DOCUMENT_RUNTIME_MARKER;
 /** Holds the skills of the runtime itself, one folder for each. */
-export const HARNESS_SKILLS_DIR = "skills";
+const HARNESS_SKILLS_DIR = "skills";
 export const SKILL_FILE = "SKILL.md";
 /** How many faults of a manifest are listed one by one. */
-export const MAX_REPORTED_ISSUES = 10;
+const MAX_REPORTED_ISSUES = 10;
 
 /** From the first line, which is "---", to the next line that begins so. */
 const FRONTMATTER_REGEX = /^---\r?\n(?:([\s\S]*?)\n)??---/;
 
 const text = z.string("must be a non-empty string").min(1, "must be a non-empty string");
 
-export const packageSchema = z.object(
+const packageSchema = z.object(
   {
     name: text,
     /** The main file, relative to the runtime folder. The package is installed when it exists. */
@@ -200,7 +200,7 @@ export function describeIssue({ path, message }: SchemaIssue): string {
 }
 
 /** The skills that the runtime brings itself, in the order of their folders' names. */
-export async function readHarnessSkills(dir: string): Promise<SkillRecord[]> {
+async function readHarnessSkills(dir: string): Promise<SkillRecord[]> {
   const root = join(dir, HARNESS_SKILLS_DIR);
   const entries = (await unlessMissing(readdir(root, { withFileTypes: true }))) ?? [];
   const folders = entries
@@ -221,7 +221,7 @@ export async function readHarnessSkills(dir: string): Promise<SkillRecord[]> {
 }
 
 /** The name that a skill file gives its skill in its front matter. */
-export async function readSkillFrontmatter(skillFile: string): Promise<{ name: string }> {
+async function readSkillFrontmatter(skillFile: string): Promise<{ name: string }> {
   const frontmatter = frontmatterOf(await readFile(skillFile, "utf8"));
   if (frontmatter === undefined) {
     throw new Error(

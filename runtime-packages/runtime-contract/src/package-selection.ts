@@ -8,7 +8,7 @@ import {
 import { parseJson } from "./parse-json.ts";
 
 /** The key of the selection file under which the enabled packages stand. */
-export const SELECTION_KEY = "enabled";
+const SELECTION_KEY = "enabled";
 
 /** The names of the packages that a person has enabled; null when the defaults apply. */
 export type PackageSelection = readonly string[] | null;

@@ -57,7 +57,7 @@ const NO_TEXT_LAYER = "no text layer";
  * A recorded refusal with exactly this message came from an earlier rule, so the conversion is
  * retried.
  */
-export const SPARSE_TEXT_RULE_MESSAGE = "no text layer";
+const SPARSE_TEXT_RULE_MESSAGE = "no text layer";
 
 /**
  * A document in another format, stored or rendered now; null when that format is unavailable and
@@ -92,7 +92,7 @@ export async function readRendition(
  * Rejects the Markdown that the local provider made of a PDF without text, such as a scan, so that
  * the document is not mistaken for an empty one.
  */
-export function requireLocalPdfTextLayer(
+function requireLocalPdfTextLayer(
   from: RenditionFormat,
   to: RenditionFormat,
   providerId: string | undefined,

@@ -65,7 +65,7 @@ export interface JsonOutputOptions {
 }
 
 /** The width and the height of a watermark that the caller leaves open. */
-export const DEFAULT_DIMENSION = { value: 100, unit: "%" } as const;
+const DEFAULT_DIMENSION = { value: 100, unit: "%" } as const;
 
 /** Constructors of actions. They check nothing. */
 export const BuildActions = {

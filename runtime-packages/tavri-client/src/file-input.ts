@@ -69,16 +69,16 @@ export async function processFileInput(input: FileInput): Promise<NormalizedFile
   }
 }
 
-export function processBufferInput(buffer: Uint8Array, filename?: string): NormalizedFile {
+function processBufferInput(buffer: Uint8Array, filename?: string): NormalizedFile {
   return { data: buffer, filename: filename || "buffer" };
 }
 
-export function processUint8ArrayInput(data: Uint8Array, filename?: string): NormalizedFile {
+function processUint8ArrayInput(data: Uint8Array, filename?: string): NormalizedFile {
   return { data, filename: filename || "data.bin" };
 }
 
 /** Finds a file and its size. Its content is read while it is uploaded. */
-export async function processFilePathInput(filePath: string): Promise<NormalizedFile> {
+async function processFilePathInput(filePath: string): Promise<NormalizedFile> {
   const { size } = await stat(filePath).catch(() => {
     throw new ValidationError(`File not found: ${filePath}`, { filePath });
   });

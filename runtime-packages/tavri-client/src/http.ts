@@ -21,7 +21,7 @@ import {
 } from "./request-data.ts";
 
 /** The time limit when the client sets none. */
-export const DEFAULT_REQUEST_TIMEOUT_MS = 120_000;
+const DEFAULT_REQUEST_TIMEOUT_MS = 120_000;
 /** More than this in one request is refused by data extraction. */
 export const TAVRI_EXTRACTION_MAX_UPLOAD_BYTES = 150_000_000;
 export const DEFAULT_BASE_URL = SERVICE_ADDRESSES.cloudApi;
@@ -85,7 +85,7 @@ function meterInfoOf({ endpoint, method, data }: RequestConfig): MeterInfo {
  * The product of a request, decided by its path alone. So even the usage of data extraction is read
  * with the processor's credentials.
  */
-export function classifyProduct(endpoint: string): ClientProduct {
+function classifyProduct(endpoint: string): ClientProduct {
   return endpoint.startsWith("/extraction/") ? "extraction" : "processor";
 }
 

@@ -9,7 +9,7 @@ export interface PageRange {
 }
 
 /** Finds the page count in the service's rejection of a page. */
-export const OUT_OF_RANGE_PAGE_COUNT = /out of range in document with (\d+) pages/;
+const OUT_OF_RANGE_PAGE_COUNT = /out of range in document with (\d+) pages/;
 
 /** Fills in the defaults, and resolves negative ends when the page count is known. Checks no bounds. */
 export function normalizePageParams(pages?: PageRange, pageCount?: number): Required<PageRange> {

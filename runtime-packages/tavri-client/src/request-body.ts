@@ -85,7 +85,7 @@ function appendJson(form: MultipartForm, name: string, value: unknown = {}, cont
 }
 
 /** Adds a file to an upload. Its stream is read when the form is sent. */
-export function appendFileToFormData(
+function appendFileToFormData(
   form: MultipartForm,
   name: string,
   file: NormalizedFile | undefined,

@@ -47,7 +47,7 @@ export interface ExecuteOptions {
 const STEP_COUNT = 3;
 
 /** Posts instructions, and the files that they name, to the service. */
-export class BaseBuilder {
+class BaseBuilder {
   readonly #clientOptions: ClientOptions;
 
   constructor(clientOptions: ClientOptions) {

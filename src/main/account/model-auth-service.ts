@@ -37,9 +37,9 @@ import { withinTime } from "@kyr/node-kit/within-time.ts";
 import { StatusEmitter } from "./status-emitter.ts";
 
 /** How long jobs wait for the gateway after a sign-in. */
-export const ADOPTION_TIMEOUT_MS = 20_000;
+const ADOPTION_TIMEOUT_MS = 20_000;
 /** Where the browser returns to after a ChatGPT sign-in. */
-export const CODEX_LOGIN_PORT = 1455;
+const CODEX_LOGIN_PORT = 1455;
 
 export class CodexLoginInProgressError extends Error {
   constructor() {

@@ -29,9 +29,9 @@ import { StatusEmitter } from "./status-emitter.ts";
 import { fetchAccountFromTavri } from "./tavri-usage.ts";
 
 /** After a refusal, further refusals for the same product are suppressed for this long. */
-export const REFUSAL_QUIET_MS = 30_000;
+const REFUSAL_QUIET_MS = 30_000;
 /** How long a refusal waits for the balance that explains it. */
-export const REFUSAL_BALANCE_WAIT_MS = 5000;
+const REFUSAL_BALANCE_WAIT_MS = 5000;
 
 export class SigninInProgressError extends Error {
   override readonly name = "SigninInProgressError";

@@ -13,7 +13,7 @@ import { z } from "zod";
 /** What the account has used and may use, read from the usage counters of the cloud's products. */
 
 /** The products whose usage is read. */
-export const HEADER_TAVRI_PRODUCTS = [
+const HEADER_TAVRI_PRODUCTS = [
   "data_extraction",
   "processor",
   "viewer",
@@ -21,7 +21,7 @@ export const HEADER_TAVRI_PRODUCTS = [
 ] as const satisfies readonly TavriProductName[];
 
 /** The counter that is used for a product without credits. */
-export const VIEWER_SESSIONS_COUNTER = "period_sessions";
+const VIEWER_SESSIONS_COUNTER = "period_sessions";
 
 /** A field of an unexpected type is treated as absent. */
 const text = z.string().optional().catch(undefined);

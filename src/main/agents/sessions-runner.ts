@@ -30,7 +30,7 @@ const SessionSummarySchema = z.object(
 );
 
 /** The output of the import command. */
-export const ImportedSessionSchema = z.object({ summary: SessionSummarySchema });
+const ImportedSessionSchema = z.object({ summary: SessionSummarySchema });
 
 /** The saved jobs, reached through the harness's own commands, one process for each call. */
 export class SessionsRunner implements SessionStore {
@@ -99,7 +99,7 @@ export interface CompletedCommand {
 }
 
 /** Runs one command of the harness to its end. */
-export async function runToCompletion(
+async function runToCompletion(
   bin: string,
   args: string[],
   stdin?: string,
@@ -113,7 +113,7 @@ export async function runToCompletion(
 }
 
 /** Writes a process's input and collects all of its output. */
-export async function collectChild(child: ChildProcess, stdin?: string): Promise<CompletedCommand> {
+async function collectChild(child: ChildProcess, stdin?: string): Promise<CompletedCommand> {
   const stdinFailure = Promise.withResolvers<never>();
   child.stdin?.on("error", stdinFailure.reject).end(stdin);
   const completed = Promise.all([once(child, "close"), text(child.stdout!), text(child.stderr!)]);
@@ -122,7 +122,7 @@ export async function collectChild(child: ChildProcess, stdin?: string): Promise
 }
 
 /** Reads the JSON output of a command and checks its form. */
-export function parseHarnessJson<Value>(
+function parseHarnessJson<Value>(
   stdout: string,
   subcommand: string,
   schema: z.ZodType<Value>,

@@ -2,7 +2,7 @@ import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
 
 /** Where the checkout page sends the person after a purchase. */
-export const BILLING_COMPLETE_URL = "tessary://billing/complete";
+const BILLING_COMPLETE_URL = "tessary://billing/complete";
 
 export interface DeepLinkActions {
   /** Brings the main window to the front. */

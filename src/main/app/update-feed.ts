@@ -44,7 +44,7 @@ function providerPlatform(name: string): ProviderRuntime["platform"] {
 }
 
 /** Reads the feed's allowed keys, and requires a checksum for every archive. */
-export class TessaryUpdateProvider extends UpdateProvider {
+class TessaryUpdateProvider extends UpdateProvider {
   readonly #origin: string;
 
   constructor(runtime: Omit<ProviderRuntime, "useMultipleRangeRequests">, origin: string) {

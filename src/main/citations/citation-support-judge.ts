@@ -11,14 +11,14 @@ import {
 } from "./support-question.ts";
 
 /** The most characters of passages that are judged at once. */
-export const MAX_SUPPORT_PASSAGE_CHARS = 6000;
-export const MAX_CONCURRENT_REQUESTS = 6;
+const MAX_SUPPORT_PASSAGE_CHARS = 6000;
+const MAX_CONCURRENT_REQUESTS = 6;
 /** The time limit of one request, not counting its wait in the queue. */
 export const JUDGMENT_BUDGET_MS = 10_000;
 /** HTTP statuses after which the client may ask again by itself. */
-export const TRANSIENT_STATUSES = [408, 500, 502, 503, 504];
+const TRANSIENT_STATUSES = [408, 500, 502, 503, 504];
 /** How long a failure is returned again in place of a new request. */
-export const FAILURE_MEMORY_MS = 60_000;
+const FAILURE_MEMORY_MS = 60_000;
 /** The cache is cleared when it holds this many verdicts. */
 export const MAX_CACHED_VERDICTS = 2000;
 

@@ -1,15 +1,15 @@
 import type { BlockRevision } from "@kyr/agent-runtime/citations/located-block.ts";
 
 /** How much of a tracked change's text is passed to the judge. */
-export const MAX_REVISION_TEXT_CHARS = 160;
+const MAX_REVISION_TEXT_CHARS = 160;
 /** The same for its author, its type and the values of properties. */
-export const MAX_REVISION_FIELD_CHARS = 80;
+const MAX_REVISION_FIELD_CHARS = 80;
 /** The most characters of changes that are listed one by one. */
-export const MAX_REVISION_RECORD_CHARS = 6000;
+const MAX_REVISION_RECORD_CHARS = 6000;
 /** How many authors of the other changes are named. */
-export const MAX_TALLIED_AUTHORS = 5;
+const MAX_TALLIED_AUTHORS = 5;
 
-export const REVISION_NAMES: ReadonlyMap<string, string> = new Map([
+const REVISION_NAMES: ReadonlyMap<string, string> = new Map([
   ["ins", "insertion"],
   ["del", "deletion"],
   ["rPrChange", "formatting change"],
@@ -82,7 +82,7 @@ function tally(revisions: readonly BlockRevision[]): string {
  * Sanitizes a value from a document so that it can't be mistaken for the surrounding text: one
  * line, no square brackets, and cut when it is longer than `max` characters.
  */
-export function inert(value: string, max: number): string {
+function inert(value: string, max: number): string {
   const text = value
     .replace(/[\p{Cc}\p{Zl}\p{Zp}\s]+/gu, " ")
     .replaceAll("[", "(")

@@ -21,7 +21,7 @@ export interface SupportState extends Record<string, string> {
   source: string;
 }
 
-export const SUPPORT_QUESTION: JudgeQuestion = {
+const SUPPORT_QUESTION: JudgeQuestion = {
   type: "noul",
   instructions: "The passage supports the claim.",
   criteria: {
@@ -32,7 +32,7 @@ export const SUPPORT_QUESTION: JudgeQuestion = {
 };
 
 /** The question whether the claim relies on one of several passages, counted from 1. */
-export function relevanceQuestion(passage: number): JudgeQuestion {
+function relevanceQuestion(passage: number): JudgeQuestion {
   return {
     type: "noul",
     instructions: `Passage [${passage}] contains information the claim relies on.`,

@@ -15,7 +15,7 @@ import {
 import { typeTagOf } from "./rpc-params.ts";
 
 /** The page global under which a mounted viewer publishes its evaluation context. */
-export const VIEWER_CONTEXT_GLOBAL = "__kyrViewer";
+const VIEWER_CONTEXT_GLOBAL = "__kyrViewer";
 
 /** A script to run against the engine of an open document. */
 export interface EvaluateRequest {
@@ -103,7 +103,7 @@ async function runProgram(program: Program): Promise<Envelope> {
 }
 
 /** The text of a self-contained program whose promise resolves with an envelope. */
-export function composeEvaluate(
+function composeEvaluate(
   { source, arg, prelude = "", author }: Omit<EvaluateOptions, "whenAbandoned">,
   token: string,
 ): string {
@@ -122,12 +122,12 @@ ${source}
 }
 
 /** A program that ends the author scope of this token, if the page has the runtime. */
-export function exitAuthorScopeSource(token: string): string {
+function exitAuthorScopeSource(token: string): string {
   return `globalThis.${AUTHOR_SCOPE_GLOBAL}?.exit(${embedJson(token)})`;
 }
 
 /** The outcome of a composed program, or an error envelope when it is something else. */
-export function readEnvelope(result: unknown): Envelope {
+function readEnvelope(result: unknown): Envelope {
   if (typeof result === "object" && result !== null && "ok" in result) return result as Envelope;
   const message = `the evaluated script did not return the expected envelope — its source most likely failed to parse. Got: ${typeTagOf(result)}`;
   return { ok: false, error: { name: "MalformedEvaluateResult", message } };

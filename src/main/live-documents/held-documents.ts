@@ -12,7 +12,7 @@ import { typeTagOf } from "./rpc-params.ts";
  * How long to wait for a page to report unsaved edits when building a document's record, in
  * milliseconds.
  */
-export const DIRTY_BUDGET_MS = 2000;
+const DIRTY_BUDGET_MS = 2000;
 
 const DIRTY_ATTEMPTS = 3;
 const MOVED_ON = "the UI has moved on to a different document since this handle was issued";
@@ -43,7 +43,7 @@ export function newId(): string {
 }
 
 /** The handle by which a harness names the document. */
-export function handleOf({ source, canonical, generation }: HeldDocument): string {
+function handleOf({ source, canonical, generation }: HeldDocument): string {
   return sessionIdFor(source.id, canonical, generation);
 }
 

@@ -10,7 +10,7 @@ export function typeTagOf(value: unknown): string {
 }
 
 /** The value of a field that is neither missing nor null. */
-export function requireField(params: RpcParams, method: string, field: string): unknown {
+function requireField(params: RpcParams, method: string, field: string): unknown {
   const value = params[field];
   if (value !== undefined && value !== null) return value;
   throw new Error(`${method} needs "${field}", and the request carried none`);

@@ -9,7 +9,7 @@ import { onLine } from "@kyr/node-kit/line-splitter.ts";
 import type { RpcParams } from "./rpc-params.ts";
 
 /** The size of a socket address by platform, in bytes, including its terminating NUL. */
-export const SUN_PATH_CAP_BYTES: Partial<Record<NodeJS.Platform, number>> = {
+const SUN_PATH_CAP_BYTES: Partial<Record<NodeJS.Platform, number>> = {
   darwin: 104,
   linux: 108,
 };
@@ -31,7 +31,7 @@ interface RpcRequest {
 }
 
 /** Parses one request line. Parameters that are not an object count as empty. */
-export function parseRpcRequest(line: string): RpcRequest {
+function parseRpcRequest(line: string): RpcRequest {
   const request: unknown = JSON.parse(line);
   if (!isRecord(request)) {
     throw new Error(`the live-document socket sent a line that is not a JSON object: ${line}`);

@@ -8,7 +8,7 @@ import type { OpenDocumentState } from "@kyr/desktop-protocol/results.ts";
 import type { ViewerAttention } from "@kyr/desktop-protocol/viewer-attention.ts";
 
 /** The agent reads these kinds from disk; the others it reaches in their viewers. */
-export const FLUSHED_KINDS: readonly ViewerKind[] = ["markdown", "text"];
+const FLUSHED_KINDS: readonly ViewerKind[] = ["markdown", "text"];
 
 type CanvasLookup = (agentId: string) => CanvasContext | null;
 

@@ -11,11 +11,11 @@ import { PAGE_HOSTS } from "./page-hosts.ts";
  */
 
 /** A proxy address at which nothing listens. */
-export const DEAD_PROXY_RULES = "socks5://127.0.0.1:1";
+const DEAD_PROXY_RULES = "socks5://127.0.0.1:1";
 /** How the session names that proxy. */
 export const DEAD_PROXY_RESOLVED = "SOCKS5 127.0.0.1:1";
 
-export const PAGE_NETWORK_ALLOWLIST: readonly string[] = Object.values(PAGE_HOSTS);
+const PAGE_NETWORK_ALLOWLIST: readonly string[] = Object.values(PAGE_HOSTS);
 
 /** Names the page of a development server, which the windows then load. */
 export const DEVELOPMENT_RENDERER_VARIABLE = "KYR_RENDERER_URL";

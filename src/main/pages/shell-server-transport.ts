@@ -15,9 +15,9 @@ import type { PageMessages } from "@kyr/shell/page-messages.ts";
 import { PendingReplies } from "./pending-replies.ts";
 
 /** How long the page may take to show a canvas page, in milliseconds. */
-export const CANVAS_REQUEST_TIMEOUT_MS = 10_000;
+const CANVAS_REQUEST_TIMEOUT_MS = 10_000;
 /** The same for canvas work that may wait for the person's answer. */
-export const CANVAS_PERSON_TIMEOUT_MS = 600_000;
+const CANVAS_PERSON_TIMEOUT_MS = 600_000;
 
 /** Names a page; two ids with the same key are the same page. */
 export interface PeerId {

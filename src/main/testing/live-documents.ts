@@ -34,7 +34,7 @@ export function pdfRevision(content: string, earlier = "%PDF-1.7\n"): string {
 }
 
 /** A page with an editor in it, behind a real page source. */
-export class TestEditor {
+class TestEditor {
   text = "";
   changes = 0;
   savedAt = 0;

@@ -5,7 +5,7 @@ import { createViewerPool } from "../window/viewer-pool.ts";
 import type { ViewerOpenRequest, ViewerServices } from "../window/viewer-view.ts";
 
 /** A view whose page records the calls of the viewer service, and whose mounts a test can hold up. */
-export class RecordedView {
+class RecordedView {
   static #count = 0;
   visible = true;
   closed = false;

@@ -11,13 +11,13 @@ import { hasCode, unlessCode } from "@kyr/node-kit/files.ts";
 import { isDocumentPath } from "@kyr/runtime-contract/bundle-service.ts";
 
 /** The most stacks and loose pages of one listing, together. */
-export const DESK_FILE_LIMIT = 120;
+const DESK_FILE_LIMIT = 120;
 
 /** The most folders that one listing reads, the listed one included. */
-export const DESK_DIRECTORY_LIMIT = 400;
+const DESK_DIRECTORY_LIMIT = 400;
 
 /** The most documents on top of one stack. */
-export const STACK_PREVIEW_LIMIT = 3;
+const STACK_PREVIEW_LIMIT = 3;
 
 /**
  * System errors that make one place unavailable without failing the listing. A name that is too long
@@ -38,7 +38,7 @@ export interface DeskListingOptions {
 }
 
 /** Thrown when a path goes through a link or a file, which the desk does not follow. */
-export class UnavailableDeskDirectoryError extends Error {
+class UnavailableDeskDirectoryError extends Error {
   override readonly name = "UnavailableDeskDirectoryError";
 }
 
@@ -96,7 +96,7 @@ export async function listDesk(
 }
 
 /** Throws unless `directory` is the root or a visible folder below it that no link leads to. */
-export async function checkedDirectory(root: string, directory: string): Promise<void> {
+async function checkedDirectory(root: string, directory: string): Promise<void> {
   if (directory === "") return;
   if (!isVisiblePath(directory)) {
     throw new Error("deskListing: directory must name a visible directory within the workspace");

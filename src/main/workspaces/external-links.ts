@@ -119,7 +119,7 @@ export const OPENABLE_FILE_EXTENSIONS: ReadonlySet<string> = new Set(
 );
 
 /** The path's extension in lower case, if a file of that kind may be opened. */
-export function openableExtension(path: string): string | undefined {
+function openableExtension(path: string): string | undefined {
   const extension = /\.([a-z0-9]+)$/i.exec(path)?.[1]?.toLowerCase();
   return extension !== undefined && OPENABLE_FILE_EXTENSIONS.has(extension) ? extension : undefined;
 }
@@ -149,7 +149,7 @@ async function openLocalFile(shell: ExternalOpener, path: string): Promise<void>
 }
 
 /** The path of the local file that a link names; undefined for a link that names none. */
-export function localFilePath(target: string): string | undefined {
+function localFilePath(target: string): string | undefined {
   if (/^file:/i.test(target)) {
     const url = new URL(target);
     if (url.hostname === "") return fileURLToPath(url);
@@ -164,7 +164,7 @@ export function localFilePath(target: string): string | undefined {
 }
 
 /** The web address, or the address of another program, that a link names. */
-export function externalUrl(target: string): string {
+function externalUrl(target: string): string {
   if (!isExternalProtocolLinkTarget(target)) {
     throw new Error("The link uses a scheme that Tessary cannot open externally.");
   }

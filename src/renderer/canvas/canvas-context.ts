@@ -103,7 +103,7 @@ export function carryMountReport(
 }
 
 /** JSON with the keys of every object in order. */
-export function stableStringify(value: unknown): string {
+function stableStringify(value: unknown): string {
   return JSON.stringify(value, (_, member: unknown) =>
     typeof member === "object" && member !== null && !Array.isArray(member)
       ? Object.fromEntries(Object.entries(member).sort(([a], [b]) => a.localeCompare(b)))

@@ -49,7 +49,7 @@ export function canvasToClose(canvases: Canvases, agentId: string): JobCanvas {
 }
 
 /** The path of the canvas's top document, when its last announced context says that it is mounted. */
-export function topDocumentPath(
+function topDocumentPath(
   canvas: JobCanvas | undefined,
   documentContext: CanvasContext | undefined,
 ): string | undefined {

@@ -26,7 +26,7 @@ export function newTabId(): string {
 }
 
 /** An expanded canvas with the entry on its only tab, and the chat docked. */
-export function newCanvas(entry: CanvasEntry): JobCanvas {
+function newCanvas(entry: CanvasEntry): JobCanvas {
   const tab = { id: newTabId(), entry };
   return { tabs: [tab], activeTabId: tab.id, collapsed: false, chat: "docked", unread: false };
 }
@@ -52,7 +52,7 @@ export function topDocumentOf(canvas: JobCanvas | undefined): DocumentEntry | un
 }
 
 /** Replaces the entry of the tab on top. */
-export function updateActiveTab(
+function updateActiveTab(
   canvas: JobCanvas,
   update: (entry: CanvasEntry) => CanvasEntry,
 ): JobCanvas {
@@ -89,7 +89,7 @@ export function mapCanvas(
 }
 
 /** The mount report for a document that is opened: it is kept when the document is already on top. */
-export function mountForReopen(existingTop: CanvasEntry | undefined, docPath: string): MountReport {
+function mountForReopen(existingTop: CanvasEntry | undefined, docPath: string): MountReport {
   const isOnTop = existingTop?.kind === "document" && showsCurrent(existingTop, docPath);
   return isOnTop ? existingTop.mount : { known: false };
 }
@@ -127,7 +127,7 @@ export function withChat(state: JobCanvas, chat: ChatPresentation): JobCanvas {
 }
 
 /** Whether the agent waits for the person to answer one of these parts. */
-export function awaitsDecision(parts: readonly ChatPart[]): boolean {
+function awaitsDecision(parts: readonly ChatPart[]): boolean {
   return parts.some((part) => part.kind === "permission" && part.resolved !== true);
 }
 
@@ -151,7 +151,7 @@ function appendTab(canvas: JobCanvas, entry: CanvasEntry): JobCanvas {
 }
 
 /** Activates a tab that shows the entry's current file, and appends one when there is none. */
-export function placeLinkedDocument(canvas: JobCanvas, entry: DocumentEntry): JobCanvas {
+function placeLinkedDocument(canvas: JobCanvas, entry: DocumentEntry): JobCanvas {
   if (showsCurrent(activeTab(canvas).entry, entry.docPath)) return canvas;
   const showing = canvas.tabs.find((tab) => showsCurrent(tab.entry, entry.docPath));
   return showing ? { ...canvas, activeTabId: showing.id } : appendTab(canvas, entry);

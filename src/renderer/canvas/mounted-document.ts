@@ -23,7 +23,7 @@ export interface ResumePage {
 export const resumePage = createStore<ResumePage | null>(null);
 
 /** The document whose file is followed on disk: the in-page viewer's, else the native viewer's. */
-export function diskChangeTarget(
+function diskChangeTarget(
   mounted: MountedViewer | null,
   engine: MountedDocument | null,
 ): MountedDocument | null {

@@ -55,7 +55,7 @@ function stringsIn(value: unknown): string[] {
 }
 
 /** The citations and tool arguments of a transcript, in its order. */
-export function namedInOrder(
+function namedInOrder(
   messages: readonly ChatMessage[],
   citations: readonly ConversationCitation[],
 ): Naming[] {

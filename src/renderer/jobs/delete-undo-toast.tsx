@@ -13,7 +13,7 @@ interface DeleteUndoToastProps {
 }
 
 /** Offers to bring a deleted job back. */
-export function DeleteUndoToast({ agentId, title, onUndo, onCommit }: DeleteUndoToastProps) {
+function DeleteUndoToast({ agentId, title, onUndo, onCommit }: DeleteUndoToastProps) {
   // A new function would restart the countdown whenever another toast comes or goes.
   const commit = useCallback(() => onCommit(agentId), [onCommit, agentId]);
   return (

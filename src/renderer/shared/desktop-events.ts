@@ -50,7 +50,7 @@ export type EventHandlers<O extends Owner> = {
 };
 
 /** Whether the owner acts on this event. Throws for a type that the table lacks. */
-export function isEventOf<O extends Owner>(
+function isEventOf<O extends Owner>(
   owner: O,
   event: DesktopEvent,
 ): event is EventOfType<EventTypeOf<O>> {

@@ -5,7 +5,7 @@ export type DocumentKind = "pdf" | "inkwright" | "unrecognized";
 export type ViewerKind = "pdf" | "markdown" | "text" | "inkwright" | "none";
 
 /** What the authoring engine opens. */
-export const EXTENSION_TO_MIME: ReadonlyMap<string, string> = new Map([
+const EXTENSION_TO_MIME: ReadonlyMap<string, string> = new Map([
   ["docx", "application/vnd.openxmlformats-officedocument.wordprocessingml.document"],
   ["dotx", "application/vnd.openxmlformats-officedocument.wordprocessingml.template"],
   ["docm", "application/vnd.ms-word.document.macroEnabled.12"],
@@ -22,15 +22,15 @@ export const EXTENSION_TO_MIME: ReadonlyMap<string, string> = new Map([
   ["webp", "image/webp"],
 ]);
 
-export const INKWRIGHT_EXTENSIONS: ReadonlySet<string> = new Set(EXTENSION_TO_MIME.keys());
+const INKWRIGHT_EXTENSIONS: ReadonlySet<string> = new Set(EXTENSION_TO_MIME.keys());
 
 /** The authoring engine's formats that are not ZIP packages. */
-export const UNPACKAGED_EXTENSIONS = extensions("rtf md markdown txt png jpg jpeg bmp gif webp");
+const UNPACKAGED_EXTENSIONS = extensions("rtf md markdown txt png jpg jpeg bmp gif webp");
 
-export const MARKDOWN_EXTENSIONS = extensions("md markdown");
+const MARKDOWN_EXTENSIONS = extensions("md markdown");
 
 /** What the plain-text viewer shows. */
-export const TEXT_EXTENSIONS = extensions(
+const TEXT_EXTENSIONS = extensions(
   `txt text log csv tsv json jsonl yaml yml toml ini cfg conf env xml html htm css scss less
    js jsx ts tsx mjs cjs py rb go rs java kt c h cc cpp hpp cs php sh bash zsh sql graphql proto
    swift`,

@@ -8,7 +8,7 @@ import { z } from "zod";
 
 export const HARNESS_DIAGNOSTIC_PREFIX = "@tessary-harness-diagnostic ";
 
-export const MCP_SERVER_NAME = /^[a-z0-9][a-z0-9-]{0,99}$/;
+const MCP_SERVER_NAME = /^[a-z0-9][a-z0-9-]{0,99}$/;
 
 /** The name of an error type or a function. */
 export const SAFE_NAME = /^[A-Za-z_$][A-Za-z0-9_.$-]{0,79}$/;

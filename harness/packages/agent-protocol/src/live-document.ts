@@ -26,14 +26,14 @@ export const LIVE_DOCUMENT_RPC_METHOD = {
 } as const;
 
 /** Work on the canvas of the caller's job. */
-export const CANVAS_RPC_METHOD = {
+const CANVAS_RPC_METHOD = {
   render: "canvasRender",
   closeTab: "canvasCloseTab",
   openDocument: "canvasOpenDocument",
 } as const;
 
-export const DOCUMENT_INDEX_RPC_METHOD = { report: "documentIndexReport" } as const;
-export const CREDIT_REFUSAL_RPC_METHOD = { report: "creditRefusalReport" } as const;
+const DOCUMENT_INDEX_RPC_METHOD = { report: "documentIndexReport" } as const;
+const CREDIT_REFUSAL_RPC_METHOD = { report: "creditRefusalReport" } as const;
 
 /** Makes a test for whether a name is one of the methods of a table. */
 function memberTest<Table extends Record<string, string>>(table: Table) {
@@ -63,7 +63,7 @@ export const DEFAULT_EVALUATE_TIMEOUT_MS = 30_000;
 export const MAX_EVALUATE_TIMEOUT_MS = 120_000;
 
 /** How far one document of a job's folder has been prepared for search and citation. */
-export const DocumentIndexEntrySchema = z.object({
+const DocumentIndexEntrySchema = z.object({
   path: z.string().min(1),
   status: z.enum(["queued", "preparing", "ready", "failed", "needs-parse"]),
   reason: z.string().optional(),

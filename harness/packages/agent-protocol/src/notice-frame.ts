@@ -6,9 +6,9 @@
 export const PREAMBLE =
   "The application recorded this event. The user did not type it and is not asking about it.";
 
-export const SELECTION_TAG = "selected-documents";
+const SELECTION_TAG = "selected-documents";
 
-export const SELECTION_PREAMBLE =
+const SELECTION_PREAMBLE =
   'The person selected these on the desk for this message, and it is about them. A path ending in "/" is a folder.';
 
 /** The tag around the description of what is on screen. */

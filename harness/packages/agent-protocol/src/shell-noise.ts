@@ -32,7 +32,7 @@ const PATTERNS = NOTICES.map(
 );
 
 /** The most characters that are held back while they could still turn out to be noise. */
-export const MAX_HELD = 128;
+const MAX_HELD = 128;
 
 /** Whether `text` could be the beginning of a line that starts with these tokens. */
 export function couldBecome(tokens: readonly Token[], text: string): boolean {
@@ -57,7 +57,7 @@ function isDigit(code: number): boolean {
 }
 
 /** Whether `text` is short enough to be held back and could become a noise line. */
-export function couldBecomeNotice(text: string): boolean {
+function couldBecomeNotice(text: string): boolean {
   return text.length <= MAX_HELD && NOTICES.some((tokens) => couldBecome(tokens, text));
 }
 

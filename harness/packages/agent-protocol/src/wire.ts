@@ -55,7 +55,7 @@ export function dedupeEntries(entries: readonly WireEntry[]): WireEntry[] {
 }
 
 /** What an agent shows of one conversation: its latest entries, and documents such as "pi.live". */
-export const wireViewSchema = z.object({
+const wireViewSchema = z.object({
   conversation: z.looseObject({ id: z.number() }),
   entries: z.array(wireEntrySchema),
   docs: z.record(z.string(), z.record(z.string(), jsonValue)),
@@ -63,18 +63,18 @@ export const wireViewSchema = z.object({
 export type WireView = z.infer<typeof wireViewSchema>;
 
 /** A change to a view: its name, then its arguments (see `view-patch.ts`). */
-export const wireOpSchema = z.tuple([z.string()], z.unknown());
+const wireOpSchema = z.tuple([z.string()], z.unknown());
 export type WireOp = z.infer<typeof wireOpSchema>;
 
 /** A question that the agent puts to the person. Its id is its name in the document. */
-export const pendingPromptSchema = PendingUiRequestSchema.omit({ id: true }).extend({
+const pendingPromptSchema = PendingUiRequestSchema.omit({ id: true }).extend({
   /** The tool call that waits on the answer. */
   toolCallId: z.string().optional(),
   createdAt: z.number(),
 });
 export type PendingPrompt = z.infer<typeof pendingPromptSchema>;
 
-export const modelChoiceSchema = z.object({ provider: z.string(), modelId: z.string() });
+const modelChoiceSchema = z.object({ provider: z.string(), modelId: z.string() });
 export type ModelChoice = z.infer<typeof modelChoiceSchema>;
 
 /** The person's answer to a pending prompt: the first form that fits. */
@@ -86,7 +86,7 @@ export const answerSchema = z.union([
 export type Answer = z.infer<typeof answerSchema>;
 
 /** The conversation in which the agent goes on after a rewind. */
-export const rewindResultSchema = z.object({ conversationId: z.number() });
+const rewindResultSchema = z.object({ conversationId: z.number() });
 export type RewindResult = z.infer<typeof rewindResultSchema>;
 
 /** Each request carries an id of its own and is answered by one response frame with that id. */
@@ -118,7 +118,7 @@ export type WireRequest = z.infer<typeof requestSchema>;
 const promptsById = z.record(z.string(), pendingPromptSchema);
 
 /** Every frame that a harness process sends, by its type. */
-export const frameSchemas = {
+const frameSchemas = {
   /** The first frame of a process. */
   hello: z.object({
     type: z.literal("hello"),

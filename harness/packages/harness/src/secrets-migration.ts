@@ -19,7 +19,7 @@ import type { HarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
  */
 
 /** The files that stood in the configuration folder itself. */
-export const LEGACY_SECRET_FILES = ["auth.json", "ai-gateway.json", "ollama.json", "models.json"];
+const LEGACY_SECRET_FILES = ["auth.json", "ai-gateway.json", "ollama.json", "models.json"];
 
 /** Must run before anything opens a credential file. */
 export function migrateStoredSecrets(
@@ -30,7 +30,7 @@ export function migrateStoredSecrets(
   moveLegacySecret(legacyVudKeyFile, config.vudKeyFile);
 }
 
-export function migrateLegacySecrets(configDir: string, secretsDir: string): void {
+function migrateLegacySecrets(configDir: string, secretsDir: string): void {
   mkdirSync(secretsDir, { recursive: true, mode: 0o700 });
   chmodSync(secretsDir, 0o700);
   for (const entry of readdirSync(secretsDir, { withFileTypes: true })) {
@@ -76,7 +76,7 @@ function linked(legacy: string, target: string, link: typeof linkSync): boolean 
 }
 
 /** Copies the file, whole or not at all. Whether there was something to copy. */
-export function copyAcrossVolumes(legacy: string, target: string): boolean {
+function copyAcrossVolumes(legacy: string, target: string): boolean {
   const staged = `${target}.${randomUUID()}.tmp`;
   try {
     writeFileSync(staged, readFileSync(legacy), { flag: "wx", mode: 0o600, flush: true });

@@ -165,7 +165,7 @@ async function readManifest(bundleDir: string): Promise<z.infer<typeof ManifestS
 }
 
 /** The block index in its present form, or else any. */
-export function pickCurrentIrlite(renditions: readonly Rendition[]): Rendition | undefined {
+function pickCurrentIrlite(renditions: readonly Rendition[]): Rendition | undefined {
   const indexes = renditions.filter(({ format }) => format === "irlite");
   const currentId = computeRenditionId("irlite");
   return indexes.find(({ id }) => id === currentId) ?? indexes[0];

@@ -127,7 +127,7 @@ function fencedBlocks(text: string): TextRange[] {
 }
 
 /** The link that opens at a "[", if one does. */
-export function extractLinkSpan(
+function extractLinkSpan(
   text: string,
   start: number,
   closings = closingParentheses(text),
@@ -155,7 +155,7 @@ function closingParentheses(text: string): Map<number, number> {
 }
 
 /** Why a `document://` link leads to no document of the workspace; undefined when it does. */
-export function unresolvableReason(href: string, workspaceRoot: string): string | undefined {
+function unresolvableReason(href: string, workspaceRoot: string): string | undefined {
   let documentId: string | undefined;
   try {
     documentId = parseDocumentLink(href)[0]?.document.documentId;
@@ -178,7 +178,7 @@ function isFile(path: string): boolean {
 }
 
 /** The fallback link for an incomplete citation: to its page, or to the document. */
-export function degradedHref(href: string): string | undefined {
+function degradedHref(href: string): string | undefined {
   const hash = href.indexOf("#");
   if (!isWorkspaceCitationHref(href) || hash < 0 || isCompleteCitation(href)) return undefined;
   const path = href.slice(0, hash);

@@ -3,7 +3,7 @@ import { normaliseForQuote } from "@kyr/agent-protocol/quote-match.ts";
 /**
  * The shortest normalised text that is searched for. A shorter one could match anywhere by chance.
  */
-export const MIN_RECOVERY_CHARS = 24;
+const MIN_RECOVERY_CHARS = 24;
 
 /**
  * Finds the one page on which a text stands, in a document that has changed since the text was read.
@@ -24,7 +24,7 @@ export function resolveCurrentText(text: string, pages: readonly string[]): numb
 }
 
 /** How often a text stands in another without being a part of a longer word or number. */
-export function countWhole(hay: string, needle: string): number {
+function countWhole(hay: string, needle: string): number {
   let count = 0;
   for (let at = hay.indexOf(needle); at >= 0; at = hay.indexOf(needle, at + 1)) {
     if (!runsOn(hay, needle, at)) count++;
@@ -42,7 +42,7 @@ const ENDS_WITHIN_WORD = /(?:\p{L}|\p{N})$/u;
 const EDGE = 3;
 
 /** Whether a word or number at an edge of the text found at `at` goes on beyond it. */
-export function runsOn(hay: string, needle: string, at: number): boolean {
+function runsOn(hay: string, needle: string, at: number): boolean {
   const end = at + needle.length;
   const before = hay.slice(Math.max(0, at - EDGE), at);
   const after = hay.slice(end, end + EDGE);

@@ -3,7 +3,7 @@ import { z } from "zod";
 import type { BlockIndex } from "./block-index.ts";
 
 /** The longest passage that is shown; a longer one is cut there. */
-export const MAX_PASSAGE_CHARS = 600;
+const MAX_PASSAGE_CHARS = 600;
 
 /** What a look-up gives for one block. */
 export type BlockLookupResult = { ok: true; value: LocatedBlock } | BlockMiss;
@@ -81,12 +81,12 @@ export function resolveOne(index: BlockIndex, id: string): BlockLookupResult {
   };
 }
 
-export function clampPassage(text: string): string {
+function clampPassage(text: string): string {
   return text.length <= MAX_PASSAGE_CHARS ? text : `${text.slice(0, MAX_PASSAGE_CHARS)}…`;
 }
 
 /** The tracked changes in an index, without whatever has another form. */
-export function blockRevisions(value: unknown): BlockRevision[] {
+function blockRevisions(value: unknown): BlockRevision[] {
   return listOf(value).flatMap((entry) => {
     const { type, properties, ...details } = recordOf(entry);
     if (typeof type !== "string") return [];

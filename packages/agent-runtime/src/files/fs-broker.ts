@@ -81,7 +81,7 @@ export class FsBroker {
   }
 }
 
-export function isInScratch(scratch: string, path: string): boolean {
+function isInScratch(scratch: string, path: string): boolean {
   if (isInside(path, resolve(scratch))) return true;
   const real = realpathIfPresent(scratch);
   return real !== undefined && isInside(path, real);

@@ -30,7 +30,7 @@ export interface WatchOptions {
   nativeRecursiveWatch?: boolean;
 }
 
-export function nativeRecursiveWatchFor(platform: NodeJS.Platform): boolean {
+function nativeRecursiveWatchFor(platform: NodeJS.Platform): boolean {
   return platform !== "linux";
 }
 

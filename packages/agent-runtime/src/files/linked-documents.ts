@@ -69,7 +69,7 @@ async function linkNamedBy(folder: string, subpath: string): Promise<string | un
  * The link to the document at this absolute path. A missing document is matched by the link's
  * stored target.
  */
-export async function linkToDocument(folder: string, path: string): Promise<string | undefined> {
+async function linkToDocument(folder: string, path: string): Promise<string | undefined> {
   const real = await unlessMissing(realpath(path));
   for (const entry of await readdir(folder, { withFileTypes: true })) {
     if (!isDocumentEntry(entry.name) || !entry.isSymbolicLink()) continue;

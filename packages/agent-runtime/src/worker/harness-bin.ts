@@ -71,7 +71,7 @@ function withAncestors(start: string): string[] {
 }
 
 /** The bundle's file name, in the script runtime's names of platform and processor. */
-export function harnessBinName(platform: string, arch: string): string {
+function harnessBinName(platform: string, arch: string): string {
   return `veltrane-harness-${platform}-${arch}.${HARNESS_BUNDLE_EXTENSION}`;
 }
 
@@ -114,7 +114,7 @@ export function startHarness(
 const DEBUG_ID_TAIL_BYTES = 256;
 
 /** The id, at the end of a bundle, that leads a crash report to the right source maps. */
-export function harnessBundleDebugId(bundle: string): string | undefined {
+function harnessBundleDebugId(bundle: string): string | undefined {
   const digits = /\/\/# debugId=([0-9a-f]{32})\s*$/i.exec(endOf(bundle))?.[1];
   return digits?.toLowerCase().replace(/^(.{8})(.{4})(.{4})(.{4})(.{12})$/, "$1-$2-$3-$4-$5");
 }

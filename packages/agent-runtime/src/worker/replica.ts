@@ -105,7 +105,7 @@ function patchedReplica(snapshot: JobSnapshot, { conversationId, ops }: FrameOf<
 }
 
 /** Merges the view's entries into the history. Returns the same list when none is new. */
-export function absorbEntries(history: WireEntry[], view: WireView): WireEntry[] {
+function absorbEntries(history: WireEntry[], view: WireView): WireEntry[] {
   const places = new Map(history.map(({ id }, place) => [id, place]));
   let absorbed = history;
   for (const entry of view.entries) {

@@ -11,7 +11,7 @@ import {
 } from "../oauth-config.ts";
 
 /** Keeps what is logged, one line each, as a log would show it. */
-export function recordingLogger(): Logger & { lines: string[] } {
+function recordingLogger(): Logger & { lines: string[] } {
   const lines: string[] = [];
   const write = (message: string, details?: unknown) => {
     lines.push(details === undefined ? message : `${message} ${JSON.stringify(details)}`);

@@ -25,7 +25,7 @@ export function checkoutLink(catalog: BillingCatalog, plan: PlanCard): string | 
 }
 
 /** Whether a card can be bought from the app. */
-export function buyable(catalog: BillingCatalog, plan: PlanCard): boolean {
+function buyable(catalog: BillingCatalog, plan: PlanCard): boolean {
   return checkoutLink(catalog, plan) !== undefined;
 }
 

@@ -85,11 +85,7 @@ export function ChatWindow({ jobId, messages, onDropDocuments, ...given }: ChatW
 }
 
 /** Shows that the agent is working. `spaced` sets it apart from a transcript above it. */
-export const WorkingIndicator = memo(function WorkingIndicator({
-  spaced,
-}: {
-  readonly spaced: boolean;
-}) {
+const WorkingIndicator = memo(function WorkingIndicator({ spaced }: { readonly spaced: boolean }) {
   return (
     <div
       role="status"

@@ -56,7 +56,7 @@ export const AgentRow = memo(function AgentRow(props: AgentRowProps) {
 });
 
 /** A job's state as a glyph, inside a ring while the job is unread. */
-export function StatusIcon({ agent }: { agent: AgentDescriptor }) {
+function StatusIcon({ agent }: { agent: AgentDescriptor }) {
   const glyph = glyphOf(agent);
   const label = stateLabel(agent);
   const box = "flex size-5 items-center justify-center rounded-full";

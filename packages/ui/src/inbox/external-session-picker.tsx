@@ -11,7 +11,7 @@ import { useEffect, useId, useRef, useState } from "react";
 import { SessionRow } from "./session-row.tsx";
 
 /** How much of a conversation can be brought across, in the order of the buttons. */
-export const PROJECTIONS = [
+const PROJECTIONS = [
   {
     value: "verbatim",
     label: "Full transcript",
@@ -28,7 +28,7 @@ export const PROJECTIONS = [
 export type Projection = (typeof PROJECTIONS)[number]["value"];
 
 /** The projection that the picker opens with. */
-export const DEFAULT_PROJECTION: Projection = PROJECTIONS[0].value;
+const DEFAULT_PROJECTION: Projection = PROJECTIONS[0].value;
 
 /** The picker is a view: its host lists, imports and keeps the outcome. */
 export interface ExternalSessionPickerProps {

@@ -1,7 +1,7 @@
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 
 /** The words for a job's state. */
-export const STATE_LABEL = {
+const STATE_LABEL = {
   working: "working",
   idle: "waiting for you",
   "needs-input": "needs input",
@@ -31,19 +31,19 @@ export function matches({ title }: AgentDescriptor, query: string): boolean {
 }
 
 /** 1 for the jobs that stand last in their band, 0 for the others. */
-export function rankInBand({ status, state }: AgentDescriptor): number {
+function rankInBand({ status, state }: AgentDescriptor): number {
   return status === "disappeared" || state === "error" ? 1 : 0;
 }
 
 /** The jobs by rank, then the latest activity first. Equal ones keep their order. */
-export function sortAgents(agents: readonly AgentDescriptor[]): AgentDescriptor[] {
+function sortAgents(agents: readonly AgentDescriptor[]): AgentDescriptor[] {
   return agents.toSorted(
     (a, b) => rankInBand(a) - rankInBand(b) || b.lastActivityAt - a.lastActivityAt,
   );
 }
 
 /** The band in which a job is listed. */
-export function bandOf({ status, state }: AgentDescriptor): Band {
+function bandOf({ status, state }: AgentDescriptor): Band {
   if (status === "disappeared") return "recent";
   if (state === "needs-input" || state === "error") return "needs-you";
   return state === "working" ? "working" : "recent";

@@ -56,7 +56,7 @@ export function Inbox({ agents, items, selectedId, onSelect, onDelete }: InboxPr
 }
 
 /** The heading of one band. */
-export function BandLabel({ band }: { band: Band }) {
+function BandLabel({ band }: { band: Band }) {
   const tone = band === "needs-you" ? "text-brand" : "text-muted-foreground";
   return (
     <h2 className={`px-2.5 pt-4 pb-1.5 font-semibold text-[11px] uppercase tracking-wider ${tone}`}>

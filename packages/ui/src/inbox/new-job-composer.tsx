@@ -13,7 +13,7 @@ import { useSessionImport } from "./use-session-import.ts";
 import { type StartScreen, useStartScreen } from "./use-start-screen.ts";
 
 /** The source on which the import picker opens. */
-export const DEFAULT_IMPORT_SOURCE: ExternalSessionSource = "claude-code";
+const DEFAULT_IMPORT_SOURCE: ExternalSessionSource = "claude-code";
 
 const ERROR_TEXT = "wrap-anywhere px-1 text-sm text-support-error-strong";
 

@@ -6,7 +6,7 @@ import { missingOf, workspaceChoiceOf } from "./start-state.ts";
 import { useStartDesk } from "./use-start-desk.ts";
 
 /** The longest title that a request gives its job, in UTF-16 code units. */
-export const TITLE_MAX_LENGTH = 80;
+const TITLE_MAX_LENGTH = 80;
 
 /** Everything that the parts of the start screen show and call. */
 export type StartScreen = ReturnType<typeof useStartScreen>;

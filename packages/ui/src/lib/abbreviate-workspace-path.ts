@@ -1,5 +1,5 @@
 /** The longest path that is shown whole, in UTF-16 code units. */
-export const PATH_MAX_LENGTH = 42;
+const PATH_MAX_LENGTH = 42;
 
 /** Shortens a path to its last folders behind "/…/". The last one is kept however long it is. */
 export function abbreviateWorkspacePath(absolutePath: string, maxLength = PATH_MAX_LENGTH): string {

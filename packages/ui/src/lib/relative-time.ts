@@ -1,12 +1,12 @@
 /** One minute in milliseconds. */
 export const MINUTE_MS = 60_000;
 /** One hour in milliseconds. */
-export const HOUR_MS = 60 * MINUTE_MS;
+const HOUR_MS = 60 * MINUTE_MS;
 /** One day in milliseconds. */
 export const DAY_MS = 24 * HOUR_MS;
 
 /** An age in its shortest form, rounded down: "now", "5m", "3h", "2d". The future counts as now. */
-export function compactRelativeTime(atMs: number, nowMs: number): string {
+function compactRelativeTime(atMs: number, nowMs: number): string {
   const age = nowMs - atMs;
   if (age < MINUTE_MS) return "now";
   if (age < HOUR_MS) return `${Math.floor(age / MINUTE_MS)}m`;

@@ -1,10 +1,10 @@
 /** Helpers that wait for a size or a place to stop changing. */
 
 /** How long a layout must stand still, beyond its animation, to count as settled. */
-export const SETTLE_CUSHION_MS = 50;
+const SETTLE_CUSHION_MS = 50;
 
 /** How long `settledWindowRect` waits by default for an element that keeps moving. */
-export const SETTLE_RECT_TIMEOUT_MS = 500;
+const SETTLE_RECT_TIMEOUT_MS = 500;
 
 /** A pane's size in whole CSS pixels. */
 export interface PaneSize {

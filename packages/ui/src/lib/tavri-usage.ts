@@ -10,7 +10,7 @@ export function formatCount(value: number): string {
 }
 
 /** An amount of dollars in cents, rounded exactly as `USD` shows it. */
-export function displayedCents(amount: number): number {
+function displayedCents(amount: number): number {
   return Math.round(Number(USD.format(amount).replace(/[$,]/g, "")) * 100);
 }
 

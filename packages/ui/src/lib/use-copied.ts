@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from "react";
 
 /** How long a successful copy is confirmed. */
-export const CONFIRM_MS = 1500;
+const CONFIRM_MS = 1500;
 
 /** Copies text to the clipboard. `copied` is true for a moment after a write has succeeded. */
 export function useCopied(): { copied: boolean; copy: (text: string) => void } {

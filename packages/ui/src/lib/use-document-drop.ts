@@ -1,7 +1,7 @@
 import { type DragEvent, useRef, useState } from "react";
 
 /** The data type that a drag of files from the operating system announces. */
-export const FILE_DRAG_TYPE = "Files";
+const FILE_DRAG_TYPE = "Files";
 
 /** Whether a drag holds files rather than text or a link. */
 export function carriesFiles(event: { dataTransfer: DataTransfer | null }): boolean {

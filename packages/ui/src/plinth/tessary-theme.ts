@@ -74,7 +74,7 @@ export const PLINTH_THEME_PROPERTIES: readonly string[] = [
 ];
 
 /** Copies a type scale with the app's font stack. A font of an unknown form stays as it is. */
-export function withAppFont(typography: ThemeTypography): ThemeTypography {
+function withAppFont(typography: ThemeTypography): ThemeTypography {
   return JSON.parse(JSON.stringify(typography), (key, value) =>
     key === "font" ? value.replace(FONT_SHORTHAND, "$1 var(--font-sans)") : value,
   );

@@ -1,5 +1,5 @@
 /** Host labels that say nothing about whose server it is. */
-export const GENERIC_LABELS: ReadonlySet<string> = new Set(["mcp", "api", "www"]);
+const GENERIC_LABELS: ReadonlySet<string> = new Set(["mcp", "api", "www"]);
 
 /** A free name for the MCP server at an address, from its host. Undefined if the address doesn't parse. */
 export function serverNameFor(url: string, taken: ReadonlySet<string>): string | undefined {

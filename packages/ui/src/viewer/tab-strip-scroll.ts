@@ -23,7 +23,7 @@ interface HiddenChips {
 const TOLERANCE_PX = 1;
 
 /** The tab id and the span of each child of the strip. */
-export function chipSpans(strip: HTMLElement): { id: string | undefined; span: ChipSpan }[] {
+function chipSpans(strip: HTMLElement): { id: string | undefined; span: ChipSpan }[] {
   const origin = strip.getBoundingClientRect().left - strip.scrollLeft;
   return Array.from(strip.children, (chip) => {
     const { left, right } = chip.getBoundingClientRect();

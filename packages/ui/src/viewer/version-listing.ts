@@ -13,7 +13,7 @@ export type VersionListing =
   | { readonly phase: "error"; readonly message: string };
 
 /** Orders revisions from the highest number to the lowest. */
-export function byNewestFirst(a: VersionSummary, b: VersionSummary): number {
+function byNewestFirst(a: VersionSummary, b: VersionSummary): number {
   return b.version - a.version;
 }
 
@@ -23,7 +23,7 @@ export function versionKey(version: number): string {
 }
 
 /** The number of the revision that is the whole file. */
-export function currentVersionOf(versions: readonly VersionSummary[]): number | undefined {
+function currentVersionOf(versions: readonly VersionSummary[]): number | undefined {
   return versions.find(({ isCurrent }) => isCurrent)?.version;
 }
 

@@ -17,7 +17,7 @@ export interface ViewerRect {
 }
 
 /** The size at which a document mounts in a collapsed canvas whose slot was never on screen. */
-export const COLLAPSED_FALLBACK_RECT: ViewerRect = { x: 0, y: 0, width: 800, height: 600 };
+const COLLAPSED_FALLBACK_RECT: ViewerRect = { x: 0, y: 0, width: 800, height: 600 };
 
 /** The last rectangle with an area that any viewport reported, by slot. */
 const lastRealRect = new Map<number, ViewerRect>();

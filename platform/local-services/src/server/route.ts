@@ -57,7 +57,7 @@ export function refusalReply({ status, code, message, headers }: Refusal): Reply
   return json({ error: code, error_description: message, code }, status, headers);
 }
 
-export async function readText(call: Call, limit = MEGABYTE): Promise<string> {
+async function readText(call: Call, limit = MEGABYTE): Promise<string> {
   return (await readBytes(call, limit)).toString("utf8");
 }
 

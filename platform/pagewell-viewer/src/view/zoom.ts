@@ -7,7 +7,7 @@ export const FITTED_ZOOMS = new Map([
   ["page-fit", "Fit page"],
 ]);
 
-export const ZOOM_STEPS = [0.25, 0.33, 0.5, 0.67, 0.75, 0.9, 1, 1.1, 1.25, 1.5, 2, 3, 4, 6];
+const ZOOM_STEPS = [0.25, 0.33, 0.5, 0.67, 0.75, 0.9, 1, 1.1, 1.25, 1.5, 2, 3, 4, 6];
 
 /** While the wheel turns, pages are stretched; they are drawn again after this pause. */
 const REDRAW_DELAY_MS = 150;

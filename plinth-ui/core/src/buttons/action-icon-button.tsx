@@ -72,7 +72,7 @@ const SEMANTIC_ATTRIBUTES = {
 };
 
 /** The button without a tooltip. */
-export function ActionIconButtonCore({ ref, ...ownProps }: ActionIconButtonCoreProps) {
+function ActionIconButtonCore({ ref, ...ownProps }: ActionIconButtonCoreProps) {
   const [merged, mergedRef] = useContextProps(ownProps, ref, ActionButtonContext);
   const {
     icon: Icon,

@@ -38,7 +38,7 @@ interface DialogTitleContextValue {
   readonly isTitleHidden?: boolean;
 }
 
-export const dialogTitleContext = createContext<DialogTitleContextValue>({});
+const dialogTitleContext = createContext<DialogTitleContextValue>({});
 
 export interface DialogProps
   extends AriaDialogProps,

@@ -72,7 +72,7 @@ export function ModalContent({ shouldAnimateOnMount = true, ...props }: ModalCon
   );
 }
 
-export function ModalContentCore(props: ModalContentCoreProps) {
+function ModalContentCore(props: ModalContentCoreProps) {
   const { state } = useContext(modalContext);
   if (!state) throw new Error("ModalContent must be a child of Modal");
   const { children, enableDrawer = false, disableAnimation = false } = props;

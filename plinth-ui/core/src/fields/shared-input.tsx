@@ -128,7 +128,7 @@ function Frame({
 }
 
 /** Shows where the frame can be resized. The browser's own handle lies under it. */
-export function TextInputResizeGrip() {
+function TextInputResizeGrip() {
   return (
     <span aria-hidden="true" data-testid="textinput-resize-grip" className={textFieldGripClass}>
       <svg width={6} height={6} viewBox="0 0 6 6" fill="currentColor" aria-hidden="true">

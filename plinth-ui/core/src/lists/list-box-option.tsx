@@ -114,7 +114,7 @@ export interface DefaultListOptionProps extends Omit<ListBoxOptionState, "option
 const CHECK_MARK = <CheckmarkIcon size={24} />;
 
 /** The row that an option shows unless the caller draws its own. */
-export function DefaultListOption({
+function DefaultListOption({
   item,
   liProps,
   state,

@@ -86,7 +86,7 @@ export interface ListBoxProps
 }
 
 /** Lets a component around a list box keep its state. */
-export const ListBoxStateContext = createContext<ListState<ListEntry> | null>(null);
+const ListBoxStateContext = createContext<ListState<ListEntry> | null>(null);
 
 /** A list of options that is always in sight. */
 export const ListBox = memo(function ListBox(props: ListBoxProps) {
@@ -102,7 +102,7 @@ export const ListBox = memo(function ListBox(props: ListBoxProps) {
 const NO_ITEMS: readonly ListEntry[] = [];
 
 /** A list box that keeps its own state. */
-export function ListBoxStandalone({ items = NO_ITEMS, ...props }: ListBoxProps) {
+function ListBoxStandalone({ items = NO_ITEMS, ...props }: ListBoxProps) {
   const state = useListState<ListEntry>({ ...props, items, children: collectionElement });
   return <ListBoxCore {...props} state={state} />;
 }
@@ -124,7 +124,7 @@ export interface ListBoxCoreProps extends Omit<ListBoxProps, "items"> {
 }
 
 /** Draws a list box over its state. */
-export function ListBoxCore({ state, ref, ...props }: ListBoxCoreProps) {
+function ListBoxCore({ state, ref, ...props }: ListBoxCoreProps) {
   const { label, layout = "stack", orientation = "vertical", enableReorder = false } = props;
   const listRef = useObjectRef(ref);
   const keyboardDelegate = useKeyboardDelegate(state, listRef, layout, orientation);
@@ -227,7 +227,7 @@ interface ListBoxCoreSectionProps extends SectionLooks, Omit<OptionProps, "item"
 }
 
 /** A group of options with a header, behind a line unless it is the first. */
-export function ListBoxCoreSection({
+function ListBoxCoreSection({
   section,
   showSectionHeader = false,
   renderSectionHeader,

@@ -197,7 +197,7 @@ export interface OptionDefaultProps
 }
 
 /** The row that an option shows unless the caller draws its own. */
-export const OptionDefault = memo(function OptionDefault({
+const OptionDefault = memo(function OptionDefault({
   item,
   isSelected,
   isHovered,

@@ -192,7 +192,7 @@ function selectionProps({
 }
 
 /** What is wrong with the selection of a menu, if anything. */
-export function menuSelectionError({
+function menuSelectionError({
   selectionMode,
   selectedKeys,
   defaultSelectedKeys,
@@ -215,7 +215,7 @@ function isRecord(value: unknown): boolean {
 }
 
 /** The button of the menu around it. */
-export function MyTrigger({
+function MyTrigger({
   isDisabled = false,
   triggerLabel,
   renderTrigger = renderDefaultTrigger,

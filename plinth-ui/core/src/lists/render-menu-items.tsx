@@ -51,7 +51,7 @@ export interface MenuItemsOptions extends ListOptionLooks {
 }
 
 /** Makes the elements of a menu, with all submenus, out of plain items. */
-export function renderMenuItems(
+function renderMenuItems(
   entries: readonly ListEntry[],
   portalContainer: Element | undefined,
   options: MenuItemsOptions,

@@ -194,7 +194,7 @@ type ItemRendererProps = Omit<ListSectionProps, "section" | "componentName"> & {
 };
 
 /** Props for every `ListBoxItemRenderer` below, which win only where it has none of its own. */
-export const ListBoxItemDefaultsContext = createContext<ItemRendererProps>({});
+const ListBoxItemDefaultsContext = createContext<ItemRendererProps>({});
 
 /** One entry of the list: a section or an option. */
 export function ListBoxItemRenderer(ownProps: ItemRendererProps) {

@@ -121,7 +121,7 @@ interface DropIndicatorProps extends DropIndicatorLooks {
 }
 
 /** A place between two options where a dragged one can go. */
-export function DropIndicator({
+function DropIndicator({
   dropState,
   target,
   orientation = "vertical",

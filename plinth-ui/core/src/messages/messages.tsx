@@ -28,7 +28,7 @@ interface MessagesContextValue {
 }
 
 /** Without a provider every text is its English default, and issues go to the console. */
-export const MessagesContext = createContext<MessagesContextValue>({
+const MessagesContext = createContext<MessagesContextValue>({
   messages: {},
   reportMessageIssue: createIssueReporter(noIssuesSeen(), () => undefined),
   setLang: () => {},

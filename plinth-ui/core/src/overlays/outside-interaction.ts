@@ -47,7 +47,7 @@ export function useOutsideInteraction(options: OutsideInteraction): void {
 }
 
 /** Whether an event of the main button happened on the page around an element. */
-export function isOutsideInteraction(event: MouseEvent, ref: RefObject<Element | null>): boolean {
+function isOutsideInteraction(event: MouseEvent, ref: RefObject<Element | null>): boolean {
   if (event.button > 0 || !ref.current) return false;
   const path = event.composedPath();
   const target = path[0];

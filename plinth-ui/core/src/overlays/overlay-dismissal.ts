@@ -7,7 +7,7 @@ import { useOutsideInteraction } from "./outside-interaction.ts";
 type OverlayRef = RefObject<HTMLElement | null>;
 
 /** The elements of the open overlays, in the order in which they opened. */
-export const overlayStack: OverlayRef[] = [];
+const overlayStack: OverlayRef[] = [];
 
 export interface OverlayDismissalOptions {
   readonly isOpen: boolean;

@@ -110,7 +110,7 @@ export function lockScrollTouch(page: Document): Restore {
  * Makes every element of a window scroll into view by `scrollIntoViewAboveKeyboard` when it is focused,
  * once the keyboard is there. The browser would move the whole page.
  */
-export function overrideFocusScrolling(page: Document): Restore {
+function overrideFocusScrolling(page: Document): Restore {
   const prototype = (page.defaultView ?? window).HTMLElement.prototype;
   const { focus } = prototype;
   prototype.focus = function focusInPlace(this: HTMLElement, options?: FocusOptions) {
@@ -141,7 +141,7 @@ export function scrollIntoViewAboveKeyboard(element: Element, page: Document): v
 }
 
 /** Keeps the focus in a dialog when the keyboard moves it on or is put away. */
-export function keepFocusOnTextEntry(page: Document): Restore {
+function keepFocusOnTextEntry(page: Document): Restore {
   const onBlur = ({ target, relatedTarget }: FocusEvent) => {
     if (relatedTarget instanceof HTMLElement) {
       // By way of `focus`, which scrolls to the field as the browser would not.

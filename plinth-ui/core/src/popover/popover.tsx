@@ -123,7 +123,7 @@ function Anchor({ rect, triggerRef }: AnchorProps) {
   );
 }
 
-export function isAnchorRect(value: unknown): value is TargetRect {
+function isAnchorRect(value: unknown): value is TargetRect {
   if (typeof value !== "object" || value === null) return false;
   const { left, top, width = 0, height = 0 } = value as Record<string, unknown>;
   return [left, top, width, height].every((length) => typeof length === "number");
@@ -136,7 +136,7 @@ interface RenderState {
 type ByRenderState<Value> = Value | ((state: RenderState) => Value);
 
 /** A value, or what a function makes of the popover's state. */
-export function renderStateValue<Value>(value: ByRenderState<Value>, state: RenderState): Value {
+function renderStateValue<Value>(value: ByRenderState<Value>, state: RenderState): Value {
   return resolveValue(value, state);
 }
 
@@ -210,7 +210,7 @@ interface PopoverContentCoreProps extends PopoverContentProps {
   readonly popoverContainerRef: RefObject<HTMLDivElement | null>;
 }
 
-export function PopoverContentCore({
+function PopoverContentCore({
   state,
   triggerRef,
   overlayProps,

@@ -10,7 +10,7 @@ export type BoxProps<Element extends ElementType = "div"> = AtomicStyleProps & {
 } & Omit<ComponentPropsWithRef<Element>, keyof AtomicStyleProps | "elementType" | "children">;
 
 /** Whether a prop of `Box` is a look, and no attribute of its element. */
-export function isAtomicStyleProp(name: string): name is keyof AtomicStyleProps {
+function isAtomicStyleProp(name: string): name is keyof AtomicStyleProps {
   return atomicClasses.properties.has(name);
 }
 

@@ -121,7 +121,7 @@ export interface TabsBaseProps<Content extends TabContent> extends Omit<TabsProp
 }
 
 /** The same for tabs that come from a list. */
-export function TabsBase<Content extends TabContent>({
+function TabsBase<Content extends TabContent>({
   selectedValue,
   defaultSelectedValue,
   disabledValues,
@@ -200,7 +200,7 @@ interface TabButtonProps {
   readonly onRemove?: (value: Key) => void;
 }
 
-export function TabButton({ item, state, variant = "primary", onRemove }: TabButtonProps) {
+function TabButton({ item, state, variant = "primary", onRemove }: TabButtonProps) {
   const { key, value } = item;
   if (!value) throw new Error("TabButton requires a value prop");
   const ref = useRef<HTMLDivElement>(null);

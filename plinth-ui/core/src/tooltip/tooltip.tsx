@@ -155,7 +155,7 @@ const WITH_ARROW: OverlayPlacementProps = { arrowSize: 13, offset: 12, arrowBoun
 const WITHOUT_ARROW: OverlayPlacementProps = { arrowSize: 0, offset: 2, arrowBoundaryOffset: 0 };
 
 /** The surface of an open tooltip. */
-export function TooltipContent({
+function TooltipContent({
   state,
   triggerRef,
   tooltipProps: triggerTooltipProps,

@@ -23,7 +23,7 @@ export function useAccessibleNameText(
 }
 
 /** A node's text without that of one node in it. */
-export function textContentExcluding(node: Node, excluded: Node): string {
+function textContentExcluding(node: Node, excluded: Node): string {
   if (node === excluded) return "";
   if (node.nodeType === Node.TEXT_NODE) return node.nodeValue ?? "";
   return Array.from(node.childNodes, (child) => textContentExcluding(child, excluded)).join("");

@@ -10,11 +10,11 @@ export const AI_GATEWAY_PROVIDER = "veltrane-gateway";
 /** The model that a job gets on the gateway when none is named. */
 export const AI_GATEWAY_AGENT_MODEL = "veltrane-m";
 /** The judge model, which every gateway must list. */
-export const AI_GATEWAY_VUD_MODEL = "veltrane-systemone";
+const AI_GATEWAY_VUD_MODEL = "veltrane-systemone";
 /** The endpoint shown while none is saved. */
 export const DEFAULT_AI_GATEWAY_ENDPOINT = SERVICE_ADDRESSES.cloudApi;
 /** The most output tokens of one model turn. */
-export const MAX_TURN_OUTPUT_TOKENS = 32_000;
+const MAX_TURN_OUTPUT_TOKENS = 32_000;
 
 const CONNECT_TIMEOUT_MS = 15_000;
 const EFFORT_LEVELS = ["minimal", "low", "medium", "high", "xhigh"] as const;
@@ -208,7 +208,7 @@ function chatModelOf({ id, veltrane }: ListedModel): AiGatewayChatModel[] {
   ];
 }
 
-export function assertSystemOneListed({ endpoint, systemOneModels }: AiGatewayConfig): void {
+function assertSystemOneListed({ endpoint, systemOneModels }: AiGatewayConfig): void {
   if (systemOneModels.includes(AI_GATEWAY_VUD_MODEL)) return;
   throw new Error(
     `The AI Gateway at ${endpoint} does not list the SystemOne model "${AI_GATEWAY_VUD_MODEL}".`,

@@ -10,11 +10,11 @@ import { readSecretJson, writeSecretJson } from "@kyr/node-kit/secret-file.ts";
 import { z } from "zod";
 
 /** Longest wait for the lock of an auth file. */
-export const LOCK_WAIT_MS = 30_000;
+const LOCK_WAIT_MS = 30_000;
 /** Age after which a lock file counts as abandoned. */
-export const LOCK_STALE_MS = 120_000;
+const LOCK_STALE_MS = 120_000;
 /** Pause between two tries to take the lock. */
-export const LOCK_POLL_MS = 25;
+const LOCK_POLL_MS = 25;
 
 const fileSchema = z.record(z.string(), z.unknown());
 const credentialSchema = z.discriminatedUnion("type", [

@@ -22,10 +22,10 @@ import { OLLAMA_COST, ollamaModels, readOllamaConfig } from "./ollama.ts";
  */
 
 /** Names the model of new jobs, unless the person picks one. */
-export const MODEL_ENV_VAR = "VELTRANE_HARNESS_MODEL";
+const MODEL_ENV_VAR = "VELTRANE_HARNESS_MODEL";
 
 /** The order in which configured providers are tried. */
-export const PROVIDER_PRECEDENCE = [
+const PROVIDER_PRECEDENCE = [
   "veltrane-gateway",
   "anthropic",
   "openai-codex",
@@ -37,7 +37,7 @@ export const PROVIDER_PRECEDENCE = [
 export type CatalogProviderId = "anthropic" | "openai-codex" | "openai";
 
 /** The default of Ollama is the first of its models. */
-export const DEFAULT_MODEL_BY_PROVIDER = {
+const DEFAULT_MODEL_BY_PROVIDER = {
   "veltrane-gateway": AI_GATEWAY_AGENT_MODEL,
   anthropic: "claude-sonnet-5",
   "openai-codex": "gpt-6-sol",
@@ -61,7 +61,7 @@ export interface CostEntry {
 }
 
 /** Measured costs, which override those of the library. */
-export const MEASURED_COSTS: Readonly<Record<string, ModelCost>> = {
+const MEASURED_COSTS: Readonly<Record<string, ModelCost>> = {
   "claude-sonnet-5": { input: 3, output: 15, cacheRead: 0.3, cacheWrite: 3.75 },
   "claude-haiku-4-5": { input: 1, output: 5, cacheRead: 0.1, cacheWrite: 1.25 },
 };
@@ -77,7 +77,7 @@ function byId(models: Record<string, Model<Api>>): ReadonlyMap<string, Model<Api
 }
 
 /** The cost entry of every model that the library lists, by provider and id. */
-export const CATALOG_BY_PROVIDER: Record<CatalogProviderId, ReadonlyMap<string, CostEntry>> = {
+const CATALOG_BY_PROVIDER: Record<CatalogProviderId, ReadonlyMap<string, CostEntry>> = {
   anthropic: costsOf("anthropic"),
   "openai-codex": costsOf("openai-codex"),
   openai: costsOf("openai"),
@@ -95,14 +95,14 @@ function costsOf(provider: CatalogProviderId): ReadonlyMap<string, CostEntry> {
 }
 
 /** The same by id alone. An id of several providers belongs to the last of this order. */
-export const MODEL_COST_TABLE: ReadonlyMap<string, CostEntry> = new Map([
+const MODEL_COST_TABLE: ReadonlyMap<string, CostEntry> = new Map([
   ...CATALOG_BY_PROVIDER.openai,
   ...CATALOG_BY_PROVIDER["openai-codex"],
   ...CATALOG_BY_PROVIDER.anthropic,
 ]);
 
 /** The catalogue of a provider, which is named like it; undefined when it has none. */
-export function catalogProviderOf(provider: ModelProviderId): CatalogProviderId | undefined {
+function catalogProviderOf(provider: ModelProviderId): CatalogProviderId | undefined {
   return provider === "ollama" || provider === "veltrane-gateway" ? undefined : provider;
 }
 
@@ -116,11 +116,11 @@ export function anthropicCredentialStored(authFile: string): boolean {
   return credential?.type === "oauth" || hasKey(credential);
 }
 
-export function codexCredentialStored(authFile: string): boolean {
+function codexCredentialStored(authFile: string): boolean {
   return readCredential(authFile, "openai-codex")?.type === "oauth";
 }
 
-export function openaiCredentialStored(authFile: string): boolean {
+function openaiCredentialStored(authFile: string): boolean {
   return hasKey(readCredential(authFile, "openai"));
 }
 
@@ -156,7 +156,7 @@ function statusOf(provider: ModelProviderId, configured: boolean, source: string
 }
 
 /** The providers that can be used, the preferred one first. */
-export function configuredProviders(authFile: string): ModelProviderId[] {
+function configuredProviders(authFile: string): ModelProviderId[] {
   const statuses = credentialStatus(authFile);
   return PROVIDER_PRECEDENCE.filter((provider) =>
     statuses.some((status) => status.provider === provider && status.configured),
@@ -218,7 +218,7 @@ function preferredProvider(authFile: string, caller: string): ModelProviderId {
 }
 
 /** Throws with what the person has to do when the provider of a model can't be used yet. */
-export function assertProviderCredential(request: {
+function assertProviderCredential(request: {
   authFile: string;
   provider: ModelProviderId;
   modelId: string;
@@ -268,10 +268,7 @@ export function providerForModel(modelId: string, authFile?: string): ModelProvi
   return lookupModelCost(modelId, authFile).provider;
 }
 
-export function lookupModelCostForProvider(
-  modelId: string,
-  provider: CatalogProviderId,
-): CostEntry {
+function lookupModelCostForProvider(modelId: string, provider: CatalogProviderId): CostEntry {
   const entry = CATALOG_BY_PROVIDER[provider].get(modelId);
   if (!entry) throw notInCatalog(modelId, provider);
   return entry;

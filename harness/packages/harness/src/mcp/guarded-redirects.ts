@@ -1,7 +1,7 @@
 import { fetchChecked } from "./checked-fetch.ts";
 import type { UrlGuard } from "./url-guard.ts";
 
-export const MAX_REDIRECTS = 5;
+const MAX_REDIRECTS = 5;
 
 const STATUSES_KEEPING_THE_REQUEST = [307, 308];
 const REDIRECT_STATUSES = [301, 302, 303, ...STATUSES_KEEPING_THE_REQUEST];

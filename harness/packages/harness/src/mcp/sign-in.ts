@@ -16,7 +16,7 @@ import { replaceRecord, writeMcpOAuthRecord } from "./oauth-records.ts";
 import { assertRemoteMcpUrlAllowed, type UrlGuard } from "./url-guard.ts";
 
 /** How long the person has in the browser, in milliseconds. */
-export const SIGN_IN_TIMEOUT_MS = 5 * 60 * 1000;
+const SIGN_IN_TIMEOUT_MS = 5 * 60 * 1000;
 
 const CLIENT_NAME = "Tessary";
 const NO_REGISTRATION = "Incompatible auth server: does not support dynamic client registration";

@@ -86,14 +86,14 @@ function withoutCredentials(address: string): string {
 }
 
 /** Whether an IP address belongs to this machine or a local network. False for any other text. */
-export function isBlockedAddress(text: string): boolean {
+function isBlockedAddress(text: string): boolean {
   const address = withoutBrackets(text);
   if (isIPv4(address)) return isBlockedIpv4(bytesOf(address));
   return isIP(address) === 6 && isBlockedIpv6(parseIpv6Groups(address));
 }
 
 /** Whether the four bytes are an IPv4 address of this machine or a local network. */
-export function isBlockedIpv4(bytes: readonly number[]): boolean {
+function isBlockedIpv4(bytes: readonly number[]): boolean {
   const [first = 0, second = 0] = bytes;
   return (
     first === 127 ||
@@ -119,7 +119,7 @@ function isBlockedIpv6(groups: readonly number[]): boolean {
 }
 
 /** The eight 16-bit groups of an IPv6 address. */
-export function parseIpv6Groups(address: string): number[] {
+function parseIpv6Groups(address: string): number[] {
   const [head = "", tail] = address.split("::");
   const before = groupsOf(head);
   const after = groupsOf(tail ?? "");

@@ -27,7 +27,7 @@ export interface TraceAttribution {
 export type TraceMetadata = z.infer<typeof metadataSchema>;
 
 /** The environment of traces that name none. */
-export const DEFAULT_TRACE_ENVIRONMENT = "development";
+const DEFAULT_TRACE_ENVIRONMENT = "development";
 
 /** The email domains of the maker's staff, whose traces are kept separate. */
 const INTERNAL_EMAIL_DOMAINS = ["@tessary.example", "@tavri.example"];
@@ -51,7 +51,7 @@ export function traceAttributionEnv(source: AttributionSource) {
   } satisfies Environment;
 }
 
-export function traceEnvironmentFor({
+function traceEnvironmentFor({
   status,
   appInfo,
 }: AttributionSource): "internal" | "production" | "development" {
@@ -60,11 +60,11 @@ export function traceEnvironmentFor({
   return isInternal ? "internal" : buildEnvFor(appInfo);
 }
 
-export function buildEnvFor({ packaged }: Pick<AppInfo, "packaged">): "production" | "development" {
+function buildEnvFor({ packaged }: Pick<AppInfo, "packaged">): "production" | "development" {
   return packaged ? "production" : "development";
 }
 
-export function traceMetadataFor({ status, appInfo }: AttributionSource) {
+function traceMetadataFor({ status, appInfo }: AttributionSource) {
   const organizationId = status.identity?.organizationId;
   return {
     appVersion: appInfo.version,
@@ -105,7 +105,7 @@ function readEnvironment(name = DEFAULT_TRACE_ENVIRONMENT): string {
 }
 
 /** The labels that traces can be filtered by. */
-export function traceLabels(metadata: TraceMetadata): { release?: string; tags: string[] } {
+function traceLabels(metadata: TraceMetadata): { release?: string; tags: string[] } {
   const { appVersion, platform, tavriOrganizationId } = metadata;
   return {
     ...(isText(appVersion) && { release: appVersion }),

@@ -44,7 +44,7 @@ export const SECRET_PATHS_UNDER_HOME = [
 ] as const;
 
 /** The secret places of a home folder, those that exist by their real paths. */
-export function secretPaths(home: string): string[] {
+function secretPaths(home: string): string[] {
   const realHome = realpathIfThere(home);
   return SECRET_PATHS_UNDER_HOME.map((entry) => {
     const path = join(realHome, entry);
@@ -132,7 +132,7 @@ function nameTest(pattern: string): RegExp {
 }
 
 /** Identifies a file regardless of its path; undefined when the path can't be examined. */
-export function fileIdentity(path: string): string | undefined {
+function fileIdentity(path: string): string | undefined {
   try {
     // Most denied places don't exist, and an exception costs more than an undefined result.
     const found = statSync(path, { bigint: true, throwIfNoEntry: false });

@@ -15,7 +15,7 @@ export class MountSupersededError extends Error {
 }
 
 /** The hosted viewer service refused the session. */
-export class ViewerHandshakeError extends Error {
+class ViewerHandshakeError extends Error {
   override readonly name = "ViewerHandshakeError";
   /** The HTTP status of the refusal. */
   readonly status: number;

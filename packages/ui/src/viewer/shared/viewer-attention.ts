@@ -6,7 +6,7 @@ import {
 import type { PagewellInstance } from "./pagewell-sdk.ts";
 
 /** What the person is doing, by the PDF viewer's interaction mode. */
-export const PDF_TOOLS: ReadonlyMap<string, string> = new Map([
+const PDF_TOOLS: ReadonlyMap<string, string> = new Map([
   ["TEXT_HIGHLIGHTER", "highlighting text"],
   ["REDACT_TEXT_HIGHLIGHTER", "marking text for redaction"],
   ["REDACT_SHAPE_RECTANGLE", "marking an area for redaction"],
@@ -25,7 +25,7 @@ export const PDF_TOOLS: ReadonlyMap<string, string> = new Map([
 ]);
 
 /** What the person is doing, by the Word editor's mode. Plain editing is not worth mentioning. */
-export const INKWRIGHT_MODES: ReadonlyMap<string, string> = new Map([
+const INKWRIGHT_MODES: ReadonlyMap<string, string> = new Map([
   ["review", "editing with tracked changes on"],
   ["view", "reading it without editing"],
 ]);

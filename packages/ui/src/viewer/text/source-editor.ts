@@ -100,7 +100,7 @@ function citedLines(doc: Text, { from, to }: { from: number; to: number }): Deco
 }
 
 /** The line and column of an offset in the document. */
-export function cursorAt({ doc }: EditorState, offset: number): CursorPosition {
+function cursorAt({ doc }: EditorState, offset: number): CursorPosition {
   const line = doc.lineAt(offset);
   return { line: line.number, column: offset - line.from + 1 };
 }
@@ -116,7 +116,7 @@ function canHighlight(text: string): boolean {
 }
 
 /** The editor's configuration. `onEdit` is called once for each update that the person made. */
-export function extensionsFor(options: SourceEditorOptions, onEdit: () => void): Extension[] {
+function extensionsFor(options: SourceEditorOptions, onEdit: () => void): Extension[] {
   return [
     lineNumbers(),
     highlightActiveLine(),

@@ -1,7 +1,7 @@
 import { createSaveWatermark, type LiveOps } from "../shared/viewer-handle.ts";
 
 /** The UTF-8 byte-order mark. */
-export const BOM = Uint8Array.of(0xef, 0xbb, 0xbf);
+const BOM = Uint8Array.of(0xef, 0xbb, 0xbf);
 
 /** The line ending of a text without any line break. */
 export const DEFAULT_NEWLINE = "\n";
@@ -34,7 +34,7 @@ export class NotUtf8Error extends Error {
 }
 
 /** Whether the bytes begin with the UTF-8 byte-order mark. */
-export function startsWithBom(bytes: Uint8Array): boolean {
+function startsWithBom(bytes: Uint8Array): boolean {
   return BOM.every((byte, index) => bytes[index] === byte);
 }
 

@@ -9,12 +9,12 @@ export interface TextReplacement {
 }
 
 /** Whether the code unit is the first half of a surrogate pair. */
-export function isHighSurrogate(code: number): boolean {
+function isHighSurrogate(code: number): boolean {
   return code >= 0xd800 && code <= 0xdbff;
 }
 
 /** Whether the code unit is the second half of a surrogate pair. */
-export function isLowSurrogate(code: number): boolean {
+function isLowSurrogate(code: number): boolean {
   return code >= 0xdc00 && code <= 0xdfff;
 }
 

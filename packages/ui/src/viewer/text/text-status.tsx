@@ -8,7 +8,7 @@ const LARGE_TEXT_LENGTH = 50_000;
 const TYPING_PAUSE_MS = 300;
 
 /** The number of runs of characters other than white space. */
-export function countWords(text: string): number {
+function countWords(text: string): number {
   // Splitting would allocate millions of strings for a large file.
   const word = /\S+/g;
   let count = 0;
