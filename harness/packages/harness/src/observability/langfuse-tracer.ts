@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { withinTime } from "@kyr/node-kit/within-time.ts";
 import { LangfuseSpanProcessor } from "@langfuse/otel";
 import {
@@ -11,6 +12,7 @@ import { RelayTraceExporter, ReportingExporter } from "./exporters.ts";
 import type { LangfuseConfig } from "./langfuse-config.ts";
 
 const DEFAULT_FLUSH_TIMEOUT_MS = 5000;
+const EXPORT_GAP_MS = 50;
 
 export interface LangfuseTracerOptions {
   config: LangfuseConfig;
@@ -54,15 +56,31 @@ export function createLangfuseTracer(options: LangfuseTracerOptions): LangfuseTr
   const provider = new BasicTracerProvider({ spanProcessors: [processor] });
   setLangfuseTracerProvider(provider);
 
+  const exportEnded = inTurns(() => processor.forceFlush());
   let shuttingDown: Promise<void> | undefined;
   return {
     startTrace: (name, attributes) => startObservation(name, attributes),
     flush: (timeoutMs = DEFAULT_FLUSH_TIMEOUT_MS) =>
-      shuttingDown?.catch(() => {}) ?? bounded(processor.forceFlush(), timeoutMs, "flush"),
+      shuttingDown?.catch(() => {}) ?? bounded(exportEnded(), timeoutMs, "flush"),
     shutdown(timeoutMs = DEFAULT_FLUSH_TIMEOUT_MS) {
       shuttingDown ??= bounded(provider.shutdown(), timeoutMs, "shutdown");
       return shuttingDown;
     },
+  };
+}
+
+/** Runs one export at a time, with a gap between two. All calls that come meanwhile share the next. */
+function inTurns(run: () => Promise<void>): () => Promise<void> {
+  let last: Promise<unknown> = Promise.resolve();
+  let next: Promise<void> | undefined;
+  return () => {
+    if (next) return next;
+    next = last.then(() => {
+      next = undefined;
+      return run();
+    });
+    last = next.catch(() => {}).then(() => sleep(EXPORT_GAP_MS));
+    return next;
   };
 }
 
