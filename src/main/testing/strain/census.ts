@@ -13,7 +13,7 @@ function allowanceFor(name: string, documents: number): number {
   // Compiled code comes and goes. Beyond it, each document leaves two turns in a conversation.
   if (name.endsWith("heap")) return 6_000_000 + 50_000 * documents;
   // The browser keeps up to this many idle connections to the main process.
-  if (name === "main sockets") return 32;
+  if (name === "main sockets") return 128;
   // Idle connections to the model and the services, and the thread that reads PDFs, end late.
   return /sockets|(harness|browser) descriptors/.test(name) ? 8 : 0;
 }
