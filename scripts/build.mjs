@@ -125,7 +125,7 @@ async function buildMain(output) {
  */
 function buildBridge(input, output) {
   const file = join(ROOT, output);
-  return bundle(input, "browser", { file, format: "iife", codeSplitting: false });
+  return bundle(input, "browser", { file, format: "iife", minify: true, codeSplitting: false });
 }
 
 async function buildPage() {

@@ -103,6 +103,9 @@ async function start(): Promise<void> {
     });
   };
   openMainWindow();
+  // Node loads its fetch library at first use. The wait for the browser is idle time, whereas the
+  // page's first call would be held up by it.
+  setTimeout(() => new Headers(), 50);
   app.on("activate", () => {
     if (app.windowCount() === 0) openMainWindow();
   });

@@ -48,7 +48,8 @@ function shapeOf(tree: object, presence: (schema: z.ZodType) => z.ZodType): Shap
 }
 
 function parse(schema: z.ZodType, value: unknown, problem: string): unknown {
-  const result = schema.safeParse(value);
+  // A page checks one theme, once: compiling the schema would take longer than it saves.
+  const result = schema.safeParse(value, { jitless: true });
   if (result.success) return result.data;
   throw new Error(`${problem}: ${z.prettifyError(result.error)}`);
 }

@@ -141,6 +141,10 @@ const UNWANTED_FEATURES = [
   "MediaRouter",
   "OptimizationHints",
   "Translate",
+  // These load parts of a browser's toolbar ahead of time, in processes of their own.
+  "PreloadTopChromeWebUI",
+  "WebUIOmniboxAimPopup",
+  "WebUIOmniboxPopup",
 ];
 
 /** Turns off browser features that an app's window has no use for. */

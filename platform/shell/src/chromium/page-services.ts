@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { readFileSync } from "node:fs";
 import type { Protocol } from "devtools-protocol/types/protocol.js";
 import { type Download, startBridgeContext } from "../page-scripts/bridge-context.ts";
@@ -98,7 +99,7 @@ function bridgeScriptsOf(
   { bridgeScript, savesDownloads = false }: PageSettings,
   services: PageServices,
 ): PageScript[] {
-  const secret = `kyr-${crypto.randomUUID()}`;
+  const secret = `kyr-${randomUUID()}`;
   const page = callText(startPageWorld, {
     secret,
     schemes: services.schemes(),
