@@ -21,15 +21,7 @@ import { type ReadOptions, type ReadResult, readRendition } from "./rendition-re
 import { createWorkdir, type Realpath } from "./workdir.ts";
 
 /** The files that get a bundle. Markdown and plain text need none. */
-const DOCUMENT_EXTENSIONS = [
-  ".pdf",
-  ".docx",
-  ".xlsx",
-  ".pptx",
-  ".jpg",
-  ".jpeg",
-  ".png",
-] as const;
+const DOCUMENT_EXTENSIONS = [".pdf", ".docx", ".xlsx", ".pptx", ".jpg", ".jpeg", ".png"] as const;
 
 /** Why the store does not handle a path, worded to complete a sentence. */
 const SCOPE_REFUSAL_REASONS = {
