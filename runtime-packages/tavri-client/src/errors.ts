@@ -49,7 +49,7 @@ export class VeltraneError extends Error {
   }
 }
 
-/** The caller's input is at fault, as the client or the service found. */
+/** The client or the service has rejected the caller's input. */
 export class ValidationError extends VeltraneError {
   protected static override readonly errorName = "ValidationError";
 

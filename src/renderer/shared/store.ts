@@ -44,8 +44,8 @@ export function resetStores(): void {
 type Stores<Values> = { [Index in keyof Values]: ReadableStore<Values[Index]> };
 
 /**
- * A store computed from others, when it is read and one of them has changed. While `isSame` holds for
- * the new result, the old one is kept and no listener is called.
+ * Creates a store whose value is computed from other stores, lazily. If `isSame` finds a new result
+ * equal to the old one, the old one is kept and no listener is called.
  */
 export function derive<const Inputs extends readonly unknown[], Value>(
   sources: Stores<Inputs>,

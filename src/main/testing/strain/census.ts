@@ -2,7 +2,7 @@ import { readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { untilPasses } from "@kyr/test-kit/until-passes.ts";
 import type { CDPSession, Frame } from "playwright-core";
-import { handlesOf, processesBelow } from "./process-tree.ts";
+import { countConnections, handlesOf, processesBelow } from "./process-tree.ts";
 import type { Workplace } from "./workplace.ts";
 
 /** What the running app holds, by name. */
@@ -13,7 +13,7 @@ function allowanceFor(name: string, documents: number): number {
   // Compiled code comes and goes. Beyond it, each document leaves two turns in a conversation.
   if (name.endsWith("heap")) return 6_000_000 + 50_000 * documents;
   // The browser keeps up to this many idle connections to the main process.
-  if (name === "main sockets") return 128;
+  if (name === "browser connections") return 128;
   // Idle connections to the model and the services, and the thread that reads PDFs, end late.
   return /sockets|(harness|browser) descriptors/.test(name) ? 8 : 0;
 }
@@ -42,6 +42,13 @@ export async function takeCensus(place: Workplace): Promise<Census> {
     }
   }
   for (const { pid } of place.processes("browser")) add("browser", handlesOf(pid));
+  const browsers = place.processes("browser").flatMap(({ pid }) => processesBelow(pid));
+  const connections = countConnections(
+    place.processes("main")[0]!.pid,
+    browsers.map(({ pid }) => pid),
+  );
+  add("browser", { connections });
+  add("main", { sockets: -connections });
   add("app", { processes: processesBelow(launcher.pid!).length });
   add("browser", { targets: await countTargets(place) });
   return census;
