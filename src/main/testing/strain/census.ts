@@ -14,6 +14,9 @@ function allowanceFor(name: string, documents: number): number {
   if (name.endsWith("heap")) return 6_000_000 + 50_000 * documents;
   // The browser keeps up to this many idle connections to the main process.
   if (name === "browser connections") return 128;
+  // The last Word editor that was closed may stay in memory until the next document. Two may not.
+  if (name === "viewer nodes") return 500;
+  if (name === "viewer listeners") return 45;
   // Idle connections to the model and the services, and the thread that reads PDFs, end late.
   return /sockets|(harness|browser) descriptors/.test(name) ? 8 : 0;
 }
