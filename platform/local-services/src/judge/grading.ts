@@ -10,22 +10,24 @@ const NO = 0.05;
 
 /** A text with no more than this share of a claim's words is about something else. */
 const UNRELATED = 1 / 3;
+/** The fewest words that a clause of a claim needs to be matched on its own. */
 const SHORTEST_STATEMENT = 3;
 
 /** How likely it is that the passages state what a claim states. */
 export function support(claim: string, passages: readonly string[]): number {
-  const sentences = passages.flatMap((passage) => statementsOf(readable(passage)));
-  const tokens = sentences.map(tokensOf);
-  if (isStated(claim, tokens)) return YES;
+  const sentences = passages.flatMap(tokenizePassage);
+  if (isStated(claim, sentences)) return YES;
   const text = passages.join("\n");
   const isRefuted = isUnrelated(claim, text) || hasOtherFigure(claim, text);
-  return isRefuted || isNegated(tokensOf(claim), tokens) ? NO : CANNOT_TELL;
+  return isRefuted || isNegated(tokensOf(claim), sentences) ? NO : CANNOT_TELL;
 }
 
 /** How likely it is that one of several passages has something that a claim relies on. */
 export function relevance(claim: string, passage: string): number {
-  if ([claim, ...clausesOf(claim)].some((part) => support(part, [passage]) === YES)) return YES;
-  return clausesOf(claim).every((clause) => isUnrelated(clause, passage)) ? NO : CANNOT_TELL;
+  const sentences = tokenizePassage(passage);
+  const clauses = clausesOf(claim);
+  if ([claim, ...clauses].some((part) => isStated(part, sentences))) return YES;
+  return clauses.every((clause) => isUnrelated(clause, passage)) ? NO : CANNOT_TELL;
 }
 
 /** Whether each of a claim's sentences, or else each of its clauses, stands in a sentence. */
@@ -52,8 +54,12 @@ function clausesOf(claim: string): string[] {
 /** What the app adds below a Word block about its tracked changes; it quotes deleted text. */
 const CHANGE_LIST = /\n\[This block has [\s\S]*$/;
 
-function readable(passage: string): string {
-  return withoutWordMarkup(passage.replace(CHANGE_LIST, "")).replace(/(?<=\])\([^)\s]*\)/g, "");
+const LINK_TARGET = /(?<=\])\([^)\s]*\)/g;
+
+/** The tokens of each of a passage's sentences, without Word markup and Markdown link targets. */
+function tokenizePassage(passage: string): Token[][] {
+  const text = withoutWordMarkup(passage.replace(CHANGE_LIST, "")).replace(LINK_TARGET, "");
+  return statementsOf(text).map(tokensOf);
 }
 
 /** A line break ends a statement only at an empty line, a heading, a list item or a table's row. */
@@ -91,7 +97,7 @@ function figuresIn(text: string): string[] {
   return wordsOf(text.replace(REFERENCE, "")).filter((word) => /^\d/.test(word));
 }
 
-/** Whether a sentence says what the claim says, but for a "not" that only one of them has. */
+/** Whether the claim contains a whole sentence, except for a "not" that only one of them has. */
 function isNegated(claim: readonly Token[], sentences: readonly Token[][]): boolean {
   const affirmed = (tokens: readonly Token[]) =>
     tokens.filter(({ text }) => text !== "not" && text !== "nicht");

@@ -41,11 +41,12 @@ const MARK =
 /** A figure that repeats the number before it, as in "ninety (90)". */
 const REPEATED_IN_FIGURES = /(?<=\p{L}) \(\d+\)/gu;
 
+/** Splits a sentence into words and marks, with numbers, "n't" and "must" normalised. */
 export function tokensOf(sentence: string): Token[] {
   const text = plainNumbers(sentence)
     .replace(/n['’]t\b/gi, " not")
     .replace(REPEATED_IN_FIGURES, (figure, at, whole) =>
-      repeats(figure, whole, at) ? "" : figure,
+      repeatsPreviousNumber(figure, whole, at) ? "" : figure,
     );
   return text
     .split(MARK)
@@ -54,7 +55,7 @@ export function tokensOf(sentence: string): Token[] {
     .map((word) => ({ text: word, kind: KINDS.get(word) ?? kindOf(word) }));
 }
 
-function repeats(figure: string, text: string, at: number): boolean {
+function repeatsPreviousNumber(figure: string, text: string, at: number): boolean {
   return wordsOf(text.slice(Math.max(0, at - 40), at)).at(-1) === wordsOf(figure)[0];
 }
 

@@ -1,5 +1,5 @@
 import { haveSynonym } from "../text/synonyms.ts";
-import { sentencesOf, subjectsOf } from "../text/words.ts";
+import { sentencesOf, subjectsOf, WORD_SEGMENTER } from "../text/words.ts";
 import { type Passage, placeOf } from "./passages.ts";
 
 /** What is looked for, and the kind of fact that would answer. */
@@ -208,11 +208,9 @@ function plausibility({ text, isHeading }: Passage): number {
   return /[.!;:)。！]["”’]?$/.test(text) ? 1 : 0.85;
 }
 
-const WORD_BREAKS = new Intl.Segmenter(undefined, { granularity: "word" });
-
 function shorten(text: string): string {
   if (text.length <= LONGEST_QUOTE) return text;
-  const { index = LONGEST_QUOTE } = WORD_BREAKS.segment(text).containing(LONGEST_QUOTE) ?? {};
+  const { index = LONGEST_QUOTE } = WORD_SEGMENTER.segment(text).containing(LONGEST_QUOTE) ?? {};
   return `${text.slice(0, index).trimEnd()} …`;
 }
 

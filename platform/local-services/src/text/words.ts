@@ -10,7 +10,9 @@ const WORD = /\p{L}[\p{L}\p{M}]*(?:['’]\p{L}+)?|\d+(?:\.\d+)?/gu;
 /** In these scripts a run of letters is many words, which only a dictionary can tell apart. */
 const WITHOUT_SPACES =
   /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u;
-const WORDS = new Intl.Segmenter(undefined, { granularity: "word" });
+
+/** Finds word boundaries in any script. */
+export const WORD_SEGMENTER = new Intl.Segmenter(undefined, { granularity: "word" });
 
 /** Longest first. A word keeps at least three letters, and four when it loses a second ending. */
 const ENDINGS =
@@ -121,7 +123,9 @@ export function wordsOf(text: string): string[] {
 
 function splitWords(text: string): string[] {
   return (text.toLowerCase().match(WORD) ?? []).flatMap((run) =>
-    WITHOUT_SPACES.test(run) ? Array.from(WORDS.segment(run), ({ segment }) => segment) : run,
+    WITHOUT_SPACES.test(run)
+      ? Array.from(WORD_SEGMENTER.segment(run), ({ segment }) => segment)
+      : run,
   );
 }
 

@@ -14,7 +14,8 @@ function allowanceFor(name: string, documents: number): number {
   if (name.endsWith("heap")) return 6_000_000 + 50_000 * documents;
   // The browser keeps up to this many idle connections to the main process.
   if (name === "browser connections") return 128;
-  // The last Word editor that was closed may stay in memory until the next document. Two may not.
+  // The last Word editor that was closed may stay in memory until the next document.
+  // The allowance covers one editor but not two.
   if (name === "viewer nodes") return 500;
   if (name === "viewer listeners") return 45;
   // Idle connections to the model and the services, and the thread that reads PDFs, end late.
@@ -51,6 +52,7 @@ export async function takeCensus(place: Workplace): Promise<Census> {
     browsers.map(({ pid }) => pid),
   );
   add("browser", { connections });
+  // These have an allowance of their own, so they don't count among the main process's sockets.
   add("main", { sockets: -connections });
   add("app", { processes: processesBelow(launcher.pid!).length });
   add("browser", { targets: await countTargets(place) });

@@ -56,12 +56,12 @@ export function createLangfuseTracer(options: LangfuseTracerOptions): LangfuseTr
   const provider = new BasicTracerProvider({ spanProcessors: [processor] });
   setLangfuseTracerProvider(provider);
 
-  const exportEnded = inTurns(() => processor.forceFlush());
+  const flushSpans = coalesceFlushes(() => processor.forceFlush());
   let shuttingDown: Promise<void> | undefined;
   return {
     startTrace: (name, attributes) => startObservation(name, attributes),
     flush: (timeoutMs = DEFAULT_FLUSH_TIMEOUT_MS) =>
-      shuttingDown?.catch(() => {}) ?? bounded(exportEnded(), timeoutMs, "flush"),
+      shuttingDown?.catch(() => {}) ?? bounded(flushSpans(), timeoutMs, "flush"),
     shutdown(timeoutMs = DEFAULT_FLUSH_TIMEOUT_MS) {
       shuttingDown ??= bounded(provider.shutdown(), timeoutMs, "shutdown");
       return shuttingDown;
@@ -69,8 +69,8 @@ export function createLangfuseTracer(options: LangfuseTracerOptions): LangfuseTr
   };
 }
 
-/** Runs one export at a time, with a gap between two. All calls that come meanwhile share the next. */
-function inTurns(run: () => Promise<void>): () => Promise<void> {
+/** Runs one flush at a time, with a pause after each. Calls made meanwhile share the next flush. */
+function coalesceFlushes(run: () => Promise<void>): () => Promise<void> {
   let last: Promise<unknown> = Promise.resolve();
   let next: Promise<void> | undefined;
   return () => {
