@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { freePort } from "@kyr/test-kit/local-server.ts";
+import { freePort } from "@kyr/test-kit/free-port.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { OpenedTarget } from "./automation.ts";

@@ -35,10 +35,3 @@ export async function startTestServer(answer: RequestListener): Promise<LocalSer
   onTestFinished(() => server.close());
   return server;
 }
-
-/** A port that nothing listens at. */
-export async function freePort(): Promise<number> {
-  const server = await startLocalServer(() => {});
-  await server.close();
-  return server.port;
-}

@@ -2,7 +2,7 @@ import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import { startTestRelay } from "@kyr/harness/observability/testing/received-spans.ts";
 import { traceAttributionEnv } from "@kyr/harness/observability/trace-attribution.ts";
 import { eventually } from "@kyr/test-kit/eventually.ts";
-import { freePort } from "@kyr/test-kit/local-server.ts";
+import { freePort } from "@kyr/test-kit/free-port.ts";
 import { expect, test, vi } from "vitest";
 import { createDesktopTracer } from "./desktop-tracer.ts";
 import { traceBroadcast, tracedDesktopApi } from "./traced-api.ts";

@@ -2,7 +2,7 @@ import { once } from "node:events";
 import { setTimeout as pause } from "node:timers/promises";
 import { openBareWindow } from "@kyr/shell/testing/bare-browser.ts";
 import { compare } from "@kyr/test-kit/bench.ts";
-import { freePort } from "@kyr/test-kit/local-server.ts";
+import { freePort } from "@kyr/test-kit/free-port.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { launchApp } from "../testing/running-app.ts";
 

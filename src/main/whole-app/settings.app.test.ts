@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { startTestServices } from "@kyr/local-services/testing/services.ts";
 import { leasePdf } from "@kyr/pagewell-viewer/testing/fixtures.ts";
-import { freePort } from "@kyr/test-kit/local-server.ts";
+import { freePort } from "@kyr/test-kit/free-port.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { pdfViewer } from "../testing/pdf-viewer-frame.ts";

@@ -5,7 +5,7 @@ import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { startTestServices } from "@kyr/local-services/testing/services.ts";
 import { updatesFolder } from "@kyr/local-services/updates/feed-routes.ts";
 import { eventually } from "@kyr/test-kit/eventually.ts";
-import { freePort } from "@kyr/test-kit/local-server.ts";
+import { freePort } from "@kyr/test-kit/free-port.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { putFile } from "@kyr/test-kit/write-files.ts";
 import { readBuildMarker } from "@kyr/updater/installed-build.ts";

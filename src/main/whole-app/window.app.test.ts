@@ -5,7 +5,7 @@ import { createDesktopServer } from "@kyr/desktop-protocol/server.ts";
 import { createDesktopShell } from "@kyr/shell/create-desktop-shell.ts";
 import type { ShellPage } from "@kyr/shell/page.ts";
 import type { EmbeddedView, ShellWindow } from "@kyr/shell/window.ts";
-import { freePort } from "@kyr/test-kit/local-server.ts";
+import { freePort } from "@kyr/test-kit/free-port.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { appFilesAround } from "../app/app-files.ts";

@@ -268,12 +268,14 @@ test("thumbnails are asked for a few at a time, and only for cards in view", asy
   await expect.poll(() => pending.size).toBe(4);
   const last = card("119.pdf").element();
   last.scrollIntoView();
-  // The cards learn of the scroll with the next frame, before an observer that is made after theirs.
+  // The cards learn of the scroll in the same task as this observer, in no fixed order.
   await new Promise((resolve) => new IntersectionObserver(resolve).observe(last));
+  await new Promise(requestAnimationFrame);
   await drawUntilShown("119.pdf");
-  expect(asked).not.toContain("/work/60.pdf");
+  // The cards that still waited at the top have given up their places, and the middle was skipped.
+  const askedAfterScroll = asked.slice(4).map((path) => Number(/\d+/.exec(path)));
+  expect(Math.min(...askedAfterScroll)).toBeGreaterThan(80);
   expect(asked).not.toContain("/work/gone.pdf");
-  expect(asked).not.toContain("/work/15.pdf");
 });
 
 test("a stack repeats the thumbnails that could be drawn", async () => {

@@ -5,7 +5,7 @@ import { text } from "node:stream/consumers";
 import { parseHarnessDiagnostic } from "@kyr/agent-protocol/harness-diagnostics.ts";
 import { startTestRelay } from "@kyr/harness/observability/testing/received-spans.ts";
 import { eventually } from "@kyr/test-kit/eventually.ts";
-import { freePort } from "@kyr/test-kit/local-server.ts";
+import { freePort } from "@kyr/test-kit/free-port.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { startJobProcess } from "../testing/program-process.ts";
