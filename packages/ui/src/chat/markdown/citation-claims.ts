@@ -40,7 +40,7 @@ function spanAt<Item extends Span>(spans: readonly Item[], offset: number): Item
 }
 
 interface ReadBlock {
-  readonly markdown: string;
+  markdown: string;
   readonly span: Span;
   readonly prose: Prose;
   readonly sentences: readonly Span[];
@@ -51,6 +51,8 @@ let lastBlock: ReadBlock | undefined;
 
 function readBlock(markdown: string, offset: number): ReadBlock {
   if (lastBlock?.markdown === markdown) {
+    // An equal copy is compared character by character, the very same string at once.
+    lastBlock.markdown = markdown;
     const { start, end } = lastBlock.span;
     if (start <= offset && offset < end) return lastBlock;
   }

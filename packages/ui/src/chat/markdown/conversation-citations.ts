@@ -7,6 +7,7 @@ import { gfm } from "micromark-extension-gfm";
 import { claimAt } from "./citation-claims.ts";
 import { citationIdOf } from "./citation-id.ts";
 import { citedPlaceOf } from "./cited-place.ts";
+import { JOINED_TEXT } from "./joined-text.ts";
 import { sourceOf } from "./streaming-markdown.ts";
 
 /** One citation link of a transcript. */
@@ -34,7 +35,7 @@ type CitationLink = Omit<ConversationCitation, "id" | "messageId" | "partIndex" 
 
 const DOCUMENT_SCHEME = "document://";
 const CLAUSE_LABEL = /^(clause|section)[-: ]+(\d+(?:\.\d+)*(?:[a-z]|\([a-z\d]+\))?)$/i;
-const MARKDOWN_OPTIONS = { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] };
+const MARKDOWN_OPTIONS = { extensions: [gfm(), JOINED_TEXT], mdastExtensions: [gfmFromMarkdown()] };
 
 /** Parts are never changed in place, so a streamed word costs the parsing of its own message only. */
 const linksByPart = new WeakMap<TextPart, CitationLink[]>();

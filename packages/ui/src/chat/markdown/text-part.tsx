@@ -9,6 +9,7 @@ import {
   CitationFocusContext,
   PartCitationFocusContext,
 } from "./citation-contexts.ts";
+import { remarkJoinedText } from "./joined-text.ts";
 import { citationUrlTransform, MarkdownAnchor } from "./markdown-anchor.tsx";
 import { sourceOf } from "./streaming-markdown.ts";
 
@@ -52,7 +53,7 @@ function usePacedText(text: string, streaming: boolean): string {
   return isPaced ? (held ?? text) : text;
 }
 
-const REMARK_PLUGINS = [remarkGfm];
+const REMARK_PLUGINS = [remarkGfm, remarkJoinedText];
 const REHYPE_PLUGINS = [() => glueChipPunctuation];
 
 const COMPONENTS: Components = {
