@@ -3,7 +3,7 @@ import type { SVGProps } from "react";
 export interface IconProps extends SVGProps<SVGSVGElement> {
   /** Width and height, in px or as a CSS length; by default that of the text around the icon. */
   readonly size?: number | string;
-  /** What the icon says to those who can't see it, where no text beside it does. */
+  /** The accessible name, for an icon that has no text beside it. */
   readonly title?: string;
   /** The id of that title, by which the drawing is labelled. */
   readonly titleId?: string;

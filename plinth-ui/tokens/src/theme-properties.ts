@@ -2,8 +2,7 @@ import type { TokenValues } from "./token-contract.ts";
 import { propertyOf, themeTokenVars } from "./token-contract.ts";
 
 /**
- * What an element has to carry so that everything in it follows the theme: each token's custom
- * property with the theme's value, unchanged.
+ * The custom properties that apply a theme to an element and its descendants, one for each token.
  */
 export function themeProperties(theme: TokenValues): Record<string, string> {
   return Object.fromEntries(pairs(themeTokenVars, theme));

@@ -15,8 +15,8 @@ type Partially<T> = { readonly [K in keyof T]?: T[K] extends string ? string : P
 export type ThemeOverrides = Partially<Theme>;
 
 /**
- * Takes the known keys of a theme that came from outside this code. Throws when a token is missing
- * or is no text; whether a text is good CSS is not looked at.
+ * Validates a theme from outside and keeps its known keys. Throws when a token is missing or isn't
+ * a string. The values aren't checked as CSS.
  */
 export function parseTheme(value: unknown): Theme {
   return parse(THEME_SCHEMA, value, "Theme is invalid") as Theme;

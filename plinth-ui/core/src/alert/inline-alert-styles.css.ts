@@ -1,6 +1,6 @@
 import { variantStyles } from "../styles/style-toolkit.ts";
 
-/** As wide as the box in which the text and the buttons stand under each other. */
+/** The width of the compact layout, which stacks the text and the buttons. */
 const COMPACT_WIDTH = 240;
 
 export const alertVariants = variantStyles({
@@ -111,7 +111,7 @@ export const actionsVariants = variantStyles({
     arrangement: {
       single: {},
       multi: { atomic: { alignSelf: "flex-start" } },
-      // The cross, not the button around it, is level with the text's edges.
+      // Aligns the cross itself, rather than its button, with the edges of the text.
       compact: {
         atomic: { alignSelf: "flex-end" },
         own: { marginBlockStart: -8, marginInlineEnd: -8 },

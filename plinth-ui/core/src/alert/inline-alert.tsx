@@ -34,7 +34,7 @@ export interface InlineAlertProps extends RootProps {
   readonly onAction?: () => void;
   /** Shows a button that calls it. */
   readonly onClose?: () => void;
-  /** What that button is called, in place of "Close" in the person's language. */
+  /** The accessible name of the close button; the translated "Close" by default. */
   readonly closeLabel?: string;
   /** Further props of the alert's parts, which win over its own. */
   readonly elementProps?: {

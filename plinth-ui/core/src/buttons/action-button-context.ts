@@ -4,7 +4,7 @@ import type { UiStateStyling } from "../primitives/ui-state.ts";
 import type { BlockProps } from "../utils/root-props.ts";
 import type { ActionButtonBehaviorProps } from "./use-action-button.ts";
 
-/** What every button takes, with a text or with an icon alone. */
+/** The props shared by text buttons and icon buttons. */
 export interface CommonButtonProps extends ActionButtonBehaviorProps, UiStateStyling, BlockProps {
   /** Picks one of the named entries of the context around the button. */
   readonly slot?: string | null;

@@ -20,7 +20,7 @@ interface ButtonLook {
   readonly hovered: Look;
   readonly focusVisible: Look;
   readonly disabled: Look;
-  /** What the icons have when the button is at rest, or always if they stay so when it is disabled. */
+  /** The icons' colour at rest; with `keepsIcon` also while the button is disabled. */
   readonly icon: Color;
   readonly keepsIcon?: true;
 }
@@ -107,7 +107,7 @@ interface OutlinedColors {
   readonly hoveredText: Color;
 }
 
-/** A line around a text, filled while it is pointed at or has the focus. */
+/** An outlined button, filled on hover and focus. */
 function outlined({ text, icon, line, hoveredFill, hoveredText }: OutlinedColors) {
   const hovered = { backgroundColor: hoveredFill, color: hoveredText } as const;
   return {

@@ -24,7 +24,7 @@ export interface ActionButtonProps extends CommonButtonProps {
   readonly size?: "sm" | "md" | "lg";
 }
 
-/** A command with a text. */
+/** A button with a text label. */
 export const ActionButton = memo(function ActionButton({ ref, ...ownProps }: ActionButtonProps) {
   const [merged, mergedRef] = useContextProps(ownProps, ref, ActionButtonContext);
   const {

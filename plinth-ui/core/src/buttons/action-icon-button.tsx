@@ -25,7 +25,7 @@ export interface ActionIconButtonCoreProps extends CommonButtonProps {
   readonly size?: "xxs" | "xs" | "sm" | "md" | "lg";
   /** "primary" by default. */
   readonly variant?: ActionIconButtonVariant;
-  /** Takes the button out of the tab order and of what the arrow keys reach in a toolbar. */
+  /** Removes the button from the tab order and from a toolbar's arrow-key navigation. */
   readonly isExcludedFromRovingFocus?: boolean;
   /**
    * Only looks like a button: for use inside another button, which carries the role and the name.
@@ -43,7 +43,7 @@ export interface ActionIconButtonProps extends ActionIconButtonCoreProps {
   readonly tooltip?: ButtonTooltip;
 }
 
-/** A command with an icon alone, named by `aria-label` or `aria-labelledby`. */
+/** A button with only an icon, named by `aria-label` or `aria-labelledby`. */
 export const ActionIconButton = memo(function ActionIconButton({
   tooltip,
   ref,

@@ -3,11 +3,13 @@ import type { TooltipProps } from "../tooltip/tooltip.tsx";
 
 type TooltipOptions = Omit<TooltipProps, "children">;
 
-/** A button's tooltip: `true` shows the button's own label, an object says what is different. */
+/**
+ * A button's tooltip: `true` shows the button's own label, an object overrides the tooltip's props.
+ */
 export type ButtonTooltip = boolean | TooltipOptions;
 
 interface ButtonTooltipOptions extends TooltipOptions {
-  /** What the button is called. */
+  /** The button's accessible name. */
   readonly label?: string;
   readonly tooltip?: ButtonTooltip;
 }

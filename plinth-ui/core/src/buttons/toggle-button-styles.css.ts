@@ -35,7 +35,7 @@ export const toggleButtonVariants = variantStyles({
         atomic: { color: "text.oninteractive", backgroundColor: "background.interactive.enabled" },
       },
     },
-    /** Pointed at or being pressed. */
+    /** Hovered or pressed. */
     isHighlighted: { true: {} },
     isFocusVisible: { true: { own: { boxShadow: focusRing } } },
     isDisabled: { true: { own: { cursor: "not-allowed" } } },

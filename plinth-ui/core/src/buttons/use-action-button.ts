@@ -26,14 +26,14 @@ export interface ActionButtonBehaviorProps extends ButtonOptions, AriaAttributes
 }
 
 interface ActionButtonAria {
-  /** What the root element is to have. */
+  /** The props for the root element. */
   readonly buttonProps: HTMLAttributes<HTMLElement>;
   readonly ref: RefObject<HTMLElement | null>;
   readonly isPressed: boolean;
   readonly isFocused: boolean;
   readonly isFocusVisible: boolean;
   readonly isHovered: boolean;
-  /** Whether what the button opens is open. */
+  /** Whether the button's overlay is open. */
   readonly isExpanded: boolean;
   /** The same states, for a `className` or `style` that is a function. */
   readonly uiStateOptions: UiState;
@@ -78,7 +78,7 @@ interface ToggleState {
   toggle(): void;
 }
 
-/** The same for a button that stays on until it is pressed again. */
+/** The equivalent for a toggle button, which stays on until it is pressed again. */
 export function useToggleActionButton(
   props: ActionButtonBehaviorProps,
   state: ToggleState,

@@ -148,7 +148,9 @@ interface AriaFallbacks<Props extends AriaProps> {
   readonly fallbackDescriptionId?: string;
 }
 
-/** Names and describes an element by what is in it, unless the caller does so. */
+/**
+ * Labels and describes an element by its content, unless the caller supplies the aria attributes.
+ */
 export function withAriaFallbacks<Props extends AriaProps>({
   ariaProps,
   fallbackLabelId,

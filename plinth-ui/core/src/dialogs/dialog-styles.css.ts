@@ -5,7 +5,7 @@ import { fixedStyle, variantStyles } from "../styles/style-toolkit.ts";
 
 const { spacing } = themeTokenVars;
 
-/** The width that there is for dialogs. */
+/** The width available to dialogs. */
 export const availableWidthVar = createVar();
 
 const narrow = `calc(${availableWidthVar} - 2 * ${spacing.xl})`;

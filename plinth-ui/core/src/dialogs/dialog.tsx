@@ -53,7 +53,7 @@ export interface DialogProps
   readonly ref?: Ref<HTMLElement>;
 }
 
-/** The content of a modal or a popover, as one thing with a name. Takes the focus when it appears. */
+/** The labelled content of a modal or a popover. Takes the focus when it appears. */
 export function Dialog({ inheritDrawer = false, drawerBackground, ...props }: DialogProps) {
   const { isDrawer, dialogRef, setDialogElement } = useContext(modalDialogContext);
   const ref = useMemo(

@@ -24,7 +24,7 @@ export interface DrawerProps
   /** A button beside the one that closes the drawer. */
   readonly action?: ActionIconButtonProps;
   readonly onCloseRequest?: () => void;
-  /** What the close button is called, where "Close" isn't enough. */
+  /** The accessible name of the close button; "Close" by default. */
   readonly closeLabel?: string;
   readonly background?: "subtle" | "medium";
   readonly contentClassName?: string;

@@ -49,7 +49,7 @@ interface ModalContentCoreProps extends RootProps {
   readonly enableDrawer?: boolean | "auto";
   /** Whether pressing an element outside may close the modal; any may by default. */
   readonly shouldCloseOnInteractOutside?: (element: Element) => boolean;
-  /** Takes the page behind out of reach by the inert attribute too. */
+  /** Also sets the `inert` attribute on the page behind. */
   readonly UNSAFE_enableInert?: ByDrawerMode;
   readonly disableAnimation?: boolean;
   readonly disableFocusManagement?: boolean;
@@ -58,11 +58,11 @@ interface ModalContentCoreProps extends RootProps {
 }
 
 export interface ModalContentProps extends ModalContentCoreProps {
-  /** Whether a modal that is open from the start comes in as one that opens; true by default. */
+  /** Whether a modal that is initially open plays its opening animation; true by default. */
   readonly shouldAnimateOnMount?: boolean;
 }
 
-/** A surface above everything else, there while the `Modal` around is open. */
+/** A surface above the page, rendered while the enclosing `Modal` is open. */
 export function ModalContent({ shouldAnimateOnMount = true, ...props }: ModalContentProps) {
   const { state } = useContext(modalContext);
   return (
@@ -158,7 +158,9 @@ function inAndOut(
   return { initial: closed, animate: open, exit: closed, transition } as Motion;
 }
 
-/** What may not scroll or be read behind the modal. */
+/**
+ * The element behind the modal, which is locked against scrolling and hidden from screen readers.
+ */
 function coveredRoot(
   { container, shouldContainOverlays }: OverlayContainer,
   portalContainer: Element | undefined,
@@ -167,7 +169,7 @@ function coveredRoot(
   return (portalContainer ?? container)?.ownerDocument.body ?? document.body;
 }
 
-/** A modal over a part of the page alone leaves presses elsewhere to the rest of the page. */
+/** A modal that covers only a container ignores presses outside that container. */
 function isWithinReach(
   element: Element,
   { container, shouldContainOverlays }: OverlayContainer,

@@ -18,7 +18,7 @@ interface VisibleSize {
   readonly keyboardHeight: number;
 }
 
-/** Fits a modal's dialog, and the area that it is centred in, to what the person sees of the page. */
+/** Fits a modal's dialog, and the area that it is centred in, to the visual viewport. */
 export function useDialogViewportSize(
   dialog: HTMLElement | null,
   isDrawer: boolean,

@@ -18,11 +18,11 @@ interface ModalBehaviorOptions
   /** Hides the rest of the page by the inert attribute too. */
   readonly shouldUseInert?: boolean;
   readonly UNSTABLE_overrideFocus?: boolean;
-  /** The modal is still on its way in, and the page behind can still be read. */
+  /** True during the opening animation, while screen readers can still read the page behind. */
   readonly isEntering?: boolean;
 }
 
-/** Makes an element the one thing on the page to see to, until it closes. */
+/** Makes an element modal: the rest of the page can't be used until it closes. */
 export function useModalBehavior(
   options: ModalBehaviorOptions,
   { isOpen, close }: Pick<OverlayTriggerState, "isOpen" | "close">,
@@ -51,8 +51,8 @@ export function useModalBehavior(
 }
 
 /**
- * A ref for an element in a portal. There is a new one for each container, since moving to another
- * makes a new element, and what the old one was used for has to be done again.
+ * A ref for an element in a portal. Changing the container remounts the element, so the ref is
+ * replaced too, which reruns the effects that depend on it.
  */
 export function usePortalBoundRef<E extends HTMLElement>(
   portalContainer: Element | undefined,

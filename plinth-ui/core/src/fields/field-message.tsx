@@ -21,7 +21,7 @@ export interface FieldMessageProps {
   readonly isDisabled?: boolean;
 }
 
-/** The most urgent thing that there is to say about a field. */
+/** Shows a field's most urgent message: its error, warning or description. */
 export function FieldMessage({
   labelPosition = "top",
   isDisabled = false,
@@ -40,7 +40,7 @@ export function FieldMessage({
   );
 }
 
-/** The icon that a field shows for its state. That it can't be edited matters more than the rest. */
+/** The icon for a field's state. Read-only takes precedence over error and warning. */
 export function validationIconFor(validationState: ValidationState, isReadOnly: boolean) {
   if (isReadOnly) return PencilSlashIcon;
   return { valid: undefined, error: ExclamationCircleIcon, warning: WarningTriangleIcon }[

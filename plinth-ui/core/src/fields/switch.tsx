@@ -29,7 +29,7 @@ export interface SwitchProps extends RootProps, Omit<AriaSwitchProps, "children"
   readonly ref?: Ref<HTMLLabelElement>;
 }
 
-/** Something that is on or off, and changes at once. */
+/** An on/off control whose change takes effect immediately. */
 export const Switch = memo(function Switch({
   label,
   labelPosition = "top",
@@ -44,7 +44,7 @@ export const Switch = memo(function Switch({
 }: SwitchProps) {
   const [labelId, statusId] = [useId(), useId()];
   const isNamed = Boolean(props["aria-label"] || props["aria-labelledby"]);
-  // The element around everything would name the switch by its description too.
+  // Otherwise the wrapping element would include the description in the switch's accessible name.
   const ownName = description && label && !isNamed && [labelId, statusLabel && statusId];
   const inputRef = useRef<HTMLInputElement>(null);
   const state = useToggleState(props);

@@ -183,7 +183,7 @@ export const textFieldInputVariants = variantStyles({
   },
 });
 
-/** The icon that marks a read-only, wrong or doubtful value. */
+/** The icon for the read-only, error and warning states. */
 export const textFieldIconVariants = variantStyles({
   base: { atomic: { marginInlineEnd: "md", display: "inline-flex", flexShrink: "0" }, own: {} },
   variants: {

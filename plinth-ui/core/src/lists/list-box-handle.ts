@@ -9,7 +9,7 @@ import {
 import type { Key } from "react-aria-components/ListBox";
 import type { ListState } from "react-stately/useListState";
 
-/** What the owner of a list may do to it. */
+/** The imperative methods of a list box. */
 export interface ListBoxHandle {
   /** Scrolls no further than it takes to show the option, unless the options say otherwise. */
   scrollIntoView(key: Key, options?: ScrollIntoViewOptions): void;

@@ -3,7 +3,7 @@ import { fixedStyle, variantStyles } from "../styles/style-toolkit.ts";
 
 const { focused } = themeTokenVars.color;
 
-/** A list without the looks of one. */
+/** Resets the browser's list styles. */
 const bareList = {
   own: { listStyle: "none", margin: 0, padding: 0, outline: "none" },
 } as const;

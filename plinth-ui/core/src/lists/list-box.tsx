@@ -51,7 +51,10 @@ import {
 } from "./use-list-reorder.tsx";
 
 interface SectionLooks extends Omit<ListSectionLooks, "renderSectionHeader"> {
-  /** Draws the header, whose element takes over the ref and the props; nothing leaves the default. */
+  /**
+   * Renders the header, whose element must take the ref and the props. Returning nothing keeps the
+   * default header.
+   */
   readonly renderSectionHeader?: (
     section: ListNode,
     ref: Ref<HTMLElement>,
@@ -75,7 +78,7 @@ export interface ListBoxProps
   readonly label?: string;
   /** "stack" by default. The options of a "grid" are arranged by the caller's class. */
   readonly layout?: "stack" | "grid";
-  /** Draws what is seen beside the pointer while options are dragged. */
+  /** Renders the drag preview. */
   readonly renderDragPreview?: DragPreviewProps["children"];
   readonly listBoxHandle?: Ref<ListBoxHandle>;
   readonly className?: string;
@@ -204,7 +207,7 @@ function useKeyboardDelegate(
   );
 }
 
-/** What options and sections are given of the list's own props. */
+/** The list's props that are passed on to its options and sections. */
 function looksOf(props: OptionLooks & SectionLooks): OptionLooks & SectionLooks {
   return {
     renderOption: props.renderOption,

@@ -22,7 +22,7 @@ export function ListOptionElement({ itemId, ...props }: ListOptionElementProps) 
 
 const knownPlaces = new WeakMap<Collection, ReadonlyMap<Key, number>>();
 
-/** The places of all options, from 1 on, through all sections. */
+/** The position of each option, counted from 1 across all sections. */
 function placesIn(collection: Collection): ReadonlyMap<Key, number> {
   const known = knownPlaces.get(collection);
   if (known) return known;

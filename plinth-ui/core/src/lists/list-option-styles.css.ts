@@ -6,8 +6,8 @@ import { fixedStyle, variantStyles } from "../styles/style-toolkit.ts";
 const { spacing } = themeTokenVars;
 
 /**
- * The element with the option's role. All that is seen of it is the row inside. The first and the last
- * option of a menu keep away from its edges, as sections do.
+ * The element with the option's role; only the row inside it is visible. The first and the last
+ * option of a menu are inset from its edges, as sections are.
  */
 export const optionClass = fixedStyle("reset", {
   own: {
@@ -54,7 +54,7 @@ export const optionRowClass = fixedStyle("base", {
   own: { boxSizing: "border-box", height: 36 },
 });
 
-/** As wide with a check mark as without, so that all labels begin at one line. */
+/** The same width with and without a check mark, so that all labels align. */
 export const markSlotClass = fixedStyle("base", {
   atomic: { flexShrink: "0" },
   own: { width: 24, height: 24 },

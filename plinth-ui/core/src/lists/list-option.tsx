@@ -167,7 +167,7 @@ interface DefaultContentProps {
   readonly state: ListOptionState;
 }
 
-/** Hands over only what the content shows, so that it isn't drawn again for anything else. */
+/** Passes only the props that the content shows, so that other changes don't render it again. */
 function DefaultContent({ item, componentName, state }: DefaultContentProps) {
   return (
     <OptionDefault

@@ -24,8 +24,8 @@ export const menuSectionClass = fixedStyle("base", {
 });
 
 /**
- * The line above a section of a virtualized list. Each of its sections lies in a box of its own and
- * all that is in it is placed by the list, so that the line may take no room.
+ * The separator above a section of a virtualized list. The list positions each section and its
+ * content itself, so the separator must take up no space.
  */
 export const virtualizedSeparatorClass = fixedStyle("base", {
   own: {

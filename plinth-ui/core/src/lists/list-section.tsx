@@ -29,7 +29,7 @@ type BySection<Value> = Value | ((section: ListSectionItem) => Value);
 /** How the sections of a menu or list look. */
 export interface ListSectionLooks {
   readonly showSectionHeader?: boolean;
-  /** Draws the header; giving nothing leaves the default one. */
+  /** Renders the header. Returning nothing keeps the default header. */
   readonly renderSectionHeader?: (section: ListSectionItem) => ReactNode;
   /** Aligns the default header with the labels of options that have a check mark. */
   readonly withSectionHeaderPadding?: boolean;
@@ -56,7 +56,7 @@ export interface ListSectionProps
   readonly isFirstCollectionItem?: boolean;
 }
 
-/** A group of options with a header. What it isn't given for itself goes to its options. */
+/** A group of options with a header. The remaining props are passed to its options. */
 export const ListSection = memo(function ListSection({
   section,
   componentName = "ListBox",

@@ -214,7 +214,7 @@ function isRecord(value: unknown): boolean {
   return typeof value === "object" && value !== null && !(Symbol.iterator in value);
 }
 
-/** The button of the menu around it. */
+/** The trigger button of the enclosing menu. */
 function MyTrigger({
   isDisabled = false,
   triggerLabel,

@@ -188,7 +188,7 @@ function showItem(layout: Layout | undefined, key: Key): boolean {
 
 type ItemRendererProps = Omit<ListSectionProps, "section" | "componentName"> & {
   readonly item?: ListEntry;
-  /** Added by the list. The entry says both itself. */
+  /** Added by the list, and ignored: the entry has its own values for both. */
   readonly id?: Key;
   readonly value?: unknown;
 };

@@ -3,13 +3,13 @@ import { getScrollParent, isScrollable } from "../utils/widget-internals.ts";
 
 /** How near to an edge, in px, a drag begins to scroll. */
 const EDGE_ZONE = 48;
-/** What is scrolled in one frame, in px, while the pointer is at the edge itself. */
+/** The distance scrolled per frame, in px, while the pointer is at the very edge. */
 const MAX_SPEED = 12;
 /** The least time, in ms, between two changes of speed. */
 const CHANGE_INTERVAL = 50;
 
 interface DragAutoScrollOptions {
-  /** The list, which may lie in what scrolls it. */
+  /** The list; the scrolling element may be one of its ancestors. */
   readonly ref: RefObject<Element | null>;
   readonly isDisabled?: boolean;
 }

@@ -35,7 +35,7 @@ import { joinClassNames } from "../styles/join-class-names.ts";
 import { dropIndicatorVariants } from "./list-box-styles.css.ts";
 import type { ListEntry } from "./list-option.tsx";
 
-/** What the callers of a list box may say about dragging its options. */
+/** The props of a list box for reordering by drag and drop. */
 export interface ListDragProps
   extends Omit<
     DroppableCollectionOptions,
@@ -43,7 +43,7 @@ export interface ListDragProps
   > {
   /** Lets options be dragged to another place in the list. Their owner moves them in `onReorder`. */
   readonly enableReorder?: boolean;
-  /** What the dragged options are for other drop targets; their texts by default. */
+  /** The drag data that other drop targets receive; the options' texts by default. */
   readonly getItems?: (keys: Set<Key>) => DragItem[];
 }
 
@@ -75,7 +75,7 @@ export function useListReorder(
   });
   useDraggableCollection({}, dragState, ref);
   const dropState = useDroppableCollectionState({ ...props, collection, selectionManager });
-  // Options in sections are places to drop at as well.
+  // Options inside sections are drop targets too.
   const nodes = [...collection.getKeys()].flatMap((key) => collection.getItem(key) ?? []);
   const dropTargetDelegate = new ListDropTargetDelegate(nodes, ref, {
     layout,
@@ -104,7 +104,7 @@ export interface DropIndicatorRenderProps {
   readonly orientation: Orientation;
 }
 
-/** How the places look where a dragged option can go. */
+/** The appearance of the drop indicators. */
 export interface DropIndicatorLooks {
   readonly renderDropIndicator?: (
     state: DropIndicatorRenderProps,
@@ -120,7 +120,7 @@ interface DropIndicatorProps extends DropIndicatorLooks {
   readonly orientation?: Orientation;
 }
 
-/** A place between two options where a dragged one can go. */
+/** The drop indicator between two options. */
 function DropIndicator({
   dropState,
   target,
@@ -165,7 +165,7 @@ interface DraggableListOptionProps extends DropIndicatorLooks {
   readonly children: (dragProps: HTMLAttributes<HTMLElement>) => ReactNode;
 }
 
-/** An option between the places where others can go. */
+/** An option with its drop indicators. */
 export function DraggableListOption({
   item: { key },
   state,

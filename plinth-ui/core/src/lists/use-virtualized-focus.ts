@@ -90,7 +90,7 @@ function repairFocus(list: HTMLElement): () => void {
   };
 }
 
-/** The option that the list itself takes for the focused one. */
+/** The option that is focused according to the list's state. */
 function focusedOptionOf(list: HTMLElement): HTMLElement | null {
   return (
     list.querySelector<HTMLElement>('[role="option"][tabindex="0"]') ??

@@ -136,7 +136,7 @@ function languageOf(locale: string): string {
 }
 
 function formatTemplate(template: string, locale: string, values?: MessageValues): string {
-  // A text without any message syntax stands for itself.
+  // A text without message syntax needs no formatting.
   if (!/[{}']/.test(template)) return template;
   const format = new IntlMessageFormat(template, locale, undefined, { ignoreTag: true });
   return String(format.format(values));

@@ -1,4 +1,4 @@
-/** The texts that components show of their own accord, by component. */
+/** The built-in texts of the components, by component. */
 const MESSAGE_KEYS = {
   alertDialog: ["close"],
   audioPlayer: ["audioTimeline", "pause", "play"],
@@ -103,7 +103,7 @@ export function declareMessages<
   return Object.fromEntries(entries);
 }
 
-/** Every id under its last part, which alone was the id in older catalogues. */
+/** The full ids, grouped by their last segment, which older catalogues use as the id. */
 export const messageIdsByBareId: Readonly<Record<string, readonly string[]>> = groupByBareId();
 
 /** The id that older catalogues have for a text, if it is one of a component's. */

@@ -4,7 +4,7 @@ interface IssueBase {
   readonly message: string;
 }
 
-/** Something about a component's text that a developer should mend. The text still shows somehow. */
+/** A problem with a message that a developer should fix. A fallback text is shown meanwhile. */
 export type MessageIssue = IssueBase &
   (
     | { readonly code: "no-catalog-for-locale" }
@@ -18,7 +18,7 @@ export type MessageIssue = IssueBase &
       }
   );
 
-/** Passes an issue on unless one with the same key was before; only then is the issue made. */
+/** Reports an issue once per key. The issue is only created when it is reported. */
 export type IssueReporter = (key: string, makeIssue: () => MessageIssue) => void;
 
 /**

@@ -3,7 +3,7 @@ import { ariaHideOutside } from "../utils/widget-internals.ts";
 interface HidingOptions {
   /** Nothing outside this element is hidden; the body by default. */
   readonly root?: Element;
-  /** Takes the rest of the page out of reach for everyone, not for screen readers alone. */
+  /** Makes the rest of the page inert, rather than only hiding it from screen readers. */
   readonly shouldUseInert?: boolean;
 }
 

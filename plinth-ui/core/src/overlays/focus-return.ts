@@ -42,7 +42,7 @@ function readOpeners(): readonly HTMLElement[] {
   return opener ? [opener, ...((overlay && openersByOverlay.get(overlay)) ?? [])] : [];
 }
 
-/** Whether an element that could be focused still can. */
+/** Whether a previously focused element is still focusable. */
 function canHaveFocus(element: HTMLElement): boolean {
   return element.isConnected && !element.matches(":disabled, [inert], [inert] *");
 }

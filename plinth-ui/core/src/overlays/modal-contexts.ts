@@ -18,7 +18,7 @@ interface ModalDialogContextValue {
   readonly dialogStyle: CSSProperties;
   /** Filled with the dialog's element. */
   readonly dialogRef?: RefObject<HTMLElement | null>;
-  /** The dialog gives its element here, to be measured. */
+  /** Receives the dialog's element, so that it can be measured. */
   readonly setDialogElement: (element: HTMLElement | null) => void;
   readonly isWithinModal: boolean;
 }

@@ -5,7 +5,7 @@ const shift = createVar();
 
 const enter = keyframes({ from: { opacity: 0, translate: shift } });
 
-/** Lets an overlay appear from its target, but at once for a person who wants less motion. */
+/** Animates an overlay in from its target, unless the person prefers reduced motion. */
 export const enterAnimation = variantStyles({
   base: {
     own: {

@@ -1,6 +1,6 @@
 import { createContext } from "react";
 
-/** An element that overlays keep to instead of the whole window. */
+/** An element that confines overlays, in place of the whole window. */
 export interface OverlayContainer {
   readonly container?: HTMLElement;
   /** Whether modals lie over the container alone. */

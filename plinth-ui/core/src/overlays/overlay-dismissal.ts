@@ -23,8 +23,9 @@ export interface OverlayDismissalOptions {
 }
 
 /**
- * Closes an overlay on Escape, on a press outside, or when focus leaves. Of several open ones the
- * first two only ever close the topmost, and its press reaches nothing underneath.
+ * Closes an overlay on Escape, on a press outside, or when focus leaves. With several open
+ * overlays, Escape and outside presses close only the topmost, and the press reaches nothing
+ * underneath.
  */
 export function useOverlayDismissal(options: OverlayDismissalOptions, ref: OverlayRef) {
   const { isOpen, onClose, isDismissable, shouldCloseOnBlur = false } = options;

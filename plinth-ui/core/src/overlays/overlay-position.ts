@@ -15,7 +15,7 @@ export interface TargetRect {
   readonly height?: number;
 }
 
-/** What keeps an overlay in sight. */
+/** The boundary that an overlay must stay within. */
 export interface OverlayBoundary {
   /** The element to stay in; the visible part of the page by default, and nothing at all for `null`. */
   readonly boundaryElement?: Element | null;
@@ -59,7 +59,7 @@ export interface OverlayPosition {
   readonly style: PlacementStyle;
   readonly arrowOffset: { readonly left?: number; readonly top?: number };
   readonly placement: PlacementAxis;
-  /** Where the overlay seems to come from, in its own coordinates: an origin for animations. */
+  /** The transform origin for animations, in the overlay's own coordinates. */
   readonly triggerAnchorPoint: { readonly x: number; readonly y: number };
 }
 
@@ -129,7 +129,7 @@ function boundsOf(options: OverlayPositionOptions, page: Document): Area {
   };
 }
 
-/** What the person sees of the page: less than the window's size when zoomed in with the fingers. */
+/** The visual viewport, which is smaller than the window during pinch zoom. */
 function visibleAreaOf(page: Document): Area {
   const viewport = page.defaultView?.visualViewport;
   if (!viewport) {
@@ -185,7 +185,7 @@ function originOf(block: Element): { left: number; top: number } {
   };
 }
 
-/** The element that an absolutely positioned one has its insets from, however it is positioned now. */
+/** The containing block that an element would have if it were positioned absolutely. */
 function containingBlockOf(element: Element): Element {
   let block = element.parentElement;
   while (block && !isContainingBlock(block)) block = block.parentElement;

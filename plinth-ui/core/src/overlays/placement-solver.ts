@@ -33,11 +33,11 @@ export interface PlacementProblem {
 export interface PlacementSolution {
   readonly side: PlacementAxis;
   readonly area: Area;
-  /** All the room there is on that side; infinite without bounds. */
+  /** The space available on that side; infinite without bounds. */
   readonly maxHeight: number;
   /** The middle of the arrow, from the start of the overlay's edge that faces the target. */
   readonly arrow: number;
-  /** Where the overlay seems to come from, from its own top left corner. */
+  /** The transform origin for animations, measured from the overlay's top left corner. */
   readonly anchorPoint: { readonly [A in Axis]: number };
 }
 
@@ -45,8 +45,8 @@ const MAIN_AXIS = { top: "y", bottom: "y", left: "x", right: "x", center: "y" } 
 const OPPOSITE = { top: "bottom", bottom: "top", left: "right", right: "left" } as const;
 
 /**
- * Puts an overlay beside its target: on the other side where there is more room for one that does not
- * fit, and moved along the target where it would leave the bounds.
+ * Places an overlay beside its target. It flips when it doesn't fit and the other side has more
+ * room, and shifts along the target when it would leave the bounds.
  */
 export function solvePlacement(problem: PlacementProblem): PlacementSolution {
   const { target, bounds, arrowSize } = problem;

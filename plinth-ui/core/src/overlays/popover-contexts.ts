@@ -12,7 +12,7 @@ interface PopoverContextValue {
 
 export const popoverContext = createContext<PopoverContextValue>({ state: null });
 
-/** What a button takes over to open the popover around it. */
+/** The props with which a button opens the enclosing popover. */
 export interface PopoverTriggerContextValue extends Partial<OverlayTriggerAria["triggerProps"]> {
   /** Whether the popover is open. */
   readonly isSelected: boolean;

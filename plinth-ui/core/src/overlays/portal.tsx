@@ -12,7 +12,7 @@ import { useFocusReturn } from "./focus-return.ts";
 export interface OverlayPortalProps {
   /** Where the content is rendered; the document's body by default. */
   readonly portalContainer?: Element;
-  /** Lets focus leave while the content is on its way out. */
+  /** Lets focus leave during the exit animation. */
   readonly isExiting?: boolean;
   /** Neither keeps focus inside nor gives it back afterwards. */
   readonly disableFocusManagement?: boolean;
@@ -23,9 +23,10 @@ export interface OverlayPortalProps {
   readonly children?: ReactNode;
 }
 
-/** Renders an overlay's content elsewhere in the document, with a focus of its own. */
+/** Renders an overlay's content elsewhere in the document, in its own focus scope. */
 export function OverlayPortal(props: OverlayPortalProps) {
-  // A collection first renders its items out of sight to count them. Overlays have no place there.
+  // A collection first renders its items in a hidden tree to count them. Overlays are skipped
+  // there.
   return useIsHidden() ? null : <Overlay {...props}>{props.children}</Overlay>;
 }
 

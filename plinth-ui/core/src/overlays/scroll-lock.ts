@@ -50,7 +50,7 @@ export function useScrollLock(
   }, [isDisabled, root, UNSTABLE_overrideFocus, ref]);
 }
 
-/** Hides what an element has to scroll. The page keeps the room of its scrollbar, so nothing moves. */
+/** Hides an element's overflow. The scrollbar's space is kept, so the layout doesn't shift. */
 export function lockScrollStandard(element: HTMLElement, overrideFocus: boolean): Restore {
   const page = element.ownerDocument;
   const scrollbar = (page.defaultView?.innerWidth ?? 0) - element.clientWidth;
@@ -71,8 +71,8 @@ export function lockScrollStandard(element: HTMLElement, overrideFocus: boolean)
 }
 
 /**
- * Where fingers scroll a page whose overflow is hidden all the same: lets them move only what scrolls
- * within the page.
+ * For browsers that scroll a page by touch even when its overflow is hidden: allows touch scrolling
+ * only in scrollable elements within the page.
  */
 export function lockScrollTouch(page: Document): Restore {
   const listeners = new AbortController();
@@ -144,7 +144,7 @@ export function scrollIntoViewAboveKeyboard(element: Element, page: Document): v
 function keepFocusOnTextEntry(page: Document): Restore {
   const onBlur = ({ target, relatedTarget }: FocusEvent) => {
     if (relatedTarget instanceof HTMLElement) {
-      // By way of `focus`, which scrolls to the field as the browser would not.
+      // Calls `focus` explicitly, because it scrolls to the field and the browser would not.
       if (willOpenKeyboard(relatedTarget)) relatedTarget.focus();
       return;
     }
@@ -173,7 +173,7 @@ function centreWithin(container: Element, node: Element, page: Document): void {
   container.scrollTo({ top, behavior: "smooth" });
 }
 
-/** Whether a finger adjusts a selection or a slider, and scrolls nothing. */
+/** Whether a touch adjusts a selection or a slider instead of scrolling. */
 function movesSomethingElse(event: TouchEvent, target: Element): boolean {
   const selection = target.ownerDocument.getSelection();
   if (selection && !selection.isCollapsed && selection.containsNode(target, true)) return true;
@@ -191,7 +191,7 @@ function canScroll(element: Element | null): boolean {
   return element.scrollHeight > element.clientHeight || element.scrollWidth > element.clientWidth;
 }
 
-/** Keeps a scroll that reaches its end from going on in the page. Any rule of the page's own wins. */
+/** Prevents scroll chaining to the page. The page's own rules take precedence. */
 function containOverscroll(page: Document): Restore {
   const sheet = page.createElement("style");
   const nonce = getNonce(page);

@@ -10,7 +10,7 @@ import { useStableProps } from "../utils/use-stable-props.ts";
 /** What opens, as screen readers announce it at the trigger. */
 export type OverlayKind = Parameters<typeof useOverlayTrigger>[0]["type"];
 
-/** Whether an overlay is open, and what its trigger and its content are to have because of it. */
+/** An overlay's open state, with the props for its trigger and its content. */
 export function useOverlayOpening(
   type: OverlayKind,
   stateProps: OverlayTriggerProps,

@@ -18,7 +18,7 @@ import {
 } from "./overlay-position.ts";
 import type { PhysicalPlacement, PlacementAxis, Side } from "./placement-solver.ts";
 
-/** What callers of overlay components may choose about its place. */
+/** The positioning props of overlay components. */
 export interface OverlayPlacementProps extends OverlayBoundary {
   /** Side and alignment, such as "bottom start", or "center" for over the trigger; "bottom" by default. */
   readonly placement?: Placement | "center";
@@ -111,7 +111,10 @@ export function useOverlayPosition(options: OverlayPositionHookOptions): Positio
   };
 }
 
-/** The side that an overlay's arrow and animation go by: one over its target has them as one below. */
+/**
+ * The side used for an overlay's arrow and animation. An overlay centred on its target counts as
+ * below it.
+ */
 export function arrowSideOf(placement: PlacementAxis | null): Side {
   return placement === null || placement === "center" ? "bottom" : placement;
 }
@@ -136,7 +139,7 @@ function useChangesAround(
   }, [isOpen, targetRef, overlayRef, onChange]);
 }
 
-/** "start" and "end" as the sides that they are in the text's direction. */
+/** Resolves "start" and "end" to physical sides for the text direction. */
 function inDirection(placement: Placement | "center", direction: "ltr" | "rtl"): PhysicalPlacement {
   const [start, end] = direction === "rtl" ? ["right", "left"] : ["left", "right"];
   return placement.replace("start", start).replace("end", end) as PhysicalPlacement;

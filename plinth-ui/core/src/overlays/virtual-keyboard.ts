@@ -17,7 +17,7 @@ export const virtualKeyboardState = {
   screenAngle: 0,
   /** When a text field last took focus, by the page's clock. */
   startTimeStamp: 0,
-  /** When the keyboard was last seen to come after that. */
+  /** When the keyboard last appeared after that focus. */
   endTimeStamp: 0,
   screenTimeout: undefined as number | undefined,
   isOpen: false,
@@ -80,7 +80,7 @@ export function waitForKeyboardSettle(callback: Waiter): () => void {
 /** Whether focusing an element brings up a keyboard where there is one: it takes text. */
 export { willOpenKeyboard };
 
-/** Whether the screen may show a keyboard at all. Never so on a desktop. */
+/** Whether the device may show an on-screen keyboard; false on a desktop. */
 export function mayShowKeyboard(): boolean {
   if (!isTouchPlatform() || isKeyboardOverlaid()) return false;
   const { isOpen, startTimeStamp, endTimeStamp } = virtualKeyboardState;
@@ -114,7 +114,7 @@ function waitForKeyboard(
   };
 }
 
-/** Looks at the keyboard again and again for `budget` ms, unless that is being done. */
+/** Polls the keyboard's state for `budget` ms, unless polling is already running. */
 function startKeyboardPoll(budget = POLL_BUDGET): void {
   if (poll !== undefined) return;
   const wasOpen = isVirtualKeyboardOpen();
@@ -171,7 +171,7 @@ function isTouchPlatform(): boolean {
   return isIOS() || isAndroid();
 }
 
-/** Whether the page asked for a keyboard that lies over it and leaves its size alone. */
+/** Whether the page asked for the keyboard to overlay it rather than resize it. */
 function isKeyboardOverlaid(): boolean {
   const viewport = document.querySelector<HTMLMetaElement>('meta[name="viewport"]');
   return isAndroid() && (viewport?.content.includes("overlays-content") ?? false);

@@ -24,8 +24,8 @@ interface PopoverClickPreventionLayerProps {
 }
 
 /**
- * Lies behind a popover and stays a moment longer, so that the click of a press which closed it on the
- * way doesn't reach what was underneath.
+ * A layer behind a popover that briefly outlasts it, so that the click of the press that closed the
+ * popover doesn't reach the element underneath.
  */
 export function PopoverClickPreventionLayer({
   isOpen,

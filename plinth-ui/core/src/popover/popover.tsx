@@ -71,7 +71,7 @@ interface PopoverTriggerRenderProps {
 export interface PopoverTriggerProps {
   /** The button that opens the popover, or a function that gives it the trigger's props itself. */
   readonly children?: ReactNode | ((trigger: PopoverTriggerRenderProps) => ReactNode);
-  /** A place that the popover belongs to, where there is no button. */
+  /** An anchor for a popover that has no trigger button. */
   readonly anchorRect?: TargetRect;
 }
 
@@ -135,7 +135,7 @@ interface RenderState {
 
 type ByRenderState<Value> = Value | ((state: RenderState) => Value);
 
-/** A value, or what a function makes of the popover's state. */
+/** A value, or a function that computes it from the popover's state. */
 function renderStateValue<Value>(value: ByRenderState<Value>, state: RenderState): Value {
   return resolveValue(value, state);
 }
@@ -156,7 +156,7 @@ interface PopoverSurfaceProps extends PopoverBehaviorProps, BlockProps {
   readonly arrowStyle?: ByRenderState<CSSProperties | undefined>;
   readonly portalClassName?: string;
   readonly portalStyle?: CSSProperties;
-  /** Receives what the owner of the popover may do to it. */
+  /** Receives the popover's imperative methods. */
   readonly elementHandle?: Ref<{ readonly updatePosition: () => void }>;
   readonly ref?: Ref<HTMLDivElement>;
 }
@@ -171,7 +171,7 @@ export interface PopoverContentProps extends PopoverSurfaceProps {
   readonly children?: ReactNode | ((state: OverlayTriggerState) => ReactNode);
 }
 
-/** The floating surface of a popover, there while the popover is open. */
+/** The floating surface of a popover, rendered while it is open. */
 export function PopoverContent(props: PopoverContentProps) {
   const context = useContext(popoverContext);
   const state = props.state ?? context.state;

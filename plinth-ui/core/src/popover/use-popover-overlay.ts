@@ -18,7 +18,7 @@ type ElementRef = RefObject<HTMLElement | null>;
 export interface PopoverBehaviorProps
   extends OverlayPlacementProps,
     Omit<FocusWithinProps, "isDisabled"> {
-  /** Leaves the page around the popover in use. */
+  /** Keeps the rest of the page interactive. */
   readonly isNonModal?: boolean;
   readonly isKeyboardDismissDisabled?: boolean;
   /** Whether pressing or focusing an element outside may close the popover; any may by default. */
@@ -81,7 +81,9 @@ export function usePopoverOverlay(options: PopoverOverlayOptions, state: Overlay
   };
 }
 
-/** The trigger closes its popover itself. Closed already by the press, it would open again. */
+/**
+ * The trigger toggles the popover itself. If the outside press closed it first, it would reopen.
+ */
 function isPressOnTrigger(element: Element, triggerRef: ElementRef): boolean {
   const isTrigger = triggerRef.current?.contains(element) ?? false;
   return isTrigger && getInteractionModality() === "pointer";

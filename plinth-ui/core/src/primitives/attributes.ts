@@ -1,6 +1,6 @@
 /**
- * The attributes that hold. A state that is off leaves no attribute behind, since a selector would
- * take the text "false" for a state that is on.
+ * The attributes of the active states. Inactive ones are omitted, since an attribute selector would
+ * also match the value "false".
  */
 export function compactAttributes<Attributes extends object>(
   attributes: Attributes,

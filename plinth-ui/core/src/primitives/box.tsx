@@ -9,7 +9,7 @@ export type BoxProps<Element extends ElementType = "div"> = AtomicStyleProps & {
   readonly children?: ReactNode;
 } & Omit<ComponentPropsWithRef<Element>, keyof AtomicStyleProps | "elementType" | "children">;
 
-/** Whether a prop of `Box` is a look, and no attribute of its element. */
+/** Whether a prop of `Box` is a style prop rather than an attribute of its element. */
 function isAtomicStyleProp(name: string): name is keyof AtomicStyleProps {
   return atomicClasses.properties.has(name);
 }

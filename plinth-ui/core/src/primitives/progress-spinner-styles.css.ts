@@ -45,7 +45,7 @@ const stretch = keyframes({
 
 const turn = keyframes({ from: { rotate: "0deg" }, to: { rotate: "360deg" } });
 
-/** Runs for a person who wants less motion too: it is small, and says that the work goes on. */
+/** Also runs with reduced motion: it is small, and shows that work is in progress. */
 export const arcClass = fixedStyle("base", {
   own: {
     ...circle,

@@ -11,7 +11,7 @@ export interface SeparatorProps
   readonly variant?: "primary" | "secondary";
   /** What to render; a `div` if nothing else is named. */
   readonly elementType?: string;
-  /** Leaves a mere line, for places where a separator may not stand. */
+  /** Omits the separator role, for places where that role isn't allowed. */
   readonly UNSAFE_omitRole?: boolean;
   readonly id?: string;
   readonly ref?: Ref<HTMLElement>;

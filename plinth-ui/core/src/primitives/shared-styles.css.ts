@@ -11,10 +11,7 @@ export const truncateClass = fixedStyle("reset", {
   own: { textOverflow: "ellipsis", whiteSpace: "nowrap", overflow: "hidden" },
 });
 
-/**
- * Takes the browser's look off a native element. One that can be dragged stays so, which the reset
- * would otherwise end.
- */
+/** Resets the browser's styles of a native element, but keeps a draggable element draggable. */
 export const unstyledClass = fixedStyle("reset", {
   own: {
     all: "unset",
@@ -31,7 +28,7 @@ export const rowFlexClass = fixedStyle("top", { own: { display: "flex", flexDire
 
 const checks = themeTokenVars.color.background.secondary.medium;
 
-/** The ground behind a colour that can be seen through. */
+/** The backdrop for a translucent colour. */
 export const checkerboardStyle = variantStyles({
   base: fixedStyle("top", {
     own: { backgroundImage: `repeating-conic-gradient(transparent 0% 25%, ${checks} 25% 50%)` },
@@ -48,8 +45,8 @@ const fullWidth = touchTarget("100%");
 const square = touchTarget(minTouchTargetVar);
 
 /**
- * Give a control a larger area to press than it shows: as wide as the control or as wide as it is
- * high, always or only where a finger points.
+ * Enlarge a control's hit area. It is either as wide as the control or square, and applies either
+ * always or only for touch input.
  */
 export const touchTargetClasses = {
   fullWidth: fixedStyle("top", { own: fullWidth }),

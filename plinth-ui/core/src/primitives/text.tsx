@@ -9,8 +9,8 @@ interface OwnProps {
   readonly type?: "title" | "subtitle" | "body" | "label" | "value" | "helper";
   readonly size?: "sm" | "md" | "lg";
   /**
-   * The place that this text takes in the menu item or list option around it, such as its
-   * "description". The item then ties the two together for screen readers.
+   * The slot that this text fills in the enclosing menu item or list option, such as "description".
+   * The item links the text to itself for screen readers.
    */
   readonly slot?: string;
   readonly children?: ReactNode;

@@ -12,7 +12,7 @@ export interface UiState {
   readonly isSelected?: boolean;
 }
 
-/** A value, or how it follows from the control's state. */
+/** A value, or a function that computes it from the control's state. */
 type ByUiState<Value> = Value | ((state: UiState) => Value);
 
 export interface UiStateStyling {

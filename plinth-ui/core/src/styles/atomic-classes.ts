@@ -96,7 +96,7 @@ function createClassSet(layer: AtomicLayer): ClassSet {
   });
 }
 
-/** Hands the shorthands' values on; a property that is given itself wins over every shorthand. */
+/** Expands the shorthands. A property that is given directly wins over every shorthand. */
 function expandShorthands(props: AtomicStyleProps): Record<string, unknown> {
   const given: Record<string, unknown> = { ...props };
   const expanded: Record<string, unknown> = {};

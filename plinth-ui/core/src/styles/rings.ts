@@ -10,7 +10,7 @@ export function insetRing(width: number, color: string): string {
 
 export const focusRing = insetRing(2, focused.default);
 
-/** Seen on every ground, also on one in the colour of the focus itself. */
+/** Visible on every background, even one in the focus colour. */
 export const doubleFocusRing = `${focusRing}, ${insetRing(3, focused.inset)}`;
 
 /** The same as an outline: inside the edge, or at a distance around it. */

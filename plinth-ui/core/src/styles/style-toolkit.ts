@@ -8,7 +8,7 @@ import { type StyleCondition, type StyleSelections, styleVariants } from "./styl
 
 /** One look, made of ready atomic classes, of declarations of its own, or of both. */
 export interface Look {
-  /** What the tokens can say. Prefer it: it costs no new rule. */
+  /** Styles expressed with tokens. Prefer these: they add no CSS rule. */
   readonly atomic?: AtomicStyleProps;
   /** Takes the atomic classes from another cascade layer, to change their precedence. */
   readonly atomicLayer?: AtomicLayer;

@@ -4,7 +4,7 @@ import { fixedStyle, variantStyles } from "../styles/style-toolkit.ts";
 
 const { color } = themeTokenVars;
 
-/** Seen on the row of tabs in every theme; some have the row in the colour of their borders. */
+/** Visible on the tab row in every theme, including those whose row has the border colour. */
 const divider = `1px solid ${color.background.secondary.medium}`;
 
 function underline(lineColor: string) {
@@ -104,8 +104,8 @@ export const tabVariants = variantStyles({
 });
 
 /**
- * There while it can be meant, and else an empty place of the same size. A finger that comes down on
- * that place means the tab: nothing shows a finger the button beforehand.
+ * The close button keeps its space while hidden. A touch on that space selects the tab, because
+ * touch has no hover that would reveal the button first.
  */
 export const removeButtonVariants = variantStyles({
   base: { own: { opacity: 0, visibility: "hidden" } },

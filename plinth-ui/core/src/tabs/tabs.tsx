@@ -51,7 +51,7 @@ export interface TabItemProps {
   readonly "data-block-id"?: string;
 }
 
-/** What a tab and its panel read of their item. */
+/** The props of a `TabItem` that its tab and panel use. */
 export type TabContent = Partial<TabItemProps>;
 
 type TabNode = NonNullable<TabListState<TabContent>["selectedItem"]>;
@@ -116,7 +116,7 @@ function itemsOf(children: ReactNode) {
 export interface TabsBaseProps<Content extends TabContent> extends Omit<TabsProps, "children"> {
   /** The tabs' contents, each with its key as `id` or `key`. */
   readonly items: Iterable<Content>;
-  /** Makes the collection's item of one of them. */
+  /** Creates the collection item for one of them. */
   readonly children: (item: Content) => ReactElement<ItemProps<Content>>;
 }
 
@@ -246,7 +246,7 @@ interface TabFaceProps extends Pick<TabButtonProps, "onRemove"> {
   readonly isRemoveButtonShown: boolean;
 }
 
-/** What stands in a tab. It stays as it is while other tabs are selected. */
+/** The content of a tab button. It isn't rendered again when other tabs are selected. */
 const TabFace = memo(function TabFace({
   tabKey,
   icon: Icon,

@@ -1,6 +1,6 @@
 import { useCallback, useSyncExternalStore } from "react";
 
-/** What the person asked of their operating system. */
+/** The person's operating system preferences. */
 export interface SystemPreferences {
   readonly colorScheme: "light" | "dark";
   readonly reducedMotion: boolean;

@@ -8,7 +8,9 @@ export const defaultThemes = { LIGHT: themes.base.light, DARK: themes.base.dark 
 /** A theme itself, one of the two default themes, or whichever of them the system prefers. */
 export type ThemeChoice = Theme | "system" | "light" | "dark";
 
-/** "user" follows the operating system, "always" calms every animation, "never" none. */
+/**
+ * "user" follows the operating system, "always" reduces all animations, and "never" reduces none.
+ */
 export type ReducedMotion = "user" | "always" | "never";
 
 export interface ThemeContextValue {

@@ -237,7 +237,10 @@ interface Availability {
   readonly hasText: boolean;
 }
 
-/** Closes an open tooltip that may no longer be there, and keeps it if it may again in time. */
+/**
+ * Closes an open tooltip that loses its text or is disabled. It stays open if it is enabled again
+ * during the close delay while its trigger has the keyboard focus.
+ */
 function useSwitching(
   now: Availability,
   state: TooltipTriggerState,
@@ -258,7 +261,9 @@ function useSwitching(
   });
 }
 
-/** A modal hides the page around it from screen readers, but not what explains its own parts. */
+/**
+ * A modal hides the rest of the page from screen readers, but its own tooltips must stay readable.
+ */
 function useExposure(
   surfaceRef: RefObject<HTMLElement | null>,
   triggerRef: RefObject<HTMLElement | null>,

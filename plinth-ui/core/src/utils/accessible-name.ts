@@ -22,7 +22,7 @@ export function useAccessibleNameText(
   return text;
 }
 
-/** A node's text without that of one node in it. */
+/** A node's text, excluding the text of one descendant. */
 function textContentExcluding(node: Node, excluded: Node): string {
   if (node === excluded) return "";
   if (node.nodeType === Node.TEXT_NODE) return node.nodeValue ?? "";
@@ -75,7 +75,10 @@ interface ObservedTarget {
 const CONTENT = { characterData: true, childList: true, subtree: true };
 const CHILDREN = { childList: true };
 
-/** The least to watch: the labels' content, and what could remove them or, for a missing one, add it. */
+/**
+ * Observes as little as possible: the labels' content, and the changes that could remove a label or
+ * add a missing one.
+ */
 function targetsOf(labels: readonly Label[], root: Node): readonly ObservedTarget[] {
   const separate = labels.flatMap(({ node, isAround }) => (node && !isAround ? node : []));
   const areAllThere = labels.every(({ text, isAround }) => text !== "" || isAround);

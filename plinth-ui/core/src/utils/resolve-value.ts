@@ -1,4 +1,4 @@
-/** A value itself, or what a function makes of the things that it depends on. */
+/** A value, or a function that computes it from the given arguments. */
 export function resolveValue<Value, From extends readonly unknown[]>(
   value: Value | ((...from: From) => Value),
   ...from: From

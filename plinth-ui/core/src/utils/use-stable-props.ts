@@ -3,8 +3,8 @@ import { useLayoutEffect, useRef, useState } from "react";
 type AnyFunction = (...args: readonly unknown[]) => unknown;
 
 /**
- * Props that are one object for as long as they say the same, so that a context with them renders its
- * users only when there is something new. Functions count as the same, and call the latest ones.
+ * Returns the same props object until a value changes, so that a context holding it doesn't render
+ * its consumers needlessly. Functions are replaced by stable wrappers that call the latest ones.
  */
 export function useStableProps<Props extends object>(props: Props): Props {
   const latest = useRef(props);
