@@ -6,7 +6,7 @@ import axe from "axe-core";
 import type { Frame, Page } from "playwright-core";
 import { onTestFinished, vi } from "vitest";
 import { catchOpened, createAccount, openPersonsBrowser } from "./persons-browser.ts";
-import { type AppEnvironment, startApp } from "./running-app.ts";
+import { type AppEnvironment, type RunningApp, startApp } from "./running-app.ts";
 import { SCRIPTED_MODEL, startScriptedModelServer } from "./scripted-model-server.ts";
 
 declare const kyrIpc: DesktopClient;
@@ -27,9 +27,7 @@ export async function sitDown(folder: string, moreEnv: AppEnvironment = {}, entr
   const configHome = temporaryFolder();
   const env = {
     ...opened.env,
-    TESSARY_CLOUD_API_URL: services.origin,
-    TESSARY_CLOUD_DASHBOARD_URL: services.origin,
-    TESSARY_JUDGE_URL: services.origin,
+    ...cloudAt(services.origin),
     XDG_CONFIG_HOME: configHome,
     KYR_AUTOMATION_PICK: folder,
     ...moreEnv,
@@ -48,22 +46,7 @@ export async function sitDown(folder: string, moreEnv: AppEnvironment = {}, entr
     get app() {
       return app;
     },
-    button: (name: string | RegExp) => app.page.getByRole("button", { name, exact: true }),
-    /** The docked chat of the selected job. */
-    chat: () => app.page.getByTestId("chat-pane"),
-    /** A citation mark in the docked chat, by its label or by its place, such as "a.pdf · p.3". */
-    citation: (name: string) =>
-      person
-        .chat()
-        .getByRole("button", { name: /^Citation / })
-        .and(app.page.getByRole("button", { name })),
-    /** The composer of the chat, or of the new-task screen. */
-    message: () => app.page.locator("[data-toast-clearance] textarea"),
-    /** The page of the floating chat. */
-    overlay(): Promise<Frame> {
-      const find = () => app.window.frames().find((frame) => frame.url().includes("overlay=chat"));
-      return vi.waitUntil(find, { timeout: 20_000 });
-    },
+    ...locatorsOf(() => app),
 
     /** Creates an account in the browser. New jobs then use the local services' model, which quotes. */
     async signIn() {
@@ -122,19 +105,7 @@ export async function sitDown(folder: string, moreEnv: AppEnvironment = {}, entr
     },
 
     /** What axe-core finds in a page of the app, one line for each element. */
-    async accessibilityViolations(page: Frame = app.page): Promise<string[]> {
-      await page.evaluate(axe.source);
-      return page.evaluate(async () => {
-        const ending = document
-          .getAnimations()
-          .filter(({ effect }) => effect?.getComputedTiming().endTime !== Infinity);
-        await Promise.allSettled(ending.map(({ finished }) => finished));
-        const { violations } = await (globalThis as unknown as { axe: typeof axe }).axe.run({
-          iframes: false,
-        });
-        return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`));
-      });
-    },
+    accessibilityViolations: (page: Frame = app.page) => accessibilityViolations(page),
 
     /** Saves a picture of the window, when `TEST_PICTURES` asks for them. */
     async look(name: string) {
@@ -142,4 +113,49 @@ export async function sitDown(folder: string, moreEnv: AppEnvironment = {}, entr
     },
   };
   return person;
+}
+
+/** The settings that point the app at the services at this origin. */
+function cloudAt(origin: string): AppEnvironment {
+  return {
+    TESSARY_CLOUD_API_URL: origin,
+    TESSARY_CLOUD_DASHBOARD_URL: origin,
+    TESSARY_JUDGE_URL: origin,
+  };
+}
+
+/** The parts of the window. `app` is a function because a restart replaces the app. */
+function locatorsOf(app: () => RunningApp) {
+  const chat = () => app().page.getByTestId("chat-pane");
+  return {
+    button: (name: string | RegExp) => app().page.getByRole("button", { name, exact: true }),
+    /** The docked chat of the selected job. */
+    chat,
+    /** A citation mark in the docked chat, by its label or by its place, such as "a.pdf · p.3". */
+    citation: (name: string) =>
+      chat()
+        .getByRole("button", { name: /^Citation / })
+        .and(app().page.getByRole("button", { name })),
+    /** The composer of the chat, or of the new-task screen. */
+    message: () => app().page.locator("[data-toast-clearance] textarea"),
+    /** The page of the floating chat. */
+    overlay(): Promise<Frame> {
+      const isOverlay = (frame: Frame) => frame.url().includes("overlay=chat");
+      return vi.waitUntil(() => app().window.frames().find(isOverlay), { timeout: 20_000 });
+    },
+  };
+}
+
+async function accessibilityViolations(page: Frame): Promise<string[]> {
+  await page.evaluate(axe.source);
+  return page.evaluate(async () => {
+    const ending = document
+      .getAnimations()
+      .filter(({ effect }) => effect?.getComputedTiming().endTime !== Infinity);
+    await Promise.allSettled(ending.map(({ finished }) => finished));
+    const { violations } = await (globalThis as unknown as { axe: typeof axe }).axe.run({
+      iframes: false,
+    });
+    return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`));
+  });
 }

@@ -1,6 +1,7 @@
 import assert from "node:assert";
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { ChatMessage } from "@kyr/agent-protocol/domain.ts";
 import { textOfChatMessage } from "@kyr/agent-protocol/projection.ts";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { docxOf, paragraph } from "@kyr/inkwright-engine/testing/docx-fixture.ts";
@@ -52,9 +53,7 @@ export async function openWorkplace() {
   };
   const model = await startScriptedModelServer();
   let app = await startApp(env, userData, LAUNCHER_SCRIPT);
-  await app.page.evaluate(() => void kyrIpc.startSignin());
-  await signInAt(await opened.next());
-  await app.page.getByRole("button", { name: "Dismiss privacy notice" }).click();
+  await signIn(app, opened);
   await app.page.evaluate((endpoint) => kyrIpc.connectOllama(endpoint), model.origin);
   const jobs = await createJobs(app, folder);
   let job = jobs[1]!;
@@ -104,12 +103,7 @@ export async function openWorkplace() {
       const prompt = await place.send(...lines);
       const end = prompt.split("say ").at(-1)!;
       await app.page.getByTestId("chat-pane").getByText(end, { exact: true }).waitFor();
-      const chat = await place.chat(job);
-      const answer = chat.slice(chat.findLastIndex(({ role }) => role === "user") + 1);
-      for (const part of answer.flatMap(({ parts }) => parts)) {
-        if (part.kind === "tool-call") assert.equal(part.status, "ok", JSON.stringify(part));
-      }
-      return answer.map(textOfChatMessage).join("");
+      return lastAnswerIn(await place.chat(job));
     },
 
     /** Has the agent show a document, and returns the frame that shows its text. */
@@ -122,16 +116,7 @@ export async function openWorkplace() {
       return place.frameShowing(name);
     },
 
-    frameShowing(name: string): Promise<Frame> {
-      const selector = TEXT_ELEMENTS[name.split(".").at(-1) as DocumentKind];
-      return untilPasses(async () => {
-        for (const frame of app.window.frames()) {
-          const text = frame.locator(selector).getByText("Section 1").first();
-          if (await text.isVisible()) return frame;
-        }
-        throw new Error(`No frame shows ${name}.`);
-      });
-    },
+    frameShowing: (name: string) => frameShowing(() => app, name),
 
     async closeTab(name: string): Promise<void> {
       const button = app.page.getByRole("button", { name: `Close tab "${name}"` });
@@ -162,6 +147,33 @@ export async function openWorkplace() {
 /** The line that has the scripted model call a tool. */
 export function call(tool: string, args: object): string {
   return `call ${tool} ${JSON.stringify(args)}`;
+}
+
+async function signIn({ page }: RunningApp, opened: ReturnType<typeof catchOpened>): Promise<void> {
+  await page.evaluate(() => void kyrIpc.startSignin());
+  await signInAt(await opened.next());
+  await page.getByRole("button", { name: "Dismiss privacy notice" }).click();
+}
+
+/** The text of the answer to the last prompt. Throws when one of its tool calls failed. */
+function lastAnswerIn(chat: readonly ChatMessage[]): string {
+  const answer = chat.slice(chat.findLastIndex(({ role }) => role === "user") + 1);
+  for (const part of answer.flatMap(({ parts }) => parts)) {
+    if (part.kind === "tool-call") assert.equal(part.status, "ok", JSON.stringify(part));
+  }
+  return answer.map(textOfChatMessage).join("");
+}
+
+/** Waits for the frame that shows a document's text, also across a restart of the app. */
+function frameShowing(app: () => RunningApp, name: string): Promise<Frame> {
+  const selector = TEXT_ELEMENTS[name.split(".").at(-1) as DocumentKind];
+  return untilPasses(async () => {
+    for (const frame of app().window.frames()) {
+      const text = frame.locator(selector).getByText("Section 1").first();
+      if (await text.isVisible()) return frame;
+    }
+    throw new Error(`No frame shows ${name}.`);
+  });
 }
 
 async function createJobs({ page }: RunningApp, workspaceRoot: string): Promise<string[]> {
