@@ -15,11 +15,8 @@ import { realpathDeepest } from "@kyr/node-kit/files.ts";
 const DIAGNOSTICS_PIPE = 3;
 
 /** Writes a diagnostic to the fourth pipe, when the app has switched them on. */
-export function reportDiagnostic(
-  diagnostic: HarnessDiagnostic,
-  environment: NodeJS.ProcessEnv = process.env,
-): void {
-  if (environment.TESSARY_HARNESS_DIAGNOSTICS !== "1") return;
+export function reportDiagnostic(diagnostic: HarnessDiagnostic): void {
+  if (process.env.TESSARY_HARNESS_DIAGNOSTICS !== "1") return;
   try {
     writeSync(DIAGNOSTICS_PIPE, `${HARNESS_DIAGNOSTIC_PREFIX}${JSON.stringify(diagnostic)}\n`);
   } catch {

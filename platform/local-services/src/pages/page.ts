@@ -7,7 +7,6 @@ export interface Page {
   title: string;
   content: Html;
   status?: number;
-  headers?: Readonly<Record<string, string>>;
   /** Where the page's forms may lead to beside this server, such as an app's callback address. */
   formTargets?: readonly string[];
   /** Shown by the browser right after the page. */
@@ -21,14 +20,7 @@ const ICON = `data:image/svg+xml,${encodeURIComponent(
 )}`;
 
 /** A page of the service in the browser. It loads nothing and runs no script. */
-export function page({
-  title,
-  content,
-  status = 200,
-  headers,
-  formTargets = [],
-  next,
-}: Page): Reply {
+export function page({ title, content, status = 200, formTargets = [], next }: Page): Reply {
   const policy = [
     "default-src 'none'",
     `style-src 'sha256-${STYLE_HASH}'`,
@@ -54,7 +46,6 @@ ${next && html`<meta http-equiv="refresh" content="0;url=${next}">`}
       "content-security-policy": policy.join("; "),
       "referrer-policy": "same-origin",
       "x-content-type-options": "nosniff",
-      ...headers,
     },
     body: `${markup}${STYLE}</style>
 </head>

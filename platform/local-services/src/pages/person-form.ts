@@ -21,7 +21,7 @@ export interface People {
   /** The accounts that the calling browser has signed in to, the latest first. */
   ofCall(call: Call): Account[];
   /** The page itself. Its form posts to the address that the call came to. */
-  askWho(call: Call, options: PersonPage, failure?: FormFailure): Reply;
+  askWho(call: Call, options: PersonPage): Reply;
   /**
    * Reads the posted form. Returns the person's account and the header that lets this browser use
    * it again, or the page once more with what was wrong.

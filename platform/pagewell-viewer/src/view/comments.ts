@@ -77,7 +77,7 @@ export class CommentManager {
   toggleCommentPopup(owner: Commented | null, isClick?: boolean, visible?: boolean): void {
     const shown = this.#shown;
     if (owner && !isClick && shown?.isPinned) return;
-    const wasPinned = shown?.owner === owner && shown?.isPinned;
+    const wasPinned = shown?.owner === owner && shown.isPinned;
     this.destroyPopup();
     if (owner && (visible ?? !wasPinned)) this.#show(owner, Boolean(isClick));
   }
