@@ -111,7 +111,8 @@ test("leaves the lock of whoever took it over in the meantime", async () => {
 
 test("fails at once for a folder that doesn't exist", async () => {
   const missing = join(temporaryFolder(), "missing");
-  const start = Date.now();
-  await expect(withBundleLock(missing, async () => {})).rejects.toMatchObject({ code: "ENOENT" });
-  expect(Date.now() - start).toBeLessThan(2_000);
+  const anHour = 3_600_000;
+  await expect(withBundleLock(missing, async () => {}, anHour)).rejects.toMatchObject({
+    code: "ENOENT",
+  });
 });

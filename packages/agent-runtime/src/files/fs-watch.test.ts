@@ -19,8 +19,13 @@ import {
   watchFolder,
 } from "./fs-watch.ts";
 
-/** Longer than a change takes to be reported. */
-const SETTLED_MS = 3 * WATCH_DEBOUNCE_MS;
+/**
+ * Waits longer than a change takes to be reported. It waits in steps, because after a stall of the
+ * process one long timer would fire before the system's events are read.
+ */
+async function settle(): Promise<void> {
+  for (let step = 0; step < 4; step++) await sleep(WATCH_DEBOUNCE_MS);
+}
 
 function watched(
   { onTestFinished }: TestContext,
@@ -36,10 +41,10 @@ function watched(
   onTestFinished(stop);
   /** The events that follow on a change. */
   const after = async (change: () => unknown) => {
-    await sleep(SETTLED_MS);
+    await settle();
     events.length = 0;
     await change();
-    await sleep(SETTLED_MS);
+    await settle();
     return [...events];
   };
   return { root, at: (path: string) => join(root, path), after, stop };
@@ -102,7 +107,7 @@ describe.concurrent("with a watcher for each directory", () => {
     const { root, at, after } = watched(context, { watchImpl });
     const events = await after(async () => {
       mkdirSync(at("closed"));
-      await sleep(SETTLED_MS);
+      await settle();
       rmSync(at("closed"), { recursive: true });
       mkdirSync(at("closed"));
     });

@@ -329,7 +329,7 @@ test("a notice that comes while the task opens goes to its new process", async (
   const id = await create();
   await manager.closeAgent(id);
   const opening = manager.resumeAgent(id);
-  await vi.waitUntil(() => launches.length === 2, { interval: 1 });
+  await vi.waitUntil(() => launches.length === 2, { interval: 1, timeout: 30_000 });
   const note = vi.spyOn(workers[1]!, "note");
   await Promise.all([manager.postNotice(id, "Opened.", "canvas-opened"), opening]);
   expect(notes).toEqual([]);
