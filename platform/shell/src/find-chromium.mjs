@@ -12,7 +12,8 @@ const MAC_BROWSERS = [
 ];
 
 /** The full path of the Chromium to run, or undefined where the machine has none. */
-export function findChromium(env = process.env) {
+export function findChromium() {
+  const { env } = process;
   if (env[BROWSER_SETTING]) return env[BROWSER_SETTING];
   const onPath = (env.PATH ?? "")
     .split(delimiter)

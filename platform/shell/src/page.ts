@@ -66,8 +66,6 @@ export interface PageEvents {
   loaded: undefined;
   "load-failed": LoadFailure;
   "console-message": ConsoleMessage;
-  /** A frame starts to navigate, to another document or within the same one. */
-  "navigation-started": NavigationStart;
   /** The main frame shows a new document. */
   navigated: { readonly url: string };
   /** The page is about to leave its document through a link, a script or a form. */
@@ -81,12 +79,6 @@ export interface NavigationRequest {
   readonly isMainFrame: boolean;
   /** Cancels the navigation. */
   preventDefault(): void;
-}
-
-export interface NavigationStart {
-  readonly url: string;
-  readonly isMainFrame: boolean;
-  readonly isSameDocument: boolean;
 }
 
 export interface LoadFailure {

@@ -356,12 +356,6 @@ export class BrowserPage implements ShellPage, FrameRequests {
     session.on("Runtime.bindingCalled", ({ executionContextId, payload }) =>
       this.#onPost(session, executionContextId, payload),
     );
-    session.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {
-      if (!/sameDocument/i.test(navigationType)) this.#noteStart(frameId, url, false);
-    });
-    session.on("Page.navigatedWithinDocument", ({ frameId, url }) =>
-      this.#noteStart(frameId, url, true),
-    );
     session.on("Page.frameNavigated", ({ frame }) => this.#noteNavigation(frame));
     session.on("Page.loadEventFired", () => {
       if (session === this.#mainFrame?.session) this.#noteLoaded();
@@ -380,14 +374,6 @@ export class BrowserPage implements ShellPage, FrameRequests {
     const { source } = message;
     const named = source ? { ...message, source: this.#services.addresses.toApp(source) } : message;
     this.#events.emit("console-message", named);
-  }
-
-  #noteStart(frameId: string, url: string, isSameDocument: boolean): void {
-    this.#events.emit("navigation-started", {
-      url: this.#services.addresses.toApp(url),
-      isMainFrame: frameId === this.#frameId,
-      isSameDocument,
-    });
   }
 
   #noteNavigation(frame: Protocol.Page.Frame): void {

@@ -40,7 +40,8 @@ const ERROR_OUTPUT_LINES = 8;
 const CLOSING_TIME_MS = 3_000;
 
 /** Whether the person can see a window on this machine. */
-export function hasDisplay(env = process.env, platform = process.platform): boolean {
+export function hasDisplay(): boolean {
+  const { env, platform } = process;
   return platform !== "linux" || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY);
 }
 

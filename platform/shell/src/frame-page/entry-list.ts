@@ -77,7 +77,7 @@ export function createEntryList({ element, dimsFiles, ...on }: EntryListOptions)
       typed = "";
     }, TYPING_PAUSE_MS);
     options()
-      .find((option) => option.textContent?.toLowerCase().startsWith(typed))
+      .find((option) => option.textContent.toLowerCase().startsWith(typed))
       ?.focus();
   }
 

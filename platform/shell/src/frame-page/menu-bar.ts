@@ -79,7 +79,7 @@ export function createMenuBar({ bar, element, keepFocus, choose }: MenuBarOption
 
   function jumpTo(letter: string): boolean {
     const list = open ? itemsOf(open.list) : buttons;
-    const found = list.find((item) => item.textContent?.toLowerCase().startsWith(letter));
+    const found = list.find((item) => item.textContent.toLowerCase().startsWith(letter));
     found?.focus();
     return Boolean(found);
   }
