@@ -2,6 +2,7 @@ import { ActionButton, type ActionButtonProps } from "@kyr/core/buttons/action-b
 import { type BillingCatalog, FREE_PLAN_ID, type PlanCard } from "@kyr/desktop-protocol/billing.ts";
 import { TextButton } from "../components/text-button.tsx";
 import { useCopied } from "../lib/use-copied.ts";
+import { TOAST_CLEARANCE_ATTRIBUTE } from "../toasts/toast-clearance.ts";
 import { checkoutLink, idleStatus, planDisplayName, type StatusText } from "./plan-rules.ts";
 import type { PlansFlow, Purchase } from "./plans-flow.ts";
 
@@ -16,7 +17,10 @@ interface PlansFooterProps {
 export function PlansFooter(props: PlansFooterProps) {
   const { flow, catalog, purchase, selected } = props;
   return (
-    <div className="flex shrink-0 flex-col gap-3 border-t px-6 py-4">
+    <div
+      {...{ [TOAST_CLEARANCE_ATTRIBUTE]: "" }}
+      className="flex shrink-0 flex-col gap-3 border-t px-6 py-4"
+    >
       <div className="flex min-h-10 items-center justify-between gap-4">
         <PurchaseStatus
           status={describePurchase(purchase, catalog) ?? idleStatus(catalog, selected)}

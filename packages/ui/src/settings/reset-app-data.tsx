@@ -2,6 +2,7 @@ import { ActionButton } from "@kyr/core/buttons/action-button.tsx";
 import { useState } from "react";
 import { useIpc } from "../ipc-context.tsx";
 import { useRequest } from "../lib/use-request.ts";
+import { TOAST_CLEARANCE_ATTRIBUTE } from "../toasts/toast-clearance.ts";
 import { Row } from "./section-heading.tsx";
 
 /** The box that resets the app. The main process asks for the confirmation. */
@@ -15,7 +16,10 @@ export function ResetAppData() {
     setCancelled(status === "cancelled");
   }
   return (
-    <div className="rounded-lg border bg-card text-card-foreground">
+    <div
+      {...{ [TOAST_CLEARANCE_ATTRIBUTE]: "" }}
+      className="rounded-lg border bg-card text-card-foreground"
+    >
       <Row
         label="Reset app data"
         description="Deletes your sign-in, your settings, your skills, and every task on this machine, then restarts the app at the sign-in screen. The folders you work in are not touched."
