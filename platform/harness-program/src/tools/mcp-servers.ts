@@ -204,7 +204,8 @@ export class McpServers {
     const key = `${serverName} ${tool.name}`;
     if (!questions || tool.annotations?.readOnlyHint || this.#allowed.has(key)) return;
     const title = `Allow this task to use “${tool.title ?? tool.name}” of ${serverName}?`;
-    const answer = await questions.ask({ method: "confirm", title, toolCallId }, signal);
+    const message = "If you allow it, the task can use this tool again without asking.";
+    const answer = await questions.ask({ method: "confirm", title, message, toolCallId }, signal);
     if (!("confirmed" in answer) || !answer.confirmed) {
       throw new Error("The person did not allow this.");
     }

@@ -18,6 +18,9 @@ interface PermissionCardProps {
   readonly onDecision: (decision: UiDecision) => void;
 }
 
+/** The whole card is dimmed, so the pale colours of disabled controls would be illegible. */
+const RESOLVED_LOOK = "opacity-60 [&_button]:text-muted-foreground [&_input]:text-foreground";
+
 /** A question of the agent: to allow an action, to pick an option or to type a value. */
 export function PermissionCard({ request, resolved = false, onDecision }: PermissionCardProps) {
   const { method, title, message, options = [], placeholder } = request;
@@ -32,7 +35,7 @@ export function PermissionCard({ request, resolved = false, onDecision }: Permis
       role="group"
       aria-label={title}
       aria-disabled={resolved || undefined}
-      className={`wrap-anywhere rounded-lg! border-brand/20 bg-brand-tint/50! transition-opacity ${resolved ? "opacity-60" : ""}`}
+      className={`wrap-anywhere rounded-lg! border-brand/20 bg-brand-tint/50! transition-opacity ${resolved ? RESOLVED_LOOK : ""}`}
     >
       <CardHeader className="pb-3">
         <CardTitle>{title}</CardTitle>
@@ -56,6 +59,7 @@ export function PermissionCard({ request, resolved = false, onDecision }: Permis
         <CardContent className="pb-3">
           <TextInput
             aria-label={title}
+            inputClassName="bg-card"
             value={value}
             placeholder={placeholder}
             isDisabled={resolved}
