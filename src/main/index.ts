@@ -103,9 +103,6 @@ async function start(): Promise<void> {
     });
   };
   openMainWindow();
-  // Node loads its fetch library on first use. Load it while the browser is starting, so that the
-  // page's first call doesn't wait for it.
-  setTimeout(() => new Headers(), 50);
   app.on("activate", () => {
     if (app.windowCount() === 0) openMainWindow();
   });

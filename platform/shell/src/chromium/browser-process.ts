@@ -119,8 +119,7 @@ function browserArguments(options: BrowserOptions): string[] {
     "--host-resolver-rules=MAP * ^NOTFOUND, EXCLUDE 127.0.0.1",
     // Hides the warning bar about such options.
     "--test-type",
-    // Only the frames that are allowed to may take the keyboard by script.
-    "--enable-features=BlockingFocusWithoutUserActivation",
+    `--enable-features=${WANTED_FEATURES.join(",")}`,
     // Without these two the window shows a status bubble over links, and has a browser's commands.
     // The id belongs to no installed app.
     "--force-app-mode",
@@ -134,6 +133,14 @@ function browserArguments(options: BrowserOptions): string[] {
     ...superuserOptions(),
   ];
 }
+
+const WANTED_FEATURES = [
+  // Only the frames that are allowed to may take the keyboard by script.
+  "BlockingFocusWithoutUserActivation",
+  // Every page asks for a process of its origin's own. Without this the browser learns so only from
+  // the response, discards the process that it had prepared, and starts another.
+  "OriginKeyedProcessesByDefault",
+];
 
 const UNWANTED_FEATURES = [
   // In a process of its own, a sandboxed `srcdoc` frame would start before the shell's guards.
