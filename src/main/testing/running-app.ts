@@ -14,6 +14,8 @@ import { MAIN_ENTRY } from "../app/app-files.ts";
 export interface RunningApp extends WindowDriver {
   process: ChildProcess;
   userData: string;
+  /** Ends the driver's connection, and leaves the app running. */
+  disconnect(): Promise<void>;
   /** Waits until the window has gone and the launcher's next app shows its own. */
   relaunched(): Promise<RunningApp>;
   /**
@@ -85,6 +87,7 @@ async function driveApp(app: ChildProcess, userData: string, port: number): Prom
     ...driver,
     process: app,
     userData,
+    disconnect: driver.close,
     async relaunched() {
       if (!driver.window.isClosed()) await driver.window.waitForEvent("close");
       return driveApp(app, userData, port);

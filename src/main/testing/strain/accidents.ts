@@ -119,6 +119,8 @@ async function kill(place: Workplace, pid: number, { endsApp, isViewer }: Victim
   const launcher = place.app.process.pid!;
   const doomed = [{ pid: endsApp ? launcher : pid }, ...processesBelow(endsApp ? launcher : pid)];
   const viewerHost = isViewer && new URL(viewerOf(place).url()).host;
+  // The driver throws an uncaught error when a frame still reports its load after the window has gone.
+  if (endsApp) await place.app.disconnect();
   process.kill(pid, "SIGKILL");
   await untilPasses(() =>
     assert.deepEqual(
