@@ -61,6 +61,7 @@ export default defineConfig({
         test: {
           name: "browser",
           include: ["**/*.browser.test.{ts,tsx}"],
+          setupFiles: "./platform/test-kit/src/hide-finished-page.ts",
           exclude: IGNORED,
           ...PATIENCE,
           browser: {

@@ -11,7 +11,7 @@ import { BROWSER_SETTING } from "./find-chromium.mjs";
 interface SmallApp {
   child: ChildProcess;
   lines: string[];
-  /** The ids of the browser's running processes. */
+  /** The ids of the browser's running processes, its own first. */
   browserProcesses(): number[];
 }
 
@@ -33,7 +33,9 @@ async function startSmallApp(...args: string[]): Promise<SmallApp> {
     browserProcesses() {
       const all = execFileSync("ps", ["-eo", "pid=,args="], { encoding: "utf8" }).split("\n");
       const own = all.filter((line) => line.includes(`--user-data-dir=${folder}`));
-      return own.map((line) => Number.parseInt(line, 10)).sort((a, b) => a - b);
+      // Process ids wrap around, so the browser's own need not be the lowest.
+      const isChild = (line: string) => Number(line.includes("--type="));
+      return own.sort((a, b) => isChild(a) - isChild(b)).map((line) => Number.parseInt(line, 10));
     },
   };
 }

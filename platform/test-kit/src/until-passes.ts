@@ -4,8 +4,11 @@ import { setTimeout as pause } from "node:timers/promises";
 const PATIENCE_MS = 30_000;
 
 /** Like `eventually`, for code that benches use too: it needs no test runner. */
-export async function untilPasses<T>(check: () => T | Promise<T>): Promise<T> {
-  const end = Date.now() + PATIENCE_MS;
+export async function untilPasses<T>(
+  check: () => T | Promise<T>,
+  patienceMs = PATIENCE_MS,
+): Promise<T> {
+  const end = Date.now() + patienceMs;
   for (; ; await pause(50)) {
     try {
       return await check();

@@ -82,7 +82,10 @@ export async function startApp(
 }
 
 async function driveApp(app: ChildProcess, userData: string, port: number): Promise<RunningApp> {
-  const driver = await driveWindow(port);
+  const driver = await driveWindow(port).catch((cause) => {
+    const end = app.exitCode ?? app.signalCode;
+    throw end === null ? cause : new Error(`The app has ended (${end}).`, { cause });
+  });
   return {
     ...driver,
     process: app,

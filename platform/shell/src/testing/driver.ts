@@ -13,6 +13,9 @@ export interface Driver {
 
 const PAGE_PATH = "/index.html";
 
+/** On a crowded machine a window with its views takes ten times as long as on a quiet one. */
+const START_PATIENCE_MS = 90_000;
+
 /**
  * Connects to the browser at a port once its window shows `/index.html` and no frame is in its first
  * load. A client that attaches during such a load makes the browser drop the shell's session with the
@@ -24,7 +27,7 @@ export async function connectDriver(port: number, views: readonly string[] = [])
   return untilPasses(async () => {
     await assertPageListed(address, views);
     return attach(address);
-  }).catch((cause) => {
+  }, START_PATIENCE_MS).catch((cause) => {
     throw new Error("The app did not show its window.", { cause });
   });
 }
