@@ -11,7 +11,7 @@ const REGISTRATION = `(globalThis._sentryDebugIds ??= {})[${STACK_OF_BUNDLE}] = 
 
 /**
  * Gives each bundle and its source map a debug id, and makes a module register that id with the
- * crash client when it loads. A bridge script is no module, and its context has no crash client.
+ * crash client when it loads. Bridge scripts are skipped: their context has no crash client.
  * @type {import("rolldown").Plugin}
  */
 export const debugIds = {

@@ -10,8 +10,8 @@ export interface ShellSession {
   resolveProxy(url: string): Promise<string>;
 
   /**
-   * Sets the handler that grants permissions; without one, all are denied. It is called when a page
-   * has loaded a document, and its result applies to requests and checks alike.
+   * Sets the handler that grants permissions; without one, all are denied. It is called before a
+   * page loads an address, and its result applies to requests and checks alike.
    */
   setPermissionHandler(handler: (request: PermissionRequest) => boolean): void;
 

@@ -135,10 +135,10 @@ function browserArguments(options: BrowserOptions): string[] {
 }
 
 const WANTED_FEATURES = [
-  // Only the frames that are allowed to may take the keyboard by script.
+  // A script can take the keyboard focus only in frames whose permissions policy allows it.
   "BlockingFocusWithoutUserActivation",
-  // Every page asks for a process of its origin's own. Without this the browser learns so only from
-  // the response, discards the process that it had prepared, and starts another.
+  // The proxy requests one process per origin with the Origin-Agent-Cluster header. Without this
+  // feature the browser discards the process it has prepared when it sees the header, and starts another.
   "OriginKeyedProcessesByDefault",
 ];
 

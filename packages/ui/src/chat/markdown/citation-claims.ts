@@ -51,7 +51,8 @@ let lastBlock: ReadBlock | undefined;
 
 function readBlock(markdown: string, offset: number): ReadBlock {
   if (lastBlock?.markdown === markdown) {
-    // An equal copy is compared character by character, the very same string at once.
+    // Keeps the caller's string instance, so that the next comparison is by identity. Comparing an
+    // equal copy would scan the whole text again for every citation.
     lastBlock.markdown = markdown;
     const { start, end } = lastBlock.span;
     if (start <= offset && offset < end) return lastBlock;
