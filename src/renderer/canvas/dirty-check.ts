@@ -1,5 +1,6 @@
 import type { OpenDocumentState } from "@kyr/desktop-protocol/results.ts";
-import { reportIpcError } from "../shared/app-toasts.ts";
+import { settleUnsavedEdits } from "@kyr/desktop-protocol/unsaved-edits.ts";
+import { reportAs, reportIpcError } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
 import { createStore } from "../shared/store.ts";
 import { topDocument } from "./canvas-store.ts";
@@ -30,12 +31,14 @@ export function withDirtyCheckThen(
   proceed: () => void,
   beforePrompt?: () => void,
 ): Promise<DirtyCheckOutcome> {
-  return guard(proceed, async (docPath) => {
-    beforePrompt?.();
-    const answer = await desktop().confirmDiscardUnsavedChanges(docPath);
-    if (answer === "cancel") return "kept";
-    return answer === "save" ? saveNow() : "proceeded";
-  });
+  return guard(proceed, () =>
+    clearEdits(async (docPath) => {
+      beforePrompt?.();
+      const answer = await desktop().confirmDiscardUnsavedChanges(docPath);
+      if (answer === "cancel") return "kept";
+      return answer === "save" ? saveNow() : "proceeded";
+    }),
+  );
 }
 
 /**
@@ -43,22 +46,43 @@ export function withDirtyCheckThen(
  * never writes what a viewer inside a canvas page holds.
  */
 export function withEditsSavedThen(proceed: () => void): Promise<DirtyCheckOutcome> {
-  if (topDocument.get()) return guard(proceed, saveNow);
+  if (topDocument.get()) return guard(proceed, () => clearEdits(saveNow));
   proceed();
   return Promise.resolve("proceeded");
+}
+
+/**
+ * Runs the action once nothing on screen can be lost by it. The person is asked only about edits that
+ * can't be saved, and about those inside a canvas page, which nobody has asked to write.
+ */
+export function withEditsSettledThen(proceed: () => void): Promise<DirtyCheckOutcome> {
+  return guard(proceed, settleEdits);
+}
+
+async function settleEdits(): Promise<DirtyCheckOutcome> {
+  cancelAutosave();
+  const { confirmDiscardUnsavedChanges: ask, saveOpenDocument: save } = desktop();
+  // Only one save needs no consent: a viewer may stay dirty after it.
+  for (let isAutosaved = topDocument.get() !== undefined; ; isAutosaved = false) {
+    const state = await desktop().openDocumentDirty();
+    if (!state?.dirty) return "proceeded";
+    const { docPath } = state;
+    const onSaveFailed = reportAs("saveOpenDocument");
+    const settled = await settleUnsavedEdits({ docPath, isAutosaved, ask, save, onSaveFailed });
+    if (settled !== "saved") return settled === "kept" ? "kept" : "proceeded";
+  }
 }
 
 async function saveNow(): Promise<DirtyCheckOutcome> {
   return (await saveOpenDocument()) === "refused" ? "refused" : "proceeded";
 }
 
-/** `settle` deals with the unsaved edits of a document for which no autosave is pending. */
 async function guard(
   proceed: () => void,
-  settle: (docPath: string) => Promise<DirtyCheckOutcome>,
+  check: () => Promise<DirtyCheckOutcome>,
 ): Promise<DirtyCheckOutcome> {
   try {
-    const outcome = liveHostRunning.get() ? await clearEdits(settle) : "proceeded";
+    const outcome = liveHostRunning.get() ? await check() : "proceeded";
     if (outcome === "proceeded") proceed();
     return outcome;
   } catch (error) {
@@ -67,6 +91,7 @@ async function guard(
   }
 }
 
+/** `settle` deals with the unsaved edits of a document for which no autosave is pending. */
 async function clearEdits(
   settle: (docPath: string) => Promise<DirtyCheckOutcome>,
 ): Promise<DirtyCheckOutcome> {

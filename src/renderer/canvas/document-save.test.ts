@@ -10,7 +10,7 @@ import {
   selectVersion,
 } from "./canvas-operations.ts";
 import { selectedCanvas, topMountKey } from "./canvas-store.ts";
-import { withDirtyCheckThen } from "./dirty-check.ts";
+import { withDirtyCheckThen, withEditsSettledThen } from "./dirty-check.ts";
 import {
   AUTOSAVE_IDLE_MS,
   diskConflict,
@@ -231,6 +231,30 @@ test.each([
   expect([await withDirtyCheckThen(proceed), file.writes]).toEqual([outcome, writes]);
   expect(proceed).toHaveBeenCalledTimes(outcome === "proceeded" ? 1 : 0);
 });
+
+test.each([
+  [revision(0), [], "proceeded", 1],
+  [revision(1), ["save"], "proceeded", 1],
+  [revision(1), ["cancel"], "kept", 0],
+  [null, ["save", "discard"], "proceeded", 0],
+] as const)(
+  "with %s on disk, edits are settled by the answers %j: %s",
+  async (disk, given, outcome, writes) => {
+    const answers = [...given];
+    const { type, file, desktop } = editing({
+      confirmDiscardUnsavedChanges: () => answers.shift()!,
+    });
+    type();
+    file.disk = disk;
+    const proceed = vi.fn();
+    expect(await withEditsSettledThen(proceed)).toBe(outcome);
+    expect(proceed).toHaveBeenCalledTimes(outcome === "proceeded" ? 1 : 0);
+    expect([file.writes, desktop.confirmDiscardUnsavedChanges.mock.calls.length]).toEqual([
+      writes,
+      given.length,
+    ]);
+  },
+);
 
 test("edits that the person keeps turn the agent's requests down, with the document in view", async () => {
   const { file, request } = editing({ confirmDiscardUnsavedChanges: () => "cancel" });

@@ -1,4 +1,4 @@
-import { withEditsSavedThen } from "../canvas/dirty-check.ts";
+import { withEditsSettledThen } from "../canvas/dirty-check.ts";
 import { reportIpcError } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
 import { agents, findAgent } from "../shared/jobs.ts";
@@ -24,7 +24,7 @@ export const listedAgents = derive([agents, pendingDeletes], (all, pending) =>
 
 /**
  * Hides a job until its deletion is undone or committed. Edits to the document on its screen are saved
- * first, because that document outlives the job; if they can't be, the job stays.
+ * first, because that document outlives the job. If they can't be, the person decides.
  */
 export function requestDelete(agentId: string): void {
   if (isPending(agentId)) return;
@@ -38,7 +38,7 @@ export function requestDelete(agentId: string): void {
       { id: agentId, title: agent.title, committed: false },
     ]);
   };
-  if (selectedAgentId.get() === agentId) void withEditsSavedThen(hide);
+  if (selectedAgentId.get() === agentId) void withEditsSettledThen(hide);
   else hide();
 }
 
