@@ -174,11 +174,6 @@ describe("a revision without ranges lands on what it removes", () => {
       table([[table([["a"]]) + paragraph(), "b"], ["c"]], { 0: mark("del", 1) }),
       "deletion /1/rows/0",
     ],
-    [
-      "all rows under one id",
-      table([["a"], ["b"]], { 0: mark("del", 1), 1: mark("del", 1) }),
-      "deletion /1",
-    ],
   ])("%s", async (_, block, place) => {
     const document = await openFixture([paragraph("Before"), block, paragraph("After")]);
     const model = await readModel((callback) => read(document, callback));
@@ -187,6 +182,32 @@ describe("a revision without ranges lands on what it removes", () => {
     expect(
       await readModel((callback) => read(document, (draft) => callback(withoutHolders(draft)))),
     ).toEqual(model);
+  });
+
+  /** As an engine would give it that takes all changes for one. */
+  const withOneId = (draft: Draft): Draft => {
+    const all = () => draft.revisions().all();
+    const ids = () => all().map(({ id }) => id);
+    const decided = { decided: ["1"], refused: [] };
+    return {
+      ...draft,
+      revisions: () => ({
+        all: () => all().map((revision) => ({ ...revision, id: "1" })),
+        accept: () => draft.revisions().accept({ ids: ids() }) && decided,
+        reject: () => draft.revisions().reject({ ids: ids() }) && decided,
+      }),
+    };
+  };
+
+  test("rows that share an id", async () => {
+    const rows = table([["a"], ["b"]], { 0: mark("del", 1), 1: mark("del", 1) });
+    const document = await openFixture([paragraph("Before"), rows, paragraph("After")]);
+    const placesFor = async (view: (draft: Draft) => Draft) =>
+      carriers(
+        (await readModel((callback) => read(document, (draft) => callback(view(draft))))).body,
+      );
+    expect(await placesFor((draft) => draft)).toEqual(["deletion /1/rows/0", "deletion /1/rows/1"]);
+    expect(await placesFor(withOneId)).toEqual(["deletion /1"]);
   });
 });
 

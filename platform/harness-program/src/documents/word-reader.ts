@@ -37,7 +37,7 @@ export class WordReader {
   constructor(engine: AuthoringEngine, places: { workdir: string; docbundlesRoot: string }) {
     const provider: RenditionProvider = {
       id: "local",
-      version: "2",
+      version: "3",
       supports: (from, to) => from === "docx" && to === "irlite",
       convert: async (bytes) => ({
         bytes: Buffer.from(JSON.stringify(await this.#index(bytes, "document.docx"))),

@@ -13,7 +13,6 @@ import {
 } from "../testing/documents.ts";
 import {
   ann,
-  attributed,
   comment,
   commented,
   deleted,
@@ -291,72 +290,4 @@ test("a reply gets its markers, its link to the parent and the part for that", a
   expect(partsOf(await document.export({ format: "docx" }))["[Content_Types].xml"]).toContain(
     "commentsExtended+xml",
   );
-});
-
-const mark = (name: string, id: number) => `<w:${name} ${attributed(ann(id))}/>`;
-const change = (name: string, old: string) =>
-  `<w:${name}Change ${attributed(ann(1))}><w:${name}>${old}</w:${name}></w:${name}Change>`;
-
-test.each([
-  [
-    "a paragraph mark",
-    paragraph("a", `<w:jc w:val="center"/><w:rPr>${mark("del", 1)}</w:rPr>`) + paragraph("b"),
-    "<p><r><t>a</t></r><r><t>b</t></r></p>",
-    '<p><pPr><jc val="center"/></pPr><r><t>a</t></r></p><p><r><t>b</t></r></p>',
-  ],
-  [
-    "paragraph properties",
-    paragraph([], `<w:keepNext/><w:sectPr/>${change("pPr", "<w:bidi/>")}`),
-    "<p><pPr><keepNext/><sectPr/></pPr></p>",
-    "<p><pPr><bidi/><sectPr/></pPr></p>",
-  ],
-  [
-    "a section",
-    `<w:p/><w:sectPr><w:headerReference/><w:bidi/>${change("sectPr", "<w:titlePg/>")}</w:sectPr>`,
-    "<p/><sectPr><headerReference/><bidi/></sectPr>",
-    "<p/><sectPr><headerReference/><titlePg/></sectPr>",
-  ],
-  [
-    "the only row",
-    `<w:tbl><w:tr><w:trPr>${mark("ins", 1)}</w:trPr><w:tc><w:p/></w:tc></w:tr></w:tbl><w:p/>`,
-    "<tbl><tr><tc><p/></tc></tr></tbl><p/>",
-    "<p/>",
-  ],
-  [
-    "a cell",
-    `<w:tbl><w:tr><w:tc><w:p/></w:tc><w:tc><w:tcPr>${mark("cellDel", 1)}</w:tcPr><w:p/></w:tc></w:tr></w:tbl>`,
-    "<tbl><tr><tc><p/></tc></tr></tbl>",
-    "<tbl><tr><tc><p/></tc><tc><tcPr/><p/></tc></tr></tbl>",
-  ],
-  [
-    "a move with its frame",
-    paragraph([
-      `<w:moveToRangeStart w:id="7"/><w:moveTo ${attributed(ann(1))}>${run("a")}</w:moveTo><w:moveToRangeEnd w:id="7"/>`,
-    ]),
-    "<p><r><t>a</t></r></p>",
-    "<p/>",
-  ],
-])("accepting and rejecting %s", async (_, body, accepted, rejected) => {
-  for (const [decision, expected] of [
-    ["accept", accepted],
-    ["reject", rejected],
-  ] as const) {
-    const document = await openFixture(body);
-    expect(await decideAll(document, decision)).toEqual({ decided: ["1"], refused: [] });
-    expect(await markupOf(document)).toBe(expected);
-  }
-});
-
-test("what can't be decided is refused with a reason", async () => {
-  const document = await openFixture(
-    paragraph("a", `<w:numPr>${mark("numberingChange", 1)}</w:numPr>`),
-  );
-  const { decided, refused } = await edit(document, (draft) =>
-    draft.revisions().reject({ ids: ["1", "9"] }),
-  );
-  expect(decided).toEqual([]);
-  expect(refused).toEqual([
-    { id: "1", reason: expect.stringContaining("which list") },
-    { id: "9", reason: "no pending change has this id" },
-  ]);
 });

@@ -1,6 +1,7 @@
 import type { Editing } from "../edits/editing.ts";
 import type { Look } from "../edits/look.ts";
 import { withoutOrphanedNotes } from "../edits/notes.ts";
+import { withKeptRevisionIds } from "../edits/revision-ids.ts";
 import { replaceElements } from "../edits/rewrite.ts";
 import { storyPartsOf } from "../model/parts.ts";
 import { OBJECT_CHARACTER, plainTextOf } from "../model/pieces.ts";
@@ -93,7 +94,7 @@ export class Workspace {
 
   #moveTo(state: PackageState): void {
     if (state === this.#state) return;
-    this.#state = state;
+    this.#state = withKeptRevisionIds(this.#state, state);
     this.#index = undefined;
     this.#searches = 0;
   }

@@ -66,16 +66,14 @@ export function decideRevisions(
   decision: Decision,
   ids: readonly string[],
 ): DecisionResult & { state: PackageState } {
-  const byId = Map.groupBy(revisionsOf(state), ({ id }) => id);
+  const byId = new Map(revisionsOf(state).map((revision) => [revision.id, revision]));
   const result: DecisionResult = { decided: [], refused: [] };
   for (const id of new Set(ids)) {
     const reason = whyRefused(byId.get(id), decision);
     if (reason) result.refused.push({ id, reason });
     else result.decided.push(id);
   }
-  const marks = new Set(
-    result.decided.flatMap((id) => byId.get(id)!).flatMap(({ marks }) => marks),
-  );
+  const marks = new Set(result.decided.flatMap((id) => byId.get(id)!.marks));
   if (marks.size === 0) return { ...result, state };
   const verdict = { accepts: decision === "accept", marks, joining: new Set<number>() };
   let changed = state;
@@ -89,9 +87,9 @@ export function decideRevisions(
   return { ...result, state: withoutOrphanedNotes(state, changed) };
 }
 
-function whyRefused(revisions: Revision[] | undefined, decision: Decision): string | undefined {
-  if (!revisions) return "no pending change has this id";
-  const isOldNumber = revisions.some(({ marks }) => marks[0]!.name === "w:numberingChange");
+function whyRefused(revision: Revision | undefined, decision: Decision): string | undefined {
+  if (!revision) return "no pending change has this id";
+  const isOldNumber = revision.marks[0]!.name === "w:numberingChange";
   return isOldNumber && decision === "reject"
     ? "the file does not say which list the paragraph was in"
     : undefined;

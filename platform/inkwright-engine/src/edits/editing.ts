@@ -1,5 +1,6 @@
 import { relatedXml, storyPartsOf } from "../model/parts.ts";
 import { withProperty } from "../model/properties.ts";
+import { revisionsOf } from "../model/revisions.ts";
 import type { PackageState } from "../package/package.ts";
 import {
   cached,
@@ -110,14 +111,19 @@ function recordedPart(properties: XmlElement): XmlElement {
 
 function highestIdOf(state: PackageState): number {
   const roots = [...storyPartsOf(state).map(({ root }) => root), relatedXml(state, "comments")];
-  return Math.max(...roots.map((root) => (root ? highestIdIn(root) : 0)));
+  const inMarkup = Math.max(...roots.map((root) => (root ? highestIdIn(root) : 0)));
+  return revisionsOf(state).reduce((highest, { id }) => higher(highest, id), inMarkup);
+}
+
+function higher(highest: number, id: string | undefined): number {
+  const number = Number(id);
+  return number > highest && number < ID_CEILING ? number : highest;
 }
 
 const highestIdInBlock = cached(highestIdIn);
 
 function highestIdIn({ attributes, children }: XmlElement): number {
-  const own = Number(attributes["w:id"]);
-  let highest = own < ID_CEILING ? own : 0;
+  let highest = higher(0, attributes["w:id"]);
   for (const node of children) {
     if (typeof node === "string") continue;
     highest = Math.max(highest, node.name === "w:p" ? highestIdInBlock(node) : highestIdIn(node));

@@ -35,7 +35,7 @@ export type RevisionType =
  * a row with the like marks inside it, or one change of properties.
  */
 export interface Revision {
-  /** The `w:id` of its first mark. */
+  /** The `w:id` of its first mark, unless an earlier change has that too. Unique in its document. */
   readonly id: string;
   readonly type: RevisionType;
   readonly author: string | null;
@@ -93,8 +93,30 @@ export const revisionsOf = cached((state: PackageState): readonly Revision[] => 
   );
   const body = bodyOf(state);
   const sectionChange = child(child(body, "w:sectPr"), "w:sectPrChange");
-  return sectionChange ? [...all, propertyRevision(sectionChange, paragraphsOf(body).at(-1))] : all;
+  if (sectionChange) all.push(propertyRevision(sectionChange, paragraphsOf(body).at(-1)));
+  return withDistinctIds(all);
 });
+
+/**
+ * Some programs write one `w:id` on several changes, or none at all. The first change keeps it, and
+ * the others get the lowest numbers that no mark has, which later edits leave free.
+ */
+function withDistinctIds(revisions: readonly Revision[]): readonly Revision[] {
+  const taken = new Set<string>();
+  const repeated = new Set<Revision>();
+  for (const revision of revisions) {
+    if (revision.id === "" || taken.has(revision.id)) repeated.add(revision);
+    taken.add(revision.id);
+  }
+  if (repeated.size === 0) return revisions;
+  for (const { marks } of revisions) for (const mark of marks) taken.add(idOf(mark));
+  let free = 0;
+  return revisions.map((revision) => {
+    if (!repeated.has(revision)) return revision;
+    while (taken.has(String(free))) free++;
+    return { ...revision, id: String(free++) };
+  });
+}
 
 /** The tracked changes under an element, as if it stood in the body. */
 export const revisionsIn = cached((parent: XmlElement): readonly Revision[] => {
@@ -121,12 +143,15 @@ function inStory(revision: Revision, story: StoryKind): Revision {
   return { ...revision, story };
 }
 
+function idOf({ attributes }: XmlElement): string {
+  return attributes["w:id"] ?? "";
+}
+
 function begin(mark: XmlElement, paragraph: XmlElement | undefined): OpenRevision {
-  const { "w:id": id = "", "w:author": author, "w:date": date = null } = mark.attributes;
-  const type = TYPES.get(mark.name)!;
+  const { "w:author": author, "w:date": date = null } = mark.attributes;
   return {
-    id,
-    type,
+    id: idOf(mark),
+    type: TYPES.get(mark.name)!,
     author: author || null,
     date,
     story: "body",

@@ -1,6 +1,7 @@
 import { DEFAULT_AUTHOR, type DocumentStore } from "../../document/store.ts";
 import { beginEditing, type Editing } from "../../edits/editing.ts";
 import type { PropertiesChange } from "../../edits/formatting.ts";
+import { withKeptRevisionIds } from "../../edits/revision-ids.ts";
 import { type PackageState, withoutExports } from "../../package/package.ts";
 import { asStored, withRoomToType } from "./closing-paragraph.ts";
 import { formatText } from "./formatting.ts";
@@ -179,7 +180,8 @@ export class Session {
 
   #commitStep(after: Snapshot, burst: string | undefined, reveals: boolean): void {
     this.#record(burst);
-    this.#commit(after, reveals);
+    const state = withKeptRevisionIds(this.#snapshot.state, after.state);
+    this.#commit({ ...after, state }, reveals);
   }
 
   #commit(after: Snapshot, reveals: boolean): void {
