@@ -9,30 +9,30 @@ type Save = Awaited<ReturnType<UnsavedEdits["save"]>> | Error;
 
 test.each<[string, boolean, (UnsavedChangesAnswer | Save)[], string, string]>([
   ["saved without a question", true, [SAVED], "saved", "save"],
-  ["cancelled", true, [FULL, "cancel"], "kept", "save, failed, ask"],
-  ["discarded", false, ["discard"], "discarded", "ask"],
+  ["cancelled", true, [FULL, "cancel"], "kept", "save, ask a.md failed"],
+  ["discarded", false, ["discard"], "discarded", "ask a.md"],
   [
     "saved over each version found",
     true,
     [conflict("b"), "save", conflict("c"), "save", SAVED],
     "saved",
-    "save, ask, save over b, ask, save over c",
+    "save, ask a.md changed, save over b, ask a.md changed, save over c",
   ],
   [
     "saved at the second try",
     false,
     ["save", FULL, "save", SAVED],
     "saved",
-    "ask, save, failed, ask, save",
+    "ask a.md, save, ask a.md failed, save",
   ],
-  ["closed meanwhile", false, ["save", null], "saved", "ask, save"],
+  ["closed meanwhile", false, ["save", null], "saved", "ask a.md, save"],
 ])("edits that are %s", async (_, isAutosaved, events, ending, steps) => {
   const log: string[] = [];
   const settled = await settleUnsavedEdits({
     docPath: "a.md",
     isAutosaved,
-    async ask() {
-      log.push("ask");
+    async ask(docPath, obstacle) {
+      log.push(["ask", docPath, obstacle?.kind].filter(Boolean).join(" "));
       return events.shift() as UnsavedChangesAnswer;
     },
     async save(options) {
@@ -41,7 +41,6 @@ test.each<[string, boolean, (UnsavedChangesAnswer | Save)[], string, string]>([
       if (save instanceof Error) throw save;
       return save;
     },
-    onSaveFailed: () => log.push("failed"),
   });
   expect([settled, log.join(", ")]).toEqual([ending, steps]);
 });

@@ -3,16 +3,19 @@ import type { UnsavedChangesAnswer } from "./results.ts";
 
 type SaveAttempt = { status: "saved" | "unchanged" } | { status: "conflict"; disk: DiskRevision };
 
+/** Why a save wrote nothing: the file has changed since it was opened, or the save failed. */
+export type SaveObstacle =
+  { kind: "changed"; disk: DiskRevision } | { kind: "failed"; error: unknown };
+
 /** A document whose edits are not on disk, with the ways to settle them. */
 export interface UnsavedEdits {
   docPath: string;
   /** The document has an autosave, so the first save needs no consent. */
   isAutosaved: boolean;
-  ask(docPath: string): Promise<UnsavedChangesAnswer>;
+  /** `obstacle` is why the last save has written nothing, if there was one. */
+  ask(docPath: string, obstacle?: SaveObstacle): Promise<UnsavedChangesAnswer>;
   /** `overwrite` names a disk revision that may be lost. Resolves to null when nothing is open. */
   save(options?: { overwrite: DiskRevision }): Promise<SaveAttempt | null>;
-  /** Called with the reason when a save has failed, before the person is asked. */
-  onSaveFailed(error: unknown): void;
 }
 
 /**
@@ -23,16 +26,19 @@ export interface UnsavedEdits {
 export async function settleUnsavedEdits(
   edits: UnsavedEdits,
 ): Promise<"saved" | "discarded" | "kept"> {
+  const { docPath, isAutosaved, ask, save } = edits;
   let found: DiskRevision | undefined;
-  for (let needsConsent = !edits.isAutosaved; ; needsConsent = true) {
-    const answer = needsConsent ? await edits.ask(edits.docPath) : "save";
+  let obstacle: SaveObstacle | undefined;
+  for (let needsConsent = !isAutosaved; ; needsConsent = true) {
+    const answer = needsConsent ? await ask(docPath, obstacle) : "save";
     if (answer !== "save") return answer === "discard" ? "discarded" : "kept";
     try {
-      const outcome = await edits.save(found === undefined ? undefined : { overwrite: found });
+      const outcome = await save(found === undefined ? undefined : { overwrite: found });
       if (outcome?.status !== "conflict") return "saved";
       found = outcome.disk;
+      obstacle = { kind: "changed", disk: found };
     } catch (error) {
-      edits.onSaveFailed(error);
+      obstacle = { kind: "failed", error };
     }
   }
 }

@@ -1,6 +1,6 @@
 import type { OpenDocumentState } from "@kyr/desktop-protocol/results.ts";
-import { settleUnsavedEdits } from "@kyr/desktop-protocol/unsaved-edits.ts";
-import { reportAs, reportIpcError } from "../shared/app-toasts.ts";
+import { type SaveObstacle, settleUnsavedEdits } from "@kyr/desktop-protocol/unsaved-edits.ts";
+import { reportIpcError } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
 import { createStore } from "../shared/store.ts";
 import { topDocument } from "./canvas-store.ts";
@@ -61,14 +61,17 @@ export function withEditsSettledThen(proceed: () => void): Promise<DirtyCheckOut
 
 async function settleEdits(): Promise<DirtyCheckOutcome> {
   cancelAutosave();
-  const { confirmDiscardUnsavedChanges: ask, saveOpenDocument: save } = desktop();
+  const save = desktop().saveOpenDocument;
+  const ask = (docPath: string, obstacle?: SaveObstacle) => {
+    if (obstacle?.kind === "failed") reportIpcError("saveOpenDocument", obstacle.error);
+    return desktop().confirmDiscardUnsavedChanges(docPath);
+  };
   // Only one save needs no consent: a viewer may stay dirty after it.
   for (let isAutosaved = topDocument.get() !== undefined; ; isAutosaved = false) {
     const state = await desktop().openDocumentDirty();
     if (!state?.dirty) return "proceeded";
     const { docPath } = state;
-    const onSaveFailed = reportAs("saveOpenDocument");
-    const settled = await settleUnsavedEdits({ docPath, isAutosaved, ask, save, onSaveFailed });
+    const settled = await settleUnsavedEdits({ docPath, isAutosaved, ask, save });
     if (settled !== "saved") return settled === "kept" ? "kept" : "proceeded";
   }
 }
