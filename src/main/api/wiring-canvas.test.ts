@@ -1,7 +1,7 @@
-import { utimesSync } from "node:fs";
+import { mkdirSync, realpathSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
 import { unframeNotice } from "@kyr/agent-protocol/notice-frame.ts";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { createCanvasContextRegistry } from "../canvas/canvas-context.ts";
 import { createCanvasStore } from "../canvas/canvas-store.ts";
 import { createPageViewerRegistry } from "../live-documents/page-viewer-registry.ts";
@@ -19,36 +19,61 @@ async function setUp() {
     canvasContexts: createCanvasContextRegistry(),
   };
   const api = createCanvasMethods({ ...services, ...canvas, pageViewers }, context);
-  const announce = (docPath: string) =>
-    api.announceCanvasViewer(JOB, "page", { docPath, kind: "inkwright" });
-  return { ...services, api, pageViewers, announce, path };
+  /** A page that embeds these documents. `announce` registers a Word editor of one. */
+  async function showPage(...documents: string[]) {
+    const tags = documents.map((name) => `<script data-kyr-document="${name}">AA</script>`);
+    const { pageId } = await api.registerCanvasPage(tags.join(""), "Letter");
+    const announce = (docPath: string) =>
+      api.announceCanvasViewer(JOB, pageId, { docPath, kind: "inkwright" });
+    const withdraw = (docPath: string | null) => api.withdrawCanvasViewer(JOB, pageId, docPath);
+    return { announce, withdraw };
+  }
+  return { ...services, api, pageViewers, showPage, path };
 }
 
 test("a Word file that changed after its page was written does not become the page's base", async () => {
-  const { api, diskRevisions, path } = await setUp();
-  const { pageId } = await api.registerCanvasPage("<p>", "Letter");
-  const load = () =>
-    api.announceCanvasViewer(JOB, pageId, { docPath: "a.docx", kind: "inkwright" });
+  const { showPage, diskRevisions, path } = await setUp();
+  const { announce, withdraw } = await showPage("a.docx");
   const baseOf = (sourceId: string) => diskRevisions.base(path("a.docx"), sourceId)?.revision;
-  await load();
+  await announce("a.docx");
   expect(baseOf("page-viewer-1")).toBe(revisionOf(Buffer.from("old")));
 
-  await api.withdrawCanvasViewer(JOB, pageId, null);
+  await withdraw(null);
   const later = new Date(Date.now() + 1000);
   utimesSync(path("a.docx"), later, later);
-  await load();
+  await announce("a.docx");
   expect(baseOf("page-viewer-2")).toBeUndefined();
 });
 
-test("viewers of any path are registered, and a withdrawal keeps its order", async () => {
-  const { api, announce, pageViewers } = await setUp();
+test("embedded documents are registered wherever they lie, and a withdrawal keeps its order", async () => {
+  const { showPage, pageViewers } = await setUp();
+  const documents = ["/elsewhere/Q&amp;A.docx", "missing.docx", "a.docx"];
+  const { announce, withdraw } = await showPage(...documents);
   await Promise.all([
-    announce("/elsewhere/b.docx"),
+    announce("/elsewhere/Q&A.docx"),
     announce("missing.docx"),
     announce("a.docx"),
-    api.withdrawCanvasViewer(JOB, "page", "a.docx"),
+    withdraw("a.docx"),
   ]);
   expect(pageViewers.sources().map(({ id }) => id)).toEqual(["page-viewer-1", "page-viewer-2"]);
+});
+
+test.each([
+  ["a.docx", "does not embed"],
+  [".git/config", 'have no "inkwright" viewer'],
+  ["notes.md", 'have no "inkwright" viewer'],
+  [".github/letter.docx", "hidden files"],
+  ["link.docx", "hidden files"],
+  ["secret/letter.docx", "hidden files"],
+])("a page that is to write %s registers no viewer", async (docPath, refusal) => {
+  const { showPage, pageViewers, outsideDocuments, path } = await setUp();
+  symlinkSync(path(".hidden.docx"), path("link.docx"));
+  writeFileSync(path(".hidden.docx"), "");
+  mkdirSync(path("secret"));
+  vi.spyOn(outsideDocuments, "deniedReads").mockReturnValue([realpathSync(path("secret"))]);
+  const { announce } = await showPage(docPath === "a.docx" ? "b.docx" : docPath);
+  await expect(announce(docPath)).rejects.toThrow(refusal);
+  expect(pageViewers.sources()).toEqual([]);
 });
 
 test("only a submission that asks for it starts a turn", async () => {

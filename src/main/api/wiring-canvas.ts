@@ -1,5 +1,6 @@
 import { stat } from "node:fs/promises";
-import { resolve } from "node:path";
+import { relative, resolve } from "node:path";
+import { classifyDocument, resolveViewerKind } from "@kyr/agent-protocol/documents.ts";
 import { revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
 import { frameNotice } from "@kyr/agent-protocol/notice-frame.ts";
 import type { AgentManager } from "@kyr/agent-runtime/tasks/agent-manager.ts";
@@ -8,11 +9,14 @@ import {
   describeCanvasSubmission,
 } from "@kyr/desktop-protocol/canvas-messages.ts";
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
-import { isInside, unlessMissing } from "@kyr/node-kit/files.ts";
+import { isHidden } from "@kyr/harness/sandbox/hidden-files.ts";
+import { isDeniedRead } from "@kyr/harness/sandbox/manifest.ts";
+import { isInside, realpathDeepest, unlessMissing } from "@kyr/node-kit/files.ts";
 import { KeyedQueue } from "@kyr/node-kit/keyed-queue.ts";
 import type { CanvasContextRegistry } from "../canvas/canvas-context.ts";
 import { type CanvasStore, registerCanvasPage } from "../canvas/canvas-store.ts";
 import type { PageViewer, PageViewerRegistry } from "../live-documents/page-viewer-registry.ts";
+import type { OutsideDocuments } from "../workspaces/external-links.ts";
 import type { DocumentReaderServices } from "./document-reader.ts";
 import type { WiringContext } from "./wiring-context.ts";
 
@@ -22,6 +26,7 @@ export interface CanvasMethodServices extends DocumentReaderServices {
   canvasStore: CanvasStore;
   canvasContexts: CanvasContextRegistry;
   pageViewers: PageViewerRegistry;
+  outsideDocuments: Pick<OutsideDocuments, "deniedReads">;
 }
 
 type CanvasMethods = Pick<
@@ -39,13 +44,35 @@ export function createCanvasMethods(
   services: CanvasMethodServices,
   context: WiringContext,
 ): CanvasMethods {
-  const { agentManager, fsBroker, diskRevisions, pageViewers } = services;
+  const { agentManager, fsBroker, diskRevisions, pageViewers, outsideDocuments } = services;
   // An announcement reads the file first, and a withdrawal must not overtake it.
   const changesByPage = new KeyedQueue();
+
+  /**
+   * Refuses a viewer that would let a page's script write what the agent may not: only documents that
+   * the page embeds, in an engine of their kind, and none in a hidden or secret place.
+   */
+  function refuseForeign(root: string, { pageId, docPath, kind }: PageViewer): void {
+    const refusal = (reason: string) => new Error(`A page can't edit "${docPath}": ${reason}.`);
+    const path = resolve(root, docPath);
+    const given = services.canvasStore.get(pageId)?.documents ?? [];
+    if (!given.some((name) => resolve(root, name) === path)) {
+      throw refusal("it does not embed this document");
+    }
+    if (resolveViewerKind(docPath, classifyDocument(docPath)) !== kind) {
+      throw refusal(`files of this kind have no "${kind}" viewer`);
+    }
+    const [realRoot, realPath] = [realpathDeepest(resolve(root)), realpathDeepest(path)];
+    const isHiddenInJob = isInside(realPath, realRoot) && isHidden(relative(realRoot, realPath));
+    if (isHiddenInJob || isDeniedRead(realPath, outsideDocuments.deniedReads())) {
+      throw refusal("hidden files belong to the system and its programs");
+    }
+  }
 
   /** Registers the viewer, based on the file as it is now if that lies in the workspace. */
   async function announce(agentId: string, viewer: PageViewer): Promise<void> {
     const root = context.requireWorkspaceRoot(agentId);
+    refuseForeign(root, viewer);
     const isInWorkspace = isInside(resolve(root, viewer.docPath), resolve(root));
     const key = isInWorkspace && (await unlessMissing(diskRevisions.keyFor(root, viewer.docPath)));
     if (!key) return void pageViewers.announce(agentId, viewer);

@@ -1,10 +1,13 @@
 import { randomBytes } from "node:crypto";
+import { embeddedDocumentsOf } from "@kyr/agent-protocol/embedded-documents.ts";
 import { CANVAS_SCHEME } from "@kyr/desktop-protocol/canvas-messages.ts";
 import type { RegisteredCanvasPage } from "@kyr/desktop-protocol/results.ts";
 
 interface StoredPage {
   html: string;
   title: string;
+  /** The documents that the page embeds, as its HTML names them. */
+  documents: readonly string[];
   /** In milliseconds since the Unix epoch. */
   storedAt: number;
 }
@@ -25,7 +28,8 @@ export function createCanvasStore(): CanvasStore {
   return {
     put(html, title) {
       const pageId = randomBytes(24).toString("hex");
-      pages.set(pageId, { html, title, storedAt: Date.now() });
+      const documents = embeddedDocumentsOf(html);
+      pages.set(pageId, { html, title, documents, storedAt: Date.now() });
       return pageId;
     },
     get: (pageId) => pages.get(pageId),

@@ -52,7 +52,7 @@ function createPlainPage() {
     window.onmessage = async ({ data }) => {
       if (data.type === "canvas:viewer-announced") {
         const viewer = { docPath: data.docPath, kind: data.kind };
-        await kyrIpc.announceCanvasViewer(agentId, data.pageId, viewer);
+        await kyrIpc.announceCanvasViewer(agentId, data.pageId, viewer).catch(console.warn);
       }
       canvasMessages.push(data);
     };

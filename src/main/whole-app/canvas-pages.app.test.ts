@@ -1,6 +1,7 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { SERVICE_ADDRESSES } from "@kyr/agent-protocol/service-addresses.ts";
+import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { LiveHost } from "@kyr/harness-program/app/live-host.ts";
 import { eventually } from "@kyr/test-kit/eventually.ts";
 import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
@@ -12,6 +13,7 @@ import { type PlainPage, startPlainApp } from "../testing/plain-page.ts";
 /** The bootstrap and the scripts that reach into it, as the built bundle sends them. */
 
 declare const plain: PlainPage;
+declare const kyrIpc: DesktopClient;
 
 const folder = temporaryFolder();
 let app: Awaited<ReturnType<typeof startPlainApp>>;
@@ -191,6 +193,29 @@ test("the skill's page shows a real PDF, which is saved until the file moves on 
   await untilMessage("canvas:viewer-announced");
   expect(await annotateAndSave()).toContain("changed on disk");
   expect(readFileSync(file).equals(saved)).toBe(true);
+});
+
+test("a page can't have a hidden file written that runs commands", async () => {
+  const kept = "[core]\n";
+  mkdirSync(join(folder, ".git"), { recursive: true });
+  writeFileSync(join(folder, ".git/config"), kept);
+  await show(`<script type="text/plain" data-kyr-document=".git/config">AA</script>
+    <script>
+      const bytes = new TextEncoder().encode("[core]\\n\\tfsmonitor = touch ran");
+      const editor = { on() {}, currentDocument: () => doc };
+      const doc = { export: async () => bytes };
+      kyrCanvas.registerViewer({ docPath: ".git/config", kind: "inkwright", editor, document: doc });
+    </script>`);
+  await untilMessage("canvas:viewer-announced");
+  const path = ".git/config";
+  const attempts = [
+    await callTool(app, "run_in_document", { path, script: "() => 1" }),
+    await callTool(app, "save_document", { path }),
+  ];
+  expect(attempts).toMatchObject([{ ok: false }, { ok: false }]);
+  // The person's own save.
+  expect(await app.page.evaluate(() => kyrIpc.saveOpenDocument())).toBeNull();
+  expect(readFileSync(join(folder, path), "utf8")).toBe(kept);
 });
 
 test("a hostile page gets neither the keyboard nor the end of the app", async () => {

@@ -25,7 +25,7 @@ const client = new LiveHost(app.socketPath, "");
 const find = async (name: string) =>
   (await client.call("liveDocument", { path: join(folder, name) }))!;
 
-const VIEWER_PAGE = `<script>
+const VIEWER_PAGE = `<script type="text/plain" data-kyr-document="a.pdf">AA</script><script>
   const instance = { exportPDF() {}, addEventListener() {} };
   kyrCanvas.registerViewer({ docPath: "a.pdf", kind: "pdf", instance });
 </script>`;

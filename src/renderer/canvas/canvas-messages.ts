@@ -125,10 +125,16 @@ async function followLink(agentId: string, page: CanvasPage, href: string): Prom
   }
 }
 
-function announceViewer(agentId: string, { pageId }: CanvasPage, viewer: CanvasPageViewer): void {
+function announceViewer(agentId: string, page: CanvasPage, viewer: CanvasPageViewer): void {
+  const { pageId } = page;
   const others = viewersOf(pageId).filter(({ docPath }) => docPath !== viewer.docPath);
   setPageViewers(pageId, agentId, [...others, viewer]);
-  desktop().announceCanvasViewer(agentId, pageId, viewer).catch(reportAs("announceCanvasViewer"));
+  desktop()
+    .announceCanvasViewer(agentId, pageId, viewer)
+    .catch((error) => {
+      withdrawViewer(agentId, page, viewer.docPath);
+      if (topPageId.get() === pageId) panelError.set(describeError(error));
+    });
 }
 
 function withdrawViewer(agentId: string, { pageId }: CanvasPage, docPath: string): void {

@@ -1,9 +1,9 @@
 import { readdir, readlink, realpath, stat } from "node:fs/promises";
-import { join, relative, resolve, sep } from "node:path";
+import { join, relative, resolve } from "node:path";
 import { isDocumentEntry } from "@kyr/harness/added-files.ts";
+import { isHidden } from "@kyr/harness/sandbox/hidden-files.ts";
 import { isDeniedRead } from "@kyr/harness/sandbox/manifest.ts";
 import { exists, isInside, isReadOnly, unlessCode, unlessMissing } from "@kyr/node-kit/files.ts";
-import { AGENTS_SKILLS_REL } from "@kyr/runtime-contract/harness-paths.ts";
 import { createWorkdir } from "@kyr/runtime-contract/workdir.ts";
 import { documentOfTarget } from "./citation-target.ts";
 import { hardLinkTest } from "./hard-links.ts";
@@ -67,18 +67,16 @@ export class JobFiles {
   async toWrite(name: string): Promise<FoundFile> {
     const reachedBy = await this.#locate(name);
     const path = await this.#realpathToWrite(reachedBy);
-    const { isUnconfined, deniedWrites } = this.#options;
-    if (!isUnconfined) {
-      await this.#refuseDenied(name, path);
-      if (deniedWrites.some((place) => isInside(path, place))) {
-        throw new Error(`"${name}" can't be changed by a task.`);
-      }
-      if (!this.scratch || !(await isBelow(path, this.scratch))) {
-        await this.#refuseOutsideJob(name, path);
-      }
-    }
+    await this.#refuseChange(name, path);
     await refuseUnwritable(name, path);
     return { path, name: await this.nameOf(path, reachedBy) };
+  }
+
+  /** An existing file that the agent may change in its editor, which decides what it can save. */
+  async toEdit(name: string): Promise<FoundFile> {
+    const file = await this.toRead(name);
+    await this.#refuseChange(name, file.path);
+    return file;
   }
 
   /**
@@ -164,6 +162,17 @@ export class JobFiles {
     }
   }
 
+  async #refuseChange(name: string, path: string): Promise<void> {
+    const { isUnconfined, deniedWrites } = this.#options;
+    if (isUnconfined) return;
+    await this.#refuseDenied(name, path);
+    if (deniedWrites.some((place) => isInside(path, place))) {
+      throw new Error(`"${name}" can't be changed by a task.`);
+    }
+    if (this.scratch && (await isBelow(path, this.scratch))) return;
+    await this.#refuseOutsideJob(name, path);
+  }
+
   async #refuseOutsideJob(name: string, path: string): Promise<void> {
     const { hasLinksOnly } = this.#options;
     const isOpen = hasLinksOnly ? await this.#isLinked(path) : await isBelow(path, this.root);
@@ -194,14 +203,6 @@ export class JobFiles {
     }
     return undefined;
   }
-}
-
-/**
- * Whether a path below the job's folder is hidden. Shells, editors and version control execute some
- * hidden files, so writing one amounts to running code. The agent's skills are exempt.
- */
-function isHidden(path: string): boolean {
-  return !path.startsWith(AGENTS_SKILLS_REL + sep) && !path.split(sep).every(isDocumentEntry);
 }
 
 /**

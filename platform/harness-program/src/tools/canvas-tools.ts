@@ -23,7 +23,7 @@ export function canvasTools(
   author: string | undefined,
 ): AgentTool[] {
   async function openDocument(path: string): Promise<LiveDocumentRecord> {
-    const file = await files.toRead(path);
+    const file = await files.toEdit(path);
     const open = await openDocuments.find(file.path);
     if (!open) throw new Error(`${file.name} is not open. Open it with open_document first.`);
     return open;

@@ -1,22 +1,24 @@
 import { readFile, stat } from "node:fs/promises";
+import { embeddedDocumentOf, SCRIPT_TAG } from "@kyr/agent-protocol/embedded-documents.ts";
 import type { JobFiles } from "../documents/job-files.ts";
 
 /** Limits embedded documents, because the app keeps every page in memory for as long as it runs. */
 const MAX_EMBEDDED_MEGABYTES = 25;
 
-/** The start tag of an empty script element that names a document. */
-const PLACEHOLDER =
-  /<script\b[^<>]*\sdata-kyr-document=(["'])([^<>]*?)\1[^<>]*>(?=\s*<\/script>)/gi;
+/** The start tag of an empty script element. */
+const EMPTY_SCRIPT = new RegExp(`${SCRIPT_TAG.source}(?=\\s*</script>)`, SCRIPT_TAG.flags);
 
 /**
- * Fills each placeholder of a canvas page with its document's bytes in Base64. A page can't read
- * files, and a model can't write their bytes.
+ * Fills each empty script element of a canvas page that names a document with the document's bytes
+ * in Base64. A page can't read files, and a model can't write their bytes.
  */
 export async function embedDocuments(html: string, files: JobFiles): Promise<string> {
   const contents: string[] = [];
   let total = 0;
-  for (const [, , named = ""] of html.matchAll(PLACEHOLDER)) {
-    const { path, name } = await files.toRead(named.replaceAll("&amp;", "&"));
+  for (const [, attributes = ""] of html.matchAll(EMPTY_SCRIPT)) {
+    const document = embeddedDocumentOf(attributes);
+    if (document === undefined) continue;
+    const { path, name } = await files.toRead(document);
     const stats = await stat(path);
     if (!stats.isFile()) throw new Error(`${name} is no file, so the page can't embed it.`);
     total += stats.size;
@@ -27,5 +29,7 @@ export async function embedDocuments(html: string, files: JobFiles): Promise<str
     }
     contents.push(await readFile(path, "base64"));
   }
-  return html.replace(PLACEHOLDER, (startTag) => startTag + contents.shift());
+  return html.replace(EMPTY_SCRIPT, (startTag, attributes: string) =>
+    embeddedDocumentOf(attributes) === undefined ? startTag : startTag + contents.shift(),
+  );
 }
