@@ -5,7 +5,7 @@ import { createEngine } from "@kyr/authoring/engine.ts";
 import { isFilesModeWorkdir } from "@kyr/harness/added-files.ts";
 import { ZADUVODO_API_KEY_ENV } from "@kyr/harness/llm/vud-client.ts";
 import type { UrlGuard } from "@kyr/harness/mcp/url-guard.ts";
-import { deniedReadPaths } from "@kyr/harness/sandbox/manifest.ts";
+import { deniedReadPaths, linuxSecretPaths } from "@kyr/harness/sandbox/manifest.ts";
 import type { Environment } from "@kyr/node-kit/environment.ts";
 import { isInside, realpathDeepest } from "@kyr/node-kit/files.ts";
 import {
@@ -132,16 +132,6 @@ function logFailure(error: unknown): void {
 /** Folders in the home directory that are not hidden, but hold programs or their settings. */
 const PROGRAM_PLACES = ["Library/Application Support", "Library/LaunchAgents"];
 
-/** Where Linux keeps browser profiles, mail and passwords. The app's own list lacks them. */
-const LINUX_SECRET_PLACES = [
-  ".mozilla",
-  ".config/chromium",
-  ".config/google-chrome",
-  ".thunderbird",
-  ".local/share/keyrings",
-  ".pgpass",
-];
-
 function jobFiles({ jobId, folder, paths, environment }: Workplace, isUnconfined: boolean) {
   const hasLinksOnly = isFilesModeWorkdir(folder, paths.state.addedFilesDir);
   const isManaged = dirname(resolve(folder)) === resolve(paths.state.jobWorkspacesDir);
@@ -158,13 +148,15 @@ function jobFiles({ jobId, folder, paths, environment }: Workplace, isUnconfined
     deniedReads: deniedReadPaths({
       home,
       secretsDir: paths.config.secretsDir,
-      alsoDenyReadOutside: realPaths([
-        ...LINUX_SECRET_PLACES.map((place) => join(home, place)),
-        // The sign-ins to all cloud servers, and the accounts of the one on this machine.
-        credentials,
-        dirname(defaultTavriCredentialsPath(environment, home)),
-        join(dataHome, "tessary", "local-services"),
-      ]),
+      alsoDenyReadOutside: [
+        ...linuxSecretPaths(home),
+        ...realPaths([
+          // The sign-ins to all cloud servers, and the accounts of the one on this machine.
+          credentials,
+          dirname(defaultTavriCredentialsPath(environment, home)),
+          join(dataHome, "tessary", "local-services"),
+        ]),
+      ],
     }),
     deniedWrites: [
       // The agent may not change the files that confine and instruct it.

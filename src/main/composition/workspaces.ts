@@ -2,7 +2,7 @@ import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
 import { isFilesModeWorkdir } from "@kyr/harness/added-files.ts";
-import { deniedReadPaths } from "@kyr/harness/sandbox/manifest.ts";
+import { deniedReadPaths, KERNEL_PLACES, linuxSecretPaths } from "@kyr/harness/sandbox/manifest.ts";
 import { realpathIfPresent } from "@kyr/node-kit/files.ts";
 import { createExternalLinkOpener, createOutsideDocuments } from "../workspaces/external-links.ts";
 import { SAMPLE_AGREEMENT_NAME } from "../workspaces/sample-agreement.ts";
@@ -15,6 +15,8 @@ export function composeWorkspaces({ shell: { app, system }, harnessPaths }: Base
   const workspaceScratchByRoot = new Map<string, string>();
   const isLinkedRoot = (root: string) => isFilesModeWorkdir(root, harnessPaths.state.addedFilesDir);
   const { secretsDir } = harnessPaths.config;
+  const home = homedir();
+  const alsoDenyReadOutside = [...KERNEL_PLACES, ...linuxSecretPaths(home)];
   const resources = app.resourcesFolder ?? join(app.appFolder, "resources");
   return {
     workspaceScratchByRoot,
@@ -26,7 +28,7 @@ export function composeWorkspaces({ shell: { app, system }, harnessPaths }: Base
         workspaceScratchByRoot.get(realpathIfPresent(root) ?? ""),
     }),
     outsideDocuments: createOutsideDocuments(() =>
-      deniedReadPaths({ home: homedir(), secretsDir }),
+      deniedReadPaths({ home, secretsDir, alsoDenyReadOutside }),
     ),
     openExternalLink: createExternalLinkOpener(system),
     sampleAgreementPath: join(resources, "samples", SAMPLE_AGREEMENT_NAME),

@@ -1,5 +1,5 @@
 import { isAbsolute } from "node:path";
-import { classifyDocument, resolveViewerKind } from "@kyr/agent-protocol/documents.ts";
+import { hasViewer } from "@kyr/agent-protocol/documents.ts";
 import {
   type CreditRefusalReport,
   CreditRefusalReportSchema,
@@ -79,9 +79,7 @@ export function createCanvasHandlers(host: CanvasServices): Record<string, RpcHa
       if (!isAbsolute(path)) {
         throw new Error(`canvasOpenDocument needs an absolute path, not ${path}`);
       }
-      if (resolveViewerKind(path, classifyDocument(path)) === "none") {
-        throw new Error(`Tessary has no viewer for ${path}.`);
-      }
+      if (!hasViewer(path)) throw new Error(`Tessary has no viewer for ${path}.`);
       const document = await canvas.resolveDocumentOpen(workspaceRoot, path);
       const shown = await canvas.requestCanvas(agentId, { op: "openDocument", ...document });
       return { ...document, ...(shown as Shown) };

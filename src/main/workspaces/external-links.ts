@@ -1,7 +1,7 @@
 import { realpath, stat } from "node:fs/promises";
 import { isAbsolute, relative, resolve, sep } from "node:path";
 import { fileURLToPath } from "node:url";
-import { classifyDocument, resolveViewerKind } from "@kyr/agent-protocol/documents.ts";
+import { hasViewer } from "@kyr/agent-protocol/documents.ts";
 import type { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
 import {
   isExternalFileLinkTarget,
@@ -54,10 +54,6 @@ export function createOutsideDocuments(deniedReads: () => readonly string[]): Ou
 function assertAbsolute(docPath: string): void {
   if (isAbsolute(docPath)) return;
   throw new Error(`a document outside the workspace needs an absolute path, not ${docPath}`);
-}
-
-function hasViewer(path: string): boolean {
-  return resolveViewerKind(path, classifyDocument(path)) !== "none";
 }
 
 async function isRegularFile(path: string): Promise<boolean> {

@@ -64,6 +64,11 @@ export function resolveViewerKind(pathOrName: string, kind: DocumentKind): Viewe
   return kind === "inkwright" ? "inkwright" : "none";
 }
 
+/** Whether the app can show a file with this name. */
+export function hasViewer(pathOrName: string): boolean {
+  return resolveViewerKind(pathOrName, classifyDocument(pathOrName)) !== "none";
+}
+
 /** Whether a valid file with this name is a ZIP package. */
 export function expectsZipPackage(pathOrName: string): boolean {
   const extension = extensionOf(pathOrName);

@@ -70,7 +70,16 @@ test("reads across the computer, but no secrets, whatever they are called", asyn
     path: join(folder, "other/c.md"),
     name: "out.md",
   });
-  for (const name of ["../secret/key", "innocent/key", "../secret"]) {
+  symlinkSync("/proc/self/environ", join(folder, "task/notes.txt"));
+  for (const name of [
+    "../secret/key",
+    "innocent/key",
+    "../secret",
+    "/proc/self/environ",
+    "notes.txt",
+    "/proc",
+    "/dev/null",
+  ]) {
     await expect(files.toRead(name)).rejects.toThrow("may hold secrets");
   }
   await expect(files.toRead("x.md")).rejects.toThrow('no "x.md"');

@@ -2,7 +2,7 @@ import { readdir, readlink, realpath, stat } from "node:fs/promises";
 import { join, relative, resolve } from "node:path";
 import { isDocumentEntry } from "@kyr/harness/added-files.ts";
 import { isHidden } from "@kyr/harness/sandbox/hidden-files.ts";
-import { isDeniedRead } from "@kyr/harness/sandbox/manifest.ts";
+import { isDeniedRead, KERNEL_PLACES } from "@kyr/harness/sandbox/manifest.ts";
 import { exists, isInside, isReadOnly, unlessCode, unlessMissing } from "@kyr/node-kit/files.ts";
 import { createWorkdir } from "@kyr/runtime-contract/workdir.ts";
 import { documentOfTarget } from "./citation-target.ts";
@@ -89,7 +89,7 @@ export class JobFiles {
       return;
     }
     // The deny check visits every denied place, so skip it for folders that contain none.
-    const isGuarded = this.#options.deniedReads.some((place) =>
+    const isGuarded = this.#closedPlaces.some((place) =>
       isInside(place.replace(/\*.*$/s, ""), start.path),
     );
     const isHardLink = this.#hardLinkTest();
@@ -146,9 +146,13 @@ export class JobFiles {
     return createWorkdir(this.root).resolveForWrite(path);
   }
 
-  #isDenied(path: string): boolean {
+  get #closedPlaces(): readonly string[] {
     const { isUnconfined, deniedReads } = this.#options;
-    return !isUnconfined && isDeniedRead(path, deniedReads);
+    return isUnconfined ? [] : [...KERNEL_PLACES, ...deniedReads];
+  }
+
+  #isDenied(path: string): boolean {
+    return isDeniedRead(path, this.#closedPlaces);
   }
 
   #hardLinkTest(): (path: string) => Promise<boolean> {

@@ -7,10 +7,11 @@ import { embedDocuments } from "./embedded-documents.ts";
 
 test("a page gets the bytes of the documents that the agent may read", async () => {
   const root = temporaryFolder();
-  for (const name of ["Q&A.pdf", "secret", "huge.pdf"]) writeFileSync(join(root, name), "PDF");
+  for (const name of ["Q&A.pdf", "secret.pdf", "huge.pdf", "id_rsa"])
+    writeFileSync(join(root, name), "PDF");
   truncateSync(join(root, "huge.pdf"), 26 * 1024 * 1024);
   const access = { hasLinksOnly: false, isUnconfined: false, deniedWrites: [] };
-  const files = new JobFiles({ root, ...access, deniedReads: [join(root, "secret")] });
+  const files = new JobFiles({ root, ...access, deniedReads: [join(root, "secret.pdf")] });
   const script = (name: string, content = "") =>
     `<script type="text/plain" data-kyr-document="${name}" id="a">${content}</script>`;
 
@@ -18,6 +19,12 @@ test("a page gets the bytes of the documents that the agent may read", async () 
   expect(await embedDocuments(filled + script("Q&amp;A.pdf"), files)).toBe(
     filled + script("Q&amp;A.pdf", btoa("PDF")),
   );
-  await expect(embedDocuments(script("secret"), files)).rejects.toThrow("secret");
-  await expect(embedDocuments(script("huge.pdf"), files)).rejects.toThrow("can embed 25 MB");
+  for (const [name, reason] of [
+    ["secret.pdf", "may hold secrets"],
+    ["huge.pdf", "can embed 25 MB"],
+    ["id_rsa", "no document that a page can show"],
+    ["/proc/self/environ", "may hold secrets"],
+  ] as const) {
+    await expect(embedDocuments(script(name), files)).rejects.toThrow(reason);
+  }
 });

@@ -1,4 +1,5 @@
 import { readFile, stat } from "node:fs/promises";
+import { hasViewer } from "@kyr/agent-protocol/documents.ts";
 import { embeddedDocumentOf, SCRIPT_TAG } from "@kyr/agent-protocol/embedded-documents.ts";
 import type { JobFiles } from "../documents/job-files.ts";
 
@@ -20,7 +21,9 @@ export async function embedDocuments(html: string, files: JobFiles): Promise<str
     if (document === undefined) continue;
     const { path, name } = await files.toRead(document);
     const stats = await stat(path);
-    if (!stats.isFile()) throw new Error(`${name} is no file, so the page can't embed it.`);
+    if (!stats.isFile() || !hasViewer(path)) {
+      throw new Error(`${name} is no document that a page can show, so it can't embed it.`);
+    }
     total += stats.size;
     if (total > MAX_EMBEDDED_MEGABYTES * 1024 * 1024) {
       throw new Error(

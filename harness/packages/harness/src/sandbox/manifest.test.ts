@@ -2,7 +2,12 @@ import { linkSync, mkdirSync, realpathSync, symlinkSync, writeFileSync } from "n
 import { join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
-import { deniedReadPaths, isDeniedRead, SECRET_PATHS_UNDER_HOME } from "./manifest.ts";
+import {
+  deniedReadPaths,
+  isDeniedRead,
+  linuxSecretPaths,
+  SECRET_PATHS_UNDER_HOME,
+} from "./manifest.ts";
 
 /** A home folder that is reached by a link, with a few secrets in it. */
 function home() {
@@ -62,4 +67,16 @@ test("names each secret place by where it really is", () => {
   expect(denied[0]).toBe(join(top, "real/.ssh"));
   expect(denied[2]).toBe(realpathSync(join(top, "home/.aws")));
   expect(denied.at(-1)).toBe(join(top, "more"));
+});
+
+test("keeps readers out of what Linux programs keep, also where it was moved and linked to", () => {
+  const { top } = home();
+  mkdirSync(join(top, "disk/firefox"), { recursive: true });
+  mkdirSync(join(top, "real/snap"));
+  symlinkSync(join(top, "disk/firefox"), join(top, "real/snap/firefox"));
+  const denied = linuxSecretPaths(join(top, "home"));
+  for (const path of ["disk/firefox/common/key4.db", "real/.password-store/bank.gpg"]) {
+    expect(isDeniedRead(join(top, path), denied)).toBe(true);
+  }
+  expect(isDeniedRead(join(top, "real/snap/notes.md"), denied)).toBe(false);
 });

@@ -1,6 +1,6 @@
 import { existsSync, realpathSync, statSync } from "node:fs";
 import { basename, dirname, join, resolve, sep } from "node:path";
-import { hasCode, isInside } from "@kyr/node-kit/files.ts";
+import { hasCode, isInside, realpathDeepest } from "@kyr/node-kit/files.ts";
 
 /** Where credentials, mail, browser profiles and shell histories lie; "*" is any part of a name. */
 export const SECRET_PATHS_UNDER_HOME = [
@@ -42,6 +42,72 @@ export const SECRET_PATHS_UNDER_HOME = [
   ".history",
   ".python_history",
 ] as const;
+
+/** What Linux programs keep in the home folder: browser profiles, mail, chats, keys and histories. */
+const LINUX_SECRET_PATHS_UNDER_HOME = [
+  ".mozilla",
+  ".config/mozilla",
+  ".librewolf",
+  ".waterfox",
+  ".zen",
+  ".thunderbird",
+  ".config/chromium",
+  ".config/google-chrome",
+  ".config/google-chrome-beta",
+  ".config/google-chrome-unstable",
+  ".config/BraveSoftware",
+  ".config/microsoft-edge",
+  ".config/microsoft-edge-beta",
+  ".config/microsoft-edge-dev",
+  ".config/opera",
+  ".config/vivaldi",
+  ".config/yandex-browser",
+  // Browsers and mail programs that are installed as snaps, and every program that is a Flatpak.
+  "snap/brave",
+  "snap/chromium",
+  "snap/firefox",
+  "snap/opera",
+  "snap/thunderbird",
+  "snap/vivaldi",
+  ".var/app",
+  ".config/evolution",
+  ".local/share/evolution",
+  ".config/Signal",
+  ".config/Slack",
+  ".config/discord",
+  ".local/share/TelegramDesktop",
+  ".local/share/keyrings",
+  ".local/share/kwalletd",
+  ".config/Bitwarden",
+  ".config/1Password",
+  ".password-store",
+  ".local/share/gopass",
+  ".pki",
+  ".config/git/credentials",
+  ".cache/git/credential",
+  ".config/glab-cli",
+  ".config/containers",
+  ".config/rclone",
+  ".pgpass",
+  ".my.cnf",
+  ".mylogin.cnf",
+  ".pypirc",
+  ".local/share/fish/fish_history",
+  ".node_repl_history",
+  ".psql_history",
+  ".mysql_history",
+];
+
+/**
+ * Where the kernel shows processes and devices as files. The environment of each process of the
+ * person is among them, with its keys and tokens.
+ */
+export const KERNEL_PLACES = ["/proc", "/sys", "/dev"];
+
+/** What `deniedReadPaths` needs for Linux, as its `alsoDenyReadOutside`. */
+export function linuxSecretPaths(home: string): string[] {
+  return LINUX_SECRET_PATHS_UNDER_HOME.map((entry) => realpathDeepest(join(home, entry)));
+}
 
 /** The secret places of a home folder, those that exist by their real paths. */
 function secretPaths(home: string): string[] {
