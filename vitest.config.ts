@@ -61,7 +61,10 @@ export default defineConfig({
         test: {
           name: "browser",
           include: ["**/*.browser.test.{ts,tsx}"],
-          setupFiles: "./platform/test-kit/src/hide-finished-page.ts",
+          setupFiles: [
+            "./platform/test-kit/src/fresh-page.ts",
+            "./platform/test-kit/src/hide-finished-page.ts",
+          ],
           exclude: IGNORED,
           ...PATIENCE,
           browser: {
@@ -70,6 +73,7 @@ export default defineConfig({
             screenshotFailures: false,
             provider: playwright({ launchOptions: { executablePath: findChromium() } }),
             instances: [{ browser: "chromium" }],
+            commands: { movePointerAway: ({ page }) => page.mouse.move(-1, -1) },
           },
         },
       },

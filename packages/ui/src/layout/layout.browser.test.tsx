@@ -43,10 +43,7 @@ function press(keys: string) {
   return userEvent.keyboard(keys);
 }
 
-beforeEach(async () => {
-  localStorage.clear();
-  await page.viewport(1200, 600);
-});
+beforeEach(() => page.viewport(1200, 600));
 
 test.each<[string, number, () => Promise<void>, number, string | null]>([
   ["a drag stops at the chat's minimum", 1000, () => dragTo(100), 280, "0.28"],

@@ -1,0 +1,23 @@
+import { expect, test } from "vitest";
+import { userEvent } from "vitest/browser";
+
+/** Fills the page, so that the pointer is over it wherever it lies. */
+function coverPage(): HTMLElement {
+  document.body.innerHTML = '<div style="position:fixed;inset:0"></div>';
+  return document.body.firstElementChild as HTMLElement;
+}
+
+test("a test may leave the pointer and stored values in the page", async () => {
+  const cover = coverPage();
+  await userEvent.hover(cover);
+  localStorage.setItem("left", "behind");
+  expect(cover.matches(":hover")).toBe(true);
+});
+
+test("the next one starts without them", async () => {
+  const cover = coverPage();
+  await new Promise(requestAnimationFrame);
+  await new Promise(requestAnimationFrame);
+  expect(cover.matches(":hover")).toBe(false);
+  expect(localStorage).toHaveLength(0);
+});
