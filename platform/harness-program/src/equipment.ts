@@ -1,7 +1,6 @@
 import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
-import { createEngine } from "@kyr/authoring/engine.ts";
 import { isFilesModeWorkdir } from "@kyr/harness/added-files.ts";
 import { ZADUVODO_API_KEY_ENV } from "@kyr/harness/llm/vud-client.ts";
 import type { UrlGuard } from "@kyr/harness/mcp/url-guard.ts";
@@ -23,7 +22,8 @@ import type { Questions } from "./app/questions.ts";
 import { wordEditors } from "./app/word-editors.ts";
 import { JobFiles } from "./documents/job-files.ts";
 import { DocumentLibrary } from "./documents/library.ts";
-import { writeAtRealPath } from "./documents/real-path-write.ts";
+import { READER_MODULE, WORD_MODULE } from "./documents/thread-modules.ts";
+import { ThreadPool } from "./documents/thread-pool.ts";
 import { creditRefusalOf } from "./model/provider-errors.ts";
 import { askTool } from "./tools/ask-tool.ts";
 import { canvasTools } from "./tools/canvas-tools.ts";
@@ -34,6 +34,7 @@ import { pdfTools } from "./tools/pdf-tools.ts";
 import { readTool } from "./tools/read-tool.ts";
 import { searchTools } from "./tools/search-tools.ts";
 import { WordAccess } from "./tools/word-access.ts";
+import type { WordThreads } from "./tools/word-thread.ts";
 import { wordTools } from "./tools/word-tools.ts";
 import { writeTools } from "./tools/write-tools.ts";
 import type { Equipper } from "./turn/job-agent.ts";
@@ -57,25 +58,23 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
   const files = jobFiles(workplace, isUnconfined);
   const host = LiveHost.from(environment);
   const openDocuments = new OpenDocuments(host);
-  const authoring = createEngine({
-    runtimeDir: environment[LIVE_DOC_RUNTIME_ENV],
-    writeFile: writeAtRealPath,
-    ...wordEditors(host, openDocuments),
-  });
+  const runtimeDir = environment[LIVE_DOC_RUNTIME_ENV];
   const library = new DocumentLibrary({
     workdir: folder,
     docbundlesRoot: paths.state.docbundlesDir,
-    authoring,
+    readers: new ThreadPool(READER_MODULE, runtimeDir),
     reportProgress: (report) =>
       host?.callAsJob("documentIndexReport", { report }).catch(logFailure),
   });
+  const threads: WordThreads = new ThreadPool(WORD_MODULE, runtimeDir);
+  const editors = host && wordEditors(host, openDocuments);
   const knownTexts = new KnownTexts();
   const tools = [
     readTool(files, library, openDocuments, knownTexts),
     ...searchTools(files, library),
     ...writeTools(files, openDocuments, knownTexts),
     ...pdfTools(files, new PdfAccess(host, openDocuments), environment.VELTRANE_DOC_AUTHOR),
-    ...wordTools(new WordAccess(files, authoring, openDocuments, library)),
+    ...wordTools(new WordAccess({ files, openDocuments, library, editors, threads })),
     askTool(questions),
     ...(host ? canvasTools(files, host, openDocuments, environment.VELTRANE_DOC_AUTHOR) : []),
     ...(isUnconfined ? [commandTool(folder, commandEnvironment(environment))] : []),
@@ -102,7 +101,7 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
     });
   return {
     async close() {
-      await Promise.all([library.close().finally(authoring.close), mcpServers.close()]);
+      await Promise.all([library.close(), threads.close(), mcpServers.close()]);
     },
     async equip() {
       const [systemPrompt, mcpTools] = await Promise.all([prompt(), mcpServers.tools()]);

@@ -11,8 +11,8 @@ import {
   paragraph,
 } from "@kyr/inkwright-engine/testing/docx-fixture.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { build } from "rolldown";
 import { expect, test } from "vitest";
+import { buildHarnessProgram } from "../build.mjs";
 import { serveLiveHost } from "./testing/live-host-server.ts";
 import { startJobProcess } from "./testing/program-process.ts";
 
@@ -26,14 +26,9 @@ const LEASE = docxOf(
 
 /** The scripted program, bundled and minified as the real one is. */
 async function bundledProgram(): Promise<string> {
-  const dir = temporaryFolder();
-  await build({
-    input: join(import.meta.dirname, "testing/scripted-program.ts"),
-    platform: "node",
-    logLevel: "silent",
-    output: { dir, entryFileNames: "program.mjs", chunkFileNames: "[hash].mjs", minify: true },
-  });
-  return relative(import.meta.dirname, join(dir, "program.mjs"));
+  const main = join(import.meta.dirname, "testing/scripted-program.ts");
+  const { program } = await buildHarnessProgram(temporaryFolder(), main);
+  return relative(import.meta.dirname, program);
 }
 
 test("the bundled program's scripts edit an open document, on top of the person's typing", async () => {

@@ -1,32 +1,24 @@
 import type { JsonValue } from "@kyr/agent-protocol/wire.ts";
-import type { AuthoringOptions } from "@kyr/authoring/engine.ts";
+import type { LiveDocumentHost } from "@kyr/authoring/engine.ts";
 import type { LiveHost } from "./live-host.ts";
 import type { OpenDocuments } from "./open-documents.ts";
 
-/** Makes the authoring engine change a document in the editor when the person has it open. */
-export function wordEditors(
-  host: LiveHost | undefined,
-  openDocuments: OpenDocuments,
-): Pick<AuthoringOptions, "host" | "canonicalise"> {
-  if (!host) return {};
+/** Finds and scripts the editors in which the person has Word documents open. */
+export function wordEditors(host: LiveHost, openDocuments: OpenDocuments): LiveDocumentHost {
   return {
-    // `OpenDocuments` makes paths canonical itself.
-    canonicalise: async (path) => path,
-    host: {
-      async liveDocument(path) {
-        const open = await openDocuments.find(path);
-        if (open?.capabilities.includes("operate-in-place")) return open;
-        // A holder that runs no scripts saves its edits, so that a change of the file builds on them.
-        if (open) await openDocuments.save(path);
-        return null;
-      },
-      evaluate: (sessionId, source, arg, author) =>
-        host.call("evaluate", {
-          sessionId,
-          source,
-          ...(arg !== undefined && { arg: arg as JsonValue }),
-          ...(author && { author }),
-        }),
+    async liveDocument(path) {
+      const open = await openDocuments.find(path);
+      if (open?.capabilities.includes("operate-in-place")) return open;
+      // A holder that runs no scripts saves its edits, so that a change of the file builds on them.
+      if (open) await openDocuments.save(path);
+      return null;
     },
+    evaluate: (sessionId, source, arg, author) =>
+      host.call("evaluate", {
+        sessionId,
+        source,
+        ...(arg !== undefined && { arg: arg as JsonValue }),
+        ...(author && { author }),
+      }),
   };
 }

@@ -7,14 +7,16 @@ import {
   type DocumentIndexReport,
   DocumentIndexReportSchema,
 } from "@kyr/agent-protocol/live-document.ts";
-import type { AuthoringEngine } from "@kyr/authoring/engine.ts";
-import { testEngine } from "@kyr/authoring/testing/engines.ts";
+import { stagedRuntime } from "@kyr/authoring/testing/engines.ts";
 import * as word from "@kyr/inkwright-engine/testing/docx-fixture.ts";
 import { longPdf, paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { blockId } from "./block-index.ts";
+import type { DocumentReaders } from "./document-reader.ts";
 import { DocumentLibrary, documentsAmong, paragraphsOf, readingOf } from "./library.ts";
+import { READER_MODULE } from "./thread-modules.ts";
+import { ThreadPool } from "./thread-pool.ts";
 
 const NOTICE = "Either party may end this lease with ninety days' notice in writing.";
 
@@ -23,8 +25,10 @@ async function folderWith(name: string, content: Uint8Array | string) {
   const docbundlesRoot = temporaryFolder();
   const path = join(folder, name);
   await writeFile(path, content);
-  const open = (authoring?: AuthoringEngine) =>
-    new DocumentLibrary({ workdir: folder, docbundlesRoot, authoring });
+  const open = (runtimeDir?: string) => {
+    const readers: DocumentReaders = new ThreadPool(READER_MODULE, runtimeDir);
+    return new DocumentLibrary({ workdir: folder, docbundlesRoot, readers });
+  };
   const indexFile = join(canonicalBundleDir(docbundlesRoot, path), "content/irlite@a5c681e6.json");
   return { path, open, indexFile };
 }
@@ -150,7 +154,7 @@ test("a Word file that begins with a thumbnail is indexed for the app, also by t
   const parts = word.partsOf(word.docxOf(word.paragraph(NOTICE)));
   const bytes = word.zipOf({ "docProps/thumbnail.jpeg": randomBytes(8000), ...parts });
   const { path, open, indexFile } = await folderWith("lease.docx", bytes);
-  await Promise.all([open(testEngine()).read({ path }), open(testEngine()).read({ path })]);
+  await Promise.all([open(stagedRuntime()).read({ path }), open(stagedRuntime()).read({ path })]);
 
   const { elements } = JSON.parse(await readFile(indexFile, "utf8"));
   expect(elements).toMatchObject([{ text: NOTICE, pointer: expect.any(String) }]);

@@ -2,17 +2,18 @@ import { stat } from "node:fs/promises";
 import { classifyDocument, extensionOf, resolveViewerKind } from "@kyr/agent-protocol/documents.ts";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { DocumentIndexReport } from "@kyr/agent-protocol/live-document.ts";
-import { type AuthoringEngine, createEngine } from "@kyr/authoring/engine.ts";
 import type { RenditionProvider } from "@kyr/docbundle/renditions.ts";
 import { untilAborted } from "@kyr/node-kit/until-aborted.ts";
 import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
 import type { BlockIndex } from "./block-index.ts";
 import { blockTarget, linesTarget, shortIds } from "./citation-target.ts";
+import type { DocumentReaders } from "./document-reader.ts";
 import type { FoundFile } from "./job-files.ts";
 import { indexWords, type WordIndex } from "./passage-search.ts";
-import { PdfReaders, READER_COUNT } from "./pdf-readers.ts";
 import { Preparation } from "./preparation.ts";
 import { bytesOf, textOf } from "./text-file.ts";
+import { READER_MODULE } from "./thread-modules.ts";
+import { THREAD_COUNT, ThreadPool } from "./thread-pool.ts";
 import { WordReader } from "./word-reader.ts";
 
 /** A piece of a document that can be cited. */
@@ -84,26 +85,27 @@ export class DocumentLibrary {
   readonly #bundles: BundleService;
   readonly #reportProgress: (report: DocumentIndexReport) => void;
   readonly #documents = new Map<string, KnownDocument>();
-  readonly #readers = new PdfReaders();
+  readonly #readers: DocumentReaders;
   readonly #word: WordReader;
 
   constructor(options: {
     workdir: string;
     docbundlesRoot: string;
-    /** Opens Word documents. The default looks for the engine on this machine. */
-    authoring?: AuthoringEngine;
+    /** The threads that read. The library stops them when it is closed. */
+    readers?: DocumentReaders;
     /** Called with the progress of reading a folder, when that takes a while. */
     reportProgress?: (report: DocumentIndexReport) => void;
   }) {
     const {
       workdir,
       docbundlesRoot,
-      authoring = createEngine(),
+      readers = new ThreadPool(READER_MODULE),
       reportProgress = () => {},
     } = options;
+    this.#readers = readers;
     const providers = [blockReader(this.#readers)];
     this.#bundles = createBundleService({ workdir, docbundlesRoot, providers });
-    this.#word = new WordReader(authoring, { workdir, docbundlesRoot });
+    this.#word = new WordReader(this.#readers, { workdir, docbundlesRoot });
     this.#reportProgress = reportProgress;
   }
 
@@ -154,7 +156,7 @@ export class DocumentLibrary {
       }
     };
     try {
-      await untilAborted(Promise.all(Array.from({ length: READER_COUNT }, readOn)), signal);
+      await untilAborted(Promise.all(Array.from({ length: THREAD_COUNT }, readOn)), signal);
     } finally {
       preparation.end();
     }
@@ -264,13 +266,14 @@ function restOf(reason: string) {
   return { name: "the rest", reason: `${reason}; search a folder of them` };
 }
 
-function blockReader(readers: PdfReaders): RenditionProvider {
+function blockReader(readers: DocumentReaders): RenditionProvider {
   return {
     id: "local",
     version: "3",
     supports: (from, to) => from === "pdf" && to === "irlite",
     async convert(bytes) {
-      return { bytes: await readers.read(bytes), converter: "local:pdf-blocks" };
+      const index = await readers.run({ kind: "pdf", bytes, fileName: "document.pdf" });
+      return { bytes: index, converter: "local:pdf-blocks" };
     },
   };
 }

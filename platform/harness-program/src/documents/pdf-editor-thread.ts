@@ -1,8 +1,8 @@
 import { once } from "node:events";
 import { Worker } from "node:worker_threads";
 import type { UnopenedPdf } from "@kyr/pagewell-viewer/edits/unopened-pdf.ts";
-import { EDITOR_MODULE } from "./pdf-assets.ts";
 import type { EditorReply, EditorRequest } from "./pdf-editor.ts";
+import { PDF_EDITOR_MODULE } from "./thread-modules.ts";
 
 /**
  * Runs one operation on a PDF, whether it is open on screen or not. Callers await each call before
@@ -26,7 +26,10 @@ export async function withPdfEditor<T>(
   signal: AbortSignal,
   work: (call: PdfCall<UnopenedPdf>) => Promise<T>,
 ): Promise<T> {
-  const thread = new Worker(EDITOR_MODULE, { workerData: bytes, resourceLimits: MEMORY_LIMITS });
+  const thread = new Worker(PDF_EDITOR_MODULE, {
+    workerData: bytes,
+    resourceLimits: MEMORY_LIMITS,
+  });
   try {
     return await work(async (name, ...values) => {
       thread.postMessage({ name, values } satisfies EditorRequest);

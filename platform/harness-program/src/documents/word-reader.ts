@@ -2,16 +2,13 @@ import { readFile, realpath } from "node:fs/promises";
 import { basename } from "node:path";
 import { canonicalBundleDir } from "@kyr/agent-protocol/bundle-paths.ts";
 import { extensionOf, isZipPackage } from "@kyr/agent-protocol/documents.ts";
-import { describeError } from "@kyr/agent-protocol/errors.ts";
-import type { AuthoringEngine } from "@kyr/authoring/engine.ts";
-import { PdfImportError } from "@kyr/authoring/errors.ts";
 import { DocBundle } from "@kyr/docbundle/doc-bundle.ts";
 import { ValidationError } from "@kyr/docbundle/errors.ts";
 import type { RenditionProvider } from "@kyr/docbundle/renditions.ts";
 import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
 import { blockTarget, shortIds } from "./citation-target.ts";
-import { clauseNumbersOf } from "./clause-numbers.ts";
-import { indexWord, type WordIndex } from "./word-index.ts";
+import type { DocumentReaders } from "./document-reader.ts";
+import type { WordIndex } from "./word-index.ts";
 
 /** A paragraph or cell of a Word document, on one line. */
 export interface WordPassage {
@@ -30,21 +27,21 @@ export interface WordPassage {
  * app looks up what an answer cites; the other formats have no bundle and are indexed each time.
  */
 export class WordReader {
-  readonly #engine: AuthoringEngine;
+  readonly #readers: DocumentReaders;
   readonly #bundles: BundleService;
   readonly #docbundlesRoot: string;
 
-  constructor(engine: AuthoringEngine, places: { workdir: string; docbundlesRoot: string }) {
+  constructor(readers: DocumentReaders, places: { workdir: string; docbundlesRoot: string }) {
     const provider: RenditionProvider = {
       id: "local",
       version: "3",
       supports: (from, to) => from === "docx" && to === "irlite",
       convert: async (bytes) => ({
-        bytes: Buffer.from(JSON.stringify(await this.#index(bytes, "document.docx"))),
+        bytes: await this.#index(bytes, "document.docx"),
         converter: "local:word-blocks",
       }),
     };
-    this.#engine = engine;
+    this.#readers = readers;
     this.#docbundlesRoot = places.docbundlesRoot;
     this.#bundles = createBundleService({ ...places, providers: [provider] });
   }
@@ -54,11 +51,8 @@ export class WordReader {
     const readStored = () => this.#bundles.readAs(path, ["irlite"], { mayRender: true });
     const stored =
       (await readStored()) ?? ((await this.#bundleByName(path)) && (await readStored()));
-    return passagesOf(
-      stored
-        ? JSON.parse(new TextDecoder().decode(stored.bytes))
-        : await this.#index(await readFile(path), basename(path)),
-    );
+    const index = stored ? stored.bytes : await this.#index(await readFile(path), basename(path));
+    return passagesOf(JSON.parse(new TextDecoder().decode(index)));
   }
 
   /**
@@ -78,22 +72,9 @@ export class WordReader {
     return true;
   }
 
-  async #index(bytes: Uint8Array, fileName: string): Promise<WordIndex> {
-    const document = await this.#engine.surface.open(bytes, { fileName }).catch((cause) => {
-      throw new Error(reasonOf(cause), { cause });
-    });
-    return indexWord(await document.readingModel(), await clauseNumbersOf(document));
+  #index(bytes: Uint8Array, fileName: string): Promise<Uint8Array> {
+    return this.#readers.run({ kind: "word", bytes, fileName });
   }
-}
-
-/**
- * Extracts the bare reason from the engine's error, whose own message is a whole sentence about the
- * file.
- */
-function reasonOf(error: unknown): string {
-  if (error instanceof PdfImportError) return "it is a PDF file, whatever its name says";
-  const isRefusal = error instanceof Error && error.name === "DocumentImportError";
-  return describeError(isRefusal ? error.cause : error);
 }
 
 function passagesOf({ elements }: WordIndex): WordPassage[] {

@@ -1,67 +1,129 @@
+import { MessageChannel } from "node:worker_threads";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
-import type { AuthoringDocument } from "@kyr/authoring/document.ts";
-import type { AuthoringEngine } from "@kyr/authoring/engine.ts";
+import type { LiveDocumentHost } from "@kyr/authoring/engine.ts";
 import type { OpenDocuments } from "../app/open-documents.ts";
 import type { FoundFile, JobFiles } from "../documents/job-files.ts";
 import { type DocumentLibrary, readingOf } from "../documents/library.ts";
+import { writeAtRealPath } from "../documents/real-path-write.ts";
+import { serveCalls } from "../documents/thread-server.ts";
+import type { WordOutcome, WordRequest, WordThreads } from "./word-thread.ts";
+import type { WORD_WORK } from "./word-work.ts";
 
-/** Works on a document that the agent calls `name`, and returns a description of the outcome. */
-type Work = (document: AuthoringDocument, name: string) => Promise<string>;
+type Work = typeof WORD_WORK;
 
-/** Opens the Word documents that the tools name, within what the job may read and change. */
+/** The arguments of a piece of work, with the document as the model names it. */
+type Args<Name extends keyof Work> = { path: string } & (Parameters<Work[Name]> extends [
+  unknown,
+  infer Own,
+]
+  ? Own
+  : object);
+
+/** What the work on Word documents needs of the job. */
+interface Surroundings {
+  files: JobFiles;
+  openDocuments: OpenDocuments;
+  library: DocumentLibrary;
+  /** The editors of the app, when it can be reached. */
+  editors?: LiveDocumentHost | undefined;
+  threads: WordThreads;
+}
+
+/** Works on the Word documents that the tools name, within what the job may read and change. */
 export class WordAccess {
-  readonly #files: JobFiles;
-  readonly #engine: AuthoringEngine;
-  readonly #openDocuments: OpenDocuments;
-  readonly #library: DocumentLibrary;
+  readonly #surroundings: Surroundings;
 
-  constructor(
-    files: JobFiles,
-    engine: AuthoringEngine,
-    openDocuments: OpenDocuments,
-    library: DocumentLibrary,
-  ) {
-    this.#files = files;
-    this.#engine = engine;
-    this.#openDocuments = openDocuments;
-    this.#library = library;
+  constructor(surroundings: Surroundings) {
+    this.#surroundings = surroundings;
   }
 
   /** Runs work on a copy of the document as the person sees it now. */
-  async read(path: string, work: Work): Promise<string> {
-    const file = requireWord(await this.#files.toRead(path));
-    return work(await this.#engine.surface.open(file.path, { detached: true }), file.name);
+  async read<Name extends keyof Work>(
+    work: Name,
+    args: Args<Name>,
+    signal: AbortSignal,
+  ): Promise<string> {
+    const file = requireWord(await this.#surroundings.files.toRead(args.path));
+    const { text } = await this.#run(file, { work, args, isReading: true }, signal);
+    return text;
   }
 
   /** Runs work that changes the document, in the open editor or on disk, and saves it. */
-  async change(path: string, work: Work): Promise<string> {
-    await this.#files.toRead(path);
-    const file = requireWord(await this.#files.toWrite(path));
-    const document = await this.#engine.surface.open(file.path);
-    const outcome = await work(document, file.name);
-    return `${outcome}\n${await this.#save(document, file)}`;
+  async change<Name extends keyof Work>(
+    work: Name,
+    args: Args<Name>,
+    signal: AbortSignal,
+  ): Promise<string> {
+    const { files } = this.#surroundings;
+    await files.toRead(args.path);
+    const file = requireWord(await files.toWrite(args.path));
+    const outcome = await this.#run(file, { work, args, isReading: false }, signal);
+    return `${outcome.text}\n${await this.#save(file, outcome, signal)}`;
   }
 
   /** Writes a new document with the blocks of this Markdown. */
-  async create(path: string, markdown: string): Promise<string> {
-    const file = requireWord(await this.#files.toWrite(path));
-    const document = await this.#engine.surface.create(file.path, markdown);
-    return this.#save(document, file);
+  async create(path: string, markdown: string, signal: AbortSignal): Promise<string> {
+    const file = requireWord(await this.#surroundings.files.toWrite(path));
+    const outcome = await this.#run(file, { markdown, isReading: false }, signal);
+    return this.#save(file, outcome, signal);
   }
 
-  async #save(document: AuthoringDocument, file: FoundFile): Promise<string> {
-    if (document.servedBy === "editor") {
+  /** Stopping ends the thread, unless the editor is making the change already. */
+  async #run(
+    { path, name }: FoundFile,
+    request: Omit<WordRequest, "path" | "name" | "editors">,
+    signal: AbortSignal,
+  ): Promise<WordOutcome> {
+    const stopping = new AbortController();
+    const stop = () => stopping.abort(signal.reason);
+    signal.throwIfAborted();
+    signal.addEventListener("abort", stop);
+    const { port1: served, port2: port } = new MessageChannel();
+    const { editors: host, threads } = this.#surroundings;
+    if (host) {
+      serveCalls(served, {
+        liveDocument: host.liveDocument,
+        evaluate(...values: Parameters<LiveDocumentHost["evaluate"]>) {
+          signal.throwIfAborted();
+          // Only scripts that change the document take an argument.
+          if (values[2] !== undefined) signal.removeEventListener("abort", stop);
+          return host.evaluate(...values);
+        },
+      });
+    }
+    const editors = host ? port : undefined;
+    try {
+      return await threads.run(
+        { ...request, path, name, editors },
+        { signal: stopping.signal, transfer: editors ? [editors] : [] },
+      );
+    } finally {
+      signal.removeEventListener("abort", stop);
+      served.close();
+    }
+  }
+
+  async #save(
+    file: FoundFile,
+    { isInEditor, changed }: WordOutcome,
+    signal: AbortSignal,
+  ): Promise<string> {
+    const { openDocuments, library } = this.#surroundings;
+    if (isInEditor) {
       // The change stands in the editor now, so a failed save must not read as a failed change.
       try {
-        await this.#openDocuments.save(file.path);
+        await openDocuments.save(file.path);
       } catch (error) {
         return `The change is in the open editor, but ${file.name} is not saved: ${describeError(error)}`;
       }
-    } else if (!(await document.save()).written) {
+    } else if (!changed) {
       return `${file.name} is unchanged.`;
+    } else {
+      signal.throwIfAborted();
+      writeAtRealPath(file.path, changed.bytes, changed.digest);
     }
     // Indexed anew, so that the changed blocks can be cited.
-    await this.#library.read(file).catch((error) => {
+    await library.read(file).catch((error) => {
       console.error(`A saved document could not be indexed: ${describeError(error)}`);
     });
     return `${file.name} is saved.`;

@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { testEngine } from "@kyr/authoring/testing/engines.ts";
+import { monitorEventLoopDelay } from "node:perf_hooks";
+import { stagedRuntime } from "@kyr/authoring/testing/engines.ts";
 import {
   ann,
   attributed,
@@ -22,13 +23,16 @@ import {
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { OpenDocuments } from "../app/open-documents.ts";
+import type { DocumentReaders } from "../documents/document-reader.ts";
 import { DocumentLibrary } from "../documents/library.ts";
-import { writeAtRealPath } from "../documents/real-path-write.ts";
+import { READER_MODULE, WORD_MODULE } from "../documents/thread-modules.ts";
+import { ThreadPool } from "../documents/thread-pool.ts";
 import { confinedFiles, textFromTool } from "../testing/document-tools.ts";
 import { KnownTexts } from "./known-texts.ts";
 import { readTool } from "./read-tool.ts";
 import { searchTools } from "./search-tools.ts";
 import { WordAccess } from "./word-access.ts";
+import type { WordThreads } from "./word-thread.ts";
 import { wordTools } from "./word-tools.ts";
 
 const LEASE = docxOf(
@@ -59,22 +63,25 @@ const LEASE = docxOf(
   },
 );
 
+const RUNTIME = stagedRuntime();
+const READERS: DocumentReaders = new ThreadPool(READER_MODULE, RUNTIME);
+const THREADS: WordThreads = new ThreadPool(WORD_MODULE, RUNTIME);
+
 /** The tools of a confined job whose folder holds this file. `use` works on it and returns text. */
 function toolsOn(content: string | Uint8Array = LEASE, path = "a.docx") {
   const root = temporaryFolder();
   writeFileSync(join(root, path), content);
   const files = confinedFiles(root);
-  const authoring = testEngine({ writeFile: writeAtRealPath });
   const library = new DocumentLibrary({
     workdir: root,
     docbundlesRoot: temporaryFolder(),
-    authoring,
+    readers: READERS,
   });
   const openDocuments = new OpenDocuments(undefined);
   const tools = [
     readTool(files, library, openDocuments, new KnownTexts()),
     ...searchTools(files, library),
-    ...wordTools(new WordAccess(files, authoring, openDocuments, library)),
+    ...wordTools(new WordAccess({ files, openDocuments, library, threads: THREADS })),
   ];
   const use = (name: string, args: object = {}) => textFromTool(tools, name, { path, ...args });
   const idOf = async (words: string) =>
@@ -188,6 +195,23 @@ test.each([
 ])("a search in %s finds its words, case %#", async (path, content, query, line) => {
   const found = await toolsOn(content, path).use("search_documents", { query });
   expect(withoutIds(found).split("\n")[1]).toBe(line);
+});
+
+test("a large document is read and changed while the program goes on", async () => {
+  const file = docxOf(Array.from({ length: 4000 }, (_, at) => paragraph(`Clause ${at}`)));
+  const { use, bytes } = toolsOn(file);
+  for (const work of [
+    () => use("search_documents", { query: "clause" }),
+    () => use("replace-text", { find: "Clause 3000", replacement: "Gone" }),
+  ]) {
+    const delay = monitorEventLoopDelay({ resolution: 5 });
+    const start = performance.now();
+    delay.enable();
+    await work();
+    delay.disable();
+    expect(delay.max / 1e6).toBeLessThan((performance.now() - start) / 2);
+  }
+  expect(bytes().equals(file)).toBe(false);
 });
 
 test("changes are tracked unless that is declined, and the agent can take its own back", async () => {

@@ -2,20 +2,10 @@
 // authoring package mention, so that a model can follow them.
 import type { AgentTool } from "@earendil-works/pi-agent-core";
 import { arr, bool, int, obj, oneOf, opt, str, union } from "@earendil-works/pi-schema";
-import type { BlockEditResult, ChangeOptions, InsertPosition } from "@kyr/authoring/block-edits.ts";
-import { resolveId } from "@kyr/authoring/blocks.ts";
-import type { AuthoringDocument } from "@kyr/authoring/document.ts";
 import type { Decision } from "@kyr/authoring/revision-decision.ts";
-import { blockTarget } from "../documents/citation-target.ts";
-import { CLAUSE_MARKER, clauseNumbersOf } from "../documents/clause-numbers.ts";
-import { counted, defineTool } from "./tool.ts";
+import { defineTool } from "./tool.ts";
 import type { WordAccess } from "./word-access.ts";
-
-/** The name under which changes are proposed, unless the model or the app gives another. */
-const DEFAULT_AUTHOR = "Document Assistant";
-
-/** What `read` shows of underlining, strikeout and comments. Copied into an edit, it would become text. */
-const SHOWN_MARKUP = /<\/?u>|~~|\{>>.*?<<\}/g;
+import { DEFAULT_AUTHOR, refuseClauseMarkers } from "./word-work.ts";
 
 const path = str({ minLength: 1, description: "The Word document." });
 const id = str({ description: 'A block\'s id: what follows "block=" in its target.' });
@@ -39,10 +29,6 @@ export function wordTools(word: WordAccess): AgentTool[] {
   ];
 }
 
-function changeOptions(args: { propose?: string; untracked?: boolean }): ChangeOptions {
-  return { propose: !args.untracked, author: args.propose ?? DEFAULT_AUTHOR };
-}
-
 function blockTools(word: WordAccess): AgentTool[] {
   const editBlock = defineTool({
     name: "edit-block",
@@ -57,14 +43,7 @@ function blockTools(word: WordAccess): AgentTool[] {
       propose,
       untracked,
     }),
-    run: (args) =>
-      word.change(args.path, async (document, name) => {
-        const options = { ...changeOptions(args), style: args.style };
-        const text = await withoutWhatReadAdds(document, args.id, args.text);
-        const result = await document.editBlock(args.id, text, options);
-        const heading = result.count > 0 ? "The block now reads:" : "The block already reads so:";
-        return withBlocks(heading, result, name);
-      }),
+    run: (args, { signal }) => word.change("editBlock", args, signal),
   });
 
   const insertBlock = defineTool({
@@ -81,15 +60,7 @@ function blockTools(word: WordAccess): AgentTool[] {
       propose,
       untracked,
     }),
-    run: (args) =>
-      word.change(args.path, async (document, name) => {
-        const result = await document.insertBlocks(
-          refuseClauseMarkers(args.text),
-          positionOf(args),
-          changeOptions(args),
-        );
-        return withBlocks(`Inserted ${counted(result.count, "block")}:`, result, name);
-      }),
+    run: (args, { signal }) => word.change("insertBlock", args, signal),
   });
 
   const removeBlocks = defineTool({
@@ -97,51 +68,10 @@ function blockTools(word: WordAccess): AgentTool[] {
     description: "Removes paragraphs and whole tables from a Word document, as a tracked change.",
     changes: true,
     parameters: obj({ path, ids: arr(id, { minItems: 1 }), propose, untracked }),
-    run: (args) =>
-      word.change(args.path, async (document) => {
-        const { count, blocks } = await document.removeBlocks(args.ids, changeOptions(args));
-        const heading = `${args.untracked ? "Removed" : "Marked as deleted"}: ${counted(count, "block")}.`;
-        return [heading, ...blocks.map(({ markdown }) => `- ${oneLine(markdown)}`)].join("\n");
-      }),
+    run: (args, { signal }) => word.change("removeBlocks", args, signal),
   });
 
   return [editBlock, insertBlock, removeBlocks];
-}
-
-/** A block's new text without the markup and the number that were copied from a read. */
-async function withoutWhatReadAdds(document: AuthoringDocument, id: string, written: string) {
-  const text = written.replace(SHOWN_MARKUP, "").replace(CLAUSE_MARKER, "");
-  const elements = await document.elementsNow();
-  const target = resolveId(elements, id);
-  const { pointer } = elements
-    .flatMap((element) => (element.kind === "table" ? [element, ...element.cells] : [element]))
-    .find((element) => element.id === target.id)!;
-  const numbers = await clauseNumbersOf(document);
-  const number = numbers.get(target.kind === "cell" ? `${pointer}/elements/0` : pointer);
-  if (!number || target.text.trimStart().startsWith(number)) return text;
-  // Without any punctuation, as in "3 months" or "A tenant", it is the first word of a sentence.
-  const stop = /^\w+$/.test(number) ? "[.)]" : "\\.?";
-  return text.replace(new RegExp(`^(\\s*(?:#+ |\\*+)?)${RegExp.escape(number)}${stop}\\s+`), "$1");
-}
-
-/** New text can't choose its automatic number, and the marker must not become text. */
-function refuseClauseMarkers(text: string): string {
-  const [marker] = text.match(CLAUSE_MARKER) ?? [];
-  if (!marker) return text;
-  throw new Error(
-    `${marker.trim()} shows an automatic number and is not text, so nothing was changed. Leave it out. A new numbered clause is a list item: begin its line with "1. ", after two spaces for each level below the first.`,
-  );
-}
-
-function positionOf(args: { after?: string; before?: string; at?: "start" | "end" }) {
-  const { after, before, at } = args;
-  const given: InsertPosition[] = [
-    ...(after ? [{ after }] : []),
-    ...(before ? [{ before }] : []),
-    ...(at ? [{ at }] : []),
-  ];
-  if (given.length === 1) return given[0]!;
-  throw new Error("Give exactly one of after, before and at. Nothing was changed.");
 }
 
 function replaceText(word: WordAccess): AgentTool {
@@ -158,23 +88,7 @@ function replaceText(word: WordAccess): AgentTool {
       propose,
       untracked,
     }),
-    run: ({ find, replacement, all, ...args }) =>
-      word.change(args.path, async (document, name) => {
-        refuseClauseMarkers(replacement);
-        const trial = await document.read((draft) => draft.replaceText(find, replacement));
-        if (trial.count === 0) {
-          throw new Error(
-            `That text doesn't stand in a paragraph of ${name}, or already reads so. Read it again to copy it, without its markup.`,
-          );
-        }
-        if (trial.count > 1 && !all) {
-          throw new Error(
-            `That text stands in ${name} ${trial.count} times, so nothing was changed. Give more of the text around it, or set all.`,
-          );
-        }
-        const { count } = await document.replaceText(find, replacement, changeOptions(args));
-        return `Replaced in ${counted(count, "place")}.`;
-      }),
+    run: (args, { signal }) => word.change("replaceText", args, signal),
   });
 }
 
@@ -185,26 +99,16 @@ function createDocument(word: WordAccess): AgentTool {
       "Writes a new Word document (.docx, or .odt or .rtf) from Markdown: one paragraph, heading or list item a line, without tables.",
     changes: true,
     parameters: obj({ path, text: str() }),
-    run: (args) => word.create(args.path, refuseClauseMarkers(args.text)),
+    run: (args, { signal }) => word.create(args.path, refuseClauseMarkers(args.text), signal),
   });
 }
 
 function commentTools(word: WordAccess): AgentTool[] {
-  const line = ({ author = "an unnamed author", text }: { author?: string; text: string }) =>
-    `${author}: ${oneLine(text)}`;
-
   const listComments = defineTool({
     name: "list-comments",
     description: "Lists the comment threads of a Word document with their numbers and replies.",
     parameters: obj({ path }),
-    run: (args) =>
-      word.read(args.path, async (document, name) => {
-        const lines = (await document.comments()).flatMap((thread, index) => [
-          `${index + 1}. ${thread.resolved ? "(resolved) " : ""}${line(thread)}`,
-          ...thread.replies.map((reply) => `   Reply by ${line(reply)}`),
-        ]);
-        return lines.join("\n") || `${name} has no comments.`;
-      }),
+    run: (args, { signal }) => word.read("listComments", args, signal),
   });
 
   const replyComment = defineTool({
@@ -219,12 +123,7 @@ function commentTools(word: WordAccess): AgentTool[] {
       text: str(),
       propose,
     }),
-    run: ({ thread, text, ...args }) =>
-      word.change(args.path, async (document) => {
-        const wanted = /^\d+$/.test(String(thread)) ? Number(thread) : thread;
-        const reply = await document.replyToComment(wanted, text, changeOptions(args));
-        return `Replied as ${reply.author} to: ${oneLine(reply.thread)}`;
-      }),
+    run: (args, { signal }) => word.change("replyComment", args, signal),
   });
 
   return [listComments, replyComment];
@@ -236,17 +135,7 @@ function listRevisions(word: WordAccess): AgentTool {
     description:
       "Lists the tracked changes in the body of a Word document by block, each with its id, type, author and date.",
     parameters: obj({ path }),
-    run: (args) =>
-      word.read(args.path, async (document, name) => {
-        const lines = (await document.revisionsByBlock()).flatMap((group) => [
-          group.id ? `Block ${group.id}: ${oneLine(group.text)}` : "In no block:",
-          ...group.revisions.map(
-            ({ id, type, author = "an unnamed author", date, context }) =>
-              `- id ${id}, ${type} by ${author}${date ? ` on ${date}` : ""}: ${JSON.stringify(context)}`,
-          ),
-        ]);
-        return lines.join("\n") || `The body of ${name} has no tracked changes.`;
-      }),
+    run: (args, { signal }) => word.read("listRevisions", args, signal),
   });
 }
 
@@ -263,22 +152,6 @@ function decideRevisions(word: WordAccess, decision: Decision): AgentTool {
         bool({ description: `Only when the person asked to ${decision} another author's change.` }),
       ),
     }),
-    run: ({ ids, author, "include-others": includeOthers, ...args }) =>
-      word.change(args.path, async (document) => {
-        const count = await document[`${decision}Revisions`]({ ids, author }, { includeOthers });
-        return `${counted(count, "tracked change")} ${decision}ed.`;
-      }),
+    run: (args, { signal }) => word.change("decideRevisions", { ...args, decision }, signal),
   });
-}
-
-/** The blocks as read shows them, so that they can be cited. */
-function withBlocks(heading: string, { blocks }: BlockEditResult, name: string): string {
-  const lines = blocks.map(
-    ({ id, markdown }) => `${blockTarget(name, 0, id)}\t${oneLine(markdown)}`,
-  );
-  return [heading, ...lines].join("\n");
-}
-
-function oneLine(text: string): string {
-  return text.replaceAll("\n", "<br>");
 }

@@ -6,6 +6,7 @@ import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { putFile } from "@kyr/test-kit/write-files.ts";
 import { type AuthoringOptions, createEngine } from "../engine.ts";
 import { ENTRY_RELATIVE_PATH } from "../errors.ts";
+import { stagedAuthoringRuntime } from "../runtime.ts";
 
 const ENGINE_SOURCE = join(
   import.meta.dirname,
@@ -25,6 +26,13 @@ export function sdkHome(
   putFile(join(home, ENTRY_RELATIVE_PATH), entry);
   writeFileSync(join(home, "lib/inkwright.wasm"), "");
   return home;
+}
+
+/** A document runtime folder in which the engine's sources are staged, for a thread or process to find. */
+export function stagedRuntime(): string {
+  const runtimeDir = temporaryFolder();
+  sdkHome(stagedAuthoringRuntime(runtimeDir).inkwright);
+  return runtimeDir;
 }
 
 /** An editor's document, which runs scripts from their text and passes values as JSON, as a page does. */

@@ -1,0 +1,30 @@
+import { longPdf } from "@kyr/test-kit/sample-pdf.ts";
+import { expect, test } from "vitest";
+import type { DocumentReaders } from "./document-reader.ts";
+import { READER_MODULE } from "./thread-modules.ts";
+import { THREAD_COUNT, ThreadPool } from "./thread-pool.ts";
+
+const pdfReaders = (): DocumentReaders => new ThreadPool(READER_MODULE);
+const requestFor = (bytes: Uint8Array) => ({ kind: "pdf" as const, bytes, fileName: "a.pdf" });
+
+test("documents are read side by side", async () => {
+  const readers = pdfReaders();
+  const pdf = await longPdf(5);
+  const indexes = await Promise.all(
+    Array.from({ length: 2 * THREAD_COUNT + 1 }, () => readers.run(requestFor(pdf))),
+  );
+  const pageCounts = indexes.map((index) => JSON.parse(Buffer.from(index).toString()).pageCount);
+  expect(new Set(pageCounts)).toEqual(new Set([5]));
+  await expect(readers.run(requestFor(Buffer.from("%PDF-1.7")))).rejects.toThrow("no readable PDF");
+  await readers.close();
+});
+
+test("closing stops those at work and those that wait", async () => {
+  const readers = pdfReaders();
+  const pdf = await longPdf(300);
+  const reading = Array.from({ length: THREAD_COUNT + 2 }, () => readers.run(requestFor(pdf)));
+  const ended = Promise.allSettled(reading);
+  await readers.close();
+  for (const { status } of await ended) expect(status).toBe("rejected");
+  await expect(readers.run(requestFor(pdf))).rejects.toThrow("stopped");
+});

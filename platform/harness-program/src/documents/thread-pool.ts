@@ -1,0 +1,137 @@
+import { availableParallelism } from "node:os";
+import { type Transferable, Worker } from "node:worker_threads";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+import { RenditionExtractionError } from "@kyr/docbundle/errors.ts";
+import { hasCode } from "@kyr/node-kit/files.ts";
+import { type Reply, resultOf } from "./thread-server.ts";
+
+/** How many threads of a pool work at the same time. */
+export const THREAD_COUNT = Math.max(1, Math.min(4, availableParallelism() - 1));
+
+/** Idle threads are stopped after this long, to free their memory. */
+const IDLE_MS = 10_000;
+
+/** Far more time than any legitimate document needs. */
+const TIME_LIMIT_MS = 5 * 60_000;
+
+/** A small young generation makes a thread collect garbage early. */
+const MEMORY_LIMITS = { maxOldGenerationSizeMb: 2048, maxYoungGenerationSizeMb: 24 };
+
+/** What a thread is told when it starts. */
+export interface ThreadData {
+  /** The document runtime folder, in which the engine for Word documents may be staged. */
+  runtimeDir: string | undefined;
+  /** The program's own script, beside which the engine may lie too. */
+  program: string | undefined;
+}
+
+interface RequestOptions {
+  /** Stops the work, and the thread with it. */
+  signal?: AbortSignal;
+  transfer?: Transferable[];
+}
+
+/**
+ * Works on documents in threads, so that a slow or malicious file can't block the process or exhaust
+ * its memory.
+ */
+export class ThreadPool<Request, Value> {
+  readonly #module: URL;
+  readonly #data: ThreadData;
+  readonly #busy = new Set<Thread<Value>>();
+  readonly #idle: Thread<Value>[] = [];
+  readonly #waiting: (() => void)[] = [];
+  #isClosed = false;
+  #idleTimer: NodeJS.Timeout | undefined;
+
+  /** `module` answers the requests with `serveRequests`. */
+  constructor(module: URL, runtimeDir?: string) {
+    this.#module = module;
+    this.#data = { runtimeDir, program: process.argv[1] };
+  }
+
+  async run(request: Request, options: RequestOptions = {}): Promise<Value> {
+    while (this.#busy.size >= THREAD_COUNT && !this.#isClosed) {
+      await new Promise<void>((resolve) => this.#waiting.push(resolve));
+    }
+    if (this.#isClosed) throw new Error(STOPPED);
+    const thread = this.#idle.pop() ?? new Thread(this.#module, this.#data);
+    this.#busy.add(thread);
+    try {
+      return await thread.run(request, options);
+    } finally {
+      this.#busy.delete(thread);
+      if (!thread.hasEnded) this.#idle.push(thread);
+      this.#waiting.shift()?.();
+      clearTimeout(this.#idleTimer);
+      this.#idleTimer = setTimeout(() => this.#endIdle(), IDLE_MS).unref();
+    }
+  }
+
+  /** Stops all work at once, for good. */
+  async close(): Promise<void> {
+    this.#isClosed = true;
+    for (const goOn of this.#waiting.splice(0)) goOn();
+    await Promise.all([this.#endIdle(), ...Array.from(this.#busy, (thread) => thread.close())]);
+  }
+
+  async #endIdle(): Promise<void> {
+    await Promise.all(this.#idle.splice(0).map((thread) => thread.close()));
+  }
+}
+
+const STOPPED = "the work on it was stopped";
+
+/** One thread, which works on one document at a time. */
+class Thread<Value> {
+  hasEnded = false;
+  readonly #worker: Worker;
+  #work: PromiseWithResolvers<Reply<Value>> | undefined;
+
+  constructor(module: URL, workerData: ThreadData) {
+    this.#worker = new Worker(module, { workerData, resourceLimits: MEMORY_LIMITS });
+    this.#worker.on("message", (reply: Reply<Value>) => this.#work?.resolve(reply));
+    this.#worker.on("error", (error) => {
+      const isTooLarge = hasCode(error, "ERR_WORKER_OUT_OF_MEMORY");
+      this.#end(unreadable(isTooLarge ? "it takes too much memory" : describeError(error)));
+    });
+    this.#worker.on("exit", () => this.#end(new Error(STOPPED)));
+  }
+
+  async run(request: unknown, { signal, transfer }: RequestOptions): Promise<Value> {
+    signal?.throwIfAborted();
+    const work = Promise.withResolvers<Reply<Value>>();
+    this.#work = work;
+    const stop = (reason: Error) => {
+      this.#end(reason);
+      void this.close();
+    };
+    const timer = setTimeout(() => stop(unreadable("it takes too long")), TIME_LIMIT_MS);
+    const onAbort = () => stop(signal!.reason);
+    signal?.addEventListener("abort", onAbort, { once: true });
+    this.#worker.ref();
+    this.#worker.postMessage(request, transfer);
+    try {
+      return resultOf(await work.promise);
+    } finally {
+      clearTimeout(timer);
+      signal?.removeEventListener("abort", onAbort);
+      // An idle thread must not keep the process alive.
+      this.#worker.unref();
+    }
+  }
+
+  async close(): Promise<void> {
+    await this.#worker.terminate();
+  }
+
+  #end(reason: Error): void {
+    this.hasEnded = true;
+    this.#work?.reject(reason);
+  }
+}
+
+/** An error that marks the document as unreadable, so that it is not tried again. */
+function unreadable(message: string): RenditionExtractionError {
+  return new RenditionExtractionError("unreadable", message);
+}

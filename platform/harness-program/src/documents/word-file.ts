@@ -1,0 +1,32 @@
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+import type { AuthoringEngine } from "@kyr/authoring/engine.ts";
+import { PdfImportError } from "@kyr/authoring/errors.ts";
+import { clauseNumbersOf } from "./clause-numbers.ts";
+import type { ThreadData } from "./thread-pool.ts";
+import { engineInThread } from "./word-engine.ts";
+import { indexWord, type WordIndex } from "./word-index.ts";
+
+let engine: AuthoringEngine | undefined;
+
+/** Throws an error whose message completes the sentence that says why the file can't be read. */
+export async function indexWordFile(
+  bytes: Uint8Array,
+  fileName: string,
+  thread: ThreadData,
+): Promise<WordIndex> {
+  engine ??= engineInThread(thread);
+  const document = await engine.surface.open(bytes, { fileName }).catch((cause) => {
+    throw new Error(reasonOf(cause), { cause });
+  });
+  return indexWord(await document.readingModel(), await clauseNumbersOf(document));
+}
+
+/**
+ * Extracts the bare reason from the engine's error, whose own message is a whole sentence about the
+ * file.
+ */
+function reasonOf(error: unknown): string {
+  if (error instanceof PdfImportError) return "it is a PDF file, whatever its name says";
+  const isRefusal = error instanceof Error && error.name === "DocumentImportError";
+  return describeError(isRefusal ? error.cause : error);
+}

@@ -1,0 +1,175 @@
+// The work of the Word tools. A thread runs it, so that a large document doesn't stop the program.
+import type { BlockEditResult, ChangeOptions, InsertPosition } from "@kyr/authoring/block-edits.ts";
+import { resolveId } from "@kyr/authoring/blocks.ts";
+import type { AuthoringDocument } from "@kyr/authoring/document.ts";
+import type { Decision } from "@kyr/authoring/revision-decision.ts";
+import { blockTarget } from "../documents/citation-target.ts";
+import { CLAUSE_MARKER, clauseNumbersOf } from "../documents/clause-numbers.ts";
+import { counted } from "./tool.ts";
+
+/** An open document, and what the agent calls it. */
+interface Named {
+  document: AuthoringDocument;
+  name: string;
+}
+
+/** How a change is made. */
+interface Manner {
+  /** The name to work under. */
+  propose?: string;
+  untracked?: boolean;
+}
+
+/** The name under which changes are proposed, unless the model or the app gives another. */
+export const DEFAULT_AUTHOR = "Document Assistant";
+
+/** What `read` shows of underlining, strikeout and comments. Copied into an edit, it would become text. */
+const SHOWN_MARKUP = /<\/?u>|~~|\{>>.*?<<\}/g;
+
+/** What each tool does to an open document. It returns a description of the outcome. */
+export const WORD_WORK = {
+  async editBlock(
+    { document, name }: Named,
+    args: Manner & { id: string; text: string; style?: string },
+  ) {
+    const options = { ...changeOptions(args), style: args.style };
+    const text = await withoutWhatReadAdds(document, args.id, args.text);
+    const result = await document.editBlock(args.id, text, options);
+    const heading = result.count > 0 ? "The block now reads:" : "The block already reads so:";
+    return withBlocks(heading, result, name);
+  },
+
+  async insertBlock(
+    { document, name }: Named,
+    args: Manner & { text: string; after?: string; before?: string; at?: "start" | "end" },
+  ) {
+    const result = await document.insertBlocks(
+      refuseClauseMarkers(args.text),
+      positionOf(args),
+      changeOptions(args),
+    );
+    return withBlocks(`Inserted ${counted(result.count, "block")}:`, result, name);
+  },
+
+  async removeBlocks({ document }: Named, args: Manner & { ids: string[] }) {
+    const { count, blocks } = await document.removeBlocks(args.ids, changeOptions(args));
+    const heading = `${args.untracked ? "Removed" : "Marked as deleted"}: ${counted(count, "block")}.`;
+    return [heading, ...blocks.map(({ markdown }) => `- ${oneLine(markdown)}`)].join("\n");
+  },
+
+  async replaceText(
+    { document, name }: Named,
+    {
+      find,
+      replacement,
+      all,
+      ...args
+    }: Manner & { find: string; replacement: string; all?: boolean },
+  ) {
+    refuseClauseMarkers(replacement);
+    const trial = await document.read((draft) => draft.replaceText(find, replacement));
+    if (trial.count === 0) {
+      throw new Error(
+        `That text doesn't stand in a paragraph of ${name}, or already reads so. Read it again to copy it, without its markup.`,
+      );
+    }
+    if (trial.count > 1 && !all) {
+      throw new Error(
+        `That text stands in ${name} ${trial.count} times, so nothing was changed. Give more of the text around it, or set all.`,
+      );
+    }
+    const { count } = await document.replaceText(find, replacement, changeOptions(args));
+    return `Replaced in ${counted(count, "place")}.`;
+  },
+
+  async listComments({ document, name }: Named) {
+    const line = ({ author = "an unnamed author", text }: { author?: string; text: string }) =>
+      `${author}: ${oneLine(text)}`;
+    const lines = (await document.comments()).flatMap((thread, index) => [
+      `${index + 1}. ${thread.resolved ? "(resolved) " : ""}${line(thread)}`,
+      ...thread.replies.map((reply) => `   Reply by ${line(reply)}`),
+    ]);
+    return lines.join("\n") || `${name} has no comments.`;
+  },
+
+  async replyComment(
+    { document }: Named,
+    { thread, text, ...args }: Manner & { thread: number | string; text: string },
+  ) {
+    const wanted = /^\d+$/.test(String(thread)) ? Number(thread) : thread;
+    const reply = await document.replyToComment(wanted, text, changeOptions(args));
+    return `Replied as ${reply.author} to: ${oneLine(reply.thread)}`;
+  },
+
+  async listRevisions({ document, name }: Named) {
+    const lines = (await document.revisionsByBlock()).flatMap((group) => [
+      group.id ? `Block ${group.id}: ${oneLine(group.text)}` : "In no block:",
+      ...group.revisions.map(
+        ({ id, type, author = "an unnamed author", date, context }) =>
+          `- id ${id}, ${type} by ${author}${date ? ` on ${date}` : ""}: ${JSON.stringify(context)}`,
+      ),
+    ]);
+    return lines.join("\n") || `The body of ${name} has no tracked changes.`;
+  },
+
+  async decideRevisions(
+    { document }: Named,
+    args: { decision: Decision; ids?: string[]; author?: string; "include-others"?: boolean },
+  ) {
+    const { decision, ids, author, "include-others": includeOthers } = args;
+    const count = await document[`${decision}Revisions`]({ ids, author }, { includeOthers });
+    return `${counted(count, "tracked change")} ${decision}ed.`;
+  },
+};
+
+function changeOptions({ propose, untracked }: Manner): ChangeOptions {
+  return { propose: !untracked, author: propose ?? DEFAULT_AUTHOR };
+}
+
+/** A block's new text without the markup and the number that were copied from a read. */
+async function withoutWhatReadAdds(document: AuthoringDocument, id: string, written: string) {
+  const text = written.replace(SHOWN_MARKUP, "").replace(CLAUSE_MARKER, "");
+  const elements = await document.elementsNow();
+  const target = resolveId(elements, id);
+  const { pointer } = elements
+    .flatMap((element) => (element.kind === "table" ? [element, ...element.cells] : [element]))
+    .find((element) => element.id === target.id)!;
+  const numbers = await clauseNumbersOf(document);
+  const number = numbers.get(target.kind === "cell" ? `${pointer}/elements/0` : pointer);
+  if (!number || target.text.trimStart().startsWith(number)) return text;
+  // Without any punctuation, as in "3 months" or "A tenant", it is the first word of a sentence.
+  const stop = /^\w+$/.test(number) ? "[.)]" : "\\.?";
+  return text.replace(new RegExp(`^(\\s*(?:#+ |\\*+)?)${RegExp.escape(number)}${stop}\\s+`), "$1");
+}
+
+/** New text can't choose its automatic number, and the marker must not become text. */
+export function refuseClauseMarkers(text: string): string {
+  const [marker] = text.match(CLAUSE_MARKER) ?? [];
+  if (!marker) return text;
+  throw new Error(
+    `${marker.trim()} shows an automatic number and is not text, so nothing was changed. Leave it out. A new numbered clause is a list item: begin its line with "1. ", after two spaces for each level below the first.`,
+  );
+}
+
+function positionOf(args: { after?: string; before?: string; at?: "start" | "end" }) {
+  const { after, before, at } = args;
+  const given: InsertPosition[] = [
+    ...(after ? [{ after }] : []),
+    ...(before ? [{ before }] : []),
+    ...(at ? [{ at }] : []),
+  ];
+  if (given.length === 1) return given[0]!;
+  throw new Error("Give exactly one of after, before and at. Nothing was changed.");
+}
+
+/** The blocks as read shows them, so that they can be cited. */
+function withBlocks(heading: string, { blocks }: BlockEditResult, name: string): string {
+  const lines = blocks.map(
+    ({ id, markdown }) => `${blockTarget(name, 0, id)}\t${oneLine(markdown)}`,
+  );
+  return [heading, ...lines].join("\n");
+}
+
+function oneLine(text: string): string {
+  return text.replaceAll("\n", "<br>");
+}
