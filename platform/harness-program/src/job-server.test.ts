@@ -1,7 +1,9 @@
+import { contentText } from "@earendil-works/pi-ai";
 import { obj, str } from "@earendil-works/pi-schema";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { JobServer } from "./job-server.ts";
+import { modelMessages } from "./model/model-context.ts";
 import { SessionStore } from "./session/session-store.ts";
 import { AppSide } from "./testing/app-side.ts";
 import { scriptedModels } from "./testing/scripted-model.ts";
@@ -17,6 +19,23 @@ const echo = defineTool({
   run: async ({ text }) => text,
 });
 
+/** Waits until it is stopped, before or after it has begun its change. */
+const change = defineTool({
+  name: "change",
+  description: "",
+  parameters: obj({ steps: str() }),
+  async run({ steps }, { signal, show, beginChange }) {
+    for (const step of steps.split(" ")) {
+      if (step === "begin") beginChange();
+      else {
+        show("at work");
+        await new Promise((resolve) => signal.addEventListener("abort", resolve));
+      }
+    }
+    return "changed";
+  },
+});
+
 async function start(store = new SessionStore(temporaryFolder()), tokensPerSecond?: number) {
   const session = store.list().length > 0 ? store.open("job-1") : store.create(TASK);
   const task: JobServer = new JobServer({
@@ -24,7 +43,7 @@ async function start(store = new SessionStore(temporaryFolder()), tokensPerSecon
     models: scriptedModels(tokensPerSecond ? { tokensPerSecond } : {}),
     send: (frame) => app.receiveLine(JSON.stringify(frame)),
     equipper: async (questions) => ({
-      equip: async () => ({ systemPrompt: "You help.", tools: [echo, askTool(questions)] }),
+      equip: async () => ({ systemPrompt: "You help.", tools: [echo, change, askTool(questions)] }),
     }),
   });
   const app = new AppSide((line) => void task.receive(line));
@@ -103,12 +122,30 @@ test("what is said during a reply comes after it; a follow-up waits for the whol
 test("a stopped turn keeps what was there, and what was said meanwhile", async () => {
   const { app, store } = await start(undefined, 200);
   await app.request({ type: "prompt", text: `say ${"word ".repeat(500)}` });
-  await app.until(() => app.transcript.length > 1);
+  await app.until(() => app.transcript[1]?.includes("word"));
   await app.request({ type: "prompt", text: "say later" });
   await app.request({ type: "abort" });
   await app.until(() => app.chat.state === "idle");
   expect(app.transcript.slice(2)).toEqual(["stopped", "user: say later"]);
   expect((await start(store)).app.transcript).toEqual(app.transcript);
+  // The model knows its half answer, so that it can go on from there.
+  const [, half, next] = modelMessages(store.open("job-1").entries);
+  expect(contentText(half!.content).trim()).toBe(
+    app.transcript[1]!.slice("assistant: ".length).trim(),
+  );
+  expect(next).toMatchObject({ content: "say later" });
+});
+
+test("a change that has begun when the turn is stopped is waited for, and no other begins", async () => {
+  const { app } = await start();
+  const said = async (steps: string) => {
+    await app.request({ type: "prompt", text: `call change ${JSON.stringify({ steps })}` });
+    await app.until(() => JSON.stringify(app.chat).includes("at work"));
+    await app.request({ type: "abort" });
+    return app.transcript;
+  };
+  expect((await said("begin wait")).at(1)).toBe("change: ok changed");
+  expect((await said("wait begin")).at(-2)).toBe("change: error This operation was aborted");
 });
 
 test("goes back to before a message of the person, and on from there", async () => {

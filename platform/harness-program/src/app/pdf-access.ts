@@ -4,6 +4,7 @@ import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { LiveDocumentRecord } from "@kyr/agent-protocol/live-document.ts";
 import type { JsonValue } from "@kyr/agent-protocol/wire.ts";
 import { sha256Hex } from "@kyr/docbundle/renditions.ts";
+import type { Stoppable } from "@kyr/node-kit/until-aborted.ts";
 import type { ScriptOperations } from "@kyr/pagewell-viewer/edits/script-operations.ts";
 import type { FoundFile } from "../documents/job-files.ts";
 import { type PdfCall, withPdfEditor } from "../documents/pdf-editor-thread.ts";
@@ -41,12 +42,17 @@ export class PdfAccess {
   }
 
   /** Makes the changes and saves them as one new version. */
-  async change<T>(file: FoundFile, signal: AbortSignal, work: PdfWork<T>): Promise<Changed<T>> {
+  async change<T>(file: FoundFile, stoppable: Stoppable, work: PdfWork<T>): Promise<Changed<T>> {
+    const { signal, beginChange } = stoppable;
     const held = await this.#askHost(file);
-    if (held && "record" in held) return this.#changeInViewer(held.record, work);
-    if (!held) return changeOnDisk(file, signal, work);
+    if (held && "record" in held) {
+      beginChange();
+      return this.#changeInViewer(held.record, work);
+    }
+    if (!held) return changeOnDisk(file, stoppable, work);
     const { path, hash, bytes } = held.snapshot;
     const { result, edited } = await edit(Uint8Array.from(bytes), signal, work);
+    beginChange();
     const saved = await this.#host!.callAsJob("pdfSave", {
       path,
       hash,
@@ -92,10 +98,15 @@ export class PdfAccess {
   }
 }
 
-async function changeOnDisk<T>(file: FoundFile, signal: AbortSignal, work: PdfWork<T>) {
+async function changeOnDisk<T>(
+  file: FoundFile,
+  { signal, beginChange }: Stoppable,
+  work: PdfWork<T>,
+) {
   const bytes = await readFile(file.path);
   const digest = sha256Hex(bytes);
   const { result, edited } = await edit(bytes, signal, work);
+  beginChange();
   writeAtRealPath(file.path, edited, digest);
   return { result };
 }

@@ -6,21 +6,31 @@ const MAX_IMAGE_DATA = 16_000_000;
 const IMAGE_LEFT_OUT = "[This image is no longer here. Read its file again to look at it.]";
 
 /**
- * The transcript as the model gets it: the older part summarized, and failed replies and old images
- * left out.
+ * The transcript as the model gets it: the older part summarized, and failed replies, unfinished tool
+ * calls and old images left out.
  */
 export function modelMessages(entries: readonly Entry[], summary?: Summary): Message[] {
   const recent = summary ? entries.filter((entry) => entry.id >= summary.keptFrom) : entries;
-  const usable = recent.map((entry) => entry.message).filter(isUsable);
+  const usable = recent.flatMap((entry) => usablePart(entry.message));
   const messages = withLatestImages(inToolOrder(usable));
   return summary ? [summaryMessage(summary), ...messages] : messages;
 }
 
-function isUsable(message: Message): boolean {
-  return (
-    message.role !== "assistant" ||
-    (message.stopReason !== "error" && message.stopReason !== "aborted")
+/**
+ * A reply that the person stopped counts with the text that they saw, and without its tool calls. The
+ * provider's ids go with the thoughts that they belong to.
+ */
+function usablePart(message: Message): Message | [] {
+  if (message.role !== "assistant" || !isUnfinished(message)) return message;
+  const seen = message.stopReason === "aborted" ? message.content : [];
+  const content = seen.flatMap((block) =>
+    block.type === "text" && block.text.trim() ? { type: block.type, text: block.text } : [],
   );
+  return content.length > 0 ? { ...message, content, stopReason: "stop" } : [];
+}
+
+function isUnfinished({ stopReason }: AssistantMessage): boolean {
+  return stopReason === "error" || stopReason === "aborted";
 }
 
 /**

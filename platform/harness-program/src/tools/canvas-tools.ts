@@ -83,8 +83,9 @@ export function canvasTools(
         }),
       ),
     }),
-    async run({ path, script, arg, timeoutMs }) {
+    async run({ path, script, arg, timeoutMs }, { beginChange }) {
       const { sessionId } = await openDocument(path);
+      beginChange();
       const value = await host.call("evaluate", {
         sessionId,
         source: script,
@@ -101,8 +102,9 @@ export function canvasTools(
     description: "Saves a document that is open on the canvas, with all edits made there.",
     changes: true,
     parameters: obj({ path: str({ minLength: 1 }) }),
-    async run({ path }) {
+    async run({ path }, { beginChange }) {
       const { sessionId } = await openDocument(path);
+      beginChange();
       const { version, markSavedError } = await host.call("save", { sessionId });
       const saved = version
         ? `The document is saved as version ${version}.`

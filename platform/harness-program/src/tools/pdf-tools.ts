@@ -1,6 +1,7 @@
 import type { AgentTool } from "@earendil-works/pi-agent-core";
 import { arr, bool, int, num, obj, opt, type Static, str, union } from "@earendil-works/pi-schema";
 import { classifyDocument } from "@kyr/agent-protocol/documents.ts";
+import type { Stoppable } from "@kyr/node-kit/until-aborted.ts";
 import type { NewAnnotation } from "@kyr/pagewell-viewer/edits/requests.ts";
 import type { ScriptOperations } from "@kyr/pagewell-viewer/edits/script-operations.ts";
 import type { PdfAccess, PdfWork } from "../app/pdf-access.ts";
@@ -46,9 +47,9 @@ export function pdfTools(
   author: string | undefined,
 ): AgentTool[] {
   /** The work returns a sentence on what it did. */
-  async function change(name: string, signal: AbortSignal, work: PdfWork<string>) {
+  async function change(name: string, stoppable: Stoppable, work: PdfWork<string>) {
     const file = requirePdf(await files.toWrite(name));
-    const { result, version } = await pdfs.change(file, signal, work);
+    const { result, version } = await pdfs.change(file, stoppable, work);
     return `${result} ${file.name} is saved${version ? ` as version ${version}` : ""}.`;
   }
 
@@ -75,8 +76,8 @@ export function pdfTools(
       "Adds highlights, each with an optional comment, and free texts to a PDF, and saves it as one new version. It cannot change the words of a page.",
     changes: true,
     parameters: obj({ path, highlights: opt(arr(Highlight)), texts: opt(arr(FreeText)) }),
-    run: ({ path, highlights = [], texts = [] }, { signal }) =>
-      change(path, signal, async (call) => {
+    run: ({ path, highlights = [], texts = [] }, stoppable) =>
+      change(path, stoppable, async (call) => {
         const list: NewAnnotation[] = [];
         for (const highlight of highlights) list.push(await placeHighlight(call, highlight));
         list.push(...texts.map(placeText));
@@ -95,8 +96,8 @@ export function pdfTools(
       "Either changes or removes annotations of a PDF, by their ids from inspect_pdf, and saves it as one new version.",
     changes: true,
     parameters: obj({ path, changes: opt(arr(Change)), remove: opt(arr(str())) }),
-    run: ({ path, changes = [], remove = [] }, { signal }) =>
-      change(path, signal, async (call) => {
+    run: ({ path, changes = [], remove = [] }, stoppable) =>
+      change(path, stoppable, async (call) => {
         if (changes.length > 0 === remove.length > 0) {
           throw new Error("Give either changes or remove, one of them in each call.");
         }
@@ -115,8 +116,8 @@ export function pdfTools(
       path,
       fields: arr(obj({ name: str(), value: union([str(), bool(), arr(str())]) }), { minItems: 1 }),
     }),
-    run: ({ path, fields }, { signal }) =>
-      change(path, signal, async (call) => {
+    run: ({ path, fields }, stoppable) =>
+      change(path, stoppable, async (call) => {
         await call("setFields", Object.fromEntries(fields.map(({ name, value }) => [name, value])));
         return "Filled in.";
       }),

@@ -1,13 +1,12 @@
 import type { AgentTool } from "@earendil-works/pi-agent-core";
 import type { ImageContent, TextContent } from "@earendil-works/pi-ai";
 import type { Static } from "@earendil-works/pi-schema";
-import { untilAborted } from "@kyr/node-kit/until-aborted.ts";
+import { type Stoppable, untilStopped } from "@kyr/node-kit/until-aborted.ts";
 
 /** What a tool may need besides its arguments. */
-export interface Call {
+export interface Call extends Stoppable {
   /** The id under which the chat shows the call. */
   id: string;
-  signal: AbortSignal;
   /** Shows what the tool has printed so far. */
   show: (output: string) => void;
 }
@@ -36,8 +35,8 @@ export function defineTool<Parameters extends object>(
     async execute(id, args, signal = new AbortController().signal, onUpdate) {
       const show = (output: string) => onUpdate?.({ content: textContent(output), details: {} });
       // Stopping the agent must not wait for a person, a server or a long document.
-      const result = await untilAborted(
-        run(args as Static<Parameters>, { id, signal, show }),
+      const result = await untilStopped(
+        (stoppable) => run(args as Static<Parameters>, { id, show, ...stoppable }),
         signal,
       );
       const content = typeof result === "string" ? textContent(result) : result;

@@ -32,7 +32,7 @@ export function writeTools(
     description: "Writes a whole text file. Use edit to change a part of one.",
     changes: true,
     parameters: obj({ path: str({ minLength: 1 }), content: str() }),
-    async run({ path, content }) {
+    async run({ path, content }, { beginChange }) {
       const file = await toChange(path);
       requireSize(Buffer.byteLength(content), `${file.name} would be`);
       const existing = await readIfPresent(file.path);
@@ -42,6 +42,7 @@ export function writeTools(
           `${file.name} holds text that you have not read. Read all of it first, so that nothing is lost, or use edit.`,
         );
       }
+      beginChange();
       writeAtRealPath(file.path, content, digest);
       knownTexts.set(file.path, content);
       return `${file.name} is written.`;
@@ -59,7 +60,7 @@ export function writeTools(
       newText: str(),
       replaceAll: opt(bool()),
     }),
-    async run({ path, oldText, newText, replaceAll = false }) {
+    async run({ path, oldText, newText, replaceAll = false }, { beginChange }) {
       const file = await toChange(path);
       const bytes = await readFile(file.path);
       const text = textOf(bytes, file.name);
@@ -78,6 +79,7 @@ export function writeTools(
       requireSize(bytes.length + count * growth, `${file.name} would be`);
       const changed = pieces.join(replacement);
       const digest = sha256Hex(bytes);
+      beginChange();
       writeAtRealPath(file.path, changed, digest);
       if (knownTexts.isKnown(file.path, digest)) knownTexts.set(file.path, changed);
       return `${file.name} is changed${count > 1 ? ` in ${count} places` : ""}.`;
