@@ -64,7 +64,7 @@ test("reads fields, breaks, lists, images, drawings and notes in reading order",
     [
       listItem([field("PAGE", ["1", run("2", "<w:b/>")]), '<w:r><w:br w:type="column"/></w:r>']),
       listItem([noteReference(2), noteReference(3), noteReference(2, "endnote")], 2, 1),
-      table([[paragraph([picture(10, 20), textBox("Draft")]), "b"], ["c"]]),
+      table([[paragraph([picture(10, 20), textBox("Draft", "two")]), "b"], ["c"]]),
     ],
     {
       numbering: NUMBERING,
@@ -89,7 +89,7 @@ test("reads fields, breaks, lists, images, drawings and notes in reading order",
     role: "Text",
     segments: [
       { changes: [], commentIds: [], at: 0, kind: "image", index: 2, width: 10, height: 20 },
-      { changes: [], commentIds: [], at: 1, kind: "drawing", index: 1, text: "Draft" },
+      { changes: [], commentIds: [], at: 1, kind: "drawing", index: 1, text: "Draft\ntwo" },
     ],
     length: 2,
     changes: [],

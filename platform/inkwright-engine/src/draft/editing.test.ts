@@ -17,6 +17,7 @@ import {
   commented,
   deleted,
   field,
+  formField,
   guided,
   inserted,
   listItem,
@@ -90,6 +91,13 @@ const TEXT_EDITS: [string, string[], string | undefined, (view: TextView) => unk
     undefined,
     (view) => view.setText("", range(1, 3)),
     "<r><t>a</t></r>",
+  ],
+  [
+    "a choice in a form goes with its field",
+    ["a", formField("<w:checkBox/>"), "b"],
+    undefined,
+    (view) => view.setText("", range(1, 2)),
+    "<r><t>a</t></r><r><t>b</t></r>",
   ],
   [
     "part of a field leaves its characters",
@@ -175,6 +183,24 @@ test("an edit changes a word with a phonetic guide only as a whole", async () =>
   await edit(document, (draft) => draft.replaceText("契約", "合意"), "Bob");
   await decideAll(document, "reject");
   expect(await markupOf(document)).toBe(before);
+});
+
+test("text is put beside a choice in a form, never into its field", async () => {
+  const list = '<w:ddList><w:listEntry w:val="not yet"/></w:ddList>';
+  const body = paragraph([formField(list), " or ", formField("<w:checkBox/>")]);
+  const document = await openFixture(body);
+  await edit(document, (draft) => {
+    const view = paragraphAt(draft, 0).asTextView();
+    const { length } = view.getPlainText();
+    view.addInlineText("Z", { placement: "after", range: range(length - 1, length) });
+    view.addInlineText("A", { placement: "before", range: range(0, 7) });
+    expect(() => view.setText("x", range(2, 4))).toThrow("A choice in a form");
+    expect(draft.replaceText("not", "but")).toEqual({ count: 0 });
+  });
+  expect(await textsOf(document)).toEqual(["Anot yet or ☐Z"]);
+  expect(await markupOf(document)).toMatch(
+    /^<p><r><t>A<\/t><\/r><r><fldChar .*fldCharType="end"\/><t>Z<\/t><\/r><\/p>$/,
+  );
 });
 
 test("replaceText skips deleted text, reaches every story and counts real changes", async () => {

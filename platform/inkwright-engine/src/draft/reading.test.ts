@@ -14,6 +14,7 @@ import {
   commented,
   deleted,
   field,
+  formField,
   inserted,
   listItem,
   NUMBERING,
@@ -56,6 +57,21 @@ test.each([
     "controls around blocks, rows and cells",
     `<w:bookmarkStart w:id="1"/>${sdt(`<w:tbl>${sdt(`<w:tr>${sdt(`<w:tc>${paragraph("a")}</w:tc>`)}</w:tr>`)}</w:tbl>`)}`,
     ["a"],
+  ],
+  [
+    "check boxes and lists of an old form",
+    paragraph([
+      ...[
+        "<w:checkBox/>",
+        '<w:checkBox><w:default w:val="1"/></w:checkBox>',
+        '<w:checkBox><w:default w:val="1"/><w:checked w:val="0"/></w:checkBox>',
+        '<w:ddList><w:result w:val="1"/><w:listEntry w:val="yes"/><w:listEntry w:val="no"/></w:ddList>',
+        '<w:ddList><w:listEntry w:val="first"/></w:ddList>',
+        "<w:textInput/>",
+      ].flatMap((data) => [formField(data), " "]),
+      deleted(formField("<w:checkBox/>"), ann(1)),
+    ]),
+    ["☐ ☒ ☐ no first  ☐"],
   ],
   ["line and paragraph separators", paragraph("a\u2028b\u0085"), ["a\u2028b\u0085"]],
 ])("plain text of %s", async (_, body, texts) => {

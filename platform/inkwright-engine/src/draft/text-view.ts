@@ -93,13 +93,13 @@ function inlineOf(workspace: Workspace, piece: Piece, containerOf: ContainerMake
     case "image":
       return { type, plainText, formatting, extent: () => extentOf(piece.element) };
     case "shape": {
-      const [box] = textBoxesOf(piece.element);
+      const boxes = textBoxesOf(piece.element);
       return {
         type,
         plainText,
         formatting,
         extent: () => extentOf(piece.element),
-        text: () => (box ? containerOf(box) : null),
+        text: () => (boxes.length > 0 ? readAsOne(boxes.map(containerOf)) : null),
       };
     }
     case "footnote":
@@ -115,4 +115,9 @@ function inlineOf(workspace: Workspace, piece: Piece, containerOf: ContainerMake
     default:
       return { type, plainText, formatting };
   }
+}
+
+/** The boxes of a group as one container. Its blocks can be added and removed in the first box only. */
+function readAsOne(boxes: readonly Container[]): Container {
+  return { ...boxes[0]!, blocklevels: () => boxes.flatMap((box) => box.blocklevels()) };
 }

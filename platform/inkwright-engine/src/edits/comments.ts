@@ -1,7 +1,7 @@
 import { paragraphsOf } from "../model/blocks.ts";
 import { COMMENT_MARKERS, commentElementsOf, paraIdOf, threadsOf } from "../model/comments.ts";
 import { relatedPart, storyPartsOf, updateSidePart } from "../model/parts.ts";
-import { hasPhoneticGuide, piecesOf } from "../model/pieces.ts";
+import { indivisibleKindOf, piecesOf } from "../model/pieces.ts";
 import { mustLocate } from "../model/stories.ts";
 import { type PackageState, partXml, withPartXml } from "../package/package.ts";
 import { declarations } from "../xml/namespaces.ts";
@@ -179,7 +179,7 @@ function insertMarkers(
   }
   return updateElement(state, key, (paragraph) => {
     const word = piecesOf(paragraph).find(
-      (piece) => hasPhoneticGuide(piece) && piece.begin < offset && offset < piece.end,
+      (piece) => indivisibleKindOf(piece) && piece.begin < offset && offset < piece.end,
     );
     const edge = word?.[side === "after" ? "end" : "begin"] ?? offset;
     const leaves = leavesCutAt(paragraph, edge);

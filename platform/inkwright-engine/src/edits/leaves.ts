@@ -1,5 +1,5 @@
 import {
-  hasPhoneticGuide,
+  indivisibleKindOf,
   isDeletionMark,
   isInsertionMark,
   type Leaf,
@@ -47,15 +47,15 @@ export function contentOfText(text: string): Content[] {
 
 /**
  * The leaves of a paragraph, with text cut so that each of the ascending offsets lies between two
- * leaves. Throws for an offset inside a word with a phonetic guide.
+ * leaves. Throws for an offset inside text that can't be cut.
  */
 export function leavesCutAt(paragraph: XmlElement, ...offsets: number[]): Leaf[] {
   const leaves: Leaf[] = [];
   for (const piece of piecesOf(paragraph)) {
     const cuts = offsets.filter((offset) => piece.begin < offset && offset < piece.end);
+    const indivisible = cuts.length > 0 && indivisibleKindOf(piece);
+    if (indivisible) throw new Error(`${indivisible} can only be changed as a whole.`);
     if (cuts.length === 0) leaves.push(piece);
-    else if (hasPhoneticGuide(piece))
-      throw new Error("A word with a phonetic guide can only be changed as a whole.");
     else {
       const run = piece.run ?? element("w:r");
       const edges = [...new Set([piece.begin, ...cuts, piece.end])];

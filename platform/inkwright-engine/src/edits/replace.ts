@@ -1,5 +1,6 @@
 import {
   deletionOf,
+  isFormChoice,
   liveTextOf,
   OBJECT_CHARACTER,
   piecesOf,
@@ -44,15 +45,21 @@ function liveOffset(paragraph: XmlElement, from: number, count: number): number 
   return plainTextOf(paragraph).length;
 }
 
-/** Replaces the matches in a paragraph. Those that hold an object, or would not change, are left. */
+/**
+ * Replaces the matches in a paragraph. Those that hold an object or a choice in a form, or would not
+ * change, are left.
+ */
 export function replaceMatches(
   paragraph: XmlElement,
   pattern: RegExp,
   replacementFor: (matched: string) => string,
   editing: Editing,
 ): { paragraph: XmlElement; count: number } {
+  const choices = piecesOf(paragraph).filter(isFormChoice);
+  const holdsChoice = ({ begin, end }: Match) =>
+    choices.some((choice) => choice.begin < end && begin < choice.end);
   const changes = liveMatches(paragraph, pattern)
-    .filter(({ text }) => !text.includes(OBJECT_CHARACTER))
+    .filter((match) => !match.text.includes(OBJECT_CHARACTER) && !holdsChoice(match))
     .map((match) => ({ match, replacement: replacementFor(match.text) }))
     .filter(({ match, replacement }) => replacement !== match.text);
   const replaced = changes.reduceRight(

@@ -1,4 +1,10 @@
-import { fieldPartOf, isDeletionMark, isInsertionMark, type Leaf } from "../model/pieces.ts";
+import {
+  fieldPartOf,
+  isDeletionMark,
+  isFormChoice,
+  isInsertionMark,
+  type Leaf,
+} from "../model/pieces.ts";
 import type { XmlElement } from "../xml/tree.ts";
 
 /**
@@ -40,11 +46,12 @@ export function slotAt(
   const side = offset === 0 ? "before" : last === leaves.length ? "after" : wanted;
   const [near, neighbour] = side === "after" ? [first, leaves[first - 1]] : [last, leaves[last]];
   const markers = leaves.slice(first, last).map(({ element }) => fieldPartOf(element));
-  const steps = staysInField
-    ? 0
-    : side === "after"
-      ? stepsOutOfFields(markers, "begin", "end")
-      : stepsOutOfFields(markers.reverse(), "end", "begin");
+  const steps =
+    staysInField && !(neighbour && isFormChoice(neighbour))
+      ? 0
+      : side === "after"
+        ? stepsOutOfFields(markers, "begin", "end")
+        : stepsOutOfFields(markers.reverse(), "end", "begin");
   return {
     index: side === "after" ? near + steps : near - steps,
     neighbour,

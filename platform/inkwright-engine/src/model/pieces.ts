@@ -1,5 +1,14 @@
-import { cached, child, descendant, descendants, textOf, type XmlElement } from "../xml/tree.ts";
+import {
+  cached,
+  child,
+  childrenNamed,
+  descendant,
+  descendants,
+  textOf,
+  type XmlElement,
+} from "../xml/tree.ts";
 import { isPicture, textBoxesOf } from "./drawings.ts";
+import { propertyValue, switchOf } from "./properties.ts";
 
 /** The kinds of item in a paragraph, as seen by code that reads it. */
 export type InlineType =
@@ -59,6 +68,14 @@ export const OWN_PROPERTIES: ReadonlySet<string> = new Set([
   "w:fldData",
 ]);
 
+interface OpenField {
+  readonly start: number;
+  /** Whether its code is still being read. */
+  readonly isInCode: boolean;
+  /** What a check box or list of an old form shows, which is no text of the document. */
+  readonly choice?: string | undefined;
+}
+
 type Reading = readonly [type: InlineType | null, text: string];
 
 const UNSEEN: Reading = [null, ""];
@@ -87,15 +104,21 @@ const NO_WRAPPERS: readonly XmlElement[] = [];
 /** Everything in a paragraph, flat and in order. */
 export const piecesOf = cached((paragraph: XmlElement): readonly Piece[] => {
   const pieces: Piece[] = [];
-  /** For each field that is open, whether its code is still being read. */
-  const inCode: boolean[] = [];
+  const fields: OpenField[] = [];
   let at = 0;
 
   function add(element: XmlElement, run: XmlElement | null, wrappers: readonly XmlElement[]) {
     const fieldPart = fieldPartOf(element);
-    if (fieldPart === "separate" || fieldPart === "end") inCode.pop();
-    if (fieldPart === "begin" || fieldPart === "separate") inCode.push(fieldPart === "begin");
-    const [type, text] = inCode.includes(true) ? UNSEEN : readingOf(element);
+    const ended = fieldPart === "separate" || fieldPart === "end" ? fields.pop() : undefined;
+    if (fieldPart === "begin")
+      fields.push({ start: at, isInCode: true, choice: choiceOf(element) });
+    if (fieldPart === "separate") fields.push({ start: at, ...ended, isInCode: false });
+    const hasOnlyChoice = fieldPart === "end" && ended?.start === at;
+    const [type, text] = fields.some(({ isInCode }) => isInCode)
+      ? UNSEEN
+      : hasOnlyChoice && ended.choice
+        ? textReading(ended.choice)
+        : readingOf(element);
     pieces.push({ element, run, wrappers, type, text, begin: at, end: at + text.length });
     at += text.length;
   }
@@ -149,9 +172,15 @@ export function isFormula({ element }: Leaf): boolean {
   return element.name.startsWith("m:");
 }
 
-/** Whether a leaf is a word with a phonetic guide, which can't be cut without losing the guide. */
-export function hasPhoneticGuide({ element }: Leaf): boolean {
-  return element.name === "w:ruby";
+/** Whether a leaf shows the choice in a form. It ends the form's field, which has no text. */
+export function isFormChoice({ element, text }: Leaf): boolean {
+  return element.name === "w:fldChar" && text !== "";
+}
+
+/** What a leaf is, if its text can't be cut. */
+export function indivisibleKindOf(leaf: Leaf): string | undefined {
+  if (leaf.element.name === "w:ruby") return "A word with a phonetic guide";
+  return isFormChoice(leaf) ? "A choice in a form" : undefined;
 }
 
 /** Whether a wrapper is a link. */
@@ -182,6 +211,17 @@ export function insertionOf({ wrappers }: Leaf): XmlElement | undefined {
 /** The innermost mark that makes a leaf a tracked deletion. */
 export function deletionOf({ wrappers }: Leaf): XmlElement | undefined {
   return wrappers.findLast(isDeletionMark);
+}
+
+/** The state of a check box, or the chosen entry of a list, from the start of its field. */
+function choiceOf(fieldStart: XmlElement): string | undefined {
+  const data = child(fieldStart, "w:ffData");
+  const box = child(data, "w:checkBox");
+  if (box)
+    return (switchOf(child(box, "w:checked")) ?? switchOf(child(box, "w:default"))) ? "☒" : "☐";
+  const list = child(data, "w:ddList");
+  const chosen = propertyValue(list, "w:result") ?? propertyValue(list, "w:default");
+  return childrenNamed(list, "w:listEntry")[Number(chosen) || 0]?.attributes["w:val"];
 }
 
 function contentOf(wrapper: XmlElement): XmlElement | undefined {

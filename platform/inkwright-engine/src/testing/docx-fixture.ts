@@ -157,6 +157,11 @@ export function field(instruction: string, result: string | readonly string[]): 
   return `${character("begin")}<w:r><w:instrText>${instruction}</w:instrText></w:r>${character("separate")}${runsOf(result)}${character("end")}`;
 }
 
+/** A field of an old form. `data` is the content of its `w:ffData`, such as "<w:checkBox/>". */
+export function formField(data: string): string {
+  return field("FORM", []).replace("/>", `><w:ffData>${data}</w:ffData></w:fldChar>`);
+}
+
 /** The reference to a note. */
 export function noteReference(id: number, kind: "footnote" | "endnote" = "footnote"): string {
   return `<w:r><w:${kind}Reference w:id="${id}"/></w:r>`;
@@ -172,10 +177,14 @@ export function picture(width = 72, height = 36): string {
   return `<w:r><w:drawing><wp:inline><wp:extent cx="${width * 12_700}" cy="${height * 12_700}"/><wp:docPr id="1" name="Picture"/><a:graphic><a:graphicData><pic:pic><pic:blipFill><a:blip r:embed="picture"/></pic:blipFill></pic:pic></a:graphicData></a:graphic></wp:inline></w:drawing></w:r>`;
 }
 
-/** A run with a text box, stored twice as word processors do. */
-export function textBox(text: string): string {
-  const content = `<w:txbxContent>${paragraph(text)}</w:txbxContent>`;
-  return `<w:r><mc:AlternateContent><mc:Choice Requires="wps"><w:drawing><wp:inline><wp:extent cx="1828800" cy="457200"/><a:graphic><a:graphicData><wps:wsp><wps:txbx>${content}</wps:txbx></wps:wsp></a:graphicData></a:graphic></wp:inline></w:drawing></mc:Choice><mc:Fallback><w:pict><v:shape><v:textbox>${content}</v:textbox></v:shape></w:pict></mc:Fallback></mc:AlternateContent></w:r>`;
+/** A run with a text box, or a group of them, stored twice as word processors do. */
+export function textBox(...texts: string[]): string {
+  const contents = texts.map((text) => `<w:txbxContent>${paragraph(text)}</w:txbxContent>`);
+  const shapes = contents.map((each) => `<wps:wsp><wps:txbx>${each}</wps:txbx></wps:wsp>`).join("");
+  const copies = contents
+    .map((each) => `<v:shape><v:textbox>${each}</v:textbox></v:shape>`)
+    .join("");
+  return `<w:r><mc:AlternateContent><mc:Choice Requires="wps"><w:drawing><wp:inline><wp:extent cx="1828800" cy="457200"/><a:graphic><a:graphicData>${shapes}</a:graphicData></a:graphic></wp:inline></w:drawing></mc:Choice><mc:Fallback><w:pict>${copies}</w:pict></mc:Fallback></mc:AlternateContent></w:r>`;
 }
 
 /** For the part `numbering`: list 1 is numbered "1.", "1.1." and so on, list 2 has bullets. */

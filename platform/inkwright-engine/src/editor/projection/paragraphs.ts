@@ -4,6 +4,7 @@ import {
   deletionOf,
   insertionOf,
   isDeletionMark,
+  isFormChoice,
   isInsertionMark,
   type Piece,
   piecesOf,
@@ -129,19 +130,23 @@ function lookMark(
   const title = link && relationshipById(state, part, link.attributes["r:id"])?.target;
   const restyle = authorColor(child(direct, "w:rPrChange"), context);
   const isNote = piece.type === "footnote" || piece.type === "endnote";
-  const key = `${styleIdOf(paragraph)} ${tableStyles.map((each) => each.key)} ${direct ? markupOf(direct) : ""} ${title} ${restyle["--author"]} ${isNote}`;
+  const isChoice = isFormChoice(piece);
+  const key = `${styleIdOf(paragraph)} ${tableStyles.map((each) => each.key)} ${direct ? markupOf(direct) : ""} ${title} ${restyle["--author"]} ${isNote} ${isChoice}`;
   const cache = markCacheOf(look);
   if (!cache.has(key)) {
     const style = runStyle(look, runLayers(look, paragraph, direct, tableStyles));
-    const className = restyle["--author"]
-      ? "restyled"
-      : isNote && !style["vertical-align"]
-        ? "raised"
-        : undefined;
+    const classes = [
+      isChoice && "form-choice",
+      restyle["--author"] ? "restyled" : isNote && !style["vertical-align"] && "raised",
+    ];
     cache.set(
       key,
       schema.mark("look", {
-        dom: { style: css({ ...style, ...restyle }), title, class: className },
+        dom: {
+          style: css({ ...style, ...restyle }),
+          title,
+          class: classes.filter(Boolean).join(" ") || undefined,
+        },
       }),
     );
   }
