@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { mkdir } from "node:fs/promises";
-import { join } from "node:path";
+import { mkdir, rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { atomicWrite } from "@kyr/node-kit/atomic-write.ts";
 import { exists, readIfPresent } from "@kyr/node-kit/files.ts";
 import { withBundleLock } from "./bundle-lock.ts";
@@ -24,6 +24,7 @@ import {
 import {
   type Conversion,
   computeRenditionId,
+  detectedFormat,
   EXTENSIONS,
   EXTRACT_KEY_PATTERN,
   isRenditionFresh,
@@ -34,7 +35,6 @@ import {
   type RenditionState,
   routeProvider,
   sha256Hex,
-  sniffFormat,
 } from "./renditions.ts";
 
 export interface OpenOptions {
@@ -44,6 +44,12 @@ export interface OpenOptions {
 
 export interface CreateOptions extends OpenOptions {
   /** Needed when the format can't be detected from the bytes. */
+  format?: RenditionFormat;
+}
+
+export interface ReconcileOptions {
+  bytes?: Uint8Array | (() => Promise<Uint8Array>);
+  /** Needed when the format of the bytes has changed and can't be detected from them. */
   format?: RenditionFormat;
 }
 
@@ -88,33 +94,19 @@ export class DocBundle {
     source: Uint8Array,
     options: CreateOptions = {},
   ): Promise<DocBundle> {
-    const format = options.format ?? sniffFormat(source);
-    if (format === "bin" && options.format !== "bin") {
+    const format = options.format ?? detectedFormat(source);
+    if (!format) {
       throw new UnsupportedFormatError(
         "could not determine rendition format from bytes; pass CreateOptions.format explicitly",
       );
     }
-    const original: RenditionState = {
-      id: format,
-      format,
-      role: "original",
-      path: contentPath(format, format),
-      hash: sha256Hex(source),
-      size: source.byteLength,
-    };
-    const manifest: BundleManifest = {
-      schemaVersion: 1,
-      documentId: randomUUID(),
-      authoritativeRendition: format,
-      renditions: { [format]: original },
-    };
+    const manifest = newManifest(randomUUID(), format, source);
     await mkdir(dir, { recursive: true, mode: 0o700 });
     await withBundleLock(dir, async () => {
       if (await exists(join(dir, MANIFEST_FILENAME))) {
         throw new ValidationError(`bundle directory already holds a manifest: ${dir}`);
       }
-      await mkdir(join(dir, "content"), { recursive: true });
-      await atomicWrite(join(dir, original.path), source);
+      await writeContent(dir, authoritativeStateOf(manifest)!, source);
       await saveManifest(dir, manifest);
     });
     return new DocBundle(dir, manifest, options);
@@ -144,13 +136,14 @@ export class DocBundle {
    * Updates the bundle to the document's current content: the given bytes, or else those of the
    * bundle's own file. A function is called for the bytes under the lock, so that the later of two
    * writers has the later content. Everything derived from the earlier content becomes out of date.
+   * Given bytes also repair a damaged or missing file, and may be of another format than before.
    */
   async reconcile(
     renditionId: string,
-    { bytes: content }: { bytes?: Uint8Array | (() => Promise<Uint8Array>) } = {},
+    { bytes: content, format }: ReconcileOptions = {},
   ): Promise<RenditionState> {
     return withBundleLock(this.dir, async () => {
-      const bytes = typeof content === "function" ? await content() : content;
+      const given = typeof content === "function" ? await content() : content;
       const fresh = await loadManifest(this.dir);
       const current = fresh.authoritativeRendition;
       if (renditionId !== current) {
@@ -160,29 +153,25 @@ export class DocBundle {
       }
       const state = authoritativeStateOf(fresh);
       if (!state) throw missingAuthoritativeState(fresh);
-      const path = join(this.dir, state.path);
-      if (bytes) {
-        const hash = sha256Hex(bytes);
-        if (hash !== state.hash) {
-          await atomicWrite(path, bytes);
-          return this.publishAuthoritative(fresh, state, bytes, hash);
-        }
-      }
-      const onDisk = await readIfPresent(path);
-      if (!onDisk) {
+      const bytes = given ?? (await readIfPresent(join(this.dir, state.path)));
+      if (!bytes) {
         throw new ValidationError(
           `authoritative rendition '${renditionId}' file is missing on disk`,
         );
       }
-      const diskHash = sha256Hex(onDisk);
-      if (diskHash !== state.hash) {
-        if (!bytes) return this.publishAuthoritative(fresh, state, onDisk, diskHash);
-        // A writer died after it had replaced the file and before it updated the manifest.
-        await atomicWrite(path, bytes);
-        return this.publishAuthoritative(fresh, state, bytes, state.hash);
+      const hash = sha256Hex(bytes);
+      const newFormat = given && (format ?? detectedFormat(given));
+      if (newFormat && newFormat !== state.format) {
+        await this.publishAuthoritative(newManifest(fresh.documentId, newFormat, given), given);
+        await rm(join(this.dir, state.path), { force: true });
+      } else if (hash !== state.hash || (given && !(await this.holds(state)))) {
+        const next = { ...state, hash, size: bytes.byteLength };
+        const renditions = { ...fresh.renditions, [state.id]: next };
+        await this.publishAuthoritative({ ...fresh, renditions }, given);
+      } else {
+        this.view = fresh;
       }
-      this.view = fresh;
-      return state;
+      return this.getAuthoritativeState();
     });
   }
 
@@ -206,7 +195,7 @@ export class DocBundle {
     const provider = routeProvider(this.providers, source.format, to);
     const existing = force ? undefined : memberOf(fresh.renditions, id);
     if (existing && isRenditionFresh(existing, fresh.renditions, provider)) {
-      if (await exists(join(this.dir, existing.path))) return existing;
+      if (await this.holds(existing)) return existing;
     }
     if (!provider) throw this.noRoute(source.format, to);
     const failure = force ? undefined : memberOf(fresh.renditionFailures, id);
@@ -240,8 +229,7 @@ export class DocBundle {
           settings: params,
         },
       };
-      await mkdir(join(this.dir, "content", "extracts"), { recursive: true });
-      await atomicWrite(join(this.dir, state.path), bytes);
+      await writeContent(this.dir, state, bytes);
       await this.publish(fresh, (manifest) => ({
         ...manifest,
         extracts: { ...manifest.extracts, [key]: state },
@@ -305,17 +293,17 @@ export class DocBundle {
     }
   }
 
-  private async publishAuthoritative(
-    fresh: BundleManifest,
-    authState: RenditionState,
-    bytes: Uint8Array,
-    hash: string,
-  ): Promise<RenditionState> {
-    const state = { ...authState, hash, size: bytes.byteLength };
-    const manifest = { ...fresh, renditions: { ...fresh.renditions, [state.id]: state } };
+  /** Whether the file of a rendition is there, with the content that the manifest records. */
+  private async holds({ path, hash }: RenditionState): Promise<boolean> {
+    const bytes = await readIfPresent(join(this.dir, path));
+    return bytes !== null && sha256Hex(bytes) === hash;
+  }
+
+  /** Writes the document's new bytes, unless they are in the bundle already, and what they are. */
+  private async publishAuthoritative(manifest: BundleManifest, bytes?: Uint8Array): Promise<void> {
+    if (bytes) await writeContent(this.dir, authoritativeStateOf(manifest)!, bytes);
     await saveManifest(this.dir, manifest);
     this.view = manifest;
-    return state;
   }
 
   /** Saves one change to the manifest on disk, and makes the same change to this handle's view. */
@@ -395,8 +383,7 @@ export class DocBundle {
           ...(settings && { settings }),
         },
       };
-      await mkdir(join(this.dir, "content"), { recursive: true });
-      await atomicWrite(join(this.dir, state.path), bytes);
+      await writeContent(this.dir, state, bytes);
       await this.publish(fresh, (manifest) => {
         const { [id]: _settled, ...renditionFailures } = manifest.renditionFailures ?? {};
         return {
@@ -408,6 +395,34 @@ export class DocBundle {
       return state;
     });
   }
+}
+
+/** The manifest of a bundle that holds nothing but the document's own bytes. */
+function newManifest(
+  documentId: string,
+  format: RenditionFormat,
+  bytes: Uint8Array,
+): BundleManifest {
+  const original: RenditionState = {
+    id: format,
+    format,
+    role: "original",
+    path: contentPath(format, format),
+    hash: sha256Hex(bytes),
+    size: bytes.byteLength,
+  };
+  return {
+    schemaVersion: 1,
+    documentId,
+    authoritativeRendition: format,
+    renditions: { [format]: original },
+  };
+}
+
+async function writeContent(dir: string, { path }: { path: string }, bytes: Uint8Array) {
+  const file = join(dir, path);
+  await mkdir(dirname(file), { recursive: true });
+  await atomicWrite(file, bytes);
 }
 
 function contentPath(id: string, format: RenditionFormat): string {

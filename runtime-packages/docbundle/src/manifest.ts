@@ -55,6 +55,23 @@ export async function loadManifest(dir: string): Promise<BundleManifest> {
   return manifest;
 }
 
+/**
+ * Whether a folder has a manifest, and whether a crash or a power failure has damaged it. One of
+ * another version counts as whole.
+ */
+export async function conditionOfManifest(dir: string): Promise<"missing" | "damaged" | "whole"> {
+  const bytes = await readIfPresent(join(dir, MANIFEST_FILENAME));
+  if (!bytes) return "missing";
+  try {
+    const manifest: BundleManifest | null = JSON.parse(bytes.toString("utf8"));
+    const version = manifest?.schemaVersion;
+    const isWhole = version === 1 ? authoritativeStateOf(manifest!) : version;
+    return isWhole ? "whole" : "damaged";
+  } catch {
+    return "damaged";
+  }
+}
+
 function parse(text: string, path: string): BundleManifest | null {
   try {
     return JSON.parse(text);

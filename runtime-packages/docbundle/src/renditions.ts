@@ -143,6 +143,12 @@ export function sniffFormat(bytes: Uint8Array): RenditionFormat {
   return ZIP_FOLDERS.find(({ folder }) => start.includes(folder, 0, "latin1"))?.format ?? "bin";
 }
 
+/** The format that the first bytes show; undefined for those of some Word files, and of no document. */
+export function detectedFormat(bytes: Uint8Array): RenditionFormat | undefined {
+  const format = sniffFormat(bytes);
+  return format === "bin" ? undefined : format;
+}
+
 const SIGNATURES = [
   { magic: "%PDF-", format: "pdf" },
   { magic: "\x89PNG\r\n\x1a\n", format: "png" },

@@ -30,12 +30,6 @@ export async function* findManifests(dir: string, except?: string): AsyncGenerat
   }
 }
 
-/** The hash of the document that a manifest describes, whatever else it holds. */
-export function documentHashIn(manifestText: string): string | undefined {
-  const manifest: BundleManifest | null = JSON.parse(manifestText);
-  return manifest ? authoritativeStateOf(manifest)?.hash : undefined;
-}
-
 /** Finds canonical bundles by the hash of their document. */
 export class BundleHashIndex {
   private readonly storeDir: string;
@@ -75,9 +69,10 @@ export class BundleHashIndex {
 
 async function hashInBundle(dir: string): Promise<string | undefined> {
   const path = join(dir, MANIFEST_FILENAME);
-  const manifest = await readIfPresent(path);
+  const text = await readIfPresent(path);
   try {
-    return manifest ? documentHashIn(manifest.toString("utf8")) : undefined;
+    const manifest: BundleManifest | null = text && JSON.parse(text.toString("utf8"));
+    return manifest ? authoritativeStateOf(manifest)?.hash : undefined;
   } catch (error) {
     throw new Error(
       `bundle-service: corrupt manifest during hash-index scan at ${path}: ${describeError(error)}`,

@@ -4,10 +4,14 @@ import { basename, dirname, join } from "node:path";
 import { CANONICAL_DIRECTORY } from "@kyr/agent-protocol/bundle-paths.ts";
 import { LOCK_DIRNAME } from "@kyr/docbundle/bundle-lock.ts";
 import { DocBundle, type OpenOptions } from "@kyr/docbundle/doc-bundle.ts";
-import { loadManifest, MANIFEST_FILENAME } from "@kyr/docbundle/manifest.ts";
+import {
+  authoritativeStateOf,
+  conditionOfManifest,
+  loadManifest,
+  MANIFEST_FILENAME,
+} from "@kyr/docbundle/manifest.ts";
 import { sha256Hex } from "@kyr/docbundle/renditions.ts";
-import { readIfPresent } from "@kyr/node-kit/files.ts";
-import { documentHashIn, findManifests, IMPORT_INFIX } from "./bundle-search.ts";
+import { findManifests, IMPORT_INFIX } from "./bundle-search.ts";
 
 export interface Seed extends OpenOptions {
   docbundlesRoot: string;
@@ -49,10 +53,10 @@ async function legacyBundleFor(
 ): Promise<string | null> {
   let hash: string | undefined;
   for await (const path of legacyManifests(docbundlesRoot, legacyDir)) {
-    const manifest = await readIfPresent(path);
-    if (!manifest) continue;
+    const dir = dirname(path);
+    if ((await conditionOfManifest(dir)) !== "whole") continue;
     hash ??= sha256Hex(bytes);
-    if (documentHashIn(manifest.toString("utf8")) === hash) return dirname(path);
+    if (authoritativeStateOf(await loadManifest(dir))?.hash === hash) return dir;
   }
   return null;
 }

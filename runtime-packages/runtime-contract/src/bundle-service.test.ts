@@ -169,13 +169,14 @@ test("copies the legacy bundle of the same content, with a new identity for anot
   );
 });
 
-test("a broken legacy manifest that is met before a match stops the first use", async () => {
-  const { service, put, legacy, canonical } = workspace();
-  mkdirSync(legacy("report.pdf"), { recursive: true });
-  writeFileSync(join(legacy("report.pdf"), "manifest.json"), "{");
+test("a damaged legacy manifest is passed over", async () => {
+  const { service, put, legacy } = workspace();
+  putFile(join(legacy("report.pdf"), "manifest.json"), "{");
+  const old = await DocBundle.create(legacy("older.pdf"), FIRST);
+  await old.putExtract({ key: "toc", bytes: SECOND, tool: "t", extractorId: "1", params: {} });
   put("report.pdf", FIRST);
-  await expect(service.forFile("report.pdf")).rejects.toThrow(SyntaxError);
-  expect(existsSync(canonical("report.pdf"))).toBe(false);
+  const { bundle } = (await service.forFile("report.pdf"))!;
+  expect(await bundle.getExtract("toc")).toEqual(SECOND);
 });
 
 test("opens for reading what there is, the canonical bundle first, and makes nothing", async () => {
@@ -227,4 +228,25 @@ test("finds a bundle by its document's hash, whoever made it", async () => {
   await expect(service.resolveByHash(sha256Hex(Buffer.alloc(0)))).rejects.toThrow(
     `bundle-service: corrupt manifest during hash-index scan at ${broken}: `,
   );
+});
+
+test("a document that is replaced by one of another format is bundled as that", async () => {
+  const { service, put } = workspace();
+  const picture = Buffer.from("\x89PNG\r\n\x1a\n", "latin1");
+  put("report.pdf", picture);
+  const { bundle } = (await service.forFile("report.pdf"))!;
+  await bundle.putExtract({ key: "k", bytes: FIRST, tool: "t", extractorId: "1", params: {} });
+
+  put("report.pdf", FIRST);
+  const { bundle: replaced } = (await service.forFile("report.pdf"))!;
+  expect(replaced.documentId).toBe(bundle.documentId);
+  expect(replaced.getManifest()).toMatchObject({
+    authoritativeRendition: "pdf",
+    renditions: { pdf: { path: "content/pdf.pdf", hash: sha256Hex(FIRST) } },
+  });
+  expect(readdirSync(join(bundle.dir, "content"))).toEqual(["extracts", "pdf.pdf"]);
+
+  // Some Word files begin like any other package, so unknown bytes change nothing.
+  put("report.pdf", Buffer.from("PK\x03\x04 something else"));
+  expect((await service.forFile("report.pdf"))!.bundle.getAuthoritativeState().format).toBe("pdf");
 });

@@ -1,4 +1,4 @@
-import { mkdir, realpath as realpathOnDisk, stat } from "node:fs/promises";
+import { mkdir, realpath as realpathOnDisk, rm, stat } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import {
   canonicalBundleDir,
@@ -7,14 +7,21 @@ import {
 } from "@kyr/agent-protocol/bundle-paths.ts";
 import { withBundleLock } from "@kyr/docbundle/bundle-lock.ts";
 import { DocBundle } from "@kyr/docbundle/doc-bundle.ts";
-import { authoritativeStateOf, loadManifest, MANIFEST_FILENAME } from "@kyr/docbundle/manifest.ts";
+import { DivergenceError, StaleHandleError } from "@kyr/docbundle/errors.ts";
 import {
+  authoritativeStateOf,
+  conditionOfManifest,
+  loadManifest,
+  MANIFEST_FILENAME,
+} from "@kyr/docbundle/manifest.ts";
+import {
+  detectedFormat,
   type RenditionFormat,
   type RenditionProvider,
   sha256Hex,
   sniffFormat,
 } from "@kyr/docbundle/renditions.ts";
-import { exists, readIfPresent, unlessMissing } from "@kyr/node-kit/files.ts";
+import { readIfPresent, unlessMissing } from "@kyr/node-kit/files.ts";
 import { BundleHashIndex, INITIALIZERS_DIRNAME } from "./bundle-search.ts";
 import { seedGlobalBundle } from "./bundle-seed.ts";
 import { type ReadOptions, type ReadResult, readRendition } from "./rendition-reader.ts";
@@ -22,6 +29,9 @@ import { createWorkdir, type Realpath } from "./workdir.ts";
 
 /** The files that get a bundle. Markdown and plain text need none. */
 const DOCUMENT_EXTENSIONS = [".pdf", ".docx", ".xlsx", ".pptx", ".jpg", ".jpeg", ".png"] as const;
+
+/** How often a read is tried while the document is being saved. */
+const READ_ATTEMPTS = 3;
 
 /** Why the store does not handle a path, worded to complete a sentence. */
 const SCOPE_REFUSAL_REASONS = {
@@ -117,24 +127,26 @@ export function createBundleService({
     return { ok: false, refusal: "not-bundled" };
   }
 
-  async function forFile(path: string) {
+  /** `isSuspect` has the bundle's own copy of the document compared byte by byte. */
+  async function forFile(path: string, isSuspect = false) {
     const checkout = await resolveCheckout(path);
     if (!checkout) return null;
     const { checkoutPath, bundleDir, legacyDir } = checkout;
     const bundle = (await isBundle(bundleDir))
-      ? await openReconciled(store, bundleDir, checkoutPath)
+      ? await openReconciled(store, bundleDir, checkoutPath, isSuspect)
       : await openSeeded(store, bundleDir, checkoutPath, legacyDir);
     if (!bundle) return null;
     hashIndex.add(bundle);
     return { bundle, checkoutPath };
   }
 
-  async function readAs(
+  async function readOnce(
     path: string,
     preferredFormats: readonly RenditionFormat[],
     options: ReadOptions,
+    isSuspect: boolean,
   ): Promise<ReadResult | null> {
-    const found = await forFile(path);
+    const found = await forFile(path, isSuspect);
     if (!found) return null;
     const reading = { ...options, bundle: found.bundle, providers, sourceName: basename(path) };
     for (const format of preferredFormats) {
@@ -144,12 +156,35 @@ export function createBundleService({
     return null;
   }
 
+  /** Starts again when the document is saved meanwhile, or the bundle's copy of it is damaged. */
+  async function readAs(
+    path: string,
+    preferredFormats: readonly RenditionFormat[],
+    options: ReadOptions,
+  ): Promise<ReadResult | null> {
+    for (let attempt = 1; ; attempt++) {
+      try {
+        return await readOnce(path, preferredFormats, options, attempt > 1);
+      } catch (error) {
+        const isBehind = error instanceof StaleHandleError || error instanceof DivergenceError;
+        if (!isBehind || attempt === READ_ATTEMPTS) throw error;
+      }
+    }
+  }
+
   async function resolveByHash(sha256hex: string): Promise<DocBundle | null> {
     const dir = await hashIndex.find(sha256hex);
     return dir === undefined ? null : DocBundle.open(dir, { providers });
   }
 
-  return { isDocumentPath, isDocumentBytes, openForRead, forFile, readAs, resolveByHash };
+  return {
+    isDocumentPath,
+    isDocumentBytes,
+    openForRead,
+    forFile: (path) => forFile(path),
+    readAs,
+    resolveByHash,
+  };
 }
 
 /** Where bundles are kept, what renders them, and how their documents are read. */
@@ -159,27 +194,19 @@ async function openReconciled(
   { providers, source }: Store,
   bundleDir: string,
   checkoutPath: string,
-) {
+  isSuspect = false,
+): Promise<DocBundle | null> {
   const bundle = await DocBundle.open(bundleDir, { providers });
-  return (await reconcileIfDiverged(source, bundle, checkoutPath)) ? bundle : null;
-}
-
-/** Brings a bundle in line with its document. False when the document is gone. */
-async function reconcileIfDiverged(
-  source: Store["source"],
-  bundle: DocBundle,
-  checkoutPath: string,
-): Promise<boolean> {
-  const state = authoritativeStateOf(bundle.getManifest());
-  if (!state) throw new Error(`bundle at ${bundle.dir} has no authoritative rendition state`);
+  const { id, format, hash } = bundle.getAuthoritativeState();
   const bytes = await source.readIfPresent(checkoutPath);
-  if (!bytes) return false;
-  if (sha256Hex(bytes) !== state.hash || (await isHalfWritten(bundle.dir))) {
+  if (!bytes) return null;
+  const isCurrent = sha256Hex(bytes) === hash && (detectedFormat(bytes) ?? format) === format;
+  if (isSuspect || !isCurrent || (await looksDamaged(bundleDir))) {
     // Another process may have saved the document since, and taken that into the bundle.
     const readAgain = async () => (await source.readIfPresent(checkoutPath)) ?? bytes;
-    await bundle.reconcile(state.id, { bytes: readAgain });
+    await bundle.reconcile(id, { bytes: readAgain });
   }
-  return true;
+  return bundle;
 }
 
 /** Creates the first bundle of a file. When several processes try at once, only one creates it. */
@@ -199,29 +226,28 @@ async function openSeeded(
   return withBundleLock(seedingDir, async () => {
     // The process that created the bundle may have read the document before its last save.
     if (await isBundle(bundleDir)) return openReconciled(store, bundleDir, checkoutPath);
+    // The document is the source of all that a bundle holds, so a damaged one is made anew.
+    if ((await conditionOfManifest(bundleDir)) === "damaged") {
+      await rm(join(bundleDir, MANIFEST_FILENAME));
+    }
     const bytes = await source.readIfPresent(checkoutPath);
     if (!bytes || !isDocumentBytes(bytes)) return null;
     return seedGlobalBundle(bytes, { docbundlesRoot, bundleDir, legacyDir, providers });
   });
 }
 
-function isBundle(dir: string): Promise<boolean> {
-  return exists(join(dir, MANIFEST_FILENAME));
+async function isBundle(dir: string): Promise<boolean> {
+  return (await conditionOfManifest(dir)) === "whole";
 }
 
 /**
- * Whether a writer has died after it had replaced the bundle's own file and before it updated the
- * manifest. The lock is asked for only when it looks so, to distinguish a dead writer from one
- * still at work.
+ * Whether the bundle's own copy of the document seems to differ from what the manifest records,
+ * because it was damaged or its writer died before it had updated the manifest.
  */
-async function isHalfWritten(dir: string): Promise<boolean> {
-  return (await looksHalfWritten(dir)) && withBundleLock(dir, () => looksHalfWritten(dir));
-}
-
-async function looksHalfWritten(dir: string): Promise<boolean> {
+async function looksDamaged(dir: string): Promise<boolean> {
   const state = authoritativeStateOf(await loadManifest(dir));
   const file = state && (await unlessMissing(stat(join(dir, state.path))));
-  if (!file) return false;
+  if (!file) return true;
   // The manifest is always written last.
   const manifest = await stat(join(dir, MANIFEST_FILENAME));
   return file.size !== state.size || file.mtimeMs > manifest.mtimeMs;

@@ -1,7 +1,11 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync, statSync, truncateSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { ProviderRouteError } from "@kyr/docbundle/errors.ts";
-import type { RenditionProvider, RenditionSettings } from "@kyr/docbundle/renditions.ts";
+import {
+  type RenditionProvider,
+  type RenditionSettings,
+  sha256Hex,
+} from "@kyr/docbundle/renditions.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { createBundleService } from "./bundle-service.ts";
@@ -24,8 +28,7 @@ function providerOf(id: string, text: string) {
 }
 
 /** A folder with one PDF, and services on it with different providers. */
-function workspace() {
-  const workdir = temporaryFolder();
+function workspace(workdir = temporaryFolder()) {
   const docbundlesRoot = join(temporaryFolder(), "docbundles");
   writeFileSync(join(workdir, "report.pdf"), "%PDF-1");
   return (...providers: RenditionProvider[]) =>
@@ -83,6 +86,9 @@ test("checks the text of a stored rendition too", async () => {
   await service.readAs("report.pdf", ["md"], RENDER);
   const { bundle } = (await service.forFile("report.pdf"))!;
   writeFileSync(join(bundle.dir, "content/md.md"), SCAN);
+  const manifestPath = join(bundle.dir, "manifest.json");
+  const manifest = readFileSync(manifestPath, "utf8");
+  writeFileSync(manifestPath, manifest.replace(sha256Hex("the text"), sha256Hex(SCAN)));
   expect(await service.readAs("report.pdf", ["md"], {})).toBeNull();
   await expect(
     service.readAs("report.pdf", ["md"], { allowedProviderIds: ["local"] }),
@@ -115,4 +121,65 @@ test("passes a provider's own failure on, but goes on when it has no route", asy
   await expect(serviceWith(provider).readAs("report.pdf", ["pdf"], RENDER)).rejects.toThrow(
     "cannot render 'pdf': it is already the authoritative rendition",
   );
+});
+
+test.each<[string, (dir: string) => void]>([
+  ["an empty manifest", (dir) => writeFileSync(join(dir, "manifest.json"), "")],
+  ["half a manifest", (dir) => truncateSync(join(dir, "manifest.json"), 200)],
+  ["a manifest of another form", (dir) => writeFileSync(join(dir, "manifest.json"), "{}")],
+  ["an empty rendition", (dir) => writeFileSync(join(dir, "content/md.md"), "")],
+  ["an empty copy of the document", (dir) => writeFileSync(join(dir, "content/pdf.pdf"), "")],
+  ["no copy of the document", (dir) => rmSync(join(dir, "content/pdf.pdf"))],
+  ["no content", (dir) => rmSync(join(dir, "content"), { recursive: true })],
+  [
+    "zeros in place of the document and its rendition",
+    (dir) => {
+      for (const name of ["content/pdf.pdf", "content/md.md"]) {
+        const path = join(dir, name);
+        const { size, mtime } = statSync(path);
+        writeFileSync(path, Buffer.alloc(size));
+        utimesSync(path, mtime, mtime);
+      }
+    },
+  ],
+])("a bundle with %s repairs itself at the next read", async (_, damage) => {
+  const service = workspace()(providerOf("local", "the text").provider);
+  const read = async () => {
+    const { bytes } = (await service.readAs("report.pdf", ["md"], RENDER))!;
+    return Buffer.from(bytes).toString();
+  };
+  await read();
+  const { dir } = (await service.forFile("report.pdf"))!.bundle;
+  damage(dir);
+  expect(await read()).toBe("the text");
+  const { bundle } = (await service.forFile("report.pdf"))!;
+  const extract = { bytes: Buffer.from("1"), tool: "t", extractorId: "1", params: {} };
+  await expect(bundle.putExtract({ ...extract, key: "k" })).resolves.toMatchObject({ key: "k" });
+});
+
+test("a document that is saved while it is rendered is rendered again, three times at most", async () => {
+  const workdir = temporaryFolder();
+  const serviceWith = workspace(workdir);
+  const another = serviceWith();
+  const { provider, calls } = providerOf("local", "the text");
+  let saves = 0;
+  const service = serviceWith({
+    ...provider,
+    async convert(...request) {
+      if (saves > 0) {
+        writeFileSync(join(workdir, "report.pdf"), `%PDF-1 save ${saves--}`);
+        await another.forFile("report.pdf");
+      }
+      return provider.convert(...request);
+    },
+  });
+  saves = 2;
+  expect(await service.readAs("report.pdf", ["md"], RENDER)).toMatchObject({ format: "md" });
+  expect(calls).toHaveLength(3);
+  saves = 3;
+  writeFileSync(join(workdir, "report.pdf"), "%PDF-1 anew");
+  await expect(service.readAs("report.pdf", ["md"], RENDER)).rejects.toMatchObject({
+    code: "stale_handle",
+  });
+  expect(calls).toHaveLength(6);
 });

@@ -13,6 +13,7 @@ import {
   type RenditionSettings,
   type RenditionState,
   routeProvider,
+  sha256Hex,
 } from "@kyr/docbundle/renditions.ts";
 import { readIfPresent } from "@kyr/node-kit/files.ts";
 import { DERIVATION_LOCKS_DIRNAME } from "./bundle-search.ts";
@@ -138,7 +139,9 @@ async function findStored(
   const provider = routeProvider(providers, origin.format, format);
   if (!isRenditionFresh(state, renditions, provider)) return null;
   const bytes = await readIfPresent(join(bundle.dir, state.path));
-  return bytes && { from: origin.format, state, bytes };
+  // A damaged file is made again.
+  if (!bytes || sha256Hex(bytes) !== state.hash) return null;
+  return { from: origin.format, state, bytes };
 }
 
 /** Renders under a lock shared between processes; a process that waited reuses the result. */

@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { readFile, rename, utimes, writeFile } from "node:fs/promises";
+import { readFile, rename, stat, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { Readable } from "node:stream";
 import { canonicalBundleDir } from "@kyr/agent-protocol/bundle-paths.ts";
@@ -94,9 +94,9 @@ test("a document is read once, and again when it has changed", async () => {
   expect(await library.read({ path })).toBe(first);
 
   // Another job reads what is stored, not the PDF.
-  const stored = await readFile(indexFile, "utf8");
-  await writeFile(indexFile, stored.replace("First", "Saved"));
-  expect((await open().read({ path })).passages[0]!.text).toBe("Saved");
+  const { ino } = await stat(indexFile);
+  expect((await open().read({ path })).passages[0]!.text).toBe("First");
+  expect((await stat(indexFile)).ino).toBe(ino);
 
   await writeFile(`${path}.new`, await samplePdf([paragraph(100, "Second")]));
   await rename(`${path}.new`, path);
@@ -158,6 +158,25 @@ test("a Word file that begins with a thumbnail is indexed for the app, also by t
 
   const { elements } = JSON.parse(await readFile(indexFile, "utf8"));
   expect(elements).toMatchObject([{ text: NOTICE, pointer: expect.any(String) }]);
+});
+
+test("a document is read and indexed once the right file replaces a wrongly named one", async () => {
+  const pdf = await samplePdf([paragraph(100, NOTICE)]);
+  const docx = word.docxOf(word.paragraph(NOTICE));
+  const thumbnail = { "docProps/thumbnail.jpeg": randomBytes(8000) };
+  const late = word.zipOf({ ...thumbnail, ...word.partsOf(docx) });
+  for (const [name, wrong, right] of [
+    ["lease.pdf", docx, pdf],
+    ["lease.docx", pdf, docx],
+    ["lease.docx", pdf, late],
+  ] as const) {
+    const { path, open, indexFile } = await folderWith(name, wrong);
+    const library = open(stagedRuntime());
+    await expect(library.read({ path })).rejects.toThrow("whatever its name says");
+    await writeFile(path, right);
+    expect((await library.read({ path })).passages[0]?.text).toBe(NOTICE);
+    expect(JSON.parse(await readFile(indexFile, "utf8")).elements).toHaveLength(1);
+  }
 });
 
 test("among too many documents, PDFs, Word files and notes come before source code", async () => {

@@ -13,7 +13,7 @@ import { indexWords, type WordIndex } from "./passage-search.ts";
 import { Preparation } from "./preparation.ts";
 import { bytesOf, textOf } from "./text-file.ts";
 import { READER_MODULE } from "./thread-modules.ts";
-import { THREAD_COUNT, ThreadPool } from "./thread-pool.ts";
+import { SlowWorkError, THREAD_COUNT, ThreadPool } from "./thread-pool.ts";
 import { WordReader } from "./word-reader.ts";
 
 /** A piece of a document that can be cited. */
@@ -76,6 +76,9 @@ const MAX_FILES = 200_000;
 const MAX_TEXT_LENGTH = 50_000_000;
 /** Larger text files are data, not something to read or edit. */
 export const MAX_TEXT_BYTES = 5_000_000;
+/** How much processor time reading a PDF may take: far more than any legitimate one needs. */
+const PDF_LIMIT_MS = 30_000;
+const PDF_LIMIT_PER_MEGABYTE_MS = 30_000;
 
 /**
  * The text of documents by passage. A PDF or Word document is read once for all jobs: its blocks
@@ -193,7 +196,9 @@ export class DocumentLibrary {
     try {
       entry.length = (await document).length;
     } catch (error) {
-      if (this.#documents.get(path) === entry) this.#documents.delete(path);
+      // Only a document that takes too long is not tried again, as that would be as slow.
+      const mayRetry = !(error instanceof SlowWorkError);
+      if (mayRetry && this.#documents.get(path) === entry) this.#documents.delete(path);
       throw error;
     }
     return document;
@@ -269,10 +274,12 @@ function restOf(reason: string) {
 function blockReader(readers: DocumentReaders): RenditionProvider {
   return {
     id: "local",
-    version: "3",
+    version: "4",
     supports: (from, to) => from === "pdf" && to === "irlite",
     async convert(bytes) {
-      const index = await readers.run({ kind: "pdf", bytes, fileName: "document.pdf" });
+      const limitMs = PDF_LIMIT_MS + (bytes.length / 1e6) * PDF_LIMIT_PER_MEGABYTE_MS;
+      const request = { kind: "pdf", bytes, fileName: "document.pdf" } as const;
+      const index = await readers.run(request, { limitMs });
       return { bytes: index, converter: "local:pdf-blocks" };
     },
   };

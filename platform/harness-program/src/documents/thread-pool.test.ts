@@ -1,8 +1,9 @@
+import { RenditionExtractionError } from "@kyr/docbundle/errors.ts";
 import { longPdf } from "@kyr/test-kit/sample-pdf.ts";
 import { expect, test } from "vitest";
 import type { DocumentReaders } from "./document-reader.ts";
 import { READER_MODULE } from "./thread-modules.ts";
-import { THREAD_COUNT, ThreadPool } from "./thread-pool.ts";
+import { SlowWorkError, THREAD_COUNT, ThreadPool } from "./thread-pool.ts";
 
 const pdfReaders = (): DocumentReaders => new ThreadPool(READER_MODULE);
 const requestFor = (bytes: Uint8Array) => ({ kind: "pdf" as const, bytes, fileName: "a.pdf" });
@@ -16,6 +17,22 @@ test("documents are read side by side", async () => {
   const pageCounts = indexes.map((index) => JSON.parse(Buffer.from(index).toString()).pageCount);
   expect(new Set(pageCounts)).toEqual(new Set([5]));
   await expect(readers.run(requestFor(Buffer.from("%PDF-1.7")))).rejects.toThrow("no readable PDF");
+  await readers.close();
+});
+
+test("only what the document itself causes is recorded as its failure", async () => {
+  const failureOf = (work: Promise<unknown>) => work.catch((error: unknown) => error);
+  const missing: DocumentReaders = new ThreadPool(new URL("./no-such-module.ts", import.meta.url));
+  const pdf = requestFor(Buffer.from("%PDF-1.7"));
+  const failure = await failureOf(missing.run(pdf));
+  expect(failure).toMatchObject({ message: expect.stringContaining("Cannot find module") });
+  expect(failure).not.toBeInstanceOf(RenditionExtractionError);
+
+  const readers = pdfReaders();
+  const long = requestFor(await longPdf(300));
+  const slow = await failureOf(readers.run(long, { limitMs: 1 }));
+  expect(slow).toBeInstanceOf(SlowWorkError);
+  expect(await failureOf(readers.run(pdf))).toBeInstanceOf(RenditionExtractionError);
   await readers.close();
 });
 

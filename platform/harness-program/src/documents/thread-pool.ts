@@ -11,8 +11,14 @@ export const THREAD_COUNT = Math.max(1, Math.min(4, availableParallelism() - 1))
 /** Idle threads are stopped after this long, to free their memory. */
 const IDLE_MS = 10_000;
 
-/** Far more time than any legitimate document needs. */
+/**
+ * Far more processor time than any legitimate document needs. By this measure a busy machine makes
+ * no document slower.
+ */
 const TIME_LIMIT_MS = 5 * 60_000;
+
+/** Work that takes so many times its limit by the clock is stuck. */
+const PATIENCE = 10;
 
 /** A small young generation makes a thread collect garbage early. */
 const MEMORY_LIMITS = { maxOldGenerationSizeMb: 2048, maxYoungGenerationSizeMb: 24 };
@@ -29,6 +35,8 @@ interface RequestOptions {
   /** Stops the work, and the thread with it. */
   signal?: AbortSignal;
   transfer?: Transferable[];
+  /** How much processor time the work may take. */
+  limitMs?: number;
 }
 
 /**
@@ -80,6 +88,11 @@ export class ThreadPool<Request, Value> {
   }
 }
 
+/** Work on a document took more time than any legitimate one would. */
+export class SlowWorkError extends Error {
+  override name = "SlowWorkError";
+}
+
 const STOPPED = "the work on it was stopped";
 
 /** One thread, which works on one document at a time. */
@@ -92,13 +105,19 @@ class Thread<Value> {
     this.#worker = new Worker(module, { workerData, resourceLimits: MEMORY_LIMITS });
     this.#worker.on("message", (reply: Reply<Value>) => this.#work?.resolve(reply));
     this.#worker.on("error", (error) => {
+      // Any other failure, such as a missing module during an update, is not the document's fault.
       const isTooLarge = hasCode(error, "ERR_WORKER_OUT_OF_MEMORY");
-      this.#end(unreadable(isTooLarge ? "it takes too much memory" : describeError(error)));
+      this.#end(
+        isTooLarge
+          ? new RenditionExtractionError("unreadable", "it takes too much memory")
+          : new Error(describeError(error), { cause: error }),
+      );
     });
     this.#worker.on("exit", () => this.#end(new Error(STOPPED)));
   }
 
-  async run(request: unknown, { signal, transfer }: RequestOptions): Promise<Value> {
+  async run(request: unknown, options: RequestOptions): Promise<Value> {
+    const { signal, transfer, limitMs = TIME_LIMIT_MS } = options;
     signal?.throwIfAborted();
     const work = Promise.withResolvers<Reply<Value>>();
     this.#work = work;
@@ -106,7 +125,9 @@ class Thread<Value> {
       this.#end(reason);
       void this.close();
     };
-    const timer = setTimeout(() => stop(unreadable("it takes too long")), TIME_LIMIT_MS);
+    const timer = this.#limitTime(limitMs, () => {
+      if (this.#work === work) stop(new SlowWorkError("it takes too long"));
+    });
     const onAbort = () => stop(signal!.reason);
     signal?.addEventListener("abort", onAbort, { once: true });
     this.#worker.ref();
@@ -114,11 +135,28 @@ class Thread<Value> {
     try {
       return resultOf(await work.promise);
     } finally {
-      clearTimeout(timer);
+      clearInterval(timer);
+      this.#work = undefined;
       signal?.removeEventListener("abort", onAbort);
       // An idle thread must not keep the process alive.
       this.#worker.unref();
     }
+  }
+
+  #limitTime(limitMs: number, giveUp: () => void): NodeJS.Timeout {
+    const start = performance.now();
+    let usedBefore: number | undefined;
+    const check = async () => {
+      const { user, system } = await this.#worker.cpuUsage();
+      const used = (user + system) / 1000;
+      usedBefore ??= used;
+      if (used - usedBefore > limitMs) giveUp();
+    };
+    return setInterval(() => {
+      if (performance.now() - start > PATIENCE * limitMs) giveUp();
+      // Fails when the thread has just ended.
+      else check().catch(() => {});
+    }, 1000);
   }
 
   async close(): Promise<void> {
@@ -129,9 +167,4 @@ class Thread<Value> {
     this.hasEnded = true;
     this.#work?.reject(reason);
   }
-}
-
-/** An error that marks the document as unreadable, so that it is not tried again. */
-function unreadable(message: string): RenditionExtractionError {
-  return new RenditionExtractionError("unreadable", message);
 }

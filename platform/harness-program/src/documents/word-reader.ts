@@ -4,7 +4,7 @@ import { canonicalBundleDir } from "@kyr/agent-protocol/bundle-paths.ts";
 import { extensionOf, isZipPackage } from "@kyr/agent-protocol/documents.ts";
 import { DocBundle } from "@kyr/docbundle/doc-bundle.ts";
 import { ValidationError } from "@kyr/docbundle/errors.ts";
-import type { RenditionProvider } from "@kyr/docbundle/renditions.ts";
+import { detectedFormat, type RenditionProvider } from "@kyr/docbundle/renditions.ts";
 import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
 import { blockTarget, shortIds } from "./citation-target.ts";
 import type { DocumentReaders } from "./document-reader.ts";
@@ -63,11 +63,14 @@ export class WordReader {
   async #bundleByName(path: string): Promise<boolean> {
     const real = await realpath(path);
     const bytes = extensionOf(real) === "docx" && (await readFile(real));
-    if (!bytes || !isZipPackage(bytes)) return false;
+    if (!bytes || !isZipPackage(bytes) || detectedFormat(bytes)) return false;
     const dir = canonicalBundleDir(this.#docbundlesRoot, real);
-    await DocBundle.create(dir, bytes, { format: "docx" }).catch((error: unknown) => {
-      // The bundle exists already, perhaps created by another job.
+    const format = "docx";
+    await DocBundle.create(dir, bytes, { format }).catch(async (error: unknown) => {
+      // The bundle exists already: another job made it, or the file was none of Word's before.
       if (!(error instanceof ValidationError)) throw error;
+      const bundle = await DocBundle.open(dir);
+      await bundle.reconcile(bundle.getAuthoritativeState().id, { bytes, format });
     });
     return true;
   }
