@@ -21,23 +21,23 @@ import { withDirtyCheckThen } from "./dirty-check.ts";
 /** What the person does with a canvas. */
 
 /**
- * Shows a document on a job's canvas and tells the agent. `onProceed` runs just before, and not at
- * all when the document that would leave the screen keeps its unsaved edits.
+ * Shows a document on a job's canvas and tells the agent. `onShown` runs as soon as it is on top, and
+ * not at all when the document that would leave the screen keeps its unsaved edits.
  */
 export function openDocument(
   agentId: string,
   docPath: string,
   docKind: DocumentKind,
-  onProceed?: () => void,
+  onShown?: () => void,
   readOnly = false,
 ): void {
   deskFor.set(undefined);
   const open = () => {
-    onProceed?.();
     if (!showsCurrent(topEntryOf(canvases.get().get(agentId)), docPath)) {
       desktop().notifyCanvasOpened(agentId, docPath).catch(reportAs("notifyCanvasOpened"));
     }
     canvases.update((all) => showDocument(all, agentId, { docPath, docKind, readOnly }));
+    onShown?.();
   };
   const top = topDocumentOf(canvases.get().get(agentId));
   const replacesDocument = agentId === selectedAgentId.get() && top && top.docPath !== docPath;

@@ -6,7 +6,7 @@ import { canvasWindow, JOB } from "../testing/canvas-window.ts";
 import { expandCanvas, openDocument } from "./canvas-operations.ts";
 import { CanvasPanel, DiskConflictQuestion } from "./canvas-panel.tsx";
 import { paneSize } from "./context-announcer.ts";
-import { engineMount } from "./mounted-document.ts";
+import { loadedDocument } from "./on-screen.ts";
 
 type PanelProps = Partial<ComponentProps<typeof CanvasPanel>>;
 
@@ -81,7 +81,7 @@ test("the native viewer is hidden for everything that the page shows in its plac
 
 test("the conflict dialog covers the viewer and takes nothing but an answer", async () => {
   const { desktop, isCovered } = await showPanel(["b.pdf"]);
-  await expect.poll(engineMount.get).not.toBeNull();
+  await expect.poll(loadedDocument).toBeDefined();
   const disk = "1".repeat(64);
   desktop.emit({ type: "document-conflict", agentId: JOB, docPath: "b.pdf", disk });
   await expect.element(button("Keep mine, overwrite the file")).toHaveFocus();

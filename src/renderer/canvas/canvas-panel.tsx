@@ -61,7 +61,7 @@ export function CanvasPanel({ activeCitationTarget, coveredByDialog, ...props }:
   const isUnderDialog = useIsCoveredByDialog();
   const agentId = useStore(selectedAgentId);
   const canvas = useStore(selectedCanvas);
-  const isAskingAboutConflict = useStore(diskConflict) !== null;
+  const isAskingAboutConflict = useStore(diskConflict) !== undefined;
   const state = {
     error: useStore(panelError),
     unsavedChanges: useStore(unsavedChanges),

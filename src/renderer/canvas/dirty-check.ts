@@ -2,15 +2,14 @@ import type { OpenDocumentState } from "@kyr/desktop-protocol/results.ts";
 import { type SaveObstacle, settleUnsavedEdits } from "@kyr/desktop-protocol/unsaved-edits.ts";
 import { reportIpcError } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
-import { createStore } from "../shared/store.ts";
 import { topDocument } from "./canvas-store.ts";
 import {
   cancelAutosave,
   liveHostRunning,
-  type PageSaveOutcome,
   pendingAutosave,
   saveOpenDocument,
 } from "./document-save.ts";
+import { onScreen, type PageSaveOutcome, updateOnScreen } from "./on-screen.ts";
 
 /** The guards of every action that takes a document off the screen. */
 
@@ -19,9 +18,6 @@ import {
  * change on disk. "failed": a step failed, which has been reported.
  */
 export type DirtyCheckOutcome = "proceeded" | "kept" | "refused" | "failed";
-
-/** The save that a check has started, which other checks wait for. */
-const runningFlush = createStore<Promise<PageSaveOutcome> | null>(null);
 
 /**
  * Runs the action once the document on screen has no unsaved edits: those that wait for their
@@ -108,11 +104,11 @@ async function clearEdits(
       return "failed";
     }
     // The answer is stale if a keystroke came while it was on its way.
-    if (pendingAutosave() !== null && pendingAutosave() !== autosaveBefore) continue;
+    if (pendingAutosave() !== undefined && pendingAutosave() !== autosaveBefore) continue;
     if (!state?.dirty) return "proceeded";
 
-    const othersFlush = runningFlush.get();
-    if (!othersFlush && pendingAutosave() === null) return settle(state.docPath);
+    const othersFlush = onScreen.get()?.flush;
+    if (!othersFlush && pendingAutosave() === undefined) return settle(state.docPath);
     // The check that started a flush reports its failure.
     const flushed = await (othersFlush?.catch(() => "failed" as const) ?? flush());
     if (flushed === "failed" || flushed === "refused") return flushed;
@@ -120,10 +116,11 @@ async function clearEdits(
 }
 
 function flush(): Promise<PageSaveOutcome> {
+  const document = onScreen.get()?.document;
   cancelAutosave();
   const save = saveOpenDocument().finally(() => {
-    if (runningFlush.get() === save) runningFlush.set(null);
+    if (onScreen.get()?.flush === save) updateOnScreen(document, { flush: undefined });
   });
-  runningFlush.set(save);
+  updateOnScreen(document, { flush: save });
   return save;
 }

@@ -132,10 +132,10 @@ test("keeping the edits overwrites only the revision that the person was asked a
   await pass(2 * AUTOSAVE_IDLE_MS);
   resolveDiskConflict("keep");
   await pass();
-  expect([file.writes, diskConflict.get()]).toEqual([0, { agentId: JOB, docPath: "b.md" }]);
+  expect([file.writes, diskConflict.get()?.docPath]).toEqual([0, "b.md"]);
   resolveDiskConflict("keep");
   await pass();
-  expect([file.writes, diskConflict.get()]).toEqual([1, null]);
+  expect([file.writes, diskConflict.get()?.docPath]).toEqual([1, undefined]);
 });
 
 test("an edit while the disk's bytes are read ends in the question, and no save passes it by", async () => {
@@ -163,12 +163,12 @@ test("the question is only about the document on screen, and closes when that is
   } as const;
   desktop.emit({ ...conflict, docPath: "a.md" });
   desktop.emit({ ...conflict, agentId: "other" });
-  expect(diskConflict.get()).toBeNull();
+  expect(diskConflict.get()).toBeUndefined();
   desktop.emit(conflict);
-  expect(diskConflict.get()).not.toBeNull();
+  expect(diskConflict.get()).toBeDefined();
   selectVersion(undefined);
   await pass();
-  expect(diskConflict.get()).toBeNull();
+  expect(diskConflict.get()).toBeUndefined();
 });
 
 test("a deleted file is announced once, and again only after it has been back", async () => {

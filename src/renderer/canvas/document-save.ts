@@ -2,15 +2,16 @@ import type { MountedDocument } from "@kyr/agent-ui/viewer/shared/mounted.ts";
 import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
 import { pushToast, reportAs } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
-import { createStore } from "../shared/store.ts";
+import { createStore, derive } from "../shared/store.ts";
 import { reloadKeepingPlace, takeInDiskWrite } from "./disk-reload.ts";
+import { type ConflictChoice, type DiskSyncEvent, stepDiskSync } from "./disk-sync.ts";
 import {
-  type ConflictChoice,
-  type DiskSyncEvent,
-  INITIAL_DISK_SYNC,
-  stepDiskSync,
-} from "./disk-sync.ts";
-import { trackedDocument } from "./mounted-document.ts";
+  isInConflict,
+  loadedDocument,
+  onScreen,
+  type PageSaveOutcome,
+  updateOnScreen,
+} from "./on-screen.ts";
 
 /**
  * Saving the document on screen. The main process does the writing; the page asks for it, and acts
@@ -24,38 +25,29 @@ export const AUTOSAVE_IDLE_MS = 800;
 export const liveHostRunning = createStore<boolean | undefined>(undefined);
 
 /** Whether the document on screen differs from its file; undefined while that is not known. */
-export const unsavedChanges = createStore<boolean | undefined>(undefined);
+export const unsavedChanges = derive([onScreen], (mount) => mount?.unsavedChanges);
 
 /** The document about which the conflict dialog asks. */
-export const diskConflict = createStore<Pick<MountedDocument, "agentId" | "docPath"> | null>(null);
-
-const diskSync = createStore(INITIAL_DISK_SYNC);
-
-/** The number of reads of another writer's change that have not been applied to the editor yet. */
-const runningTakeIns = createStore(0);
-
-/** Stays set from the edit until the save that it starts has finished. */
-const autosaveTimer = createStore<ReturnType<typeof setTimeout> | null>(null);
-
-/** "refused": the file has changed on disk, and nothing was written. */
-export type PageSaveOutcome = "saved" | "refused" | "nothing-open";
+export const diskConflict = derive([onScreen], (mount) =>
+  mount?.diskSync.phase === "conflict" ? mount.document : undefined,
+);
 
 /** Saves the document on screen; `overwrite` names a disk revision that may be lost. Rejects on failure. */
 export async function saveOpenDocument(overwrite?: DiskRevision): Promise<PageSaveOutcome> {
   if (isInConflict()) return "refused";
-  const document = trackedDocument();
+  const document = loadedDocument();
   const result = await (overwrite
     ? desktop().saveOpenDocument({ overwrite })
     : desktop().saveOpenDocument());
   if (!result) return "nothing-open";
   if (result.status === "conflict") {
-    if (document && document === trackedDocument() && document.docPath === result.docPath) {
+    if (document?.docPath === result.docPath) {
       dispatchDiskSync(document, { type: "refused", disk: result.disk });
     }
     return "refused";
   }
   if (result.markSavedError === undefined) {
-    unsavedChanges.set(false);
+    updateOnScreen(document, { unsavedChanges: false });
   } else {
     pushToast({
       kind: "error",
@@ -69,36 +61,35 @@ export async function saveOpenDocument(overwrite?: DiskRevision): Promise<PageSa
 
 /** Notes an edit of the document on screen, and saves it once the person pauses. */
 export function handleDocumentEdited(): void {
-  unsavedChanges.set(true);
+  const document = onScreen.get()?.document;
+  if (!document) return;
   cancelAutosave();
+  updateOnScreen(document, { unsavedChanges: true });
   if (isInConflict()) return;
   const timer = setTimeout(async () => {
-    await autosave().catch(reportAs("saveOpenDocument"));
-    if (autosaveTimer.get() === timer) autosaveTimer.set(null);
+    await autosave(document).catch(reportAs("saveOpenDocument"));
+    if (pendingAutosave() === timer) updateOnScreen(document, { autosave: undefined });
   }, AUTOSAVE_IDLE_MS);
-  autosaveTimer.set(timer);
+  updateOnScreen(document, { autosave: timer });
 }
 
-async function autosave(): Promise<void> {
+async function autosave(document: MountedDocument): Promise<void> {
   const state = await desktop().openDocumentDirty();
   if (state?.dirty) await saveOpenDocument();
-  else unsavedChanges.set(state?.dirty);
+  else updateOnScreen(document, { unsavedChanges: state?.dirty });
 }
 
-/** The autosave that is waiting or running; null without one. Every edit makes it another value. */
+/** The autosave that is waiting or running; undefined without one. Every edit makes it another value. */
 export function pendingAutosave(): unknown {
-  return autosaveTimer.get();
+  return onScreen.get()?.autosave;
 }
 
 /** Drops the autosave that is waiting. */
 export function cancelAutosave(): void {
-  clearTimeout(autosaveTimer.get() ?? undefined);
-  autosaveTimer.set(null);
-}
-
-/** Whether the person is being asked which version survives. Nothing is saved meanwhile. */
-export function isInConflict(): boolean {
-  return diskSync.get().phase === "conflict";
+  const mount = onScreen.get();
+  if (mount?.autosave === undefined) return;
+  clearTimeout(mount.autosave);
+  updateOnScreen(mount.document, { autosave: undefined });
 }
 
 /**
@@ -106,48 +97,40 @@ export function isInConflict(): boolean {
  * change moves the base, but an edit made during the read keeps the change out of the editor.
  */
 export function isBehindDisk(): boolean {
-  return runningTakeIns.get() > 0 || isInConflict();
+  return isInConflict() || (onScreen.get()?.runningTakeIns ?? 0) > 0;
 }
 
-/** Resets the disk sync for a new mount, and drops any open question about the old one. */
-export function resetDiskSync(): void {
-  diskSync.set(INITIAL_DISK_SYNC);
-  diskConflict.set(null);
-}
-
-/** Takes the person's answer to the conflict dialog, unless another document has come on screen. */
+/** Takes the person's answer to the conflict dialog. */
 export function resolveDiskConflict(choice: ConflictChoice): void {
-  const asked = diskConflict.get();
-  if (!asked) return;
-  diskConflict.set(null);
-  const document = trackedDocument();
-  if (document?.agentId === asked.agentId && document.docPath === asked.docPath) {
-    dispatchDiskSync(document, { type: "resolved", choice });
-  }
+  const document = diskConflict.get();
+  if (document) dispatchDiskSync(document, { type: "resolved", choice });
 }
 
-/** Steps the disk sync and starts its effect, which sees the new state. */
+/**
+ * Steps the disk sync and starts its effect, which sees the new state. Does nothing once the document
+ * has left the screen.
+ */
 export function dispatchDiskSync(document: MountedDocument, event: DiskSyncEvent): void {
-  const { agentId, docPath } = document;
-  const { state, effect } = stepDiskSync(diskSync.get(), event);
-  diskSync.set(state);
+  const mount = onScreen.get();
+  if (mount?.document !== document) return;
+  const { state, effect } = stepDiskSync(mount.diskSync, event);
+  updateOnScreen(document, { diskSync: state });
   switch (effect.type) {
     case "ask":
       cancelAutosave();
-      diskConflict.set({ agentId, docPath });
       break;
     case "announce-missing":
       pushToast({
         kind: "error",
         title: "The file behind this document is gone",
-        body: `${docPath} was deleted or moved. What is on screen is still open, but it cannot be saved until the file is back.`,
+        body: `${document.docPath} was deleted or moved. What is on screen is still open, but it cannot be saved until the file is back.`,
       });
       break;
     case "reload":
       takeInOrAsk(document).catch(reportAs("openDocumentBytes"));
       break;
     case "discard":
-      void reloadKeepingPlace(agentId);
+      void reloadKeepingPlace(document);
       break;
     case "save":
       saveOpenDocument(effect.overwrite).catch(reportAs("saveOpenDocument"));
@@ -156,13 +139,17 @@ export function dispatchDiskSync(document: MountedDocument, event: DiskSyncEvent
 }
 
 async function takeInOrAsk(document: MountedDocument): Promise<void> {
-  runningTakeIns.update((count) => count + 1);
+  countTakeIns(document, 1);
   try {
     const disk = await takeInDiskWrite(document);
     if (!disk) return;
     const observation = { kind: "moved", disk } as const;
     dispatchDiskSync(document, { type: "observed", observation, dirty: true });
   } finally {
-    runningTakeIns.update((count) => count - 1);
+    countTakeIns(document, -1);
   }
+}
+
+function countTakeIns(document: MountedDocument, change: 1 | -1): void {
+  updateOnScreen(document, { runningTakeIns: (onScreen.get()?.runningTakeIns ?? 0) + change });
 }

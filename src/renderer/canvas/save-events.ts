@@ -13,13 +13,10 @@ import {
   cancelAutosave,
   dispatchDiskSync,
   handleDocumentEdited,
-  isInConflict,
   liveHostRunning,
-  pendingAutosave,
   saveOpenDocument,
-  unsavedChanges,
 } from "./document-save.ts";
-import { mountedViewer, trackedDocument } from "./mounted-document.ts";
+import { isInConflict, loadedDocument, onScreen, updateOnScreen } from "./on-screen.ts";
 
 /** The pause between one answer about unsaved edits and the next question. */
 export const UNSAVED_POLL_MS = 1000;
@@ -59,15 +56,17 @@ function pollUnsavedChanges(): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   async function poll() {
     try {
-      const autosaveBefore = pendingAutosave();
+      const before = onScreen.get();
       const state = await desktop().openDocumentDirty();
       if (isStopped) return;
-      // Ignore the answer if an edit or a save happened while it was on its way.
-      if (pendingAutosave() === autosaveBefore) unsavedChanges.set(state?.dirty);
+      // Ignore the answer if an edit or a save happened, or another tab came, while it was on its way.
+      if (onScreen.get() === before) {
+        updateOnScreen(before?.document, { unsavedChanges: state?.dirty });
+      }
       timer = setTimeout(poll, UNSAVED_POLL_MS);
     } catch (error) {
       if (isStopped) return;
-      unsavedChanges.set(undefined);
+      updateOnScreen(onScreen.get()?.document, { unsavedChanges: undefined });
       reportIpcError("openDocumentDirty", error);
     }
   }
@@ -79,18 +78,18 @@ function pollUnsavedChanges(): () => void {
 }
 
 /** The document on screen, when it is the current version of one of this job's files. */
-function currentFileOf(agentId: string): MountedDocument | null {
-  const document = trackedDocument();
-  return document?.agentId === agentId && document.version === undefined ? document : null;
+function currentFileOf(agentId: string): MountedDocument | undefined {
+  const document = loadedDocument();
+  return document?.agentId === agentId ? document : undefined;
 }
 
 /** Compares the job's document on screen with its file, and hands the result to the disk sync. */
 export async function reconcileDiskChange(agentId: string): Promise<void> {
   const document = currentFileOf(agentId);
-  const viewer = mountedViewer.get()?.handle;
+  const viewer = onScreen.get()?.viewer;
   if (!document || (viewer && !viewer.live)) return;
   const observation = await desktop().observeOpenDocument(agentId, document.docPath);
-  if (trackedDocument() !== document) return;
+  if (loadedDocument() !== document) return;
   let dirty: boolean | undefined = false;
   if (observation.kind === "moved" && !isInConflict()) {
     dirty = viewer?.live ? viewer.live.isDirty() : await isNativeDocumentDirty(document);
@@ -104,6 +103,6 @@ async function isNativeDocumentDirty(document: MountedDocument): Promise<boolean
   if (isViewOnlyFormat(document.docPath)) return false;
   if (!liveHostRunning.get()) return undefined;
   const state = await desktop().openDocumentDirty();
-  const isSame = trackedDocument() === document && state?.docPath === document.docPath;
+  const isSame = loadedDocument() === document && state?.docPath === document.docPath;
   return isSame ? state.dirty : undefined;
 }

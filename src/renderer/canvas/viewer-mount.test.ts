@@ -6,12 +6,12 @@ import { recordFileChange, selectTab, selectVersion } from "./canvas-operations.
 import { panelError, topDocument, topMountKey } from "./canvas-store.ts";
 import { announcedContext, paneSize } from "./context-announcer.ts";
 import { listVersions } from "./document-reads.ts";
-import { engineMount, resumePage } from "./mounted-document.ts";
+import { loadedDocument } from "./on-screen.ts";
 import {
   handleViewerReady,
   mountInViewer,
-  pendingCitation,
   setViewerCovered,
+  showCitationOnceLoaded,
 } from "./viewer-mount.ts";
 
 const place = (pageIndex: number) => ({ pageIndex, rects: [] });
@@ -38,13 +38,18 @@ function mountTop(slot = 0) {
 }
 
 test.each([
-  ["a.pdf", place(5)],
-  ["other.pdf", ACTIVE],
-])("with a citation waiting for %s, a.pdf opens at %j", async (docPath, shown) => {
-  const desktop = viewing(["a.pdf"]);
-  pendingCitation.set({ agentId: JOB, docPath, target: place(5) });
+  [0, ACTIVE],
+  [1, place(5)],
+])("a citation that waits for the viewer of tab %d: a.pdf opens at %j", async (tab, shown) => {
+  const desktop = viewing(["other.pdf", "a.pdf"]);
+  selectTab(tabIdAt(tab));
+  await expect.poll(() => topDocument.get()?.docPath).toBe(["other.pdf", "a.pdf"][tab]);
+  showCitationOnceLoaded(place(5));
+  selectTab(tabIdAt(1));
+  await expect.poll(topMountKey.get).toBe("job a.pdf");
   await mountTop();
-  expect([desktop.showViewerCitation.mock.calls, pendingCitation.get()]).toEqual([[[shown]], null]);
+  await mountTop();
+  expect(desktop.showViewerCitation.mock.calls).toEqual([[shown], [ACTIVE]]);
 });
 
 test("the agent learns the page as it turns, and that the document can be edited", async () => {
@@ -62,13 +67,17 @@ test("the agent learns the page as it turns, and that the document can be edited
 
 test("a historical version is not followed on disk, cited, resumed or called editable", async () => {
   const desktop = viewing(["a.pdf"]);
-  selectVersion(3);
-  await expect.poll(topMountKey.get).toBe("job a.pdf@v3");
-  resumePage.set({ agentId: JOB, docPath: "a.pdf", pageIndex: 7 });
   await mountTop();
-  expect(desktop.mountViewerDocument.mock.calls).toEqual([[0, JOB, "a.pdf", "job a.pdf@v3", 3]]);
+  desktop.observeOpenDocument.mockResolvedValueOnce({ kind: "moved", disk: "1".repeat(64) });
+  desktop.emit({ type: "fs-changed", agentId: JOB, root: "/work" });
+  await expect.poll(topMountKey.get).toBe("job a.pdf#1");
+  selectVersion(3);
+  await expect.poll(topMountKey.get).toBe("job a.pdf@v3#1");
+  desktop.showViewerCitation.mockClear();
+  await mountTop();
+  expect(desktop.mountViewerDocument.mock.lastCall).toEqual([0, JOB, "a.pdf", "job a.pdf@v3#1", 3]);
   expect(topDocument.get()?.mount).toEqual({ known: true, version: 3 });
-  expect([engineMount.get(), resumePage.get()]).toEqual([null, null]);
+  expect(loadedDocument()).toBeUndefined();
   expect(desktop.showViewerCitation).not.toHaveBeenCalled();
   expect(announcedContext(JOB)).not.toHaveProperty("editable");
 });
@@ -94,10 +103,10 @@ test("a mount that ends late leaves the next document and its citation alone", a
   const mounting = mountTop();
   selectTab(tabIdAt(0));
   await expect.poll(topMountKey.get).toBe("job b.md");
-  pendingCitation.set({ agentId: JOB, docPath: "b.md", target: place(0) });
+  showCitationOnceLoaded(place(0));
   slow.resolve({ known: true, version: 4 });
   await mounting;
-  expect([engineMount.get(), topDocument.get()?.mount]).toEqual([null, { known: false }]);
+  expect([loadedDocument(), topDocument.get()?.mount]).toEqual([undefined, { known: false }]);
 
   const showCitation = vi.fn(async () => {});
   handleViewerReady({ showCitation, destroy() {} });

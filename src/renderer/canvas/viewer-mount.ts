@@ -12,26 +12,16 @@ import type { CitationTarget, LiveDocumentAnnouncement } from "@kyr/desktop-prot
 import { reportAs } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
 import { selectedAgentId } from "../shared/selection.ts";
-import { createStore, derive, stopAll } from "../shared/store.ts";
-import { panelEntryIdentity } from "./canvas.ts";
-import { panelError, topDocument, topEntry, topMountKey } from "./canvas-store.ts";
+import { stopAll } from "../shared/store.ts";
+import { panelError, screenKey, topMountKey } from "./canvas-store.ts";
 import { announceMountReport } from "./context-announcer.ts";
+import { INITIAL_DISK_SYNC } from "./disk-sync.ts";
 import { recordMount } from "./document-reads.ts";
-import { cancelAutosave, isBehindDisk, resetDiskSync } from "./document-save.ts";
-import { CANVAS_SLOT, engineMount, mountedViewer, resumePage } from "./mounted-document.ts";
+import { isBehindDisk } from "./document-save.ts";
+import { CANVAS_SLOT, onScreen, updateOnScreen } from "./on-screen.ts";
 import { reconcileDiskChange } from "./save-events.ts";
 
 /** Connects the document on top of the selected job's canvas to its viewer. */
-
-/** A citation that waits for its document's viewer. */
-export interface PendingCitation {
-  readonly agentId: string;
-  readonly docPath: string;
-  readonly target: CitationTarget;
-}
-
-/** The next viewer that mounts takes it, and shows it if it is for that viewer's document. */
-export const pendingCitation = createStore<PendingCitation | null>(null);
 
 /** The citation at which a job's document opens by default, ready to show; null when it has none. */
 export type ActiveCitationTarget = (
@@ -41,41 +31,23 @@ export type ActiveCitationTarget = (
 
 const PAGE_POLL_MS = 500;
 
-const stopPageReports = createStore<(() => void) | undefined>(undefined);
-
-const topIdentity = derive([selectedAgentId, topEntry], (agentId, entry) =>
-  entry ? `${agentId}\0${panelEntryIdentity(entry)}` : agentId,
-);
-
 /** Serves the in-page document, and clears up after each mount. Returns the function that stops it. */
 export function startViewerMount(): () => void {
   return stopAll(
     kyrDocumentBridge.onRequest(serveDocumentRequest),
-    topIdentity.subscribe(() => panelError.set(undefined)),
-    topMountKey.subscribe(tearDown),
-    tearDown,
+    screenKey.subscribe(() => {
+      panelError.set(undefined);
+      setLiveDocument(null);
+    }),
   );
 }
 
 async function serveDocumentRequest(request: TavriLiveDocumentRequest): Promise<unknown> {
   const marksBytes = request.op === "readBytes" && isBehindDisk();
-  const reply = await serveLiveDocumentRequest(mountedViewer.get(), request);
+  const { viewer, document = null } = onScreen.get() ?? {};
+  const mounted = viewer ? { handle: viewer, entry: document } : null;
+  const reply = await serveLiveDocumentRequest(mounted, request);
   return marksBytes ? { ...(reply as LiveBytes), isBehindDisk: true } : reply;
-}
-
-function tearDown(): void {
-  mountedViewer.set(null);
-  engineMount.set(null);
-  panelError.set(undefined);
-  resetDiskSync();
-  cancelAutosave();
-  replacePageReports(undefined);
-  setLiveDocument(null);
-}
-
-function replacePageReports(stop: (() => void) | undefined): void {
-  stopPageReports.get()?.();
-  stopPageReports.set(stop);
 }
 
 function setLiveDocument(announcement: LiveDocumentAnnouncement | null): void {
@@ -84,19 +56,16 @@ function setLiveDocument(announcement: LiveDocumentAnnouncement | null): void {
 
 function ignore(): void {}
 
-/** A new record of the document on top, which stands for one mount. */
-function topMountedDocument(): MountedDocument | null {
-  const [agentId, entry] = [selectedAgentId.get(), topDocument.get()];
-  if (agentId === undefined || !entry) return null;
-  const { docPath, docKind, version, readOnly = false } = entry;
-  return { agentId, docPath, docKind, version, readOnly };
+/** Shows a citation of the document on screen as soon as its viewer has loaded. */
+export function showCitationOnceLoaded(citation: CitationTarget): void {
+  updateOnScreen(onScreen.get()?.document, { citation });
 }
 
-/** Clears the pending citation, and returns it if it is for this document. */
-function takePendingCitation(agentId: string, docPath: string): CitationTarget | null {
-  const pending = pendingCitation.get();
-  pendingCitation.set(null);
-  return pending?.agentId === agentId && pending.docPath === docPath ? pending.target : null;
+/** Returns the citation that has waited for this document's viewer, and forgets it. */
+function takeCitation(document: MountedDocument): CitationTarget | undefined {
+  const citation = onScreen.get()?.citation;
+  updateOnScreen(document, { citation: undefined });
+  return citation;
 }
 
 /** Shows a citation in an in-page viewer. One that it can't place leaves the document as it is. */
@@ -105,22 +74,21 @@ export function showCitation(handle: ViewerHandle, target: CitationTarget): void
   handle.showCitation(target).catch(ignore);
 }
 
-/** Registers an in-page viewer that has mounted the document on top. */
-export function handleViewerReady(handle: ViewerHandle): void {
-  const entry = topMountedDocument();
-  mountedViewer.set({ handle, entry });
-  resetDiskSync();
-  const announcement = liveDocumentAnnouncement(entry, handle.live);
+/** Registers an in-page viewer that has loaded the document on screen. */
+export function handleViewerReady(viewer: ViewerHandle): void {
+  const document = onScreen.get()?.document;
+  if (!document) return;
+  updateOnScreen(document, { viewer, isLoaded: true, diskSync: INITIAL_DISK_SYNC });
+  const announcement = liveDocumentAnnouncement(document, viewer.live);
   setLiveDocument(announcement);
-  if (!entry) return;
-  // A change on disk between the read and now was ignored, as no document was mounted yet.
-  if (announcement) reconcileDiskChange(entry.agentId).catch(reportAs("observeOpenDocument"));
+  // A change on disk between the read and now was ignored, as no document was loaded yet.
+  if (announcement) reconcileDiskChange(document.agentId).catch(reportAs("observeOpenDocument"));
   if (announcement?.capabilities.includes("operate-in-place")) {
-    announceMountReport(entry, { editable: true });
+    announceMountReport(document, { editable: true });
   }
-  replacePageReports(handle.onPageChange?.((page) => announceMountReport(entry, page)));
-  const target = takePendingCitation(entry.agentId, entry.docPath);
-  if (target) showCitation(handle, target);
+  viewer.onPageChange?.((page) => announceMountReport(document, page));
+  const citation = takeCitation(document);
+  if (citation) showCitation(viewer, citation);
 }
 
 /** Mounts the document on top in the native viewer, and turns to its pending or active citation. */
@@ -134,63 +102,51 @@ export async function mountInViewer(
   if (slot !== CANVAS_SLOT) {
     throw new Error(`mountInViewer: slot ${slot} has nothing to record a mount against`);
   }
-  const isCurrent = () => topMountKey.get() === mountKey;
+  const document = topMountKey.get() === mountKey ? onScreen.get()?.document : undefined;
+  const isCurrent = () => document !== undefined && onScreen.get()?.document === document;
 
-  recordMount(agentId, { docPath, version }, await mountAtResumePage(agentId, mount));
-  const document = isCurrent() ? topMountedDocument() : null;
-  // The pending citation is left for the mount that has replaced this one.
-  if (!document) return;
+  recordMount(agentId, { docPath, version }, await mountAtStartPage(document, agentId, mount));
+  if (!document || !isCurrent()) return;
+  if (!onScreen.get()?.isLoaded) void followNativePage(document);
+  updateOnScreen(document, { isLoaded: true, diskSync: INITIAL_DISK_SYNC });
   if (version === undefined) {
-    engineMount.set(document);
-    resetDiskSync();
     reconcileDiskChange(agentId).catch(reportAs("observeOpenDocument"));
   }
   if (isEditableNatively(document)) announceMountReport(document, { editable: true });
-  replacePageReports(followNativePage(document));
 
-  const target =
-    takePendingCitation(agentId, docPath) ??
+  const citation =
+    takeCitation(document) ??
     (version === undefined ? await activeCitationTarget(agentId, docPath) : null);
-  if (target && isCurrent()) await desktop().showViewerCitation(target);
+  if (citation && isCurrent()) await desktop().showViewerCitation(citation);
 }
 
 /** Keeps the job's context at the native viewer's page, for which this page gets no event. */
-function followNativePage(document: MountedDocument): () => void {
-  let isStopped = false;
-  async function report() {
+async function followNativePage(document: MountedDocument): Promise<void> {
+  while (onScreen.get()?.document === document) {
     const page = await desktop().viewerPage(CANVAS_SLOT).catch(ignore);
-    if (isStopped) return;
     if (page) announceMountReport(document, page);
-    setTimeout(() => isStopped || report(), PAGE_POLL_MS);
+    await new Promise((resolve) => setTimeout(resolve, PAGE_POLL_MS));
   }
-  void report();
-  return () => {
-    isStopped = true;
-  };
 }
 
 function isEditableNatively({ docPath, version, readOnly }: MountedDocument): boolean {
   return version === undefined && !readOnly && !isViewOnlyFormat(docPath);
 }
 
-async function mountAtResumePage(
+/** Only the first mount that ends opens at the start page; a later one of the same viewer is new. */
+async function mountAtStartPage(
+  document: MountedDocument | undefined,
   agentId: string,
   { slot, docPath, mountKey, version }: ViewportMount,
 ): Promise<MountReport> {
-  const resume = resumePage.get();
-  const resumes =
-    resume?.agentId === agentId &&
-    resume.docPath === docPath &&
-    version === undefined &&
-    (resume.mountKey ?? mountKey) === mountKey;
-  resumePage.set(resumes ? { ...resume, mountKey } : null);
+  const startPage = document && onScreen.get()?.startPage;
   const request = [slot, agentId, docPath, mountKey, version] as const;
   try {
-    return await (resumes
-      ? desktop().mountViewerDocument(...request, resume.pageIndex)
-      : desktop().mountViewerDocument(...request));
+    return await (startPage === undefined
+      ? desktop().mountViewerDocument(...request)
+      : desktop().mountViewerDocument(...request, startPage));
   } finally {
-    if (resumePage.get()?.mountKey === mountKey) resumePage.set(null);
+    if (document) updateOnScreen(document, { startPage: undefined });
   }
 }
 

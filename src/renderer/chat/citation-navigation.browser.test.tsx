@@ -5,7 +5,7 @@ import type { FileExistence } from "@kyr/desktop-protocol/results.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { collapseCanvas, openFile } from "../canvas/canvas-operations.ts";
 import { panelError, selectedCanvas, topDocument } from "../canvas/canvas-store.ts";
-import { pendingCitation } from "../canvas/viewer-mount.ts";
+import { onScreen } from "../canvas/on-screen.ts";
 import { deskPlace } from "../desk/desk-listing.ts";
 import { toasts } from "../shared/app-toasts.ts";
 import { agents } from "../shared/jobs.ts";
@@ -49,7 +49,7 @@ test("a citation opens its document with all of its marks, and the strip steps t
     { pageIndex: 4, rects: [RECT] },
     { pageIndex: 0, block: "lost" },
   ];
-  expect(pendingCitation.get()?.target).toMatchObject({
+  expect(onScreen.get()?.citation).toMatchObject({
     pageIndex: 4,
     marks: { citations, activeIndex: 0 },
   });

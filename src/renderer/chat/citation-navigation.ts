@@ -12,8 +12,8 @@ import type { DeskFile } from "@kyr/desktop-protocol/results.ts";
 import { showsCurrent } from "../canvas/canvas.ts";
 import { expandCanvas, openDocument, openFile } from "../canvas/canvas-operations.ts";
 import { panelError, selectedCanvas, topDocument } from "../canvas/canvas-store.ts";
-import { mountedViewer } from "../canvas/mounted-document.ts";
-import { pendingCitation, showCitation } from "../canvas/viewer-mount.ts";
+import { onScreen } from "../canvas/on-screen.ts";
+import { showCitation, showCitationOnceLoaded } from "../canvas/viewer-mount.ts";
 import { deskNow } from "../desk/desk-activity.ts";
 import { deskRoot } from "../desk/desk-listing.ts";
 import { workspaceDocumentPath } from "../desk/desk-state.ts";
@@ -133,7 +133,7 @@ async function openCitedDocument(target: CitationPassage, navigation: Navigation
     }
   }
   const awaitViewer = () => {
-    pendingCitation.set({ agentId, docPath, target: presentation });
+    showCitationOnceLoaded(presentation);
     panelError.set(undefined);
     explain();
   };
@@ -156,9 +156,9 @@ async function showInMountedViewer(
     panelError.set(undefined);
     return desktop().showViewerCitation(presentation);
   }
-  const viewer = mountedViewer.get();
-  if (viewer) showCitation(viewer.handle, presentation);
-  return viewer !== null;
+  const viewer = onScreen.get()?.viewer;
+  if (viewer) showCitation(viewer, presentation);
+  return viewer !== undefined;
 }
 
 function explainPageOnlyCitation({ block, lines, rects }: CitationTarget, viewerKind: ViewerKind) {

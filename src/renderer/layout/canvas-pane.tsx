@@ -40,7 +40,7 @@ export const canvasPaneSize = derive(
 
 const showsDialog = derive(
   [diskConflict, shownNotice],
-  (conflict, notice) => conflict !== null || notice !== null,
+  (conflict, notice) => conflict !== undefined || notice !== null,
 );
 
 const SIZE_CLASSES = { full: "max-w-full", strip: "max-w-10", none: "max-w-0 opacity-0" };
