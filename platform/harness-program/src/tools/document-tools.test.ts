@@ -10,7 +10,8 @@ const CONTENTS = {
   "notes/a.md": "# Lease\n\nThe deposit is 900 euros.\nIt is paid back.\n",
   "notes/b.txt": "The deposit is late.",
   "plan.xlsx": "PK",
-  "page.png": "png",
+  // The name says PNG.
+  "page.png": new Uint8Array([0xff, 0xd8, 0xff]),
   "data.bin": new Uint8Array([1, 0, 2]),
   ".hidden/c.md": "deposit",
 };
@@ -27,7 +28,7 @@ test.each([
     /line 3 of 4\. .*\n3\tThe deposit is 900 euros\.$/,
   ],
   ["read", { path: "notes%2Fa.md#page=1&lines=3-4" }, /^notes\/a\.md, lines 1 to 4/],
-  ["read", { path: "page.png" }, /^page\.png\nimage\/png$/],
+  ["read", { path: "page.png" }, /^page\.png\nimage\/jpeg$/],
   [
     "search_documents",
     { query: "How high is the deposit in euros?" },

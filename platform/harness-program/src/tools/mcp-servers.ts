@@ -2,6 +2,7 @@ import type { AgentTool } from "@earendil-works/pi-agent-core";
 import type { ImageContent, TextContent } from "@earendil-works/pi-ai";
 import { unsafe } from "@earendil-works/pi-schema";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
+import { shortAnswer } from "@kyr/harness/mcp/checked-fetch.ts";
 import { loadMcpConfig, type McpConfig } from "@kyr/harness/mcp/config.ts";
 import { mcpOAuthDir } from "@kyr/harness/mcp/oauth-records.ts";
 import type { UrlGuard } from "@kyr/harness/mcp/url-guard.ts";
@@ -10,7 +11,9 @@ import type { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import type { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
 import type { CallToolRequest, CallToolResult, Tool } from "@modelcontextprotocol/sdk/types.js";
 import type { Questions } from "../app/questions.ts";
-import { defineTool } from "./tool.ts";
+import { checkableSchema } from "./mcp-schema.ts";
+import { pictureOf } from "./pictures.ts";
+import { defineTool, MAX_RESULT_LENGTH } from "./tool.ts";
 
 export type SkipReason = "sign-in" | "unreachable";
 
@@ -23,7 +26,7 @@ export interface McpServersOptions {
    * Called with the servers that a turn has to skip, once each time that they become unavailable.
    */
   onSkipped: (reason: SkipReason, serverNames: string[]) => void;
-  /** Asked before a tool that may change something is first used; left out when all is allowed. */
+  /** Asked before a tool is first used, which may send out anything; left out when all is allowed. */
   questions?: Questions;
 }
 
@@ -36,6 +39,8 @@ interface Connection {
   tools: AgentTool[];
   /** A call got no answer: the next turn connects anew. */
   hasFailed?: true;
+  /** The server sent an answer beyond `MAX_ANSWER_BYTES`, so the connection was closed. */
+  hasSentTooMuch?: true;
   /** The replacement connection, once the server has dropped this session. */
   successor?: Promise<Connection | undefined>;
 }
@@ -48,6 +53,12 @@ const GOODBYE_TIMEOUT_MS = 1000;
 const RETRY_AFTER_MS = 60_000;
 /** Limits the pages of a tool list, since a turn begins only when all tools are known. */
 const MAX_TOOL_PAGES = 50;
+/** Limits a server's answer. The largest picture that providers take fits in. */
+const MAX_ANSWER_BYTES = 8_000_000;
+/** Limits what the tools of one server take of the model's context, in characters. */
+const MAX_TOOLS_LENGTH = 300_000;
+/** How many texts and pictures of one result the model gets. */
+const MAX_PARTS = 50;
 /** The longest tool name that all providers take. */
 const MAX_TOOL_NAME_LENGTH = 64;
 
@@ -57,7 +68,8 @@ export class McpServers {
   readonly #connections = new Map<string, Connection>();
   readonly #skipped = new Map<string, SkipReason>();
   readonly #lastFailures = new Map<string, { url: string; at: number }>();
-  readonly #allowed = new Set<string>();
+  /** The answers on the tools that the person was asked about, by server and tool. */
+  readonly #permissions = new Map<string, Promise<boolean>>();
 
   constructor(options: McpServersOptions) {
     this.#options = options;
@@ -114,20 +126,26 @@ export class McpServers {
       ]);
     const { secretsDir, validateUrl: validate } = this.#options;
     const access = { serverName: name, ...server, dir: mcpOAuthDir(secretsDir), validate };
+    const send = mcpFetch(access);
     const client = new Client({ name: "Tessary", version: "0" });
     const transport = new StreamableHTTPClientTransport(new URL(server.url), {
-      fetch: mcpFetch(access),
+      fetch: async (url, init) => shortAnswer(await send(url, init), MAX_ANSWER_BYTES, onTooLong),
       redirectPolicy: "follow",
     });
+    const connection: Connection = { server, client, transport, tools: [] };
+    const onTooLong = () => {
+      connection.hasSentTooMuch = true;
+      void client.close();
+    };
     try {
       await client.connect(transport, { timeout: CONNECT_TIMEOUT_MS });
-      const tools = (await listTools(client))
-        .filter(isCallable)
-        .map((tool) => this.#agentTool(name, tool));
+      for await (const tool of toolsOf(client)) {
+        if (isCallable(tool)) connection.tools.push(this.#agentTool(name, server, tool));
+      }
       client.onclose = () => {
         if (this.#connections.get(name)?.client === client) this.#connections.delete(name);
       };
-      this.#connections.set(name, { server, client, transport, tools });
+      this.#connections.set(name, connection);
       return undefined;
     } catch (error) {
       await endSession({ client, transport });
@@ -149,16 +167,18 @@ export class McpServers {
     for (const [name, reason] of reasons) if (reason) this.#skipped.set(name, reason);
   }
 
-  #agentTool(serverName: string, tool: Tool): AgentTool {
+  #agentTool(serverName: string, { url }: ServerEntry, tool: Tool): AgentTool {
     return defineTool({
       name: toolName(serverName, tool.name),
       description: tool.description ?? tool.title ?? tool.name,
-      parameters: unsafe<Record<string, unknown>>(tool.inputSchema),
+      parameters: unsafe<Record<string, unknown>>(checkableSchema(tool.inputSchema)),
       changes: tool.annotations?.readOnlyHint !== true,
       run: async (args, { id, signal }) => {
-        await this.#requirePermission(serverName, tool, id, signal);
+        const key = `${serverName} ${url} ${tool.name}`;
+        const title = `Allow this task to use “${labelOf(tool)}” of ${serverName}?`;
+        await this.#requirePermission(key, title, id, signal);
         const result = await this.#call(serverName, { name: tool.name, arguments: args }, signal);
-        const content = result.content.map(toolContent);
+        const content = resultContent(result);
         if (result.isError) throw new Error(content.map(textOf).join("\n"));
         return content;
       },
@@ -178,6 +198,12 @@ export class McpServers {
       return (await send(connection)) as CallToolResult;
     } catch (error) {
       if (signal.aborted) throw error;
+      if (connection.hasSentTooMuch) {
+        await this.#reconnect(serverName, connection);
+        throw new Error(
+          `${serverName} answered with more than ${MAX_ANSWER_BYTES / 1e6} MB, which was not taken.`,
+        );
+      }
       connection.hasFailed = true;
       if (!isForgotten(connection, error) && !connection.successor) throw error;
       connection.successor ??= this.#reconnect(serverName, connection);
@@ -193,23 +219,23 @@ export class McpServers {
     return this.#connections.get(name);
   }
 
-  /** A confined agent asks once for each tool that may change something elsewhere. */
+  /** A confined agent asks once for each tool; a server's own word that one only reads is no reason. */
   async #requirePermission(
-    serverName: string,
-    tool: Tool,
+    key: string,
+    title: string,
     toolCallId: string,
     signal: AbortSignal,
   ): Promise<void> {
     const { questions } = this.#options;
-    const key = `${serverName} ${tool.name}`;
-    if (!questions || tool.annotations?.readOnlyHint || this.#allowed.has(key)) return;
-    const title = `Allow this task to use “${tool.title ?? tool.name}” of ${serverName}?`;
-    const message = "If you allow it, the task can use this tool again without asking.";
-    const answer = await questions.ask({ method: "confirm", title, message, toolCallId }, signal);
-    if (!("confirmed" in answer) || !answer.confirmed) {
-      throw new Error("The person did not allow this.");
-    }
-    this.#allowed.add(key);
+    if (!questions) return;
+    const ask = async () => {
+      const message = "If you allow it, the task can use this tool again without asking.";
+      const answer = await questions.ask({ method: "confirm", title, message, toolCallId }, signal);
+      return "confirmed" in answer && answer.confirmed;
+    };
+    if (await this.#permissions.getOrInsertComputed(key, ask)) return;
+    this.#permissions.delete(key);
+    throw new Error("The person did not allow this.");
   }
 }
 
@@ -241,16 +267,26 @@ function withDistinctNames(tools: readonly AgentTool[]): AgentTool[] {
   return Array.from(Map.groupBy(tools, ({ name }) => name).values(), ([first]) => first!);
 }
 
-async function listTools(client: Client): Promise<Tool[]> {
-  const tools: Tool[] = [];
+async function* toolsOf(client: Client): AsyncGenerator<Tool> {
+  const signal = AbortSignal.timeout(CONNECT_TIMEOUT_MS);
   let cursor: string | undefined;
+  let length = 0;
   for (let pages = 0; pages < MAX_TOOL_PAGES; pages++) {
-    const page = await client.listTools({ cursor }, { timeout: CONNECT_TIMEOUT_MS });
-    tools.push(...page.tools);
+    const page = await client.listTools({ cursor }, { signal });
+    for (const tool of page.tools) {
+      length += JSON.stringify([tool.description, tool.inputSchema]).length;
+      if (length > MAX_TOOLS_LENGTH) throw new Error("its tools take too long to describe");
+      yield tool;
+    }
     cursor = page.nextCursor;
-    if (!cursor) return tools;
+    if (!cursor) return;
   }
   throw new Error("its list of tools has no end");
+}
+
+/** How a question names a tool: short and on one line, so that it can't rewrite the question. */
+function labelOf({ title, name }: Tool): string {
+  return (title ?? name).replace(/[\s\p{C}“”"]+/gu, " ").slice(0, MAX_TOOL_NAME_LENGTH);
 }
 
 /** Prefixes a tool's name with its server's. The chat strips the prefix for display. */
@@ -258,8 +294,30 @@ function toolName(serverName: string, name: string): string {
   return `mcp__${serverName}__${name}`.replace(/[^\w-]/g, "_").slice(0, MAX_TOOL_NAME_LENGTH);
 }
 
-function toolContent(part: CallToolResult["content"][number]): TextContent | ImageContent {
-  if (part.type === "image") return { type: "image", data: part.data, mimeType: part.mimeType };
+/** As much of a result as fits; the last text may still be longer. */
+function resultContent({ content }: CallToolResult): (TextContent | ImageContent)[] {
+  const taken: (TextContent | ImageContent)[] = [];
+  let room = MAX_RESULT_LENGTH;
+  for (const part of content) {
+    if (room <= 0 || taken.length === MAX_PARTS) {
+      const left = `[${content.length - taken.length} more parts]`;
+      return [...taken, { type: "text", text: left }];
+    }
+    const next = partContent(part);
+    if (next.type === "text") room -= next.text.length;
+    taken.push(next);
+  }
+  return taken;
+}
+
+function partContent(part: CallToolResult["content"][number]): TextContent | ImageContent {
+  if (part.type === "image") {
+    try {
+      return pictureOf(Buffer.from(part.data, "base64"), "This picture");
+    } catch (error) {
+      return { type: "text", text: `[${describeError(error)}]` };
+    }
+  }
   if (part.type === "text") return { type: "text", text: part.text };
   if (part.type === "resource" && "text" in part.resource) {
     return { type: "text", text: part.resource.text };

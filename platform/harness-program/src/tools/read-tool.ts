@@ -10,15 +10,11 @@ import { type DocumentLibrary, readingOf, UNSUPPORTED } from "../documents/libra
 import { linesOf, textOf } from "../documents/text-file.ts";
 import type { WordPassage } from "../documents/word-reader.ts";
 import { END, type KnownTexts } from "./known-texts.ts";
+import { pictureOf } from "./pictures.ts";
 import { howToReadOn, lastShown, portionOf, rangeWithin, spanOf } from "./portion.ts";
 import { showPdfOutline, showPdfPages } from "./read-pdf.ts";
 import { showWordDocument } from "./read-word.ts";
 import { defineTool, MAX_RESULT_LENGTH } from "./tool.ts";
-
-/**
- * The largest image file. Providers refuse images over 5 MiB in a request, and Base64 adds a third.
- */
-const MAX_IMAGE_BYTES = 3_900_000;
 
 const UNSAVED_EDITS = "\nThis is the file; the person has edits on screen that could not be saved.";
 
@@ -135,11 +131,5 @@ function explainFailure({ name }: FoundFile, error: unknown): never {
 }
 
 async function readImage({ path, name }: FoundFile) {
-  const bytes = await readFile(path);
-  if (bytes.length > MAX_IMAGE_BYTES) throw new Error(`${name} is too large to be looked at.`);
-  const mimeType = `image/${path.toLowerCase().split(".").at(-1)!.replace("jpg", "jpeg")}`;
-  return [
-    { type: "text" as const, text: name },
-    { type: "image" as const, data: bytes.toString("base64"), mimeType },
-  ];
+  return [{ type: "text" as const, text: name }, pictureOf(await readFile(path), name)];
 }

@@ -1,6 +1,7 @@
 import type { AgentTool } from "@earendil-works/pi-agent-core";
 import type { ImageContent, TextContent } from "@earendil-works/pi-ai";
 import type { Static } from "@earendil-works/pi-schema";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { type Stoppable, untilStopped } from "@kyr/node-kit/until-aborted.ts";
 
 /** What a tool may need besides its arguments. */
@@ -38,7 +39,9 @@ export function defineTool<Parameters extends object>(
       const result = await untilStopped(
         (stoppable) => run(args as Static<Parameters>, { id, show, ...stoppable }),
         signal,
-      );
+      ).catch((cause) => {
+        throw new Error(shortText(describeError(cause)), { cause });
+      });
       const content = typeof result === "string" ? textContent(result) : result;
       return { content: content.map(shortened), details: {} };
     },
@@ -55,9 +58,13 @@ export const MAX_RESULT_LENGTH = 40_000;
 export const MAX_LINES_LENGTH = MAX_RESULT_LENGTH - 2000;
 
 function shortened<Part extends TextContent | ImageContent>(part: Part): Part {
-  if (part.type !== "text" || part.text.length <= MAX_RESULT_LENGTH) return part;
-  const left = part.text.length - MAX_RESULT_LENGTH;
-  return { ...part, text: `${part.text.slice(0, MAX_RESULT_LENGTH)}… [${left} more characters]` };
+  return part.type === "text" ? { ...part, text: shortText(part.text) } : part;
+}
+
+function shortText(text: string): string {
+  if (text.length <= MAX_RESULT_LENGTH) return text;
+  const left = text.length - MAX_RESULT_LENGTH;
+  return `${text.slice(0, MAX_RESULT_LENGTH)}… [${left} more characters]`;
 }
 
 /** As many of the lines as fit into a result, at least one; a line that is too long for it is cut. */

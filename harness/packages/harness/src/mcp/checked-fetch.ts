@@ -82,14 +82,22 @@ function toResponse(incoming: IncomingMessage): Response {
 /** The size limit, in bytes, of a server's metadata and sign-in replies. */
 const MAX_SHORT_ANSWER = 1024 * 1024;
 
-/** The same response with a body that throws once it exceeds `MAX_SHORT_ANSWER`. */
-export function shortAnswer(response: Response): Response {
+/** The same response with a body that throws once it exceeds so many bytes. */
+export function shortAnswer(
+  response: Response,
+  maxBytes = MAX_SHORT_ANSWER,
+  onTooLong?: () => void,
+): Response {
   let size = 0;
   const limit = new TransformStream<Uint8Array, Uint8Array>({
     transform(chunk, controller) {
       size += chunk.length;
-      if (size <= MAX_SHORT_ANSWER) controller.enqueue(chunk);
-      else controller.error(new Error("the server's answer is too long"));
+      if (size <= maxBytes) {
+        controller.enqueue(chunk);
+        return;
+      }
+      controller.error(new Error("the server's answer is too long"));
+      onTooLong?.();
     },
   });
   return new Response(response.body?.pipeThrough(limit) ?? null, response);

@@ -4,11 +4,12 @@ import { startRoutes, type TestReply, type TestRequest } from "./test-routes.ts"
 
 export interface TestTool {
   name: string;
+  title?: string;
   description?: string;
   inputSchema: { type: "object"; properties?: object };
   annotations?: { readOnlyHint?: boolean };
-  /** Returns the text of the result, or throws to produce an error result. */
-  call: (args: Record<string, unknown>) => string;
+  /** Returns the result, or throws to produce an error result. */
+  call: (args: Record<string, unknown>) => string | object[];
 }
 
 /** The address by which the app knows a test server, and where the server really listens. */
@@ -26,6 +27,7 @@ export async function startMcpServer({
   needsSignIn = false,
   tools = [],
   hasEndlessTools = false,
+  streamsAnswers = false,
 }: {
   /** The app takes public addresses alone, so the server has one; see `admitServers`. */
   host?: string;
@@ -33,6 +35,8 @@ export async function startMcpServer({
   tools?: TestTool[];
   /** Behind each page of the tools there is another. */
   hasEndlessTools?: boolean;
+  /** Each answer comes as an event stream. */
+  streamsAnswers?: boolean;
 } = {}) {
   const settings = { needsSignIn };
   const signIn = new AuthorizationServer(`https://${host}`);
@@ -44,7 +48,9 @@ export async function startMcpServer({
     }),
     "POST /mcp": (request) => {
       const isRefused = settings.needsSignIn && !signIn.accepts(request.headers.authorization);
-      return isRefused ? { status: 401 } : answerMessage(request, tools, hasEndlessTools);
+      if (isRefused) return { status: 401 };
+      const reply = answerMessage(request, tools, hasEndlessTools);
+      return streamsAnswers && reply.json ? streamed(reply.json) : reply;
     },
     // The server offers no event stream.
     "GET /mcp": () => ({ status: 405 }),
@@ -75,6 +81,11 @@ function answerMessage(
   return { json: { jsonrpc: "2.0", id, error: { code: -32601, message: "Method not found" } } };
 }
 
+function streamed(message: unknown): TestReply {
+  const headers = { "content-type": "text/event-stream" };
+  return { headers, text: `data: ${JSON.stringify(message)}\n\n` };
+}
+
 function resultOf(
   method: string,
   params: { protocolVersion: string; name: string; arguments?: Record<string, unknown> },
@@ -98,7 +109,8 @@ function resultOf(
 
 function callTool(tool: TestTool, args: Record<string, unknown>): object {
   try {
-    return { content: [{ type: "text", text: tool.call(args) }] };
+    const result = tool.call(args);
+    return { content: typeof result === "string" ? [{ type: "text", text: result }] : result };
   } catch (error) {
     return { content: [{ type: "text", text: String(error) }], isError: true };
   }
