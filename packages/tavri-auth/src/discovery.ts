@@ -1,5 +1,5 @@
+import { unreachable } from "@kyr/agent-protocol/errors.ts";
 import { z } from "zod";
-import { unreachable } from "./unreachable.ts";
 
 /** Time limit of the request for a server's metadata. */
 const DISCOVERY_TIMEOUT_MS = 5000;

@@ -125,6 +125,18 @@ test.each([
   expect(await getToken(config)).toBe(onDisk()?.accessToken);
 });
 
+test.each<Parameters<Awaited<ReturnType<typeof start>>["services"]["faults"]["plan"]>[1]>([
+  { kind: "refuse", status: 400, body: { error: "invalid_client" } },
+  { kind: "refuse", status: 404, body: "" },
+  { kind: "refuse", status: 500, body: "" },
+  { kind: "drop", afterBytes: 0 },
+])("a refresh that fails with %j does not keep the person from signing in", async (fault) => {
+  const { services, config, onDisk } = await start();
+  services.faults.plan(REFRESH, fault, 1);
+  const token = await getToken({ ...config, headless: false }, signInAt);
+  expect(onDisk()?.accessToken).toBe(token);
+});
+
 test("a server that can't be reached is named, with the reason", async () => {
   const { services, config, stored, onDisk } = await start();
   services.faults.plan(REFRESH, { kind: "drop", afterBytes: 0 });

@@ -56,11 +56,16 @@ async function getTokenUncached(
 ): Promise<string> {
   const cached = usableCredentials(config);
   if (cached && !isTokenExpired(cached)) return cached.accessToken;
-  const refreshed = cached && (await refreshCached(config, cached));
-  if (refreshed) return refreshed;
+  const refresh = cached && refreshCached(config, cached);
 
-  if (config.headless || !openBrowser) throw new HeadlessAuthError();
-  return signInWithBrowser(config, openBrowser);
+  if (config.headless || !openBrowser) {
+    const refreshed = await refresh;
+    if (refreshed) return refreshed;
+    throw new HeadlessAuthError();
+  }
+  // A person who signs in must not be held up by old credentials that can't be refreshed.
+  const refreshed = await refresh?.catch(() => undefined);
+  return refreshed ?? signInWithBrowser(config, openBrowser);
 }
 
 /** The cached credentials, if they are what the config asks for. They stay on disk in any case. */

@@ -1,10 +1,10 @@
+import { unreachable } from "@kyr/agent-protocol/errors.ts";
 import { parseSecretJson } from "@kyr/node-kit/secret-file.ts";
 import { z } from "zod";
 import type { CachedCredentials } from "./credentials.ts";
 import { redact } from "./logging.ts";
 import type { OAuthFlowConfig } from "./oauth-config.ts";
 import { FETCH_TIMEOUT_MS } from "./token-timeout.ts";
-import { unreachable } from "./unreachable.ts";
 
 /** The two requests of the OAuth token endpoint: tokens for a code, and for a refresh token. */
 

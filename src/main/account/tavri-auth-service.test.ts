@@ -173,6 +173,14 @@ test("signs in without email and plans when the server does not say what it offe
   ]);
 });
 
+test("a sign-in asks the server again for its scopes if that failed at the start", async () => {
+  const { service, services } = await start();
+  services.faults.plan("GET /.well-known/oauth-authorization-server", { kind: "nonsense" }, 1);
+  await service.getStatus();
+  expect((await service.signIn()).identity?.email).toBe("anna@example.com");
+  expect(await service.billingCatalog("monthly")).toMatchObject({ kind: "catalog" });
+});
+
 describe("refusals", () => {
   test("are told after the new balance, once in a while for each product", async () => {
     let now = 0;
@@ -254,6 +262,17 @@ describe("a change of the server", () => {
     expect(services.requestCount("POST /oauth/token")).toBe(before);
     expect(other.requestCount("POST /oauth/token")).toBe(1);
   });
+});
+
+test("a sign-in that its server no longer refreshes can be left for another server", async () => {
+  const { service, services, credentialsPath } = await start();
+  await service.signIn();
+  await expireCachedAccessToken({ credentialsPath, logger: quietLogger });
+  services.faults.plan("POST /oauth/token", { kind: "refuse", status: 404 });
+  await expect(service.getStatus()).rejects.toThrow("Token refresh failed (404)");
+  const activate = vi.fn(async () => join(dirname(credentialsPath), "other.json"));
+  await service.changeServer(activate);
+  expect(activate).toHaveBeenCalledOnce();
 });
 
 test("keys in the environment stand in for the sign-in", async () => {

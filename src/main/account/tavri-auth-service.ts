@@ -84,7 +84,8 @@ export class TavriAuthService {
   #readings = 0;
   /** The reading that produced `#status`. Results of earlier readings are stale. */
   #publishedReading = 0;
-  #optionalScopes: Promise<string[]> | undefined;
+  /** Resolves to undefined when the server did not say what it offers. */
+  #optionalScopes: Promise<string[] | undefined> | undefined;
   /** The service wants the person's consent to show plans. The next sign-in asks for it. */
   #needsBillingConsent = false;
 
@@ -144,6 +145,8 @@ export class TavriAuthService {
     await previous?.catch(() => {});
     try {
       signal.throwIfAborted();
+      // The server may have been out of reach when the app started.
+      if ((await this.#optionalScopes) === undefined) this.#optionalScopes = undefined;
       const reauthorize = this.#needsBillingConsent;
       const config = { ...(await this.#flowConfig({ headless: false })), signal };
       signal.throwIfAborted();
@@ -265,15 +268,25 @@ export class TavriAuthService {
     if (this.#isChangingServer || this.#signin) throw new SigninInProgressError();
     this.#isChangingServer = true;
     try {
-      if ((await this.getStatus()).signedIn) {
-        throw new Error("Sign out before changing the Tavri server.");
-      }
+      if (await this.#isSignedIn()) throw new Error("Sign out before changing the Tavri server.");
       this.#credentialsPath = await activate();
       this.#optionalScopes = undefined;
       this.#refusedAt.clear();
       this.#publish({ signedIn: false });
     } finally {
       this.#isChangingServer = false;
+    }
+  }
+
+  /**
+   * False also when the status can't be read, because the server is gone or refuses to refresh the
+   * sign-in. Changing the server is then the way out.
+   */
+  async #isSignedIn(): Promise<boolean> {
+    try {
+      return (await this.getStatus()).signedIn;
+    } catch {
+      return false;
     }
   }
 
@@ -324,14 +337,14 @@ export class TavriAuthService {
 
   /**
    * The scopes that a sign-in requests. The server is asked once for those it offers besides the
-   * default.
+   * default, and again at a sign-in if that failed.
    */
   async #requestedScopes(): Promise<string[]> {
     this.#optionalScopes ??= this.#discoverOptionalScopes();
-    return [...DEFAULT_SCOPES, ...(await this.#optionalScopes)];
+    return [...DEFAULT_SCOPES, ...((await this.#optionalScopes) ?? [])];
   }
 
-  async #discoverOptionalScopes(): Promise<string[]> {
+  async #discoverOptionalScopes(): Promise<string[] | undefined> {
     const { authServerUrl } = this.#hosts();
     try {
       const discover = this.#options.discoverScopes ?? discoverSupportedScopes;
@@ -347,7 +360,7 @@ export class TavriAuthService {
       this.#logger.warn(
         `could not read ${authServerUrl}'s scopes; signing in without email or billing: ${reason}`,
       );
-      return [];
+      return undefined;
     }
   }
 

@@ -27,17 +27,12 @@ export function createAppMethods(
   services: AppServices,
   { closeAgent }: Pick<DesktopApi, "closeAgent">,
 ): AppMethods {
-  const { appInfo, developerSettings, auth, agentManager, factoryReset } = services;
+  const { appInfo, developerSettings, agentManager, factoryReset } = services;
   const serverSwitch = createServerSwitch({ ...services, closeAgent });
   return {
     getAppInfo: async () => appInfo,
     getDeveloperSettings: async () => developerSettings.current(),
-
-    async setDeveloperSettings(settings) {
-      const { signedIn } = await auth.getStatus();
-      if (signedIn) throw new Error("Sign out before changing the Tavri server.");
-      return serverSwitch.save(settings);
-    },
+    setDeveloperSettings: (settings) => serverSwitch.save(settings),
 
     async resetApplicationData() {
       if (!(await services.confirmFactoryReset(factoryReset.targets()))) {
