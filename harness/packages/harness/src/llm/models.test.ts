@@ -101,6 +101,12 @@ describe("the model of a task", () => {
       { ...named("b"), requestedModel: " " },
       "anthropic claude-sonnet-5",
     ],
+    [
+      "the OpenAI key's of a name that ChatGPT has too, which is not signed in",
+      { auth: openai },
+      { requestedModel: "gpt-6-sol" },
+      "openai gpt-6-sol",
+    ],
     ["the named provider's default", both, { provider: "openai" }, "openai gpt-6-sol"],
     [
       "the named provider's, also when the gateway has one of that name",
@@ -141,11 +147,7 @@ describe("the model of a task", () => {
       { requestedModel: "claude-sonnet-5" },
       'run: model "claude-sonnet-5" needs an Anthropic credential',
     ],
-    [
-      { auth: openai },
-      { requestedModel: "gpt-6-sol" },
-      'run: model "gpt-6-sol" needs an OpenAI Codex sign-in',
-    ],
+    [{}, { requestedModel: "gpt-6-sol" }, 'run: model "gpt-6-sol" needs an OpenAI Codex sign-in'],
     [
       { auth: openai },
       { requestedModel: "claude-sonnet-5", provider: "openai" },
@@ -208,7 +210,7 @@ test("offers the models of every configured provider with their own prices and l
     ({ id, contextWindow: 8192, vision: false, thinking: style }) as const;
   const authFile = homeWith({
     auth: { ...anthropic, ...codex, ...openai },
-    gateway: { models: ["m"] },
+    gateway: { models: ["g", "m", "claude-sonnet-5"] },
     ollama: [thinking("switched", "toggle"), thinking("m", "effort"), thinking("own", "default")],
   });
   const options = listModelOptions(authFile);
@@ -220,10 +222,10 @@ test("offers the models of every configured provider with their own prices and l
     "ollama",
   ]);
   expect(options[0]).toEqual({
-    id: "m",
+    id: "g",
     provider: "veltrane-gateway",
-    name: "m",
-    shortName: "m",
+    name: "g",
+    shortName: "g",
     contextWindow: 200_000,
     cost: { input: 2, output: 8, cacheRead: 0.5, cacheWrite: 2 },
     rateSource: "ai-gateway-usd",
@@ -232,10 +234,11 @@ test("offers the models of every configured provider with their own prices and l
   });
   const haiku = options.filter((option) => option.id.startsWith("claude-haiku-4-5"));
   expect(haiku).toMatchObject([{ name: "Claude Haiku 4.5", shortName: "Haiku 4.5" }]);
-  const shared = options.filter((option) => option.id === "gpt-6-sol");
-  expect(shared).toMatchObject([
-    { rateSource: "openai-codex-catalog", isProviderDefault: true },
-    { rateSource: "openai-catalog", isProviderDefault: true },
+  const providersOf = (id: string) => options.filter((o) => o.id === id).map((o) => o.provider);
+  expect(["gpt-6-sol", "claude-sonnet-5", "m"].map(providersOf)).toEqual([
+    ["openai-codex"],
+    ["veltrane-gateway"],
+    ["ollama"],
   ]);
   expect(
     catalogueFor("ollama", authFile).map((o) => [
@@ -250,6 +253,19 @@ test("offers the models of every configured provider with their own prices and l
     ["own", "default", [], false],
   ]);
 });
+
+test.each([{ auth: openai }, { auth: anthropic }, { auth: { ...openai, ...codex } }])(
+  "with %j, each model that is offered runs on the provider that offers it",
+  (home) => {
+    const authFile = homeWith(home);
+    const options = listModelOptions(authFile);
+    expect(options.some(({ isProviderDefault }) => isProviderDefault)).toBe(true);
+    const request = { environment: {}, authFile, caller: "run" };
+    for (const { id, provider } of options) {
+      expect(resolveModel({ ...request, requestedModel: id }).provider).toBe(provider);
+    }
+  },
+);
 
 test("only a date of eight digits makes an alias", () => {
   const ids = ["m-20250101", "m-2025010", "m-202501011", "m20250101", "m"];

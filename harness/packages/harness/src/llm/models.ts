@@ -94,13 +94,6 @@ function costsOf(provider: CatalogProviderId): ReadonlyMap<string, CostEntry> {
   );
 }
 
-/** The same by id alone. An id of several providers belongs to the last of this order. */
-const MODEL_COST_TABLE: ReadonlyMap<string, CostEntry> = new Map([
-  ...CATALOG_BY_PROVIDER.openai,
-  ...CATALOG_BY_PROVIDER["openai-codex"],
-  ...CATALOG_BY_PROVIDER.anthropic,
-]);
-
 /** The catalogue of a provider, which is named like it; undefined when it has none. */
 function catalogProviderOf(provider: ModelProviderId): CatalogProviderId | undefined {
   return provider === "ollama" || provider === "veltrane-gateway" ? undefined : provider;
@@ -247,11 +240,19 @@ function missingCredential(provider: ModelProviderId, modelId: string): string {
 /** The cost of a model. The connected servers are searched for its id first. */
 export function lookupModelCost(modelId: string, authFile?: string): CostEntry {
   const connected = connectedModels(authFile).find((model) => model.id === modelId);
-  const entry = connected ? costOfConnected(connected) : MODEL_COST_TABLE.get(modelId);
+  const entry = connected ? costOfConnected(connected) : catalogueEntry(modelId, authFile);
   if (entry) return entry;
   const reason =
     aiGatewayUnsyncedReason(modelId, authFile) ?? `no registered cost for model "${modelId}"`;
   throw new Error(`llm/models: ${reason}`);
+}
+
+/** An id that several catalogues list belongs to the first of their providers that is configured. */
+function catalogueEntry(modelId: string, authFile?: string): CostEntry | undefined {
+  const entries = Object.values(CATALOG_BY_PROVIDER).flatMap((costs) => costs.get(modelId) ?? []);
+  if (entries.length < 2) return entries[0];
+  const configured = configuredProviders(authFile ?? modelAuthFile(process.env));
+  return entries.find(({ provider }) => configured.includes(provider)) ?? entries[0];
 }
 
 function connectedModels(authFile?: string): Model<Api>[] {
@@ -304,9 +305,17 @@ function notInCatalog(modelId: string, provider: ModelProviderId): Error {
   return new Error(`llm/models: "${modelId}" is not in the ${provider} catalog`);
 }
 
-/** The models of all configured providers, those of the preferred one first. */
+/**
+ * The models of all configured providers, those of the preferred one first. A choice names only the
+ * model's id, so an id of several providers is offered by the one that it resolves to.
+ */
 export function listModelOptions(authFile: string): ModelOption[] {
-  return configuredProviders(authFile).flatMap((provider) => catalogueFor(provider, authFile));
+  const options = configuredProviders(authFile).flatMap((each) => catalogueFor(each, authFile));
+  const sameId = Map.groupBy(options, ({ id }) => id);
+  return options.filter(({ id, provider }) => {
+    const offers = sameId.get(id) ?? [];
+    return offers.length === 1 || provider === providerForModel(id, authFile);
+  });
 }
 
 /** The models of one provider, without the dated names of models that are listed anyway. */
