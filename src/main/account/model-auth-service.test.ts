@@ -8,10 +8,9 @@ import { writeSecretJson } from "@kyr/node-kit/secret-file.ts";
 import { eventually } from "@kyr/test-kit/eventually.ts";
 import { startLocalServer } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import {
   assertLoginPortFree,
-  CodexLoginInProgressError,
   type ModelAuthOptions,
   ModelAuthService,
   routeSignInThroughAiGateway,
@@ -94,19 +93,30 @@ describe("the AI gateway", () => {
   });
 
   const saved = { enabled: true, endpoint: "https://old.example", systemOneModels: [] };
+  const ownKey = { ...saved, chatModels: [], apiKey: "own" };
   test.each([
-    ["without a key", { ...saved, chatModels: [] }, false],
-    ["of an earlier version", { ...saved, chatModels: ["a"], apiKey: "own" }, false],
-    ["with the person's own key", { ...saved, chatModels: [], apiKey: "own" }, true],
-  ])("saved for another server %s: kept until the new one works is %j", async (_, file, isKept) => {
+    ["without a key", { ...saved, chatModels: [] }, undefined],
+    ["with the person's own key", ownKey, { enabled: true, apiKey: "own" }],
+    [
+      "of an earlier version, with a key",
+      { ...ownKey, chatModels: ["a"] },
+      { enabled: false, apiKey: "own" },
+    ],
+  ])("saved for another server %s: %j is left while the new one fails", async (_, file, left) => {
     let status = 500;
-    const { url } = await startServer(() => ({ status, json: MODEL_LIST }));
+    const wasKept: boolean[] = [];
+    const { url } = await startServer(() => {
+      wasKept.push(existsSync(gatewayFile));
+      return { status, json: MODEL_LIST };
+    });
     const { service, authFile, gatewayFile } = newService();
     writeSecretJson(gatewayFile, file);
     setAiGatewaySession({ endpoint: url, token: () => "token" });
 
     await service.adoptAiGateway(url);
-    expect(existsSync(gatewayFile)).toBe(isKept);
+    expect(wasKept).toEqual([true]);
+    expect(readSavedAiGateway(authFile)).toEqual(left && expect.objectContaining(left));
+    await service.getStatus();
     status = 200;
     await service.adoptAiGateway(url);
     expect(readSavedAiGateway(authFile)).toMatchObject({
@@ -181,7 +191,7 @@ describe("the ChatGPT sign-in", () => {
     expect((await service.signOutCodex()).model).toBeNull();
   });
 
-  test("takes a pasted code, can be cancelled, and runs one at a time", async () => {
+  test("takes a pasted code, and can be cancelled", async () => {
     const answers: string[] = [];
     const { service } = newService({
       login: async ({ interaction }) => {
@@ -190,7 +200,6 @@ describe("the ChatGPT sign-in", () => {
       },
     });
     const first = service.startCodexLogin();
-    await expect(service.startCodexLogin()).rejects.toThrow(CodexLoginInProgressError);
     await eventually(() => expect(answers).toEqual(["browser"]));
     await service.submitCodexLoginCode("1234");
     await first;
@@ -201,6 +210,33 @@ describe("the ChatGPT sign-in", () => {
     void service.cancelCodexLogin();
     await expect(second).rejects.toThrow("startCodexLogin: cancelled");
     await service.cancelCodexLogin();
+  });
+
+  test("that the person abandons gives way to a new one, and ends after 5 minutes", async () => {
+    const { promise: late, reject: end } = Promise.withResolvers<void>();
+    const attempts: AbortSignal[] = [];
+    const { service } = newService({
+      login: async ({ interaction: { signal, prompt } }) => {
+        if (attempts.push(signal!) === 3) return late;
+        await prompt({ type: "manual_code", message: "Code?" });
+      },
+    });
+    const first = service.startCodexLogin();
+    await eventually(() => expect(attempts).toHaveLength(1));
+    const second = service.startCodexLogin();
+    await eventually(() => expect(attempts).toHaveLength(2));
+    expect(attempts[0]?.aborted).toBe(true);
+    await service.submitCodexLoginCode("1234");
+    expect(await first).toBe(await second);
+
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const third = service.startCodexLogin();
+    const failure = expect(third).rejects.toThrow("took over 5 minutes");
+    await vi.advanceTimersByTimeAsync(5 * 60_000);
+    await failure;
+    expect(attempts[2]?.aborted).toBe(true);
+    end(new Error("cancelled"));
   });
 
   test("refuses what the window can't answer", async () => {

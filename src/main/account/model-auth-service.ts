@@ -8,14 +8,11 @@ import {
 } from "@kyr/desktop-protocol/records.ts";
 import type { AiGatewayStatus, ModelOption, OllamaStatus } from "@kyr/desktop-protocol/results.ts";
 import {
-  type AiGatewayConfig,
   type AiGatewaySession,
   connectAiGateway,
   DEFAULT_AI_GATEWAY_ENDPOINT,
-  deleteAiGateway,
-  normalizeAiGatewayEndpoint,
-  readAiGatewayConfig,
   readSavedAiGateway,
+  retireAiGateway,
   setAiGatewaySession,
 } from "@kyr/harness/llm/ai-gateway.ts";
 import {
@@ -34,19 +31,13 @@ import {
 } from "@kyr/harness/llm/provider-logins.ts";
 import type { Environment } from "@kyr/node-kit/environment.ts";
 import { withinTime } from "@kyr/node-kit/within-time.ts";
+import { CALLBACK_TIMEOUT_MS } from "@kyr/tavri-auth/browser-flow.ts";
 import { StatusEmitter } from "./status-emitter.ts";
 
 /** How long jobs wait for the gateway after a sign-in. */
 const ADOPTION_TIMEOUT_MS = 20_000;
 /** Where the browser returns to after a ChatGPT sign-in. */
 const CODEX_LOGIN_PORT = 1455;
-
-export class CodexLoginInProgressError extends Error {
-  constructor() {
-    super("startCodexLogin: a sign-in flow is already in progress");
-    this.name = "CodexLoginInProgressError";
-  }
-}
 
 export interface ModelAuthOptions {
   /** Opens a page in the person's browser. */
@@ -65,6 +56,10 @@ interface PendingLogin {
   cancellation: AbortController;
   /** Waits for the code that the person pastes. */
   code?: PromiseWithResolvers<string>;
+  /** Settles once this attempt has ended and its port is free. */
+  ended: Promise<ModelAuthStatus>;
+  /** The result for the caller: that of a newer attempt, if one has taken this one's place. */
+  outcome: Promise<ModelAuthStatus>;
 }
 
 /** The model providers: which are connected, what they offer, and how to connect them. */
@@ -156,9 +151,12 @@ export class ModelAuthService {
 
   async #connectSignedInGateway(endpoint: string): Promise<void> {
     const authFile = this.authFile();
-    const isKept = isWorthKeeping(authFile, normalizeAiGatewayEndpoint(endpoint));
-    if (!isKept) deleteAiGateway(authFile);
-    await connectAiGateway(authFile, endpoint);
+    try {
+      await connectAiGateway(authFile, endpoint);
+    } catch (error) {
+      retireAiGateway(authFile, endpoint);
+      throw error;
+    }
     this.publish(true);
   }
 
@@ -249,17 +247,42 @@ export class ModelAuthService {
     }
   }
 
-  /** Signs in to ChatGPT. One sign-in runs at a time. */
-  async startCodexLogin(): Promise<ModelAuthStatus> {
-    if (this.#pendingLogin) throw new CodexLoginInProgressError();
-    const pending: PendingLogin = { cancellation: new AbortController() };
+  /**
+   * Signs in to ChatGPT. It takes the place of an attempt that is under way, whose caller then gets
+   * this one's result: the person may have closed the page in the browser.
+   */
+  startCodexLogin(): Promise<ModelAuthStatus> {
+    const previous = this.#pendingLogin;
+    const ended = Promise.withResolvers<ModelAuthStatus>();
+    const pending: PendingLogin = {
+      cancellation: new AbortController(),
+      ended: ended.promise,
+      outcome: ended.promise.catch((error) => {
+        const next = this.#pendingLogin;
+        if (next) return next.outcome;
+        throw error;
+      }),
+    };
     this.#pendingLogin = pending;
+    if (previous) cancelLogin(previous);
+    ended.resolve(this.#runCodexLogin(pending, previous?.ended));
+    return pending.outcome;
+  }
+
+  async #runCodexLogin(
+    pending: PendingLogin,
+    previous: Promise<unknown> | undefined,
+  ): Promise<ModelAuthStatus> {
+    await previous?.catch(() => {});
     try {
+      pending.cancellation.signal.throwIfAborted();
       if (!this.#options.login) await assertLoginPortFree();
       const login = this.#options.login ?? loginOpenAiCodex;
-      await login({ authFile: this.authFile(), interaction: this.interaction(pending) });
+      const work = login({ authFile: this.authFile(), interaction: this.interaction(pending) });
+      await withinTime(work, CALLBACK_TIMEOUT_MS, "The ChatGPT sign-in took over 5 minutes.");
     } finally {
-      this.#pendingLogin = undefined;
+      cancelLogin(pending);
+      if (this.#pendingLogin === pending) this.#pendingLogin = undefined;
     }
     return this.publish();
   }
@@ -270,9 +293,7 @@ export class ModelAuthService {
   }
 
   async cancelCodexLogin(): Promise<void> {
-    const reason = new Error("startCodexLogin: cancelled");
-    this.#pendingLogin?.code?.reject(reason);
-    this.#pendingLogin?.cancellation.abort(reason);
+    if (this.#pendingLogin) cancelLogin(this.#pendingLogin);
   }
 
   async signOutCodex(): Promise<ModelAuthStatus> {
@@ -293,20 +314,11 @@ export class ModelAuthService {
   }
 }
 
-/**
- * Whether to keep the saved gateway until the new connection replaces it. That is the case when the
- * sign-in already uses it, or when it has the person's own key, which would be lost if the
- * connection failed.
- */
-function isWorthKeeping(authFile: string, endpoint: string): boolean {
-  let saved: AiGatewayConfig | undefined;
-  try {
-    saved = readAiGatewayConfig(authFile);
-  } catch {
-    return false;
-  }
-  if (!saved || saved.apiKey) return true;
-  return saved.enabled && saved.endpoint === endpoint;
+/** Ends an attempt, which frees its port. Does nothing once it has ended. */
+function cancelLogin({ code, cancellation }: PendingLogin): void {
+  const reason = new Error("startCodexLogin: cancelled");
+  code?.reject(reason);
+  cancellation.abort(reason);
 }
 
 /** Throws when the address that the browser returns to is taken. */

@@ -25,6 +25,14 @@ export function CodexSection() {
   useDesktopEvent("model-auth-changed", (event) => status.setValue(event.status));
   const codex = status.value?.providers.find(({ provider }) => provider === "openai-codex");
   const { description, label, variant, method } = codex?.configured ? SIGNED_IN : SIGNED_OUT;
+  const isSigningIn = status.pending && method === "startCodexLogin";
+
+  function press() {
+    if (!isSigningIn) return status.change(() => ipc[method]());
+    // The person may have closed the page in the browser. The first call gets the new one's outcome.
+    ipc.startCodexLogin().catch(() => {});
+  }
+
   return (
     <ProviderBox
       title="OpenAI Codex"
@@ -33,9 +41,9 @@ export function CodexSection() {
       action={
         <ActionButton
           variant={variant}
-          label={status.pending ? "Working…" : label}
-          isDisabled={status.pending}
-          onPress={() => status.change(() => ipc[method]())}
+          label={isSigningIn ? "Restart sign-in" : status.pending ? "Working…" : label}
+          isDisabled={status.pending && !isSigningIn}
+          onPress={press}
         />
       }
     />

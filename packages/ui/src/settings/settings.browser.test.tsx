@@ -153,7 +153,8 @@ describe("model providers", () => {
     const login = Promise.withResolvers<typeof signedIn>();
     const desktop = await open("api-key", { startCodexLogin: () => login.promise });
     await button("Sign in with ChatGPT").click();
-    await expect.element(button("Working…")).toBeDisabled();
+    await button("Restart sign-in").click();
+    expect(desktop.startCodexLogin).toHaveBeenCalledTimes(2);
     desktop.emit({ type: "model-auth-changed", status: signedIn });
     await shows("Signed in with ChatGPT.");
     login.resolve(signedIn);

@@ -1,5 +1,6 @@
 import { rmSync } from "node:fs";
 import type { Api, Model, ModelThinkingLevel } from "@earendil-works/pi-ai";
+import { unreachable } from "@kyr/agent-protocol/errors.ts";
 import { SERVICE_ADDRESSES } from "@kyr/agent-protocol/service-addresses.ts";
 import type { JudgeClientOptions } from "@kyr/judge-client/judge-client.ts";
 import { readSecretJson, writeSecretJson } from "@kyr/node-kit/secret-file.ts";
@@ -160,9 +161,10 @@ export async function connectAiGateway(
 
 async function fetchModelList(gateway: { endpoint: string; apiKey?: string }) {
   const signal = AbortSignal.timeout(CONNECT_TIMEOUT_MS);
-  const response = await fetch(`${gateway.endpoint}/ai/v1/models`, {
-    headers: { Authorization: `Bearer ${await bearerOf(gateway)}` },
-    signal,
+  const url = `${gateway.endpoint}/ai/v1/models`;
+  const headers = { Authorization: `Bearer ${await bearerOf(gateway)}` };
+  const response = await fetch(url, { headers, signal }).catch((error) => {
+    throw unreachable(url, error);
   });
   if (!response.ok) throw new Error(`AI Gateway models request failed (${response.status}).`);
   const list = modelListSchema.safeParse(await response.json());
@@ -241,9 +243,30 @@ export function aiGatewayUnsyncedReason(modelId: string, authFile?: string): str
   return `the AI Gateway reports no context window for "${modelId}", so it is not offered — sync the model in the gateway and reconnect, or choose another gateway model`;
 }
 
-/** Forgets the saved connection, and its key with it. */
-export function deleteAiGateway(authFile?: string): void {
-  rmSync(gatewayFile(authFile), { force: true });
+/**
+ * Puts a saved connection out of the way of the other model providers when the sign-in's gateway at
+ * `endpoint` could not be connected. One with the person's own key is never deleted.
+ */
+export function retireAiGateway(authFile: string | undefined, endpoint: string): void {
+  const file = gatewayFile(authFile);
+  const saved = unlessMalformed(() => readSavedAiGateway(authFile));
+  const isCurrent = unlessMalformed(() => readAiGatewayConfig(authFile)) !== undefined;
+  if (saved?.apiKey) {
+    // An enabled file of an earlier version is an error for every provider.
+    if (!isCurrent) writeSecretJson(file, { ...saved, enabled: false });
+    return;
+  }
+  // Without a key, a connection works only with the sign-in to the same server.
+  const isUsable = saved?.endpoint === normalizeAiGatewayEndpoint(endpoint);
+  if (!isCurrent || !isUsable) rmSync(file, { force: true });
+}
+
+function unlessMalformed<T>(read: () => T): T | undefined {
+  try {
+    return read();
+  } catch {
+    return undefined;
+  }
 }
 
 /** The active gateway's chat models, ready to run. */
