@@ -32,6 +32,8 @@ export class AppProcess implements DesktopApp {
   readonly #events = new EventHub<AppEvents>();
   readonly #ready = Promise.withResolvers<void>();
   readonly #ending: AppEnding;
+  /** Settings that the app writes into its environment must not outlive it. */
+  readonly #initialEnvironment = { ...process.env };
   readonly #askLauncher = connectLauncher(() => this.quit());
   #userAgent: string | undefined;
   #isQuitting = false;
@@ -98,7 +100,8 @@ export class AppProcess implements DesktopApp {
     }
     process.on("exit", () => {
       const line = [...process.execArgv, ...process.argv.slice(1)];
-      spawn(process.execPath, line, { detached: true, stdio: "inherit" }).unref();
+      const env = this.#initialEnvironment;
+      spawn(process.execPath, line, { env, detached: true, stdio: "inherit" }).unref();
     });
   }
 

@@ -1,6 +1,7 @@
 import { once } from "node:events";
-import { readdirSync, writeFileSync } from "node:fs";
+import { readdirSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { SERVICE_ADDRESS_SETTINGS } from "@kyr/agent-protocol/service-addresses.ts";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { startTestServices } from "@kyr/local-services/testing/services.ts";
 import { updatesFolder } from "@kyr/local-services/updates/feed-routes.ts";
@@ -28,6 +29,9 @@ async function startWithUpdate(checksum: string) {
 
   const { folder, entry } = stageInstalledApp({ version: "1.0.0" });
   const [userData, port] = [temporaryFolder(), await freePort()];
+  const settingsFile = join(userData, "developer-settings.json");
+  const server = "http://127.0.0.1:9";
+  writeFileSync(settingsFile, JSON.stringify({ tavriApiBaseUrl: server, authServerUrl: server }));
   const env = { KYR_DEVTOOLS_PORT: String(port), TESSARY_UPDATE_FEED_URL: origin };
   const app = launchApp(userData, env, entry);
   let stderr = "";
@@ -43,15 +47,18 @@ async function startWithUpdate(checksum: string) {
   const { page } = await driveWindow(port);
   const check = await page.evaluate(() => kyrIpc.checkForUpdates());
   expect(check).toEqual({ status: "available", version: "2.0.0" });
-  return { app, page, port, folder, runningIds, stderr: () => stderr };
+  return { app, page, port, folder, runningIds, settingsFile, stderr: () => stderr };
 }
 
 test("an update is downloaded, verified and installed, and the new build starts", async () => {
-  const { app, page, port, folder, runningIds } = await startWithUpdate(checksumOf(archive));
+  const { app, page, port, folder, runningIds, settingsFile } = await startWithUpdate(
+    checksumOf(archive),
+  );
   await page.getByText("Tessary 2.0.0 downloaded").waitFor({ timeout: 60_000 });
   expect(await page.evaluate(() => kyrIpc.getUpdateStatus())).toEqual({
     downloadedVersion: "2.0.0",
   });
+  rmSync(settingsFile);
   const ended = once(app, "exit");
   // The window may close before the driver has seen its click through.
   await Promise.allSettled([page.getByRole("button", { name: "Restart now" }).click()]);
@@ -66,6 +73,9 @@ test("an update is downloaded, verified and installed, and the new build starts"
     "status",
     "up-to-date",
   );
+  // The settings that were in use before are gone, and the old process must not hand them on.
+  const { active } = await next.page.evaluate(() => kyrIpc.getDeveloperSettings());
+  expect(active.tavriApiBaseUrl).toBe(SERVICE_ADDRESS_SETTINGS.cloudApi.fallback);
 });
 
 test("an update with a wrong checksum is not", async () => {
