@@ -43,6 +43,7 @@ test.each([
   ["open C:\\Plans: Denied", "open <path> Denied"],
   ["open ／home／ada", "open <path>"],
   ["cannot read Report of the Quarter.docx today", "cannot read <file> today"],
+  ["open(Quarterly Report.docx) failed", "<file>) failed"],
   ["ERR_HTTP2_NOT_RESOLVED job a1b2c3d4e5f6", "ERR_HTTP2_NOT_RESOLVED job <token>"],
   [`${"x".repeat(40)} call +1 (555) 010-99`, "<token> call <number>"],
   ["hidden .env", "[message omitted]"],

@@ -1,4 +1,6 @@
 import type { IncomingMessage, RequestListener } from "node:http";
+import { dirname } from "node:path";
+import { text } from "node:stream/consumers";
 import { startTestServer } from "@kyr/test-kit/local-server.ts";
 import { expect, test, vi } from "vitest";
 import { createLangfuseTracer } from "./langfuse-tracer.ts";
@@ -14,8 +16,10 @@ async function tracerWithOneSpan(answer: RequestListener) {
 
 test("a batch goes below the relay's path, without credentials, on a connection of its own", async () => {
   const requests: IncomingMessage[] = [];
-  const { tracer, errors } = await tracerWithOneSpan((request, response) => {
+  let body = "";
+  const { tracer, errors } = await tracerWithOneSpan(async (request, response) => {
     requests.push(request);
+    body += await text(request);
     response.writeHead(204).end();
   });
   await tracer.flush();
@@ -29,6 +33,9 @@ test("a batch goes below the relay's path, without credentials, on a connection 
     connection: "close",
   });
   expect(errors()).toEqual([]);
+  expect(body).toContain('"tessary"');
+  // The program may lie in the person's home folder.
+  expect(body).not.toContain(dirname(process.execPath));
 });
 
 test.each<[string, RequestListener]>([

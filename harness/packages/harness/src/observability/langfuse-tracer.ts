@@ -7,12 +7,17 @@ import {
   setLangfuseTracerProvider,
   startObservation,
 } from "@langfuse/tracing";
+import type { Attributes } from "@opentelemetry/api";
+import { defaultResource, resourceFromAttributes } from "@opentelemetry/resources";
 import { BasicTracerProvider, type SpanExporter } from "@opentelemetry/sdk-trace-base";
 import { RelayTraceExporter, ReportingExporter } from "./exporters.ts";
 import type { LangfuseConfig } from "./langfuse-config.ts";
+import { redactForTrace } from "./redact.ts";
 
 const DEFAULT_FLUSH_TIMEOUT_MS = 5000;
 const EXPORT_GAP_MS = 50;
+/** By default the service is named by the path of this process's program. */
+const SERVICE_NAME = { "service.name": "tessary" };
 
 export interface LangfuseTracerOptions {
   config: LangfuseConfig;
@@ -53,7 +58,11 @@ export function createLangfuseTracer(options: LangfuseTracerOptions): LangfuseTr
     baseUrl: config.baseUrl,
     environment,
   });
-  const provider = new BasicTracerProvider({ spanProcessors: [processor] });
+  const { attributes } = defaultResource().merge(resourceFromAttributes(SERVICE_NAME));
+  const provider = new BasicTracerProvider({
+    spanProcessors: [processor],
+    resource: resourceFromAttributes(redactForTrace(attributes) as Attributes),
+  });
   setLangfuseTracerProvider(provider);
 
   const flushSpans = coalesceFlushes(() => processor.forceFlush());
