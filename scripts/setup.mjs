@@ -7,7 +7,7 @@ import { BROWSER_SETTING, findChromium } from "../platform/shell/src/find-chromi
 import { ROOT } from "./files.mjs";
 
 const TOOLS = join(ROOT, "node_modules", ".bin");
-const PINNED_NODE = join(TOOLS, "node");
+export const PINNED_NODE = join(TOOLS, "node");
 const STAMP = join(ROOT, "node_modules", ".installed-packages");
 
 /** A piece that is missing and can't be installed: its message is all that the person needs. */
