@@ -1,6 +1,7 @@
 import { MessageChannel } from "node:worker_threads";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { LiveDocumentHost } from "@kyr/authoring/engine.ts";
+import type { Stoppable } from "@kyr/node-kit/until-aborted.ts";
 import type { OpenDocuments } from "../app/open-documents.ts";
 import type { FoundFile, JobFiles } from "../documents/job-files.ts";
 import { type DocumentLibrary, readingOf } from "../documents/library.ts";
@@ -41,10 +42,10 @@ export class WordAccess {
   async read<Name extends keyof Work>(
     work: Name,
     args: Args<Name>,
-    signal: AbortSignal,
+    stoppable: Stoppable,
   ): Promise<string> {
     const file = requireWord(await this.#surroundings.files.toRead(args.path));
-    const { text } = await this.#run(file, { work, args, isReading: true }, signal);
+    const { text } = await this.#run(file, { work, args, isReading: true }, stoppable);
     return text;
   }
 
@@ -52,28 +53,29 @@ export class WordAccess {
   async change<Name extends keyof Work>(
     work: Name,
     args: Args<Name>,
-    signal: AbortSignal,
+    stoppable: Stoppable,
   ): Promise<string> {
     const { files } = this.#surroundings;
     await files.toRead(args.path);
     const file = requireWord(await files.toWrite(args.path));
-    const outcome = await this.#run(file, { work, args, isReading: false }, signal);
-    return `${outcome.text}\n${await this.#save(file, outcome, signal)}`;
+    const outcome = await this.#run(file, { work, args, isReading: false }, stoppable);
+    return `${outcome.text}\n${await this.#save(file, outcome, stoppable)}`;
   }
 
   /** Writes a new document with the blocks of this Markdown. */
-  async create(path: string, markdown: string, signal: AbortSignal): Promise<string> {
+  async create(path: string, markdown: string, stoppable: Stoppable): Promise<string> {
     const file = requireWord(await this.#surroundings.files.toWrite(path));
-    const outcome = await this.#run(file, { markdown, isReading: false }, signal);
-    return this.#save(file, outcome, signal);
+    const outcome = await this.#run(file, { markdown, isReading: false }, stoppable);
+    return this.#save(file, outcome, stoppable);
   }
 
   /** Stopping ends the thread, unless the editor is making the change already. */
   async #run(
     { path, name }: FoundFile,
     request: Omit<WordRequest, "path" | "name" | "editors">,
-    signal: AbortSignal,
+    stoppable: Stoppable,
   ): Promise<WordOutcome> {
+    const { signal, beginChange } = stoppable;
     const stopping = new AbortController();
     const stop = () => stopping.abort(signal.reason);
     signal.throwIfAborted();
@@ -84,9 +86,11 @@ export class WordAccess {
       serveCalls(served, {
         liveDocument: host.liveDocument,
         evaluate(...values: Parameters<LiveDocumentHost["evaluate"]>) {
-          signal.throwIfAborted();
           // Only scripts that change the document take an argument.
-          if (values[2] !== undefined) signal.removeEventListener("abort", stop);
+          if (values[2] !== undefined) {
+            beginChange();
+            signal.removeEventListener("abort", stop);
+          }
           return host.evaluate(...values);
         },
       });
@@ -106,7 +110,7 @@ export class WordAccess {
   async #save(
     file: FoundFile,
     { isInEditor, changed }: WordOutcome,
-    signal: AbortSignal,
+    { beginChange }: Stoppable,
   ): Promise<string> {
     const { openDocuments, library } = this.#surroundings;
     if (isInEditor) {
@@ -119,7 +123,7 @@ export class WordAccess {
     } else if (!changed) {
       return `${file.name} is unchanged.`;
     } else {
-      signal.throwIfAborted();
+      beginChange();
       writeAtRealPath(file.path, changed.bytes, changed.digest);
     }
     // Indexed anew, so that the changed blocks can be cited.

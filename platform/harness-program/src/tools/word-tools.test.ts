@@ -86,7 +86,7 @@ function toolsOn(content: string | Uint8Array = LEASE, path = "a.docx") {
   const use = (name: string, args: object = {}) => textFromTool(tools, name, { path, ...args });
   const idOf = async (words: string) =>
     new RegExp(`block=(\\w+)\\t.*${words}`).exec(await use("read"))![1]!;
-  return { use, idOf, bytes: () => readFileSync(join(root, path)) };
+  return { use, idOf, tools, bytes: () => readFileSync(join(root, path)) };
 }
 
 const withoutIds = (text: string) => text.replace(/\S+block=\w+\t/g, "> ").replace(/\w{16}/g, "ID");
@@ -212,6 +212,18 @@ test("a large document is read and changed while the program goes on", async () 
     expect(delay.max / 1e6).toBeLessThan((performance.now() - start) / 2);
   }
   expect(bytes().equals(file)).toBe(false);
+});
+
+test("a change that is stopped does not land later", async () => {
+  const { use, tools, bytes } = toolsOn();
+  const replaceText = tools.find(({ name }) => name === "replace-text")!;
+  const args = { path: "a.docx", find: "Deposit", replacement: "Bond" };
+  const stop = new AbortController();
+  const stopped = replaceText.execute("call-1", args, stop.signal);
+  setImmediate(() => stop.abort());
+  await expect(stopped).rejects.toThrow("aborted");
+  await use("list-revisions");
+  expect(bytes().equals(LEASE)).toBe(true);
 });
 
 test("changes are tracked unless that is declined, and the agent can take its own back", async () => {

@@ -43,7 +43,7 @@ function blockTools(word: WordAccess): AgentTool[] {
       propose,
       untracked,
     }),
-    run: (args, { signal }) => word.change("editBlock", args, signal),
+    run: (args, call) => word.change("editBlock", args, call),
   });
 
   const insertBlock = defineTool({
@@ -60,7 +60,7 @@ function blockTools(word: WordAccess): AgentTool[] {
       propose,
       untracked,
     }),
-    run: (args, { signal }) => word.change("insertBlock", args, signal),
+    run: (args, call) => word.change("insertBlock", args, call),
   });
 
   const removeBlocks = defineTool({
@@ -68,7 +68,7 @@ function blockTools(word: WordAccess): AgentTool[] {
     description: "Removes paragraphs and whole tables from a Word document, as a tracked change.",
     changes: true,
     parameters: obj({ path, ids: arr(id, { minItems: 1 }), propose, untracked }),
-    run: (args, { signal }) => word.change("removeBlocks", args, signal),
+    run: (args, call) => word.change("removeBlocks", args, call),
   });
 
   return [editBlock, insertBlock, removeBlocks];
@@ -88,7 +88,7 @@ function replaceText(word: WordAccess): AgentTool {
       propose,
       untracked,
     }),
-    run: (args, { signal }) => word.change("replaceText", args, signal),
+    run: (args, call) => word.change("replaceText", args, call),
   });
 }
 
@@ -99,7 +99,7 @@ function createDocument(word: WordAccess): AgentTool {
       "Writes a new Word document (.docx, or .odt or .rtf) from Markdown: one paragraph, heading or list item a line, without tables.",
     changes: true,
     parameters: obj({ path, text: str() }),
-    run: (args, { signal }) => word.create(args.path, refuseClauseMarkers(args.text), signal),
+    run: (args, call) => word.create(args.path, refuseClauseMarkers(args.text), call),
   });
 }
 
@@ -108,7 +108,7 @@ function commentTools(word: WordAccess): AgentTool[] {
     name: "list-comments",
     description: "Lists the comment threads of a Word document with their numbers and replies.",
     parameters: obj({ path }),
-    run: (args, { signal }) => word.read("listComments", args, signal),
+    run: (args, call) => word.read("listComments", args, call),
   });
 
   const replyComment = defineTool({
@@ -123,7 +123,7 @@ function commentTools(word: WordAccess): AgentTool[] {
       text: str(),
       propose,
     }),
-    run: (args, { signal }) => word.change("replyComment", args, signal),
+    run: (args, call) => word.change("replyComment", args, call),
   });
 
   return [listComments, replyComment];
@@ -135,7 +135,7 @@ function listRevisions(word: WordAccess): AgentTool {
     description:
       "Lists the tracked changes in the body of a Word document by block, each with its id, type, author and date.",
     parameters: obj({ path }),
-    run: (args, { signal }) => word.read("listRevisions", args, signal),
+    run: (args, call) => word.read("listRevisions", args, call),
   });
 }
 
@@ -152,6 +152,6 @@ function decideRevisions(word: WordAccess, decision: Decision): AgentTool {
         bool({ description: `Only when the person asked to ${decision} another author's change.` }),
       ),
     }),
-    run: (args, { signal }) => word.change("decideRevisions", { ...args, decision }, signal),
+    run: (args, call) => word.change("decideRevisions", { ...args, decision }, call),
   });
 }
