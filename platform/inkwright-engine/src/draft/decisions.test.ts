@@ -14,7 +14,29 @@ const mark = (name: string, id: number) => `<w:${name} ${attributed(ann(id))}/>`
 const change = (name: string, old: string) =>
   `<w:${name}Change ${attributed(ann(1))}><w:${name}>${old}</w:${name}></w:${name}Change>`;
 
+const control = (content: string, properties = "") =>
+  `<w:sdt><w:sdtPr>${properties}</w:sdtPr><w:sdtContent>${content}</w:sdtContent></w:sdt>`;
+/** A content control that was inserted ("Ins") or deleted ("Del") by itself. */
+const trackedControl = (kind: string, content: string, by = ann(1)) => {
+  const range = (id: number, inner: string) =>
+    `<w:customXml${kind}RangeStart ${attributed({ ...by, id })}/>${inner}<w:customXml${kind}RangeEnd w:id="${id}"/>`;
+  const [start, end] = [range(by.id, "|"), range(by.id + 1, "|")].map((each) => each.split("|"));
+  return `${start![0]}${control(`${start![1]}${content}${end![0]}`)}${end![1]}`;
+};
+
 test.each([
+  [
+    "an inserted content control",
+    paragraph([trackedControl("Ins", run("a"))]),
+    "<p><sdt><sdtPr/><sdtContent><r><t>a</t></r></sdtContent></sdt></p>",
+    "<p><r><t>a</t></r></p>",
+  ],
+  [
+    "a deleted content control around blocks",
+    trackedControl("Del", paragraph("a")),
+    "<p><r><t>a</t></r></p>",
+    "<sdt><sdtPr/><sdtContent><p><r><t>a</t></r></p></sdtContent></sdt>",
+  ],
   [
     "a paragraph mark",
     paragraph("a", `<w:jc w:val="center"/><w:rPr>${mark("del", 1)}</w:rPr>`) + paragraph("b"),
@@ -76,6 +98,63 @@ test("what can't be decided is refused with a reason", async () => {
     { id: "1", reason: expect.stringContaining("which list") },
     { id: "9", reason: "no pending change has this id" },
   ]);
+});
+
+test("deciding one's own changes leaves another author's content controls as proposals", async () => {
+  const cy = { id: 7, author: "Cy" };
+  const document = await openFixture([
+    paragraph([trackedControl("Ins", run("a"), cy), inserted("b", ann(1))]),
+    trackedControl("Ins", paragraph("c"), ann(3)),
+  ]);
+  await decideAll(document, "reject", "Ann");
+  expect(await changesOf(await reopened(document))).toEqual(["insertion Cy: "]);
+  expect((await markupOf(document)).match(/customXml\w+/g)).toHaveLength(4);
+});
+
+test("what was changed in a style at once is one change, which can be decided", async () => {
+  const changed = (name: string, now: string, before: string) =>
+    `<w:${name}>${now}<w:${name}Change ${attributed(ann(0))}><w:${name}>${before}</w:${name}></w:${name}Change></w:${name}>`;
+  const styles = `<w:style w:styleId="A"><w:name w:val="Body"/>${changed("pPr", "<w:keepNext/>", "<w:keepLines/>")}${changed("rPr", "<w:b/>", "<w:i/>")}</w:style>`;
+  for (const [decision, expected] of [
+    ["accept", "<pPr><keepNext/></pPr><rPr><b/></rPr>"],
+    ["reject", "<pPr><keepLines/></pPr><rPr><i/></rPr>"],
+  ] as const) {
+    const document = await openFixture(paragraph("a"), { styles });
+    expect(await changesOf(document)).toEqual(["paragraph-properties-change Ann: Body"]);
+    await decideAll(document, decision);
+    expect(await markupOf(document, "styles")).toContain(expected);
+  }
+});
+
+test("a prompt counts as one again once all that was proposed in its place is rejected", async () => {
+  const prompt = control(run("Name"), "<w:showingPlcHdr/>");
+  const shown = "<sdtPr><showingPlcHdr/></sdtPr>";
+  for (const [decisions, expected] of [
+    [["reject", "reject"], `<p><sdt>${shown}<sdtContent><r><t>Name</t></r></sdtContent></sdt></p>`],
+    [
+      ["accept", "reject"],
+      "<p><sdt><sdtPr/><sdtContent><r><t>NameAda</t></r></sdtContent></sdt></p>",
+    ],
+    [["reject", "accept"], "<p/>"],
+    [["accept", "accept"], "<p><sdt><sdtPr/><sdtContent><r><t>Ada</t></r></sdtContent></sdt></p>"],
+  ] as const) {
+    const document = await openFixture(paragraph([prompt]));
+    await edit(document, (draft) => draft.replaceText("Name", "Ada"), "Bob");
+    expect(await markupOf(document)).toContain('<showingPlcHdr val="0"/>');
+    const ids = await read(document, (draft) =>
+      Object.fromEntries(
+        draft
+          .revisions()
+          .all()
+          .map(({ type, id }) => [type, id]),
+      ),
+    );
+    for (const [index, type] of ["insertion", "deletion"].entries())
+      await edit(document, (draft) => draft.revisions()[decisions[index]!]({ ids: [ids[type]!] }));
+    expect((await markupOf(document)).replace("<t>Name</t></r><r><t>Ada", "<t>NameAda")).toBe(
+      expected,
+    );
+  }
 });
 
 test("changes that share an id are told apart, also after one of them is decided", async () => {

@@ -81,7 +81,7 @@ function revisionHandle(workspace: Workspace, revision: Revision): DraftRevision
     date,
     preview,
     anchors: rangesOf(workspace, anchors),
-    ...(scope === "text" && { holder: null }),
+    ...(scope !== "paragraph" && scope !== "row" && { holder: null }),
     ...(holder && {
       holder: {
         ...holder,

@@ -1,8 +1,7 @@
 import { BLOCK_WRAPPERS, cellsOf, rowsOf } from "../model/blocks.ts";
-import { storyPartsOf } from "../model/parts.ts";
 import { isDeletionMark, isInsertionMark, OWN_PROPERTIES } from "../model/pieces.ts";
 import { markPropertiesOf, valued, withProperty } from "../model/properties.ts";
-import { type Revision, revisionsIn, revisionsOf } from "../model/revisions.ts";
+import { type Revision, revisionsIn, revisionsOf, trackedPartsOf } from "../model/revisions.ts";
 import { type PackageState, withPartXml } from "../package/package.ts";
 import {
   child,
@@ -14,7 +13,8 @@ import {
   type XmlElement,
 } from "../xml/tree.ts";
 import { restoredProperties } from "./editing.ts";
-import { afterContentChange } from "./enclosures.ts";
+import { afterContentChange, withDecidedPrompt } from "./enclosures.ts";
+import { withoutIdleFrames } from "./frames.ts";
 import {
   isStoryContainer,
   rangeMarkersIn,
@@ -25,7 +25,7 @@ import {
 import { namedForDeletion } from "./leaves.ts";
 import { withMergesRestarted } from "./merges.ts";
 import { withoutOrphanedNotes } from "./notes.ts";
-import { type Replacement, transformed } from "./rewrite.ts";
+import type { Replacement } from "./rewrite.ts";
 import { isMarker } from "./text.ts";
 
 /** Whether a tracked change is accepted or rejected. */
@@ -41,6 +41,8 @@ interface Verdict {
   readonly accepts: boolean;
   /** The marks that are decided. */
   readonly marks: ReadonlySet<XmlElement>;
+  /** The content controls that are removed from around their content. */
+  readonly unwrapped: ReadonlySet<XmlElement>;
   /** Collects the paragraphs whose marks go, for their containers. */
   readonly joining: Set<number>;
 }
@@ -51,14 +53,6 @@ const DROPPED_WHEN_EMPTIED = new Set(
     " ",
   ),
 );
-
-/** The markers that frame tracked moves and content controls, by the marks that they accompany. */
-const FRAMES = new Map([
-  ["w:moveFrom", /^w:(customXmlM|m)oveFromRange/],
-  ["w:moveTo", /^w:(customXmlM|m)oveToRange/],
-  ["w:ins", /^w:customXmlInsRange/],
-  ["w:del", /^w:customXmlDelRange/],
-]);
 
 /** Accepts or rejects the revisions with these ids. Those that can't be decided are left, with a reason. */
 export function decideRevisions(
@@ -73,16 +67,20 @@ export function decideRevisions(
     if (reason) result.refused.push({ id, reason });
     else result.decided.push(id);
   }
-  const marks = new Set(result.decided.flatMap((id) => byId.get(id)!.marks));
-  if (marks.size === 0) return { ...result, state };
-  const verdict = { accepts: decision === "accept", marks, joining: new Set<number>() };
+  const decided = result.decided.map((id) => byId.get(id)!);
+  if (decided.length === 0) return { ...result, state };
+  const accepts = decision === "accept";
+  const removed = decided.filter(({ type }) => type === (accepts ? "deletion" : "insertion"));
+  const verdict: Verdict = {
+    accepts,
+    marks: new Set(decided.flatMap(({ marks }) => marks)),
+    unwrapped: new Set(removed.flatMap(({ control }) => control ?? [])),
+    joining: new Set(),
+  };
   let changed = state;
-  for (const { name, root } of storyPartsOf(state)) {
-    changed = withPartXml(
-      changed,
-      name,
-      withoutIdleFrames(root, decide(root, verdict) as XmlElement),
-    );
+  for (const { name, root } of trackedPartsOf(state)) {
+    const rest = decide(root, verdict) as XmlElement;
+    changed = withPartXml(changed, name, rest === root ? root : withoutIdleFrames(rest, decided));
   }
   return { ...result, state: withoutOrphanedNotes(state, changed) };
 }
@@ -183,8 +181,12 @@ function tidied(old: XmlElement, changed: XmlElement, verdict: Verdict): Replace
     return rowsOf(changed).length > 0 ? withMergesRestarted(old, changed) : rangeMarkersIn(changed);
   if (changed.name === "w:tr" && cellsOf(changed).length === 0) return rangeMarkersIn(changed);
   if (DROPPED_WHEN_EMPTIED.has(changed.name) && isEmpty(changed)) return [];
-  const updated = afterContentChange(old, changed);
+  const updated =
+    changed.name === "w:sdt"
+      ? withDecidedPrompt(afterContentChange(old, changed), verdict.accepts)
+      : afterContentChange(old, changed);
   if (!BLOCK_WRAPPERS.has(changed.name) || changed.name === "w:sdtContent") return updated;
+  if (verdict.unwrapped.has(old)) return elementsOf(child(updated, "w:sdtContent"));
   if (descendant(old, "w:p"))
     return descendant(updated, "w:r") ? updated : unlessEmptied(old, updated);
   return isEmpty(child(updated, "w:sdtContent") ?? updated) ? [] : updated;
@@ -195,16 +197,4 @@ function isEmpty(parent: XmlElement): boolean {
   return elementsOf(parent).every(
     ({ name }) => !isProperties && (OWN_PROPERTIES.has(name) || /^m:.*Pr$/.test(name)),
   );
-}
-
-/** Removes the frames of a kind of mark once the part has lost its last mark of that kind. */
-function withoutIdleFrames(old: XmlElement, root: XmlElement): XmlElement {
-  if (root === old) return root;
-  const namesIn = (part: XmlElement) =>
-    new Set(revisionsIn(part).flatMap(({ marks }) => marks.map(({ name }) => name)));
-  const idle = [...namesIn(old).difference(namesIn(root))].flatMap(
-    (name) => FRAMES.get(name) ?? [],
-  );
-  if (idle.length === 0) return root;
-  return transformed(root, (each) => (idle.some((frame) => frame.test(each.name)) ? [] : each));
 }

@@ -1,5 +1,4 @@
-import { storyPartsOf } from "../model/parts.ts";
-import { revisionsOf } from "../model/revisions.ts";
+import { revisionsOf, trackedPartsOf } from "../model/revisions.ts";
 import { type PackageState, withPartXml } from "../package/package.ts";
 import { withAttributes } from "../xml/tree.ts";
 import { transformed } from "./rewrite.ts";
@@ -12,13 +11,15 @@ import { transformed } from "./rewrite.ts";
 export function withKeptRevisionIds(before: PackageState, after: PackageState): PackageState {
   if (before === after || !hasSharedIds(before)) return after;
   const ids = new Map(revisionsOf(before).map(({ id, marks }) => [marks[0]!.key, id]));
-  const kept = revisionsOf(after).flatMap(({ id, marks: [mark] }) => {
-    const old = ids.get(mark!.key);
-    return old === undefined ? [] : [{ key: mark!.key, id, old }];
+  const kept = revisionsOf(after).flatMap(({ id, marks, scope }) => {
+    const old = ids.get(marks[0]!.key);
+    // The range that marks a control ends with the id of its start.
+    const keys = marks.slice(0, scope === "control" ? 2 : 1).map(({ key }) => key);
+    return old === undefined ? [] : [{ keys, id, old }];
   });
   if (kept.every(({ id, old }) => id === old)) return after;
-  const written = new Map(kept.map(({ key, old }) => [key, old]));
-  return storyPartsOf(after).reduce(
+  const written = new Map(kept.flatMap(({ keys, old }) => keys.map((key) => [key, old])));
+  return trackedPartsOf(after).reduce(
     (state, { name, root }) =>
       withPartXml(
         state,

@@ -5,6 +5,7 @@ import {
   insertionOf,
   isDeletionMark,
   isLink,
+  isRangeMarker,
   type Leaf,
   plainTextOf,
   type TextRange,
@@ -39,11 +40,10 @@ export interface InsertionPoint {
 }
 
 const REVISION_PROPERTIES = ["w:ins", "w:del", "w:moveFrom", "w:moveTo", "w:rPrChange"];
-const RANGE_MARKER = /^w:(bookmark|perm|\w+Range)(Start|End)$/;
 
 /** Whether an element only marks a position, and so is kept when the text around it is deleted. */
-export function isMarker({ name }: XmlElement): boolean {
-  return RANGE_MARKER.test(name) || COMMENT_MARKERS.has(name);
+export function isMarker(candidate: XmlElement): boolean {
+  return isRangeMarker(candidate) || COMMENT_MARKERS.has(candidate.name);
 }
 
 /**

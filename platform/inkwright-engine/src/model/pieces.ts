@@ -193,6 +193,13 @@ export function fieldPartOf({ name, attributes }: XmlElement): string | undefine
   return name === "w:fldChar" ? attributes["w:fldCharType"] : undefined;
 }
 
+const RANGE_MARKER = /^w:(bookmark|perm|\w+Range)(Start|End)$/;
+
+/** Whether the element only marks where a range begins or ends. */
+export function isRangeMarker({ name }: XmlElement): boolean {
+  return RANGE_MARKER.test(name);
+}
+
 /** Whether the element marks its content as inserted. */
 export function isInsertionMark({ name }: XmlElement): boolean {
   return name === "w:ins" || name === "w:moveTo";

@@ -1,9 +1,9 @@
-import type { PackageState } from "../package/package.ts";
+import { type PackageState, partXml } from "../package/package.ts";
 import { cached, child, descendants, elementsOf, type XmlElement } from "../xml/tree.ts";
 import type { Anchor } from "./anchors.ts";
 import { blocksOf, cellsOf, paragraphsOf, sectionOf } from "./blocks.ts";
 import { textBoxesOf } from "./drawings.ts";
-import { bodyOf, type StoryKind, storyPartsOf } from "./parts.ts";
+import { bodyOf, relatedPart, type StoryKind, type StoryPart, storyPartsOf } from "./parts.ts";
 import {
   deletionOf,
   isDeletionMark,
@@ -13,7 +13,9 @@ import {
   piecesOf,
   plainTextOf,
 } from "./pieces.ts";
-import { markPropertiesOf } from "./properties.ts";
+import { markPropertiesOf, propertyValue } from "./properties.ts";
+import { styleSheetOf } from "./styles.ts";
+import { type TrackedControl, trackedControlsIn } from "./tracked-controls.ts";
 
 /** What a tracked change does. */
 export type RevisionType =
@@ -49,8 +51,10 @@ export interface Revision {
   readonly marks: readonly XmlElement[];
   /** The paragraph in which it begins. */
   readonly paragraph: XmlElement | undefined;
-  /** What it inserts or deletes besides text. */
-  readonly scope: "text" | "paragraph" | "row";
+  /** What it concerns besides text. A content control is inserted or deleted without its content. */
+  readonly scope: "text" | "paragraph" | "row" | "control" | "style";
+  /** The content control that it inserts or deletes. */
+  readonly control?: XmlElement;
   /** Set when it inserts or deletes a paragraph mark, a row or a cell. */
   readonly holder?: Holder;
 }
@@ -72,6 +76,8 @@ const TYPES = new Map<string, RevisionType>([
   ["w:rPrChange", "run-properties-change"],
   ["w:pPrChange", "paragraph-properties-change"],
   ["w:numberingChange", "numbering-change"],
+  ["w:customXmlInsRangeStart", "insertion"],
+  ["w:customXmlDelRangeStart", "deletion"],
   ["w:cellIns", "table-cell-insertion"],
   ["w:cellDel", "table-cell-deletion"],
   ["w:cellMerge", "table-cell-merge"],
@@ -86,7 +92,14 @@ const TYPES = new Map<string, RevisionType>([
 const TABLE_PROPERTIES = new Set(["w:tblPr", "w:tblGrid", "w:tblPrEx", "w:trPr", "w:tcPr"]);
 const NONE: readonly Revision[] = [];
 
-/** The tracked changes of all stories, those of the body first. */
+/** The parts that hold tracked changes: those with text, then the definitions of styles. */
+export function trackedPartsOf(state: PackageState): Pick<StoryPart, "name" | "root">[] {
+  const name = relatedPart(state, "styles");
+  const root = partXml(state, name);
+  return [...storyPartsOf(state), ...(name && root ? [{ name, root }] : [])];
+}
+
+/** The tracked changes of all stories, those of the body first, and of style definitions. */
 export const revisionsOf = cached((state: PackageState): readonly Revision[] => {
   const all = storyPartsOf(state).flatMap(({ kind, root }) =>
     kind === "body" ? revisionsIn(root) : revisionsIn(root).map((each) => inStory(each, kind)),
@@ -94,6 +107,7 @@ export const revisionsOf = cached((state: PackageState): readonly Revision[] => 
   const body = bodyOf(state);
   const sectionChange = child(child(body, "w:sectPr"), "w:sectPrChange");
   if (sectionChange) all.push(propertyRevision(sectionChange, paragraphsOf(body).at(-1)));
+  for (const { element } of styleSheetOf(state).all) all.push(...styleRevisions(element));
   return withDistinctIds(all);
 });
 
@@ -121,7 +135,9 @@ function withDistinctIds(revisions: readonly Revision[]): readonly Revision[] {
 /** The tracked changes under an element, as if it stood in the body. */
 export const revisionsIn = cached((parent: XmlElement): readonly Revision[] => {
   if (parent.name === "w:p") return paragraphRevisions(parent);
-  let found: Revision[] = [];
+  let found = trackedControlsIn(parent).map((each) =>
+    controlRevision(each, paragraphsOf(each.control)[0]),
+  );
   for (const node of parent.children) {
     if (typeof node === "string") continue;
     if (TABLE_PROPERTIES.has(node.name)) {
@@ -189,6 +205,31 @@ function tableRevision(mark: XmlElement, owner: XmlElement): Revision {
   };
 }
 
+/** It has no text of its own, because editing the control's text doesn't change this revision. */
+function controlRevision(
+  { control, marks }: TrackedControl,
+  paragraph: XmlElement | undefined,
+): Revision {
+  return { ...begin(marks[0]!, paragraph), marks, control, scope: "control" };
+}
+
+/** What one author changed in a style at one time is one revision. */
+const styleRevisions = cached((style: XmlElement): readonly Revision[] => {
+  const marks = descendants(style, isMark);
+  const preview = propertyValue(style, "w:name") ?? "";
+  const byMaker = Map.groupBy(
+    marks,
+    ({ attributes }) => `${attributes["w:author"]}\n${attributes["w:date"]}`,
+  );
+  return [...byMaker.values()].map((alike) => ({
+    ...begin(alike[0]!, undefined),
+    type: "paragraph-properties-change",
+    marks: alike,
+    scope: "style",
+    preview,
+  }));
+});
+
 /** The revision of an inserted or deleted row includes the matching marks of the row's content. */
 function absorbedByRow(row: XmlElement, revisions: readonly Revision[]): Revision[] {
   const ownMarks = elementsOf(child(row, "w:trPr"));
@@ -240,12 +281,21 @@ function paragraphRevisions(paragraph: XmlElement): readonly Revision[] {
       found.push(...revisionsIn(box).map((each) => inStory(each, "textbox")));
     }
   }
+  for (const parent of inlineParentsOf(paragraph))
+    found.push(...trackedControlsIn(parent).map((each) => controlRevision(each, paragraph)));
   const properties = child(paragraph, "w:pPr");
   if (properties) {
     step(elementsOf(markPropertiesOf(paragraph)).filter(isMark), null);
     found.push(...propertyRevisions(paragraph, properties));
   }
   return found.length > 0 ? found : NONE;
+}
+
+/** The paragraph, and what in it holds content controls. */
+function inlineParentsOf(paragraph: XmlElement): Iterable<XmlElement> {
+  const wrappers = new Set(piecesOf(paragraph).flatMap((piece) => piece.wrappers));
+  if (!wrappers.values().some(({ name }) => name === "w:sdt")) return [];
+  return [paragraph, ...wrappers.values().map((each) => child(each, "w:sdtContent") ?? each)];
 }
 
 function marksOf(piece: Piece): XmlElement[] {

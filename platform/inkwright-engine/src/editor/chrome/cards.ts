@@ -125,7 +125,9 @@ function changeContent(
 
 function verbOf({ type, scope, preview }: Revision): string {
   const verb = VERBS[type];
+  if (scope === "style") return "Changed style ";
   if (scope === "row") return `${verb} row `;
+  if (scope === "control") return `${verb} content control`;
   if (preview.trim() !== "" || (type !== "insertion" && type !== "deletion")) return `${verb} `;
   return `${verb} ${scope === "paragraph" ? "paragraph break" : preview ? "space" : "text"}`;
 }
