@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { parseHarnessDiagnostic } from "@kyr/agent-protocol/harness-diagnostics.ts";
+import { REFUSED_EXIT_CODE } from "@kyr/agent-protocol/wire.ts";
 import { longPdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { putFile } from "@kyr/test-kit/write-files.ts";
@@ -71,6 +72,28 @@ test.each([
   end(child);
   expect(await ended).toBe(0);
   expect(locks()).toEqual([]);
+});
+
+test("a task that another process has open is left alone, until that process has ended", async () => {
+  const [home, folder] = [temporaryFolder(), temporaryFolder()];
+  const first = await startJobProcess(home, folder);
+  await first.app.ask("say one");
+  const [task] = JSON.parse((await sessions(home, ["list"])).output);
+
+  const args = ["run", "--mode", "worker", "--job-id", "job-1", "--workdir", folder];
+  const second = startProcess(home, args);
+  const [refusal, deletion] = await Promise.all([
+    text(second.child.stderr!),
+    sessions(home, ["delete", task.sessionPath]),
+  ]);
+  expect(refusal).toBe("This task is open in another Tessary. Close it there first.\n");
+  expect(await second.ended).toBe(REFUSED_EXIT_CODE);
+  expect(deletion).toMatchObject({ code: REFUSED_EXIT_CODE, errors: refusal });
+
+  await first.app.ask("say two");
+  first.child.kill("SIGKILL");
+  const third = await startJobProcess(home, folder, { isNew: false });
+  expect(third.app.transcript).toHaveLength(4);
 });
 
 test("saved tasks are listed, get notes and are deleted by commands", async () => {

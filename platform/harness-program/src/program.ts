@@ -2,7 +2,7 @@ import { Console } from "node:console";
 import { text } from "node:stream/consumers";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { frameNotice } from "@kyr/agent-protocol/notice-frame.ts";
-import type { Frame } from "@kyr/agent-protocol/wire.ts";
+import { type Frame, REFUSED_EXIT_CODE } from "@kyr/agent-protocol/wire.ts";
 import type { UrlGuard } from "@kyr/harness/mcp/url-guard.ts";
 import { onLine } from "@kyr/node-kit/line-splitter.ts";
 import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
@@ -11,6 +11,7 @@ import { type Command, parseCommandLine } from "./command-line.ts";
 import { JobServer, requireThinkingLevel } from "./job-server.ts";
 import type { ModelSource } from "./model/models.ts";
 import type { SavedSession } from "./session/saved-session.ts";
+import { SessionInUseError } from "./session/session-lock.ts";
 import { SessionStore } from "./session/session-store.ts";
 
 /** The outside dependencies that tests replace. */
@@ -49,6 +50,7 @@ export async function startProgram(options: ProgramOptions): Promise<void> {
 
 function fail(error: unknown): never {
   console.error(describeError(error));
+  if (error instanceof SessionInUseError) process.exit(REFUSED_EXIT_CODE);
   reportDiagnostic(crashDiagnostic(error));
   process.exit(1);
 }
@@ -67,6 +69,7 @@ async function runJob(
   { models, validateMcpUrl }: ProgramOptions,
 ): Promise<void> {
   const { jobId, workdir: folder } = command;
+  const release = await store.lock(jobId);
   const session = await openSession(command, store, models);
   const server = new JobServer({
     session,
@@ -94,6 +97,7 @@ async function runJob(
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => resolve());
   await end;
   await server.close();
+  await release();
 }
 
 async function openSession(
@@ -118,21 +122,20 @@ async function runSessionsCommand(
   store: SessionStore,
 ): Promise<void> {
   const [path = "", tag = DEFAULT_NOTE_TAG] = args;
-  switch (action) {
-    case "list":
-      process.stdout.write(JSON.stringify(store.list()));
-      return;
-    case "note": {
+  if (action === "list") {
+    process.stdout.write(JSON.stringify(store.list()));
+    return;
+  }
+  const release = await store.lockAt(path);
+  try {
+    if (action === "delete") store.delete(path);
+    else if (action === "note") {
       const content = frameNotice(tag, await text(process.stdin));
       const session = store.openAt(path);
       session.append("tessary.notice", { role: "user", content, timestamp: Date.now() });
-      return;
-    }
-    case "delete":
-      store.delete(path);
-      return;
-    default:
-      throw new Error(`There is no command "sessions ${action}".`);
+    } else throw new Error(`There is no command "sessions ${action}".`);
+  } finally {
+    await release();
   }
 }
 

@@ -11,6 +11,9 @@ import { describeMismatch } from "./errors.ts";
 /** The version that a harness process must announce in its hello frame. */
 export const PROTOCOL_VERSION = 2;
 
+/** The exit code of a harness that may not run its job now. It says why on standard error. */
+export const REFUSED_EXIT_CODE = 75;
+
 /** The kind of the doc frame with the questions to the person. */
 export const PROMPTS_DOC_KIND = "tessary.prompts";
 

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { REFUSED_EXIT_CODE } from "@kyr/agent-protocol/wire.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Step } from "../testing/scripted-agent.ts";
@@ -132,6 +133,13 @@ test("a bad end is told with the last fault and what stood on standard error", a
   ]);
   await exited;
   expect(faults).toEqual(["out of disk", "harness exited with code 1: out of disk\nat line 3"]);
+});
+
+test("a harness that may not run the job says so, and has not crashed", async () => {
+  const steps: Step[] = [{ pipe: 2, text: "It is open elsewhere.\n" }, { exit: REFUSED_EXIT_CODE }];
+  const { faults, exited } = start(steps);
+  expect(await exited).toBe(REFUSED_EXIT_CODE);
+  expect(faults).toEqual(["It is open elsewhere."]);
 });
 
 test("a process that writes nothing but noise is ended", async () => {

@@ -6,6 +6,7 @@ import { shellNoiseFilter } from "@kyr/agent-protocol/shell-noise.ts";
 import {
   type Frame,
   type FrameOf,
+  REFUSED_EXIT_CODE,
   serializeRequest,
   type UnhandledFrame,
   type WireRequest,
@@ -196,7 +197,8 @@ export class JobWorker extends JobWorkerCore {
   #close(closed: ProcessEnd) {
     this.#crashNotes.end();
     const end = this.#settleEnd(closed);
-    if (this.#disposing || (end.code === 0 && end.signal === null)) return;
+    const isExpected = end.code === 0 || end.code === REFUSED_EXIT_CODE;
+    if (this.#disposing || (isExpected && end.signal === null)) return;
     try {
       const { onCrash } = this.#options;
       const [spawnErrorCode, harnessDebugId] = [this.#spawnErrorCode, this.#harnessDebugId];
@@ -222,7 +224,8 @@ export class JobWorker extends JobWorkerCore {
     this.#noiseFilter.flush();
     const how = signal === null ? `code ${code}` : `signal ${signal}`;
     const why = [this.#workerFault, this.#stderrTail.trim()].filter(Boolean).join("\n");
-    this.reportFault(`harness exited with ${how}${why && `: ${why}`}`);
+    const isRefusal = code === REFUSED_EXIT_CODE;
+    this.reportFault(isRefusal ? why : `harness exited with ${how}${why && `: ${why}`}`);
   }
 
   override async dispose(): Promise<void> {

@@ -39,6 +39,21 @@ test("a process killed at any byte loses only the record that it was writing", (
   }
 });
 
+test.each([/"entry","kind":"pi.user","message":\{"role":"user","content":"b"/, /.*"b".*/])(
+  "a damaged message brings no other back that the person took back: %s",
+  (damaged) => {
+    vi.spyOn(console, "error").mockReturnValue();
+    const folder = temporaryFolder();
+    const session = new SessionStore(folder).create(TASK);
+    const [, , third] = ["a", "b", "c"].map((text) => session.append("pi.user", said(text)));
+    session.rewind(third!.id);
+    const path = join(folder, "job-1.jsonl");
+    writeFileSync(path, readFileSync(path, "utf8").replace(damaged, "\0\0\0"));
+    const reopened = new SessionStore(folder).open("job-1");
+    expect(textsOf(reopened)).toEqual(["a"]);
+  },
+);
+
 test("a rewound task goes on in a new conversation and can take up the old one", () => {
   const store = new SessionStore(temporaryFolder());
   const session = store.create(TASK);

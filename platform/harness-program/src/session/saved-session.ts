@@ -62,6 +62,9 @@ type SessionRecord =
   | { type: "summary"; summary: Summary }
   | { type: "answered"; promptId: string; prompt: PendingPrompt };
 
+/** How the records begin that add no entry to the transcript. */
+const OTHER_RECORD = /^\{"type":"(?!entry"|released")\w+"/;
+
 interface Conversation {
   entries: Entry[];
   summary: Summary | undefined;
@@ -196,11 +199,15 @@ export class SavedSession {
     this.#apply(record);
   }
 
-  /** A damaged line is skipped, so that the rest of the job still loads. */
+  /**
+   * A damaged line is skipped, so that the rest of the job still loads. Later records name entries by
+   * their ids, so a lost one uses up its own; a line that doesn't say what it was counts as one.
+   */
   #read(line: string, where: string): void {
     try {
       this.#apply(JSON.parse(line));
     } catch (error) {
+      if (!OTHER_RECORD.test(line)) this.#lastEntryId++;
       console.error(`${where} could not be read and was passed over: ${describeError(error)}`);
     }
   }

@@ -12,6 +12,7 @@ import { dirname, join, resolve } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { hasCode } from "@kyr/node-kit/files.ts";
 import { type JobRecord, jobRecordSchema, type NewEntry, SavedSession } from "./saved-session.ts";
+import { lockSession } from "./session-lock.ts";
 
 /** A saved job as the app lists it. */
 export interface SessionSummary {
@@ -63,6 +64,15 @@ export class SessionStore {
       rmSync(temporary, { force: true });
     }
     return summaryOf(job, path);
+  }
+
+  /** Claims a job, saved or new, for this process; see `lockSession`. */
+  lock(jobId: string): Promise<() => Promise<void>> {
+    return lockSession(this.#pathOf(jobId));
+  }
+
+  lockAt(sessionPath: string): Promise<() => Promise<void>> {
+    return lockSession(this.#requireOwn(sessionPath));
   }
 
   open(jobId: string): SavedSession {
