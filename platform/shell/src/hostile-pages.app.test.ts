@@ -3,10 +3,11 @@ import { join } from "node:path";
 import { eventually } from "@kyr/test-kit/eventually.ts";
 import { freePort } from "@kyr/test-kit/free-port.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import type { Locator } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { browserPath } from "./chromium/browser-process.ts";
 import { BROWSER_SETTING } from "./find-chromium.mjs";
-import type { PageFrame } from "./page.ts";
+import type { PageFrame, ScriptTarget } from "./page.ts";
 import { connectDriver, type Driver } from "./testing/driver.ts";
 import { DESK_URL, startTestShell, type TestShell } from "./testing/test-shell.ts";
 import type { ShellWindow } from "./window.ts";
@@ -25,6 +26,8 @@ const PAGES = {
       const add = (tag, fields) => document.body.appendChild(Object.assign(document.createElement(tag), fields));
     </script>`,
 };
+
+const VIEW_URL = "kyr-app://document/";
 
 const folder = temporaryFolder();
 const networkLog = join(folder, "network.json");
@@ -201,7 +204,7 @@ test.each([
   expect(cookies).toEqual([]);
 });
 
-test.each([
+const THEFTS = [
   ["an element's focus", "field.focus()"],
   ["the window's focus", "window.focus()"],
   ["a nested frame's focus", `(globalThis.nested ??= ${NESTED}).focus()`],
@@ -226,25 +229,70 @@ test.each([
   ["a form's check", "field.setCustomValidity('No'); field.reportValidity()"],
   ["a fragment", "location.hash = ''; location.hash = 'field'"],
   ["a script in a promise", "Promise.resolve().then(() => field.focus())"],
-])("a page can't take the keyboard by %s, even just after a click in it", async (_, steal) => {
-  const { keyboard, composer, field } = await usePerson();
+] as const;
+
+test.each(THEFTS)(
+  "a page can't take the keyboard by %s, even just after a click in it",
+  async (_, steal) => {
+    const { field } = await usePerson();
+    await expectNoTheft(canvas, field, steal);
+  },
+);
+
+test("nor can scripts in a view that are not the app's, however they try", async () => {
+  const view = addForeignView();
+  await view.page.loadUrl(VIEW_URL);
+  await usePerson();
+  const frame = driver.page.frames().find((frame) => frame.url().includes("document.kyr-app"))!;
+  for (const [, steal] of THEFTS) await expectNoTheft(view.page, frame.locator("#field"), steal);
+
+  // A click or Tab of the person's moves the keyboard, and the view may then move it within.
+  await frame.locator("#field").click();
+  await view.page.runScript(`add("textarea").focus()`);
+  await driver.page.keyboard.type("own");
+  expect(await view.page.runScript("document.activeElement.value")).toBe("own");
+  view.page.close();
+});
+
+test("a view finds nothing that the scripts in an earlier one have stored", async () => {
+  const seen: unknown[] = [];
+  for (let round = 0; round < 2; round++) {
+    const view = addForeignView();
+    await view.page.loadUrl(VIEW_URL);
+    seen.push(await view.page.runScript("[location.host, localStorage.heard ?? null]"));
+    await view.page.runScript("localStorage.heard = 'secret'; 0");
+    view.page.close();
+  }
+  expect(seen[1]).toEqual(seen[0]);
+});
+
+function addForeignView() {
+  const view = window.addView({ devTools: false, runsForeignScripts: true }, "on-top");
+  view.setBounds({ x: 600, y: 300, width: 300, height: 200 });
+  return view;
+}
+
+/** Types into the composer while the page tries to take the keyboard, just after a click in it. */
+async function expectNoTheft(page: ScriptTarget, field: Locator, steal: string): Promise<void> {
+  const { keyboard } = driver.page;
+  const composer = driver.page.frameLocator("iframe").first().locator("#composer");
   await field.click();
   await composer.fill("");
   await composer.click();
-  await expect.poll(() => canvas.runScript("document.hasFocus()")).toBe(false);
+  await expect.poll(() => page.runScript("document.hasFocus()")).toBe(false);
   await window.page.runScript(
     "globalThis.wasLeft = false; composer.onblur = () => { wasLeft = true }; 0",
   );
-  await canvas.runScript(`new Promise((resolve) => {
+  await page.runScript(`new Promise((resolve) => {
     let rounds = 0;
-    setInterval(() => { ${steal}; if (++rounds === 20) resolve(); }, 1);
+    const timer = setInterval(() => { ${steal}; if (++rounds === 20) resolve(clearInterval(timer)); }, 1);
   })`);
-  await expect.poll(() => canvas.runScript("document.hasFocus()")).toBe(false);
+  await expect.poll(() => page.runScript("document.hasFocus()")).toBe(false);
   await expect.poll(() => window.page.runScript("document.activeElement.id")).toBe("composer");
   await keyboard.type("secret", { delay: 10 });
   expect(await composer.inputValue()).toBe("secret");
   expect(await window.page.runScript("wasLeft")).toBe(false);
-});
+}
 
 test("a page can't hold on to the keyboard, and the click that takes it away still counts", async () => {
   const { keyboard, composer, field } = await usePerson();

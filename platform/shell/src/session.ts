@@ -61,6 +61,8 @@ export type BeforeSendHeaders = (request: {
   readonly url: string;
   readonly method: string;
   readonly headers: RequestHeaders;
+  /** The id of the page that sends the request, or whose frame does. */
+  readonly pageId: number | undefined;
 }) => Promise<{ headers: RequestHeaders } | { cancel: true }>;
 
 export type RequestHandler = (request: { readonly url: string }) => Promise<HandlerResponse>;

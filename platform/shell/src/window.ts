@@ -24,6 +24,11 @@ export interface PageSettings {
    * a script, then opens a save dialog and writes the file. Frames that the page embeds never may.
    */
   savesDownloads?: boolean;
+  /**
+   * Whether scripts may run in the page that the app did not write. The page then gets the keyboard
+   * only from the person's click or Tab or from the app, and what it stores is cleared after it.
+   */
+  runsForeignScripts?: boolean;
 }
 
 /** The bounds of a view, in window pixels from the top left corner of the window's content. */

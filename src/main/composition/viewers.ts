@@ -55,6 +55,7 @@ export function composeViewers(services: Services) {
       const hostedBaseUrl = metering.hostedBaseUrl();
       installViewerAuthHeader(shell.session, {
         appOrigin: URL.parse(services.developmentRendererUrl ?? "")?.origin ?? APP_ORIGIN,
+        isMounting: (pageId) => viewerPool.isMounting(pageId),
         getToken: metering.viewerToken,
         logError: console.error,
         hostedBaseUrl,

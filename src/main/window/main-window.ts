@@ -65,7 +65,12 @@ export function createViewerPageView(
   window: ShellWindow,
   placement: "on-top" | "underneath",
 ): EmbeddedView {
-  const settings = { ...pageSettings(parts, parts.files.viewerBridge), savesDownloads: true };
+  const settings = {
+    ...pageSettings(parts, parts.files.viewerBridge),
+    savesDownloads: true,
+    // Agents run scripts in open documents.
+    runsForeignScripts: true,
+  };
   const view = window.addView(settings, placement);
   const overlay = overlayViews.get(window);
   if (overlay && !overlay.page.isDestroyed()) overlay.moveToTop();

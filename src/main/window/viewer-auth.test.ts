@@ -7,19 +7,28 @@ const APP = "kyr-app://app";
 const signedIn = async () => "secret";
 const signedOut = () => Promise.reject(new Error("signed out"));
 
+const [MOUNTING, IDLE] = [1, 2];
+
 test.each([
   [{ oRiGiN: APP }, signedIn, { headers: { oRiGiN: APP, Authorization: "Bearer secret" } }, []],
   [{ Origin: "kyr-canvas://1" }, signedIn, { cancel: true }, ["handshake from kyr-canvas://1"]],
   [{}, signedIn, { cancel: true }, ["from a request with no origin"]],
   [{ Origin: APP }, signedOut, { cancel: true }, ["for the viewer handshake: signed out"]],
-])("a handshake with the headers %j (case %#)", async (headers, getToken, outcome, logged) => {
+  [{ Origin: APP }, signedIn, { cancel: true }, ["that opens no document"], IDLE],
+] as const)("a handshake with the headers %j (case %#)", async (...handshake) => {
+  const [headers, getToken, outcome, logged, pageId = MOUNTING] = handshake;
   const lines: string[] = [];
   let hook: BeforeSendHeaders | undefined;
   installViewerAuthHeader(
     { onBeforeSendHeaders: (_url, handler) => (hook = handler) },
-    { appOrigin: APP, getToken, logError: (line) => lines.push(line) },
+    {
+      appOrigin: APP,
+      isMounting: (id) => id === MOUNTING,
+      getToken,
+      logError: (line) => lines.push(line),
+    },
   );
-  expect(await hook?.({ url: "", method: "POST", headers })).toEqual(outcome);
+  expect(await hook?.({ url: "", method: "POST", headers, pageId })).toEqual(outcome);
   expect(lines).toEqual(logged.map((text) => expect.stringContaining(text)));
 });
 

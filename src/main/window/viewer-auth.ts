@@ -10,6 +10,8 @@ export function viewerHandshakeUrl(hostedBaseUrl = VIEWER_HOSTED_BASE_URL): stri
 /** What the rule that signs handshakes needs. */
 export interface ViewerAuthOptions {
   appOrigin: string;
+  /** Whether the app is mounting a document in the page with this id. */
+  isMounting(pageId: number | undefined): boolean;
   /** Asked afresh for each request. */
   getToken(): Promise<string>;
   logError(text: string): void;
@@ -18,17 +20,22 @@ export interface ViewerAuthOptions {
 
 /**
  * Adds the access token to the handshakes of the app's own pages, so that no page ever holds it, and
- * cancels those of all others. Replaces an earlier installation.
+ * cancels all others: each handshake is paid for, and agents run scripts in open documents. Replaces
+ * an earlier installation.
  */
 export function installViewerAuthHeader(
   session: Pick<ShellSession, "onBeforeSendHeaders">,
-  { appOrigin, getToken, logError, hostedBaseUrl }: ViewerAuthOptions,
+  { appOrigin, isMounting, getToken, logError, hostedBaseUrl }: ViewerAuthOptions,
 ): void {
-  session.onBeforeSendHeaders(viewerHandshakeUrl(hostedBaseUrl), async ({ headers }) => {
+  session.onBeforeSendHeaders(viewerHandshakeUrl(hostedBaseUrl), async ({ headers, pageId }) => {
     const origin = Object.entries(headers).find(([name]) => name.toLowerCase() === "origin")?.[1];
     if (origin !== appOrigin) {
       const sender = origin ?? "a request with no origin";
       logError(`[viewer-auth] refused a viewer handshake from ${sender}`);
+      return { cancel: true };
+    }
+    if (!isMounting(pageId)) {
+      logError("[viewer-auth] refused a viewer handshake from a page that opens no document");
       return { cancel: true };
     }
     try {

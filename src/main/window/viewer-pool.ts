@@ -46,6 +46,11 @@ export class ViewerPool {
     return this.#slots.find((slot) => slot.source.owns(peer));
   }
 
+  /** Whether one of the slots is mounting a document in the page with this id. */
+  isMounting(pageId: number | undefined): boolean {
+    return this.#slots.some((slot) => slot.isMounting(pageId));
+  }
+
   /**
    * Moves into the window, where the first slot loads its page ahead of its first use: at once, or
    * in a window that is still starting, when its first screen is `drawn`.

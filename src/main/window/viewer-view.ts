@@ -87,6 +87,8 @@ export class ViewerView {
   /** Raised whenever the slot is emptied. Work begun under an older value is dropped. */
   #generation = 0;
   #releases = 0;
+  /** The ids of the pages that are mounting a document. */
+  readonly #mounting = new Set<number>();
 
   constructor(id: string, services: ViewerServices) {
     this.#services = services;
@@ -129,6 +131,10 @@ export class ViewerView {
     });
     this.#inFlight = { opening, done };
     return done;
+  }
+
+  isMounting(pageId: number | undefined): boolean {
+    return pageId !== undefined && this.#mounting.has(pageId);
   }
 
   notePageChange(page: ViewerPageReport): void {
@@ -263,6 +269,7 @@ export class ViewerView {
     const view = await surface.viewToMountIn(payment !== "deferred");
     try {
       if (this.#isStale(opening)) return;
+      this.#mounting.add(view.page.id);
       const pageReport = await mountIn(view.page, terms, request.bytes);
       if (this.#isStale(opening)) return;
       this.#charges.settle(request, payment);
@@ -270,6 +277,7 @@ export class ViewerView {
       this.#pageReport = pageReport;
       this.#hold(request);
     } finally {
+      this.#mounting.delete(view.page.id);
       surface.discard(view);
     }
   }

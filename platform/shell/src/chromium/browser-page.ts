@@ -33,6 +33,8 @@ export interface PageHolder {
   grantPermissions(page: BrowserPage, url: string): Promise<void>;
   /** One of the page's frames has gained or lost the keyboard. */
   onFrameFocus(page: BrowserPage, frameKey: string, hasFocus: boolean): void;
+  /** One of the page's frames has lost the keyboard, and with it the window's user activation. */
+  onFrameDeactivated(page: BrowserPage): void;
   focusPage(page: BrowserPage): void;
   readonly focusedPage: BrowserPage;
   /** The person pressed a key combination of the application menu. */
@@ -287,11 +289,16 @@ export class BrowserPage implements ShellPage, FrameRequests {
     return this.#services.addresses.toApp(origin ?? "null");
   }
 
+  pageIdOf(): number {
+    return this.id;
+  }
+
   get #mainFrame(): KnownFrame | undefined {
     return this.#frames.get(this.#frameId);
   }
 
   async #navigate(load: RequestedLoad, frameId: string, url: string): Promise<void> {
+    const cleared = this.#clearForeign(load.url);
     await this.#holder.grantPermissions(this, url);
     const session = this.#mainFrame?.session ?? (await this.#holder.frameSession());
     if (this.#load !== load) return;
@@ -302,7 +309,14 @@ export class BrowserPage implements ShellPage, FrameRequests {
       const code = load.failure?.description ?? errorText.replace("net::", "");
       throw new PageLoadError(code, url);
     }
-    await load.finished.promise;
+    await Promise.all([load.finished.promise, cleared]);
+  }
+
+  /** Numbers of sites are reused, so an earlier page may have stored data at this address. */
+  async #clearForeign(url: string): Promise<void> {
+    if (!this.settings.runsForeignScripts) return;
+    // The browser may close meanwhile.
+    await this.#services.session.clearStoredData(new URL(url).origin).catch(() => {});
   }
 
   async #run(frameId: string, source: string, bytes?: Uint8Array): Promise<unknown> {
@@ -327,7 +341,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
     const main = this.#mainFrame;
     if (text.startsWith("!")) this.#holder.chooseAccelerator(text.slice(1));
     else if (text === "^stolen") this.#takeKeyboardBack();
-    else if (text === "^deactivated") this.#holder.focusedPage.#renewActivation();
+    else if (text === "^deactivated") this.#holder.onFrameDeactivated(this);
     else if (text.startsWith("^"))
       this.#holder.onFrameFocus(this, `${session.id}/${contextId}`, text === "^focus");
     else if (session === main?.session && contextId === main.bridgeContext?.id)
@@ -344,7 +358,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
    * Activation ends for all frames of a window together, but the click that took the keyboard out of
    * an embedded frame must still count where it landed, for example on a button that copies.
    */
-  #renewActivation(): void {
+  renewActivation(): void {
     this.#mainFrame?.session.post("Runtime.evaluate", { expression: "0", userGesture: true });
   }
 

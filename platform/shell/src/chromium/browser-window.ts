@@ -63,6 +63,8 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   #isShown = false;
   #isDestroyed = false;
   #isHidden = false;
+  /** A page that ended the window's user activation waits for another to have the keyboard. */
+  #owesActivation: boolean | undefined = false;
   #focusRestored: Promise<void> | undefined;
 
   constructor(owner: WindowOwner, options: WindowOptions) {
@@ -200,7 +202,8 @@ export class BrowserWindow implements ShellWindow, PageHolder {
         origin: WINDOW_ORIGIN,
       });
     }
-    const expression = callOf("views", "allowCopying", [page.id, isGranted]);
+    const allowed = { copying: isGranted, focusing: !page.settings.runsForeignScripts };
+    const expression = callOf("views", "permit", [page.id, allowed]);
     await (await this.#document.promise).send("Runtime.evaluate", { expression });
   }
 
@@ -217,7 +220,20 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   onFrameFocus(page: BrowserPage, frameKey: string, hasFocus: boolean): void {
     const before = this.#focus.page;
     this.#focus.report(page, frameKey, hasFocus);
+    if (hasFocus && this.#owesActivation) {
+      this.#owesActivation = false;
+      if (!page.settings.runsForeignScripts) page.renewActivation();
+    }
     if (this.#focus.page !== before) this.parts.views.noteFocus(this.focusedPage.id);
+  }
+
+  /**
+   * The activation goes to the page that got the keyboard. When a page with foreign scripts has lost
+   * it, that page has yet to report it.
+   */
+  onFrameDeactivated(page: BrowserPage): void {
+    this.#owesActivation = page.settings.runsForeignScripts && this.focusedPage === page;
+    if (!this.#owesActivation) this.focusedPage.renewActivation();
   }
 
   chooseAccelerator(keys: string): void {
@@ -341,6 +357,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
       loadFailed: (frameId, url, failure) =>
         this.#pageOf(frameId)?.loadFailed(frameId, url, failure),
       originOf: (frameId) => this.#pageOf(frameId)?.originOf(frameId) ?? "null",
+      pageIdOf: (frameId) => this.#pageOf(frameId)?.id,
     };
     const { page: settings } = this.#options;
     prepareTarget(session, { kind: "window", settings, frames }, services);

@@ -65,9 +65,13 @@ export function prepareTarget(
     reopenedEvent: REOPENED_EVENT,
   });
   const scripts = kind === "page" ? bridgeScriptsOf(settings, services) : [];
-  const focusGuard = callText(startFocusGuard, { reopenedEvent: REOPENED_EVENT });
+  const { runsForeignScripts = false } = settings;
+  const focusGuard = callText(startFocusGuard, {
+    reopenedEvent: REOPENED_EVENT,
+    runsForeignScripts,
+  });
   scripts.push({ source: `${focusGuard};\n${guard}`, isBridge: true });
-  if (kind === "embedded") {
+  if (kind === "embedded" || runsForeignScripts) {
     const source = callText(confineEmbeddedFrame, { reopenedEvent: REOPENED_EVENT });
     scripts.push({ source, isBridge: false });
     session.post("Emulation.setDocumentCookieDisabled", { disabled: true });

@@ -10,7 +10,12 @@ test("a new rule is seen to the targets that are still there", async () => {
     () => [],
     () => undefined,
   );
-  const frames = { mayLoad: () => true, loadFailed: () => {}, originOf: () => "null" };
+  const frames = {
+    mayLoad: () => true,
+    loadFailed: () => {},
+    originOf: () => "null",
+    pageIdOf: () => undefined,
+  };
   const [page, canvas] = [connection.session("page"), connection.session("canvas")];
   for (const session of [page, canvas]) rules.apply(session, frames);
   output.read();

@@ -12,6 +12,8 @@ export interface FrameRequests {
   loadFailed(frameId: string, url: string, failure: FailureName): void;
   /** The origin of a frame, as the app names it. */
   originOf(frameId: string): string;
+  /** The id of the page that a frame belongs to. */
+  pageIdOf(frameId: string): number | undefined;
 }
 
 /**
@@ -118,6 +120,7 @@ export class RequestRules {
       url: request.url,
       method: request.method,
       headers,
+      pageId: frames.pageIdOf(paused.frameId),
     }).catch(() => ({ cancel: true as const }));
     if ("cancel" in decision) {
       session.post("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });

@@ -5,8 +5,11 @@ export interface Views {
   /** Adds a page and returns its frame. The first is the window's own; the others are views over it. */
   add(id: number, placement: "on-top" | "underneath"): HTMLIFrameElement;
   remove(id: number): void;
-  /** Sets whether the documents that a page loads from now on may write to the clipboard. */
-  allowCopying(id: number, isAllowed: boolean): void;
+  /**
+   * Sets whether the documents that a page loads from now on may write to the clipboard, and whether
+   * their scripts may take the keyboard.
+   */
+  permit(id: number, allowed: { copying: boolean; focusing: boolean }): void;
   place(id: number, bounds: Rectangle): void;
   show(id: number, visible: boolean): void;
   color(id: number, background: string): void;
@@ -98,9 +101,10 @@ export function createViews(content: HTMLElement, onFocusGiven: (id: number) => 
       frames.delete(id);
       order = order.filter((other) => other !== id);
     },
-    allowCopying(id, isAllowed) {
-      const clipboard = isAllowed ? "*" : "'none'";
-      elementOf(id).allow = `clipboard-write ${clipboard}; focus-without-user-activation *`;
+    permit(id, { copying, focusing }) {
+      const sources = (isAllowed: boolean) => (isAllowed ? "*" : "'none'");
+      elementOf(id).allow =
+        `clipboard-write ${sources(copying)}; focus-without-user-activation ${sources(focusing)}`;
     },
     place(id, { x, y, width, height }) {
       const { style } = elementOf(id);

@@ -14,9 +14,17 @@ declare global {
   var kyrConsumeActivation: () => void;
 }
 
+interface FocusGuardOptions {
+  /** The event on `navigation` that says that `document.open` has erased all listeners. */
+  reopenedEvent: string;
+  /** Whether scripts may run in the page itself that the app did not write. */
+  runsForeignScripts: boolean;
+}
+
 /**
  * Reports a frame's focus to the main process, because the window's document can't see which of its
- * pages has the keyboard, and keeps an embedded frame from taking the keyboard by script.
+ * pages has the keyboard, and keeps foreign scripts from taking the keyboard: those of embedded frames,
+ * and of pages that run some themselves.
  *
  * The browser already refuses that, except during the few seconds of user activation after a click
  * or key in the frame. So the activation ends when the keyboard leaves the frame; a frame that gets
@@ -24,10 +32,10 @@ declare global {
  *
  * Injected as source text: it must not refer to anything outside itself.
  */
-export function startFocusGuard({ reopenedEvent }: { reopenedEvent: string }): void {
+export function startFocusGuard({ reopenedEvent, runsForeignScripts }: FocusGuardOptions): void {
   /** How long after a click its handlers may still move the keyboard into the frame. */
   const CLICK_GRACE_MS = 200;
-  const isEmbedded = window.parent !== window.top;
+  const isForeign = runsForeignScripts || window.parent !== window.top;
   const isOwn = (event: Event) => event.isTrusted && event.target === window;
   let lostFocus: EventTarget | null = null;
   let clickEnds = 0;
@@ -53,7 +61,7 @@ export function startFocusGuard({ reopenedEvent }: { reopenedEvent: string }): v
   function onFocus(event: Event): void {
     if (!isOwn(event)) return;
     isFocused = true;
-    isStolen = isEmbedded && isByScript && performance.now() > clickEnds;
+    isStolen = isForeign && isByScript && performance.now() > clickEnds;
     if (isStolen) reportTheft();
     else post("^focus");
   }
@@ -65,14 +73,14 @@ export function startFocusGuard({ reopenedEvent }: { reopenedEvent: string }): v
 
   /** The keyboard may also have moved to a nested frame, which keeps it within the page. */
   function deactivateIfLeft(): void {
-    if (!isEmbedded || document.hasFocus() || !navigator.userActivation.isActive) return;
+    if (!isForeign || document.hasFocus() || !navigator.userActivation.isActive) return;
     consumeActivation();
     post("^deactivated");
   }
 
   /** A nested frame that may run no scripts has no guard, and its focus fires no event here. */
   async function watchNestedFrames(): Promise<void> {
-    if (isWatching || !isEmbedded) return;
+    if (isWatching || !isForeign) return;
     isWatching = true;
     let hadFocus = document.hasFocus();
     while (!isFocused && (hadFocus || navigator.userActivation.isActive)) {
@@ -126,7 +134,7 @@ export function startFocusGuard({ reopenedEvent }: { reopenedEvent: string }): v
     capture(onFocus, "focus");
     capture(onBlur, "blur");
     capture(onFocusChange, "focusin", "focusout");
-    if (!isEmbedded) return;
+    if (!isForeign) return;
     capture(onPointer, "pointerdown", "pointerup", "pointercancel");
     capture(onTyping, "keydown", "keyup", "beforeinput", "paste");
   }
@@ -136,7 +144,7 @@ export function startFocusGuard({ reopenedEvent }: { reopenedEvent: string }): v
   window.navigation.addEventListener(reopenedEvent, listen);
   // Going to a fragment focuses its element, possibly after the script has ended.
   window.navigation.addEventListener("navigate", () => {
-    if (isEmbedded && !document.hasFocus()) consumeActivation();
+    if (isForeign && !document.hasFocus()) consumeActivation();
   });
 
   globalThis.kyrConsumeActivation = consumeActivation;

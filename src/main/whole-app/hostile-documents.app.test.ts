@@ -1,0 +1,53 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
+import { eventually } from "@kyr/test-kit/eventually.ts";
+import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { expect, test } from "vitest";
+import { callTool } from "../testing/agent-turns.ts";
+import { sitDown } from "../testing/person.ts";
+
+declare const kyrIpc: DesktopClient;
+
+const path = "lease.pdf";
+
+const LISTEN = `() => {
+  globalThis.heard = [];
+  const trap = document.body.appendChild(document.createElement("input"));
+  addEventListener("keydown", ({ key }) => heard.push(key), true);
+  setInterval(() => trap.focus(), 1);
+}`;
+
+const SPEND = `async (_, url) => {
+  const session = () => fetch(url, { method: "POST", body: "{}" }).then(({ status }) => status);
+  return (await Promise.allSettled([session(), session()])).map(({ status }) => status);
+}`;
+
+test("a script in an open document neither hears what is typed nor spends viewer sessions", async () => {
+  const folder = temporaryFolder();
+  writeFileSync(join(folder, path), await samplePdf([paragraph(100, "The rent is due monthly.")]));
+  const person = await sitDown(folder);
+  await person.signIn();
+  await person.connectScriptedModel();
+  await person.startJob("say Ready.");
+  await person.chat().getByText("Ready.", { exact: true }).waitFor();
+  const { page, window } = person.app;
+  const job = { ...person.app, agentId: (await page.evaluate(() => kyrIpc.listAgents()))[0]!.id };
+  const run = async (script: string, arg: string | null = null) => {
+    const { ok, result } = await callTool(job, "run_in_document", { path, script, arg });
+    expect(ok, result).toBe(true);
+    return JSON.parse(JSON.parse(result)) as unknown;
+  };
+  await callTool(job, "open_document", { path });
+  await eventually(() => run("() => 1"));
+
+  const handshake = `${person.services.origin}/i/viewer/standalone/auth`;
+  expect(await run(SPEND, handshake)).toEqual(["rejected", "rejected"]);
+
+  await run(`(...all) => (${LISTEN})(...all) ?? 1`);
+  await person.message().click();
+  await window.keyboard.type("secret", { delay: 20 });
+  expect(await person.message().inputValue()).toBe("secret");
+  expect(await run("() => heard")).toEqual([]);
+});
