@@ -38,7 +38,7 @@ export function routeAppEvents(changeAgents: (change: AgentsChange) => void): ()
     "inbox-updated": ({ items }) => inboxItems.set(items),
 
     "external-document-open-requested": ({ agentId, docPath, readOnly }) =>
-      openDocument(agentId, docPath, classifyDocument(docPath), undefined, readOnly),
+      openDocument(agentId, docPath, classifyDocument(docPath), { readOnly }),
     "viewer-meter-refused": ({ message }) => panelError.set(message),
     "fs-changed": ({ agentId, change }) => {
       if (agentId === selectedAgentId.get()) fsGeneration.update((generation) => generation + 1);

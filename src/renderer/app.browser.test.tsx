@@ -85,10 +85,16 @@ test("a job is not left while the person keeps the unsaved edits of its document
   });
   await show("a");
   openPdf(desktop);
-  selectAgent("b");
-  desktop.emit({ type: "new-task-requested" });
-  desktop.emit({ type: "settings-requested" });
-  await expect.poll(() => desktop.confirmDiscardUnsavedChanges.mock.settledResults).toHaveLength(3);
+  const attempts = [
+    () => selectAgent("b"),
+    () => desktop.emit({ type: "new-task-requested" }),
+    () => desktop.emit({ type: "settings-requested" }),
+  ];
+  const { settledResults } = desktop.confirmDiscardUnsavedChanges.mock;
+  for (const [index, leave] of attempts.entries()) {
+    leave();
+    await expect.poll(() => settledResults).toHaveLength(index + 1);
+  }
   expect(desktop.setSelectedAgent).toHaveBeenLastCalledWith("a");
 
   desktop.confirmDiscardUnsavedChanges.mockResolvedValue("discard");

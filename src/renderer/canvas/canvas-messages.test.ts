@@ -79,8 +79,10 @@ test("a page's viewers are known until it withdraws them or leaves the screen", 
   expect(announcedContext(JOB)).toMatchObject({ viewers: [viewers[1], viewers[0]] });
   expect(desktop.announceCanvasViewer).toHaveBeenLastCalledWith(JOB, "Plan", viewers[0]);
   openFile("a.md", "inkwright");
-  expect(desktop.withdrawCanvasViewer.mock.calls).toEqual([
-    [JOB, "Plan", "c.pdf"],
-    [JOB, "Plan", null],
-  ]);
+  await expect
+    .poll(() => desktop.withdrawCanvasViewer.mock.calls)
+    .toEqual([
+      [JOB, "Plan", "c.pdf"],
+      [JOB, "Plan", null],
+    ]);
 });

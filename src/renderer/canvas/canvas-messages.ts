@@ -118,7 +118,8 @@ async function followLink(agentId: string, page: CanvasPage, href: string): Prom
     panelError.set(undefined);
     const file = await desktop().fsExists(agentId, path);
     const readOnly = file.exists && file.readOnly;
-    if (isOnTop()) openDocument(agentId, path, classifyDocument(path), undefined, readOnly);
+    if (!isOnTop()) return;
+    openDocument(agentId, path, classifyDocument(path), { readOnly, isWanted: isOnTop });
   } catch (error) {
     // The message quotes the link, which may be of any length.
     if (isOnTop()) panelError.set(describeError(error).slice(0, CANVAS_ERROR_MESSAGE_MAX_LENGTH));

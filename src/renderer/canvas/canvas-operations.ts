@@ -8,40 +8,48 @@ import {
   removeCanvasTab,
   showDocument,
   showsCurrent,
-  topDocumentOf,
   topEntryOf,
   withChat,
   withCollapsed,
   withMount,
   withVersion,
 } from "./canvas.ts";
+import { openDocumentUnmountsADocument } from "./canvas-requests.ts";
 import { canvases, selectedCanvas, updateCanvas } from "./canvas-store.ts";
 import { withDirtyCheckThen } from "./dirty-check.ts";
 
 /** What the person does with a canvas. */
 
+interface OpenOptions {
+  readonly readOnly?: boolean | undefined;
+  /** Runs as soon as the document is on top. */
+  readonly onShown?: () => void;
+  /** False when something else has come on screen while the person was asked about unsaved edits. */
+  readonly isWanted?: () => boolean;
+}
+
 /**
- * Shows a document on a job's canvas and tells the agent. `onShown` runs as soon as it is on top, and
- * not at all when the document that would leave the screen keeps its unsaved edits.
+ * Shows a document on a job's canvas and tells the agent, unless what would leave the screen keeps its
+ * unsaved edits.
  */
 export function openDocument(
   agentId: string,
   docPath: string,
   docKind: DocumentKind,
-  onShown?: () => void,
-  readOnly = false,
+  { readOnly = false, onShown, isWanted = () => true }: OpenOptions = {},
 ): void {
   deskFor.set(undefined);
   const open = () => {
+    if (!isWanted()) return;
     if (!showsCurrent(topEntryOf(canvases.get().get(agentId)), docPath)) {
       desktop().notifyCanvasOpened(agentId, docPath).catch(reportAs("notifyCanvasOpened"));
     }
     canvases.update((all) => showDocument(all, agentId, { docPath, docKind, readOnly }));
     onShown?.();
   };
-  const top = topDocumentOf(canvases.get().get(agentId));
-  const replacesDocument = agentId === selectedAgentId.get() && top && top.docPath !== docPath;
-  if (replacesDocument) void withDirtyCheckThen(open);
+  const request = { agentId, docPath };
+  const displaces = openDocumentUnmountsADocument(canvases.get(), selectedAgentId.get(), request);
+  if (displaces) void withDirtyCheckThen(open);
   else open();
 }
 
@@ -105,5 +113,5 @@ function hasTab({ tabs }: JobCanvas, tabId: string): boolean {
 /** Updates the selected job's canvas, once its document may leave the screen. */
 function withDirtyCheck(update: (canvas: JobCanvas) => JobCanvas | null): void {
   const agentId = selectedAgentId.get();
-  if (selectedCanvas.get()) void withDirtyCheckThen(() => updateCanvas(agentId, update));
+  void withDirtyCheckThen(() => updateCanvas(agentId, update));
 }

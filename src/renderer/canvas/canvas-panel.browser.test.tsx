@@ -111,7 +111,7 @@ test("the rows above a document are those that it has a use for", async () => {
   await button("Current").click();
   await page.getByRole("menuitemradio").last().click();
   await expect.poll(rows).toEqual(["version-toolbar"]);
-  openDocument(JOB, "/elsewhere/c.pdf", "pdf", undefined, true);
+  openDocument(JOB, "/elsewhere/c.pdf", "pdf", { readOnly: true });
   await expect.poll(rows).toEqual(["citation-strip", "canvas-read-only"]);
   await update({ desk: desk(true) });
   expect(rows()).toEqual(["canvas-read-only", "canvas-desk"]);

@@ -5,13 +5,14 @@ import {
   canvasToClose,
   closeTabResponse,
   closeTabUnmountsADocument,
-  documentOnScreen,
+  entryOnScreen,
   openDocumentUnmountsADocument,
   serveCanvasRequest,
 } from "./canvas-requests.ts";
 import { canvases, updateCanvas } from "./canvas-store.ts";
 import { announcedContext } from "./context-announcer.ts";
-import { type DirtyCheckOutcome, withDirtyCheckThen, withEditsSavedThen } from "./dirty-check.ts";
+import { withDirtyCheckThen, withEditsSavedThen } from "./dirty-check.ts";
+import type { DirtyCheckOutcome } from "./on-screen.ts";
 
 const OPEN_DOCUMENT = "the open document";
 
@@ -31,13 +32,10 @@ export async function handleCanvasRequest(request: CanvasHostRequest): Promise<u
   }
   if (request.op === "openDocument" && openDocumentUnmountsADocument(all, selected, request)) {
     const outcome = await askAboutEdits(agentId);
-    if (outcome === "kept") {
-      throw new Error("the person kept the open document's unsaved edits, so nothing was opened");
-    }
     assertEditsSettled(outcome, OPEN_DOCUMENT, "opened");
   }
   // The main process waits only seconds for a render, too short to ask the person.
-  if (request.op === "render" && documentOnScreen(all, selected, agentId) !== undefined) {
+  if (request.op === "render" && entryOnScreen(all, selected, agentId)) {
     assertEditsSettled(await withEditsSavedThen(() => {}), OPEN_DOCUMENT, "shown");
   }
   return serve(request);
@@ -58,6 +56,9 @@ function askAboutEdits(agentId: string): Promise<DirtyCheckOutcome> {
 }
 
 function assertEditsSettled(outcome: DirtyCheckOutcome, subject: string, action: string): void {
+  if (outcome === "kept") {
+    throw new Error(`the person kept ${subject}'s unsaved edits, so nothing was ${action}`);
+  }
   if (outcome === "refused") {
     throw new Error(
       `${subject} changed on disk since it was opened, so its edits were not saved and nothing was ${action}; the person is being asked which version to keep`,

@@ -1,4 +1,4 @@
-import type { JobCanvas, PageEntry } from "@kyr/agent-ui/viewer/shared/canvas.ts";
+import type { CanvasEntry, JobCanvas, PageEntry } from "@kyr/agent-ui/viewer/shared/canvas.ts";
 import type { CanvasHostRequest } from "@kyr/desktop-protocol/ipc.ts";
 import {
   type CanvasContext,
@@ -13,6 +13,7 @@ import {
   showDocument,
   summarizeTabs,
   topDocumentOf,
+  topEntryOf,
 } from "./canvas.ts";
 import { describesMount } from "./canvas-context.ts";
 
@@ -112,31 +113,31 @@ function pageEntry({
   return { kind: "page", page, url };
 }
 
-/** The path of the document on screen, when it belongs to this job. */
-export function documentOnScreen(
+/** What is on screen, when it belongs to this job. A canvas page may hold documents too. */
+export function entryOnScreen(
   canvases: Canvases,
   selectedAgentId: string | undefined,
   agentId: string,
-): string | undefined {
-  return agentId === selectedAgentId ? topDocumentOf(canvases.get(agentId))?.docPath : undefined;
+): CanvasEntry | undefined {
+  return agentId === selectedAgentId ? topEntryOf(canvases.get(agentId)) : undefined;
 }
 
-/** Whether the tab that the request closes holds the document on screen. */
+/** Whether the tab that the request closes is on screen. */
 export function closeTabUnmountsADocument(
   canvases: Canvases,
   selectedAgentId: string | undefined,
   { agentId, tabId }: RequestOf<"closeTab">,
 ): boolean {
   const isActive = tabId === undefined || tabId === canvases.get(agentId)?.activeTabId;
-  return isActive && documentOnScreen(canvases, selectedAgentId, agentId) !== undefined;
+  return isActive && entryOnScreen(canvases, selectedAgentId, agentId) !== undefined;
 }
 
-/** Whether the document that the request opens takes the place of another one on screen. */
+/** Whether the document that the request opens takes the place of something else on screen. */
 export function openDocumentUnmountsADocument(
   canvases: Canvases,
   selectedAgentId: string | undefined,
-  { agentId, docPath }: RequestOf<"openDocument">,
+  { agentId, docPath }: Pick<RequestOf<"openDocument">, "agentId" | "docPath">,
 ): boolean {
-  const onScreen = documentOnScreen(canvases, selectedAgentId, agentId);
-  return onScreen !== undefined && onScreen !== docPath;
+  const entry = entryOnScreen(canvases, selectedAgentId, agentId);
+  return entry !== undefined && !(entry.kind === "document" && entry.docPath === docPath);
 }

@@ -9,15 +9,9 @@ import {
   pendingAutosave,
   saveOpenDocument,
 } from "./document-save.ts";
-import { onScreen, type PageSaveOutcome, updateOnScreen } from "./on-screen.ts";
+import { type DirtyCheckOutcome, isInConflict, onScreen, updateOnScreen } from "./on-screen.ts";
 
 /** The guards of every action that takes a document off the screen. */
-
-/**
- * Only after "proceeded" has the action run. "kept": the person cancelled. "refused": a save met a
- * change on disk. "failed": a step failed, which has been reported.
- */
-export type DirtyCheckOutcome = "proceeded" | "kept" | "refused" | "failed";
 
 /**
  * Runs the action once the document on screen has no unsaved edits: those that wait for their
@@ -38,13 +32,11 @@ export function withDirtyCheckThen(
 }
 
 /**
- * Runs the action once the edits of the document on top are saved. It never asks the person, so it
- * never writes what a viewer inside a canvas page holds.
+ * Runs the action once the edits of the document on top are saved. It never asks the person, so edits
+ * inside a canvas page are "kept".
  */
 export function withEditsSavedThen(proceed: () => void): Promise<DirtyCheckOutcome> {
-  if (topDocument.get()) return guard(proceed, () => clearEdits(saveNow));
-  proceed();
-  return Promise.resolve("proceeded");
+  return guard(proceed, () => clearEdits(async () => (topDocument.get() ? saveNow() : "kept")));
 }
 
 /**
@@ -81,7 +73,8 @@ async function guard(
   check: () => Promise<DirtyCheckOutcome>,
 ): Promise<DirtyCheckOutcome> {
   try {
-    const outcome = liveHostRunning.get() ? await check() : "proceeded";
+    const mayHoldEdits = liveHostRunning.get() && onScreen.get() !== null;
+    const outcome = mayHoldEdits ? await check() : "proceeded";
     if (outcome === "proceeded") proceed();
     return outcome;
   } catch (error) {
@@ -95,6 +88,8 @@ async function clearEdits(
   settle: (docPath: string) => Promise<DirtyCheckOutcome>,
 ): Promise<DirtyCheckOutcome> {
   for (;;) {
+    // The person is already being asked, and nothing can be saved meanwhile.
+    if (isInConflict()) return "refused";
     const autosaveBefore = pendingAutosave();
     let state: OpenDocumentState | null;
     try {
@@ -107,20 +102,28 @@ async function clearEdits(
     if (pendingAutosave() !== undefined && pendingAutosave() !== autosaveBefore) continue;
     if (!state?.dirty) return "proceeded";
 
-    const othersFlush = onScreen.get()?.flush;
-    if (!othersFlush && pendingAutosave() === undefined) return settle(state.docPath);
-    // The check that started a flush reports its failure.
-    const flushed = await (othersFlush?.catch(() => "failed" as const) ?? flush());
-    if (flushed === "failed" || flushed === "refused") return flushed;
+    const othersCheck = onScreen.get()?.runningCheck;
+    const { docPath } = state;
+    if (!othersCheck && pendingAutosave() === undefined) return runCheck(() => settle(docPath));
+    // The check that others wait for reports its own failure.
+    const outcome = await (othersCheck?.catch(() => "failed" as const) ?? runCheck(flush));
+    if (outcome !== "proceeded") return outcome;
   }
 }
 
-function flush(): Promise<PageSaveOutcome> {
+/** Saves or asks, while other checks wait for the outcome. */
+function runCheck(settle: () => Promise<DirtyCheckOutcome>): Promise<DirtyCheckOutcome> {
   const document = onScreen.get()?.document;
-  cancelAutosave();
-  const save = saveOpenDocument().finally(() => {
-    if (onScreen.get()?.flush === save) updateOnScreen(document, { flush: undefined });
+  const runningCheck = settle().finally(() => {
+    if (onScreen.get()?.runningCheck === runningCheck) {
+      updateOnScreen(document, { runningCheck: undefined });
+    }
   });
-  updateOnScreen(document, { flush: save });
-  return save;
+  updateOnScreen(document, { runningCheck });
+  return runningCheck;
+}
+
+function flush(): Promise<DirtyCheckOutcome> {
+  cancelAutosave();
+  return saveNow();
 }

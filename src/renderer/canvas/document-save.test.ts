@@ -2,6 +2,7 @@ import type { DesktopScript } from "@kyr/agent-ui/testing/scripted-desktop.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { toasts } from "../shared/app-toasts.ts";
 import { canvasWindow, JOB, renderRequest, tabIdAt, tabsOf } from "../testing/canvas-window.ts";
+import { withReload } from "./canvas.ts";
 import {
   closeTab,
   collapseCanvas,
@@ -9,7 +10,7 @@ import {
   selectTab,
   selectVersion,
 } from "./canvas-operations.ts";
-import { selectedCanvas, topMountKey } from "./canvas-store.ts";
+import { selectedCanvas, topMountKey, updateCanvas } from "./canvas-store.ts";
 import { withDirtyCheckThen, withEditsSettledThen } from "./dirty-check.ts";
 import {
   AUTOSAVE_IDLE_MS,
@@ -166,8 +167,7 @@ test("the question is only about the document on screen, and closes when that is
   expect(diskConflict.get()).toBeUndefined();
   desktop.emit(conflict);
   expect(diskConflict.get()).toBeDefined();
-  selectVersion(undefined);
-  await pass();
+  updateCanvas(JOB, withReload);
   expect(diskConflict.get()).toBeUndefined();
 });
 

@@ -5,13 +5,7 @@ import { desktop } from "../shared/desktop.ts";
 import { createStore, derive } from "../shared/store.ts";
 import { reloadKeepingPlace, takeInDiskWrite } from "./disk-reload.ts";
 import { type ConflictChoice, type DiskSyncEvent, stepDiskSync } from "./disk-sync.ts";
-import {
-  isInConflict,
-  loadedDocument,
-  onScreen,
-  type PageSaveOutcome,
-  updateOnScreen,
-} from "./on-screen.ts";
+import { isInConflict, loadedDocument, onScreen, updateOnScreen } from "./on-screen.ts";
 
 /**
  * Saving the document on screen. The main process does the writing; the page asks for it, and acts
@@ -31,6 +25,9 @@ export const unsavedChanges = derive([onScreen], (mount) => mount?.unsavedChange
 export const diskConflict = derive([onScreen], (mount) =>
   mount?.diskSync.phase === "conflict" ? mount.document : undefined,
 );
+
+/** "refused": the file has changed on disk, and nothing was written. */
+export type PageSaveOutcome = "saved" | "refused" | "nothing-open";
 
 /** Saves the document on screen; `overwrite` names a disk revision that may be lost. Rejects on failure. */
 export async function saveOpenDocument(overwrite?: DiskRevision): Promise<PageSaveOutcome> {

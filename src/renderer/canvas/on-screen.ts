@@ -9,8 +9,12 @@ import { type DiskSyncState, INITIAL_DISK_SYNC } from "./disk-sync.ts";
 /** The native viewer slot in which the canvas shows its document. */
 export const CANVAS_SLOT = 0;
 
-/** "refused": the file has changed on disk, and nothing was written. */
-export type PageSaveOutcome = "saved" | "refused" | "nothing-open";
+/**
+ * How the check before an action that takes a tab off the screen ended. Only after "proceeded" has the
+ * action run. "kept": the person cancelled. "refused": a save met a change on disk. "failed": a step
+ * failed, which has been reported.
+ */
+export type DirtyCheckOutcome = "proceeded" | "kept" | "refused" | "failed";
 
 /**
  * What is known about the tab on top of the selected job's canvas. The record is made when the tab
@@ -31,8 +35,8 @@ export interface OnScreen {
   readonly unsavedChanges?: boolean | undefined;
   /** The autosave that waits or runs: set from the edit until the save that it starts has finished. */
   readonly autosave?: ReturnType<typeof setTimeout> | undefined;
-  /** The save that a dirty check has started, which other checks wait for. */
-  readonly flush?: Promise<PageSaveOutcome> | undefined;
+  /** The save or the question that a dirty check has started, which other checks wait for. */
+  readonly runningCheck?: Promise<DirtyCheckOutcome> | undefined;
   readonly diskSync: DiskSyncState;
   /** The number of reads of another writer's change that have not been applied to the editor yet. */
   readonly runningTakeIns: number;

@@ -132,12 +132,12 @@ async function openCitedDocument(target: CitationPassage, navigation: Navigation
       return explain();
     }
   }
-  const awaitViewer = () => {
+  const onShown = () => {
     showCitationOnceLoaded(presentation);
     panelError.set(undefined);
     explain();
   };
-  openDocument(agentId, docPath, docKind, awaitViewer, navigation.readOnly);
+  openDocument(agentId, docPath, docKind, { readOnly: navigation.readOnly, onShown });
 }
 
 /** Shows the place in the viewer of the document on top. Resolves to false if none has mounted yet. */

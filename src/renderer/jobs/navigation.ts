@@ -1,5 +1,4 @@
 import type { SettingsSectionId } from "@kyr/agent-ui/settings/sections.ts";
-import { topDocument } from "../canvas/canvas-store.ts";
 import { withDirtyCheckThen } from "../canvas/dirty-check.ts";
 import { reportAs } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
@@ -21,16 +20,16 @@ interface SelectOptions {
   alreadyLive?: boolean;
 }
 
-/** Shows a job, once the document on screen may be left. A job whose folder is gone can't be shown. */
+/** Shows a job, once what is on screen may be left. A job whose folder is gone can't be shown. */
 export function selectAgent(agentId: string, options: SelectOptions = {}): void {
   if (findAgent(agentId)?.status === "disappeared") return;
   if (agentId === selectedAgentId.get()) showAgent(agentId, options);
-  else leaveSelectedJobThen(() => showAgent(agentId, options));
+  else void withDirtyCheckThen(() => showAgent(agentId, options));
 }
 
 /** Shows a fresh new-task screen, which starts with the given document if there is one. */
 export function openNewDesk(file?: string): void {
-  leaveSelectedJobThen(() => {
+  void withDirtyCheckThen(() => {
     selectedAgentId.set(undefined);
     initialDocument.set(file);
     composerGeneration.update((generation) => generation + 1);
@@ -46,7 +45,7 @@ export function startNewJob(): void {
 
 /** Leaves the selected job and shows the settings. */
 export function openSettings(section: SettingsSectionId = "mcp-servers"): void {
-  leaveSelectedJobThen(() => {
+  void withDirtyCheckThen(() => {
     settingsInitialSection.set(section);
     settingsRequestId.update((id) => id + 1);
     selectedAgentId.set(undefined);
@@ -63,11 +62,6 @@ export function closeSettings(): void {
 /** Takes a job that is being deleted off the screen, without asking about unsaved edits. */
 export function deselectAgent(agentId: string): void {
   if (selectedAgentId.get() === agentId) selectedAgentId.set(undefined);
-}
-
-function leaveSelectedJobThen(proceed: () => void): void {
-  if (topDocument.get()) void withDirtyCheckThen(proceed);
-  else proceed();
 }
 
 function showAgent(agentId: string, { alreadyLive }: SelectOptions): void {

@@ -1,0 +1,52 @@
+import { job } from "@kyr/agent-ui/testing/records.ts";
+import { expect, test } from "vitest";
+import { openFile, selectTab } from "../canvas/canvas-operations.ts";
+import { agents } from "../shared/jobs.ts";
+import { selectedAgentId } from "../shared/selection.ts";
+import { canvasWindow, JOB, renderRequest, tabIdAt, tabsOf } from "../testing/canvas-window.ts";
+import { requestDelete } from "./job-deletion.ts";
+import { openSettings, selectAgent, startNewJob } from "./navigation.ts";
+
+type CanvasRequest = Parameters<ReturnType<typeof canvasWindow>["request"]>[0];
+
+/** An agent's page on top of a.md, with a document inside that the person has edited. */
+async function editingInPage() {
+  const answers: ("cancel" | "discard")[] = ["cancel", "discard"];
+  const { desktop, request } = canvasWindow(["a.md"], {
+    confirmDiscardUnsavedChanges: () => answers.shift()!,
+  });
+  agents.set([job(JOB), job("other")]);
+  await request(renderRequest("Plan"));
+  desktop.openDocumentDirty.mockResolvedValue({ docPath: "lease.pdf", dirty: true });
+  const place = () => `${selectedAgentId.get()}: ${tabsOf()}`;
+  return { desktop, request, place };
+}
+
+test.each<[string, () => unknown, string]>([
+  ["a new task", startNewJob, "undefined: a.md [Plan]"],
+  ["another task", () => selectAgent("other"), "other: a.md [Plan]"],
+  ["the settings", () => openSettings(), "undefined: a.md [Plan]"],
+  ["deleting the task", () => requestDelete(JOB), "undefined: a.md [Plan]"],
+  ["a document", () => openFile("b.md", "inkwright"), "job: a.md Plan [b.md]"],
+  ["another tab", () => selectTab(tabIdAt(0)), "job: [a.md] Plan"],
+])("%s comes only when the edits in an agent's page may go", async (_, leave, left) => {
+  const { desktop, place } = await editingInPage();
+  for (const expected of ["job: a.md [Plan]", left]) {
+    leave();
+    await expect
+      .poll(() => desktop.confirmDiscardUnsavedChanges.mock.calls.length)
+      .toBeGreaterThan(0);
+    await expect.poll(place).toBe(expected);
+  }
+  expect(desktop.confirmDiscardUnsavedChanges.mock.calls).toEqual([["lease.pdf"], ["lease.pdf"]]);
+  expect(desktop.saveOpenDocument).not.toHaveBeenCalled();
+});
+
+test.each<[CanvasRequest, string]>([
+  [renderRequest("Chart"), "so nothing was shown"],
+  [{ op: "openDocument", docPath: "b.md", readOnly: false }, "so nothing was opened"],
+])("the agent's %j does not displace the edits in its page", async (asked, refusal) => {
+  const { request, place } = await editingInPage();
+  await expect(request(asked)).rejects.toThrow(`the open document's unsaved edits, ${refusal}`);
+  expect(place()).toBe("job: a.md [Plan]");
+});
