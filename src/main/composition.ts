@@ -33,6 +33,7 @@ export function composeServices(parts: CompositionParts) {
   const listAgents = (): Promise<AgentDescriptor[]> => agents.agentManager.listAgents();
 
   const base = composeBase(parts, broadcast);
+  const dialogs = createNativeDialogs({ ...base, dialogs: parts.shell.dialogs });
   const workspaces = composeWorkspaces(base);
   const settings = composeSettings(base, listAgents);
   const account = composeAccount(base, settings);
@@ -42,6 +43,7 @@ export function composeServices(parts: CompositionParts) {
   const canvas = composeCanvas(base, pages.transport);
   const core = {
     ...base,
+    ...dialogs,
     ...workspaces,
     ...settings,
     ...account,
@@ -55,7 +57,6 @@ export function composeServices(parts: CompositionParts) {
   const liveHost = composeLiveHost({ ...core, ...liveDocuments }, listAgents);
   const agents = composeAgents({ ...core, ...liveHost });
   const updates = composeUpdates(base);
-  const dialogs = createNativeDialogs({ ...base, dialogs: parts.shell.dialogs });
 
   const services = {
     ...core,
@@ -66,7 +67,6 @@ export function composeServices(parts: CompositionParts) {
     ...liveHost,
     ...agents,
     ...updates,
-    ...dialogs,
   };
   installTestProbes(services);
   const api = tracedDesktopApi(createDesktopApi(services), diagnostics.tracer);

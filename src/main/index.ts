@@ -96,7 +96,7 @@ async function start(): Promise<void> {
       "crashed",
       ({ reason }) => void fatal("window crash", new WindowCrashError(reason)),
     );
-    mainWindow.beforeClose(services.saveEditsOnScreen);
+    mainWindow.beforeClose(services.settleEdits);
     mainWindow.on("closed", () => {
       mainWindow = undefined;
       services.chatOverlay.destroy();

@@ -79,6 +79,7 @@ test("a job is not left while the person keeps the unsaved edits of its document
     getStartupNotices: () => ({
       liveHost: { running: true, failure: null },
       strandedUserData: null,
+      recoveredEdits: [],
     }),
     openDocumentDirty: () => ({ dirty: true, docPath: "a.pdf" }),
     confirmDiscardUnsavedChanges: () => "cancel",
@@ -107,6 +108,7 @@ test("notices of the start and of the main process become toasts", async () => {
     getStartupNotices: () => ({
       liveHost: { running: false, failure: "No socket." },
       strandedUserData: "/old",
+      recoveredEdits: [],
     }),
     listModelOptions: fail(new Error("No models.")),
   });

@@ -17,6 +17,7 @@ import { authError, authStatus, modelAuthStatus, modelOptions } from "./shared/a
 import {
   liveHostUnavailableToast,
   pushToast,
+  recoveredEditsToast,
   reportAs,
   reportIpcError,
   userDataStrandedToast,
@@ -91,10 +92,12 @@ function fetchStatuses(whileRunning: WhileRunning): void {
   ipc.getPrivacyPreferences().then(whileRunning(privacy.set), reportAs("getPrivacyPreferences"));
 }
 
-function showStartupNotices({ liveHost, strandedUserData }: StartupNotices): void {
+function showStartupNotices(notices: StartupNotices): void {
+  const { liveHost, strandedUserData, recoveredEdits } = notices;
   liveHostRunning.set(liveHost.running);
   if (liveHost.failure !== null) pushToast(liveHostUnavailableToast(liveHost.failure));
   if (strandedUserData !== null) pushToast(userDataStrandedToast(strandedUserData));
+  for (const { path, copy } of recoveredEdits) pushToast(recoveredEditsToast(path, copy));
 }
 
 function warnOfUnknownLiveHost(error: unknown): void {

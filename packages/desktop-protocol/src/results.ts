@@ -189,6 +189,8 @@ export interface StartupNotices {
   liveHost: { running: boolean; failure: string | null };
   /** A data folder of the app's earlier place that was left behind. */
   strandedUserData: string | null;
+  /** Documents whose last edits an earlier run could not save, each with the file that holds them. */
+  recoveredEdits: readonly { path: string; copy: string }[];
 }
 
 export type UpdateCheckResult =

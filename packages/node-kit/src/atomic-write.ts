@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { renameSync, statSync } from "node:fs";
 import { chmod, readFile, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { unlessMissing } from "./files.ts";
+import { hasCode, unlessMissing } from "./files.ts";
 
 /** The longest file name, in bytes, that file systems accept. */
 const MAX_NAME_BYTES = 255;
@@ -15,6 +15,19 @@ const MAX_NAME_BYTES = 255;
  */
 export async function atomicWrite(path: string, data: Uint8Array | string): Promise<void> {
   await rename(await writeBeside(path, data), path);
+}
+
+/**
+ * Creates a file. Fails with "EEXIST" when there is one already, and leaves nothing behind when the
+ * data can't be written whole.
+ */
+export async function createFile(path: string, data: Uint8Array | string): Promise<void> {
+  try {
+    await writeFile(path, data, { flag: "wx" });
+  } catch (error) {
+    if (!hasCode(error, "EEXIST")) await rm(path, { force: true });
+    throw error;
+  }
 }
 
 /** A file as it was read, with the means to replace exactly that state of it. */

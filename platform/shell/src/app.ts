@@ -29,11 +29,17 @@ export interface DesktopApp {
   whenReady(): Promise<void>;
   /** How many windows are open. */
   windowCount(): number;
-  /** Emits "before-quit", closes the window and ends the process with code 0. */
+  /**
+   * Does the window's last work, which may call the quit off. Otherwise emits "before-quit", closes the
+   * window and ends the process with code 0.
+   */
   quit(): void;
   /** Ends the process at once, without "before-quit". */
   exit(code: number): void;
-  /** Starts the app again, with the same arguments, once this process has ended. */
+  /**
+   * Starts the app again, with the same arguments, once this process has ended. A quit that is called
+   * off calls this off too.
+   */
   relaunch(): void;
 
   on<Event extends keyof AppEvents>(

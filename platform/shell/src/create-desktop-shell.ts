@@ -63,6 +63,7 @@ class ChromiumShell implements DesktopShell, WindowOwner {
   constructor(options: ShellOptions) {
     this.#options = options;
     this.app = new AppProcess(options, {
+      settleLastWork: async () => this.#window?.lastWork.settle() ?? "leave",
       finishLastWork: async () => this.#window?.lastWork.finish(),
       close: () => this.#close(),
       windowCount: () => (this.#window ? 1 : 0),
@@ -237,7 +238,7 @@ class ChromiumShell implements DesktopShell, WindowOwner {
   async #close(): Promise<void> {
     const time = new Promise((resolve) => setTimeout(resolve, CLEARING_TIME_MS));
     await Promise.race([this.session.settled(), time]);
-    this.#window?.close();
+    this.#window?.end();
     // A dialog may have a small window, and so a browser, of its own.
     for (const browser of this.#browsers) browser.close();
     await Promise.all([...this.#browsers].map((browser) => browser.exited));
@@ -259,7 +260,7 @@ class ChromiumShell implements DesktopShell, WindowOwner {
       minimise: () => this.#window?.bounds.setState("minimized"),
       toggleMaximised: () => this.#window?.bounds.toggle("maximized"),
       toggleFullScreen: () => this.#window?.bounds.toggle("fullscreen"),
-      reload: () => void this.#window?.reload(),
+      reload: () => this.#window?.reload(),
       zoom: (step) => this.#zoom(step),
       edit: (command) => this.#window?.edit(command),
     };

@@ -7,12 +7,15 @@ import { browserVersion } from "./chromium/browser-process.ts";
 import type { ShellOptions } from "./desktop-shell.ts";
 import { EventHub } from "./event-hub.ts";
 import { connectLauncher } from "./launcher-link.ts";
+import type { LastWorkDecision } from "./window.ts";
 
 const A_DAY_MS = 24 * 60 * 60 * 1000;
 
 /** The operations that quitting needs from the rest of the shell. */
 export interface AppEnding {
-  /** Runs what the window must do before it closes, within a few seconds at most. */
+  /** Does what the window must do before it closes, which may decide to keep the app running. */
+  settleLastWork(): Promise<LastWorkDecision>;
+  /** Does the same without the person, within half a minute. */
   finishLastWork(): Promise<void>;
   /** Closes the window and the browser, within a few seconds at most. */
   close(): Promise<void>;
@@ -34,10 +37,9 @@ export class AppProcess implements DesktopApp {
   readonly #ending: AppEnding;
   /** Settings that the app writes into its environment must not outlive it. */
   readonly #initialEnvironment = { ...process.env };
-  readonly #askLauncher = connectLauncher(() => this.quit());
+  readonly #askLauncher = connectLauncher(() => this.#quitUnattended());
   #userAgent: string | undefined;
   #isQuitting = false;
-  #isRelaunching = false;
 
   constructor({ name, version, appFolder, resourcesFolder }: ShellOptions, ending: AppEnding) {
     this.name = name;
@@ -47,7 +49,7 @@ export class AppProcess implements DesktopApp {
     this.userDataFolder = join(this.applicationDataFolder, name);
     this.#ending = ending;
     for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const)
-      process.on(signal, () => this.quit());
+      process.on(signal, () => this.#quitUnattended());
   }
 
   get isPackaged(): boolean {
@@ -77,14 +79,21 @@ export class AppProcess implements DesktopApp {
 
   quit(): void {
     if (this.#isQuitting) return;
-    this.#isQuitting = true;
-    void this.#end().finally(() => process.exit(0));
+    void this.#ending.settleLastWork().then((decision) => {
+      if (decision === "leave") this.#end();
+      else process.off("exit", this.#startAgain);
+    });
   }
 
-  async #end(): Promise<void> {
-    await this.#ending.finishLastWork();
+  #quitUnattended(): void {
+    void this.#ending.finishLastWork().then(() => this.#end());
+  }
+
+  #end(): void {
+    if (this.#isQuitting) return;
+    this.#isQuitting = true;
     this.#events.emit("before-quit", undefined);
-    await this.#ending.close();
+    void this.#ending.close().finally(() => process.exit(0));
   }
 
   exit(code: number): void {
@@ -92,18 +101,19 @@ export class AppProcess implements DesktopApp {
   }
 
   relaunch(): void {
-    if (this.#isRelaunching) return;
-    this.#isRelaunching = true;
+    process.off("exit", this.#startAgain);
+    process.on("exit", this.#startAgain);
+  }
+
+  readonly #startAgain = (): void => {
     if (this.#askLauncher) {
       this.#askLauncher();
       return;
     }
-    process.on("exit", () => {
-      const line = [...process.execArgv, ...process.argv.slice(1)];
-      const env = this.#initialEnvironment;
-      spawn(process.execPath, line, { env, detached: true, stdio: "inherit" }).unref();
-    });
-  }
+    const line = [...process.execArgv, ...process.argv.slice(1)];
+    const env = this.#initialEnvironment;
+    spawn(process.execPath, line, { env, detached: true, stdio: "inherit" }).unref();
+  };
 
   on<Event extends keyof AppEvents>(event: Event, listener: (detail: AppEvents[Event]) => void) {
     return this.#events.on(event, listener);

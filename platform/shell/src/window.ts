@@ -39,6 +39,9 @@ export interface Rectangle {
   height: number;
 }
 
+/** Whether the window's pages may go after the work that had to be done first. */
+export type LastWorkDecision = "leave" | "stay";
+
 export interface ShellWindow {
   /** The page that fills the window. It shows nothing until it is given an address. */
   readonly page: ShellPage;
@@ -52,11 +55,12 @@ export interface ShellWindow {
   focus(): void;
   close(): void;
   /**
-   * Runs the work, once, while the pages still live: before the window closes in any orderly way, and
-   * before "before-quit". It also runs before each reload from the menu. The window waits for it, but
-   * no longer than a few seconds.
+   * Does the work while the pages still live: before the window closes in any orderly way, before
+   * "before-quit", and before each reload from the menu. "stay" calls all of these off, and nothing
+   * limits how long the work may ask the person. When it can't ask, because the system is ending the
+   * app, its decision is ignored and it has half a minute.
    */
-  beforeClose(work: () => Promise<void>): void;
+  beforeClose(work: (canAsk: boolean) => Promise<LastWorkDecision>): void;
   /** A picture of the window's content as the person sees it, views included. */
   capture(): Promise<ShellImage>;
 

@@ -1,6 +1,7 @@
 import type { AgentManager } from "@kyr/agent-runtime/tasks/agent-manager.ts";
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import type { AppInfo } from "@kyr/desktop-protocol/results.ts";
+import type { LastWorkDecision } from "@kyr/shell/window.ts";
 import type { TavriAuthService } from "../account/tavri-auth-service.ts";
 import type { FactoryResetService } from "../app/factory-reset.ts";
 import type { NativeDialogs } from "../window/native-dialogs.ts";
@@ -13,6 +14,8 @@ export type AppServices = ServerSwitchServices &
     auth: Pick<TavriAuthService, "getStatus">;
     agentManager: Pick<AgentManager, "disposeAll">;
     factoryReset: FactoryResetService;
+    /** Deals with all unsaved edits, which may call the reset off. */
+    settleEdits(canAsk: boolean): Promise<LastWorkDecision>;
     /** Starts the app again, after the current turn of the event loop. */
     relaunchApp(): void;
   };
@@ -38,6 +41,7 @@ export function createAppMethods(
       if (!(await services.confirmFactoryReset(factoryReset.targets()))) {
         return { status: "cancelled" };
       }
+      if ((await services.settleEdits(true)) === "stay") return { status: "cancelled" };
       await agentManager.disposeAll();
       const { removed, absent } = await factoryReset.run();
       services.relaunchApp();

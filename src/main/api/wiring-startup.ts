@@ -1,4 +1,5 @@
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
+import type { StartupNotices } from "@kyr/desktop-protocol/results.ts";
 import type { LiveDocumentHost } from "../live-documents/live-document-host.ts";
 
 /** What went wrong at start-up without stopping the app. */
@@ -8,6 +9,8 @@ export interface StartupServices {
   liveHostFailure(): string | null;
   /** An earlier data folder that still holds data. */
   strandedUserData: string | null;
+  /** Edits that an earlier run could not save, in files beside their documents. */
+  recoveredEdits(): Promise<StartupNotices["recoveredEdits"]>;
 }
 
 /** The desktop method that a page calls once, for what happened before it could listen. */
@@ -18,6 +21,7 @@ export function createStartupMethods(
     getStartupNotices: async () => ({
       liveHost: { running: services.liveHost() !== null, failure: services.liveHostFailure() },
       strandedUserData: services.strandedUserData,
+      recoveredEdits: await services.recoveredEdits(),
     }),
   };
 }

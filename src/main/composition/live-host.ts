@@ -1,8 +1,10 @@
 import { mkdir } from "node:fs/promises";
+import { join } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { TavriRefusalSchema } from "@kyr/desktop-protocol/products.ts";
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 import { removeStaleSockets } from "@kyr/node-kit/socket-files.ts";
+import type { LastWorkDecision } from "@kyr/shell/window.ts";
 import {
   type BundleServiceSources,
   bundleServiceForAgent,
@@ -18,7 +20,14 @@ import {
   startLiveDocumentHost,
 } from "../live-documents/live-document-host.ts";
 import { assertSocketPathFitsPlatformCap } from "../live-documents/rpc-server.ts";
+import {
+  saveOnScreenOrKeep,
+  saveOrKeepAllEdits,
+  settleAllEdits,
+} from "../live-documents/settle-edits.ts";
 import { createTurnAttention, createTurnFlush } from "../live-documents/turn-hooks.ts";
+import { createUnsavedCopies } from "../live-documents/unsaved-copies.ts";
+import type { NativeDialogs } from "../window/native-dialogs.ts";
 import { documentOpenPath } from "../workspaces/external-links.ts";
 import type { Account } from "./account.ts";
 import type { Base } from "./base.ts";
@@ -26,7 +35,7 @@ import type { Canvas } from "./canvas.ts";
 import type { LiveDocuments } from "./live-documents.ts";
 import type { Workspaces } from "./workspaces.ts";
 
-type Services = Base & Workspaces & Account & Canvas & LiveDocuments;
+type Services = Base & Workspaces & Account & Canvas & LiveDocuments & NativeDialogs;
 
 export type LiveHost = ReturnType<typeof composeLiveHost>;
 
@@ -36,6 +45,9 @@ export function composeLiveHost(services: Services, listAgents: () => Promise<Ag
   const liveCallers = new Map(isHeadlessHost(env) ? headlessCallers(env) : []);
   const { docbundlesDir } = harnessPaths.state;
   const jobs = { liveCallers, listAgents, bundleServiceByAgent: new Map(), docbundlesDir };
+  const { askAboutUnsavedChanges } = services;
+  const unsavedCopies = createUnsavedCopies(join(shell.app.userDataFolder, "unsaved-edits"));
+  const documents = { ...hostServices(services, jobs), askAboutUnsavedChanges, unsavedCopies };
   let host: LiveDocumentHost | null = null;
   let failure: string | null = null;
 
@@ -60,31 +72,36 @@ export function composeLiveHost(services: Services, listAgents: () => Promise<Ag
         const socketPath = liveDocumentSocketPath(env, userDataFolder);
         assertSocketPathFitsPlatformCap(socketPath, process.platform);
         await mkdir(userDataFolder, { recursive: true });
-        host = await startLiveDocumentHost({
-          ...hostServices(services, jobs),
-          socketPath,
-          onRuntimeError: (error) => reportLiveHostFailure("failed after starting", error),
-        });
+        const onRuntimeError = (error: unknown) =>
+          reportLiveHostFailure("failed after starting", error);
+        host = {
+          ...(await startLiveDocumentHost({ ...documents, socketPath, onRuntimeError })),
+          saveOnScreen: (options) => saveOnScreenOrKeep(documents, options),
+        };
         removeStaleSockets(userDataFolder, LIVE_SOCKET_NAME);
       } catch (error) {
         reportLiveHostFailure("failed to start", error);
       }
     },
 
+    recoveredEdits: () => unsavedCopies.recover(),
+
     /**
-     * Saves edits that still wait for their autosave, unless the file has changed on disk. What a
-     * canvas page holds has no autosave, and is written only when somebody asks for it.
+     * Saves the edits in all open documents before their pages go. The person is asked about those
+     * that can't be saved, and may decide to stay. When nobody can be asked, copies are kept of them.
      */
-    async saveEditsOnScreen(): Promise<void> {
-      if (!services.windowSources.some((source) => source.current())) return;
-      if ((await host?.dirtyOnScreen())?.dirty) await host?.saveOnScreen();
+    async settleEdits(canAsk: boolean): Promise<LastWorkDecision> {
+      if (canAsk) return (await settleAllEdits(documents)) ? "leave" : "stay";
+      await saveOrKeepAllEdits(documents);
+      return "leave";
     },
 
-    /** Starts to close the host. A failure is logged. */
+    /** Starts to close the host, after which nothing is saved. A failure is logged. */
     closeLiveHost(): void {
       host?.close().catch((error) => {
         console.error("[main] live-document host teardown failed", error);
       });
+      host = null;
     },
   };
 }

@@ -26,11 +26,12 @@ export interface DocumentSources {
   diskRevisions: DiskRevisions;
 }
 
-interface Mount extends AnnouncedDocument {
+/** An open document with the source that holds it. */
+export interface Mount extends AnnouncedDocument {
   source: DocumentSource;
 }
 
-/** An open document together with the source that holds it. */
+/** An open document whose file exists. */
 export interface HeldDocument extends Mount {
   canonical: string;
 }
@@ -59,7 +60,8 @@ function mountOf(source: DocumentSource | undefined): Mount | undefined {
   return source && current ? { source, ...current } : undefined;
 }
 
-function mounts(host: DocumentSources): Mount[] {
+/** Every open document, whether on screen or not. */
+export function mounts(host: DocumentSources): Mount[] {
   return host.sources().flatMap((source) => mountOf(source) ?? []);
 }
 
@@ -128,7 +130,7 @@ async function askDirty(source: DocumentSource): Promise<boolean> {
 }
 
 /** The document's bytes as its editor has them now. */
-export async function readLiveBytes({ source, announcement }: HeldDocument): Promise<LiveBytes> {
+export async function readLiveBytes({ source, announcement }: Mount): Promise<LiveBytes> {
   requireCapability(announcement, "current-bytes");
   const reply = await source.request({ id: newId(), op: "readBytes" });
   const parsed = LiveBytesSchema.safeParse(reply);
@@ -145,7 +147,12 @@ function onScreenMount(host: DocumentSources): Mount | undefined {
 /** The handle of the document on screen, if there is one. */
 export async function handleOnScreen(host: DocumentSources): Promise<string | undefined> {
   const mount = onScreenMount(host);
-  return mount && handleOf(await withCanonicalPath(host, mount));
+  return mount && handleOfMount(host, mount);
+}
+
+/** The handle of an open document. Rejects when its file is gone. */
+export async function handleOfMount(host: DocumentSources, mount: Mount): Promise<string> {
+  return handleOf(await withCanonicalPath(host, mount));
 }
 
 /** Whether the document on screen has unsaved edits. Asks again when it is replaced meanwhile. */
@@ -168,7 +175,11 @@ export async function dirtyOnScreen(host: DocumentSources): Promise<OpenDocument
  * discard the edits. Failing the check instead would make the page impossible to close.
  */
 async function mayLoseEdits(source: DocumentSource): Promise<boolean> {
-  if (!source.holdsForeignCopy) return askDirty(source);
+  return source.holdsForeignCopy ? mayHoldEdits(source) : askDirty(source);
+}
+
+/** Whether the source has unsaved edits. One that fails or hangs may have some. */
+export async function mayHoldEdits(source: DocumentSource): Promise<boolean> {
   const answer = await valueWithin(askDirty(source), DIRTY_BUDGET_MS).catch(() => true);
   return answer !== false;
 }

@@ -17,6 +17,7 @@ import {
   resolveHandle,
 } from "./held-documents.ts";
 import type { DocumentSource } from "./page-document-source.ts";
+import { SaveRefusedError } from "./save-problems.ts";
 
 /** What saving needs besides the open documents. */
 export interface SaveServices extends DocumentSources {
@@ -87,7 +88,10 @@ async function commitSaveUnlocked(
       `no revision of "${docPath}" was recorded when it was opened, so a save cannot tell whether the file moved under it. Nothing was written.`,
     );
   }
-  if (!file) throw new Error(`"${docPath}" was deleted since it was opened. Nothing was written.`);
+  if (!file) {
+    const message = `"${docPath}" was deleted since it was opened. Nothing was written.`;
+    throw new SaveRefusedError(message, "ENOENT");
+  }
   if (guard.kind === "held") {
     const disk = revisionOf(file.bytes);
     const isBehind =
@@ -96,7 +100,8 @@ async function commitSaveUnlocked(
     if (disk !== expected || isBehind) return { status: "conflict", disk };
   }
 
-  if (await isReadOnly(path)) throw new Error(`"${docPath}" is read-only. Nothing was written.`);
+  if (await isReadOnly(path))
+    throw new SaveRefusedError(`"${docPath}" is read-only. Nothing was written.`, "EROFS");
   assertFormatFits(docPath, bytes);
   const version = isPdf(bytes) ? enumeratePdfRevisions(bytes).length : undefined;
   // If another program wrote the file meanwhile, repeat the comparison with its new content.

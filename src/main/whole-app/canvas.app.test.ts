@@ -1,58 +1,14 @@
 import { once } from "node:events";
-import { readFileSync, rmSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
 import { PDFDocument } from "@cantoo/pdf-lib";
 import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
-import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
-import { callTool, runTurn } from "../testing/agent-turns.ts";
-import { type Person, sitDown } from "../testing/person.ts";
+import { runTurn } from "../testing/agent-turns.ts";
+import { workOn } from "../testing/document-work.ts";
+import type { Person } from "../testing/person.ts";
 
 /** The canvas of the running app, used as a person uses it. */
 
 const NOTES = "\uFEFF# Owls\r\n\r\nThe count starts on 4 October.\r\n";
-
-/** Starts a job in a folder with these files, and has the agent open the first of them. */
-async function workOn(files: Record<string, string | Uint8Array>) {
-  const folder = temporaryFolder();
-  const write = (name: string, content: string | Uint8Array) =>
-    writeFileSync(join(folder, name), content);
-  for (const [name, content] of Object.entries(files)) write(name, content);
-  const person = await sitDown(folder);
-  await person.signIn();
-  const model = await person.connectScriptedModel();
-  await person.startJob("say Ready.");
-  await person.chat().getByText("Ready.", { exact: true }).waitFor();
-  const { page, window } = person.app;
-  const job = { ...person.app, agentId: (await page.evaluate(() => kyrIpc.listAgents()))[0]!.id };
-  const agent = (tool: string, args: object) => callTool(job, tool, args);
-  const editor = page.locator(".cm-content");
-  expect(await agent("open_document", { path: Object.keys(files)[0] })).toMatchObject({ ok: true });
-  return {
-    person,
-    page,
-    model,
-    job,
-    agent,
-    editor,
-    write,
-    remove: (name: string) => rmSync(join(folder, name)),
-    bytesOf: (name: string) => readFileSync(join(folder, name)),
-    textOf: (name: string) => readFileSync(join(folder, name), "utf8"),
-    async typeAtEnd(text: string) {
-      await editor.click();
-      await window.keyboard.press("ControlOrMeta+End");
-      await window.keyboard.type(text);
-      await page.getByRole("img", { name: "Unsaved changes" }).waitFor();
-    },
-    /** From now on no autosave's time ever comes, as if the person never paused. */
-    holdAutosave: () =>
-      page.evaluate(`{
-        const setTimer = setTimeout;
-        setTimeout = (run, delay, ...rest) => setTimer(run, delay === 800 ? 1e9 : delay, ...rest);
-      }`),
-  };
-}
 
 test("a text is saved as it was but for the edit, follows the disk, and asks about a conflict", async () => {
   const { person, page, editor, write, remove, textOf, typeAtEnd, holdAutosave } = await workOn({

@@ -8,7 +8,8 @@ import { isAutomatedRun } from "../app/environment.ts";
 
 /** What the main process asks the person. A dialog belongs to the main window while there is one. */
 export interface NativeDialogs {
-  askAboutUnsavedChanges(docPath: string): Promise<UnsavedChangesAnswer>;
+  /** `problem` is a sentence that says why the changes are not saved yet. */
+  askAboutUnsavedChanges(docPath: string, problem?: string): Promise<UnsavedChangesAnswer>;
   /** A folder to work in, or null. */
   chooseDirectory(): Promise<string | null>;
   chooseDocumentFile(): Promise<string | null>;
@@ -32,7 +33,7 @@ export function createNativeDialogs(options: NativeDialogsOptions): NativeDialog
   }
 
   return {
-    async askAboutUnsavedChanges(docPath) {
+    async askAboutUnsavedChanges(docPath, problem) {
       const message = `Save changes to ${basename(docPath)}?`;
       const log = automated("KYR_AUTOMATION_DIALOG_LOG");
       if (log) {
@@ -47,7 +48,9 @@ export function createNativeDialogs(options: NativeDialogsOptions): NativeDialog
           defaultButton: 0,
           cancelButton: 2,
           message,
-          detail: "Closing this document discards any edits that are not on disk.",
+          detail: [problem, "Closing this document discards any edits that are not on disk."]
+            .filter(Boolean)
+            .join("\n\n"),
         },
         mainWindow(),
       );

@@ -1,4 +1,3 @@
-import { withDirtyCheckThen } from "../canvas/dirty-check.ts";
 import { openSettings, startNewJob } from "../jobs/navigation.ts";
 import { reportAs } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
@@ -19,7 +18,7 @@ export function openMenuNewTask(): void {
   if (isAdmitted.get()) startNewJob();
 }
 
-/** Installs the downloaded update, once the document on screen may be left. */
+/** Installs the downloaded update. The quit settles what is not saved yet, and can be called off. */
 export function restartToUpdate(): void {
-  void withDirtyCheckThen(() => desktop().installUpdate().catch(reportAs("installUpdate")));
+  desktop().installUpdate().catch(reportAs("installUpdate"));
 }

@@ -1,3 +1,4 @@
+import { baseName } from "@kyr/agent-ui/lib/base-name.ts";
 import type { ToastRecord } from "@kyr/agent-ui/toasts/toast-stack.tsx";
 import { IpcError } from "@kyr/desktop-protocol/ipc-errors.ts";
 import { presentIpcError } from "@kyr/desktop-protocol/present-ipc-error.ts";
@@ -74,5 +75,14 @@ export function userDataStrandedToast(path: string): NewToast {
     kind: "error",
     title: "Your earlier data is still on disk",
     body: `Tessary now uses a new folder. Move or remove the old one at ${path} to stop seeing this.`,
+  };
+}
+
+/** Says where to find edits that could not be saved before the app ended. */
+export function recoveredEditsToast(path: string, copy: string): NewToast {
+  return {
+    kind: "error",
+    title: `Your last edits to ${baseName(path)} were not saved`,
+    body: `Tessary ended before they could be. The document with these edits is at ${copy}.`,
   };
 }

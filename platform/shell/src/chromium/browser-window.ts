@@ -9,6 +9,7 @@ import {
 import type { ShellImage } from "../image.ts";
 import type {
   EmbeddedView,
+  LastWorkDecision,
   PageSettings,
   ShellWindow,
   WindowEvents,
@@ -104,16 +105,20 @@ export class BrowserWindow implements ShellWindow, PageHolder {
 
   close(): void {
     if (this.lastWork.isEmpty()) this.#end();
-    else void this.lastWork.finish().then(() => this.#end());
+    else void this.#onceSettled(() => this.#end());
   }
 
-  /** Loads the window's page anew, once the last work has saved what the page holds. */
-  async reload(): Promise<void> {
-    await this.lastWork.run();
-    this.page.reload();
+  /** Closes the window without its last work, which the caller has seen to. */
+  end(): void {
+    this.#end();
   }
 
-  beforeClose(work: () => Promise<void>): void {
+  /** Loads the window's page anew, unless the last work decides to stay. */
+  reload(): void {
+    void this.#onceSettled(() => this.page.reload());
+  }
+
+  beforeClose(work: (canAsk: boolean) => Promise<LastWorkDecision>): void {
     this.lastWork.add(work);
     this.#withDocument((session) => interceptSystemClose(session, () => this.close()));
   }
@@ -420,6 +425,10 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   async #takeTitle(): Promise<void> {
     const title = await this.page.runScript("document.title").catch(() => "");
     if (title) this.parts.title.set(String(title));
+  }
+
+  async #onceSettled(leave: () => void): Promise<void> {
+    if ((await this.lastWork.settle()) === "leave") leave();
   }
 
   #withDocument(use: (session: DevToolsSession) => unknown): void {

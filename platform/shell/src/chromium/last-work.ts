@@ -1,15 +1,17 @@
 import { valueWithin } from "@kyr/node-kit/within-time.ts";
+import type { LastWorkDecision } from "../window.ts";
 import type { DevToolsSession } from "./devtools.ts";
 
-/** How long a window waits for its last work. */
-const LAST_WORK_TIME_MS = 4_000;
+/** How long an end that nobody can call off waits for the last work. */
+const UNATTENDED_TIME_MS = 30_000;
 
 /** What has to be done before a window closes, or its page is loaded anew. */
 export class LastWork {
-  readonly #work: (() => Promise<void>)[] = [];
-  #finished: Promise<void> | undefined;
+  readonly #work: ((canAsk: boolean) => Promise<LastWorkDecision>)[] = [];
+  #settling: Promise<LastWorkDecision> | undefined;
+  #finishing: Promise<unknown> | undefined;
 
-  add(work: () => Promise<void>): void {
+  add(work: (canAsk: boolean) => Promise<LastWorkDecision>): void {
     this.#work.push(work);
   }
 
@@ -17,22 +19,29 @@ export class LastWork {
     return this.#work.length === 0;
   }
 
-  /** Runs the work for the closing of the window. Later calls join the first. */
-  finish(): Promise<void> {
-    this.#finished ??= this.run();
-    return this.#finished;
+  /** Does the work, for as long as the person takes to answer. Calls meanwhile share the decision. */
+  settle(): Promise<LastWorkDecision> {
+    this.#settling ??= this.#run(true).finally(() => {
+      this.#settling = undefined;
+    });
+    return this.#settling;
   }
 
-  /** Resolves when the work has succeeded, failed or timed out. */
-  async run(): Promise<void> {
-    const running = this.#work.map(async (work) => {
+  /** Does the work without the person, before an end that nobody can call off. */
+  async finish(): Promise<void> {
+    this.#finishing ??= valueWithin(this.#run(false), UNATTENDED_TIME_MS);
+    await this.#finishing;
+  }
+
+  async #run(canAsk: boolean): Promise<LastWorkDecision> {
+    for (const work of this.#work) {
       try {
-        await work();
+        if ((await work(canAsk)) === "stay") return "stay";
       } catch (error) {
         console.error("[shell] work before leaving the page failed", error);
       }
-    });
-    await valueWithin(Promise.all(running), LAST_WORK_TIME_MS);
+    }
+    return "leave";
   }
 }
 

@@ -1,0 +1,31 @@
+import { basename } from "node:path";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+
+/** What a system error means for the file that was to be written. */
+const REASONS: Readonly<Record<string, string>> = {
+  ENOSPC: "the disk is full",
+  EDQUOT: "your disk quota is used up",
+  EFBIG: "it is too large for this disk",
+  ENOENT: "it was deleted or moved",
+  ENOTDIR: "it was deleted or moved",
+  EROFS: "it is read-only",
+  EACCES: "it is read-only",
+  EPERM: "it is read-only",
+};
+
+/** A save that was refused for a reason which has a system error of its own. */
+export class SaveRefusedError extends Error {
+  readonly code: string;
+
+  constructor(message: string, code: keyof typeof REASONS) {
+    super(message);
+    this.code = code;
+  }
+}
+
+/** Names the document and the reason, such as "notes.md can't be saved (the disk is full)". */
+export function describeSaveFailure(docPath: string, error: unknown): string {
+  const code = error instanceof Error && "code" in error ? String(error.code) : "";
+  const reason = REASONS[code] ?? describeError(error).replace(/\.$/, "");
+  return `${basename(docPath)} can't be saved (${reason})`;
+}

@@ -1,0 +1,156 @@
+import { mkdir } from "node:fs/promises";
+import { basename, dirname, resolve } from "node:path";
+import { canonicalise, revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
+import type { UnsavedChangesAnswer } from "@kyr/desktop-protocol/results.ts";
+import { type SaveObstacle, settleUnsavedEdits } from "@kyr/desktop-protocol/unsaved-edits.ts";
+import { createFile } from "@kyr/node-kit/atomic-write.ts";
+import { isMissing, realpathDeepest } from "@kyr/node-kit/files.ts";
+import { withinTime } from "@kyr/node-kit/within-time.ts";
+import {
+  handleOfMount,
+  type Mount,
+  mayHoldEdits,
+  mounts,
+  newId,
+  readLiveBytes,
+} from "./held-documents.ts";
+import {
+  type LiveSaveOutcome,
+  type SaveOptions,
+  type SaveServices,
+  saveOnScreen,
+  saveSession,
+} from "./live-document-save.ts";
+import { describeSaveFailure } from "./save-problems.ts";
+import type { UnsavedCopies } from "./unsaved-copies.ts";
+
+/** Keeps the edits that a save could not write, and settles all edits before their pages go. */
+
+export interface EditServices extends SaveServices {
+  unsavedCopies: UnsavedCopies;
+  /** `problem` says why the edits are not saved yet. */
+  askAboutUnsavedChanges(docPath: string, problem?: string): Promise<UnsavedChangesAnswer>;
+}
+
+/** A save that takes longer goes on while the person is asked whether to wait for it. */
+const SAVE_PATIENCE_MS = 10_000;
+
+/** Saves the document on screen. When that fails, copies are kept of all unsaved edits. */
+export async function saveOnScreenOrKeep(
+  host: EditServices,
+  options?: SaveOptions,
+): Promise<LiveSaveOutcome | null> {
+  let outcome: LiveSaveOutcome | null | undefined;
+  try {
+    outcome = await saveOnScreen(host, options);
+  } finally {
+    if (!outcome || outcome.status === "conflict") await keepUnsaved(host);
+    else await host.unsavedCopies.drop(outcome.result.canonical);
+  }
+  return outcome;
+}
+
+/**
+ * Saves all edits, and asks the person about those that can't be saved, and about those in an agent's
+ * page, which are never saved unasked. Resolves to false when the person cancels.
+ */
+export async function settleAllEdits(host: EditServices): Promise<boolean> {
+  const discarded: Mount[] = [];
+  // The person can type on until the last save has finished, so every document is looked at again.
+  for (;;) {
+    const mount = await findUnsaved(host, discarded);
+    if (!mount) break;
+    const outcome = await settleEdits(host, mount);
+    if (outcome === "kept") return false;
+    if (outcome === "discarded") discarded.push(mount);
+  }
+  await host.unsavedCopies.dropOthers([]);
+  return true;
+}
+
+/** Saves all edits that need no consent, and keeps copies of the others. */
+export async function saveOrKeepAllEdits(host: EditServices): Promise<void> {
+  const saves = mounts(host).map(async (mount) => {
+    if (mount.source.holdsForeignCopy || !(await mayHoldEdits(mount.source))) return;
+    await saveSession(host, await handleOfMount(host, mount));
+  });
+  for (const save of await Promise.allSettled(saves)) {
+    if (save.status === "rejected")
+      console.error("[live-document-host] save before the end failed", save.reason);
+  }
+  await keepUnsaved(host);
+}
+
+/** Keeps a copy of every document that still has unsaved edits, and drops all others. */
+async function keepUnsaved(host: EditServices): Promise<void> {
+  const paths = await Promise.all(
+    mounts(host).map(async (mount) => {
+      if (!(await mayHoldEdits(mount.source))) return [];
+      const { agentId, docPath } = mount.announcement;
+      try {
+        const path = realpathDeepest(resolve(await host.workspaceRootFor(agentId), docPath));
+        await host.unsavedCopies.keep(path, (await readLiveBytes(mount)).bytes);
+        return [path];
+      } catch (error) {
+        console.error(`[live-document-host] no copy of ${docPath} could be kept`, error);
+        return [];
+      }
+    }),
+  );
+  await host.unsavedCopies.dropOthers(paths.flat());
+}
+
+async function findUnsaved(
+  host: EditServices,
+  discarded: readonly Mount[],
+): Promise<Mount | undefined> {
+  for (const mount of mounts(host)) {
+    const isDiscarded = discarded.some(
+      ({ source, generation }) => source === mount.source && generation === mount.generation,
+    );
+    if (!isDiscarded && (await mayHoldEdits(mount.source))) return mount;
+  }
+  return undefined;
+}
+
+function settleEdits(host: EditServices, mount: Mount): ReturnType<typeof settleUnsavedEdits> {
+  let isGone = false;
+  let saving: Promise<LiveSaveOutcome> | undefined;
+  return settleUnsavedEdits({
+    docPath: mount.announcement.docPath,
+    isAutosaved: !mount.source.holdsForeignCopy,
+    ask(docPath, obstacle) {
+      isGone = obstacle?.kind === "failed" && isMissing(obstacle.error);
+      return host.askAboutUnsavedChanges(docPath, obstacle && problemOf(docPath, obstacle));
+    },
+    async save(options) {
+      // Another document has come in its place, which the next look finds.
+      if (mount.source.current()?.generation !== mount.generation) return null;
+      if (isGone) return recreate(host, mount);
+      saving ??= handleOfMount(host, mount)
+        .then((handle) => saveSession(host, handle, options))
+        .finally(() => {
+          saving = undefined;
+        });
+      return withinTime(saving, SAVE_PATIENCE_MS, "the disk or the editor is slow");
+    },
+  });
+}
+
+function problemOf(docPath: string, obstacle: SaveObstacle): string {
+  return obstacle.kind === "failed"
+    ? `${describeSaveFailure(docPath, obstacle.error)}.`
+    : `${basename(docPath)} has changed on disk. Saving replaces that version.`;
+}
+
+/** Writes a document whose file is gone to its old place, as the person has asked. */
+async function recreate(host: EditServices, mount: Mount) {
+  const { agentId, docPath } = mount.announcement;
+  const { bytes, version } = await readLiveBytes(mount);
+  const path = await host.resolveWritePath(await host.workspaceRootFor(agentId), docPath);
+  await mkdir(dirname(path), { recursive: true });
+  await createFile(path, bytes);
+  host.diskRevisions.record(await canonicalise(path), mount.source.id, revisionOf(bytes));
+  await mount.source.request({ id: newId(), op: "markSaved", version });
+  return { status: "saved" } as const;
+}

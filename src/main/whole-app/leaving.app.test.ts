@@ -1,0 +1,49 @@
+import { chmodSync } from "node:fs";
+import { expect, test } from "vitest";
+import { workOn } from "../testing/document-work.ts";
+
+/** Edits that can't be saved when the window is closed or loaded anew, or when the app ends. */
+
+test("no way of leaving the window drops edits that can't be saved without asking", async () => {
+  const work = await workOn({ "notes.md": "Owls." });
+  const { person, page, editor, write, remove, textOf, typeAtEnd, holdAutosave } = work;
+  const { window } = person.app;
+  const question = () =>
+    person.app.window.getByRole("alertdialog", { name: "Save changes to notes.md?" });
+  const answer = (name: string) => question().getByRole("button", { name }).click();
+  const close = () => person.app.window.getByRole("button", { name: "Close", exact: true }).click();
+
+  async function staysAfter(leave: () => Promise<void>, problem: string) {
+    await leave();
+    await question().getByText(problem).waitFor();
+    await answer("Cancel");
+    await question().waitFor({ state: "detached" });
+  }
+
+  await holdAutosave();
+  await typeAtEnd(" Mine.");
+  write("notes.md", "Theirs.");
+  await page.getByRole("alertdialog", { name: "notes.md changed on disk" }).waitFor();
+  const hasChanged = "notes.md has changed on disk.";
+  await staysAfter(close, hasChanged);
+  await staysAfter(() => window.keyboard.press("Control+r"), hasChanged);
+  await staysAfter(() => window.keyboard.press("Control+q"), hasChanged);
+  expect(textOf("notes.md")).toBe("Theirs.");
+  await person.button("Keep mine, overwrite the file").click();
+  await expect.poll(() => textOf("notes.md")).toBe("Owls. Mine.");
+
+  chmodSync(work.pathOf("notes.md"), 0o444);
+  await typeAtEnd(" More.");
+  await staysAfter(close, "notes.md can't be saved (it is read-only).");
+  remove("notes.md");
+  await staysAfter(close, "notes.md can't be saved (it was deleted or moved).");
+  expect(await editor.textContent()).toBe("Owls. Mine. More.");
+
+  // Nobody can answer a signal, so the edits are kept and the next start says where.
+  write("notes.md", "Theirs again.");
+  await person.restart();
+  const copy = work.pathOf("notes (unsaved edits).md");
+  await person.app.page.getByText(copy).waitFor();
+  expect(textOf("notes (unsaved edits).md")).toBe("Owls. Mine. More.");
+  expect(textOf("notes.md")).toBe("Theirs again.");
+});
