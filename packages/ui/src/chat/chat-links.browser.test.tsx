@@ -136,7 +136,7 @@ test("a citation of a missing document can't be clicked", async () => {
 test("files and web links open through their handlers, and are plain text without them", async () => {
   const [onOpenExternalLink, onOpenExternalDocument] = [vi.fn(), vi.fn()];
   const chat = await renderAnswer(
-    "[R](/tmp/r.pdf) [Z](file:///tmp/z.zip) [S](file://host/s.pdf) [W](//example.com/w)",
+    "[R](/tmp/r.pdf#page=2&block=1a2b3c4d) [Z](file:///tmp/z.zip) [S](file://host/s.pdf) [W](//example.com/w)",
   );
   const controls = () => document.querySelectorAll(".markdown-prose :is(a, button)");
   expect(controls()).toHaveLength(0);
@@ -145,7 +145,7 @@ test("files and web links open through their handlers, and are plain text withou
   await button("Open R in Tessary").click();
   await button("Open Z with its default app").click();
   await page.getByRole("link", { name: "W" }).click();
-  expect(onOpenExternalDocument.mock.calls).toEqual([["/tmp/r.pdf"]]);
+  expect(onOpenExternalDocument.mock.calls).toEqual([["/tmp/r.pdf#page=2&block=1a2b3c4d"]]);
   expect(onOpenExternalLink.mock.calls).toEqual([["file:///tmp/z.zip"], ["https://example.com/w"]]);
 });
 

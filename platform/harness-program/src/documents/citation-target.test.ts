@@ -1,4 +1,4 @@
-import { parseDocumentLink, parseWorkspaceCitation } from "@kyr/agent-protocol/citation-link.ts";
+import { parseWorkspaceCitation } from "@kyr/agent-protocol/citation-link.ts";
 import { expect, test } from "vitest";
 import { blockTarget, documentOfTarget, linesTarget, shortIds } from "./citation-target.ts";
 
@@ -23,10 +23,9 @@ test.each([
 
 test("documents elsewhere are known by their whole path", () => {
   const target = blockTarget("/home/anna/a (1).pdf", 2, "1a2b3c4d");
-  expect(parseDocumentLink(target)).toMatchObject([
-    { document: { documentId: "/home/anna/a (1).pdf" }, page: 3 },
-  ]);
-  for (const text of [target, "/home/anna/a (1).pdf"]) {
+  expect(target).toBe("/home/anna/a%20%281%29.pdf#page=3&block=1a2b3c4d");
+  const earlier = "document:///home/anna/a%20%281%29.pdf#page=3&block=1a2b3c4d";
+  for (const text of [target, earlier, "/home/anna/a (1).pdf"]) {
     expect(documentOfTarget(text)).toBe("/home/anna/a (1).pdf");
   }
 });

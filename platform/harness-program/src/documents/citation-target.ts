@@ -27,15 +27,15 @@ export function linesTarget(name: string, start: number, end: number): string {
 const UNSAFE = /[\s\p{C}%#&:()<>[\]"\\|`]/gu;
 
 function destinationOf(name: string): string {
-  const path = name.replace(UNSAFE, (character) =>
+  return name.replace(UNSAFE, (character) =>
     Buffer.from(character).toString("hex").replace(/../g, "%$&").toUpperCase(),
   );
-  return isAbsolute(name) ? `document://${path}` : path;
 }
 
 /** Extracts the document's name from a citation target. Any other text is returned unchanged. */
 export function documentOfTarget(target: string): string {
   try {
+    if (isAbsolute(target)) return decodeURIComponent(target.replace(/#page=.*/s, ""));
     if (isWorkspaceCitationHref(target)) return parseWorkspaceCitation(target).document.documentId;
     return parseDocumentLink(target)[0]?.document.documentId ?? target;
   } catch {

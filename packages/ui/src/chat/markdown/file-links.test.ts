@@ -16,6 +16,7 @@ test.each([
 
 test.each([
   ["file:///Users/me/My%20Notes.md?x=a.pdf", "markdown"],
+  ["/Users/me/My%20Notes.md#page=1&lines=2-3", "markdown"],
   ["photo.JPG", "image"],
   ["letter.docx", "word"],
   ["a.pdf", "pdf"],

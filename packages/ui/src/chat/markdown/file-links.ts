@@ -47,8 +47,11 @@ export function fileLinkIconKind(target: string): FileIconKind {
   return IMAGE_EXTENSIONS.has(extensionOf(path)) ? "image" : "generic";
 }
 
+/** The place that the agent cites in a document outside the task's folder. */
+const CITED_PLACE = /#page=\d+(?:&\w+=[\w-]+)?$/;
+
 function externalFilePath(target: string): string | undefined {
-  return FILE_SCHEME.test(target) ? URL.parse(target)?.pathname : target;
+  return FILE_SCHEME.test(target) ? URL.parse(target)?.pathname : target.replace(CITED_PLACE, "");
 }
 
 function viewerKindOf(path: string | undefined): ViewerKind {
