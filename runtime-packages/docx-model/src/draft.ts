@@ -4,6 +4,7 @@ import type { RevisionType } from "./revision-types.ts";
 /** A document as one transaction sees it. Its handles stay valid while it changes. */
 export interface Draft {
   body(): { content(): Container };
+  headersAndFooters(): Container[];
   revisions(): {
     all(): DraftRevision[];
     accept(filter: { ids: readonly string[] }): DecisionResult;

@@ -26,7 +26,10 @@ export interface Passage {
 }
 
 /** What is known of a document's pages. */
-type Pages = Omit<BlockIndex, "elements">;
+interface Pages extends Omit<BlockIndex, "elements"> {
+  /** A sentence on what the passages leave out. */
+  remark?: string;
+}
 
 const ONE_PAGE: Pages = { pageCount: 1, pagesWithoutText: [], outline: [] };
 
@@ -206,7 +209,10 @@ export class DocumentLibrary {
 
   async #readAnew(path: string, size: number): Promise<ReadDocument> {
     const reading = readingOf(path);
-    if (reading === "word") return readDocument(ONE_PAGE, await this.#word.read(path));
+    if (reading === "word") {
+      const { passages, ...remark } = await this.#word.read(path);
+      return readDocument({ ...ONE_PAGE, ...remark }, passages);
+    }
     return reading === "pdf" ? this.#readPdf(path) : readText(path, size);
   }
 

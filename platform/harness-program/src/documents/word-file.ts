@@ -1,6 +1,7 @@
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { AuthoringEngine } from "@kyr/authoring/engine.ts";
 import { PdfImportError } from "@kyr/authoring/errors.ts";
+import type { Container } from "@kyr/docx-model/draft.ts";
 import { clauseNumbersOf } from "./clause-numbers.ts";
 import type { ThreadData } from "./thread-pool.ts";
 import { engineInThread } from "./word-engine.ts";
@@ -18,7 +19,21 @@ export async function indexWordFile(
   const document = await engine.surface.open(bytes, { fileName }).catch((cause) => {
     throw new Error(reasonOf(cause), { cause });
   });
-  return indexWord(await document.readingModel(), await clauseNumbersOf(document));
+  return {
+    ...indexWord(await document.readingModel(), await clauseNumbersOf(document)),
+    hasMarginText: await document.read((draft) => draft.headersAndFooters().some(hasWords)),
+  };
+}
+
+/** Whether a container has a word in any paragraph; a lone page number is none. */
+function hasWords(container: Container): boolean {
+  return container
+    .blocklevels()
+    .some((block) =>
+      block.type === "paragraph"
+        ? /\p{L}/u.test(block.asTextView().getPlainText())
+        : block.rows().some((row) => row.cells().some(hasWords)),
+    );
 }
 
 /**

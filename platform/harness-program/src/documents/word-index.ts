@@ -46,10 +46,15 @@ export interface WordText extends CitedBlock {
 /** The body's blocks, then the notes'. */
 export interface WordIndex {
   elements: (WordText | (CitedBlock & { cells: WordText[] }))[];
+  /** Whether headers or footers have words, which are in no element. */
+  hasMarginText: boolean;
 }
 
 /** Indexes a document's read model. */
-export function indexWord(model: DocxReadModel, numbers: ClauseNumbers): WordIndex {
+export function indexWord(
+  model: DocxReadModel,
+  numbers: ClauseNumbers,
+): Pick<WordIndex, "elements"> {
   const { elements } = addressElements(model);
   const placed = topLevelBlocks(model);
   const revisionsOf = revisionFinder(model);

@@ -22,6 +22,9 @@ export interface WordPassage {
   within: string;
 }
 
+const MARGINS_REMARK =
+  "The text of its headers and footers is not shown here, though replace-text changes it.";
+
 /**
  * Reads the documents of the authoring engine. A DOCX file's index is stored in its bundle, where the
  * app looks up what an answer cites; the other formats have no bundle and are indexed each time.
@@ -34,7 +37,7 @@ export class WordReader {
   constructor(readers: DocumentReaders, places: { workdir: string; docbundlesRoot: string }) {
     const provider: RenditionProvider = {
       id: "local",
-      version: "3",
+      version: "4",
       supports: (from, to) => from === "docx" && to === "irlite",
       convert: async (bytes) => ({
         bytes: await this.#index(bytes, "document.docx"),
@@ -47,12 +50,13 @@ export class WordReader {
   }
 
   /** Throws an error whose message completes the sentence that says why the file can't be read. */
-  async read(path: string): Promise<WordPassage[]> {
+  async read(path: string): Promise<{ passages: WordPassage[]; remark?: string }> {
     const readStored = () => this.#bundles.readAs(path, ["irlite"], { mayRender: true });
     const stored =
       (await readStored()) ?? ((await this.#bundleByName(path)) && (await readStored()));
     const index = stored ? stored.bytes : await this.#index(await readFile(path), basename(path));
-    return passagesOf(JSON.parse(new TextDecoder().decode(index)));
+    const { elements, hasMarginText }: WordIndex = JSON.parse(new TextDecoder().decode(index));
+    return { passages: passagesOf(elements), ...(hasMarginText && { remark: MARGINS_REMARK }) };
   }
 
   /**
@@ -80,7 +84,7 @@ export class WordReader {
   }
 }
 
-function passagesOf({ elements }: WordIndex): WordPassage[] {
+function passagesOf(elements: WordIndex["elements"]): WordPassage[] {
   const texts = elements.flatMap((element) => ("cells" in element ? element.cells : element));
   const tables = elements.filter((element) => "cells" in element);
   const ids = shortIds([...texts, ...tables].map(({ id }) => id));

@@ -16,7 +16,7 @@ import { showPdfOutline, showPdfPages } from "./read-pdf.ts";
 import { showWordDocument } from "./read-word.ts";
 import { defineTool, MAX_RESULT_LENGTH } from "./tool.ts";
 
-const UNSAVED_EDITS = "\nThis is the file; the person has edits on screen that could not be saved.";
+const UNSAVED_EDITS = "This is the file; the person has edits on screen that could not be saved.";
 
 const PARAMETERS = obj({
   path: str({ description: "The file, relative to the task's folder." }),
@@ -80,14 +80,15 @@ export function readTool(
         }
         case "word": {
           // Citations are resolved against the file, so the person's latest edits go there first.
-          const remark = await openDocuments.save(file.path).then(
-            () => "",
-            () => UNSAVED_EDITS,
+          const unsaved = await openDocuments.save(file.path).then(
+            () => [],
+            () => [UNSAVED_EDITS],
           );
-          const { passages } = await library
+          const { passages, remark = [] } = await library
             .read(file)
             .catch((error) => explainFailure(file, error));
-          return showWordDocument(file.name, passages as readonly WordPassage[], range) + remark;
+          const shown = showWordDocument(file.name, passages as readonly WordPassage[], range);
+          return [shown, remark, unsaved].flat().join("\n");
         }
         case "image":
           return readImage(file);

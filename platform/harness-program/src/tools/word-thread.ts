@@ -1,9 +1,10 @@
 import { type MessagePort, workerData } from "node:worker_threads";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { LiveDocumentHost } from "@kyr/authoring/engine.ts";
 import type { ThreadData, ThreadPool } from "../documents/thread-pool.ts";
 import { callOver, serveRequests } from "../documents/thread-server.ts";
 import { engineInThread } from "../documents/word-engine.ts";
-import { WORD_WORK } from "./word-work.ts";
+import { forAgent, WORD_WORK } from "./word-work.ts";
 
 /** Runs in a thread of its own: does the work of one Word tool for each request. */
 
@@ -51,6 +52,8 @@ serveRequests<WordRequest, WordOutcome>(async (request) => {
     const text = work ? await WORD_WORK[work]({ document, name }, args as never) : "";
     if (document.servedBy === "file") await document.save();
     return { text, isInEditor: document.servedBy === "editor", ...(changed && { changed }) };
+  } catch (cause) {
+    throw new Error(forAgent(describeError(cause)), { cause });
   } finally {
     await close();
     editors?.close();

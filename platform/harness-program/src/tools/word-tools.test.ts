@@ -16,6 +16,7 @@ import {
   noteReference,
   paragraph,
   partsOf,
+  picture,
   run,
   table,
   zipOf,
@@ -108,6 +109,14 @@ test("read shows changes, comments, lists, rows and notes", async () => {
     "(footnote [^1])",
     "> Small ones.",
   ]);
+});
+
+test("read says when headers and footers have words that it does not show", async () => {
+  const remark = "headers and footers is not shown";
+  const read = (footer: string) =>
+    toolsOn(docxOf(paragraph("Rent"), { header: paragraph(), footer })).use("read");
+  expect(await read(paragraph("12"))).not.toContain(remark);
+  expect(await read(table([["Draft"]]))).toContain(remark);
 });
 
 test("markup that is copied from a read into a rewording does not become text", async () => {
@@ -256,6 +265,18 @@ test("a new document can be read back", async () => {
   await use("create-document", { path, text: "# Notice\n- We **leave**" });
   expect(withoutIds(await use("read", { path }))).toContain(
     "> Notice\n(bulleted list, level 1)\n> We **leave**",
+  );
+});
+
+test("advice names only what the agent has", async () => {
+  const cells = table([[paragraph("Two") + paragraph("months"), "same", "same"]]);
+  const { use, idOf } = toolsOn(docxOf([paragraph(["Logo ", picture()]), cells]));
+  for (const words of ["Logo", "months", "same"]) {
+    const refusal = await use("edit-block", { id: await idOf(words), text: "x" }).catch(String);
+    expect(refusal).toMatch(/Use replace-text (?!.*edit\(\))/);
+  }
+  await expect(use("insert-block", { at: "end", text: "| a |" })).rejects.toThrow(
+    "cannot be inserted as blocks yet — write it as paragraphs",
   );
 });
 

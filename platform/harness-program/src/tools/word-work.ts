@@ -122,6 +122,25 @@ export const WORD_WORK = {
   },
 };
 
+/**
+ * Advice of the authoring package that names its functions for scripts, and what the agent can do
+ * instead.
+ */
+const ADVICE: [string, string][] = [
+  ["Use edit() on the cell's paragraphs.", "Use replace-text for words in them."],
+  [", or edit() and the engine's TextView.", "."],
+  [
+    "Use edit() on the block itself — for a table, its rows() and cells().",
+    "Use replace-text with all set, if every copy is to change.",
+  ],
+  ["add one with edit() and addTable(), or write it as paragraphs", "write it as paragraphs"],
+];
+
+/** A message of the authoring package as advice that the agent can follow. */
+export function forAgent(message: string): string {
+  return ADVICE.reduce((text, [advice, own]) => text.replace(advice, own), message);
+}
+
 function changeOptions({ propose, untracked }: Manner): ChangeOptions {
   return { propose: !untracked, author: propose ?? DEFAULT_AUTHOR };
 }

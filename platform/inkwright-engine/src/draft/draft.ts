@@ -4,7 +4,7 @@ import { globalPattern, replaceMatches } from "../edits/replace.ts";
 import type { Anchor } from "../model/anchors.ts";
 import { commentAnchorsOf, threadsOf } from "../model/comments.ts";
 import { fieldsOf } from "../model/fields.ts";
-import { bodyOf } from "../model/parts.ts";
+import { bodyOf, storyPartsOf } from "../model/parts.ts";
 import { plainTextOf } from "../model/pieces.ts";
 import { type Revision, revisionsOf } from "../model/revisions.ts";
 import { allParagraphsOf } from "../model/stories.ts";
@@ -25,6 +25,10 @@ export function draftOf(workspace: Workspace): Draft {
     body: () => ({
       content: () => containerHandle(workspace, workspace.refer(bodyOf(workspace.structure))),
     }),
+    headersAndFooters: () =>
+      storyPartsOf(workspace.structure)
+        .filter(({ kind }) => kind === "header" || kind === "footer")
+        .map(({ root }) => containerHandle(workspace, workspace.refer(root))),
     revisions: () => revisionsHandle(workspace),
     commentThreads: () => ({ all: (filter) => threadHandles(workspace, filter?.status ?? "all") }),
     fields: () => ({

@@ -5,8 +5,11 @@ import { bodyOf } from "../model/parts.ts";
 import type { PackageState } from "../package/package.ts";
 import { cached, type XmlElement } from "../xml/tree.ts";
 
-/** Matches a label that is unique only within its parent item: "(a)", "iv." or "2)". */
-const RELATIVE_LABEL = /^\(?(\p{L}+|\d+(?=\)))\)?$/u;
+/** Matches a label that is unique only within its parent item: "(a)", "bb", "iv." or "2)". */
+const RELATIVE_LABEL = /^\(?((\p{L})\2*|[ivxlc]+|\d+(?=\)))\)?$/iu;
+
+/** Matches a number such as "1)", whose bracket would look odd before another one. */
+const OPEN_NUMBER = /^([^()]+)\)$/;
 
 /** The number by which each numbered paragraph of the body is referred to, such as "4.2(a)", by key. */
 export const listNumbersOf = cached((state: PackageState): ReadonlyMap<number, string> => {
@@ -22,7 +25,7 @@ export const listNumbersOf = cached((state: PackageState): ReadonlyMap<number, s
     const outer = latest.get(item.list.counters)?.slice(0, item.level) ?? [];
     const above = outer.findLast(Boolean);
     const [, relative] = RELATIVE_LABEL.exec(label) ?? [];
-    const number = above && relative ? `${above}(${relative})` : label;
+    const number = above && relative ? `${above.replace(OPEN_NUMBER, "$1")}(${relative})` : label;
     if (item.kind === "numbered" && label) {
       outer[item.level] = number;
       numbers.set(paragraph.key, number);

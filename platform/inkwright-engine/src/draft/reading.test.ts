@@ -140,6 +140,49 @@ test("a list that only links to a numbering style has that style's levels", asyn
   });
 });
 
+test("clauses are called by their numbers as they are written, and sub-items by those above", async () => {
+  const custom = '<w:numFmt w:val="custom" w:format="001, 002, ..."/>';
+  const lists = [
+    ['<w:numFmt w:val="cardinalText"/>', "Article %1", '<w:numFmt w:val="lowerLetter"/>', "%2)"],
+    [
+      '<w:numFmt w:val="chineseCounting"/>',
+      "第%1条",
+      '<w:numFmt w:val="chineseCounting"/>',
+      "(%2)",
+    ],
+    ['<w:numFmt w:val="decimal"/>', "%1)", '<w:numFmt w:val="lowerLetter"/>', "%2)"],
+    [
+      `<mc:AlternateContent><mc:Choice Requires="w14">${custom}</mc:Choice><mc:Fallback><w:numFmt w:val="decimal"/></mc:Fallback></mc:AlternateContent>`,
+      "%1",
+      '<w:numFmt w:val="ordinalText"/>',
+      "%2",
+    ],
+  ].map(([outer, outerText, inner, innerText], index) => {
+    const level = (at: number, format = "", text = "") =>
+      `<w:lvl w:ilvl="${at}"><w:start w:val="1"/>${format}<w:lvlText w:val="${text}"/></w:lvl>`;
+    return `<w:abstractNum w:abstractNumId="${index}">${level(0, outer, outerText)}${level(1, inner, innerText)}</w:abstractNum>`;
+  });
+  const instances = lists.map(
+    (_, index) => `<w:num w:numId="${index + 1}"><w:abstractNumId w:val="${index}"/></w:num>`,
+  );
+  const body = lists.flatMap((_, index) => [0, 1].map((level) => listItem("a", index + 1, level)));
+  const document = await openFixture(body, { numbering: [...lists, ...instances].join("") });
+  expect(
+    await read(document, (draft) =>
+      paragraphsIn(draft.body().content()).map((each) => each.listNumber()),
+    ),
+  ).toEqual([
+    "Article One",
+    "Article One(a)",
+    "第一条",
+    "第一条(一)",
+    "1)",
+    "1(a)",
+    "001",
+    "First",
+  ]);
+});
+
 test.each([
   [
     "like marks and the paragraph mark are one",

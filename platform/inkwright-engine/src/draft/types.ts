@@ -14,6 +14,8 @@ import type { RevisionType } from "../model/revisions.ts";
  */
 export interface Draft {
   body(): { content(): Container };
+  /** Those that the document has, whether a section uses them or not. */
+  headersAndFooters(): Container[];
   revisions(): Revisions;
   commentThreads(): { all(filter?: { status?: ThreadStatus }): CommentThread[] };
   fields(): { all(): DraftField[] };

@@ -1,3 +1,5 @@
+import { chineseNumber, englishCardinal, englishOrdinal } from "./number-words.ts";
+
 const ROMAN_DIGITS = Object.entries({
   M: 1000,
   CM: 900,
@@ -17,29 +19,102 @@ const ROMAN_DIGITS = Object.entries({
 const ORDINAL_ENDINGS: Record<string, string> = { one: "st", two: "nd", few: "rd" };
 const ORDINAL_RULES = new Intl.PluralRules("en", { type: "ordinal" });
 
+/** What follows the digits of an ordinal number in other languages; elsewhere that is a full stop. */
+const FOREIGN_ENDINGS: Record<string, (number: number) => string> = {
+  fr: (number) => (number === 1 ? "er" : "e"),
+  nl: () => "e",
+  es: () => "º",
+  it: () => "º",
+  pt: () => "º",
+};
+
 /** Beyond this, letters and Roman numerals would only grow longer. */
 const LARGEST_SPELLED = 3999;
 
-/** Writes a list or note number in a `w:numFmt` format. Unknown formats give digits. */
-export function formatNumber(number: number, format: string): string {
+/** Formats that count through an alphabet, and then double its letters. */
+const ALPHABETS: Record<string, string> = {
+  upperLetter: "ABCDEFGHIJKLMNOPQRSTUVWXYZ",
+  lowerLetter: "abcdefghijklmnopqrstuvwxyz",
+  russianUpper: "АБВГДЕЖЗИКЛМНОПРСТУФХЦЧШЩЫЭЮЯ",
+  russianLower: "абвгдежзиклмнопрстуфхцчшщыэюя",
+  hebrew2: "אבגדהוזחטיכלמנסעפצקרשת",
+  arabicAlpha: "أبتثجحخدذرزسشصضطظعغفقكلمنهوي",
+  arabicAbjad: "أبجدهوزحطيكلمنسعفصقرشتثخذضظغ",
+  ganada: "가나다라마바사아자차카타파하",
+  chosung: "ㄱㄴㄷㄹㅁㅂㅅㅇㅈㅊㅋㅌㅍㅎ",
+  aiueo:
+    "アイウエオカキクケコサシスセソタチツテトナニヌネノハヒフヘホマミムメモヤユヨラリルレロワヲン",
+  iroha:
+    "イロハニホヘトチリヌルヲワカヨタレソツネナラムウヰノオクヤマケフコエテアサキユメミシヱヒモセスン",
+};
+
+/** Formats with a sign for each number, and digits after the last. */
+const SIGNS: Record<string, string> = {
+  decimalEnclosedCircle: "①②③④⑤⑥⑦⑧⑨⑩⑪⑫⑬⑭⑮⑯⑰⑱⑲⑳",
+  decimalEnclosedCircleChinese: "①②③④⑤⑥⑦⑧⑨⑩⑪⑫⑬⑭⑮⑯⑰⑱⑲⑳",
+  decimalEnclosedParen: "⑴⑵⑶⑷⑸⑹⑺⑻⑼⑽⑾⑿⒀⒁⒂⒃⒄⒅⒆⒇",
+  decimalEnclosedFullstop: "⒈⒉⒊⒋⒌⒍⒎⒏⒐⒑⒒⒓⒔⒕⒖⒗⒘⒙⒚⒛",
+  ideographEnclosedCircle: "㊀㊁㊂㊃㊄㊅㊆㊇㊈㊉",
+  ideographTraditional: "甲乙丙丁戊己庚辛壬癸",
+  ideographZodiac: "子丑寅卯辰巳午未申酉戌亥",
+};
+
+/** Formats with other digits, and the names of those. */
+const DIGITS: Record<string, string> = {
+  decimalFullWidth: "fullwide",
+  decimalFullWidth2: "fullwide",
+  ideographDigital: "hanidec",
+  japaneseDigitalTenThousand: "hanidec",
+  taiwaneseDigital: "hanidec",
+  hindiNumbers: "deva",
+  thaiNumbers: "thai",
+};
+
+/**
+ * Writes a list or note number in a `w:numFmt` format, or by an example such as "001". Words are
+ * English, and `language` only chooses the ending of ordinal digits. Unknown formats give digits.
+ */
+export function formatNumber(number: number, format: string, language = "en"): string {
   if (format === "none") return "";
+  if (/^0+1\b/.test(format)) return String(number).padStart(format.search(/1/) + 1, "0");
   if (number < 1 || number > LARGEST_SPELLED) return String(number);
+  const alphabet = entryOf(ALPHABETS, format.replace(/FullWidth$/, ""));
+  if (alphabet) return letters(number, [...alphabet]);
+  const signs = entryOf(SIGNS, format);
+  if (signs) return [...signs][number - 1] ?? String(number);
+  const digits = entryOf(DIGITS, format);
+  if (digits) return number.toLocaleString("en", { numberingSystem: digits, useGrouping: false });
+  const isEnglish = language.startsWith("en");
   switch (format) {
     case "upperRoman":
       return roman(number);
     case "lowerRoman":
       return roman(number).toLowerCase();
-    case "upperLetter":
-      return letters(number);
-    case "lowerLetter":
-      return letters(number).toLowerCase();
     case "decimalZero":
       return String(number).padStart(2, "0");
+    case "numberInDash":
+      return `- ${number} -`;
     case "ordinal":
-      return `${number}${ORDINAL_ENDINGS[ORDINAL_RULES.select(number)] ?? "th"}`;
+      return number + (isEnglish ? ordinalEnding(number) : foreignEnding(number, language));
+    case "cardinalText":
+      return isEnglish ? englishCardinal(number) : String(number);
+    case "ordinalText":
+      return isEnglish ? englishOrdinal(number) : String(number);
     default:
-      return String(number);
+      return chineseNumber(number, format) ?? String(number);
   }
+}
+
+function entryOf(table: Record<string, string>, key: string): string | undefined {
+  return Object.hasOwn(table, key) ? table[key] : undefined;
+}
+
+function ordinalEnding(number: number): string {
+  return ORDINAL_ENDINGS[ORDINAL_RULES.select(number)] ?? "th";
+}
+
+function foreignEnding(number: number, language: string): string {
+  return FOREIGN_ENDINGS[language.slice(0, 2).toLowerCase()]?.(number) ?? ".";
 }
 
 function roman(number: number): string {
@@ -51,7 +126,7 @@ function roman(number: number): string {
   return text;
 }
 
-/** After Z come AA, BB and so on. */
-function letters(number: number): string {
-  return String.fromCharCode(65 + ((number - 1) % 26)).repeat(Math.ceil(number / 26));
+/** After the last letter come the doubled ones. */
+function letters(number: number, alphabet: readonly string[]): string {
+  return alphabet[(number - 1) % alphabet.length]!.repeat(Math.ceil(number / alphabet.length));
 }

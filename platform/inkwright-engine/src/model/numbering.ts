@@ -2,7 +2,7 @@ import type { PackageState } from "../package/package.ts";
 import { cached, child, childrenNamed, element, type XmlElement } from "../xml/tree.ts";
 import { formatNumber } from "./number-formats.ts";
 import { relatedXml } from "./parts.ts";
-import { propertyValue, switchOf } from "./properties.ts";
+import { markPropertiesOf, propertyValue, switchOf } from "./properties.ts";
 import { paragraphLayersOf, type StyleSheet, styleIdOf, styleSheetOf } from "./styles.ts";
 
 /** The two kinds of list. */
@@ -37,6 +37,8 @@ export interface ListItem {
   readonly kind: ListKind;
   /** The `w:lvl` element, which has the indents and the look of the label. */
   readonly definition: XmlElement;
+  /** The language of its label, such as "fr-FR". */
+  readonly language: string | undefined;
   readonly list: List;
 }
 
@@ -54,7 +56,7 @@ export function listReaderOf(state: PackageState): ListReader {
 export function labelCounter(): (item: ListItem) => string {
   const counters = new Map<string, number[]>();
   const started = new Set<string>();
-  return ({ numId, level, list, definition }) => {
+  return ({ numId, level, list, definition, language }) => {
     const counts = counters.get(list.counters) ?? [];
     counters.set(list.counters, counts);
     const { start, restarts } = list.levels[level]!;
@@ -67,7 +69,7 @@ export function labelCounter(): (item: ListItem) => string {
     return (propertyValue(definition, "w:lvlText") ?? "").replace(/%([1-9])/g, (_, digit) => {
       const { format, start } = list.levels[digit - 1]!;
       const shown = isLegal && format !== "decimalZero" ? "decimal" : format;
-      return formatNumber(counts[digit - 1] ?? start, shown);
+      return formatNumber(counts[digit - 1] ?? start, shown, language);
     });
   };
 }
@@ -98,7 +100,20 @@ function readItem(
   const level = Number(strongest("w:ilvl") ?? Math.max(0, ofStyle));
   const { element: definition, format } = list.levels[level] ?? {};
   if (!definition) return null;
-  return { numId, level, kind: format === "bullet" ? "bullet" : "numbered", definition, list };
+  const kind = format === "bullet" ? "bullet" : "numbered";
+  const language = languageOf(paragraph, definition, styles);
+  return { numId, level, kind, definition, language, list };
+}
+
+function languageOf(paragraph: XmlElement, level: XmlElement, styles: StyleSheet) {
+  const owners = styles.chain("paragraph", styleIdOf(paragraph)).map(({ element }) => element);
+  const layers = [
+    child(level, "w:rPr"),
+    markPropertiesOf(paragraph),
+    ...owners.reverse().map((owner) => child(owner, "w:rPr")),
+    child(child(styles.defaults, "w:rPrDefault"), "w:rPr"),
+  ];
+  return layers.map((layer) => propertyValue(layer, "w:lang")).find(Boolean);
 }
 
 function readLists(root: XmlElement, styles: StyleSheet): Map<string, List> {
@@ -133,8 +148,15 @@ function readLevel(abstract: XmlElement | undefined, instance: XmlElement, level
   const restart = propertyValue(override, "w:startOverride");
   return {
     element: definition,
-    format: propertyValue(definition, "w:numFmt") ?? "decimal",
+    format: formatOf(definition),
     start: Number(restart ?? propertyValue(definition, "w:start")) || 0,
     restarts: restart !== undefined,
   };
+}
+
+/** A format by example, such as "001, 002, ...", has a simple one beside it for older programs. */
+function formatOf(definition: XmlElement | undefined): string {
+  const chosen = child(child(definition, "mc:AlternateContent"), "mc:Choice");
+  const format = child(definition, "w:numFmt") ?? child(chosen, "w:numFmt");
+  return format?.attributes["w:format"] ?? format?.attributes["w:val"] ?? "decimal";
 }
