@@ -32,7 +32,7 @@ export function createCitationMethods(
   context: WiringContext,
 ): CitationMethods {
   const { fsBroker, currentCitationPageTexts, judgeCitationSupport: judge } = services;
-  const { readCurrentDocumentBytes } = createDocumentReader(services, context);
+  const { readDocumentFile } = createDocumentReader(services, context);
 
   function lookupBlocksIn(root: string): BlockLookup {
     return async (subpath, blockIds) => {
@@ -47,8 +47,10 @@ export function createCitationMethods(
       return lookupBlocks({
         ...bundle.value,
         blocks: blockIds.map((blockId) => ({ blockId })),
-        currentPageTexts: async () =>
-          currentCitationPageTexts((await readCurrentDocumentBytes(root, subpath)).bytes, subpath),
+        currentPageTexts: async () => {
+          const { bytes } = await readDocumentFile(root, subpath);
+          return currentCitationPageTexts(bytes, bundle.value.checkoutPath);
+        },
       });
     };
   }

@@ -1,6 +1,7 @@
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { SupportVerdict } from "@kyr/desktop-protocol/grounding.ts";
 import { isVudRateLimit, type VudClient } from "@kyr/harness/llm/vud-client.ts";
+import { Slots } from "@kyr/node-kit/slots.ts";
 import { withinTime } from "@kyr/node-kit/within-time.ts";
 import {
   relevanceName,
@@ -169,27 +170,5 @@ class RateLimited extends Error {
     const seconds = Math.ceil(retryAfterMs / 1000);
     super(`the judgment model is rate-limited; asking again in ${seconds} seconds`);
     this.retryAfterMs = retryAfterMs;
-  }
-}
-
-/** Limits how many pieces of work run at once, and queues the rest. */
-class Slots {
-  #free: number;
-  readonly #waiting: (() => void)[] = [];
-
-  constructor(count: number) {
-    this.#free = count;
-  }
-
-  async run<T>(work: () => Promise<T>): Promise<T> {
-    if (this.#free > 0) this.#free--;
-    else await new Promise<void>((resolve) => this.#waiting.push(resolve));
-    try {
-      return await work();
-    } finally {
-      const next = this.#waiting.shift();
-      if (next) next();
-      else this.#free++;
-    }
   }
 }

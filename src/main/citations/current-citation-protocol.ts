@@ -14,3 +14,14 @@ export const WorkerPagesSchema = z.array(z.string());
 
 /** Precedes the answer's JSON on standard output, where an SDK may have printed other things. */
 export const WORKER_RESULT_PREFIX = "\nKYR_CURRENT_CITATION_TEXT:";
+
+/** What the main process has read by a worker of its own. */
+export interface WorkerRequest {
+  kind: "pdf" | "inkwright";
+  bytes: Uint8Array;
+  docPath: string;
+  runtimeDir: string | null;
+}
+
+/** Returns the text of each page. */
+export type WorkerRunner = (request: WorkerRequest) => Promise<string[]>;

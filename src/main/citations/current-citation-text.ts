@@ -3,20 +3,18 @@ import { spawn } from "node:child_process";
 import { classifyDocument, resolveViewerKind } from "@kyr/agent-protocol/documents.ts";
 import { RUN_AS_SCRIPT_ENV } from "@kyr/agent-protocol/harness-launch.ts";
 import type { Environment } from "@kyr/node-kit/environment.ts";
-import { WORKER_RESULT_PREFIX, WorkerPagesSchema } from "./current-citation-protocol.ts";
+import {
+  WORKER_RESULT_PREFIX,
+  WorkerPagesSchema,
+  type WorkerRunner,
+} from "./current-citation-protocol.ts";
+import { shareWorkerRuns } from "./shared-worker-runs.ts";
 
 /** Returns the text of each page, or nothing when the extension is not that of a document. */
 export type CurrentCitationTextReader = (
   bytes: Uint8Array,
   docPath: string,
 ) => Promise<string[] | undefined>;
-
-type WorkerRunner = (request: {
-  kind: "pdf" | "inkwright";
-  bytes: Uint8Array;
-  docPath: string;
-  runtimeDir: string | null;
-}) => Promise<string[]>;
 
 interface ReaderOptions {
   runtimeDir: string | null;
@@ -56,7 +54,10 @@ const WORKER_ENV_KEYS = [
   "WINDIR",
 ];
 
-/** Decodes text files itself, and starts one worker for each PDF or Word document. */
+/**
+ * Decodes text files itself, and has workers read PDFs and Word documents. The path identifies the
+ * document among those that are read at the same time.
+ */
 export function createCurrentCitationTextReader({
   runtimeDir,
   workerPath,
@@ -64,11 +65,12 @@ export function createCurrentCitationTextReader({
   timeoutMs,
   runWorker = createCurrentCitationWorkerRunner(execPath, workerPath, timeoutMs),
 }: ReaderOptions): CurrentCitationTextReader {
+  const runShared = shareWorkerRuns(runWorker);
   return async (bytes, docPath) => {
     const kind = resolveViewerKind(docPath, classifyDocument(docPath));
     if (kind === "none") return undefined;
     if (kind === "markdown" || kind === "text") return [new TextDecoder().decode(bytes)];
-    return runWorker({ kind, bytes, docPath, runtimeDir });
+    return runShared({ kind, bytes, docPath, runtimeDir });
   };
 }
 

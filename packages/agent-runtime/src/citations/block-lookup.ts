@@ -181,6 +181,15 @@ async function sha256OfFile(path: string): Promise<string> {
   return hash.digest("hex");
 }
 
+const normalisedTexts = new WeakMap<readonly string[], readonly string[]>();
+
+/** The texts as quotes are compared, made once for each list. */
+function normalised(texts: readonly string[]): readonly string[] {
+  const pages = normalisedTexts.get(texts) ?? texts.map(normaliseForQuote);
+  normalisedTexts.set(texts, pages);
+  return pages;
+}
+
 /** Finds blocks of an earlier state of the document by their texts. This gives only their pages. */
 async function placeInCurrentText(
   results: readonly BlockLookupResult[],
@@ -188,7 +197,7 @@ async function placeInCurrentText(
 ): Promise<BlockLookupResult[]> {
   const hasTexts = results.some((result) => result.ok && result.value.wholeText);
   const texts = hasTexts && currentPageTexts && (await unlessFailed(currentPageTexts()));
-  const pages = texts ? texts.map(normaliseForQuote) : [];
+  const pages = texts ? normalised(texts) : [];
   return results.map((result) => {
     if (!result.ok) return missed("stale");
     const { bounds: _bounds, pointer: _pointer, ...value } = result.value;
