@@ -104,6 +104,7 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
       await Promise.all([library.close(), threads.close(), mcpServers.close()]);
     },
     async equip() {
+      files.beginTurn();
       const [systemPrompt, mcpTools] = await Promise.all([prompt(), mcpServers.tools()]);
       return { systemPrompt, tools: [...tools, ...mcpTools] };
     },

@@ -1,9 +1,12 @@
 import { linkSync, mkdirSync, realpathSync, symlinkSync, writeFileSync } from "node:fs";
+import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { putFile } from "@kyr/test-kit/write-files.ts";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { JobFiles, type JobFilesOptions } from "./job-files.ts";
+
+vi.mock("node:fs/promises", { spy: true });
 
 /** A home with a job's folder, another folder, and a place that holds secrets. */
 function home(): string {
@@ -100,6 +103,24 @@ test("a hard link to a secret is closed too, and one to a document is not", asyn
     await expect(files.toWrite("key.md")).rejects.toThrow("may hold secrets");
     expect(await namesIn(files)).toEqual(["a.md", "c.md", "out.md", "sub/b.md"]);
   }
+});
+
+test("the denied places are searched for hard links once in a turn", async () => {
+  const folder = home();
+  const files = filesOf(folder);
+  linkSync(join(folder, "other/c.md"), join(folder, "task/c.md"));
+  const searches = async (work: Promise<unknown>) => {
+    vi.mocked(readdir).mockClear();
+    await work;
+    return vi.mocked(readdir).mock.calls.filter(([path]) => path === join(folder, "secret")).length;
+  };
+  expect(await searches(files.toRead("c.md"))).toBe(1);
+  expect(await searches(files.toRead("c.md"))).toBe(0);
+  expect(await searches(namesIn(files))).toBe(0);
+
+  linkSync(join(folder, "secret/key"), join(folder, "task/key.md"));
+  files.beginTurn();
+  await expect(files.toRead("key.md")).rejects.toThrow("may hold secrets");
 });
 
 test("full access is full", async () => {

@@ -41,12 +41,19 @@ export class JobFiles {
   readonly scratch: string | undefined;
   readonly hasLinksOnly: boolean;
   readonly #options: JobFilesOptions;
+  #isHardLink: (path: string) => Promise<boolean>;
 
   constructor(options: JobFilesOptions) {
     this.root = resolve(options.root);
     this.scratch = options.scratch && resolve(options.scratch);
     this.hasLinksOnly = options.hasLinksOnly;
     this.#options = options;
+    this.#isHardLink = this.#hardLinkTest();
+  }
+
+  /** Forgets which files have a second name in a denied place. Finding them can take seconds. */
+  beginTurn(): void {
+    this.#isHardLink = this.#hardLinkTest();
   }
 
   /** An existing file or folder. */
@@ -92,9 +99,8 @@ export class JobFiles {
     const isGuarded = this.#closedPlaces.some((place) =>
       isInside(place.replace(/\*.*$/s, ""), start.path),
     );
-    const isHardLink = this.#hardLinkTest();
     for await (const file of this.#walk(start, isGuarded)) {
-      if (!(await isHardLink(file.path))) yield file;
+      if (!(await this.#isHardLink(file.path))) yield file;
     }
   }
 
@@ -161,7 +167,7 @@ export class JobFiles {
   }
 
   async #refuseDenied(name: string, path: string): Promise<void> {
-    if (this.#isDenied(path) || (await this.#hardLinkTest()(path))) {
+    if (this.#isDenied(path) || (await this.#isHardLink(path))) {
       throw new Error(`"${name}" is closed to this task, because that place may hold secrets.`);
     }
   }
