@@ -66,6 +66,11 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
     reportProgress: (report) =>
       host?.callAsJob("documentIndexReport", { report }).catch(logFailure),
   });
+  // Begins while the model still thinks. Whatever fails here fails again when it searches.
+  files
+    .toRead(".")
+    .then((root) => library.prepare(files.walk(root)))
+    .catch(() => {});
   const threads: WordThreads = new ThreadPool(WORD_MODULE, runtimeDir);
   const editors = host && wordEditors(host, openDocuments);
   const knownTexts = new KnownTexts();

@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import { writeFileSync } from "node:fs";
 import { readFile, rename, stat, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { Readable } from "node:stream";
@@ -11,9 +12,9 @@ import { stagedRuntime } from "@kyr/authoring/testing/engines.ts";
 import * as word from "@kyr/inkwright-engine/testing/docx-fixture.ts";
 import { longPdf, paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { blockId } from "./block-index.ts";
-import type { DocumentReaders } from "./document-reader.ts";
+import type { DocumentReaders, ReaderRequest } from "./document-reader.ts";
 import { DocumentLibrary, documentsAmong, paragraphsOf, readingOf } from "./library.ts";
 import { READER_MODULE } from "./thread-modules.ts";
 import { ThreadPool } from "./thread-pool.ts";
@@ -115,6 +116,7 @@ test("the person hears of documents that take a while, and of those that can't b
     workdir: folder,
     docbundlesRoot: temporaryFolder(),
     reportProgress: (report) => reports.push(report),
+    patienceMs: 600_000,
   });
   const { signal } = new AbortController();
   const long = await file("long.pdf", await longPdf(250));
@@ -139,6 +141,36 @@ test("the person hears of documents that take a while, and of those that can't b
   stop.abort();
   await expect(stopped).rejects.toThrow("aborted");
   expect(reports.at(-1)).toMatchObject({ preparing: 0, queued: 0 });
+});
+
+test("a search is answered from what is ready, and a document that was still being read follows", async () => {
+  const folder = temporaryFolder();
+  const file = (name: string, content: string) => {
+    writeFileSync(join(folder, name), content);
+    return { name, path: join(folder, name) };
+  };
+  const files = [file("slow.pdf", "%PDF-1.7 slow"), file("a.pdf", "%PDF-1.7"), file("b.md", "b")];
+  const block = { id: "0123456789abcdef", page: { pageIndex: 0 }, text: NOTICE };
+  const index = Buffer.from(JSON.stringify({ elements: [block], pagesWithoutText: [] }));
+  const slow = Promise.withResolvers<Uint8Array>();
+  const run = vi.fn(async ({ bytes }: ReaderRequest) => (bytes.length > 8 ? slow.promise : index));
+  const readers = { run, close: async () => {} } as unknown as DocumentReaders;
+  const library = new DocumentLibrary({
+    workdir: folder,
+    docbundlesRoot: temporaryFolder(),
+    readers,
+    patienceMs: 1,
+  });
+  const { signal } = new AbortController();
+  const search = async () => {
+    const { documents, unread } = await library.readAll(Readable.from(files), signal);
+    return [documents.map(({ file: { name } }) => name), unread.map(({ name }) => name)];
+  };
+  void library.prepare(Readable.from(files));
+  await expect.poll(search).toEqual([["a.pdf", "b.md"], ["slow.pdf"]]);
+  slow.resolve(index);
+  await expect.poll(search).toEqual([["slow.pdf", "a.pdf", "b.md"], []]);
+  expect(run).toHaveBeenCalledTimes(2);
 });
 
 test.each([

@@ -1,19 +1,18 @@
 import { stat } from "node:fs/promises";
 import { classifyDocument, extensionOf, resolveViewerKind } from "@kyr/agent-protocol/documents.ts";
-import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { DocumentIndexReport } from "@kyr/agent-protocol/live-document.ts";
 import type { RenditionProvider } from "@kyr/docbundle/renditions.ts";
-import { untilAborted } from "@kyr/node-kit/until-aborted.ts";
 import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
 import type { BlockIndex } from "./block-index.ts";
 import { blockTarget, linesTarget, shortIds } from "./citation-target.ts";
 import type { DocumentReaders } from "./document-reader.ts";
+import { FolderReading } from "./folder-reading.ts";
 import type { FoundFile } from "./job-files.ts";
 import { indexWords, type WordIndex } from "./passage-search.ts";
 import { Preparation } from "./preparation.ts";
 import { bytesOf, textOf } from "./text-file.ts";
 import { READER_MODULE } from "./thread-modules.ts";
-import { SlowWorkError, THREAD_COUNT, ThreadPool } from "./thread-pool.ts";
+import { SlowWorkError, ThreadPool } from "./thread-pool.ts";
 import { WordReader } from "./word-reader.ts";
 
 /** A piece of a document that can be cited. */
@@ -72,11 +71,16 @@ export function readingOf(name: string): Reading {
 /** Why a document of a known kind can't be read, worded to complete a sentence. */
 export const UNSUPPORTED = "documents of this kind are not supported";
 
+/** Why a document is missing in a search that was answered before all were read. */
+const STILL_READING = "still being read; search again in a moment";
+
 const MAX_DOCUMENTS = 10_000;
 /** The most files of a folder that are examined when choosing the documents to read. */
 const MAX_FILES = 200_000;
 /** How much text is held at once, in characters; each takes some 12 to 20 bytes of memory. */
 const MAX_TEXT_LENGTH = 50_000_000;
+/** How much of it is held before the first question. */
+const MAX_PREPARED_LENGTH = 5_000_000;
 /** Larger text files are data, not something to read or edit. */
 export const MAX_TEXT_BYTES = 5_000_000;
 /** How much processor time reading a PDF may take: far more than any legitimate one needs. */
@@ -93,6 +97,10 @@ export class DocumentLibrary {
   readonly #documents = new Map<string, KnownDocument>();
   readonly #readers: DocumentReaders;
   readonly #word: WordReader;
+  readonly #patienceMs: number;
+  readonly #closing = new AbortController();
+  /** The progress of the reading that began last. */
+  #preparation: Preparation | undefined;
 
   constructor(options: {
     workdir: string;
@@ -101,13 +109,17 @@ export class DocumentLibrary {
     readers?: DocumentReaders;
     /** Called with the progress of reading a folder, when that takes a while. */
     reportProgress?: (report: DocumentIndexReport) => void;
+    /** After this long, a search is answered from the documents that are ready. */
+    patienceMs?: number;
   }) {
     const {
       workdir,
       docbundlesRoot,
       readers = new ThreadPool(READER_MODULE),
       reportProgress = () => {},
+      patienceMs = 5000,
     } = options;
+    this.#patienceMs = patienceMs;
     this.#readers = readers;
     const providers = [blockReader(this.#readers)];
     this.#bundles = createBundleService({ workdir, docbundlesRoot, providers });
@@ -115,58 +127,58 @@ export class DocumentLibrary {
     this.#reportProgress = reportProgress;
   }
 
-  /** Reads every document that has text. */
+  /**
+   * Reads every document that has text. When that takes long, the result has what is ready by then,
+   * and the reading goes on.
+   */
   async readAll(files: AsyncIterable<FoundFile>, signal: AbortSignal): Promise<Shelf> {
     const { found, unread } = await documentsAmong(files, signal);
+    const reading = this.#startReading(found, signal, (file) => this.read(file));
+    await reading.enough(this.#patienceMs);
     const shelf: Shelf = { documents: [], unread };
-    const outcomes = await this.#readEach(found, signal);
     for (const [index, { file }] of found.entries()) {
-      const outcome = outcomes[index];
+      const outcome = reading.outcomes[index];
       if (typeof outcome === "string") shelf.unread.push({ name: file.name, reason: outcome });
       else if (outcome) shelf.documents.push({ file, document: outcome });
+      else if (!reading.hasEnded) shelf.unread.push({ name: file.name, reason: STILL_READING });
     }
-    if (outcomes.length < found.length) shelf.unread.push(restOf("there is too much text"));
+    if (reading.isTooMuch) shelf.unread.push(restOf("there is too much text"));
     this.#forgetOthers(shelf);
     return shelf;
   }
 
-  /** Gives each document in its place, or the reason why it can't be read; stops at too much text. */
-  async #readEach(
+  /**
+   * Reads ahead what is slow to read, so that the first question finds it in the store. Little of the
+   * text is kept in memory, because the question may never come.
+   */
+  async prepare(files: AsyncIterable<FoundFile>): Promise<void> {
+    const { signal } = this.#closing;
+    const { found } = await documentsAmong(files, signal);
+    const slow = found.filter(({ reading }) => reading !== "text");
+    let kept = 0;
+    await this.#startReading(slow, signal, async (file) => {
+      kept += (await this.read(file)).length;
+      if (kept > MAX_PREPARED_LENGTH) this.#documents.delete(file.path);
+      return { length: 0 };
+    }).end;
+  }
+
+  #startReading<Document extends { length: number }>(
     found: readonly FoundDocument[],
     signal: AbortSignal,
-  ): Promise<(ReadDocument | string)[]> {
-    const preparation = new Preparation(this.#reportProgress);
-    for (const { file, reading } of found) {
-      if (reading !== "text") preparation.set(file.name, "queued");
-    }
-    const outcomes: (ReadDocument | string)[] = [];
-    const left = found.entries();
-    let length = 0;
-    const readOn = async () => {
-      while (length <= MAX_TEXT_LENGTH) {
-        signal.throwIfAborted();
-        const { value } = left.next();
-        if (!value) return;
-        const [index, { file, reading }] = value;
-        if (reading !== "text") preparation.set(file.name, "preparing");
-        try {
-          const document = await this.read(file);
-          outcomes[index] = document;
-          length += document.length;
-          if (reading !== "text") preparation.set(file.name, "ready");
-        } catch (error) {
-          const reason = describeError(error);
-          outcomes[index] = reason;
-          if (reading !== "text") preparation.fail(file.name, reason);
-        }
-      }
-    };
-    try {
-      await untilAborted(Promise.all(Array.from({ length: THREAD_COUNT }, readOn)), signal);
-    } finally {
-      preparation.end();
-    }
-    return outcomes;
+    read: (file: FoundFile) => Promise<Document>,
+  ): FolderReading<Document> {
+    const preparation = new Preparation((report) => {
+      // An earlier reading may still go on, and reads the same documents.
+      if (preparation === this.#preparation) this.#reportProgress(report);
+    });
+    this.#preparation = preparation;
+    return new FolderReading(found, {
+      read,
+      maxLength: MAX_TEXT_LENGTH,
+      preparation,
+      signal: AbortSignal.any([signal, this.#closing.signal]),
+    });
   }
 
   /** Makes room for the next search when there is little left. */
@@ -181,6 +193,7 @@ export class DocumentLibrary {
 
   /** Stops all reading. Exiting without this leaves a document locked until the lock goes stale. */
   async close(): Promise<void> {
+    this.#closing.abort();
     await this.#readers.close();
     await Promise.allSettled([...this.#documents.values()].map(({ document }) => document));
   }

@@ -82,7 +82,7 @@ function read(path: string, from: number, to: number): string {
 const ALL_TOOLS = ["read", "ls", "find", "grep", "search_documents"];
 
 /** Holds a conversation and gives the last answer, with the tools that led to it. */
-function converse(questions: readonly string[], tools = ALL_TOOLS) {
+function converse(questions: readonly string[], tools = ALL_TOOLS, run = runTool) {
   const messages: Message[] = [];
   let used: string[] = [];
   let answer = "";
@@ -99,8 +99,9 @@ function converse(questions: readonly string[], tools = ALL_TOOLS) {
         }
         const id = `call ${messages.length}`;
         used.push(part.name);
-        const result = runTool(part.name, part.arguments as Record<string, string>);
-        messages.push({ kind: "call", id, name: part.name, arguments: "" });
+        const result = run(part.name, part.arguments as Record<string, string>);
+        const args = JSON.stringify(part.arguments);
+        messages.push({ kind: "call", id, name: part.name, arguments: args });
         messages.push({ kind: "result", callId: id, text: result });
       }
     }
@@ -141,6 +142,17 @@ test.each([
   ["What needs the written form?", "Changes of this agreement need the written form."],
 ])("a heading with its number is no answer: %s", (question, expected) => {
   expect(converse([question]).quotes.map(([, text]) => text)).toEqual([expected]);
+});
+
+test("a search is repeated until all documents have been read", () => {
+  let searches = 0;
+  const { used, quotes } = converse(["When is the rent due?"], ALL_TOOLS, (name, args) =>
+    ++searches < 3
+      ? "No passages found in 1 document. Not searched: lease.pdf (still being read; search again in a moment)."
+      : runTool(name, args),
+  );
+  expect(used).toEqual(Array(3).fill("search_documents"));
+  expect(quotes[0]?.[1]).toContain("The rent is due");
 });
 
 test("a question may go on from the one before, and ask for more", () => {

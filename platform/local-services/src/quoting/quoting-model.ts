@@ -19,6 +19,9 @@ const MOST_KEY_SENTENCES = 4;
 /** The most documents that the person is offered to choose from. */
 const MOST_CHOICES = 8;
 
+/** How often a search is made while documents are still being read, for a few seconds each. */
+const MOST_TRIES = 10;
+
 /** From this score on, it is worth reading what stands below a heading. */
 const GOOD_SCORE = 0.5;
 
@@ -63,7 +66,12 @@ function quotePassages(turn: Turn): AnswerPart[] {
   if (!turn.tools.includes(SEARCH)) return say(wording.NO_TOOLS);
   const subject = subjectOf(turn);
   if (subject.keywords.length === 0) return say(wording.HELP);
-  const results = turn.uses.filter(isSearch).map(({ result }) => result);
+  const searches = turn.uses.filter(isSearch);
+  const unfinished = searches.find(
+    ({ result, count }) => wording.isStillReading(result) && count < MOST_TRIES,
+  );
+  if (unfinished) return [call(unfinished.name, JSON.parse(unfinished.arguments))];
+  const results = searches.map(({ result }) => result);
   const [first] = results;
   if (first === undefined) return [call(SEARCH, { query: subject.keywords.join(" ") })];
   const problem = wording.searchProblem(first);

@@ -12,7 +12,9 @@ export interface Request {
 export interface ToolUse {
   name: string;
   arguments: string;
+  /** The latest result, when the same call was repeated. */
   result: string;
+  count: number;
 }
 
 /** A conversation as the quoting model sees it when it is asked for its next step. */
@@ -32,10 +34,18 @@ export function turnOf({ messages, tools }: Conversation): Turn {
   const last = messages.findLastIndex(isRequest);
   const before = messages.slice(0, Math.max(0, last));
   const uses = new Map<string, ToolUse>();
+  const useByCall = new Map<string, ToolUse>();
   for (const message of messages.slice(last + 1)) {
-    if (message.kind === "call") uses.set(message.id, { ...message, result: "" });
+    if (message.kind === "call") {
+      const { id, name, arguments: args } = message;
+      const key = `${name} ${args}`;
+      const use = uses.get(key) ?? { name, arguments: args, result: "", count: 0 };
+      use.count++;
+      uses.set(key, use);
+      useByCall.set(id, use);
+    }
     if (message.kind === "result") {
-      const use = uses.get(message.callId);
+      const use = useByCall.get(message.callId);
       if (use) use.result = message.text;
     }
   }

@@ -77,6 +77,11 @@ const EITHER = new Intl.ListFormat("en", { type: "disjunction" });
 /** What a search or a reading adds about documents and pages that it could not read. */
 const NOT_SEARCHED = /^[^\t]*(\bNot (?:searched|read): .*\)\.)/m;
 
+/** Whether a search was answered before all documents had been read. */
+export function isStillReading(result: string): boolean {
+  return notSearched([result]).includes("still being read");
+}
+
 /** A last paragraph about the documents that may have the answer, but could not be read, if any. */
 export function notSearched(results: readonly string[]): string {
   const [, left = ""] = NOT_SEARCHED.exec(results.join("\n")) ?? [];

@@ -1,0 +1,93 @@
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+import { untilAborted } from "@kyr/node-kit/until-aborted.ts";
+import { TIMED_OUT, valueWithin } from "@kyr/node-kit/within-time.ts";
+import type { FoundFile } from "./job-files.ts";
+import type { Preparation } from "./preparation.ts";
+import { THREAD_COUNT } from "./thread-pool.ts";
+
+/** A document to read. Reading plain text is quick, so the person doesn't hear of it. */
+export interface ReadableFile {
+  file: FoundFile;
+  reading: string;
+}
+
+interface FolderReadingOptions<Document> {
+  read: (file: FoundFile) => Promise<Document>;
+  /** Reading stops once the documents have more text than this, in characters. */
+  maxLength: number;
+  preparation: Preparation;
+  signal: AbortSignal;
+}
+
+/** Reads documents in their order, several side by side. What is ready can be used at any time. */
+export class FolderReading<Document extends { length: number }> {
+  /** At the place of each document that has been read: the document, or why it can't be read. */
+  readonly outcomes: (Document | string | undefined)[] = [];
+  /** Rejects when the signal aborts. */
+  readonly end: Promise<void>;
+  hasEnded = false;
+  readonly #options: FolderReadingOptions<Document>;
+  readonly #left: ArrayIterator<[number, ReadableFile]>;
+  readonly #firstDocument = Promise.withResolvers<void>();
+  #length = 0;
+
+  constructor(files: readonly ReadableFile[], options: FolderReadingOptions<Document>) {
+    this.#options = options;
+    this.#left = files.entries();
+    for (const { file, reading } of files) {
+      if (reading !== "text") options.preparation.set(file.name, "queued");
+    }
+    this.end = this.#readAll();
+    // It may fail long after whoever waited has gone on.
+    this.end.catch(() => {});
+  }
+
+  /** Whether some documents were left out because the others have too much text. */
+  get isTooMuch(): boolean {
+    return this.#length > this.#options.maxLength;
+  }
+
+  /** Resolves when all is read, or else after this time, as soon as there is a document. */
+  async enough(patienceMs: number): Promise<void> {
+    if ((await valueWithin(this.end, patienceMs)) !== TIMED_OUT) return;
+    await Promise.race([this.end, this.#firstDocument.promise]);
+  }
+
+  async #readAll(): Promise<void> {
+    const { preparation, signal } = this.#options;
+    try {
+      await untilAborted(
+        Promise.all(Array.from({ length: THREAD_COUNT }, () => this.#readOn())),
+        signal,
+      );
+    } finally {
+      this.hasEnded = true;
+      preparation.end();
+    }
+  }
+
+  async #readOn(): Promise<void> {
+    while (!this.isTooMuch) {
+      this.#options.signal.throwIfAborted();
+      const { value } = this.#left.next();
+      if (!value) return;
+      await this.#readOne(...value);
+    }
+  }
+
+  async #readOne(index: number, { file, reading }: ReadableFile): Promise<void> {
+    const { read, preparation } = this.#options;
+    if (reading !== "text") preparation.set(file.name, "preparing");
+    try {
+      const document = await read(file);
+      this.outcomes[index] = document;
+      this.#length += document.length;
+      this.#firstDocument.resolve();
+      if (reading !== "text") preparation.set(file.name, "ready");
+    } catch (error) {
+      const reason = describeError(error);
+      this.outcomes[index] = reason;
+      if (reading !== "text") preparation.fail(file.name, reason);
+    }
+  }
+}
