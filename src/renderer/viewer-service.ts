@@ -39,6 +39,8 @@ export function startViewerService(mountEngine: MountEngine = mountWithEngine): 
   element.id = "kyr-viewer-container";
   element.style.cssText = "position:absolute;inset:0;width:100%;height:100%";
   document.body.append(element);
+  // An empty viewer lets the window's page show through, which says why nothing is there yet.
+  document.body.style.background = "transparent";
   const service = new ViewerService(element, mountEngine);
   Object.assign(globalThis, { __kyrViewerService: service });
   kyrDocumentBridge.onRequest((request) => service.serve(request));
@@ -137,6 +139,7 @@ class ViewerService {
     const entry = { docPath, agentId, docKind: viewerKind };
     const mounted: Mounted = { handle, entry, mountKey, page: null, subscriptions: [] };
     this.#mounted = mounted;
+    this.#element.classList.add("bg-background");
     state.phase = "resolved";
     mounted.subscriptions.push(
       handle.onPageChange?.((page) => {
@@ -157,6 +160,7 @@ class ViewerService {
     this.#mounted = null;
     for (const unsubscribe of previous?.subscriptions ?? []) unsubscribe?.();
     previous?.handle.destroy();
+    this.#element.classList.remove("bg-background");
   }
 }
 

@@ -1,6 +1,6 @@
 import { PDFDocument } from "@cantoo/pdf-lib";
 import { expect, test } from "vitest";
-import { enumeratePdfRevisions, isPdf, sliceRevision } from "./pdf-revisions.ts";
+import { currentPdfVersion, enumeratePdfRevisions, isPdf, sliceRevision } from "./pdf-revisions.ts";
 import { sha256Hex } from "./renditions.ts";
 
 const latin1 = (text: string) => Buffer.from(text, "latin1");
@@ -10,10 +10,11 @@ function pdf({
   section = "xref\n0 0\ntrailer\n<<>>",
   operand = (offset: number) => `${offset}`,
   between = "\n",
+  before = "",
   end = "\n",
 } = {}): string {
   const head = "%PDF-1.7\n1 0 obj\n<<>>\nendobj\n";
-  return `${head}${section}\nstartxref\n${operand(head.length)}${between}%%EOF${end}`;
+  return `${before}${head}${section}\nstartxref\n${operand(head.length)}${between}%%EOF${end}`;
 }
 
 test("lists each state that a PDF was saved in, and cuts back to it", async () => {
@@ -52,8 +53,29 @@ test.each([
   { name: "a stream whose /Type stands apart", section: "7 0 obj\n<< /Type\n /XRef >>" },
   { name: "an offset in white space", between: " \r\n\t" },
   { name: "an offset 2048 bytes before the marker", between: " ".repeat(2048 - 9 - 1 - 2) },
-])("accepts $name", (parts) => {
-  expect(enumeratePdfRevisions(latin1(pdf(parts)))).toHaveLength(1);
+  { name: "an offset with a comment", between: " % here\n" },
+  { name: "white space before the table", section: "\r\n xref\n0 0\ntrailer\n<<>>" },
+  { name: "an offset a little too high", operand: (offset: number) => `${offset + 7}` },
+  { name: "an offset a little too low", operand: (offset: number) => `${offset - 7}` },
+  { name: "a line end before the header", before: "\r\n" },
+])("accepts $name", ({ name: _name, ...parts }) => {
+  const whole = latin1(pdf(parts));
+  expect(enumeratePdfRevisions(whole).map(({ size }) => size)).toEqual([whole.length]);
+});
+
+test("a file whose last bytes are missing is a revision as a whole", () => {
+  const whole = pdf();
+  for (const lost of [2, 4, 6, 7]) {
+    const rest = latin1(whole.slice(0, -lost));
+    expect(enumeratePdfRevisions(rest).map(({ size }) => size)).toEqual([rest.length]);
+  }
+});
+
+test("a PDF of which only the objects are left has no known version", () => {
+  const whole = pdf();
+  expect(currentPdfVersion(latin1(whole))).toBe(1);
+  expect(currentPdfVersion(latin1(whole.slice(0, whole.indexOf("xref"))))).toBeUndefined();
+  expect(currentPdfVersion(latin1(whole.slice(1)))).toBeUndefined();
 });
 
 test.each([
@@ -64,7 +86,7 @@ test.each([
   { name: "an offset behind the marker", operand: () => "72" },
   { name: "an offset beyond the file", operand: () => "9".repeat(400) },
   { name: "an offset that is no number", operand: () => "-3" },
-  { name: "an offset with a comment", operand: (offset: number) => `${offset} % here` },
+  { name: "an offset far from the table", operand: (offset: number) => `${offset - 33}` },
   { name: "an offset 2049 bytes before the marker", between: " ".repeat(2049 - 9 - 1 - 2) },
 ])("skips $name", ({ name: _name, ...parts }) => {
   const bad = pdf(parts);
@@ -79,7 +101,7 @@ test.each([
 });
 
 test("refuses bytes that don't begin as a PDF does", () => {
-  const late = latin1(`\n${pdf()}`);
+  const late = latin1(`Notes on ${pdf()}`);
   expect(isPdf(late)).toBe(false);
   expect(() => enumeratePdfRevisions(late)).toThrow(
     expect.objectContaining({

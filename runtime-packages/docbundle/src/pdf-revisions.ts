@@ -1,18 +1,24 @@
 import { createHash } from "node:crypto";
 import { MalformedPdfError, NotAPdfError } from "./errors.ts";
 
-const PDF_SIGNATURE = "%PDF-";
+/** Some programs put a blank line before the header. */
+const SIGNATURE_REGEX = /^[\0\s]*%PDF-/;
+const SIGNATURE_WINDOW = 1024;
 const EOF_MARKER = "%%EOF";
 const STARTXREF_MARKER = "startxref";
 const XREF_MARKER = "xref";
 /** How far before its end-of-file marker a revision may name its cross-reference section. */
 const STARTXREF_LOOKBACK = 2048;
-const OBJECT_HEADER_WINDOW = 32;
+/**
+ * How far "startxref" may miss the section. Bytes that were added or lost in an editor or on the
+ * way keep no reader from opening a file.
+ */
+const TARGET_TOLERANCE = 32;
 const XREF_STREAM_DICT_WINDOW = 1024;
 const TRAILER = "trailer";
 const TRAILER_REGEX = /\btrailer\b/;
-const OBJECT_HEADER_REGEX = /^\d+\s+\d+\s+obj\b/;
-const XREF_STREAM_TYPE_REGEX = /\/Type\s*\/XRef\b/;
+const SECTION_START_REGEX = /(?<!start)xref\b|\b\d+\s+\d+\s+obj\b/g;
+const XREF_STREAM_REGEX = /^\d+\s+\d+\s+obj\b(?:(?!endobj).)*?\/Type\s*\/XRef\b/s;
 
 /**
  * An earlier state of a PDF, or its present one. A PDF that was saved incrementally holds each of
@@ -27,8 +33,17 @@ export interface PdfRevision {
   hash: string;
 }
 
+/** Whether the bytes begin with a PDF's signature, which white space may precede. */
 export function isPdf(bytes: Uint8Array): boolean {
-  return startsWith(bufferOf(bytes), PDF_SIGNATURE, 0);
+  return SIGNATURE_REGEX.test(bufferOf(bytes).toString("latin1", 0, SIGNATURE_WINDOW));
+}
+
+/**
+ * The number of a PDF's current version. Undefined for other files, and for a PDF that can be read
+ * but is too damaged to tell its revisions apart.
+ */
+export function currentPdfVersion(bytes: Uint8Array): number | undefined {
+  return (isPdf(bytes) && listRevisions(bufferOf(bytes)).length) || undefined;
 }
 
 /**
@@ -38,28 +53,35 @@ export function isPdf(bytes: Uint8Array): boolean {
  */
 export function enumeratePdfRevisions(bytes: Uint8Array): PdfRevision[] {
   if (!isPdf(bytes)) throw new NotAPdfError("bytes do not start with the %PDF- signature");
-  const file = bufferOf(bytes);
-  const lastStartxrefBefore = lastBefore(occurrences(file, STARTXREF_MARKER));
+  const revisions = listRevisions(bufferOf(bytes));
+  if (revisions.length > 0) return revisions;
+  throw new MalformedPdfError("no %PDF- boundary in these bytes validated as a revision");
+}
+
+function listRevisions(file: Buffer): PdfRevision[] {
   const lastTrailerBefore = lastBefore(trailerWords(file));
   const prefixHash = createHash("sha256");
   const revisions: PdfRevision[] = [];
   let hashed = 0;
-  for (const marker of occurrences(file, EOF_MARKER)) {
-    const target = findStartxrefOffset(file, lastStartxrefBefore(marker), marker);
+  for (const startxref of occurrences(file, STARTXREF_MARKER)) {
+    const { marker, endOffset } = endOfRevision(file, startxref);
+    const target = targetOf(file, startxref, marker);
     if (target === null || target >= marker) continue;
-    const isValid = startsWith(file, XREF_MARKER, target)
-      ? lastTrailerBefore(marker) >= target
-      : isXrefStream(file, target);
-    if (!isValid) continue;
-    const endOffset = skipLineEnd(file, marker + EOF_MARKER.length);
+    if (!hasSectionNear(file, target, lastTrailerBefore(marker))) continue;
     prefixHash.update(file.subarray(hashed, endOffset));
     hashed = endOffset;
     revisions.push({ endOffset, size: endOffset, hash: prefixHash.copy().digest("hex") });
   }
-  if (revisions.length === 0) {
-    throw new MalformedPdfError("no %PDF- boundary in these bytes validated as a revision");
-  }
   return revisions;
+}
+
+/** The end-of-file marker after "startxref", and what ends with it: the whole file if it was cut off. */
+function endOfRevision(file: Buffer, startxref: number): { marker: number; endOffset: number } {
+  const end = startxref + STARTXREF_LOOKBACK + EOF_MARKER.length;
+  const distance = file.subarray(startxref, end).indexOf(EOF_MARKER, 0, "latin1");
+  if (distance < 0) return { marker: file.length, endOffset: file.length };
+  const marker = startxref + distance;
+  return { marker, endOffset: skipLineEnd(file, marker + EOF_MARKER.length) };
 }
 
 /** The file as it was at a revision: a view of the same bytes. */
@@ -67,19 +89,26 @@ export function sliceRevision(bytes: Uint8Array, revision: PdfRevision): Uint8Ar
   return bytes.subarray(0, revision.endOffset);
 }
 
-/** The offset that stands alone between "startxref" and the end-of-file marker, or null. */
-function findStartxrefOffset(file: Buffer, startxref: number, marker: number): number | null {
-  if (startxref < 0 || startxref < marker - STARTXREF_LOOKBACK) return null;
-  const operand = file.toString("latin1", startxref + STARTXREF_MARKER.length, marker).trim();
+/** The offset that stands between "startxref" and the end-of-file marker, or null. */
+function targetOf(file: Buffer, startxref: number, marker: number): number | null {
+  if (marker - startxref > STARTXREF_LOOKBACK) return null;
+  const between = file.toString("latin1", startxref + STARTXREF_MARKER.length, marker);
+  const operand = between.replace(/%.*/g, "").trim();
   return /^\d+$/.test(operand) ? Number(operand) : null;
 }
 
-function isXrefStream(file: Buffer, offset: number): boolean {
-  const start = file.toString("latin1", offset, offset + XREF_STREAM_DICT_WINDOW);
-  return (
-    OBJECT_HEADER_REGEX.test(start.slice(0, OBJECT_HEADER_WINDOW)) &&
-    XREF_STREAM_TYPE_REGEX.test(start)
-  );
+/** Whether the section that begins closest to the offset holds cross-references. */
+function hasSectionNear(file: Buffer, offset: number, lastTrailer: number): boolean {
+  const start = Math.max(0, offset - TARGET_TOLERANCE);
+  const around = file.toString("latin1", start, offset + 2 * TARGET_TOLERANCE);
+  const distanceOf = ({ index }: RegExpExecArray) => Math.abs(start + index - offset);
+  const sections = Array.from(around.matchAll(SECTION_START_REGEX));
+  const [nearest] = sections.sort((a, b) => distanceOf(a) - distanceOf(b));
+  if (!nearest) return false;
+  const section = start + nearest.index;
+  if (nearest[0] === XREF_MARKER) return lastTrailer >= section;
+  const dictionary = file.toString("latin1", section, section + XREF_STREAM_DICT_WINDOW);
+  return XREF_STREAM_REGEX.test(dictionary);
 }
 
 function skipLineEnd(file: Buffer, offset: number): number {

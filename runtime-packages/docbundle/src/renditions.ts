@@ -1,4 +1,5 @@
 import { hash } from "node:crypto";
+import { isPdf } from "./pdf-revisions.ts";
 
 /** The formats that a bundle can hold, each with the extension of its file. */
 export const EXTENSIONS = {
@@ -136,6 +137,7 @@ function sortKeys(value: object): [key: string, member: unknown][] {
 
 /** Detects a document's format from its first bytes; "bin" when they match none. */
 export function sniffFormat(bytes: Uint8Array): RenditionFormat {
+  if (isPdf(bytes)) return "pdf";
   const start = Buffer.from(bytes.buffer, bytes.byteOffset, Math.min(bytes.byteLength, 4096));
   const signature = SIGNATURES.find(({ magic }) => start.indexOf(magic, 0, "latin1") === 0);
   if (!signature) return "bin";
@@ -150,7 +152,6 @@ export function detectedFormat(bytes: Uint8Array): RenditionFormat | undefined {
 }
 
 const SIGNATURES = [
-  { magic: "%PDF-", format: "pdf" },
   { magic: "\x89PNG\r\n\x1a\n", format: "png" },
   { magic: "\xff\xd8\xff", format: "jpeg" },
   { magic: "PK\x03\x04", format: "zip" },

@@ -9,6 +9,7 @@ import { revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
 import type { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
 import type { DocumentBytes, OpenedDocumentBytes } from "@kyr/desktop-protocol/results.ts";
 import {
+  currentPdfVersion,
   enumeratePdfRevisions,
   isPdf,
   type PdfRevision,
@@ -46,9 +47,10 @@ export function createDocumentReader(
 
   async function readCurrentDocumentBytes(root: string, subpath: string): Promise<DocumentBytes> {
     const { bytes, outside } = await readDocumentFile(root, subpath);
+    const version = currentPdfVersion(bytes);
     return {
       bytes,
-      ...(isPdf(bytes) && { version: enumeratePdfRevisions(bytes).length }),
+      ...(version !== undefined && { version }),
       ...(outside && { readOnly: true }),
     };
   }

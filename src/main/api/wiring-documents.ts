@@ -1,7 +1,8 @@
 import { revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import type { SaveOutcome, UnsavedChangesAnswer } from "@kyr/desktop-protocol/results.ts";
-import { enumeratePdfRevisions } from "@kyr/docbundle/pdf-revisions.ts";
+import { MalformedPdfError } from "@kyr/docbundle/errors.ts";
+import { enumeratePdfRevisions, type PdfRevision } from "@kyr/docbundle/pdf-revisions.ts";
 import { isMissing, unlessMissing } from "@kyr/node-kit/files.ts";
 import type { BaseRevision } from "../live-documents/disk-revisions.ts";
 import type { LiveDocumentHost } from "../live-documents/live-document-host.ts";
@@ -83,7 +84,7 @@ export function createDocumentMethods(
 
     async listDocumentVersions(agentId, subpath) {
       const { bytes } = await reader.readDocumentFile(rootOf(agentId), subpath);
-      return enumeratePdfRevisions(bytes).map(({ hash, size }, index, { length }) => ({
+      return revisionsIfKnown(bytes).map(({ hash, size }, index, { length }) => ({
         version: index + 1,
         hash,
         size,
@@ -102,6 +103,16 @@ export function createDocumentMethods(
     confirmDiscardUnsavedChanges: (docPath) => services.askAboutUnsavedChanges(docPath),
     setLiveDocument: async (live) => windowDocumentSource.announce(live),
   };
+}
+
+/** The revisions of a PDF; none when it is too damaged to tell them apart. */
+function revisionsIfKnown(bytes: Uint8Array): PdfRevision[] {
+  try {
+    return enumeratePdfRevisions(bytes);
+  } catch (error) {
+    if (error instanceof MalformedPdfError) return [];
+    throw error;
+  }
 }
 
 function requireLiveHost({ liveHost }: DocumentServices) {

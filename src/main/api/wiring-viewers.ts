@@ -144,11 +144,8 @@ export function createViewerMethods(
   };
 }
 
-/**
- * Makes an error of the revision scanner understandable, because mount failures are shown to the
- * person.
- */
+/** Makes the revision scanner's error understandable, because mount failures are shown to the person. */
 function explainDamage(cause: unknown): never {
   if (!(cause instanceof MalformedPdfError)) throw cause;
-  throw new Error(`This PDF is damaged and cannot be opened (${cause.message}).`, { cause });
+  throw new Error(`The versions of this PDF cannot be told apart (${cause.message}).`, { cause });
 }

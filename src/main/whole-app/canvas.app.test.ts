@@ -173,12 +173,12 @@ test("a PDF that the viewer may not show says why, and can be tried again", asyn
   const { faults } = person.services;
   const endRefusal = faults.plan("POST /i/viewer/standalone/auth", { kind: "refuse", status: 403 });
   await agent("open_document", { path: "lease.pdf" });
-  await page.getByTestId("canvas-error").waitFor();
+  const retry = page.getByTestId("document-load-failure").getByRole("button", { name: "Retry" });
+  await retry.waitFor();
   await person.look("refused");
   endRefusal();
-  await person.button("Show newest version").click();
+  await retry.click();
   await untilPdfShows(person, "Draft");
-  expect(await page.getByTestId("canvas-error").count()).toBe(0);
 });
 
 test("edits in a PDF are saved as revisions, the last of them when the window closes", async () => {

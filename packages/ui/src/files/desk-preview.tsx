@@ -1,4 +1,3 @@
-import { useState } from "react";
 import { type ViewerRect, ViewerViewport } from "../viewer/viewer-viewport.tsx";
 
 /** Shows desk documents read-only in a native viewer slot. */
@@ -12,17 +11,6 @@ export interface PreviewHost {
 
 /** The read-only view of one document, by its absolute path. Key it by the file. */
 export function DeskPreview({ file, host }: { file: string; host: PreviewHost }) {
-  const [failure, setFailure] = useState<string>();
-  if (failure !== undefined) {
-    return (
-      <p
-        role="alert"
-        className="wrap-anywhere m-auto max-w-sm p-6 text-center text-muted-foreground text-sm"
-      >
-        {failure}
-      </p>
-    );
-  }
   return (
     <ViewerViewport
       slot={0}
@@ -31,7 +19,6 @@ export function DeskPreview({ file, host }: { file: string; host: PreviewHost })
       onMount={({ slot, docPath, mountKey }) => host.mount(slot, docPath, mountKey)}
       onRelease={host.release}
       onBounds={host.bounds}
-      onError={setFailure}
     />
   );
 }

@@ -50,8 +50,10 @@ export function describeShownVersion(
   const described = (label: string, mayNotBeNewest = false) => ({ label, shown, mayNotBeNewest });
   if (listing.phase === "loading") return described("Loading…");
   if (version !== undefined) return described(`Revision ${version}`);
-  if (listing.phase === "error") return described("History unavailable");
-  if (observed === undefined) return described("Unknown version", true);
+  if (listing.phase === "error" || listing.versions.length === 0) {
+    return described("History unavailable");
+  }
+  if (observed === undefined) return described("Version history");
   const isCurrent = observed === currentVersionOf(listing.versions);
   return isCurrent ? described("Current") : described(`Revision ${observed}`, true);
 }

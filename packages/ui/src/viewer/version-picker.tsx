@@ -49,7 +49,7 @@ export function VersionPicker({
           id: versionKey(version),
           label: `Revision ${version}`,
         }))}
-        isDisabled={listing.phase !== "ready"}
+        isDisabled={versions.length === 0}
         placement="bottom start"
         selectionMode="single"
         selectedKeys={shown === undefined ? [] : [versionKey(shown)]}

@@ -47,14 +47,25 @@ test("sizes are written in the fitting unit", () => {
   expect([1023, 1536, 3 * 1024 ** 2].map(formatSize)).toEqual(["1023 B", "1.5 KB", "3.0 MB"]);
 });
 
-test.each([
-  [{ known: false }, "Unknown version"],
-  [{ known: true, version: 4 }, "Revision 4"],
-] as const)("a viewer opened from %o may not show the newest version", async (mount, label) => {
-  const { onSelectVersion } = await showToolbar({ mount });
-  await expect.element(button(label)).toBeVisible();
+test("a viewer opened from an earlier revision may not show the newest version", async () => {
+  const { onSelectVersion } = await showToolbar({ mount: { known: true, version: 4 } });
+  await expect.element(button("Revision 4")).toBeVisible();
   await button("Show newest version").click();
   expect(onSelectVersion.mock.calls).toEqual([[undefined]]);
+});
+
+test("nothing is said about the version of a document that is still opening", async () => {
+  const { update } = await showToolbar({ mount: { known: false } });
+  await expect.element(button("Version history")).toBeEnabled();
+  await expect.element(page.getByRole("status")).toBeEmptyDOMElement();
+  await update({ mount: { known: true, version: 5 } });
+  await expect.element(button("Current")).toBeEnabled();
+});
+
+test("a damaged file without a history says so, and offers none", async () => {
+  await showToolbar({ mount: { known: false }, listVersions: async () => [] });
+  await expect.element(button("History unavailable")).toBeDisabled();
+  await expect.element(page.getByRole("status")).toBeEmptyDOMElement();
 });
 
 test("the picker lists the revisions, and chooses the current one as the file", async () => {

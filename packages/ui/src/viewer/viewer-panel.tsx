@@ -227,7 +227,6 @@ function PanelContent({ entry, covered, ...props }: PanelContentProps & { covere
         onMount={props.mountInViewer}
         onRelease={props.releaseViewer}
         onBounds={props.setViewerBounds}
-        onError={props.onError}
       />
     );
   }

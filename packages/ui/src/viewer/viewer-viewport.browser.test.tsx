@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { page } from "vitest/browser";
 import { render } from "vitest-browser-react";
 import "../testing/render-screen.tsx";
 import { ViewerViewport } from "./viewer-viewport.tsx";
@@ -22,7 +23,6 @@ function recordSlot(slot: number) {
           onBounds={(_, rect) =>
             calls.push(rect ? `${rect.width}×${rect.height} at ${rect.y}` : "hide")
           }
-          onError={(message) => calls.push(`error ${message}`)}
         />
       </div>
     </div>
@@ -44,8 +44,12 @@ test("a document mounts once it has room, follows scrolling, and leaves before t
   await expectCalls("300×100 at -20");
   await rerender(viewport("b", 300));
   await expectCalls("hide", "release", "300×100 at -20", "mount b");
-  for (const [index, fail] of failures.entries()) fail(new Error(`of mount ${index}`));
-  await expectCalls("error of mount 1");
+  await expect.element(page.getByText("Loading document…")).toBeVisible();
+  for (const [index, fail] of failures.entries()) fail(new Error(`Mount ${index} failed.`));
+  await expect.element(page.getByRole("alert")).toMatchTextContent("Mount 1 failed.");
+  await expectCalls("hide", "release");
+  await page.getByRole("button", { name: "Retry" }).click();
+  await expectCalls("300×100 at -20", "mount b");
 });
 
 test("in a collapsed canvas a document mounts at the slot's last size, or at a usual one", async () => {

@@ -8,6 +8,8 @@ import {
   useState,
 } from "react";
 
+import { DocumentLoadFailure } from "./shared/document-load-failure.tsx";
+
 /** A place in the window, in the page's CSS pixels. */
 export interface ViewerRect {
   readonly x: number;
@@ -40,14 +42,24 @@ interface ViewerViewportProps extends ViewportMount {
   readonly onRelease: (slot: number) => void;
   /** Receives null when the viewport is removed. */
   readonly onBounds: (slot: number, rect: ViewerRect | null) => void;
-  readonly onError: (message: string) => void;
+}
+
+/** Shows a document in a native viewer slot, or why that failed. Key it by what it shows. */
+export function ViewerViewport(props: ViewerViewportProps) {
+  const [failure, setFailure] = useState<string>();
+  if (failure === undefined) return <SlotPlaceholder {...props} onError={setFailure} />;
+  return (
+    <DocumentLoadFailure failure={{ headline: failure }} onRetry={() => setFailure(undefined)} />
+  );
 }
 
 /**
  * The placeholder over which the main process lays a native viewer view. It fills its parent,
  * reports where it is, and mounts its document once it has a size.
  */
-export function ViewerViewport(props: ViewerViewportProps) {
+function SlotPlaceholder(
+  props: ViewerViewportProps & { readonly onError: (message: string) => void },
+) {
   const { slot, mountKey, covered = false, collapsed = false } = props;
   const ref = useRef<HTMLDivElement>(null);
   const isMeasured = useReportedBounds(ref, slot, collapsed, props.onBounds);
@@ -57,12 +69,14 @@ export function ViewerViewport(props: ViewerViewportProps) {
   );
   const release = useEffectEvent(props.onRelease);
   const showError = useEffectEvent(props.onError);
+  const [isOpening, setOpening] = useState(true);
   useLayoutEffect(() => {
     if (!isMeasured) return;
     let isLeft = false;
-    mount({ slot, mountKey }).catch((error) => {
-      if (!isLeft) showError(describeError(error));
-    });
+    mount({ slot, mountKey }).then(
+      () => isLeft || setOpening(false),
+      (error) => isLeft || showError(describeError(error)),
+    );
     return () => {
       isLeft = true;
       release(slot);
@@ -75,7 +89,10 @@ export function ViewerViewport(props: ViewerViewportProps) {
       data-testid="viewer-viewport"
       className="flex size-full min-h-0 flex-1 items-end justify-center"
     >
-      {covered && (
+      {isOpening && (
+        <p className="m-auto p-6 text-center text-muted-foreground text-sm">Loading document…</p>
+      )}
+      {covered && !isOpening && (
         <p data-testid="viewer-covered" className="p-6 text-center text-muted-foreground text-sm">
           The document is behind the version history — close it to see the document again.
         </p>

@@ -19,6 +19,9 @@ export interface Written {
   places: Map<string, Place>;
 }
 
+/** How much of a file's end is searched for its end marker. */
+const TAIL_LENGTH = 4096;
+
 /** Makes pdf.js write a revision that alters nothing: it saves the first page's dictionary again. */
 export const EMPTY_REVISION: Changes = new Map([
   [`${ANNOTATION_KEY_PREFIX}none`, { deleted: true, pageIndex: 0 }],
@@ -42,7 +45,8 @@ export async function appendRevision(
     ([, entry]) => entry.pageIndex ?? 0,
   );
   const knownIds = new Set<string>();
-  const saved = await withDocument(open, bytes, async (document) => {
+  const ended = withWholeEnding(bytes);
+  const saved = await withDocument(open, ended, async (document) => {
     for (const pageIndex of byPage.keys()) {
       for (const { id } of await markupOn(await pageAt(document, pageIndex))) knownIds.add(id);
     }
@@ -57,7 +61,23 @@ export async function appendRevision(
     }
     await verify?.(document);
   });
-  return { bytes: saved, places };
+  return { bytes: saved.length === ended.length ? bytes : saved, places };
+}
+
+/**
+ * Completes the end of a file, so that what it was stays a revision of its own. A file may lack its
+ * end marker. Where it lacks the last line end pdf.js adds one, which would count as the original's
+ * unless a blank comes before it.
+ */
+function withWholeEnding(bytes: Uint8Array): Uint8Array {
+  const end = new TextDecoder("latin1").decode(bytes.subarray(-TAIL_LENGTH));
+  const isCutOff = /startxref(?!.*%%EOF)/s.test(end);
+  const missing = isCutOff ? "\n%%EOF" : /[\r\n]$/.test(end) ? "" : " ";
+  if (!missing) return bytes;
+  const whole = new Uint8Array(bytes.length + missing.length);
+  whole.set(bytes);
+  whole.set(new TextEncoder().encode(missing), bytes.length);
+  return whole;
 }
 
 /** Finds the written annotations of a page. pdf.js appends new ones in the order of their entries. */

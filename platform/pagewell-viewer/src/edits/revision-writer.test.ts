@@ -67,3 +67,24 @@ test("what pdf.js skips is an error, and the next export is as it was", async ()
   await expect(writer.write(unknownKind)).rejects.toThrow("could not be written");
   expect(writer.export()).toBe(bytes);
 });
+
+test.each([
+  ["a line end", "%%EOF\n", ""],
+  ["its end marker", "%%EOF", ""],
+  ["a part of its end marker", "%%E", "\n%%EOF\n"],
+  ["the offset of its cross-references", "", "\n%%EOF\n"],
+])("a file that ends with %s stays a version of its own", async (_, ending, added) => {
+  const lease = Buffer.from(await leasePdf());
+  const original = Buffer.concat([
+    lease.subarray(0, lease.lastIndexOf("%%EOF")),
+    Buffer.from(ending),
+  ]);
+  const pdf = unopened(original);
+  const rects = [{ left: 9, top: 9, width: 9, height: 9 }];
+  await pdf.addAnnotations([{ type: "highlight", pageIndex: 0, rects }]);
+  const edited = Buffer.from(pdf.export());
+  const end = /%%EOF\n?/.exec(edited.toString("latin1"))!;
+  const first = edited.subarray(0, end.index + end[0].length);
+  expect(first.equals(Buffer.concat([original, Buffer.from(added)]))).toBe(true);
+  expect(await unopened(edited).listAnnotations()).toMatchObject([{ rects }]);
+});
