@@ -1,9 +1,10 @@
-import { degrees, PDFDocument } from "@cantoo/pdf-lib";
+import { degrees, PDFDocument, PDFName, PDFString } from "@cantoo/pdf-lib";
 import { paragraph, type SampleLine, samplePdf, withScan } from "@kyr/test-kit/sample-pdf.ts";
 import { expect, test } from "vitest";
 import { blocksOf } from "./blocks.ts";
 import { readPages } from "./document-text.ts";
 import { withPdf } from "./open-pdf.ts";
+import { isGarbled } from "./unread-pages.ts";
 
 async function textsOf(pdf: Uint8Array | Promise<Uint8Array>): Promise<string[]> {
   const pages = await withPdf(await pdf, readPages);
@@ -148,6 +149,70 @@ test("what is filled into a form is read at its place", async () => {
     "Floor [Second]",
     "Code",
   ]);
+});
+
+test("text that was typed onto a page is read at its place, unless it is hidden", async () => {
+  const pdf = await PDFDocument.load(
+    await samplePdf([[at(72, 100, "Name: ______________"), at(72, 200, "Rent")], []]),
+  );
+  const type = (page: number, text: string, [x, y]: [number, number], flags = 0) => {
+    const note = { Type: "Annot", Subtype: "FreeText", Rect: [x, 832 - y, x + 200, 846 - y] };
+    const contents = { Contents: PDFString.of(text), DA: PDFString.of("/Helv 10 Tf"), F: flags };
+    const reference = pdf.context.register(pdf.context.obj({ ...note, ...contents }));
+    pdf.getPage(page).node.addAnnot(reference);
+  };
+  type(0, "900 a month", [110, 200]);
+  type(0, "Anna Berg", [110, 100]);
+  type(0, "for the agent only", [110, 150], 2);
+  type(1, "Agreed.\nAnna Berg", [72, 100]);
+  const pages = await withPdf(await pdf.save(), readPages);
+  expect(pages.map(({ blocks }) => blocks.map(({ text }) => text))).toEqual([
+    ["Name: [Anna Berg]", "Rent [900 a month]"],
+    ["[Agreed. Anna Berg]"],
+  ]);
+  expect(pages.map(({ lacksText }) => lacksText)).toEqual([false, false]);
+});
+
+test("the fields for signatures say who signed them", async () => {
+  const lines = [at(72, 100, "Landlord"), at(72, 140, "Tenant"), at(72, 180, "Witness")];
+  const pdf = await PDFDocument.load(await samplePdf([lines]));
+  const { context } = pdf;
+  pdf.getForm().acroForm.dict.set(PDFName.of("SigFlags"), context.obj(3));
+  const addField = (name: string, y: number, value?: object) => {
+    const widget = { Type: "Annot", Subtype: "Widget", Rect: [140, 840 - y, 300, 854 - y], F: 4 };
+    const field = {
+      FT: "Sig",
+      T: PDFString.of(name),
+      ...(value && { V: context.obj(value as never) }),
+    };
+    const reference = context.register(context.obj({ ...widget, ...field }));
+    pdf.getPage(0).node.addAnnot(reference);
+    pdf.getForm().acroForm.addField(reference);
+  };
+  const signature = {
+    ...{ Type: "Sig", Filter: "Adobe.PPKLite", SubFilter: "adbe.pkcs7.detached" },
+    ...{ ByteRange: [0, 10, 20, 10], Contents: PDFString.of("signed data") },
+  };
+  const signer = { Name: PDFString.of("Anna Berg"), M: PDFString.of("D:20260301120000+01'00'") };
+  addField("landlord", 100, { ...signature, ...signer });
+  addField("tenant", 140, signature);
+  addField("witness", 180);
+  expect(await textsOf(pdf.save())).toEqual([
+    "Landlord [signed by Anna Berg on 2026-03-01]",
+    "Tenant [signed]",
+    "Witness [not signed]",
+  ]);
+});
+
+test("a page whose letters can't be decoded counts as unread, but not what was typed onto it", () => {
+  const block = (text: string) => ({ text, bounds: { x: 0, y: 0, width: 1, height: 1 } });
+  const [readable, garbled] = [
+    block("The rent is 900 a month."),
+    block("\u0003 \u0012\uE012\uFFFD a"),
+  ];
+  expect(isGarbled([readable, block("\uF0B7")])).toBe(false);
+  expect(isGarbled([garbled, garbled, readable])).toBe(true);
+  expect(isGarbled([])).toBe(false);
 });
 
 test("a scan lacks text even with a stamp on it; a title page does not", async () => {

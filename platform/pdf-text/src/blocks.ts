@@ -2,7 +2,7 @@ import type { PDFPageProxy } from "pdfjs-dist";
 import { cellsOf } from "./cells.ts";
 import { regionsOf } from "./columns.ts";
 import { byDirection, type DrawnText, drawnTexts } from "./drawn-text.ts";
-import { withFormEntries } from "./form-entries.ts";
+import { type PageEntry, withEntries } from "./entries.ts";
 import { around, type Bounds, type Matrix, rounded } from "./geometry.ts";
 import { type Piece, piecesOf } from "./pieces.ts";
 import { rowsOf } from "./rows.ts";
@@ -15,11 +15,14 @@ export interface TextBlock {
   bounds: Bounds;
 }
 
-/** The blocks of a page in reading order. Form fields are looked for only when `hasForm` is set. */
-export async function pageBlocks(page: PDFPageProxy, hasForm: boolean): Promise<TextBlock[]> {
+/** The blocks of a page in reading order. */
+export async function pageBlocks(
+  page: PDFPageProxy,
+  entries: readonly PageEntry[],
+): Promise<TextBlock[]> {
   const toPage = page.getViewport({ scale: 1 }).transform as Matrix;
   const texts = drawnTexts(await page.getTextContent(), toPage);
-  return blocksOf(hasForm ? await withFormEntries(texts, page, toPage) : texts);
+  return blocksOf(withEntries(texts, entries, toPage));
 }
 
 /** Arranges texts into blocks by their positions. The drawing order decides only what those leave open. */

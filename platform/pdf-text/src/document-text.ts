@@ -1,26 +1,45 @@
-import type { PDFDocumentProxy } from "pdfjs-dist";
+import type { PDFDocumentProxy, PDFPageProxy } from "pdfjs-dist";
 import { pageBlocks, type TextBlock } from "./blocks.ts";
-import { lacksText } from "./scans.ts";
+import { type PageEntry, readEntries } from "./entries.ts";
+import { isGarbled, lacksText } from "./unread-pages.ts";
 
 /** What can be read of a page. */
 export interface PageContent {
   blocks: TextBlock[];
-  /** The page is empty or a scan; the blocks hold at most what was stamped on it. */
+  /** The page is empty, a scan or can't be decoded; the blocks hold at most what was put on it. */
   lacksText: boolean;
 }
 
 /** The content of each page, in page order. */
 export async function readPages(document: PDFDocumentProxy): Promise<PageContent[]> {
-  const { info } = await document.getMetadata();
-  const hasForm = "IsAcroFormPresent" in info && info.IsAcroFormPresent === true;
-  const pages: PageContent[] = [];
+  const pages = await openPages(document);
+  const missing = pages.flatMap((page, index) => (page ? [] : index));
+  const entries = await readEntries(document, new Set(missing));
+  const contents: PageContent[] = [];
+  for (const [index, page] of pages.entries()) {
+    contents.push(page ? await readPage(page, entries.get(index) ?? []) : MISSING_PAGE);
+  }
+  return contents;
+}
+
+const MISSING_PAGE: PageContent = { blocks: [], lacksText: true };
+
+/** The pages of a document; null for those that a damaged page tree does not lead to. */
+async function openPages(document: PDFDocumentProxy): Promise<(PDFPageProxy | null)[]> {
+  const pages: (PDFPageProxy | null)[] = [];
   for (let number = 1; number <= document.numPages; number++) {
-    const page = await document.getPage(number);
-    const blocks = await pageBlocks(page, hasForm);
-    pages.push({ blocks, lacksText: await lacksText(page, blocks) });
-    page.cleanup();
+    pages.push(await document.getPage(number).catch(() => null));
   }
   return pages;
+}
+
+async function readPage(page: PDFPageProxy, entries: readonly PageEntry[]): Promise<PageContent> {
+  const blocks = await pageBlocks(page, entries);
+  const content = isGarbled(blocks)
+    ? { blocks: blocks.filter((block) => !isGarbled([block])), lacksText: true }
+    : { blocks, lacksText: await lacksText(page, blocks) };
+  page.cleanup();
+  return content;
 }
 
 /** The text of each page: its blocks, each on a line that ends with a line feed. */

@@ -22,7 +22,8 @@ export async function outlineOf(document: PDFDocumentProxy): Promise<OutlineEntr
       await add(items, depth + 1);
     }
   };
-  await add((await document.getOutline()) ?? [], 0);
+  // An outline that is nested thousands of levels deep can't be passed on by pdf.js.
+  await add((await document.getOutline().catch(() => null)) ?? [], 0);
   return entries;
 }
 

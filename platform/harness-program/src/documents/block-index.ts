@@ -18,7 +18,7 @@ export interface IndexedBlock {
 export interface BlockIndex {
   pageCount: number;
   elements: IndexedBlock[];
-  /** The pages that are empty or scanned, from 0. */
+  /** The pages that are empty, scanned or can't be decoded, from 0. */
   pagesWithoutText: number[];
   outline: OutlineEntry[];
 }
@@ -42,7 +42,10 @@ export async function indexPdf(bytes: Uint8Array): Promise<BlockIndex> {
   });
   const elements = numberBlocks(pages);
   if (elements.length === 0) {
-    throw new RenditionExtractionError("no text layer", "it has only pictures, and no text");
+    throw new RenditionExtractionError(
+      "no text layer",
+      "it has only pictures, or text that can't be decoded",
+    );
   }
   const pagesWithoutText = pages.flatMap(({ lacksText }, index) => (lacksText ? index : []));
   return { pageCount: pages.length, elements, pagesWithoutText, outline };

@@ -5,6 +5,15 @@ import type { Matrix } from "./geometry.ts";
 /** A scan may carry this much typed text, in characters: a page number, a stamp, a footer. */
 const MAX_STAMP_LENGTH = 200;
 
+/** Control, private-use and replacement characters stand for letters that a font doesn't name. */
+const UNDECODED = /[\p{Cc}\p{Co}\uFFFD]/gu;
+
+/** Whether a fifth of the characters or more can't be decoded, so that the text is of no use. */
+export function isGarbled(blocks: readonly TextBlock[]): boolean {
+  const text = blocks.map((block) => block.text).join("");
+  return text.length > 0 && (text.match(UNDECODED)?.length ?? 0) >= text.length / 5;
+}
+
 /** Whether a page's content can't be read: it has no text, or only a few words on a large picture. */
 export async function lacksText(
   page: PDFPageProxy,

@@ -1,0 +1,156 @@
+import type { PDFDocumentProxy } from "pdfjs-dist";
+import type { DrawnText } from "./drawn-text.ts";
+import { boundsOfPoints, type Matrix, type Point, transformed } from "./geometry.ts";
+
+/** What is used of pdf.js's description of a form widget, or of a text that was typed onto a page. */
+interface Annotation {
+  id: string;
+  pageIndex: number;
+  subtype: string;
+  annotationFlags: number;
+  /** What a typed text says. */
+  contentsObj?: { str: string };
+  fieldName?: string;
+  fieldType?: string;
+  fieldValue?: string | string[] | null;
+  rect: [left: number, bottom: number, right: number, top: number];
+  /** The rotation of the widget's content, in degrees. */
+  rotation?: number;
+  password?: boolean;
+  multiLine?: boolean;
+  checkBox?: boolean;
+  radioButton?: boolean;
+  /** The field's value when this check box is ticked. */
+  exportValue?: string;
+  /** The field's value when this radio button is chosen. */
+  buttonValue?: string;
+  options?: { exportValue: string; displayValue: string }[];
+}
+
+/** What is used of pdf.js's description of a digital signature. */
+interface Signature {
+  /** Begins with the id of the signature's field and a colon. */
+  id: string;
+  /** The last part of the field's name. */
+  fieldName: string;
+  signerName: string | null;
+  /** In a PDF's notation: "D:" and the digits of year, month and day. */
+  signingTime: string | null;
+}
+
+/** The flags "invisible", "hidden" and "no view" of an annotation. */
+const UNSEEN = 0x01 | 0x02 | 0x20;
+
+/** The letter size that entries are taken to have, since most fields fit theirs to the box. */
+const ENTRY_SIZE = 10;
+
+/** A line to write on. */
+const BLANK = /(_{3,})/;
+
+/** What people have added to a printed page. */
+export interface PageEntry {
+  annotation: Annotation;
+  /** In square brackets, to distinguish it from the printed text around it. */
+  text: string;
+}
+
+/**
+ * What is filled into forms, typed onto pages and signed, by page index. `unreadable` names the
+ * pages that can't be opened. Links are never parsed, of which a document can have thousands.
+ */
+export async function readEntries(
+  document: PDFDocumentProxy,
+  unreadable: Set<number>,
+): Promise<Map<number, PageEntry[]>> {
+  const { AnnotationType } = await import("pdfjs-dist/legacy/build/pdf.mjs");
+  const types = new Set([AnnotationType.FREETEXT, AnnotationType.WIDGET]);
+  const annotations = (await document.getAnnotationsByType(types, unreadable)) as Annotation[];
+  const signatures = ((await document.getSignatures()) ?? []) as Signature[];
+  const entries = annotations.flatMap((annotation) => {
+    const text = annotation.annotationFlags & UNSEEN ? "" : shownText(annotation, signatures);
+    return text ? { annotation, text } : [];
+  });
+  return Map.groupBy(entries, ({ annotation }) => annotation.pageIndex);
+}
+
+/** A page's texts together with its entries, each at its place. */
+export function withEntries(
+  texts: DrawnText[],
+  entries: readonly PageEntry[],
+  toPage: Matrix,
+): DrawnText[] {
+  if (entries.length === 0) return texts;
+  const added = entries.map(({ annotation, text }) => entryAt(annotation, text, toPage));
+  return [...texts.flatMap(withoutBlanks), ...added];
+}
+
+function shownText(annotation: Annotation, signatures: readonly Signature[]): string {
+  const { subtype, fieldType, fieldValue, options } = annotation;
+  if (subtype === "FreeText") return bracketed(annotation.contentsObj?.str ?? "");
+  if (fieldType === "Sig") return bracketed(signatureText(annotation, signatures));
+  const values = [fieldValue ?? []].flat();
+  if (annotation.checkBox) return values.includes(annotation.exportValue!) ? "[x]" : "[ ]";
+  if (annotation.radioButton) return values.includes(annotation.buttonValue!) ? "(x)" : "( )";
+  if (annotation.password || fieldType === "Btn") return "";
+  const shown = values.map(
+    (value) => options?.find((one) => one.exportValue === value)?.displayValue ?? value,
+  );
+  return bracketed(shown.join(", "));
+}
+
+function bracketed(text: string): string {
+  return text.trim() && `[${text.trim()}]`;
+}
+
+function signatureText({ id, fieldName }: Annotation, signatures: readonly Signature[]): string {
+  const signature =
+    signatures.find((each) => each.id.startsWith(`${id}:`)) ??
+    signatures.find((each) => each.fieldName === fieldName?.split(".").at(-1));
+  if (!signature) return "not signed";
+  const { signerName, signingTime } = signature;
+  const [, year, month, day] = /^D:(\d{4})(\d\d)(\d\d)/.exec(signingTime ?? "") ?? [];
+  return `signed${signerName ? ` by ${signerName}` : ""}${year ? ` on ${year}-${month}-${day}` : ""}`;
+}
+
+function entryAt(annotation: Annotation, text: string, toPage: Matrix): DrawnText {
+  const [left, bottom, right, top] = annotation.rect;
+  const rotation = annotation.rotation ?? 0;
+  const angle = (rotation * Math.PI) / 180;
+  const sides = [right - left, top - bottom];
+  const [length = 0, height = 0] = rotation % 180 === 0 ? sides : sides.reverse();
+  const size = Math.min(ENTRY_SIZE, height) || 1;
+  const isAtTop = annotation.multiLine || annotation.subtype === "FreeText";
+  // From the middle of the box. Several lines begin at its top, a field's single one is centred.
+  const baseline = isAtTop ? height / 2 - size : -0.3 * size;
+  const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
+  const fromMiddle: Matrix = [cos, sin, -sin, cos, (left + right) / 2, (bottom + top) / 2];
+  const corners: Point[] = [
+    [left, bottom],
+    [right, top],
+  ];
+  return {
+    text,
+    origin: transformed([-length / 2, baseline], fromMiddle),
+    angle,
+    length,
+    size,
+    bounds: boundsOfPoints(corners.map((corner) => transformed(corner, toPage))),
+    entry: annotation.fieldType === "Btn" ? "mark" : "value",
+  };
+}
+
+/** Cuts "Name: ____ Date: ____" into its labels, so that each entry comes after its own. */
+function withoutBlanks(drawn: DrawnText): DrawnText[] {
+  const { origin, angle } = drawn;
+  const letterWidth = drawn.length / drawn.text.length;
+  let offset = 0;
+  return drawn.text.split(BLANK).flatMap((text) => {
+    const length = text.length * letterWidth;
+    const start: Point = [
+      origin[0] + offset * Math.cos(angle),
+      origin[1] + offset * Math.sin(angle),
+    ];
+    offset += length;
+    return BLANK.test(text) || !text.trim() ? [] : { ...drawn, text, origin: start, length };
+  });
+}
