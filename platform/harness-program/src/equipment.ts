@@ -18,6 +18,7 @@ import { reportDiagnostic } from "./app/diagnostics.ts";
 import { LiveHost } from "./app/live-host.ts";
 import { OpenDocuments } from "./app/open-documents.ts";
 import { PdfAccess } from "./app/pdf-access.ts";
+import { Permissions } from "./app/permissions.ts";
 import type { Questions } from "./app/questions.ts";
 import { wordEditors } from "./app/word-editors.ts";
 import { JobFiles } from "./documents/job-files.ts";
@@ -74,10 +75,11 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
   const threads: WordThreads = new ThreadPool(WORD_MODULE, runtimeDir);
   const editors = host && wordEditors(host, openDocuments);
   const knownTexts = new KnownTexts();
+  const permissions = new Permissions(isUnconfined ? undefined : questions);
   const tools = [
     readTool(files, library, openDocuments, knownTexts),
     ...searchTools(files, library),
-    ...writeTools(files, openDocuments, knownTexts),
+    ...writeTools(files, openDocuments, knownTexts, permissions),
     ...pdfTools(files, new PdfAccess(host, openDocuments), environment.VELTRANE_DOC_AUTHOR),
     ...wordTools(new WordAccess({ files, openDocuments, library, editors, threads })),
     askTool(questions),
@@ -90,7 +92,7 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
     validateUrl: workplace.validateMcpUrl,
     onSkipped: (reason, serverNames) =>
       reportDiagnostic({ kind: "mcp-skipped", reason, serverNames }),
-    ...(!isUnconfined && { questions }),
+    permissions,
   });
   const { packageSelectionFile } = paths.config;
   const prompt = async () =>
@@ -145,9 +147,11 @@ function jobFiles({ jobId, folder, paths, environment }: Workplace, isUnconfined
   const home = homedir();
   const root = realpathDeepest(resolve(folder));
   const dataHome = environment.XDG_DATA_HOME || join(home, ".local", "share");
+  const scratch = hasLinksOnly || isManaged ? join(paths.state.scratchDir, jobId) : undefined;
+  const ownFolders = realPaths([root, scratch]);
   return new JobFiles({
     root: folder,
-    ...((hasLinksOnly || isManaged) && { scratch: join(paths.state.scratchDir, jobId) }),
+    ...(scratch && { scratch }),
     hasLinksOnly,
     isUnconfined,
     deniedReads: deniedReadPaths({
@@ -161,6 +165,9 @@ function jobFiles({ jobId, folder, paths, environment }: Workplace, isUnconfined
           dirname(defaultTavriCredentialsPath(environment, home)),
           join(dataHome, "tessary", "local-services"),
         ]),
+        ...appPlaces(paths, sandboxFile).filter(
+          (place) => !ownFolders.some((folder) => isInside(folder, place)),
+        ),
       ],
     }),
     deniedWrites: [
@@ -172,6 +179,12 @@ function jobFiles({ jobId, folder, paths, environment }: Workplace, isUnconfined
       ),
     ],
   });
+}
+
+/** What the app keeps for itself: settings, the storage of its pages, and all conversations. */
+function appPlaces({ config, state }: HarnessPaths, sandboxFile: string | undefined): string[] {
+  const userData = sandboxFile && dirname(sandboxFile);
+  return realPaths([userData, config.dir, state.sessionsDir, state.tavriLogDir]);
 }
 
 /** Resolves paths, including those that don't exist yet and may be created while the job runs. */

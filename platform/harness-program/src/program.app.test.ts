@@ -143,6 +143,7 @@ test("settings and sign-ins are closed to a task whose folder holds them, also n
     XDG_CONFIG_HOME: join(home, "settings"),
     XDG_DATA_HOME: join(home, "data"),
     VELTRANE_TAVRI_CREDENTIALS_PATH: credentials,
+    VELTRANE_ALSO_DENY_WRITE: join(home, "app data/sandbox.json"),
   };
   const { app, child } = await startJobProcess(home, home, { environment });
   await app.ask('call write {"path":"notes.md","content":"Hi"}');
@@ -156,13 +157,15 @@ test("settings and sign-ins are closed to a task whose folder holds them, also n
     "credentials.json",
     "settings/tessary/credentials-1.json",
     "data/tessary/local-services/state.json",
+    "app data/pages/Default/Cookies",
+    "config/mcp.json",
+    "state/sessions/other.jsonl",
   ];
   for (const secret of secrets) {
     putFile(join(home, secret), "secret");
     expect((await app.ask(`call read {"path":"${secret}"}`)).at(-1)).toContain("may hold secrets");
   }
   const settings = [
-    "config/mcp.json",
     ".agents/skills/own/SKILL.md",
     "Library/LaunchAgents/new.plist",
     "Library/Application Support/Tessary/privacy.json",

@@ -9,6 +9,7 @@ import { KnownTexts } from "../tools/known-texts.ts";
 import { writeTools } from "../tools/write-tools.ts";
 import { LiveHost } from "./live-host.ts";
 import { OpenDocuments } from "./open-documents.ts";
+import { Permissions } from "./permissions.ts";
 
 async function start(answer: Answer) {
   const folder = temporaryFolder();
@@ -18,7 +19,7 @@ async function start(answer: Answer) {
   const files = confinedFiles(folder);
   const tools = [
     ...canvasTools(files, host, openDocuments, "AI - a@b.example"),
-    ...writeTools(files, openDocuments, new KnownTexts()),
+    ...writeTools(files, openDocuments, new KnownTexts(), new Permissions()),
   ];
   const use = async (name: string, args: object) => {
     const tool = tools.find((candidate) => candidate.name === name)!;

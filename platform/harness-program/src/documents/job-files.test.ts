@@ -55,13 +55,16 @@ test.each([
   else expect((await writing).name).toMatch(/^sub\//);
 });
 
-test("of hidden files a confined task may write its own skills and what lies in scratch", async () => {
+test("of hidden files a confined task may write what lies in scratch, and skills if allowed", async () => {
   const folder = home();
   writeFileSync(join(folder, "task/.profile"), "");
   symlinkSync(".profile", join(folder, "task/plain.md"));
   const files = filesOf(folder, { scratch: join(folder, "scratch") });
   await expect(files.toWrite("plain.md")).rejects.toThrow("hidden files belong to the system");
-  await files.toWrite(".agents/skills/summary/SKILL.md");
+  const skill = ".agents/skills/summary/SKILL.md";
+  await files.toWrite(skill, async () => {});
+  await expect(files.toWrite(skill, () => Promise.reject("no"))).rejects.toBe("no");
+  await expect(files.toWrite(skill)).rejects.toThrow("hidden files belong to the system");
   await files.toWrite("../scratch/.notes");
 });
 

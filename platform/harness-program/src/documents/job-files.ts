@@ -1,9 +1,10 @@
 import { readdir, readlink, realpath, stat } from "node:fs/promises";
-import { join, relative, resolve } from "node:path";
+import { join, relative, resolve, sep } from "node:path";
 import { isDocumentEntry } from "@kyr/harness/added-files.ts";
 import { isHidden } from "@kyr/harness/sandbox/hidden-files.ts";
 import { isDeniedRead, KERNEL_PLACES } from "@kyr/harness/sandbox/manifest.ts";
 import { exists, isInside, isReadOnly, unlessCode, unlessMissing } from "@kyr/node-kit/files.ts";
+import { AGENTS_SKILLS_REL } from "@kyr/runtime-contract/harness-paths.ts";
 import { createWorkdir } from "@kyr/runtime-contract/workdir.ts";
 import { documentOfTarget } from "./citation-target.ts";
 import { hardLinkTest } from "./hard-links.ts";
@@ -70,11 +71,14 @@ export class JobFiles {
     return { path, name: await this.nameOf(path, reachedBy) };
   }
 
-  /** The real path at which to write a file, which may not exist yet; see `writeAtRealPath`. */
-  async toWrite(name: string): Promise<FoundFile> {
+  /**
+   * The real path at which to write a file, which may not exist yet; see `writeAtRealPath`. The skills
+   * of the folder instruct all its later jobs, so only `allowSkill` can open them to a confined one.
+   */
+  async toWrite(name: string, allowSkill?: () => Promise<void>): Promise<FoundFile> {
     const reachedBy = await this.#locate(name);
     const path = await this.#realpathToWrite(reachedBy);
-    await this.#refuseChange(name, path);
+    await this.#refuseChange(name, path, allowSkill);
     await refuseUnwritable(name, path);
     return { path, name: await this.nameOf(path, reachedBy) };
   }
@@ -172,7 +176,7 @@ export class JobFiles {
     }
   }
 
-  async #refuseChange(name: string, path: string): Promise<void> {
+  async #refuseChange(name: string, path: string, allowSkill?: () => Promise<void>): Promise<void> {
     const { isUnconfined, deniedWrites } = this.#options;
     if (isUnconfined) return;
     await this.#refuseDenied(name, path);
@@ -181,17 +185,20 @@ export class JobFiles {
     }
     if (this.scratch && (await isBelow(path, this.scratch))) return;
     await this.#refuseOutsideJob(name, path);
+    if (this.hasLinksOnly) return;
+    const subpath = relative(await realpath(this.root), path);
+    if (allowSkill && subpath.startsWith(AGENTS_SKILLS_REL + sep)) await allowSkill();
+    else if (isHidden(subpath)) {
+      throw new Error(
+        `"${name}" can't be changed by a task: hidden files belong to the system and its programs.`,
+      );
+    }
   }
 
   async #refuseOutsideJob(name: string, path: string): Promise<void> {
     const { hasLinksOnly } = this.#options;
     const isOpen = hasLinksOnly ? await this.#isLinked(path) : await isBelow(path, this.root);
     if (!isOpen) throw new Error(`"${name}" can't be changed: ${this.#whereToWrite()}`);
-    if (!hasLinksOnly && isHidden(relative(await realpath(this.root), path))) {
-      throw new Error(
-        `"${name}" can't be changed by a task: hidden files belong to the system and its programs.`,
-      );
-    }
   }
 
   #whereToWrite(): string {

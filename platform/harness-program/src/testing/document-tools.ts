@@ -2,6 +2,7 @@ import type { AgentTool } from "@earendil-works/pi-agent-core";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { folderOf } from "@kyr/test-kit/write-files.ts";
 import { OpenDocuments } from "../app/open-documents.ts";
+import { Permissions } from "../app/permissions.ts";
 import { JobFiles } from "../documents/job-files.ts";
 import { DocumentLibrary } from "../documents/library.ts";
 import { KnownTexts } from "../tools/known-texts.ts";
@@ -19,7 +20,7 @@ export function toolsOn(contents: Record<string, string | Uint8Array>) {
   const tools = [
     readTool(files, library, openDocuments, knownTexts),
     ...searchTools(files, library),
-    ...writeTools(files, openDocuments, knownTexts),
+    ...writeTools(files, openDocuments, knownTexts, new Permissions()),
   ];
   const use = (name: string, args: object) => textFromTool(tools, name, args);
   return { root, use };

@@ -12,6 +12,7 @@ import { startTestServer } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { putFile } from "@kyr/test-kit/write-files.ts";
 import { expect, test } from "vitest";
+import { Permissions } from "../app/permissions.ts";
 import { Questions } from "../app/questions.ts";
 import { McpServers } from "./mcp-servers.ts";
 
@@ -63,7 +64,7 @@ function setUp(servers: Record<string, Server>, isPublic = true) {
     secretsDir: config.secretsDir,
     validateUrl: admitServers(...Object.values(servers)),
     onSkipped: (...skip) => skipped.push(skip),
-    questions,
+    permissions: new Permissions(questions),
   });
   const use = async (name: string, args: object) => {
     const tool = (await mcp.tools()).find((candidate) => candidate.name === name)!;

@@ -10,7 +10,7 @@ import { valueWithin } from "@kyr/node-kit/within-time.ts";
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import type { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
 import type { CallToolRequest, CallToolResult, Tool } from "@modelcontextprotocol/sdk/types.js";
-import type { Questions } from "../app/questions.ts";
+import type { Permissions } from "../app/permissions.ts";
 import { checkableSchema } from "./mcp-schema.ts";
 import { pictureOf } from "./pictures.ts";
 import { defineTool, MAX_RESULT_LENGTH } from "./tool.ts";
@@ -26,8 +26,7 @@ export interface McpServersOptions {
    * Called with the servers that a turn has to skip, once each time that they become unavailable.
    */
   onSkipped: (reason: SkipReason, serverNames: string[]) => void;
-  /** Asked before a tool is first used, which may send out anything; left out when all is allowed. */
-  questions?: Questions;
+  permissions: Permissions;
 }
 
 type ServerEntry = McpConfig["servers"][string];
@@ -68,8 +67,6 @@ export class McpServers {
   readonly #connections = new Map<string, Connection>();
   readonly #skipped = new Map<string, SkipReason>();
   readonly #lastFailures = new Map<string, { url: string; at: number }>();
-  /** The answers on the tools that the person was asked about, by server and tool. */
-  readonly #permissions = new Map<string, Promise<boolean>>();
 
   constructor(options: McpServersOptions) {
     this.#options = options;
@@ -174,9 +171,13 @@ export class McpServers {
       parameters: unsafe<Record<string, unknown>>(checkableSchema(tool.inputSchema)),
       changes: tool.annotations?.readOnlyHint !== true,
       run: async (args, { id, signal }) => {
-        const key = `${serverName} ${url} ${tool.name}`;
-        const title = `Allow this task to use “${labelOf(tool)}” of ${serverName}?`;
-        await this.#requirePermission(key, title, id, signal);
+        // Its arguments go to the server, also when the server says that the tool only reads.
+        await this.#options.permissions.require({
+          key: `${serverName} ${url} ${tool.name}`,
+          title: `Allow this task to use “${labelOf(tool)}” of ${serverName}?`,
+          message: "If you allow it, the task can use this tool again without asking.",
+          call: { id, signal },
+        });
         const result = await this.#call(serverName, { name: tool.name, arguments: args }, signal);
         const content = resultContent(result);
         if (result.isError) throw new Error(content.map(textOf).join("\n"));
@@ -217,25 +218,6 @@ export class McpServers {
     await this.#disconnect(name);
     await this.#connect(name, server);
     return this.#connections.get(name);
-  }
-
-  /** A confined agent asks once for each tool; a server's own word that one only reads is no reason. */
-  async #requirePermission(
-    key: string,
-    title: string,
-    toolCallId: string,
-    signal: AbortSignal,
-  ): Promise<void> {
-    const { questions } = this.#options;
-    if (!questions) return;
-    const ask = async () => {
-      const message = "If you allow it, the task can use this tool again without asking.";
-      const answer = await questions.ask({ method: "confirm", title, message, toolCallId }, signal);
-      return "confirmed" in answer && answer.confirmed;
-    };
-    if (await this.#permissions.getOrInsertComputed(key, ask)) return;
-    this.#permissions.delete(key);
-    throw new Error("The person did not allow this.");
   }
 }
 

@@ -4,20 +4,29 @@ import { bool, obj, opt, str } from "@earendil-works/pi-schema";
 import { sha256Hex } from "@kyr/docbundle/renditions.ts";
 import { readIfPresent, unlessMissing } from "@kyr/node-kit/files.ts";
 import type { OpenDocuments } from "../app/open-documents.ts";
+import type { Permissions } from "../app/permissions.ts";
 import type { FoundFile, JobFiles } from "../documents/job-files.ts";
 import { MAX_TEXT_BYTES, readingOf } from "../documents/library.ts";
 import { writeAtRealPath } from "../documents/real-path-write.ts";
 import type { KnownTexts } from "./known-texts.ts";
-import { defineTool } from "./tool.ts";
+import { type Call, defineTool } from "./tool.ts";
 
 export function writeTools(
   files: JobFiles,
   openDocuments: OpenDocuments,
   knownTexts: KnownTexts,
+  permissions: Permissions,
 ): AgentTool[] {
   /** The file to change, with the person's own edits in it. */
-  async function toChange(path: string): Promise<FoundFile> {
-    const file = await files.toWrite(path);
+  async function toChange(path: string, call: Call): Promise<FoundFile> {
+    const file = await files.toWrite(path, () =>
+      permissions.require({
+        key: "skills",
+        title: `Allow this task to write skills, such as ${path}?`,
+        message: "Every later task in this folder gets them as instructions.",
+        call,
+      }),
+    );
     const reading = readingOf(file.path);
     if (reading !== "text" && reading !== "none") {
       throw new Error(`${file.name} is no text file, so writing text would destroy it.`);
@@ -32,8 +41,8 @@ export function writeTools(
     description: "Writes a whole text file. Use edit to change a part of one.",
     changes: true,
     parameters: obj({ path: str({ minLength: 1 }), content: str() }),
-    async run({ path, content }, { beginChange }) {
-      const file = await toChange(path);
+    async run({ path, content }, call) {
+      const file = await toChange(path, call);
       requireSize(Buffer.byteLength(content), `${file.name} would be`);
       const existing = await readIfPresent(file.path);
       const digest = existing && sha256Hex(existing);
@@ -42,7 +51,7 @@ export function writeTools(
           `${file.name} holds text that you have not read. Read all of it first, so that nothing is lost, or use edit.`,
         );
       }
-      beginChange();
+      call.beginChange();
       writeAtRealPath(file.path, content, digest);
       knownTexts.set(file.path, content);
       return `${file.name} is written.`;
@@ -60,8 +69,8 @@ export function writeTools(
       newText: str(),
       replaceAll: opt(bool()),
     }),
-    async run({ path, oldText, newText, replaceAll = false }, { beginChange }) {
-      const file = await toChange(path);
+    async run({ path, oldText, newText, replaceAll = false }, call) {
+      const file = await toChange(path, call);
       const bytes = await readFile(file.path);
       const text = textOf(bytes, file.name);
       const { old, replacement } = withLineEndsOf(text, oldText, newText);
@@ -79,7 +88,7 @@ export function writeTools(
       requireSize(bytes.length + count * growth, `${file.name} would be`);
       const changed = pieces.join(replacement);
       const digest = sha256Hex(bytes);
-      beginChange();
+      call.beginChange();
       writeAtRealPath(file.path, changed, digest);
       if (knownTexts.isKnown(file.path, digest)) knownTexts.set(file.path, changed);
       return `${file.name} is changed${count > 1 ? ` in ${count} places` : ""}.`;
