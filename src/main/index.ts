@@ -75,7 +75,9 @@ async function start(): Promise<void> {
     }),
   );
   installAppProtocol({ session, folder: files.pageFolder, cloudServerUrl });
-  installCanvasProtocol(session, services.canvasStore);
+  installCanvasProtocol(session, services.canvasStore, (root, name) =>
+    services.fsBroker.readFileBytes(root, name),
+  );
   installSdkHosts(session, files.sdkFolder);
   services.installViewerHandshakeRules();
   const hostStarted = services.startLiveHost();

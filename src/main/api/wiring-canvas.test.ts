@@ -1,4 +1,4 @@
-import { mkdirSync, realpathSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
+import { mkdirSync, realpathSync, symlinkSync, writeFileSync } from "node:fs";
 import { revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
 import { unframeNotice } from "@kyr/agent-protocol/notice-frame.ts";
 import { expect, test, vi } from "vitest";
@@ -26,23 +26,22 @@ async function setUp() {
     const announce = (docPath: string) =>
       api.announceCanvasViewer(JOB, pageId, { docPath, kind: "inkwright" });
     const withdraw = (docPath: string | null) => api.withdrawCanvasViewer(JOB, pageId, docPath);
-    return { announce, withdraw };
+    return { pageId, announce, withdraw };
   }
-  return { ...services, api, pageViewers, showPage, path };
+  return { ...services, ...canvas, api, pageViewers, showPage, path };
 }
 
-test("a Word file that changed after its page was written does not become the page's base", async () => {
-  const { showPage, diskRevisions, path } = await setUp();
-  const { announce, withdraw } = await showPage("a.docx");
+test("a page's document is based on the revision that the page was served", async () => {
+  const { showPage, diskRevisions, path, canvasStore } = await setUp();
+  const { pageId, announce, withdraw } = await showPage("a.docx");
   const baseOf = (sourceId: string) => diskRevisions.base(path("a.docx"), sourceId)?.revision;
   await announce("a.docx");
-  expect(baseOf("page-viewer-1")).toBe(revisionOf(Buffer.from("old")));
+  expect(baseOf("page-viewer-1")).toBeUndefined();
 
   await withdraw(null);
-  const later = new Date(Date.now() + 1000);
-  utimesSync(path("a.docx"), later, later);
+  canvasStore.get(pageId)!.served = new Map([[path("a.docx"), revisionOf(Buffer.from("older"))]]);
   await announce("a.docx");
-  expect(baseOf("page-viewer-2")).toBeUndefined();
+  expect(baseOf("page-viewer-2")).toBe(revisionOf(Buffer.from("older")));
 });
 
 test("embedded documents are registered wherever they lie, and a withdrawal keeps its order", async () => {

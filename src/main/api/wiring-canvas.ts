@@ -1,7 +1,5 @@
-import { stat } from "node:fs/promises";
 import { relative, resolve } from "node:path";
 import { classifyDocument, resolveViewerKind } from "@kyr/agent-protocol/documents.ts";
-import { revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
 import { frameNotice } from "@kyr/agent-protocol/notice-frame.ts";
 import type { AgentManager } from "@kyr/agent-runtime/tasks/agent-manager.ts";
 import {
@@ -44,7 +42,7 @@ export function createCanvasMethods(
   services: CanvasMethodServices,
   context: WiringContext,
 ): CanvasMethods {
-  const { agentManager, fsBroker, diskRevisions, pageViewers, outsideDocuments } = services;
+  const { agentManager, diskRevisions, pageViewers, outsideDocuments } = services;
   // An announcement reads the file first, and a withdrawal must not overtake it.
   const changesByPage = new KeyedQueue();
 
@@ -69,30 +67,15 @@ export function createCanvasMethods(
     }
   }
 
-  /** Registers the viewer, based on the file as it is now if that lies in the workspace. */
+  /** Registers the viewer, based on the revision of the file that its page was served. */
   async function announce(agentId: string, viewer: PageViewer): Promise<void> {
     const root = context.requireWorkspaceRoot(agentId);
     refuseForeign(root, viewer);
-    const isInWorkspace = isInside(resolve(root, viewer.docPath), resolve(root));
-    const key = isInWorkspace && (await unlessMissing(diskRevisions.keyFor(root, viewer.docPath)));
-    if (!key) return void pageViewers.announce(agentId, viewer);
-    await diskRevisions.serialize(key, async () => {
-      const bytes = await unlessMissing(fsBroker.readFileBytes(root, viewer.docPath));
-      const isCopyOfFile = bytes && !(await isOutdatedWordCopy(viewer, key));
-      const sourceId = pageViewers.announce(agentId, viewer);
-      if (isCopyOfFile) diskRevisions.record(key, sourceId, revisionOf(bytes));
-    });
-  }
-
-  /**
-   * Whether the Word file on disk is newer than the copy embedded in a canvas page. The page
-   * restores that copy on every load, so the newer file must not become its base. A PDF's copy is
-   * checked when it is saved.
-   */
-  async function isOutdatedWordCopy({ pageId, kind }: PageViewer, path: string): Promise<boolean> {
-    const page = services.canvasStore.get(pageId);
-    if (!page || kind !== "inkwright") return false;
-    return Math.floor((await stat(path)).mtimeMs) > page.storedAt;
+    const served = services.canvasStore.get(viewer.pageId)?.served;
+    const revision = served?.get(resolve(root, viewer.docPath));
+    const key = revision && (await unlessMissing(diskRevisions.keyFor(root, viewer.docPath)));
+    const sourceId = pageViewers.announce(agentId, viewer);
+    if (key) diskRevisions.record(key, sourceId, revision);
   }
 
   return {

@@ -1,3 +1,4 @@
+import { revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
 import type { RequestHandler } from "@kyr/shell/session.ts";
 import { expect, test } from "vitest";
 import { wrapCanvasPageHtml } from "./canvas-page.ts";
@@ -5,11 +6,23 @@ import { CANVAS_CSP, installCanvasProtocol } from "./canvas-protocol.ts";
 import { createCanvasStore, registerCanvasPage } from "./canvas-store.ts";
 import { paletteBlock } from "./canvas-stylesheet.ts";
 
-test("a page is served at the root of its own origin, and nowhere else", async () => {
+function serve(files = new Map<string, string>()) {
   const store = createCanvasStore();
   const handlers: RequestHandler[] = [];
-  installCanvasProtocol({ handleScheme: (_, handler) => void handlers.push(handler) }, store);
-  const get = (url: string) => handlers[0]!({ url });
+  installCanvasProtocol(
+    { handleScheme: (_, handler) => void handlers.push(handler) },
+    store,
+    async (root, name) => {
+      const content = files.get(`${root}/${name}`);
+      if (content === undefined) throw new Error("gone");
+      return Buffer.from(content);
+    },
+  );
+  return { store, get: (url: string) => handlers[0]!({ url }) };
+}
+
+test("a page is served at the root of its own origin, and nowhere else", async () => {
+  const { store, get } = serve();
   const { url } = registerCanvasPage(store, "<p>Hello", "Greeting");
   expect(url).toMatch(/^kyr-canvas:\/\/[0-9a-f]{48}\/$/);
   expect(await get(`${url}?a#b`)).toMatchObject({
@@ -20,6 +33,29 @@ test("a page is served at the root of its own origin, and nowhere else", async (
   expect(await get(`${url}x`)).toEqual({ status: 404 });
   store.clear();
   expect(await get(url)).toEqual({ status: 404 });
+});
+
+test("a page has its documents as they are when it is loaded, and only those that it was given", async () => {
+  const files = new Map([
+    ["/job/Q&A.pdf", "first"],
+    ["/job/.env", "secret"],
+  ]);
+  const { store, get } = serve(files);
+  const element = (name: string, content: string) =>
+    `<script id="a" data-kyr-document="${name}">${btoa(content)}</script>`;
+  const html = (answer: string) => element("Q&amp;A.pdf", answer) + element(".env", "a guess");
+  const embedded = { root: "/job", names: ["Q&A.pdf"] };
+  const { pageId, url } = registerCanvasPage(store, html("first"), "Answers", embedded);
+  const body = async () => String((await get(url)).body);
+
+  files.set("/job/Q&A.pdf", "second");
+  expect(await body()).toContain(html("second"));
+  expect([...store.get(pageId)!.served!]).toEqual([
+    ["/job/Q&A.pdf", revisionOf(Buffer.from("second"))],
+  ]);
+  files.clear();
+  expect(await body()).toContain(html("first"));
+  expect(store.get(pageId)!.served!.size).toBe(0);
 });
 
 test.for([

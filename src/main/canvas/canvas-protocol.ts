@@ -3,6 +3,7 @@ import type { SchemePrivileges, ShellSession } from "@kyr/shell/session.ts";
 import { PAGE_HOSTS } from "../pages/page-hosts.ts";
 import { wrapCanvasPageHtml } from "./canvas-page.ts";
 import type { CanvasStore } from "./canvas-store.ts";
+import { embedCurrentFiles, type ReadJobFile } from "./embedded-documents.ts";
 
 /** Each page is a secure origin of its own, and may not fetch from the scheme. */
 export const CANVAS_SCHEME_PRIVILEGE: SchemePrivileges = {
@@ -31,15 +32,23 @@ export const CANVAS_CSP = [
   "sandbox allow-scripts allow-same-origin allow-forms",
 ].join("; ");
 
-/** Serves the store's pages, each at the root of the origin that its id names. */
+/**
+ * Serves the store's pages, each at the root of the origin that its id names, with the documents that
+ * they embed as they are at that moment.
+ */
 export function installCanvasProtocol(
   session: Pick<ShellSession, "handleScheme">,
   store: Pick<CanvasStore, "get">,
+  readJobFile: ReadJobFile,
 ): void {
   session.handleScheme(CANVAS_SCHEME, async ({ url }) => {
     const { host: pageId, pathname } = new URL(url);
     const page = pathname === "/" && store.get(pageId);
     if (!page) return { status: 404 };
+    const { html, revisions } = page.embedded
+      ? await embedCurrentFiles(page.html, page.embedded, readJobFile)
+      : { html: page.html };
+    page.served = revisions;
     return {
       status: 200,
       headers: {
@@ -47,7 +56,7 @@ export function installCanvasProtocol(
         "Content-Security-Policy": CANVAS_CSP,
         "X-Content-Type-Options": "nosniff",
       },
-      body: wrapCanvasPageHtml(page.html, pageId),
+      body: wrapCanvasPageHtml(html, pageId),
     };
   });
 }

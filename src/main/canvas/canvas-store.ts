@@ -1,21 +1,25 @@
 import { randomBytes } from "node:crypto";
 import { embeddedDocumentsOf } from "@kyr/agent-protocol/embedded-documents.ts";
 import { CANVAS_SCHEME } from "@kyr/desktop-protocol/canvas-messages.ts";
+import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
 import type { RegisteredCanvasPage } from "@kyr/desktop-protocol/results.ts";
+import type { EmbeddedDocuments } from "./embedded-documents.ts";
 
 interface StoredPage {
   html: string;
   title: string;
   /** The documents that the page embeds, as its HTML names them. */
   documents: readonly string[];
-  /** In milliseconds since the Unix epoch. */
-  storedAt: number;
+  /** Those of them that are read anew whenever the page is served. */
+  embedded?: EmbeddedDocuments | undefined;
+  /** The revisions by path in which the page was last served those. */
+  served?: ReadonlyMap<string, DiskRevision>;
 }
 
 /** The pages that agents have written, kept in memory for the life of the process. */
 export interface CanvasStore {
   /** Stores a page under a new, unguessable id and returns the id. */
-  put(html: string, title: string): string;
+  put(html: string, title: string, embedded?: EmbeddedDocuments): string;
   get(pageId: string): StoredPage | undefined;
   /** In the order in which the pages were put. */
   ids(): string[];
@@ -26,10 +30,10 @@ export interface CanvasStore {
 export function createCanvasStore(): CanvasStore {
   const pages = new Map<string, StoredPage>();
   return {
-    put(html, title) {
+    put(html, title, embedded) {
       const pageId = randomBytes(24).toString("hex");
       const documents = embeddedDocumentsOf(html);
-      pages.set(pageId, { html, title, documents, storedAt: Date.now() });
+      pages.set(pageId, { html, title, documents, embedded });
       return pageId;
     },
     get: (pageId) => pages.get(pageId),
@@ -53,7 +57,8 @@ export function registerCanvasPage(
   store: Pick<CanvasStore, "put">,
   html: string,
   title: string,
+  embedded?: EmbeddedDocuments,
 ): RegisteredCanvasPage {
-  const pageId = store.put(html, title);
+  const pageId = store.put(html, title, embedded);
   return { pageId, url: canvasPageUrl(pageId) };
 }

@@ -120,7 +120,7 @@ function hostServices(
     isLinkedRoot: services.isLinkedRoot,
     resolveCaller: (token) => (typeof token === "string" && jobs.liveCallers.get(token)) || null,
     canvas: {
-      registerCanvasPage: (html, title) => registerCanvasPage(services.canvasStore, html, title),
+      registerCanvasPage: (...page) => registerCanvasPage(services.canvasStore, ...page),
       requestCanvas: services.requestCanvasOp,
       resolveDocumentOpen: (root, path) => documentOpenPath(fsBroker, outsideDocuments, root, path),
     },

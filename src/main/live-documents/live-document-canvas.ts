@@ -11,12 +11,23 @@ import { CANVAS_TITLE_MAX_LENGTH } from "@kyr/desktop-protocol/canvas-messages.t
 import type { RegisteredCanvasPage } from "@kyr/desktop-protocol/results.ts";
 import type { z } from "zod";
 import type { CanvasOperation } from "../canvas/canvas-requests.ts";
+import type { EmbeddedDocuments } from "../canvas/embedded-documents.ts";
 import { type CallerLookup, requireCaller } from "./live-callers.ts";
-import { optionalString, type RpcHandler, type RpcParams, requireString } from "./rpc-params.ts";
+import {
+  optionalString,
+  optionalStrings,
+  type RpcHandler,
+  type RpcParams,
+  requireString,
+} from "./rpc-params.ts";
 
 /** How the host reaches the canvases of jobs. */
 export interface CanvasCapability {
-  registerCanvasPage(html: string, title: string): RegisteredCanvasPage;
+  registerCanvasPage(
+    html: string,
+    title: string,
+    embedded: EmbeddedDocuments,
+  ): RegisteredCanvasPage;
   /** Asks the main window's page, and resolves with its answer. */
   requestCanvas(agentId: string, op: CanvasOperation): Promise<unknown>;
   resolveDocumentOpen(root: string, path: string): Promise<{ docPath: string; readOnly: boolean }>;
@@ -48,7 +59,7 @@ export function createCanvasHandlers(host: CanvasServices): Record<string, RpcHa
 
   return {
     async canvasRender(params) {
-      const { canvas, agentId } = begin(params);
+      const { canvas, agentId, workspaceRoot } = begin(params);
       const sourceFile = requireString(params, "canvasRender", "file");
       const html = requireString(params, "canvasRender", "html");
       const title = optionalString(params, "canvasRender", "title") ?? sourceFile;
@@ -57,7 +68,11 @@ export function createCanvasHandlers(host: CanvasServices): Record<string, RpcHa
           `canvasRender's "title" is ${title.length} characters, over the ${CANVAS_TITLE_MAX_LENGTH}-character limit`,
         );
       }
-      const { pageId, url } = canvas.registerCanvasPage(html, title);
+      const names = optionalStrings(params, "canvasRender", "embedded");
+      const { pageId, url } = canvas.registerCanvasPage(html, title, {
+        root: workspaceRoot,
+        names,
+      });
       const contentHash = revisionOf(Buffer.from(html));
       const op = { op: "render", pageId, title, url, sourceFile, contentHash } as const;
       const { visible, unmountedDocument } = (await canvas.requestCanvas(agentId, op)) as Shown;

@@ -159,6 +159,7 @@ test.for<[string, object, string | RegExp]>([
   ["canvasRender", { file: "a" }, 'canvasRender needs "html", and the request carried none'],
   ["canvasRender", { file: [] }, `"file" must be a string, not [object Array]`],
   ["canvasRender", { file: "a".repeat(201), html: "" }, "is 201 characters, over the 200"],
+  ["canvasRender", { file: "a", html: "", embedded: [1] }, `"embedded" must be a list of strings`],
   ["canvasCloseTab", { tabId: null }, 'canvasCloseTab needs "tabId"'],
   ["canvasOpenDocument", { path: "a.pdf" }, "needs an absolute path, not a.pdf"],
   ["canvasOpenDocument", { path: "/a.xlsx" }, "Tessary has no viewer for /a.xlsx."],

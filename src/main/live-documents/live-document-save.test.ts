@@ -180,8 +180,8 @@ test("a save stands when the steps after it fail", async () => {
   expect(read(path("a.pdf"))).toBe(SECOND);
 });
 
-test("a PDF that came from elsewhere is saved only when it extends the file", async () => {
-  const { ui, save, file, onSaved } = await editing("a.pdf", SECOND);
+test("a PDF that came from elsewhere is saved when it extends the file, or when the person agrees", async () => {
+  const { api, ui, save, file, onSaved } = await editing("a.pdf", SECOND);
   Object.assign(ui.source, { holdsForeignCopy: true });
   ui.type(pdfRevision("on an old copy", FIRST));
   await expect(save()).rejects.toThrow("changed on disk");
@@ -189,6 +189,10 @@ test("a PDF that came from elsewhere is saved only when it extends the file", as
   ui.type(pdfRevision("third", SECOND));
   await save();
   expect(onSaved).toHaveBeenCalledExactlyOnceWith(JOB, "a.pdf", 3);
+  const third = revision(ui.text);
+  ui.type(pdfRevision("on an old copy", FIRST));
+  await api.saveOpenDocument({ overwrite: third });
+  expect(read(file)).toBe(ui.text);
 });
 
 test("a PDF that is not open is edited through a snapshot", async () => {

@@ -96,8 +96,10 @@ async function commitSaveUnlocked(
     const disk = revisionOf(file.bytes);
     const isBehind =
       commit.isBehindDisk || (guard.holder.holdsForeignCopy && !extendsPdf(bytes, file.bytes));
-    const expected = guard.overwrite ?? guard.base?.revision;
-    if (disk !== expected || isBehind) return { status: "conflict", disk };
+    const isExpected = guard.overwrite
+      ? disk === guard.overwrite
+      : disk === guard.base?.revision && !isBehind;
+    if (!isExpected) return { status: "conflict", disk };
   }
 
   if (await isReadOnly(path))
@@ -187,7 +189,7 @@ export async function saveSession(
   const { source, announcement, canonical } = await resolveHandle(host, handle);
   const { agentId, docPath } = announcement;
   const guard = { kind: "held", holder: source, base, overwrite } as const;
-  const isBehindDisk = overwrite === undefined && exported.isBehindDisk;
+  const { isBehindDisk } = exported;
   const outcome = await commitSave(host, { agentId, docPath, bytes, isBehindDisk, guard });
   if (outcome.status === "conflict") return { ...outcome, agentId, docPath };
 

@@ -32,6 +32,13 @@ export function optionalString(
   return params[field] === undefined ? undefined : requireString(params, method, field);
 }
 
+/** The value of a field with a list of strings; empty when it is left out. */
+export function optionalStrings(params: RpcParams, method: string, field: string): string[] {
+  const value = params[field] ?? [];
+  if (Array.isArray(value) && value.every((item) => typeof item === "string")) return value;
+  throw new Error(`${method}'s "${field}" must be a list of strings`);
+}
+
 /** The value of a number field that may be left out. Null is refused. */
 export function optionalNumber(
   params: RpcParams,

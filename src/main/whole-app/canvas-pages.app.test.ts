@@ -186,13 +186,16 @@ test("the skill's page shows a real PDF, which is saved until the file moves on 
   expect(await annotateAndSave()).toContain("saved as version 2");
   expect(await annotateAndSave()).toContain("saved as version 3");
 
-  // A page that loads again brings its first copy back.
-  const saved = readFileSync(file);
+  // A page that loads again gets the file as it is now.
   await app.page.evaluate(() => plain.canvasMessages.splice(0));
   await frame.evaluate("setTimeout(() => location.reload())");
   await untilMessage("canvas:viewer-announced");
+  expect(await annotateAndSave()).toContain("saved as version 4");
+
+  const theirs = await samplePdf([paragraph(100, "The rent has gone up.")]);
+  writeFileSync(file, theirs);
   expect(await annotateAndSave()).toContain("changed on disk");
-  expect(readFileSync(file).equals(saved)).toBe(true);
+  expect(readFileSync(file).equals(theirs)).toBe(true);
 });
 
 test("a page can't have a hidden file written that runs commands", async () => {

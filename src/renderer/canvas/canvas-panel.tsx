@@ -92,7 +92,7 @@ export function DiskConflictQuestion() {
   if (!conflict) return null;
   return (
     <DiskConflictDialog
-      docPath={conflict.docPath}
+      docPath={conflict}
       onReload={() => resolveDiskConflict("reload")}
       onKeep={() => resolveDiskConflict("keep")}
     />

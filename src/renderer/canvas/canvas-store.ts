@@ -1,13 +1,7 @@
 import { type JobCanvas, mountKey } from "@kyr/agent-ui/viewer/shared/canvas.ts";
 import { selectedAgentId } from "../shared/selection.ts";
 import { createStore, derive } from "../shared/store.ts";
-import {
-  type Canvases,
-  mapCanvas,
-  panelEntryIdentity,
-  topDocumentOf,
-  topEntryOf,
-} from "./canvas.ts";
+import { type Canvases, mapCanvas, topDocumentOf, topEntryOf } from "./canvas.ts";
 
 /** Every job's canvas. Those of the jobs that are not selected keep their tabs. */
 export const canvases = createStore<Canvases>(new Map());
@@ -37,12 +31,11 @@ export const topMountKey = derive([topDocument, selectedAgentId], (entry, agentI
 );
 
 /**
- * Names what the selected job's canvas has on screen: one mount of a document, or a page. Undefined
- * when it shows nothing.
+ * Names what the selected job's canvas has on screen: one mount of a document, or one load of a page.
+ * Undefined when it shows nothing.
  */
-export const screenKey = derive(
-  [topMountKey, topEntry],
-  (mount, entry) => entry && (mount ?? panelEntryIdentity(entry)),
+export const screenKey = derive([topMountKey, topEntry], (mount, entry) =>
+  entry?.kind === "page" ? `${entry.page.pageId}:${entry.page.version}` : mount,
 );
 
 /** The canvas panel's error line. It is cleared when another page or mount comes on top. */

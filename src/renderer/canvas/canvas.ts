@@ -215,11 +215,12 @@ export function withMount(
   );
 }
 
-/** Makes the viewer load the document on top again. */
+/** Loads the document or page on top again. */
 export function withReload(canvas: JobCanvas): JobCanvas {
-  return updateActiveTab(canvas, (entry) =>
-    entry.kind === "document" ? { ...entry, reload: (entry.reload ?? 0) + 1 } : entry,
-  );
+  return updateActiveTab(canvas, (entry) => {
+    if (entry.kind === "document") return { ...entry, reload: (entry.reload ?? 0) + 1 };
+    return { ...entry, page: { ...entry.page, version: entry.page.version + 1 } };
+  });
 }
 
 /** Shows a revision of the document on top, or its current file. Choosing the shown one reloads it. */

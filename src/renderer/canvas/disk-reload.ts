@@ -3,6 +3,7 @@ import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
 import type { ViewerPageReport } from "@kyr/desktop-protocol/viewer-attention.ts";
 import { reportIpcError } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
+import { selectedAgentId } from "../shared/selection.ts";
 import { withReload } from "./canvas.ts";
 import { updateCanvas } from "./canvas-store.ts";
 import { CANVAS_SLOT, loadedDocument, onScreen, updateOnScreen } from "./on-screen.ts";
@@ -26,11 +27,14 @@ export async function takeInDiskWrite(document: MountedDocument): Promise<DiskRe
   return null;
 }
 
-/** Loads the document on screen afresh from disk. A native viewer opens it at the page that it shows. */
-export async function reloadKeepingPlace(document: MountedDocument): Promise<void> {
-  const page = onScreen.get()?.viewer ? null : await nativePage();
+/**
+ * Loads the document, or the canvas page, on screen afresh from disk. A native viewer opens it at the
+ * page that it shows.
+ */
+export async function reloadKeepingPlace(document: MountedDocument | undefined): Promise<void> {
+  const page = document && !onScreen.get()?.viewer ? await nativePage() : null;
   if (loadedDocument() !== document) return;
-  updateCanvas(document.agentId, withReload);
+  updateCanvas(selectedAgentId.get(), withReload);
   updateOnScreen(onScreen.get()?.document, { startPage: page?.pageIndex });
 }
 

@@ -133,10 +133,10 @@ test("keeping the edits overwrites only the revision that the person was asked a
   await pass(2 * AUTOSAVE_IDLE_MS);
   resolveDiskConflict("keep");
   await pass();
-  expect([file.writes, diskConflict.get()?.docPath]).toEqual([0, "b.md"]);
+  expect([file.writes, diskConflict.get()]).toEqual([0, "b.md"]);
   resolveDiskConflict("keep");
   await pass();
-  expect([file.writes, diskConflict.get()?.docPath]).toEqual([1, undefined]);
+  expect([file.writes, diskConflict.get()]).toEqual([1, undefined]);
 });
 
 test("an edit while the disk's bytes are read ends in the question, and no save passes it by", async () => {

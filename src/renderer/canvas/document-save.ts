@@ -21,9 +21,11 @@ export const liveHostRunning = createStore<boolean | undefined>(undefined);
 /** Whether the document on screen differs from its file; undefined while that is not known. */
 export const unsavedChanges = derive([onScreen], (mount) => mount?.unsavedChanges);
 
-/** The document about which the conflict dialog asks. */
+/** The path of the document about which the conflict dialog asks. */
 export const diskConflict = derive([onScreen], (mount) =>
-  mount?.diskSync.phase === "conflict" ? mount.document : undefined,
+  mount?.diskSync.phase === "conflict"
+    ? (mount.document?.docPath ?? mount.embeddedPath)
+    : undefined,
 );
 
 /** "refused": the file has changed on disk, and nothing was written. */
@@ -38,8 +40,10 @@ export async function saveOpenDocument(overwrite?: DiskRevision): Promise<PageSa
     : desktop().saveOpenDocument());
   if (!result) return "nothing-open";
   if (result.status === "conflict") {
-    if (document?.docPath === result.docPath) {
-      dispatchDiskSync(document, { type: "refused", disk: result.disk });
+    const { docPath, disk } = result;
+    if (!document) updateOnScreen(undefined, { embeddedPath: docPath });
+    if (!document || document.docPath === docPath) {
+      dispatchDiskSync(document, { type: "refused", disk });
     }
     return "refused";
   }
@@ -99,17 +103,20 @@ export function isBehindDisk(): boolean {
 
 /** Takes the person's answer to the conflict dialog. */
 export function resolveDiskConflict(choice: ConflictChoice): void {
-  const document = diskConflict.get();
-  if (document) dispatchDiskSync(document, { type: "resolved", choice });
+  if (isInConflict()) dispatchDiskSync(onScreen.get()?.document, { type: "resolved", choice });
 }
 
 /**
  * Steps the disk sync and starts its effect, which sees the new state. Does nothing once the document
- * has left the screen.
+ * has left the screen. The event has no document when it is about one inside a canvas page, whose file
+ * is not followed.
  */
-export function dispatchDiskSync(document: MountedDocument, event: DiskSyncEvent): void {
+export function dispatchDiskSync(
+  document: MountedDocument | undefined,
+  event: DiskSyncEvent,
+): void {
   const mount = onScreen.get();
-  if (mount?.document !== document) return;
+  if (!mount || mount.document !== document) return;
   const { state, effect } = stepDiskSync(mount.diskSync, event);
   updateOnScreen(document, { diskSync: state });
   switch (effect.type) {
@@ -120,11 +127,11 @@ export function dispatchDiskSync(document: MountedDocument, event: DiskSyncEvent
       pushToast({
         kind: "error",
         title: "The file behind this document is gone",
-        body: `${document.docPath} was deleted or moved. What is on screen is still open, but it cannot be saved until the file is back.`,
+        body: `${document?.docPath} was deleted or moved. What is on screen is still open, but it cannot be saved until the file is back.`,
       });
       break;
     case "reload":
-      takeInOrAsk(document).catch(reportAs("openDocumentBytes"));
+      if (document) takeInOrAsk(document).catch(reportAs("openDocumentBytes"));
       break;
     case "discard":
       void reloadKeepingPlace(document);

@@ -38,6 +38,8 @@ export interface OnScreen {
   /** The save or the question that a dirty check has started, which other checks wait for. */
   readonly runningCheck?: Promise<DirtyCheckOutcome> | undefined;
   readonly diskSync: DiskSyncState;
+  /** The document inside a canvas page that a disk conflict is about. */
+  readonly embeddedPath?: string;
   /** The number of reads of another writer's change that have not been applied to the editor yet. */
   readonly runningTakeIns: number;
 

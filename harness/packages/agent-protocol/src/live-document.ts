@@ -159,7 +159,14 @@ export interface LiveDocumentCalls {
     };
   };
   canvasRender: {
-    params: { token: string; file: string; html: string; title?: string };
+    params: {
+      token: string;
+      file: string;
+      html: string;
+      title?: string;
+      /** The documents, as the HTML names them, whose bytes the page gets anew at every load. */
+      embedded?: string[];
+    };
     result: { pageId: string; visible: boolean; unmountedDocument?: string };
   };
   canvasCloseTab: {

@@ -37,8 +37,8 @@ export function canvasTools(
     parameters: obj({ file: str({ minLength: 1 }), title: opt(str({ maxLength: 200 })) }),
     async run({ file, title }) {
       const { path, name } = await files.toRead(file);
-      const html = await embedDocuments(await readFile(path, "utf8"), files);
-      const page = { file: name, html, ...(title && { title }) };
+      const content = await embedDocuments(await readFile(path, "utf8"), files);
+      const page = { file: name, ...content, ...(title && { title }) };
       return shown(name, await host.callAsJob("canvasRender", page));
     },
   });

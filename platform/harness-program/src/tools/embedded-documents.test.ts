@@ -16,9 +16,10 @@ test("a page gets the bytes of the documents that the agent may read", async () 
     `<script type="text/plain" data-kyr-document="${name}" id="a">${content}</script>`;
 
   const filled = script("other.pdf", "AAAA");
-  expect(await embedDocuments(filled + script("Q&amp;A.pdf"), files)).toBe(
-    filled + script("Q&amp;A.pdf", btoa("PDF")),
-  );
+  expect(await embedDocuments(filled + script("Q&amp;A.pdf"), files)).toEqual({
+    html: filled + script("Q&amp;A.pdf", btoa("PDF")),
+    embedded: ["Q&A.pdf"],
+  });
   for (const [name, reason] of [
     ["secret.pdf", "may hold secrets"],
     ["huge.pdf", "can embed 25 MB"],

@@ -11,9 +11,13 @@ const EMPTY_SCRIPT = new RegExp(`${SCRIPT_TAG.source}(?=\\s*</script>)`, SCRIPT_
 
 /**
  * Fills each empty script element of a canvas page that names a document with the document's bytes
- * in Base64. A page can't read files, and a model can't write their bytes.
+ * in Base64. A page can't read files, and a model can't write their bytes. "embedded" lists the names.
  */
-export async function embedDocuments(html: string, files: JobFiles): Promise<string> {
+export async function embedDocuments(
+  html: string,
+  files: JobFiles,
+): Promise<{ html: string; embedded: string[] }> {
+  const embedded: string[] = [];
   const contents: string[] = [];
   let total = 0;
   for (const [, attributes = ""] of html.matchAll(EMPTY_SCRIPT)) {
@@ -31,8 +35,10 @@ export async function embedDocuments(html: string, files: JobFiles): Promise<str
       );
     }
     contents.push(await readFile(path, "base64"));
+    embedded.push(document);
   }
-  return html.replace(EMPTY_SCRIPT, (startTag, attributes: string) =>
+  const filled = html.replace(EMPTY_SCRIPT, (startTag, attributes: string) =>
     embeddedDocumentOf(attributes) === undefined ? startTag : startTag + contents.shift(),
   );
+  return { html: filled, embedded };
 }

@@ -51,6 +51,7 @@ export interface PageEntry {
 export interface CanvasPage {
   readonly pageId: string;
   readonly title: string;
+  /** Raising this counter loads the page again. */
   readonly version: number;
   /** The workspace file that the page was made from. */
   readonly sourceFile?: string;
