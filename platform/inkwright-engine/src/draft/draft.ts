@@ -88,7 +88,7 @@ function revisionHandle(workspace: Workspace, revision: Revision): DraftRevision
     ...(scope !== "paragraph" && scope !== "row" && { holder: null }),
     ...(holder && {
       holder: {
-        ...holder,
+        kind: holder.kind,
         paragraph: paragraphHandle(workspace, workspace.refer(holder.paragraph)),
       },
     }),

@@ -163,6 +163,38 @@ test("cards accept, reject, reply, edit, resolve and delete", async () => {
   expect(await markupOf(document)).not.toContain("comment");
 });
 
+test("several changes are accepted at once, with all text selected also those outside it", async () => {
+  const { document, select } = await mountEditor(
+    docxOf(
+      ["a", "b", "c"].map((text) => paragraph(["- ", inserted(text, ann(1))])),
+      { header: paragraph(inserted("h", ann(2))) },
+    ),
+  );
+  const acceptSelected = async (name: string) => {
+    await press("{Control+/}");
+    await click(page.getByRole("menuitem", { name, exact: true }));
+  };
+  select([0, 0], [1, 3]);
+  await acceptSelected("Accept 2 Changes");
+  expect(await changesOf(document)).toEqual(["insertion Ann: c", "insertion Ann: h"]);
+  select([0, 0], [2, 3]);
+  await acceptSelected("Accept All Changes");
+  expect(await changesOf(document)).toEqual([]);
+});
+
+test("the authors of a document have the same colours in whatever order they come", async () => {
+  const authors = ["Ann", "AI - Document Assistant", "Pat"];
+  const colorsWith = async (order: readonly string[]) => {
+    const body = order.map((author, id) => paragraph([inserted(author, { id, author })]));
+    const { root } = await mountEditor(docxOf(body));
+    const all = [...root.querySelectorAll<HTMLElement>("p ins")];
+    return new Map(all.map((each) => [each.textContent, each.style.getPropertyValue("--author")]));
+  };
+  const colors = await colorsWith(authors);
+  expect(new Set(colors.values()).size).toBe(3);
+  expect(await colorsWith(authors.toReversed())).toEqual(new Map([...colors].reverse()));
+});
+
 test("in a narrow editor cards are pins, and a new comment is about the word at the caret", async () => {
   const { document, select } = await mountEditor(REVIEWED, "edit", 600);
   await click(button("Show Change by Bob"));

@@ -4,7 +4,6 @@ import { blocksOf } from "../model/blocks.ts";
 import { bodyOf } from "../model/parts.ts";
 import { pageSetupOf, sectionAt } from "../model/sections.ts";
 import { create, isolatedRoot } from "./chrome/dom.ts";
-import { createAuthorColors } from "./projection/author-colors.ts";
 import { createProjector } from "./projection/project.ts";
 import { drawStatic } from "./projection/schema.ts";
 import sheetStyles from "./projection/sheets.css?raw";
@@ -54,7 +53,7 @@ export async function pictureOfFirstPage(
 
 /** The first sheet with its styles, as XHTML. */
 function markupOfFirstSheet(document: InkwrightDocument): string {
-  const project = createProjector(createAuthorColors());
+  const project = createProjector();
   const sheets = project(storeOf(document).state, BLOCKS_ON_A_PAGE).children;
   // Continuous sections share the page.
   const end = sheets.findIndex(

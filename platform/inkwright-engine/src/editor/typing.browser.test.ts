@@ -23,7 +23,6 @@ import {
 import { dispatchKeys, press } from "../testing/input.ts";
 import { mixedDocument } from "../testing/mixed-document.ts";
 import { type MountedEditor, mountEditor } from "../testing/mounted-editor.ts";
-import { createAuthorColors } from "./projection/author-colors.ts";
 import { createProjector } from "./projection/project.ts";
 
 const UNDO = "{Control+z}";
@@ -50,7 +49,7 @@ const docxWith = (...texts: string[]) => docxOf(texts.map((text) => paragraph(te
 /** Compares the page with a projection that shares nothing with the editor's. */
 function expectViewToEqualModel({ document, paragraphs }: MountedEditor, message?: string): void {
   const projected: [string, string | undefined][] = [];
-  createProjector(createAuthorColors())(storeOf(document).state).descendants((node) => {
+  createProjector()(storeOf(document).state).descendants((node) => {
     if (node.isTextblock)
       projected.push([node.textContent.replace(/[\t\n]/g, ""), node.attrs.dom["data-label"]]);
   });

@@ -161,11 +161,11 @@ export function liveTextOf(
 }
 
 /** The text boxes that are anchored in a paragraph. */
-export function textBoxesIn(paragraph: XmlElement): XmlElement[] {
-  return piecesOf(paragraph).flatMap(({ type, element }) =>
+export const textBoxesIn = cached((paragraph: XmlElement): readonly XmlElement[] =>
+  piecesOf(paragraph).flatMap(({ type, element }) =>
     type === "shape" ? textBoxesOf(element) : [],
-  );
-}
+  ),
+);
 
 /** Whether a leaf is a formula, which counts as a shape. */
 export function isFormula({ element }: Leaf): boolean {

@@ -63,6 +63,8 @@ export interface Revision {
 interface Holder {
   readonly kind: "paragraph" | "row" | "cell";
   readonly paragraph: XmlElement;
+  /** The last paragraph in it. */
+  readonly last: XmlElement;
 }
 
 /** A revision that is still being read. */
@@ -201,7 +203,9 @@ function tableRevision(mark: XmlElement, owner: XmlElement): Revision {
     ...revision,
     preview,
     scope: isRow ? "row" : "paragraph",
-    ...(paragraph && { holder: { kind: isRow ? "row" : "cell", paragraph } }),
+    ...(paragraph && {
+      holder: { kind: isRow ? "row" : "cell", paragraph, last: paragraphsOf(owner).at(-1)! },
+    }),
   };
 }
 
@@ -317,7 +321,7 @@ function extend(stretch: OpenRevision, paragraph: XmlElement, piece: Piece | nul
   const first = stretch.anchors[0];
   if (!piece && !isRestyle) {
     stretch.scope = "paragraph";
-    stretch.holder = { kind: "paragraph", paragraph };
+    stretch.holder = { kind: "paragraph", paragraph, last: paragraph };
   } else if (piece?.text || isRestyle) {
     const end = piece?.end ?? plainTextOf(paragraph).length;
     stretch.anchors = [{ paragraph, begin: first?.begin ?? piece?.begin ?? end, end }];

@@ -50,6 +50,8 @@ export interface ActionContext {
 /** Something that the person can do from the toolbar, a menu, the palette or a key chord. */
 export interface Action {
   readonly label: string;
+  /** A label for what it does at this selection, where the usual one doesn't say that. */
+  labelAt?(context: ActionContext): string | undefined;
   readonly shortcuts?: readonly string[];
   /** Whether it changes the document. An "untrackable" one is not offered in review mode. */
   readonly edits?: true | "untrackable";

@@ -2,11 +2,12 @@ import type { Point } from "../../edits/comments.ts";
 import type { Anchor } from "../../model/anchors.ts";
 import { commentAnchorsOf, type Thread, threadsOf } from "../../model/comments.ts";
 import { plainTextOf } from "../../model/pieces.ts";
-import { type Revision, revisionsOf } from "../../model/revisions.ts";
+import type { Revision } from "../../model/revisions.ts";
 import { locate } from "../../model/stories.ts";
 import type { PackageState } from "../../package/package.ts";
 import { cached } from "../../xml/tree.ts";
 import { type Snapshot, selectedStretches } from "../commands/selection.ts";
+import { type Change, changesOf } from "./changes.ts";
 
 /** Something that gets a card in the margin: a comment thread, or a tracked change. */
 export type Annotation = {
@@ -16,36 +17,27 @@ export type Annotation = {
   /** Where its card points. */
   readonly point: Point;
 } & (
-  | { readonly thread: Thread; revisions?: undefined }
-  | { readonly revisions: readonly Revision[]; thread?: undefined }
+  | { readonly thread: Thread; changes?: undefined }
+  | { readonly changes: readonly Change[]; thread?: undefined }
 );
 
-/**
- * The threads and tracked changes of a document. A deletion and the insertion that replaces it form
- * one annotation.
- */
+/** The threads and tracked changes of a document. */
 export const annotationsOf = cached((state: PackageState): readonly Annotation[] => {
   const commentAnchors = commentAnchorsOf(state);
   const threads = threadsOf(state).map((thread) => {
     const anchors = commentAnchors.get(thread.comment.id) ?? [];
     return { id: `comment ${thread.comment.id}`, thread, anchors, point: startOf(anchors) };
   });
-  const groups: Revision[][] = [];
-  for (const revision of revisionsOf(state)) {
-    const last = groups.at(-1);
-    if (last?.length === 1 && isReplacement(last[0]!, revision)) last.push(revision);
-    else groups.push([revision]);
-  }
-  const changes = groups.map((revisions) => {
-    const first = revisions[0]!;
-    const anchors = revisions.flatMap(anchorsOf);
+  const changes = changesOf(state).map((changes) => {
+    const first = changes[0]!.revisions[0]!;
+    const anchors = changes.flatMap(({ revisions }) => revisions).flatMap(anchorsOf);
     const host =
       first.story === "textbox" &&
       first.paragraph &&
       locate(state, first.paragraph.key)?.ancestors.find(({ name }) => name === "w:p");
     return {
       id: `${first.type} ${first.id}`,
-      revisions,
+      changes,
       anchors,
       point: host ? { key: host.key, offset: 0 } : startOf(anchors),
     };
@@ -71,17 +63,6 @@ export const annotationsAt = cached((snapshot: Snapshot): readonly Annotation[] 
 
 function startOf([first]: readonly Anchor[]): Point {
   return { key: first?.paragraph.key ?? 0, offset: first?.begin ?? 0 };
-}
-
-function isReplacement(deletion: Revision, insertion: Revision): boolean {
-  const [old, added] = [deletion.anchors[0], insertion.anchors[0]];
-  const isPair =
-    deletion.type === "deletion" &&
-    insertion.type === "insertion" &&
-    deletion.author === insertion.author;
-  return (
-    isPair && old !== undefined && old.paragraph === added?.paragraph && old.end === added.begin
-  );
 }
 
 /**

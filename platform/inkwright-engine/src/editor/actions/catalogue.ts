@@ -99,7 +99,7 @@ export class Catalogue {
     const { context } = this;
     const { label, shortcuts: [chord] = [], run, choices } = action;
     return {
-      label,
+      label: action.labelAt?.(context) ?? label,
       hint: chord && chordLabel(chord),
       disabled: !this.isEnabled(action),
       checked: action.isActive?.(context),

@@ -9,10 +9,10 @@ import { type Decision, decideRevisions } from "../../edits/decisions.ts";
 import type { Comment, Thread } from "../../model/comments.ts";
 import { plainTextOf } from "../../model/pieces.ts";
 import type { Revision } from "../../model/revisions.ts";
-import { isCaret, selectedStretches } from "../commands/selection.ts";
+import { isCaret, isEverythingSelected, selectedStretches } from "../commands/selection.ts";
 import type { Session } from "../commands/session.ts";
 import type { Action, ActionContext } from "./action.ts";
-import { annotationsAt } from "./annotations.ts";
+import { type Annotation, annotationsAt, annotationsOf } from "./annotations.ts";
 
 const WORDS = new Intl.Segmenter(undefined, { granularity: "word" });
 
@@ -126,19 +126,34 @@ function threadAction(
 }
 
 /**
- * An action on the narrowest change around the caret, or on all changes that the selection touches.
+ * An action on the narrowest change around the caret, on all changes that the selection touches, or
+ * on all of the document, also those outside its text, when all text is selected.
  */
 function revisionAction(label: string, decision: Decision): Action {
-  function revisionsAt({ session: { snapshot } }: ActionContext): Revision[] {
-    const changes = annotationsAt(snapshot).filter(({ revisions }) => revisions);
-    return changes
-      .slice(0, isCaret(snapshot.selection) ? 1 : undefined)
-      .flatMap(({ revisions }) => revisions ?? []);
+  const verb = label.split(" ")[0];
+  const isAll = ({ session: { snapshot } }: ActionContext) => isEverythingSelected(snapshot);
+  function changesAt(context: ActionContext): Annotation[] {
+    const { snapshot } = context.session;
+    const touched = isAll(context) ? annotationsOf(snapshot.state) : annotationsAt(snapshot);
+    return touched
+      .filter(({ changes }) => changes)
+      .slice(0, isCaret(snapshot.selection) ? 1 : undefined);
   }
   return {
     label,
     edits: true,
-    isAvailable: (context) => revisionsAt(context).length > 0,
-    run: (context) => decide(context.session, decision, revisionsAt(context)),
+    isAvailable: (context) => changesAt(context).length > 0,
+    labelAt(context) {
+      const { length } = changesAt(context);
+      return length > 1 ? `${verb} ${isAll(context) ? "All" : length} Changes` : undefined;
+    },
+    run: (context) =>
+      decide(
+        context.session,
+        decision,
+        changesAt(context).flatMap(({ changes = [] }) =>
+          changes.flatMap(({ revisions }) => revisions),
+        ),
+      ),
   };
 }

@@ -1,8 +1,9 @@
 import type { Comment, Thread } from "../../model/comments.ts";
 import { OBJECT_CHARACTER } from "../../model/pieces.ts";
-import type { Revision, RevisionType } from "../../model/revisions.ts";
+import type { RevisionType } from "../../model/revisions.ts";
 import type { ActionContext } from "../actions/action.ts";
 import type { Annotation } from "../actions/annotations.ts";
+import type { Change } from "../actions/changes.ts";
 import {
   askForEdit,
   decide,
@@ -17,7 +18,7 @@ import { onSubmit } from "./popups.ts";
 
 /** What a card needs to draw itself and to act. */
 export interface CardContext extends ActionContext {
-  colorOf(author: string | null): string;
+  colorOf(author: string | null): string | undefined;
   readonly attempt: Attempt;
 }
 
@@ -45,15 +46,25 @@ const QUOTE_LENGTH = 90;
 const DATES = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short" });
 
 /** Text that changes exactly when an annotation's card has to be drawn anew. */
-export function cardSignature({ thread, revisions }: Annotation): string {
+export function cardSignature(
+  { thread, changes }: Annotation,
+  { colorOf }: Pick<CardContext, "colorOf">,
+): string {
   return JSON.stringify(
-    thread ?? revisions.map(({ id, preview, scope, author }) => [id, preview, scope, author]),
+    thread
+      ? [thread, ...[thread.comment, ...thread.replies].map(({ author }) => colorOf(author))]
+      : changes.map(({ revisions, preview, scope, author }) => [
+          revisions.map(({ id }) => id),
+          preview,
+          scope,
+          colorOf(author),
+        ]),
   );
 }
 
 /** Draws the card of a thread or a tracked change. */
-export function drawCard({ thread, revisions }: Annotation, context: CardContext): HTMLElement {
-  const author = thread ? thread.comment.author : revisions[0]!.author;
+export function drawCard({ thread, changes }: Annotation, context: CardContext): HTMLElement {
+  const author = thread ? thread.comment.author : changes[0]!.author;
   const label = `${thread ? "Comment" : "Change"} by ${author ?? "an unnamed author"}`;
   return create(
     "article",
@@ -70,7 +81,7 @@ export function drawCard({ thread, revisions }: Annotation, context: CardContext
     create(
       "div",
       { class: "content" },
-      ...(thread ? threadContent(thread, context) : changeContent(revisions, context)),
+      ...(thread ? threadContent(thread, context) : changeContent(changes, context)),
     ),
   );
 }
@@ -105,11 +116,9 @@ function heading(
   );
 }
 
-function changeContent(
-  revisions: readonly Revision[],
-  context: CardContext,
-): (HTMLElement | string)[] {
-  const [first, second] = revisions as [Revision, Revision?];
+function changeContent(changes: readonly Change[], context: CardContext): (HTMLElement | string)[] {
+  const [first, second] = changes as [Change, Change?];
+  const revisions = changes.flatMap((change) => change.revisions);
   const buttons = [
     button("accept", "Accept", context, () => decide(context.session, "accept", revisions)),
     button("close", "Reject", context, () => decide(context.session, "reject", revisions)),
@@ -118,12 +127,12 @@ function changeContent(
     ? ["Replaced ", quote(first), " with ", quote(second)]
     : [verbOf(first), first.preview.trim() ? quote(first) : ""];
   return [
-    heading(first.author, first.date, context, buttons),
-    create("p", { class: "summary" }, ...what, STORY_NAMES[first.story]),
+    heading(first.author, revisions[0]!.date, context, buttons),
+    create("p", { class: "summary" }, ...what, STORY_NAMES[revisions[0]!.story]),
   ];
 }
 
-function verbOf({ type, scope, preview }: Revision): string {
+function verbOf({ type, scope, preview }: Change): string {
   const verb = VERBS[type];
   if (scope === "style") return "Changed style ";
   if (scope === "row") return `${verb} row `;
@@ -132,7 +141,7 @@ function verbOf({ type, scope, preview }: Revision): string {
   return `${verb} ${scope === "paragraph" ? "paragraph break" : preview ? "space" : "text"}`;
 }
 
-function quote({ preview }: Revision): HTMLElement {
+function quote({ preview }: Change): HTMLElement {
   const text = preview.replaceAll(OBJECT_CHARACTER, "▣").replace(/\s+/g, " ").trim();
   return create("q", {}, text.length > QUOTE_LENGTH ? `${text.slice(0, QUOTE_LENGTH)}…` : text);
 }

@@ -119,7 +119,7 @@ export class Margin {
 
   #cardOf(annotation: Annotation): HTMLElement {
     const old = this.#cards.get(annotation.id);
-    const signature = cardSignature(annotation);
+    const signature = cardSignature(annotation, this.#context);
     if (old?.signature === signature) return Object.assign(old, { annotation }).dom;
     const dom = drawCard(annotation, this.#context);
     this.#cards.set(annotation.id, { dom, signature, annotation });

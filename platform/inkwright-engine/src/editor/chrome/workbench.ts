@@ -51,12 +51,13 @@ export class Workbench {
     this.#root = isolatedRoot(parent, sheetStyles + chromeStyles + cardStyles);
     this.#root.append(this.#dom);
     this.#dom.append(this.#desk.dom);
-    const colorOf = createAuthorColors();
+    const colorsIn = createAuthorColors();
     const context = { session, controls: this.#controls() };
     const attempt = (work: () => unknown) => this.#popups.attempt(work);
-    this.surface = new Surface(this.#desk.sheets, session, createProjector(colorOf), attempt);
+    this.surface = new Surface(this.#desk.sheets, session, createProjector(colorsIn), attempt);
     this.catalogue = new Catalogue(context);
     this.toolbar = new Toolbar(this.catalogue, this.#popups, () => this.#focusText());
+    const colorOf = (author: string | null) => colorsIn(session.snapshot.state).get(author);
     this.#margin = new Margin({ ...context, colorOf, attempt }, this.surface, () =>
       this.#schedule(),
     );

@@ -43,6 +43,20 @@ export function isCaret({ anchor, head }: Selection): boolean {
   return anchor.key === head.key && anchor.offset === head.offset;
 }
 
+/** Whether the whole body is selected, from its start to its end. */
+export function isEverythingSelected(snapshot: Snapshot): boolean {
+  const stretches = selectedStretches(snapshot);
+  const last = stretches.at(-1);
+  const body = paragraphsOfStory(bodyOf(snapshot.state));
+  return (
+    !isCaret(snapshot.selection) &&
+    stretches.length === body.length &&
+    stretches[0]!.paragraph === body[0] &&
+    stretches[0]!.begin === 0 &&
+    last!.end === plainTextOf(last!.paragraph).length
+  );
+}
+
 /** The caret at the start of the body. */
 export function startOfDocument(state: PackageState): Selection {
   return caretAt(paragraphsOf(bodyOf(state))[0]?.key ?? 0, 0);

@@ -15,6 +15,7 @@ import { headingLevelOf, styleIdOf } from "../../model/styles.ts";
 import { relationshipById } from "../../package/relationships.ts";
 import { markupOf } from "../../xml/serialize.ts";
 import { cached, child, elementsOf, type XmlElement } from "../../xml/tree.ts";
+import type { AuthorColors } from "./author-colors.ts";
 import { css, type Declarations, length } from "./css.ts";
 import { withSymbols } from "./fonts.ts";
 import { isOnIn, type Layers, layersNamed } from "./layers.ts";
@@ -27,8 +28,7 @@ import { indentsIn, paragraphStyle, runStyle, tabStopsIn } from "./text-style.ts
 /** What the projection of every paragraph of a story shares. */
 export interface StoryContext extends ObjectContext {
   readonly look: Look;
-  /** The colour of an author's changes. */
-  colorOf(author: string | null): string;
+  readonly colors: AuthorColors;
 }
 
 /** What a paragraph's look depends on outside itself. */
@@ -74,9 +74,9 @@ export function paragraphNode(
 /** The declaration that gives an element the colour of the author of a revision mark. */
 export function authorColor(
   mark: XmlElement | undefined,
-  context: Pick<StoryContext, "colorOf">,
+  context: Pick<StoryContext, "colors">,
 ): Declarations {
-  return { "--author": mark && context.colorOf(mark.attributes["w:author"] || null) };
+  return { "--author": mark && context.colors.get(mark.attributes["w:author"] || null) };
 }
 
 function inlineNode(piece: Piece, context: StoryContext, noteNumbers: string[]): Node {

@@ -11,6 +11,7 @@ import { styleIdOf } from "../../model/styles.ts";
 import { type PackageState, partXml } from "../../package/package.ts";
 import { relationshipById } from "../../package/relationships.ts";
 import { cached, child, childrenNamed, type XmlElement } from "../../xml/tree.ts";
+import { type AuthorColors, createAuthorColors } from "./author-colors.ts";
 import { css, length } from "./css.ts";
 import type { Layers } from "./layers.ts";
 import { type Look, lookOf } from "./look.ts";
@@ -46,16 +47,19 @@ const NO_NUMBERS: readonly string[] = [];
 const NO_STYLES: Layers = [];
 
 /** Returns a projector, which reuses the node of every block that has not changed. */
-export function createProjector(colorOf: StoryContext["colorOf"]): Projector {
-  const memosOf = cached((look: Look) => cached((block: XmlElement) => readMemo(block, look)));
+export function createProjector(colorsIn = createAuthorColors()): Projector {
+  const memosOf = cached((look: Look) =>
+    cached((_colors: AuthorColors) => cached((block: XmlElement) => readMemo(block, look))),
+  );
   return (state, limit = Infinity) => {
     const look = lookOf(state);
+    const colors = colorsIn(state);
     const passIn = (part: string): Pass => ({
       state,
       part,
       look,
-      colorOf,
-      memoOf: memosOf(look),
+      colors,
+      memoOf: memosOf(look)(colors),
       nextLabel: labelCounter(),
       notes: { footnote: [], endnote: [] },
       blocksIn: (container) => Fragment.fromArray(blockNodes(blocksOf(container), passIn(part))),

@@ -1,0 +1,82 @@
+import { expect, test } from "vitest";
+import { readPackage } from "../../package/package.ts";
+import {
+  ann,
+  attributed,
+  deleted,
+  docxOf,
+  inserted,
+  paragraph,
+  run,
+  table,
+} from "../../testing/docx-fixture.ts";
+import { changesOf } from "./changes.ts";
+
+let id = 0;
+/** The author of a change at a time of its own, as one who goes on typing makes it. */
+const by = (author: string) => ({
+  id: ++id,
+  author,
+  date: `2024-05-01T10:${String(id % 60).padStart(2, "0")}:00Z`,
+});
+const mark = (name: "ins" | "del", author = "Ann") => `<w:${name} ${attributed(by(author))}/>`;
+const typed = (text: string, author = "Ann") =>
+  paragraph([inserted(text, by(author))], `<w:rPr>${mark("ins", author)}</w:rPr>`);
+
+test.each([
+  ["a clause of three paragraphs", [typed("a"), typed("b"), typed("c")], ["insertion a\nb\nc"]],
+  [
+    "a table with words, and the paragraph after it",
+    [
+      table([["1", "2"].map((each) => typed(each)), ["3", "4"].map((each) => typed(each))], {
+        0: mark("ins"),
+        1: mark("ins"),
+      }),
+      typed("after"),
+    ],
+    ["insertion 1\t2\n3\t4\nafter"],
+  ],
+  [
+    "a word that was typed with a pause",
+    [paragraph([inserted("Hel", by("Ann")), inserted("lo", by("Ann"))])],
+    ["insertion Hello"],
+  ],
+  [
+    "what another author typed between",
+    [typed("a"), typed("b", "Bob"), typed("c")],
+    ["insertion a", "insertion b", "insertion c"],
+  ],
+  [
+    "insertions at both sides of a paragraph mark that was there",
+    [paragraph(["x", inserted("a", by("Ann"))]), paragraph([inserted("b", by("Ann")), "y"])],
+    ["insertion a", "insertion b"],
+  ],
+  [
+    "paragraphs that others replace",
+    [
+      paragraph([deleted("old", by("Ann"))], `<w:rPr>${mark("del")}</w:rPr>`),
+      paragraph([deleted("text", by("Ann"))], `<w:rPr>${mark("del")}</w:rPr>`),
+      typed("new"),
+      typed("words"),
+    ],
+    ["deletion old\ntext, insertion new\nwords"],
+  ],
+  [
+    "changes of formatting",
+    [
+      paragraph(
+        ["a", "b"].map((text) =>
+          run(text, `<w:rPrChange ${attributed(by("Ann"))}><w:rPr/></w:rPrChange>`),
+        ),
+      ),
+    ],
+    ["run-properties-change a", "run-properties-change b"],
+  ],
+])("%s", (_, body, expected) => {
+  const changes = changesOf(
+    readPackage(docxOf([...body, paragraph(["end", inserted("x", ann(99))])])),
+  );
+  expect(
+    changes.map((group) => group.map(({ type, preview }) => `${type} ${preview}`).join()),
+  ).toEqual([...expected.map((each) => each.replace(", ", ",")), "insertion x"]);
+});

@@ -1,0 +1,104 @@
+import { paragraphsOf } from "../../model/blocks.ts";
+import { storyPartsOf } from "../../model/parts.ts";
+import { plainTextOf, textBoxesIn } from "../../model/pieces.ts";
+import { type Revision, revisionsOf } from "../../model/revisions.ts";
+import type { PackageState } from "../../package/package.ts";
+import type { XmlElement } from "../../xml/tree.ts";
+
+/** What one author inserted or deleted in one place, however often they stopped; or one other change. */
+export interface Change extends Pick<Revision, "type" | "scope" | "author" | "preview"> {
+  readonly revisions: readonly Revision[];
+}
+
+/** A stretch of the document, counted in characters and paragraph marks. */
+interface Extent {
+  readonly begin: number;
+  readonly end: number;
+}
+
+type OpenChange = Extent & Change;
+
+/**
+ * The tracked changes as a person sees them. Touching insertions of one author are one change, and so
+ * are touching deletions. A deletion stands together with the insertion that replaces it.
+ */
+export function changesOf(state: PackageState): Change[][] {
+  const revisions = revisionsOf(state);
+  if (revisions.length === 0) return [];
+  const starts = paragraphStartsOf(state);
+  const groups: OpenChange[][] = [];
+  /** The group that holds the latest insertion or deletion of each author. */
+  const latest = new Map<string, OpenChange[]>();
+  for (const revision of revisions) {
+    const { type, author } = revision;
+    const extent = extentOf(revision, starts);
+    const touched = (kind: string) => {
+      const group = latest.get(`${kind} ${author}`);
+      const last = group?.at(-1);
+      const touches = extent && last?.type === kind && isTouching(last, extent);
+      return touches ? group : undefined;
+    };
+    const own = touched(type);
+    const replaced = type === "insertion" ? touched("deletion") : undefined;
+    const group = own ?? replaced ?? [];
+    if (own) own.push(extended(own.pop()!, revision, extent!));
+    else group.push({ ...revision, ...(extent ?? NOWHERE), revisions: [revision] });
+    if (group.length === 1 && !own) groups.push(group);
+    latest.set(`${type} ${author}`, group);
+  }
+  return groups;
+}
+
+const NOWHERE: Extent = { begin: -1, end: -1 };
+
+function isTouching(change: Extent, { begin }: Extent): boolean {
+  return change.begin <= begin && begin <= change.end;
+}
+
+/** The text of a row holds that of the revisions inside it. */
+function extended(change: OpenChange, revision: Revision, extent: Extent): OpenChange {
+  const revisions = [...change.revisions, revision];
+  if (extent.end <= change.end) return { ...change, revisions };
+  const gap = change.revisions.at(-1)!.scope === "text" ? "" : "\n";
+  return {
+    ...change,
+    revisions,
+    end: extent.end,
+    preview: change.preview + gap + revision.preview,
+    scope: change.scope === revision.scope ? change.scope : "text",
+  };
+}
+
+/** Where each paragraph starts. Stories don't touch each other. */
+function paragraphStartsOf(state: PackageState): Map<XmlElement, number> {
+  const starts = new Map<XmlElement, number>();
+  let at = 0;
+  const visit = (story: XmlElement) => {
+    const paragraphs = paragraphsOf(story);
+    at++;
+    for (const paragraph of paragraphs) {
+      starts.set(paragraph, at);
+      at += plainTextOf(paragraph).length + 1;
+    }
+    for (const paragraph of paragraphs) textBoxesIn(paragraph).forEach(visit);
+  };
+  for (const { root } of storyPartsOf(state)) visit(root);
+  return starts;
+}
+
+/** What an insertion or deletion covers; nothing for another change. */
+function extentOf(
+  { type, anchors, paragraph, holder }: Revision,
+  starts: ReadonlyMap<XmlElement, number>,
+): Extent | undefined {
+  const start = paragraph && starts.get(paragraph);
+  if (start === undefined || (type !== "insertion" && type !== "deletion")) return undefined;
+  const [text] = anchors;
+  if (!holder) return text && { begin: start + text.begin, end: start + text.end };
+  const { last } = holder;
+  const end = starts.get(last)! + plainTextOf(last).length + 1;
+  return {
+    begin: holder.kind === "paragraph" ? start + (text?.begin ?? end - start - 1) : start,
+    end,
+  };
+}
