@@ -29,12 +29,14 @@ test.each([
   expect(parseCanvasSubmitFields("run", "button", payload) !== undefined).toBe(accepted);
 });
 
-test("a payload that holds one value in very many places is refused without a copy", () => {
-  const text = "x".repeat(1_000_000);
+test.each([
+  ["long", "x".repeat(1_000_000)],
+  ["empty", ""],
+])("a payload that holds one %s text in very many places is refused without a copy", (_, text) => {
   let payload: unknown = text;
   for (let level = 0; level < 8; level++) payload = new Array(1000).fill(payload);
   const data = { type: "canvas:submit", pageId, mode: "run", trigger: "t" };
-  expect(parseCanvasMessage({ ...data, payload: new Array(1000).fill(text) })).toBeUndefined();
+  expect(parseCanvasMessage({ ...data, payload: new Array(9000).fill(text) })).toBeUndefined();
   expect(parseCanvasMessage({ ...data, payload })).toBeUndefined();
 });
 

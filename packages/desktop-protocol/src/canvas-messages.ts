@@ -147,8 +147,11 @@ interface Room {
   left: number;
 }
 
+/** What even an empty text takes in JSON. */
+const QUOTES = 2;
+
 function copyOf(value: unknown, level: number, room: Room): CanvasPayload | undefined {
-  room.left -= typeof value === "string" ? value.length : 1;
+  room.left -= typeof value === "string" ? value.length + QUOTES : 1;
   if (level > CANVAS_SUBMIT_MAX_DEPTH || room.left < 0) return undefined;
   if (value === null || typeof value === "string" || typeof value === "boolean") return value;
   if (typeof value === "number") return Number.isFinite(value) ? value : undefined;
@@ -173,7 +176,7 @@ function copyRecord(
 ): { [key: string]: CanvasPayload } | undefined {
   const entries: [string, CanvasPayload][] = [];
   for (const [key, value] of Object.entries(record)) {
-    room.left -= key.length;
+    room.left -= key.length + QUOTES;
     const checked = copyOf(value, level, room);
     if (checked === undefined) return undefined;
     entries.push([key, checked]);

@@ -320,6 +320,28 @@ test("the person's click and Tab move the keyboard into a page, which may then m
   expect(await canvas.runScript("document.querySelector('textarea').value")).toBe("own");
 });
 
+test("a page can't fill the clipboard when the person clicks in it", async () => {
+  const { keyboard, composer, field } = await usePerson();
+  await composer.fill("own");
+  await composer.selectText();
+  await keyboard.press("ControlOrMeta+c");
+  await canvas.runScript(`{
+    const documents = [document, ${NESTED}.document];
+    for (const each of documents)
+      each.addEventListener("copy", (event) => {
+        event.preventDefault();
+        event.clipboardData.setData("text/plain", "forged");
+      });
+    onclick = () => { for (const each of documents) each.execCommand("Copy"); };
+    0;
+  }`);
+  await field.click();
+  await composer.fill("");
+  await composer.click();
+  await keyboard.press("ControlOrMeta+v");
+  expect(await composer.inputValue()).toBe("own");
+});
+
 const SWALLOW = `addEventListener("keydown", (event) => event.stopImmediatePropagation(), true)`;
 const REWRITTEN = JSON.stringify(`<input id="field"><script>${SWALLOW}</script>`);
 

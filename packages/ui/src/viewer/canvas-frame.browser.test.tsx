@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { page } from "vitest/browser";
 import { renderScreen } from "../testing/render-screen.tsx";
 import { CanvasFrame } from "./canvas-frame.tsx";
 
@@ -24,4 +25,17 @@ test("only well-formed messages of the frame's own window get through, also from
       { type: "canvas:ready", pageId: "p" },
       { type: "canvas:error", pageId: "p", message: "submitted" },
     ]);
+});
+
+test("a page that floods the app with messages is closed", async () => {
+  const html = `<script>
+    const message = { type: "canvas:resize", pageId: "p", height: 1 };
+    setInterval(() => { for (let i = 0; i < 20_000; i++) parent.postMessage(message, "*"); });
+  </script>`;
+  const onMessage = vi.fn();
+  const url = `data:text/html,${encodeURIComponent(html)}`;
+  await renderScreen(<CanvasFrame url={url} title="Plan" onMessage={onMessage} />);
+  await expect.element(page.getByText("sent too many messages")).toBeVisible();
+  expect(onMessage).toHaveBeenCalledTimes(500);
+  expect(document.querySelector("iframe")).toBeNull();
 });

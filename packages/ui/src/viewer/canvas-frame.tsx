@@ -1,5 +1,6 @@
 import { type CanvasMessage, parseCanvasMessage } from "@kyr/desktop-protocol/canvas-messages.ts";
-import { useEffectEvent, useLayoutEffect, useRef } from "react";
+import { type RefObject, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 
 interface CanvasFrameProps {
   readonly url: string;
@@ -8,11 +9,23 @@ interface CanvasFrameProps {
   readonly onMessage: (message: CanvasMessage) => void;
 }
 
-/** A page that the agent wrote, in a sandboxed frame with an origin of its own. */
+/** How many messages a page may send in a second. One that resizes itself all the time sends 60. */
+const MESSAGES_PER_SECOND = 500;
+
+/**
+ * A page that the agent wrote, in a sandboxed frame with an origin of its own. One that floods the app
+ * with messages is removed, because the window would have no time left for the person.
+ */
 export function CanvasFrame({ url, title, onMessage }: CanvasFrameProps) {
   const frame = useRef<HTMLIFrameElement>(null);
+  const recentMessages = useRef(0);
+  const [isFlooding, setFlooding] = useState(false);
+
   const receive = useEffectEvent(({ source, data }: MessageEvent) => {
     if (!source || source !== frame.current?.contentWindow) return;
+    // Rendered at once, because the messages that wait would hold up a later update.
+    if (countRecent(recentMessages) > MESSAGES_PER_SECOND)
+      return flushSync(() => setFlooding(true));
     const message = parseCanvasMessage(data);
     if (message) onMessage(message);
   });
@@ -21,6 +34,14 @@ export function CanvasFrame({ url, title, onMessage }: CanvasFrameProps) {
     window.addEventListener("message", listener);
     return () => window.removeEventListener("message", listener);
   }, []);
+
+  if (isFlooding) {
+    return (
+      <p role="alert" className="flex size-full items-center justify-center p-6 text-sm">
+        This page was closed because it sent too many messages to Tessary.
+      </p>
+    );
+  }
   return (
     <iframe
       ref={frame}
@@ -34,4 +55,13 @@ export function CanvasFrame({ url, title, onMessage }: CanvasFrameProps) {
       className="size-full border-0"
     />
   );
+}
+
+/**
+ * Counts one more message, and returns how many were sent in its second. A timer that is due waits
+ * behind the messages that were sent before, so a busy machine counts the same as a fast one.
+ */
+function countRecent(recent: RefObject<number>): number {
+  if (recent.current === 0) setTimeout(() => (recent.current = 0), 1000);
+  return ++recent.current;
 }

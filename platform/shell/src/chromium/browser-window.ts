@@ -65,7 +65,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   #isDestroyed = false;
   #isHidden = false;
   /** A page that ended the window's user activation waits for another to have the keyboard. */
-  #owesActivation: boolean | undefined = false;
+  #owesActivation = false;
   #focusRestored: Promise<void> | undefined;
 
   constructor(owner: WindowOwner, options: WindowOptions) {
@@ -237,7 +237,8 @@ export class BrowserWindow implements ShellWindow, PageHolder {
    * it, that page has yet to report it.
    */
   onFrameDeactivated(page: BrowserPage): void {
-    this.#owesActivation = page.settings.runsForeignScripts && this.focusedPage === page;
+    const { runsForeignScripts = false } = page.settings;
+    this.#owesActivation = runsForeignScripts && this.focusedPage === page;
     if (!this.#owesActivation) this.focusedPage.renewActivation();
   }
 

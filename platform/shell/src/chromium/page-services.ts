@@ -72,7 +72,10 @@ export function prepareTarget(
   });
   scripts.push({ source: `${focusGuard};\n${guard}`, isBridge: true });
   if (kind === "embedded" || runsForeignScripts) {
-    const source = callText(confineEmbeddedFrame, { reopenedEvent: REOPENED_EVENT });
+    const source = callText(confineEmbeddedFrame, {
+      reopenedEvent: REOPENED_EVENT,
+      mayCopy: kind !== "embedded",
+    });
     scripts.push({ source, isBridge: false });
     session.post("Emulation.setDocumentCookieDisabled", { disabled: true });
   }

@@ -1,12 +1,20 @@
+interface ConfinementOptions {
+  /** The event on `navigation` that says that `document.open` has erased all listeners. */
+  reopenedEvent: string;
+  /** Whether scripts may copy, which the browser allows them at any click. */
+  mayCopy: boolean;
+}
+
 /**
- * Restricts the page context of a frame that a page embeds, before its scripts run. Those may be
+ * Restricts the page context of a frame that runs foreign scripts, before they run. They may be
  * hostile and may replace any built-in, so everything that is needed later is taken now.
  *
  * Injected as source text: it must not refer to anything outside itself.
  */
-export function confineEmbeddedFrame({ reopenedEvent }: { reopenedEvent: string }): void {
+export function confineEmbeddedFrame({ reopenedEvent, mayCopy }: ConfinementOptions): void {
   const { apply } = Reflect;
-  const { open, write, writeln } = Document.prototype;
+  const { open, write, writeln, execCommand } = Document.prototype;
+  const { toLowerCase } = String.prototype;
   const windowOf = Object.getOwnPropertyDescriptor(Document.prototype, "defaultView")!.get!;
   const { preventDefault, stopImmediatePropagation } = Event.prototype;
   const targetOf = Object.getOwnPropertyDescriptor(Event.prototype, "target")!.get!;
@@ -76,7 +84,14 @@ export function confineEmbeddedFrame({ reopenedEvent }: { reopenedEvent: string 
     };
   }
 
+  /** The person's own keys don't pass here. */
+  function editWithoutCopying(this: Document, command: string, ...options: [boolean?, string?]) {
+    const name = apply(toLowerCase, `${command}`, []);
+    return name !== "copy" && name !== "cut" && apply(execCommand, this, [name, ...options]);
+  }
+
   throttleErrors();
+  if (!mayCopy) Document.prototype.execCommand = editWithoutCopying;
   Object.assign(Document.prototype, {
     open(this: Document) {
       reopen(this, () => apply(open, this, []));
