@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, statSync } from "node:fs";
 import { homedir } from "node:os";
-import { basename, dirname, join, parse, resolve } from "node:path";
+import { basename, dirname, extname, join, parse, resolve } from "node:path";
 import { isFolder } from "@kyr/node-kit/files.ts";
 import type { ListedEntry } from "./frame-page/entry-list.ts";
 import type { ListedFolder, PickerOptions } from "./frame-page/file-picker.ts";
@@ -55,7 +55,7 @@ interface Choice {
  * open: the folder to show, or a failure.
  */
 export function checkChoice(
-  pick: PickerOptions["pick"],
+  { pick, name: suggestedName = "" }: Pick<PickerOptions, "pick" | "name">,
   typedPath: string,
   name: string,
 ): Choice | ListedFolder {
@@ -69,12 +69,16 @@ export function checkChoice(
     if (!isDirectory) return refuse("This is a file, not a folder.");
     if (pick === "folder") return { path };
     if (!isValidName(name)) return refuse("A file can't have this name.");
-    const target = join(path, name);
+    const target = join(path, withExtension(name, extname(suggestedName)));
     if (isFolder(target)) return refuse("A folder with this name is already there.");
     return { path: target, overwrites: existsSync(target) };
   } catch (error) {
     return refuse(reasonOf(error));
   }
+}
+
+function withExtension(name: string, extension: string): string {
+  return name.toLowerCase().endsWith(extension.toLowerCase()) ? name : name + extension;
 }
 
 /** The usual folders for documents that exist on this machine. */

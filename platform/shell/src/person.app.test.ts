@@ -195,6 +195,7 @@ test("a view's download is saved where the person says, and replaces a file only
   const folder = temporaryFolder();
   const target = join(folder, "Report.docx");
   writeFileSync(target, "old");
+  writeFileSync(join(folder, "Plan.pdf"), "");
   const download = (name: string) => `{
     const href = URL.createObjectURL(new Blob(["x".repeat(200_000)]));
     Object.assign(document.createElement("a"), { href, download: "${name}" }).click();
@@ -205,7 +206,19 @@ test("a view's download is saved where the person says, and replaces a file only
   await window.page.runScript(download("Refused.docx"));
   await view.page.runScript(download("../Report.docx"));
   const { page } = driver;
-  await page.getByRole("textbox", { name: "Path" }).fill(folder);
+  const path = page.getByRole("textbox", { name: "Path" });
+  await path.fill(folder);
+  await path.press("Enter");
+  // A download keeps its kind, so files of other kinds can't lend it their name.
+  await page.getByRole("option", { name: "Plan.pdf", disabled: true }).waitFor();
+  const existing = page.getByRole("option", { name: "Report.docx" });
+  await existing.click();
+  const colors = (option: Element) => {
+    const { color, backgroundColor } = getComputedStyle(option);
+    return [color, backgroundColor];
+  };
+  expect(await existing.evaluate(colors)).toEqual(["rgb(255, 255, 255)", "rgb(47, 111, 222)"]);
+  await page.getByRole("textbox", { name: "Name" }).fill("Report");
   const question = page.getByRole("alertdialog", { name: "Replace “Report.docx”?" });
   for (const name of ["Cancel", "Replace"]) {
     await page.getByRole("button", { name: "Save" }).click();

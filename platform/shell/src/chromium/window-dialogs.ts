@@ -1,4 +1,4 @@
-import { basename } from "node:path";
+import { basename, dirname } from "node:path";
 import type { MessageBoxOptions } from "../dialogs.ts";
 import { checkChoice, createFolder, listFolder, usualPlaces } from "../folder-listing.ts";
 import type { FilePickers, PickerOptions, PickerRequest } from "../frame-page/file-picker.ts";
@@ -69,17 +69,17 @@ export class WindowDialogs {
   async #choose(id: number, path: string, name: string): Promise<void> {
     const picker = this.#pickers.get(id);
     if (!picker) return;
-    const choice = checkChoice(picker.options.pick, path, name);
+    const choice = checkChoice(picker.options, path, name);
     if ("entries" in choice) this.#parts.pickers.showFolder(id, choice);
-    else if (!choice.overwrites || (await this.#mayReplace(choice.path)))
+    else if (!choice.overwrites || (await this.#mayReplace(choice.path, picker.options)))
       this.#finish(id, choice.path);
   }
 
-  async #mayReplace(path: string): Promise<boolean> {
+  async #mayReplace(path: string, { name = "" }: PickerOptions): Promise<boolean> {
     const button = await this.askMessage({
       type: "warning",
       message: `Replace “${basename(path)}”?`,
-      detail: "A file with this name is already in this folder.",
+      detail: `The file in “${basename(dirname(path))}” is replaced by “${name}”, which you are saving.`,
       buttons: ["Cancel", "Replace"],
       defaultButton: 0,
       cancelButton: 0,

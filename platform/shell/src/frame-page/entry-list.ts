@@ -9,8 +9,8 @@ export interface ListedEntry {
 
 interface EntryListOptions {
   element: typeof makeElement;
-  /** Shows files for orientation only: they can't be selected. */
-  dimsFiles: boolean;
+  /** Whether to show a file for orientation only: it can't be selected. */
+  isDimmed(fileName: string): boolean;
   onSelect(entry: ListedEntry): void;
   onOpen(entry: ListedEntry): void;
   /** Enter was pressed with nothing selected. */
@@ -33,7 +33,7 @@ interface EntryList {
  *
  * Injected as source text: it must not refer to anything outside itself.
  */
-export function createEntryList({ element, dimsFiles, ...on }: EntryListOptions): EntryList {
+export function createEntryList({ element, isDimmed, ...on }: EntryListOptions): EntryList {
   const TYPING_PAUSE_MS = 1000;
   const list = element("div", {
     className: "entries",
@@ -58,7 +58,7 @@ export function createEntryList({ element, dimsFiles, ...on }: EntryListOptions)
         type: "button",
         role: "option",
         className: entry.isFolder ? "folder" : "file",
-        disabled: dimsFiles && !entry.isFolder,
+        disabled: !entry.isFolder && isDimmed(entry.name),
         "aria-selected": "false",
         onclick: select,
         onfocus: select,

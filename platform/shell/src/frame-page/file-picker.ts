@@ -14,7 +14,10 @@ export interface ListedFolder {
   failure?: string;
 }
 
-/** What a picker asks for: a folder, an existing file, or where to save a file called `name`. */
+/**
+ * What a picker asks for: a folder, an existing file, or where to save a file called `name`, whose
+ * extension the saved file keeps.
+ */
 export interface PickerOptions {
   title: string;
   pick: "folder" | "file" | "save";
@@ -72,13 +75,16 @@ export function createFilePickers(parts: FilePickersOptions): FilePickers {
       title: "Folder above",
       "aria-label": "Folder above",
     });
+    const [extension = ""] = /\.[^.]+$/.exec(options.name ?? "") ?? [];
     const path = field("Path");
     const name = field("File name", options.name);
     const failure = element("p", { className: "failure", role: "status" });
     const accept = element("button", { type: "submit", className: "default" }, ACCEPT_LABELS[kind]);
     const list = parts.createEntryList({
       element,
-      dimsFiles: kind === "folder",
+      isDimmed: (fileName) =>
+        kind === "folder" ||
+        (kind === "save" && !fileName.toLowerCase().endsWith(extension.toLowerCase())),
       onSelect: select,
       onOpen: (entry) => (entry.isFolder ? go(entry.path) : form.requestSubmit()),
       onSubmit: () => form.requestSubmit(),

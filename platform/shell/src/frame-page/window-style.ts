@@ -91,7 +91,7 @@ dialog :focus-visible { outline: 2px solid var(--accent); outline-offset: 2px; }
 .picker .entries { flex: 1; padding: 6px; overflow: auto; }
 .picker .entries:focus-visible { outline-offset: -2px; }
 .picker .entries input { width: 100%; margin-bottom: 4px; }
-.picker .entries [aria-selected=true] { background: var(--accent); color: #fff; }
+.picker .entries button[aria-selected=true] { background: var(--accent); color: #fff; }
 .picker .entries button::before {
   content: ""; display: inline-block; width: 15px; height: 12px; margin-right: 9px; vertical-align: -1px;
   border-radius: 2px; background: #d8a53b;
