@@ -170,10 +170,11 @@ test("a job starts on dropped files, on the sample, and on nothing", async () =>
   await person.chat().getByText("How much notice do we need to give").last().waitFor();
   await person
     .chat()
-    .getByText("may end this agreement by giving 60 days’ notice")
+    .getByText("may end this agreement by giving the other 30 days’ notice")
     .first()
     .waitFor();
-  await citation("Sample agreement.docx").first().waitFor();
+  const invitation = /^Open clause 5, Notice, in Sample agreement\.docx/;
+  await page.getByRole("button", { name: invitation }).first().waitFor();
   await person.look("sample-answer");
   await expect.poll(location).toBe("Task workspace");
   expect((await jobs()).filter(({ sampleAgreement }) => sampleAgreement)).toHaveLength(1);
