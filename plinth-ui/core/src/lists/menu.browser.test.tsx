@@ -158,6 +158,7 @@ test("submenus follow the pointer, and one press beside the menus closes them al
   await expect.element(option("Ada")).toBeVisible();
   await userEvent.click(document.documentElement, { position: { x: 800, y: 20 }, force: true });
   await expect.poll(menus).toHaveLength(0);
+  await expect.element(trigger).toHaveFocus();
   await trigger.click();
   await option("Share").click();
   await option("Copy link").click();

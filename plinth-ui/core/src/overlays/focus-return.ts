@@ -13,7 +13,7 @@ const openersByOverlay = new WeakMap<Element, readonly HTMLElement[]>();
  */
 export function useFocusReturn(
   overlayRef: RefObject<HTMLElement | null>,
-  isExiting: boolean,
+  { isExiting, isDisabled }: { isExiting: boolean; isDisabled: boolean },
 ): () => HTMLElement | null {
   // Read while rendering: once the overlay is there, a part of it may have the focus already.
   const [openers] = useState(readOpeners);
@@ -24,6 +24,7 @@ export function useFocusReturn(
     if (!overlay) return;
     openersByOverlay.set(overlay, openers);
     const focused = readFocusedElement();
+    if (isDisabled) return;
     if (!isExiting) {
       if (focusedInside.current) focusSafely(focusedInside.current);
       focusedInside.current = null;
@@ -32,8 +33,22 @@ export function useFocusReturn(
       const opener = findOpener();
       if (opener) focusSafely(opener);
     }
-  }, [overlayRef, isExiting, openers, findOpener]);
+  }, [overlayRef, isExiting, isDisabled, openers, findOpener]);
+  useLayoutEffect(() => {
+    const overlay = overlayRef.current;
+    if (isDisabled) return;
+    // When overlays within overlays close at once, the widget library gives the focus to none.
+    return () =>
+      afterNextFrame(() => {
+        if (!overlay?.isConnected && !readFocusedElement()) findOpener()?.focus();
+      });
+  }, [overlayRef, isDisabled, findOpener]);
   return findOpener;
+}
+
+/** Runs the work once everything that waits for the next frame has run. */
+function afterNextFrame(work: () => void): void {
+  requestAnimationFrame(() => setTimeout(work));
 }
 
 function readOpeners(): readonly HTMLElement[] {

@@ -1,10 +1,14 @@
 import { type FocusEvent, type RefObject, useEffect, useRef } from "react";
 import { useFocusWithin } from "react-aria/useFocusWithin";
 import { useKeyboard } from "react-aria/useKeyboard";
-import { isElementInChildOfActiveScope } from "../utils/widget-internals.ts";
+import { flushSync } from "react-dom";
+import { focusSafely, isElementInChildOfActiveScope } from "../utils/widget-internals.ts";
 import { useOutsideInteraction } from "./outside-interaction.ts";
 
 type OverlayRef = RefObject<HTMLElement | null>;
+
+const FOCUSABLE =
+  "a[href], :is(button, input, select, textarea):enabled, [tabindex], [contenteditable=true]";
 
 /** The elements of the open overlays, in the order in which they opened. */
 const overlayStack: OverlayRef[] = [];
@@ -14,6 +18,8 @@ export interface OverlayDismissalOptions {
   readonly onClose?: () => void;
   /** A press outside closes the overlay. */
   readonly isDismissable?: boolean;
+  /** Gives the focus to what such a press aimed at, and not back to where it was. */
+  readonly focusesPressedElement?: boolean;
   /** Escape does not close it. */
   readonly isKeyboardDismissDisabled?: boolean;
   /** Focus that moves elsewhere closes it. */
@@ -51,7 +57,10 @@ export function useOverlayDismissal(options: OverlayDismissalOptions, ref: Overl
             topAtPressStart.current = undefined;
             if (!mayClose(event.target)) return;
             if (overlayStack.at(-1) === ref) event.stopPropagation();
-            if (wasTopmost) closeIfTopmost();
+            if (!wasTopmost) return;
+            const pressed = options.focusesPressedElement && focusableBehind(event);
+            flushSync(closeIfTopmost);
+            if (pressed) focusSafely(pressed);
           }
         : undefined,
   });
@@ -73,6 +82,14 @@ export function useOverlayDismissal(options: OverlayDismissalOptions, ref: Overl
     },
   });
   return { overlayProps: { ...keyboardProps, ...focusWithinProps }, underlayProps: {} };
+}
+
+/** The element at the place of a press that would have got the focus without an overlay over it. */
+function focusableBehind({ clientX, clientY }: PointerEvent): HTMLElement | null | undefined {
+  const pressed = document
+    .elementsFromPoint(clientX, clientY)
+    .find((element) => !element.matches(".PlinthUI-Popover-Underlay"));
+  return pressed?.closest<HTMLElement>(FOCUSABLE);
 }
 
 function useOverlayStack(isOpen: boolean, ref: OverlayRef): void {

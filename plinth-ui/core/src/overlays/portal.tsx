@@ -52,8 +52,8 @@ export function Portal({
 }: PortalProps) {
   const { setTheme, ...themeProps } = useContext(ThemeContext);
   const rootRef = useObjectRef(ref);
-  const { isExiting = false, disableFocusManagement = false } = overlayProps;
-  const findOpener = useFocusReturn(rootRef, isExiting && !disableFocusManagement);
+  const { isExiting = false, disableFocusManagement: isDisabled = false } = overlayProps;
+  const findOpener = useFocusReturn(rootRef, { isExiting, isDisabled });
   return (
     <OverlayPortal {...overlayProps} restoreFocus={findOpener}>
       <ThemeProvider

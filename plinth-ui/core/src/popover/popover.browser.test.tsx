@@ -114,6 +114,21 @@ test("a press outside closes it, and for a moment nothing behind it can be press
   expect(document.elementFromPoint(...middle)).toBe(getByText("Below").element());
 });
 
+test("a press outside on a text field leaves the keyboard there", async () => {
+  const { getByText, getByRole } = await render(
+    <>
+      <Example placement="top start" />
+      <input style={{ position: "absolute", top: 300, left: 0 }} />
+    </>,
+  );
+  await getByText("Open", { exact: true }).click();
+  await expect.element(inside()).toHaveFocus();
+  await getByRole("textbox", { includeHidden: true }).click({ force: true });
+  await expect.element(inside()).not.toBeInTheDocument();
+  await userEvent.keyboard("typed");
+  await expect.element(getByRole("textbox")).toHaveValue("typed");
+});
+
 test("popovers within popovers close one by one", async () => {
   const { getByText } = await render(
     <>

@@ -53,6 +53,7 @@ export function usePopoverOverlay(options: PopoverOverlayOptions, state: Overlay
       onClose: close,
       shouldCloseOnBlur: true,
       isDismissable: !isNonModal || isSubmenu,
+      focusesPressedElement: true,
       isKeyboardDismissDisabled: options.isKeyboardDismissDisabled,
       shouldCloseOnInteractOutside: (element) =>
         !isPressOnTrigger(element, triggerRef) &&
