@@ -204,6 +204,29 @@ test("the fields for signatures say who signed them", async () => {
   ]);
 });
 
+test("text in a font of drawings is as high as its letters, whatever size the font claims", async () => {
+  const pdf = await PDFDocument.load(await samplePdf([[]]));
+  const { context } = pdf;
+  const letter = context.register(context.stream("25 0 d0 0 0 20 40 re f"));
+  const font = context.obj({
+    ...{ Type: "Font", Subtype: "Type3", FontMatrix: [1, 0, 0, 1, 0, 0], FontBBox: [0, 0, 1, 1] },
+    ...{ FirstChar: 97, LastChar: 97, Widths: [25], CharProcs: { a: letter } },
+    Encoding: { Differences: [97, "a"] },
+  });
+  const page = pdf.getPage(0);
+  page.node.setFontDictionary(PDFName.of("F"), context.register(font));
+  const drawing = "BT /F 0.24 Tf 72 700 Td (aaaaaaaa) Tj 0 -14 Td (aaaa) Tj ET";
+  page.node.addContentStream(context.register(context.stream(drawing)));
+  const [content] = await withPdf(await pdf.save(), readPages);
+  expect(content!.blocks.map(({ text }) => text)).toEqual(["aaaaaaaa aaaa"]);
+  const { x, y, width, height } = content!.blocks[0]!.bounds;
+  expect([x, width]).toEqual([72, 48]);
+  // The first letters reach up to 700 + 9.6, and the last stand on 686.
+  expect(y).toBeLessThan(133);
+  expect(y + height).toBeGreaterThanOrEqual(842 - 686);
+  expect(height).toBeLessThan(40);
+});
+
 test("a page whose letters can't be decoded counts as unread, but not what was typed onto it", () => {
   const block = (text: string) => ({ text, bounds: { x: 0, y: 0, width: 1, height: 1 } });
   const [readable, garbled] = [

@@ -19,13 +19,30 @@ export interface DrawnText {
 /** The runs of a page in drawing order. `toPage` leads from the PDF's space to the page as shown. */
 export function drawnTexts({ items, styles }: TextContent, toPage: Matrix): DrawnText[] {
   const texts: DrawnText[] = [];
-  for (const item of items) {
-    if (!("str" in item)) continue;
+  for (const item of withLetterHeights(items.filter((item) => "str" in item))) {
     const last = texts.at(-1);
     if (item.str.trim()) texts.push(drawnText(item, styles[item.fontName], toPage));
     else if (last && item.str) last.text += " ";
   }
   return texts;
+}
+
+/**
+ * Corrects the height of text in fonts that are made of drawings and give their size in another unit
+ * than their widths. A letter is about twice as high as it is wide.
+ */
+function withLetterHeights(items: readonly TextItem[]): TextItem[] {
+  const fonts = Map.groupBy(items, ({ fontName, height }) => `${fontName} ${height}`);
+  const letterWidths = new Map(
+    Array.from(fonts, ([font, runs]) => {
+      const length = runs.reduce((sum, { str }) => sum + str.length, 0);
+      return [font, runs.reduce((sum, { width }) => sum + width, 0) / length];
+    }),
+  );
+  return items.map((item) => {
+    const letterWidth = letterWidths.get(`${item.fontName} ${item.height}`)!;
+    return item.height < letterWidth / 4 ? { ...item, height: 2 * letterWidth } : item;
+  });
 }
 
 function drawnText(item: TextItem, style: TextStyle | undefined, toPage: Matrix): DrawnText {

@@ -20,10 +20,26 @@ export function boxAround(coordinates: readonly number[]): PdfBox {
 
 export function toPageRect(page: PDFPageProxy, [minX, minY, maxX, maxY]: PdfBox): PageRect {
   const viewport = page.getViewport({ scale: 1 });
-  const [left, top, right, bottom] = boxAround([
+  const edges = boxAround([
     ...viewport.convertToViewportPoint(minX, minY),
     ...viewport.convertToViewportPoint(maxX, maxY),
   ]);
+  return rectBetween(...edges);
+}
+
+/** The part of a rectangle that lies on the page; none when it lies beside it. */
+export function clipToPage(page: PDFPageProxy, rect: PageRect): PageRect[] {
+  const viewport = page.getViewport({ scale: 1 });
+  const clipped = rectBetween(
+    Math.max(0, rect.left),
+    Math.max(0, rect.top),
+    Math.min(viewport.width, rect.left + rect.width),
+    Math.min(viewport.height, rect.top + rect.height),
+  );
+  return clipped.width > 0 && clipped.height > 0 ? [clipped] : [];
+}
+
+function rectBetween(left: number, top: number, right: number, bottom: number): PageRect {
   const round = (value: number) => Math.round(value * 100) / 100;
   return {
     left: round(left),

@@ -1,7 +1,7 @@
 import type { PDFDocumentProxy, PDFPageProxy } from "pdfjs-dist";
 import type { TextItem, TextStyle } from "pdfjs-dist/types/src/display/api.js";
 import { pageAt, pagesOf } from "./documents.ts";
-import { boxAround, type PageRect, type PdfBox, toPageRect } from "./page-geometry.ts";
+import { boxAround, clipToPage, type PageRect, type PdfBox, toPageRect } from "./page-geometry.ts";
 
 /** One occurrence of a text, with a rectangle for each line that it touches. */
 export interface TextMatch {
@@ -20,7 +20,7 @@ export async function getPageText(document: PDFDocumentProxy, pageIndex: number)
   return runs.map(({ str, hasEOL }) => (hasEOL ? `${str}\n` : str)).join("");
 }
 
-/** Finds a text on one page or on all, whatever its letter case, white space and hyphenation. */
+/** Finds a text that shows on one page or on any, whatever its letter case, white space and hyphenation. */
 export async function findText(
   document: PDFDocumentProxy,
   text: string,
@@ -38,8 +38,8 @@ export async function findText(
     ) {
       const byRun = Map.groupBy(sources.slice(at, at + needle.length), ({ run }) => run);
       const boxes = [...byRun].map(([run, hits]) => boxOf(run, hits[0]!.start, hits.at(-1)!.end));
-      const rects = joinLines(boxes).map((box) => toPageRect(page, box));
-      matches.push({ pageIndex: page.pageNumber - 1, rects });
+      const rects = joinLines(boxes).flatMap((box) => clipToPage(page, toPageRect(page, box)));
+      if (rects.length > 0) matches.push({ pageIndex: page.pageNumber - 1, rects });
     }
   }
   return matches;

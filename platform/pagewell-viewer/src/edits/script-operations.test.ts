@@ -1,3 +1,4 @@
+import { samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { expect, test } from "vitest";
 import {
   addForm,
@@ -20,6 +21,18 @@ test("text is found across a hyphenated line break, with a rectangle for each li
   const [endOfFirst, second] = matches[0]!.rects;
   expect(endOfFirst!.left).toBeGreaterThan(280);
   expect([second!.left, Math.round(second!.top)]).toEqual([72, 154]);
+});
+
+test("words that reach over the page's edge are found, and can be highlighted", async () => {
+  const lines = [
+    { text: "Draft of May", x: 72, y: 3 },
+    { text: "Draft beside the page", x: 72, y: -40 },
+  ];
+  const pdf = unopened(await samplePdf([lines]));
+  const matches = await pdf.findText("draft");
+  expect(matches).toMatchObject([{ rects: [{ top: 0 }] }]);
+  await pdf.addAnnotations(matches.map((match) => ({ type: "highlight", ...match })));
+  expect(await pdf.listAnnotations()).toMatchObject([{ rects: matches[0]!.rects }]);
 });
 
 test.each([0, 90, 180, 270])("annotations lie where they were put at %d degrees", async (turn) => {
