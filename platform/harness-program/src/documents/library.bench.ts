@@ -1,14 +1,21 @@
 import { once } from "node:events";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { Readable } from "node:stream";
+import { setTimeout as sleep } from "node:timers/promises";
 import { isMainThread, Worker, workerData } from "node:worker_threads";
 import { compare } from "@kyr/test-kit/bench.ts";
 import { longPdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { DocumentLibrary } from "./library.ts";
 
-if (isMainThread) await measure();
-else await readWithLibraryAlone(workerData);
+/** How long a person waits at most until the model can begin to answer, in milliseconds. */
+const ACCEPTABLE_WAIT_MS = 5000;
+
+if (isMainThread) {
+  await measure();
+  await measureFirstQuestion();
+} else await readWithLibraryAlone(workerData);
 
 async function measure(): Promise<void> {
   const folder = temporaryFolder();
@@ -41,6 +48,29 @@ async function measure(): Promise<void> {
     limit: 0.01,
     subject: () => library.read({ path }),
     baseline,
+  });
+}
+
+async function measureFirstQuestion(): Promise<void> {
+  const folder = temporaryFolder();
+  const pdf = await longPdf(1);
+  const files = Array.from({ length: 2000 }, (_, index) => {
+    const name = `${index}.pdf`;
+    const path = join(folder, name);
+    writeFileSync(path, Buffer.concat([pdf, Buffer.from(`% ${index}\n`)]));
+    return { name, path };
+  });
+  let library: DocumentLibrary;
+  await compare({
+    name: "the first question about 2,000 small PDFs, against an acceptable wait",
+    limit: 1.2,
+    rounds: 3,
+    async subject() {
+      library = new DocumentLibrary({ workdir: folder, docbundlesRoot: temporaryFolder() });
+      await library.readAll(Readable.from(files), new AbortController().signal);
+    },
+    baseline: () => sleep(ACCEPTABLE_WAIT_MS),
+    cleanUp: () => library?.close(),
   });
 }
 

@@ -19,8 +19,8 @@ const MOST_KEY_SENTENCES = 4;
 /** The most documents that the person is offered to choose from. */
 const MOST_CHOICES = 8;
 
-/** How often a search is made while documents are still being read, for a few seconds each. */
-const MOST_TRIES = 10;
+/** How often a search is made while documents are still being read. Each waits a few seconds. */
+const MOST_TRIES = 4;
 
 /** From this score on, it is worth reading what stands below a heading. */
 const GOOD_SCORE = 0.5;
