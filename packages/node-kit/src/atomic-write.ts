@@ -12,9 +12,16 @@ const MAX_NAME_BYTES = 255;
  * new file keeps the permissions of the one that it replaces. After a failure the old file is
  * untouched, and what was written so far stays beside it as `<path>.<uuid>.tmp`, or as `<uuid>.tmp`
  * where that name would be too long.
+ *
+ * The content reaches the device first, or a power failure could leave an empty file. `flush: false`
+ * saves that time for a file that can be made again.
  */
-export async function atomicWrite(path: string, data: Uint8Array | string): Promise<void> {
-  await rename(await writeBeside(path, data), path);
+export async function atomicWrite(
+  path: string,
+  data: Uint8Array | string,
+  { flush = true }: { flush?: boolean } = {},
+): Promise<void> {
+  await rename(await writeBeside(path, data, { flush }), path);
 }
 
 /**
@@ -23,7 +30,7 @@ export async function atomicWrite(path: string, data: Uint8Array | string): Prom
  */
 export async function createFile(path: string, data: Uint8Array | string): Promise<void> {
   try {
-    await writeFile(path, data, { flag: "wx" });
+    await writeFile(path, data, { flag: "wx", flush: true });
   } catch (error) {
     if (!hasCode(error, "EEXIST")) await rm(path, { force: true });
     throw error;
@@ -52,7 +59,7 @@ export async function readForUpdate(path: string): Promise<FileForUpdate> {
     async replace(data) {
       const temporary = temporaryBeside(real);
       try {
-        await writeBeside(real, data, temporary);
+        await writeBeside(real, data, { temporary });
         if (stampOf(real) !== stamp) return false;
         renameSync(temporary, real);
         return true;
@@ -71,11 +78,11 @@ function stampOf(path: string): string | undefined {
 async function writeBeside(
   path: string,
   data: Uint8Array | string,
-  temporary = temporaryBeside(path),
+  { flush = true, temporary = temporaryBeside(path) } = {},
 ): Promise<string> {
   const replaced = await unlessMissing(stat(path));
   const mode = replaced ? replaced.mode & 0o777 : undefined;
-  await writeFile(temporary, data, { mode });
+  await writeFile(temporary, data, { mode, flush });
   // The umask may have cleared some mode bits. `chmod` fails on some network file systems.
   if (mode !== undefined) await chmod(temporary, mode).catch(() => {});
   return temporary;

@@ -1,7 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { mkdir, rm } from "node:fs/promises";
-import { dirname, join } from "node:path";
-import { atomicWrite } from "@kyr/node-kit/atomic-write.ts";
+import { join } from "node:path";
 import { exists, readIfPresent } from "@kyr/node-kit/files.ts";
 import { withBundleLock } from "./bundle-lock.ts";
 import {
@@ -20,6 +19,7 @@ import {
   MANIFEST_FILENAME,
   type RenditionFailure,
   saveManifest,
+  writeBundleFile,
 } from "./manifest.ts";
 import {
   type Conversion,
@@ -106,7 +106,7 @@ export class DocBundle {
       if (await exists(join(dir, MANIFEST_FILENAME))) {
         throw new ValidationError(`bundle directory already holds a manifest: ${dir}`);
       }
-      await writeContent(dir, authoritativeStateOf(manifest)!, source);
+      await writeBundleFile(dir, authoritativeStateOf(manifest)!.path, source);
       await saveManifest(dir, manifest);
     });
     return new DocBundle(dir, manifest, options);
@@ -229,7 +229,7 @@ export class DocBundle {
           settings: params,
         },
       };
-      await writeContent(this.dir, state, bytes);
+      await writeBundleFile(this.dir, state.path, bytes);
       await this.publish(fresh, (manifest) => ({
         ...manifest,
         extracts: { ...manifest.extracts, [key]: state },
@@ -301,7 +301,7 @@ export class DocBundle {
 
   /** Writes the document's new bytes, unless they are in the bundle already, and what they are. */
   private async publishAuthoritative(manifest: BundleManifest, bytes?: Uint8Array): Promise<void> {
-    if (bytes) await writeContent(this.dir, authoritativeStateOf(manifest)!, bytes);
+    if (bytes) await writeBundleFile(this.dir, authoritativeStateOf(manifest)!.path, bytes);
     await saveManifest(this.dir, manifest);
     this.view = manifest;
   }
@@ -383,7 +383,7 @@ export class DocBundle {
           ...(settings && { settings }),
         },
       };
-      await writeContent(this.dir, state, bytes);
+      await writeBundleFile(this.dir, state.path, bytes);
       await this.publish(fresh, (manifest) => {
         const { [id]: _settled, ...renditionFailures } = manifest.renditionFailures ?? {};
         return {
@@ -417,12 +417,6 @@ function newManifest(
     authoritativeRendition: format,
     renditions: { [format]: original },
   };
-}
-
-async function writeContent(dir: string, { path }: { path: string }, bytes: Uint8Array) {
-  const file = join(dir, path);
-  await mkdir(dirname(file), { recursive: true });
-  await atomicWrite(file, bytes);
 }
 
 function contentPath(id: string, format: RenditionFormat): string {

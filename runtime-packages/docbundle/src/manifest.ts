@@ -1,4 +1,5 @@
-import { join } from "node:path";
+import { mkdir } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { atomicWrite } from "@kyr/node-kit/atomic-write.ts";
 import { readIfPresent } from "@kyr/node-kit/files.ts";
 import { ValidationError } from "./errors.ts";
@@ -81,7 +82,21 @@ function parse(text: string, path: string): BundleManifest | null {
 }
 
 export async function saveManifest(dir: string, manifest: BundleManifest): Promise<void> {
-  await atomicWrite(join(dir, MANIFEST_FILENAME), JSON.stringify(manifest, null, 2));
+  await writeBundleFile(dir, MANIFEST_FILENAME, JSON.stringify(manifest, null, 2));
+}
+
+/**
+ * Writes a file of a bundle, by its path in the folder. It is not flushed: one that a power failure
+ * damages is noticed by its hash, and made again from the document.
+ */
+export async function writeBundleFile(
+  dir: string,
+  path: string,
+  data: Uint8Array | string,
+): Promise<void> {
+  const file = join(dir, path);
+  await mkdir(dirname(file), { recursive: true });
+  await atomicWrite(file, data, { flush: false });
 }
 
 /** The rendition that holds the document's own bytes, if the manifest has it. */

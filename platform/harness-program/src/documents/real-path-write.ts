@@ -82,7 +82,7 @@ function writeNew(name: string, data: Uint8Array | string, mode: number | undefi
   const permissions = mode === undefined ? undefined : mode & 0o777;
   const descriptor = openSync(name, "wx", permissions);
   try {
-    writeFileSync(descriptor, data);
+    writeFileSync(descriptor, data, { flush: true });
     // The process's umask may have narrowed the permissions.
     if (permissions !== undefined) fchmodSync(descriptor, permissions);
   } catch (error) {
