@@ -3,6 +3,7 @@ import { Dialog, DialogTitle } from "@kyr/core/dialogs/dialog.tsx";
 import { Modal, ModalContent } from "@kyr/core/dialogs/modal.tsx";
 import { describeTavriCredits, TAVRI_PAYMENTS_URL } from "@kyr/desktop-protocol/billing-rules.ts";
 import type { TavriRefusal } from "@kyr/desktop-protocol/products.ts";
+import { useCoverViewers } from "../lib/covering-dialogs.ts";
 
 interface CreditsDialogProps {
   refusal: TavriRefusal;
@@ -13,6 +14,7 @@ interface CreditsDialogProps {
 
 /** Says what the cloud service refused and why, and leads to the payments page. */
 export function CreditsDialog({ refusal, onOpenPayments, onClose }: CreditsDialogProps) {
+  useCoverViewers();
   const { headline, detail, action } = describeTavriCredits(refusal);
   return (
     <Modal isOpen onOpenChange={() => onClose()}>

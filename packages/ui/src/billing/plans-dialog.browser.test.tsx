@@ -6,9 +6,11 @@ import { TAVRI_PAYMENTS_URL } from "@kyr/desktop-protocol/billing-rules.ts";
 import type { TavriRefusal } from "@kyr/desktop-protocol/products.ts";
 import { expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
+import { useIsCoveredByDialog } from "../lib/covering-dialogs.ts";
 import { catalog } from "../testing/billing-records.ts";
 import { accessibilityViolations, renderScreen } from "../testing/render-screen.tsx";
 import { scriptedDesktop } from "../testing/scripted-desktop.ts";
+import { CreditsDialog } from "./credits-dialog.tsx";
 import { PlansDialog } from "./plans-dialog.tsx";
 
 const button = (name: string) => page.getByRole("button", { name, exact: true });
@@ -123,4 +125,30 @@ test("a sign-in without access to billing is renewed", async () => {
   await expect.element(button("Signing in…")).toBeDisabled();
   (await read(1)).resolve(plans());
   await expect.element(button("Buy Plus ↗")).toBeEnabled();
+});
+
+const Viewers = () => (useIsCoveredByDialog() ? "covered" : "shown");
+
+test.each([
+  ["plans", <PlansDialog key="plans" onClose={vi.fn()} />],
+  [
+    "credits",
+    <CreditsDialog
+      key="credits"
+      refusal={{ product: "viewer" }}
+      onClose={vi.fn()}
+      onOpenPayments={vi.fn()}
+    />,
+  ],
+])("the %s dialog hides the native viewers, which would lie over it", async (_, dialog) => {
+  const desktop = scriptedDesktop({ getBillingPlans: () => plans() });
+  const { rerender } = await renderScreen(<Viewers />, desktop);
+  await shows("shown");
+  await rerender(
+    <>
+      <Viewers />
+      {dialog}
+    </>,
+  );
+  await expect.poll(() => document.body.textContent).toContain("covered");
 });

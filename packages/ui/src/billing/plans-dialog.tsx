@@ -9,6 +9,7 @@ import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } fr
 import { ERROR_BOX } from "../components/status-boxes.ts";
 import { TextButton } from "../components/text-button.tsx";
 import { useIpc } from "../ipc-context.tsx";
+import { useCoverViewers } from "../lib/covering-dialogs.ts";
 import { useDesktopEvent } from "../use-desktop-event.ts";
 import { PlanCards } from "./plan-cards.tsx";
 import { isCurrentCard, planDisplayName } from "./plan-rules.ts";
@@ -23,6 +24,7 @@ interface PlansDialogProps extends PlansHost {
 
 /** Shows the plans, sends the person to the checkout in their browser, and confirms the purchase. */
 export function PlansDialog(props: PlansDialogProps) {
+  useCoverViewers();
   const flow = usePlansFlow(props);
   const { load, purchase, selectedId, error, signingIn } = useSyncExternalStore(
     flow.subscribe,
