@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { basename } from "node:path";
 import { classifyDocument } from "@kyr/agent-protocol/documents.ts";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import { MalformedPdfError } from "@kyr/docbundle/errors.ts";
@@ -18,6 +19,9 @@ import type { WiringContext } from "./wiring-context.ts";
 
 /** The placeholder job id in the mounts of desk previews. */
 const DESK_PREVIEW_AGENT = "desk-preview";
+
+/** A view that crashes again this soon would go on doing so. */
+const LASTING_CRASH_MS = 60_000;
 
 /** What the methods on native viewers need. */
 export interface ViewerMethodServices extends DocumentReaderServices {
@@ -81,6 +85,9 @@ export function createViewerMethods(
       services.broadcast({ type: "fs-changed", agentId, root });
     } catch (error) {
       console.warn(`[viewer-view] ${subpath} is not shown again after a crash:`, error);
+      viewerPool
+        .slot(slot)
+        .giveUp(`The viewer of ${subpath} has crashed (${describeError(error)}).`);
     }
   }
 
@@ -106,9 +113,14 @@ export function createViewerMethods(
         );
       }
       const target = { agentId, subpath, mountKey: `${agentId}:${mountKey}`, version };
-      // Only once: a document that crashes every view would otherwise be mounted for ever.
-      const onCrash = (pageIndex: number | undefined) =>
-        void remount(slot, { ...target, resumePageIndex: pageIndex });
+      let lastCrash = Number.NEGATIVE_INFINITY;
+      function onCrash(pageIndex: number | undefined): void {
+        const now = performance.now();
+        const isLasting = now - lastCrash < LASTING_CRASH_MS;
+        lastCrash = now;
+        if (isLasting) viewerPool.slot(slot).giveUp(`The viewer of ${subpath} keeps crashing.`);
+        else void remount(slot, { ...target, resumePageIndex: pageIndex, onCrash });
+      }
       return mount(slot, { ...target, resumePageIndex, onCrash });
     },
 

@@ -79,6 +79,7 @@ export class ViewerView {
   readonly #charges: ViewerCharges;
   #surface: ViewerSurface | null = null;
   #pageReport: ViewerPageReport | null = null;
+  #failure: string | undefined;
   #mountedKey: string | null = null;
   #onCrash: ViewerOpenRequest["onCrash"];
   /** The preview on screen, while it can still be carried over. */
@@ -141,8 +142,15 @@ export class ViewerView {
     this.#pageReport = page;
   }
 
+  /** Throws when the document has been given up. */
   currentPage(): ViewerPageReport | null {
+    if (this.#failure !== undefined) throw new Error(this.#failure);
     return this.#pageReport;
+  }
+
+  /** Notes why the document that was open here is not shown any more, until the next one is opened. */
+  giveUp(reason: string): void {
+    this.#failure = reason;
   }
 
   /** Returns whether a mounted document showed the target. */
@@ -198,7 +206,7 @@ export class ViewerView {
 
   #empty(): void {
     this.#generation += 1;
-    this.#onCrash = undefined;
+    this.#onCrash = this.#failure = undefined;
     this.#inFlight = this.#mountedKey = this.#preview = this.#pageReport = null;
     this.#charges.endSession();
     this.source.announce(null);
@@ -315,6 +323,7 @@ export class ViewerView {
   #hold(request: ViewerOpenRequest): void {
     const { subpath: docPath, agentId, viewerKind: kind } = request;
     this.#mountedKey = request.mountKey;
+    this.#failure = undefined;
     this.#onCrash = request.onCrash;
     this.#preview = request.preview ? request : null;
     request.onHeld?.(this.source.id);

@@ -1,4 +1,5 @@
 import { accessibilityViolations, renderScreen } from "@kyr/agent-ui/testing/render-screen.tsx";
+import type { DesktopScript } from "@kyr/agent-ui/testing/scripted-desktop.ts";
 import type { ComponentProps } from "react";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
@@ -15,7 +16,7 @@ const CITATIONS = [
   { quote: "The kestrel hovers.", replyNumber: 3 },
 ];
 
-async function showPanel(docPaths: string[]) {
+async function showPanel(docPaths: string[], script: DesktopScript = {}) {
   const { desktop } = canvasWindow(docPaths, {
     mountViewerDocument: (_slot, _job, _path, _key, version = 2) => ({ known: true, version }),
     listDocumentVersions: () =>
@@ -29,6 +30,7 @@ async function showPanel(docPaths: string[]) {
       bytes: new TextEncoder().encode("text"),
       revision: "a".repeat(64),
     }),
+    ...script,
   });
   const citationStrip = {
     citations: CITATIONS,
@@ -89,6 +91,8 @@ test("the conflict dialog covers the viewer and takes nothing but an answer", as
   const keyTime = vi.spyOn(Event.prototype, "timeStamp", "get").mockReturnValue(1);
   onTestFinished(() => keyTime.mockRestore());
   await userEvent.keyboard("{Escape}still typing{Enter}");
+  keyTime.mockReturnValue(1e9);
+  await userEvent.keyboard(" {Enter}");
   await page.getByTestId("underlay").click({ position: { x: 2, y: 2 } });
   await expect
     .element(page.getByTestId("disk-conflict-dialog"))
@@ -97,6 +101,18 @@ test("the conflict dialog covers the viewer and takes nothing but an answer", as
   await userEvent.keyboard("{Tab}{Shift>}{Tab}{/Shift}{Enter}");
   expect(desktop.saveOpenDocument.mock.calls).toEqual([[{ overwrite: disk }]]);
   await expect.poll(isCovered).toBe(false);
+});
+
+test("a document whose viewer was given up says why, and can be loaded again", async () => {
+  const { desktop } = await showPanel(["b.pdf"], {
+    viewerPage: () => Promise.reject(new Error("The viewer of b.pdf keeps crashing.")),
+  });
+  const failure = page.getByTestId("document-load-failure");
+  await expect.element(failure).toMatchTextContent("The viewer of b.pdf keeps crashing.Retry");
+  desktop.viewerPage.mockResolvedValue(null);
+  await button("Retry").click();
+  await expect.element(failure).not.toBeInTheDocument();
+  await expect.poll(() => desktop.mountViewerDocument.mock.lastCall?.[3]).toBe("job b.pdf#1");
 });
 
 test("the rows above a document are those that it has a use for", async () => {

@@ -4,12 +4,12 @@ import { defaultViewerHost } from "@kyr/agent-ui/viewer/viewer-host.ts";
 import { ViewerPanel, type ViewerPanelProps } from "@kyr/agent-ui/viewer/viewer-panel.tsx";
 import { deskFor } from "../desk/use-desk.ts";
 import { fsGeneration, selectedAgentId } from "../shared/selection.ts";
-import { useStore } from "../shared/store.ts";
+import { derive, useStore } from "../shared/store.ts";
 import { setViewerBounds } from "../shared/viewer-placement.ts";
-import { activeTab } from "./canvas.ts";
+import { activeTab, withReload } from "./canvas.ts";
 import { handleCanvasMessage } from "./canvas-messages.ts";
 import { closeTab, collapseCanvas, selectTab, selectVersion } from "./canvas-operations.ts";
-import { panelError, selectedCanvas } from "./canvas-store.ts";
+import { panelError, selectedCanvas, updateCanvas } from "./canvas-store.ts";
 import { paneSize } from "./context-announcer.ts";
 import { listVersions, loadBytes, restoreVersion } from "./document-reads.ts";
 import {
@@ -18,6 +18,7 @@ import {
   resolveDiskConflict,
   unsavedChanges,
 } from "./document-save.ts";
+import { onScreen } from "./on-screen.ts";
 import {
   type ActiveCitationTarget,
   handleViewerReady,
@@ -56,11 +57,18 @@ const OPERATIONS = {
   setViewerCovered,
 } satisfies Partial<ViewerPanelProps>;
 
+const nativeViewerFailure = derive([onScreen], (mount) => mount?.viewerFailure);
+
+function reloadTop(): void {
+  updateCanvas(selectedAgentId.get(), withReload);
+}
+
 /** The selected job's canvas; nothing when it has none. A collapsed one stays mounted, but hidden. */
 export function CanvasPanel({ activeCitationTarget, coveredByDialog, ...props }: CanvasPanelProps) {
   const isUnderDialog = useIsCoveredByDialog();
   const agentId = useStore(selectedAgentId);
   const canvas = useStore(selectedCanvas);
+  const viewerFailure = useStore(nativeViewerFailure);
   const isAskingAboutConflict = useStore(diskConflict) !== undefined;
   const state = {
     error: useStore(panelError),
@@ -80,6 +88,8 @@ export function CanvasPanel({ activeCitationTarget, coveredByDialog, ...props }:
         activeTabId={canvas.activeTabId}
         collapsed={canvas.collapsed}
         coveredByDialog={coveredByDialog || isUnderDialog || isAskingAboutConflict}
+        viewerFailure={viewerFailure}
+        onReload={reloadTop}
         mountInViewer={(mount) => mountInViewer(mount, activeCitationTarget)}
       />
     </div>

@@ -30,6 +30,8 @@ export interface OnScreen {
   readonly isLoaded: boolean;
   /** The viewer, when it is part of this page. A native one is reached through the main process. */
   readonly viewer?: ViewerHandle;
+  /** Why a native viewer has stopped showing the document. */
+  readonly viewerFailure?: string;
 
   /** Whether there are edits that are not on disk; undefined while that is not known. */
   readonly unsavedChanges?: boolean | undefined;

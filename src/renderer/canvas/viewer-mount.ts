@@ -123,8 +123,12 @@ export async function mountInViewer(
 /** Keeps the job's context at the native viewer's page, for which this page gets no event. */
 async function followNativePage(document: MountedDocument): Promise<void> {
   while (onScreen.get()?.document === document) {
-    const page = await desktop().viewerPage(CANVAS_SLOT).catch(ignore);
-    if (page) announceMountReport(document, page);
+    try {
+      const page = await desktop().viewerPage(CANVAS_SLOT);
+      if (page) announceMountReport(document, page);
+    } catch (error) {
+      return updateOnScreen(document, { viewerFailure: describeError(error) });
+    }
     await new Promise((resolve) => setTimeout(resolve, PAGE_POLL_MS));
   }
 }

@@ -2,7 +2,7 @@ import { AlertDialog } from "@kyr/core/dialogs/alert-dialog.tsx";
 import { Modal, ModalContent } from "@kyr/core/dialogs/modal.tsx";
 import { useEffect } from "react";
 
-/** After this long without a character, the person has stopped typing. */
+/** Whoever presses Enter this long after the dialog has come is answering it. */
 const TYPING_PAUSE_MS = 700;
 
 interface DiskConflictDialogProps {
@@ -15,7 +15,7 @@ interface DiskConflictDialogProps {
 
 /** Asks which version survives when a file changed on disk under unsaved edits. It needs an answer. */
 export function DiskConflictDialog({ docPath, onReload, onKeep }: DiskConflictDialogProps) {
-  useEffect(ignoreTypingInProgress, []);
+  useEffect(ignoreKeysForTheText, []);
   return (
     <Modal isOpen>
       <ModalContent isDismissable={false} isKeyboardDismissDisabled>
@@ -39,17 +39,17 @@ export function DiskConflictDialog({ docPath, onReload, onKeep }: DiskConflictDi
 }
 
 /**
- * Ignores Space and Enter until the person pauses or presses Tab. The dialog takes the focus while
- * they are typing, so the next space would otherwise overwrite the file unnoticed.
+ * Lets only Enter and clicks answer. The dialog takes the focus while the person is typing, so the
+ * next key may be meant for the text: Enter counts once they have paused without typing on, or have
+ * moved the focus with Tab.
  */
-function ignoreTypingInProgress(): () => void {
-  let typingUntil = performance.now() + TYPING_PAUSE_MS;
+function ignoreKeysForTheText(): () => void {
+  let enterCountsFrom = performance.now() + TYPING_PAUSE_MS;
   function onKeyDown(event: KeyboardEvent) {
-    if (event.key === "Tab") {
-      typingUntil = 0;
-    } else if (/^\S$/u.test(event.key)) {
-      typingUntil = event.timeStamp + TYPING_PAUSE_MS;
-    } else if ([" ", "Enter"].includes(event.key) && event.timeStamp < typingUntil) {
+    const isText = event.key.length === 1 && !event.ctrlKey && !event.metaKey;
+    if (event.key === "Tab") enterCountsFrom = 0;
+    else if (isText) enterCountsFrom = Infinity;
+    if (isText || (event.key === "Enter" && event.timeStamp < enterCountsFrom)) {
       event.preventDefault();
       event.stopPropagation();
     }

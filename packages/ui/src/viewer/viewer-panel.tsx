@@ -24,6 +24,7 @@ import {
   entryLabel,
   mountKey,
 } from "./shared/canvas.ts";
+import { DocumentLoadFailure } from "./shared/document-load-failure.tsx";
 import type { ViewerHandle } from "./shared/viewer-handle.ts";
 import { TabStrip } from "./tab-strip.tsx";
 import type { OpenExternalLink } from "./text/markdown-viewer.tsx";
@@ -63,6 +64,10 @@ interface PanelContentProps {
   readonly onDocumentEdited: () => void;
   readonly onOpenExternalLink: OpenExternalLink;
 
+  /** Why the native viewer has stopped showing the document. */
+  readonly viewerFailure?: string | undefined;
+  /** Loads what is on top again. */
+  readonly onReload: () => void;
   readonly mountInViewer: (mount: ViewportMount) => Promise<unknown>;
   readonly releaseViewer: (slot: number) => void;
   readonly setViewerBounds: (slot: number, rect: ViewerRect | null) => void;
@@ -215,6 +220,9 @@ function PanelContent({ entry, covered, ...props }: PanelContentProps & { covere
   const { docPath, version } = entry;
   const key = mountKey(entry, props.agentId);
   if (showsNativeViewer(entry)) {
+    const { viewerFailure: headline, onReload } = props;
+    if (headline !== undefined)
+      return <DocumentLoadFailure failure={{ headline }} onRetry={onReload} />;
     return (
       <ViewerViewport
         key={key}

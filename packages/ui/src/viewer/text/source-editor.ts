@@ -9,6 +9,7 @@ import {
   StateEffect,
   StateField,
   type Text,
+  Transaction,
 } from "@codemirror/state";
 import {
   Decoration,
@@ -177,7 +178,9 @@ export function mountSourceEditor(
     },
     applyText(text) {
       const changes = computeReplacement(getText(), text);
-      if (changes) view.dispatch({ changes, annotations: externalWrite.of(true) });
+      // Undo must not take another writer's change out of the file.
+      const annotations = [externalWrite.of(true), Transaction.addToHistory.of(false)];
+      if (changes) view.dispatch({ changes, annotations });
       return changes !== null;
     },
     refresh: () => view.requestMeasure(),

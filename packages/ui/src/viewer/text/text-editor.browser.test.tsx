@@ -94,6 +94,9 @@ test("bytes from disk are no edit, keep the cited lines, and bring their own lin
   expect(handle.applyDiskBytes!(Uint8Array.of(0xff))).toBe(false);
   await type("{Control>}{End}{/Control}!");
   expect(await exported()).toEqual(utf8("zero\r\none\r\ntwo\r\nthree\r\n!"));
+  handle.applyDiskBytes!(utf8("minus\r\nzero\r\none\r\ntwo\r\nthree\r\n!"));
+  await userEvent.keyboard("{Control>}zz{/Control}");
+  expect(await exported()).toEqual(utf8("minus\r\nzero\r\none\r\ntwo\r\nthree\r\n"));
 });
 
 test("a citation leaves the preview and scrolls to its lines", async () => {

@@ -1,0 +1,38 @@
+import { expect, test, vi } from "vitest";
+import { JOB, pdfRevision, startTestHost } from "../testing/live-documents.ts";
+import type { ViewerPool } from "../window/viewer-pool.ts";
+import type { ViewerOpenRequest } from "../window/viewer-view.ts";
+import { createViewerMethods, type ViewerMethodServices } from "./wiring-viewers.ts";
+
+test("a document whose viewer crashes is shown again, but not twice within a minute", async () => {
+  const { services, context } = await startTestHost({ "a.pdf": pdfRevision("first") });
+  const opened: ViewerOpenRequest[] = [];
+  const giveUp = vi.fn();
+  const viewerPool = {
+    slot: () => ({ watchForRelease: () => () => false, giveUp }),
+    open: async (_slot: number, request: ViewerOpenRequest) => void opened.push(request),
+  } as unknown as ViewerPool;
+  const api = createViewerMethods(
+    { ...services, viewerPool } as unknown as ViewerMethodServices,
+    context,
+  );
+  const clock = vi.spyOn(performance, "now");
+  async function crashAfter(seconds: number) {
+    const { length } = opened;
+    clock.mockReturnValue(performance.now() + 1000 * seconds);
+    opened.at(-1)!.onCrash!(7);
+    await vi.waitUntil(() => opened.length > length || giveUp.mock.lastCall);
+    return opened.at(-1)!.resumePageIndex;
+  }
+
+  clock.mockReturnValue(1e6);
+  await api.mountViewerDocument(0, JOB, "a.pdf", "key");
+  expect(await crashAfter(1)).toBe(7);
+  expect(await crashAfter(61)).toBe(7);
+  expect([opened.length, giveUp.mock.calls.length]).toEqual([3, 0]);
+  await crashAfter(59);
+  expect([opened.length, giveUp.mock.calls]).toEqual([
+    3,
+    [["The viewer of a.pdf keeps crashing."]],
+  ]);
+});
