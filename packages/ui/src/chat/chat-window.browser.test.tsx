@@ -205,6 +205,20 @@ test("the agent's questions are answered by their cards until they are resolved"
   expect(await accessibilityViolations()).toEqual([]);
 });
 
+test("a question takes no press in the first second after it has appeared or moved", async () => {
+  const request = { id: "c", method: "confirm", title: "Edit it?" } as const;
+  const question = answer({ kind: "permission", request, resolved: false });
+  const chat = await renderChat({ messages: [question] });
+  const allow = button("Allow").element() as HTMLElement;
+  allow.click();
+  expect(chat.onDecision).not.toHaveBeenCalled();
+  await button("Allow").click();
+  expect(chat.onDecision).toHaveBeenCalledOnce();
+  chat.scrollArea.style.marginTop = "40px";
+  allow.click();
+  expect(chat.onDecision).toHaveBeenCalledOnce();
+});
+
 test("a message has one row of controls, and Copy takes its texts alone", async () => {
   const writeText = vi.spyOn(navigator.clipboard, "writeText").mockResolvedValue();
   await renderChat({

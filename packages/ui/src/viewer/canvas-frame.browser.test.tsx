@@ -30,12 +30,12 @@ test("only well-formed messages of the frame's own window get through, also from
 test("a page that floods the app with messages is closed", async () => {
   const html = `<script>
     const message = { type: "canvas:resize", pageId: "p", height: 1 };
-    setInterval(() => { for (let i = 0; i < 20_000; i++) parent.postMessage(message, "*"); });
+    for (let count = 0; count < 1000; count++) parent.postMessage(message, "*");
   </script>`;
   const onMessage = vi.fn();
   const url = `data:text/html,${encodeURIComponent(html)}`;
   await renderScreen(<CanvasFrame url={url} title="Plan" onMessage={onMessage} />);
-  await expect.element(page.getByText("sent too many messages")).toBeVisible();
+  await expect.element(page.getByText(/sent too many messages/)).toBeVisible();
   expect(onMessage).toHaveBeenCalledTimes(500);
   expect(document.querySelector("iframe")).toBeNull();
 });

@@ -1,7 +1,7 @@
 import { ActionButton, type ActionButtonProps } from "@kyr/core/buttons/action-button.tsx";
 import { TextInput } from "@kyr/core/fields/text-input.tsx";
 import type { PendingUiRequest, UiDecision } from "@kyr/desktop-protocol/records.ts";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import {
   Card,
   CardContent,
@@ -10,6 +10,7 @@ import {
   CardHeader,
   CardTitle,
 } from "../../components/card.tsx";
+import { useSteadiness } from "./use-steadiness.ts";
 
 interface PermissionCardProps {
   readonly request: PendingUiRequest;
@@ -21,20 +22,26 @@ interface PermissionCardProps {
 /** The whole card is dimmed, so the pale colours of disabled controls would be illegible. */
 const RESOLVED_LOOK = "opacity-60 [&_button]:text-muted-foreground [&_input]:text-foreground";
 
-/** A question of the agent: to allow an action, to pick an option or to type a value. */
+/**
+ * A question of the agent: to allow an action, to pick an option or to type a value. It takes no press
+ * in the first second after it has appeared or moved.
+ */
 export function PermissionCard({ request, resolved = false, onDecision }: PermissionCardProps) {
   const { method, title, message, options = [], placeholder } = request;
   const [value, setValue] = useState("");
+  const card = useRef<HTMLDivElement>(null);
+  const { isSteady, takesPress } = useSteadiness(card, !resolved);
   const decides = (decision: UiDecision): ActionButtonProps => ({
     className: "ui-compact",
     isDisabled: resolved,
-    onPress: () => onDecision(decision),
+    onPress: () => takesPress() && onDecision(decision),
   });
   return (
     <Card
+      ref={card}
       role="group"
       aria-label={title}
-      aria-disabled={resolved || undefined}
+      aria-disabled={resolved || !isSteady || undefined}
       className={`wrap-anywhere rounded-lg! border-brand/20 bg-brand-tint/50! transition-opacity ${resolved ? RESOLVED_LOOK : ""}`}
     >
       <CardHeader className="pb-3">
