@@ -14,7 +14,11 @@ import { writeTools } from "../tools/write-tools.ts";
 export function toolsOn(contents: Record<string, string | Uint8Array>) {
   const root = folderOf(contents);
   const files = confinedFiles(root);
-  const library = new DocumentLibrary({ workdir: root, docbundlesRoot: temporaryFolder() });
+  const library = new DocumentLibrary({
+    workdir: root,
+    docbundlesRoot: temporaryFolder(),
+    patienceMs: 600_000,
+  });
   const openDocuments = new OpenDocuments(undefined);
   const knownTexts = new KnownTexts();
   const tools = [

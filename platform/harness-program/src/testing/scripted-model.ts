@@ -85,10 +85,17 @@ export function followScript({
   return fauxAssistantMessage(blocks);
 }
 
-/** The lines of the last prompt that no reply has followed yet: each reply ends with one call. */
+/**
+ * The lines of the last prompt that no reply has followed yet: each reply ends with one call. A search
+ * that was answered before all documents had been read is made again.
+ */
 function remainingLines(messages: readonly ScriptMessage[]): string[] {
   const last = messages.findLastIndex((message) => message.role === "user");
-  const calls = messages.slice(last).filter((message) => message.role === "assistant").length;
+  const turn = messages.slice(last);
+  const early = turn.filter(
+    (message) => message.role === "toolResult" && textOf(message).includes("still being read"),
+  );
+  const calls = turn.filter((message) => message.role === "assistant").length - early.length;
   const lines = textOf(messages[last]).split("\n");
   for (let call = 0; call < calls; call++) {
     lines.splice(0, lines.findIndex((line) => line.startsWith("call ")) + 1);
