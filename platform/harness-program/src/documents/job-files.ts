@@ -116,7 +116,10 @@ export class JobFiles {
       const name = join(folder.name, entry.name);
       const path = join(folder.path, entry.name);
       const real = entry.isSymbolicLink() ? await realpathOfFile(path) : path;
-      if (!real || ((isGuarded || real !== path) && this.#isDenied(real))) continue;
+      // The folder of a plain file has been checked, so only the file itself may be a closed place.
+      const isClosed = (place: string) =>
+        entry.isFile() ? this.#closedPlaces.includes(place) : this.#isDenied(place);
+      if (!real || ((isGuarded || real !== path) && isClosed(real))) continue;
       if (entry.isDirectory()) yield* this.#walk({ path, name }, isGuarded);
       else if (entry.isFile() || real !== path) yield { path: real, name };
     }
