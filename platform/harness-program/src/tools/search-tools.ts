@@ -77,10 +77,13 @@ export function searchTools(files: JobFiles, library: DocumentLibrary): AgentToo
     description:
       'Lists the files whose path matches a pattern such as "**/*.pdf" or "contracts/*2024*".',
     parameters: obj({ pattern: str({ minLength: 1 }), folder: FOLDER }),
-    async run({ pattern, folder }) {
+    async run({ pattern, folder }, { signal }) {
       const fits = pathPattern(pattern);
       const found: string[] = [];
-      for await (const { name } of within(folder)) if (fits(name)) found.push(name);
+      for await (const { name } of within(folder)) {
+        signal.throwIfAborted();
+        if (fits(name)) found.push(name);
+      }
       return found.length > 0 ? listed(found) : "No file matches.";
     },
   });
