@@ -1,4 +1,4 @@
-import { readFile } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import type { AgentTool } from "@earendil-works/pi-agent-core";
 import { int, obj, opt, str, unknown } from "@earendil-works/pi-schema";
 import type { LiveDocumentRecord } from "@kyr/agent-protocol/live-document.ts";
@@ -12,6 +12,9 @@ import type { OpenDocuments } from "../app/open-documents.ts";
 import type { JobFiles } from "../documents/job-files.ts";
 import { embedDocuments } from "./embedded-documents.ts";
 import { defineTool } from "./tool.ts";
+
+/** The largest page. The app keeps every page in memory. */
+const MAX_PAGE_BYTES = 10_000_000;
 
 /**
  * The tools that need the app's window: the canvas beside the chat, and the documents open in it.
@@ -37,6 +40,9 @@ export function canvasTools(
     parameters: obj({ file: str({ minLength: 1 }), title: opt(str({ maxLength: 200 })) }),
     async run({ file, title }) {
       const { path, name } = await files.toRead(file);
+      if ((await stat(path)).size > MAX_PAGE_BYTES) {
+        throw new Error(`${name} is too large to be a page: over ${MAX_PAGE_BYTES / 1e6} MB.`);
+      }
       const content = await embedDocuments(await readFile(path, "utf8"), files);
       const page = { file: name, ...content, ...(title && { title }) };
       return shown(name, await host.callAsJob("canvasRender", page));
