@@ -266,8 +266,41 @@ test("a view finds nothing that the scripts in an earlier one have stored", asyn
   expect(seen[1]).toEqual(seen[0]);
 });
 
-function addForeignView() {
-  const view = window.addView({ devTools: false, runsForeignScripts: true }, "on-top");
+/**
+ * Watches the built-ins that a page's end of the link uses, to learn the link's secret, and then puts
+ * its own `JSON` into the bridge, which would write the page's words in place of the bridge's.
+ */
+const FORGE_BRIDGE = `(async () => {
+  let secret;
+  const { hasOwn } = Object;
+  Object.hasOwn = (value, name) => {
+    if (/^kyr-/.test(name)) secret = name;
+    return hasOwn(value, name);
+  };
+  await desk.call({});
+  const forged = JSON.stringify({ kind: "call", id: 1e6, channel: "unexposed", values: [] });
+  const tell = (detail) => document.dispatchEvent(new CustomEvent(secret + "-page", { detail }));
+  document.addEventListener(secret + "-bridge", ({ detail }) => {
+    if (detail.kind === "call" && detail.id === 1e6) tell({ kind: "answer", value: forged });
+  });
+  const stringify = { [secret]: "function", id: 1e6 };
+  tell({ kind: "expose", name: "JSON", value: { stringify } });
+  return Promise.race([desk.call("own"), new Promise((resolve) => setTimeout(resolve, 1000))]);
+})()`;
+
+test("a script in a view can't speak for the view's bridge", async () => {
+  const unexposed = vi.fn();
+  host.shell.messages.handle("unexposed", unexposed);
+  const view = addForeignView({ bridgeScript: host.bridgeScript });
+  await view.page.loadUrl(VIEW_URL);
+  expect(await view.page.runScript(FORGE_BRIDGE)).toBe("own");
+  expect(unexposed).not.toHaveBeenCalled();
+  view.page.close();
+});
+
+function addForeignView(settings: { bridgeScript?: string } = {}) {
+  const page = { devTools: false, runsForeignScripts: true, ...settings };
+  const view = window.addView(page, "on-top");
   view.setBounds({ x: 600, y: 300, width: 300, height: 200 });
   return view;
 }

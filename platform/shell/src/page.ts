@@ -22,6 +22,8 @@ export interface PageFrame extends ScriptTarget {
 export interface ShellPage extends ScriptTarget {
   /** Unique in this process, from 1. */
   readonly id: number;
+  /** See `PageSettings`. Such a page's messages may be forged by any script in it. */
+  readonly runsForeignScripts: boolean;
   /** The address of the main frame; empty before its first document. */
   readonly url: string;
   /** How much larger than its CSS pixels the page is drawn. The View menu changes it too. */

@@ -8,7 +8,7 @@ import {
 } from "./shell-server-transport.ts";
 
 /** A fake page with what the transport uses, whose events the test emits. */
-function createPage(id: number) {
+function createPage(id: number, { runsForeignScripts = false } = {}) {
   const listeners: [event: string, listener: () => void][] = [];
   const told = new Set<string>();
   const emit = (event: string) => {
@@ -17,6 +17,7 @@ function createPage(id: number) {
   };
   const page = {
     id,
+    runsForeignScripts,
     isDestroyed: () => told.has("destroyed"),
     hasCrashed: () => told.has("crashed"),
     send: vi.fn(),
@@ -161,4 +162,15 @@ test("viewer events are checked and name their page", () => {
   reply("kyr:viewer-event", page, { type: "page-changed", page: { pageIndex: 1 } });
   reply("kyr:viewer-event", page, { type: "document-edited" });
   expect(listener.mock.calls).toEqual([[{ key: "3" }, { type: "document-edited" }]]);
+});
+
+test("a page that runs foreign scripts may neither call methods nor hear of events", async () => {
+  const viewer = createPage(4, { runsForeignScripts: true });
+  const serve = vi.fn();
+  transport.onInvoke(serve);
+  transport.bindPeer(viewer);
+  expect(await invoke(viewer, "createAgent", {})).toMatchObject({ ok: false });
+  expect(serve).not.toHaveBeenCalled();
+  transport.publish({ type: "agents-changed" } as never);
+  expect(viewer.send).not.toHaveBeenCalled();
 });

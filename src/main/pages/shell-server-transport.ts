@@ -39,7 +39,7 @@ export interface ShellServerTransport extends DesktopServerTransport {
   /** Subscribes the page to desktop events. */
   bindPeer(page: ShellPage): void;
   onPeer(listener: (peer: Peer) => void): void;
-  /** Sends the event to every bound page. */
+  /** Sends the event to every bound page, but to none that runs foreign scripts. */
   publish(event: DesktopEvent): void;
   /**
    * Asks a page for work on the document that it holds. There is no time limit, but the request fails
@@ -94,9 +94,10 @@ export function createShellServerTransport({
   }
 
   messages.handle(IPC.invoke, async (sender, method, ...args): Promise<IpcResult> => {
-    bindPeer(sender);
     const name = String(method);
     try {
+      if (sender.runsForeignScripts) throw new Error("This page may call no desktop method.");
+      bindPeer(sender);
       return { ok: true, value: await invoke(peerIdOf(sender), name, args) };
     } catch (error) {
       return { ok: false, error: serializeIpcError(error, name) };
@@ -122,7 +123,7 @@ export function createShellServerTransport({
 
     publish(event) {
       for (const { page } of peers.values()) {
-        if (!page.isDestroyed()) page.send(IPC.event, event);
+        if (!page.isDestroyed() && !page.runsForeignScripts) page.send(IPC.event, event);
       }
     },
 

@@ -88,6 +88,10 @@ export class BrowserPage implements ShellPage, FrameRequests {
     this.#placed.promise.catch(() => {});
   }
 
+  get runsForeignScripts(): boolean {
+    return this.settings.runsForeignScripts ?? false;
+  }
+
   get url(): string {
     return this.#services.addresses.toApp(this.#mainFrame?.url ?? "");
   }

@@ -15,8 +15,8 @@ export interface WorldLinkOptions {
  * Values cross in a DOM event, which copies them; functions, promises and errors are replaced by
  * markers and rebuilt on the other side.
  *
- * Injected as source text: it must not refer to anything outside itself. It runs before the page's
- * scripts and takes the built-ins that it needs, so that they can't replace them.
+ * Injected as source text: it must not refer to anything outside itself. The page's scripts can watch
+ * its end of the link and speak in its name, so the bridge's end takes nothing but calls and answers.
  */
 export function createWorldLink({ side, secret }: WorldLinkOptions): WorldLink {
   type Callable = (...args: unknown[]) => unknown;
@@ -48,6 +48,8 @@ export function createWorldLink({ side, secret }: WorldLinkOptions): WorldLink {
   function receive(message: Message): void {
     switch (message.kind) {
       case "expose":
+        // The page's scripts may find out the secret, and would replace the bridge's built-ins.
+        if (side === "bridge") break;
         Object.defineProperty(globalThis, message.name, {
           value: Object.freeze(unpack(message.value)),
           enumerable: true,
