@@ -3,6 +3,7 @@ import { fork } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
+import { ignoreClosedOutput } from "../packages/node-kit/src/standard-output.ts";
 import { LAUNCHER_VARIABLE, RELAUNCH_MESSAGE } from "../platform/shell/src/launcher-link.ts";
 import { ROOT } from "./files.mjs";
 
@@ -24,6 +25,7 @@ const RESTART_WINDOW_MS = 60_000;
  * @param {string[]} args
  */
 export async function launch(appScript, args) {
+  ignoreClosedOutput();
   const stop = new AbortController();
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => stop.abort());
   let hasFailed = false;

@@ -2,6 +2,7 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { parseArgs } from "node:util";
+import { ignoreClosedOutput } from "@kyr/node-kit/standard-output.ts";
 import { AlreadyRunningError } from "./data/address.ts";
 import { type LocalServices, startLocalServices } from "./start.ts";
 
@@ -16,6 +17,8 @@ import { type LocalServices, startLocalServices } from "./start.ts";
  */
 
 const TAKEOVER_INTERVAL_MS = 250;
+
+ignoreClosedOutput();
 
 const { values } = parseArgs({ options: { data: { type: "string" }, port: { type: "string" } } });
 const dataHome = process.env.XDG_DATA_HOME || join(homedir(), ".local", "share");

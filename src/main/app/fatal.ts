@@ -2,6 +2,7 @@ import { appendFileSync } from "node:fs";
 import { join } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { Environment } from "@kyr/node-kit/environment.ts";
+import { ignoreClosedOutput } from "@kyr/node-kit/standard-output.ts";
 import { valueWithin } from "@kyr/node-kit/within-time.ts";
 import type { DesktopApp } from "@kyr/shell/app.ts";
 import type { Dialogs } from "@kyr/shell/dialogs.ts";
@@ -88,8 +89,9 @@ function describe(error: unknown): string {
   }
 }
 
-/** Ends the app on every uncaught exception and unhandled rejection. */
+/** Ends the app on every uncaught exception and unhandled rejection, except those of its own output. */
 export function endOnUnhandledFailures(fatal: FatalPath): void {
+  ignoreClosedOutput();
   process.on("uncaughtException", (error) => void fatal("uncaughtException", error));
   process.on("unhandledRejection", (reason) => void fatal("unhandledRejection", reason));
 }

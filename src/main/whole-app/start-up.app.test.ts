@@ -5,7 +5,7 @@ import { text } from "node:stream/consumers";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, onTestFinished, test } from "vitest";
-import { launchApp, startApp } from "../testing/running-app.ts";
+import { LAUNCHER_SCRIPT, launchApp, startApp } from "../testing/running-app.ts";
 
 declare const kyrIpc: DesktopClient;
 
@@ -60,4 +60,18 @@ test.each([
   [{ LANGFUSE_BASE_URL: "" }, "LANGFUSE_BASE_URL is not a Langfuse configuration"],
 ])("the setting %o stops the start", async (env, message) => {
   expect(await failureOf(env)).toMatch(new RegExp(`fatal during uncaughtException: .*${message}`));
+});
+
+test("the app runs on and quits as usual when nobody reads its output any more", async () => {
+  const { page, process: launcher, disconnect } = await startApp({}, undefined, LAUNCHER_SCRIPT);
+  onTestFinished(() => void launcher.kill("SIGKILL"));
+  for (const output of [launcher.stdout!, launcher.stderr!]) output.destroy();
+  // The main process repeats what a page reports.
+  for (const line of ["one", "two", "three"]) {
+    await page.evaluate((line) => console.error(line), line);
+    await page.evaluate(() => kyrIpc.getPrivacyPreferences());
+  }
+  await disconnect();
+  launcher.kill();
+  expect(await once(launcher, "exit")).toEqual([0, null]);
 });
