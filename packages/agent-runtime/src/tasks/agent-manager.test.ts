@@ -134,6 +134,21 @@ test("a process that hangs is replaced with the prompt after the one that it lef
   await answered(id, "two");
 });
 
+test("Stop ends a process that hangs, and the next prompt starts another", async () => {
+  const { manager, create, answered, latest } = setUp({}, { disposeKillTimeoutMs: 50 });
+  const id = await create();
+  await manager.sendPrompt(id, "hang");
+  await answered(id, "hang");
+  vi.useFakeTimers({ toFake: ["setTimeout"], shouldAdvanceTime: true });
+  const stopped = Promise.all([manager.abortAgent(id), manager.abortAgent(id)]);
+  await vi.advanceTimersByTimeAsync(30_000);
+  await stopped;
+  vi.useRealTimers();
+  expect(latest()).toMatchObject({ state: "error", error: expect.stringContaining("hung") });
+  await manager.sendPrompt(id, "say two");
+  await answered(id, "two");
+});
+
 test("a process that ends in the middle of a turn leaves nothing running", async () => {
   const { manager, create, until, inbox, answered } = setUp();
   const id = await create();

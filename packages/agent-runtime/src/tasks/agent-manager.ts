@@ -355,7 +355,7 @@ export class AgentManager {
   }
 
   async abortAgent(agentId: string): Promise<void> {
-    await this.#requireJob(agentId).process.worker.abort();
+    await this.#requireJob(agentId).process.abort();
   }
 
   async markSeen(agentId: string): Promise<void> {

@@ -91,6 +91,19 @@ export class JobProcess {
     while (this.#recovery || this.#launchedRevision !== this.#revision) await this.#joinRelaunch();
   }
 
+  /** Stops the turn. A process that doesn't acknowledge that is ended, and the turn with it. */
+  async abort(): Promise<void> {
+    const { worker } = this;
+    try {
+      await worker.abort();
+    } catch (error) {
+      if (worker.hasExited) return;
+      if (!worker.isUnresponsive) throw error;
+      this.#fault = "The agent hung, so it was ended. Your next message starts it again.";
+      await worker.dispose();
+    }
+  }
+
   /** Ends the process, and any that is being started in its place. */
   async close(): Promise<void> {
     this.#isClosed = true;
