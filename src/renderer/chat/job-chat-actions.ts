@@ -15,20 +15,35 @@ export interface JobChatHost {
   scopePrompt(text: string): string;
 }
 
-/**
- * The chat window's callbacks, as desktop calls for one job. A message that can't be sent goes to
- * `draft`.
- */
-export function jobActions(ipc: DesktopClient, agentId: string, host: JobChatHost, draft: Draft) {
+/** The job whose chat the callbacks serve. */
+interface ChatJob {
+  agentId: string;
+  /** The job has no process, for example because its folder was missing when it was selected. */
+  isOnlySaved: boolean;
+  /** Takes the messages that can't be sent. */
+  draft: Draft;
+}
+
+/** The chat window's callbacks, as desktop calls for one job. */
+export function jobActions(
+  ipc: DesktopClient,
+  { agentId, isOnlySaved, draft }: ChatJob,
+  host: JobChatHost,
+) {
   const reportAs = (action: string) => (error: unknown) => host.reportError(action, error);
   const openLink = (target: string) =>
     void ipc.openExternalLink(target, agentId).catch(reportAs("openExternalLink"));
+
+  const open = async () => {
+    if (isOnlySaved) await ipc.resumeAgent(agentId);
+  };
 
   /** Rewinds to just before a message of the person's and sends it again, with new words if given. */
   async function resend(messageId: string, text?: string): Promise<void> {
     const scoped = text === undefined ? undefined : host.scopePrompt(text);
     let words = text;
     try {
+      await open();
       const rewound = await ipc.rewindToMessage(agentId, messageId);
       const original = unframeDeskSelection(rewound.text);
       words ??= original.text;
@@ -44,10 +59,13 @@ export function jobActions(ipc: DesktopClient, agentId: string, host: JobChatHos
 
   return {
     onSend(text) {
-      ipc.sendPrompt(agentId, host.scopePrompt(text)).catch((error) => {
-        host.reportError("sendPrompt", error);
-        draft.restore(text);
-      });
+      const prompt = host.scopePrompt(text);
+      open()
+        .then(() => ipc.sendPrompt(agentId, prompt))
+        .catch((error) => {
+          host.reportError("sendPrompt", error);
+          draft.restore(text);
+        });
     },
     onRetryMessage: (messageId) => void resend(messageId),
     onEditMessage: (messageId, text) => void resend(messageId, text),
@@ -55,7 +73,9 @@ export function jobActions(ipc: DesktopClient, agentId: string, host: JobChatHos
     onDecision: (requestId, decision) =>
       void ipc.respondToRequest(agentId, requestId, decision).catch(reportAs("respondToRequest")),
     onModelChange: (modelId, thinkingLevel) =>
-      void ipc.setAgentModel(agentId, modelId, thinkingLevel).catch(reportAs("setAgentModel")),
+      void open()
+        .then(() => ipc.setAgentModel(agentId, modelId, thinkingLevel))
+        .catch(reportAs("setAgentModel")),
     // The picker waits for this promise, and must learn that the mode has not changed.
     onAccessModeChange: (mode) =>
       ipc.setAgentAccessMode(agentId, mode).catch((error) => {

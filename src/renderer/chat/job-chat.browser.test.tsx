@@ -21,13 +21,14 @@ function hostWith(selection: string[] = []) {
   };
 }
 
-function actionsWith(script: DesktopScript, selection?: string[]) {
+function actionsWith(script: DesktopScript, selection?: string[], isOnlySaved = false) {
   const desktop = scriptedDesktop({
     rewindToMessage: () => ({ text: frameDeskSelection("old", OLD_FILES) }),
     ...script,
   });
   const [host, draft] = [hostWith(selection), createDraft()];
-  return { desktop, host, draft, ...jobActions(desktop, "a", host, draft) };
+  const chatJob = { agentId: "a", isOnlySaved, draft };
+  return { desktop, host, draft, ...jobActions(desktop, chatJob, host) };
 }
 
 test.each<[string, string | undefined, string[], string]>([
@@ -44,6 +45,28 @@ test.each<[string, string | undefined, string[], string]>([
   if (text) onEditMessage("m", text);
   else onRetryMessage("m");
   await expect.poll(() => desktop.sendPrompt.mock.calls).toEqual([["a", prompt]]);
+});
+
+test("a task that is only saved is opened before it gets a message", async () => {
+  const opening = vi
+    .fn(() => job("a"))
+    .mockImplementationOnce(() => {
+      throw new Error("There is no folder.");
+    });
+  const { desktop, host, draft, onSend, onEditMessage } = actionsWith(
+    { resumeAgent: opening },
+    [],
+    true,
+  );
+  onSend("one");
+  await expect.poll(draft.read).toBe("one");
+  expect(host.reportError).toHaveBeenCalledWith("sendPrompt", new Error("There is no folder."));
+  expect(desktop.sendPrompt).not.toHaveBeenCalled();
+  onSend("two");
+  await expect.poll(() => desktop.sendPrompt.mock.calls).toEqual([["a", "two"]]);
+  onEditMessage("m", "three");
+  await expect.poll(() => desktop.sendPrompt.mock.calls.length).toBe(2);
+  expect(opening).toHaveBeenCalledTimes(3);
 });
 
 test.each<[string, DesktopScript, (chat: ReturnType<typeof actionsWith>) => void, string, string]>([

@@ -48,7 +48,11 @@ export function JobChat(props: JobChatProps) {
   const agent = record?.id === agentId ? record : undefined;
   const root = agent?.workspaceRoot;
   const checks = useCitationChecks(ipc, agentId, fsGeneration);
-  const actions = useMemo(() => jobActions(ipc, agentId, host, draft), [ipc, agentId, host, draft]);
+  const isOnlySaved = agent?.status === "idle-resumable";
+  const actions = useMemo(
+    () => jobActions(ipc, { agentId, isOnlySaved, draft }, host),
+    [ipc, agentId, isOnlySaved, host, draft],
+  );
   const folderActions = useMemo(() => (root ? workspaceActions(ipc, root) : {}), [ipc, root]);
 
   return (
