@@ -9,6 +9,7 @@ import { createFatalPath, endOnUnhandledFailures, WindowCrashError } from "./app
 import { adoptUserPath, chooseUserDataFolder } from "./app/start-up.ts";
 import { CANVAS_SCHEME_PRIVILEGE, installCanvasProtocol } from "./canvas/canvas-protocol.ts";
 import { composeServices } from "./composition.ts";
+import { withRejectionOrigin } from "./diagnostics/rejection-origin.ts";
 import { captureFatalError, initSentry } from "./diagnostics/sentry.ts";
 import { APP_SCHEME_PRIVILEGE, installAppProtocol } from "./pages/app-protocol.ts";
 import { installPageEgressFloor } from "./pages/page-egress.ts";
@@ -16,6 +17,7 @@ import { installSdkHosts } from "./pages/sdk-hosts.ts";
 import { createPrivacyPreferences } from "./settings/privacy-preferences.ts";
 import { createSandboxPreferences } from "./settings/sandbox-preferences.ts";
 import { appMenuTemplate } from "./window/app-menu.ts";
+import { recoverFromCrashes } from "./window/crash-recovery.ts";
 import { firstScreenDrawn } from "./window/first-screen.ts";
 import { createWindow } from "./window/main-window.ts";
 import { THUMBNAIL_SCHEME_PRIVILEGE } from "./window/thumbnail-page.ts";
@@ -90,14 +92,18 @@ async function start(): Promise<void> {
 
   const openMainWindow = () => {
     mainWindow = createWindow({ shell, files, transport, rendererUrl: appRendererUrl, env, fatal });
-    const drawn = firstScreenDrawn(mainWindow.page);
+    const { page } = mainWindow;
+    const drawn = firstScreenDrawn(page);
     services.attachViewers(mainWindow, drawn);
     services.chatOverlay.attach(mainWindow, drawn);
-    services.followMainPage(mainWindow.page);
-    mainWindow.on(
-      "crashed",
-      ({ reason }) => void fatal("window crash", new WindowCrashError(reason)),
-    );
+    services.followMainPage(page);
+    const endWithWindow = (reason: string) =>
+      void fatal("window crash", new WindowCrashError(reason));
+    mainWindow.on("crashed", ({ reason }) => endWithWindow(reason));
+    recoverFromCrashes(page, {
+      load: () => withRejectionOrigin(page.loadUrl(appRendererUrl), "main-window.loadURL"),
+      giveUp: () => endWithWindow("The window keeps crashing."),
+    });
     mainWindow.beforeClose(services.settleEdits);
     mainWindow.on("closed", () => {
       mainWindow = undefined;

@@ -4,7 +4,11 @@ import { openMenuNewTask } from "./account/menu-commands.ts";
 import { noteRefusal } from "./account/refusals.ts";
 import { openDocument, recordFileChange, removeCanvas } from "./canvas/canvas-operations.ts";
 import { panelError } from "./canvas/canvas-store.ts";
-import { noticeChatActivity, setChatPresentation } from "./chat/chat-presentation.ts";
+import {
+  noticeChatActivity,
+  reportSelectedAgent,
+  setChatPresentation,
+} from "./chat/chat-presentation.ts";
 import { handleCitationClick } from "./chat/citation-navigation.ts";
 import { undoDelete } from "./jobs/job-deletion.ts";
 import { openPersonalFile } from "./jobs/job-start.ts";
@@ -70,6 +74,9 @@ function carryOut(action: AppAction): void {
       break;
     case "open-mcp-servers":
       openSettings("mcp-servers");
+      break;
+    case "report-chat-overlay":
+      reportSelectedAgent();
       break;
     default:
       throw new Error(`unhandled app action: ${JSON.stringify(action satisfies never)}`);

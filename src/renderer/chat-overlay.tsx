@@ -32,17 +32,17 @@ export function ChatOverlayApp() {
   const keepsKeyboard = useKeyboardAcrossKinds(kind);
   useSwallowStrayFileDrops();
 
-  useEffect(
-    () =>
-      ipc.on((event) => {
-        if (event.type === "chat-appended") append(event.agentId, event.message);
-        if (event.type === "chat-updated") update(event.agentId, event.messageId, event.parts);
-        if (event.type !== "chat-overlay-changed") return;
-        follow(event.agentId);
-        setOverlay(event);
-      }),
-    [ipc, append, update, follow],
-  );
+  useEffect(() => {
+    const stop = ipc.on((event) => {
+      if (event.type === "chat-appended") append(event.agentId, event.message);
+      if (event.type === "chat-updated") update(event.agentId, event.messageId, event.parts);
+      if (event.type !== "chat-overlay-changed") return;
+      follow(event.agentId);
+      setOverlay(event);
+    });
+    requestAction(ipc, { kind: "report-chat-overlay" });
+    return stop;
+  }, [ipc, append, update, follow]);
 
   if (kind === null || agentId === undefined) return null;
   const title = agent?.title ?? "Chat";

@@ -82,6 +82,8 @@ export const AppActionSchema = z.discriminatedUnion("kind", [
     docPath: z.string(),
   }),
   z.object({ kind: z.literal("open-mcp-servers") }),
+  /** The floating chat has loaded, and waits for the event that says what it shows. */
+  z.object({ kind: z.literal("report-chat-overlay") }),
 ]);
 export type AppAction = z.infer<typeof AppActionSchema>;
 

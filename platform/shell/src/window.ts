@@ -82,8 +82,8 @@ export interface WindowEvents {
   /** The window has closed, and all its pages are gone. Emitted once. */
   closed: undefined;
   /**
-   * The browser, or the process of the window's own page, has failed; views and embedded frames don't
-   * count. If the window is lost with it, "closed" comes first and no "window-all-closed" follows.
+   * The window is lost, because the browser or the process that holds its pages together has failed.
+   * "closed" comes first, and no "window-all-closed" follows. Each page reports its own crash.
    */
   crashed: { readonly reason: string };
 }

@@ -4,7 +4,7 @@ import { expect } from "vitest";
 import type { Person } from "./person.ts";
 
 /** The content frame of the PDF viewer that shows a page. */
-export function pdfViewer({ app }: Person): Promise<Frame> {
+export function pdfViewer({ app }: Pick<Person, "app">): Promise<Frame> {
   return eventually(async () => {
     const frame = app.window
       .frames()

@@ -9,6 +9,7 @@ import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { untilPasses } from "@kyr/test-kit/until-passes.ts";
 import type { Frame, Page } from "playwright-core";
 import { MAIN_ENTRY } from "../app/app-files.ts";
+import { PAGE_RECOVERED } from "../window/crash-recovery.ts";
 
 /** The built app as a process of its own, with a window that a test can use like a person does. */
 export interface RunningApp extends WindowDriver {
@@ -19,10 +20,11 @@ export interface RunningApp extends WindowDriver {
   /** Waits until the window has gone and the launcher's next app shows its own. */
   relaunched(): Promise<RunningApp>;
   /**
-   * A driver gives up the whole window when one of its frames crashes. Waits until the app has closed
-   * the frames of this host, and connects anew.
+   * Lets the process end that draws the frames of this host. The driver leaves first, because it
+   * would give up the whole window. It connects anew when the app has closed those frames, as it does
+   * with a viewer, or loaded them again.
    */
-  reconnected(crashedHost: string): Promise<RunningApp>;
+  withoutDriver(host: string, endProcess: () => void): Promise<RunningApp>;
 }
 
 export interface WindowDriver {
@@ -95,11 +97,19 @@ async function driveApp(app: ChildProcess, userData: string, port: number): Prom
       if (!driver.window.isClosed()) await driver.window.waitForEvent("close");
       return driveApp(app, userData, port);
     },
-    async reconnected(crashedHost) {
+    async withoutDriver(host, endProcess) {
+      const targets = async (): Promise<{ id: string; url: string }[]> =>
+        (await fetch(`http://127.0.0.1:${port}/json/list`)).json();
+      const doomed = (await targets()).find(({ url }) => url.includes(host))?.id;
       await driver.close();
+      let log = "";
+      app.stderr!.on("data", (text) => {
+        log += text;
+      });
+      endProcess();
       await untilPasses(async () => {
-        const targets = await (await fetch(`http://127.0.0.1:${port}/json/list`)).text();
-        assert(!targets.includes(crashedHost), "The crashed view is still there.");
+        const isClosed = (await targets()).every(({ id }) => id !== doomed);
+        assert(isClosed || log.includes(PAGE_RECOVERED), "The frame is still dead.");
       });
       return driveApp(app, userData, port);
     },

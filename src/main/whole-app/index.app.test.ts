@@ -7,6 +7,7 @@ import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { putFile } from "@kyr/test-kit/write-files.ts";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { rendererOf } from "../testing/renderer-process.ts";
 import { launchApp, type RunningApp, serveText, startApp } from "../testing/running-app.ts";
 
 declare const kyrIpc: DesktopClient;
@@ -91,20 +92,31 @@ test("the app ends with its window", async () => {
   expect(await ended).toEqual([0, null]);
 });
 
+async function browserOf({ window }: RunningApp): Promise<number> {
+  const browser = await window.context().browser()!.newBrowserCDPSession();
+  const { processInfo } = await browser.send("SystemInfo.getProcessInfo");
+  return processInfo.find(({ type }) => type === "browser")!.id;
+}
+
+/** Kills the page's process, and returns the new one that the app shows the page with. */
+async function secondRendererOf(app: RunningApp): Promise<number> {
+  const first = await rendererOf(app.page);
+  const endFirst = () => process.kill(first, "SIGKILL");
+  const recovered = await app.withoutDriver(new URL(app.page.url()).host, endFirst);
+  const second = await rendererOf(recovered.page);
+  await recovered.disconnect();
+  return second;
+}
+
 test.each([
-  ["its browser", "browser", "The browser that draws the window has ended (killed)."],
-  ["the process of its page", "page", "The process that draws the window has crashed"],
-])("the app says so and ends with 1 when %s is killed", async (_, victim, reason) => {
+  ["its browser is killed", browserOf, "The browser that draws the window has ended (killed)."],
+  ["its page's process is killed twice", secondRendererOf, "The window keeps crashing."],
+])("the app says so and ends with 1 when %s", async (_, findVictim, reason) => {
   const dying = await startApp();
   const ended = once(dying.process, "exit");
-  const context = dying.window.context();
-  if (victim === "page") {
-    (await context.newCDPSession(dying.page)).send("Page.crash").catch(() => {});
-  } else {
-    const browser = await context.browser()!.newBrowserCDPSession();
-    const { processInfo } = await browser.send("SystemInfo.getProcessInfo");
-    process.kill(processInfo.find(({ type }) => type === "browser")!.id, "SIGKILL");
-  }
+  const victim = await findVictim(dying);
+  await dying.disconnect();
+  process.kill(victim, "SIGKILL");
   expect(await ended).toEqual([1, null]);
   expect(readFileSync(join(dying.userData, "startup-error.log"), "utf8")).toContain(reason);
   await dying.close();

@@ -11,6 +11,8 @@ function recordedOverlay() {
     loadUrl: vi.fn(async () => {}),
     close: vi.fn(),
     isDestroyed: vi.fn(() => false),
+    hasCrashed: vi.fn(() => false),
+    on: vi.fn((_: "crashed", _listener: () => void) => () => {}),
     zoomFactor: 1,
   };
   const view = { page, setBounds: vi.fn(), setVisible: vi.fn(), setBackgroundColor: vi.fn() };
@@ -43,6 +45,22 @@ test("stays hidden until it is placed, and then takes the zoom of the window's p
   expect(view.setBounds.mock.calls).toEqual([[BOX]]);
   expect(view.setVisible.mock.calls.flat()).toEqual([false, true, false]);
   expect(page.zoomFactor).toBe(1.5);
+});
+
+test("a page that keeps crashing is hidden, and loaded again when the chat is placed next", () => {
+  const { overlay, view, page } = recordedOverlay();
+  overlay.attach(WINDOW, Promise.withResolvers<void>().promise);
+  const crash = page.on.mock.lastCall![1];
+  crash();
+  expect(page.loadUrl).toHaveBeenCalledOnce();
+  overlay.place(BOX);
+  crash();
+  page.hasCrashed.mockReturnValue(true);
+  expect(view.setVisible).toHaveBeenLastCalledWith(false);
+  expect(page.loadUrl).toHaveBeenCalledOnce();
+  overlay.place(BOX);
+  expect(page.loadUrl).toHaveBeenCalledTimes(2);
+  expect(view.setVisible).toHaveBeenLastCalledWith(true);
 });
 
 test("belongs to one window at a time", () => {

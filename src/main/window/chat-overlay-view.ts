@@ -1,5 +1,6 @@
 import type { EmbeddedView, Rectangle, ShellWindow } from "@kyr/shell/window.ts";
 import { withRejectionOrigin } from "../diagnostics/rejection-origin.ts";
+import { recoverFromCrashes } from "./crash-recovery.ts";
 
 /** The transparent view in which the selected job's chat floats over the documents. */
 export interface ChatOverlayView {
@@ -20,22 +21,33 @@ interface ChatOverlayParts {
 /** Makes the overlay, which has no view until it is attached. */
 export function createChatOverlayView(parts: ChatOverlayParts): ChatOverlayView {
   let view: EmbeddedView | undefined;
+
+  async function load({ page }: EmbeddedView): Promise<void> {
+    const url = new URL(parts.rendererUrl());
+    url.searchParams.set("overlay", "chat");
+    if (!page.isDestroyed())
+      await withRejectionOrigin(page.loadUrl(url.href), "chat-overlay.loadURL");
+  }
+
   return {
     attach(window, drawn) {
       if (view) throw new Error("the chat overlay view is already attached");
-      view = parts.createView(window);
+      const created = parts.createView(window);
+      view = created;
       view.setBackgroundColor("#00000000");
       view.setVisible(false);
-      const url = new URL(parts.rendererUrl());
-      url.searchParams.set("overlay", "chat");
-      const { page } = view;
-      const load = () => (page.isDestroyed() ? undefined : page.loadUrl(url.href));
-      void withRejectionOrigin(drawn.then(load), "chat-overlay.loadURL");
+      void drawn.then(() => load(created));
+      recoverFromCrashes(created.page, {
+        load: () => load(created),
+        // A crashed view would cover the document. The next placement loads it again.
+        giveUp: () => created.setVisible(false),
+      });
     },
 
     place(bounds, zoomFactor = 1) {
       if (!view) throw new Error("the chat overlay view is not attached to a window");
       if (!bounds) return view.setVisible(false);
+      if (view.page.hasCrashed()) void load(view);
       const { x, y, width, height } = bounds;
       view.page.zoomFactor = zoomFactor;
       view.setBounds({ x, y, width, height });

@@ -54,6 +54,11 @@ export function setChatOverlayRect(rect: OverlayRect | null): void {
   slot.set(rect && kind && { ...rect, kind });
 }
 
+/** Tells the main process which job is selected. It then broadcasts what the overlay shows. */
+export function reportSelectedAgent(): void {
+  desktop().setSelectedAgent(selectedAgentId.get()).catch(ignore);
+}
+
 /**
  * Keeps the main process informed of the selected job and of where its chat stands. Failures are
  * ignored, since the next change is sent again. Returns the function that stops it.
@@ -69,7 +74,7 @@ export function startOverlayReports(): () => void {
   };
   return stopAll(
     watch(placement, (overlay) => desktop().setChatOverlay(overlay).catch(ignore)),
-    watch(selectedAgentId, (agentId) => desktop().setSelectedAgent(agentId).catch(ignore)),
+    watch(selectedAgentId, reportSelectedAgent),
     selectedAgentId.subscribe(reportPresentation),
     chatPresentation.subscribe(reportPresentation),
   );

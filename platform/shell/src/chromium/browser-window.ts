@@ -43,8 +43,6 @@ export interface WindowOwner {
   windowClosed(failure?: Error): void;
 }
 
-const PAGE_CRASHED = "The process that draws the window has crashed or was killed.";
-
 /** A Chromium app window whose document holds the app's pages as frames. */
 export class BrowserWindow implements ShellWindow, PageHolder {
   readonly page: BrowserPage;
@@ -80,7 +78,6 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     this.page = this.#addPage(options.page, "on-top");
     this.page.on("loaded", () => this.parts.views.focusIfUnclaimed(this.page.id));
     this.page.on("loaded", () => void this.#takeTitle());
-    this.page.on("crashed", () => this.#events.emit("crashed", { reason: PAGE_CRASHED }));
   }
 
   isDestroyed(): boolean {
@@ -354,7 +351,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     // The pages are frames of this document, so they are lost with it.
     session.on("Inspector.targetCrashed", () => {
       services.pageCrashed();
-      this.#crash(PAGE_CRASHED);
+      this.#crash("The process that draws the window has crashed or was killed.");
     });
     // A page requests its first document before it has a target of its own.
     const frames: FrameRequests = {

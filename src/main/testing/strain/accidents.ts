@@ -9,6 +9,7 @@ import { isProcessAlive } from "@kyr/node-kit/processes.ts";
 import { unopened } from "@kyr/pagewell-viewer/testing/fixtures.ts";
 import { untilPasses } from "@kyr/test-kit/until-passes.ts";
 import type { Frame } from "playwright-core";
+import { rendererOf } from "../renderer-process.ts";
 import { processesBelow } from "./process-tree.ts";
 import { call, type Role, type Workplace } from "./workplace.ts";
 
@@ -18,21 +19,29 @@ const [NOTES, TERMS, LEASE] = ["paper-0.md", "paper-0.docx", "paper-0.pdf"];
 /** A document that has changed since it was cited. */
 const CITED = "paper-1.pdf";
 
-/** How to find the process that is to be killed, and whether the app ends with it. */
+/** What is killed: a process, or the one that draws a frame. */
 interface Victim {
-  find(place: Workplace): Promise<number>;
+  process?(place: Workplace): Promise<number>;
+  frame?(place: Workplace): Frame;
   isViewer?: true;
-  endsApp?: true;
+  /** What ends with the process and starts anew, without the documents that were open. */
+  ends?: "page" | "app";
 }
 
 const VICTIMS = {
-  harness: { find: (place) => processOf(place, "harness", place.job) },
-  "citation worker": { find: startCitationWorker },
-  "viewer's renderer": { find: (place) => rendererOf(place, viewerOf(place)), isViewer: true },
-  "local services": { find: (place) => processOf(place, "services") },
-  "window's renderer": { find: (place) => rendererOf(place, place.app.page), endsApp: true },
-  browser: { find: (place) => processOf(place, "browser"), endsApp: true },
-  "main process": { find: (place) => processOf(place, "main"), endsApp: true },
+  harness: { process: (place) => processOf(place, "harness", place.job) },
+  "citation worker": { process: startCitationWorker },
+  viewer: { frame: (place) => viewNamed(place, "viewer="), isViewer: true },
+  "floating chat": { frame: (place) => viewNamed(place, "overlay=") },
+  "main page": { frame: ({ app }) => app.page, ends: "page" },
+  "GPU process": { process: (place) => processOf(place, "browser's part", "gpu-process") },
+  "network process": { process: (place) => processOf(place, "browser's part", "NetworkService") },
+  "storage process": { process: (place) => processOf(place, "browser's part", "StorageService") },
+  "local services": { process: (place) => processOf(place, "services") },
+  "window's frame": { process: ({ app }) => rendererOf(app.window.mainFrame()), ends: "app" },
+  browser: { process: (place) => processOf(place, "browser"), ends: "app" },
+  "main process": { process: (place) => processOf(place, "main"), ends: "app" },
+  launcher: { process: async ({ app }) => app.process.pid!, ends: "app" },
 } satisfies Record<string, Victim>;
 
 export type VictimName = keyof typeof VICTIMS;
@@ -98,12 +107,14 @@ export async function prepareAccidents(place: Workplace) {
       if (!stop.signal.aborted) throw error;
     });
     await Promise.race([pause(afterMs), work]);
-    const pid = await victim.find(place);
+    const { frame, process } = victim;
     stop.abort();
-    await kill(place, pid, victim);
+    if (frame) await place.killRendererOf(() => frame(place));
+    else await kill(place, await process!(place), victim);
     await work;
 
-    if (!victim.endsApp) await place.frameShowing(shown);
+    if (victim.ends) await place.select(place.job);
+    else await place.frameShowing(shown);
     await untilIdle(place);
     await assertKept(place, confirmed);
     await place.open(shown);
@@ -115,10 +126,10 @@ export async function prepareAccidents(place: Workplace) {
 }
 
 /** Kills a process, waits until none of its dependants is left, and restarts an app that has ended. */
-async function kill(place: Workplace, pid: number, { endsApp, isViewer }: Victim): Promise<void> {
-  const launcher = place.app.process.pid!;
-  const doomed = [{ pid: endsApp ? launcher : pid }, ...processesBelow(endsApp ? launcher : pid)];
-  const viewerHost = isViewer && new URL(viewerOf(place).url()).host;
+async function kill(place: Workplace, pid: number, { ends }: Victim): Promise<void> {
+  const endsApp = ends === "app";
+  const root = endsApp ? place.app.process.pid! : pid;
+  const doomed = [{ pid: root }, ...processesBelow(root)];
   // The driver throws an uncaught error when a frame still reports its load after the window has gone.
   if (endsApp) await place.app.disconnect();
   process.kill(pid, "SIGKILL");
@@ -129,7 +140,6 @@ async function kill(place: Workplace, pid: number, { endsApp, isViewer }: Victim
     ),
   );
   if (endsApp) await place.restart();
-  if (viewerHost) await place.reconnect(viewerHost);
 }
 
 async function keepWorking(
@@ -222,23 +232,7 @@ async function startCitationWorker(place: Workplace): Promise<number> {
   return processOf(place, "citation worker");
 }
 
-function viewerOf({ app }: Workplace): Frame {
-  return app.window.frames().find((frame) => frame.url().includes("viewer="))!;
-}
-
-/** DevTools names a frame's process only in a trace. */
-async function rendererOf({ app }: Workplace, frame: Frame): Promise<number> {
-  const session = await app.window.context().browser()!.newBrowserCDPSession();
-  const mark = crypto.randomUUID();
-  const found = new Promise<number>((resolve) =>
-    session.on("Tracing.dataCollected", ({ value }) => {
-      for (const { name, pid } of value) if (name === mark) resolve(Number(pid));
-    }),
-  );
-  await session.send("Tracing.start", {
-    traceConfig: { includedCategories: ["blink.user_timing"] },
-  });
-  await frame.evaluate((mark) => void performance.mark(mark), mark);
-  await session.send("Tracing.end");
-  return found;
+/** The first view that has this in the query of its address. */
+function viewNamed({ app }: Workplace, query: string): Frame {
+  return app.window.frames().find((frame) => frame.url().includes(query))!;
 }

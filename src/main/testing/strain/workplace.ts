@@ -11,6 +11,7 @@ import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { untilPasses } from "@kyr/test-kit/until-passes.ts";
 import type { Frame } from "playwright-core";
 import { catchOpened } from "../persons-browser.ts";
+import { rendererOf } from "../renderer-process.ts";
 import { LAUNCHER_SCRIPT, type RunningApp, startApp } from "../running-app.ts";
 import { SCRIPTED_MODEL, startScriptedModelServer } from "../scripted-model-server.ts";
 import { processesBelow } from "./process-tree.ts";
@@ -29,6 +30,7 @@ const COMMANDS = {
   "citation worker": /current-citation-text-worker/,
   services: /local-services/,
   browser: /^(?!.*--type=).*--remote-debugging-pipe/,
+  "browser's part": /--type=/,
 };
 export type Role = keyof typeof COMMANDS;
 
@@ -128,11 +130,16 @@ export async function openWorkplace() {
     async restart(): Promise<void> {
       await app.close();
       app = await startApp(env, userData, LAUNCHER_SCRIPT);
-      await place.select(job);
     },
 
-    async reconnect(crashedHost: string): Promise<void> {
-      app = await app.reconnected(crashedHost);
+    /** Kills the process that draws a frame, and waits until the app has dealt with that. */
+    async killRendererOf(frame: () => Frame): Promise<void> {
+      // A viewer's frame may give way to another at any time.
+      const [renderer, { host }] = await untilPasses(async () => {
+        const found = frame();
+        return [await rendererOf(found), new URL(found.url())] as const;
+      });
+      app = await app.withoutDriver(host, () => process.kill(renderer, "SIGKILL"));
     },
 
     async close(): Promise<void> {
