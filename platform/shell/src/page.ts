@@ -51,6 +51,8 @@ export interface ShellPage extends ScriptTarget {
   /** Whether this page has the window's keyboard, or gets it back from an open dialog or menu. */
   isFocused(): boolean;
   reload(): void;
+  /** Ends the page's process, even if a script keeps it busy. "crashed" follows. */
+  crash(): void;
   close(): void;
 
   on<Event extends keyof PageEvents>(

@@ -376,6 +376,18 @@ test("a failed load says why, and one that its page's closing cuts off says noth
   await expect(view.page.runScript("1")).rejects.toThrow("The page has gone.");
 });
 
+test("a page can be ended while a script keeps it busy, and loaded again", async () => {
+  const { page } = window.addView({ devTools: false }, "underneath");
+  await page.loadUrl(OTHER_URL);
+  const busy = expect(run("for (;;) {}", page)).rejects.toThrow("the page has gone");
+  page.crash();
+  await busy;
+  expect(page.hasCrashed()).toBe(true);
+  await page.loadUrl(OTHER_URL);
+  expect(await run("document.title", page)).toBe("Other");
+  page.close();
+});
+
 test("a reload runs the bridge again, and emits the events of a load", async () => {
   const { page } = window;
   const seen: string[] = [];

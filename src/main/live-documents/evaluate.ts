@@ -34,6 +34,8 @@ export interface EvaluateOptions extends EvaluateRequest {
   prelude?: string;
   /** A sentence appended to the time-out error. */
   whenAbandoned: string;
+  /** Called when the script has overrun its budget and may still keep its target busy. */
+  onAbandoned?: () => void;
 }
 
 type Envelope =
@@ -146,6 +148,7 @@ export async function runEvaluate(
   const outcome = await valueWithin(target.runScript(composeEvaluate(options, token)), budget);
   if (outcome === TIMED_OUT) {
     if (options.author) restoreAuthor(target, token);
+    options.onAbandoned?.();
     throw new Error(
       `evaluate did not finish within ${budget}ms and was abandoned. ${options.whenAbandoned}`,
     );

@@ -8,10 +8,7 @@ import type { DiskRevisions } from "./disk-revisions.ts";
 import type { AnnouncedDocument, DocumentSource } from "./page-document-source.ts";
 import { typeTagOf } from "./rpc-params.ts";
 
-/**
- * How long to wait for a page to report unsaved edits when building a document's record, in
- * milliseconds.
- */
+/** How long to wait for a page to say whether it has unsaved edits, or what the person points at. */
 const DIRTY_BUDGET_MS = 2000;
 
 const DIRTY_ATTEMPTS = 3;
@@ -170,12 +167,10 @@ export async function dirtyOnScreen(host: DocumentSources): Promise<OpenDocument
   }
 }
 
-/**
- * A canvas page's viewer that fails or hangs counts as dirty, so the person is asked and can
- * discard the edits. Failing the check instead would make the page impossible to close.
- */
+/** A viewer that hangs counts as dirty: the person is asked, and can discard the edits and go on. */
 async function mayLoseEdits(source: DocumentSource): Promise<boolean> {
-  return source.holdsForeignCopy ? mayHoldEdits(source) : askDirty(source);
+  if (source.holdsForeignCopy) return mayHoldEdits(source);
+  return (await valueWithin(askDirty(source), DIRTY_BUDGET_MS)) !== false;
 }
 
 /** Whether the source has unsaved edits. One that fails or hangs may have some. */
@@ -184,9 +179,10 @@ export async function mayHoldEdits(source: DocumentSource): Promise<boolean> {
   return answer !== false;
 }
 
-/** What the person selects or points at in the document on screen. */
+/** What the person selects or points at in the document on screen; null when its viewer hangs. */
 export async function attentionOnScreen(host: DocumentSources): Promise<ViewerAttention | null> {
   const mount = onScreenMount(host);
   if (!mount) return null;
-  return parseAttention(await mount.source.request({ id: newId(), op: "attention" }));
+  const answer = mount.source.request({ id: newId(), op: "attention" });
+  return parseAttention(await valueWithin(answer, DIRTY_BUDGET_MS));
 }

@@ -15,7 +15,7 @@ import { dragAcross } from "@kyr/pagewell-viewer/testing/viewer-browser.ts";
 import { eventually } from "@kyr/test-kit/eventually.ts";
 import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { pdfViewer } from "../testing/pdf-viewer-frame.ts";
 import { type Person, sitDown } from "../testing/person.ts";
 
@@ -96,6 +96,21 @@ test("the agent changes a PDF before it is open and while it is, one version eac
     { comment: "Long", author: "AI - anna@example.com" },
   ]);
   await person.look("pdf-agent");
+});
+
+test("a script that loops in an open PDF locks nobody out, and the PDF is shown again", async () => {
+  const { person } = await sitDownWith(await leasePdf());
+  await person.startJob(`${call("open_document", {})}\nsay Opened.`);
+  await person.chat().getByText("Opened.", { exact: true }).waitFor();
+  const view = (await pdfViewer(person)).parentFrame()!.url();
+  const loop = call("run_in_document", { script: "() => { for (;;); }", timeoutMs: 1_000 });
+  await person.ask(`${loop}\nsay Gave up.`);
+  const app = await person.app.withoutDriver(new URL(view).host, () => {});
+  onTestFinished(() => app.disconnect());
+  await app.page.getByText("Gave up.", { exact: true }).waitFor();
+  await pdfViewer({ app });
+  await app.page.getByRole("button", { name: "New task" }).first().click();
+  await app.page.getByRole("button", { name: /^Open a folder/ }).waitFor();
 });
 
 test("a covered view mounts, takes a citation and exports, and shows the place afterwards", async () => {

@@ -1,7 +1,7 @@
 import type { CitationTarget } from "@kyr/desktop-protocol/records.ts";
 import type { ViewerPageReport } from "@kyr/desktop-protocol/viewer-attention.ts";
 import type { ViewerCarryRequest, ViewerMountRequest } from "@kyr/desktop-protocol/viewer-mount.ts";
-import { withinTime } from "@kyr/node-kit/within-time.ts";
+import { TIMED_OUT, valueWithin, withinTime } from "@kyr/node-kit/within-time.ts";
 import type { ShellPage } from "@kyr/shell/page.ts";
 import { z } from "zod";
 import { embedJson } from "../live-documents/evaluate.ts";
@@ -17,6 +17,9 @@ export const LOAD_TIMEOUT_MS = MOUNT_BUDGET_MS + 5_000;
 const ViewerPageReportSchema = z
   .object({ pageIndex: z.int().min(0), pageCount: z.int().min(0) })
   .nullable();
+
+/** How long a page may be busy after a script in it was given up, until it counts as hung. */
+const ANSWER_TIMEOUT_MS = 3_000;
 
 /** A mount request without its document, which travels beside it as bytes. */
 export type MountTerms = Omit<ViewerMountRequest, "bytesBase64">;
@@ -48,6 +51,12 @@ export async function carryIn(page: ShellPage, request: ViewerCarryRequest): Pro
 /** Returns whether the page had a document to show the citation in. */
 export async function showCitationIn(page: ShellPage, target: CitationTarget): Promise<boolean> {
   return (await call(page, "showCitation", embedJson(target))) === true;
+}
+
+/** Ends the process of a page that no longer answers, so that its document is mounted in another. */
+export async function crashIfHung(page: ShellPage): Promise<void> {
+  const answer = page.runScript("0").catch(() => {});
+  if ((await valueWithin(answer, ANSWER_TIMEOUT_MS)) === TIMED_OUT) page.crash();
 }
 
 /** Unmounts the page's document. A page that closes meanwhile counts as success. */

@@ -14,6 +14,7 @@ import {
 import { type ChargeServices, type Payment, ViewerCharges } from "./viewer-charges.ts";
 import {
   carryIn,
+  crashIfHung,
   LOAD_TIMEOUT_MS,
   MOUNT_BUDGET_MS,
   type MountTerms,
@@ -160,8 +161,10 @@ export class ViewerView {
   }
 
   async evaluate(request: EvaluateRequest): Promise<unknown> {
-    return runEvaluate(this.#attached().page, {
+    const { page } = this.#attached();
+    return runEvaluate(page, {
       ...request,
+      onAbandoned: () => void crashIfHung(page),
       author: this.#services.aiAuthor() ?? request.author,
       whenAbandoned:
         "The viewer is still showing the document, but this script's work on it did not complete — a script that loops or awaits something that never settles is the usual cause.",

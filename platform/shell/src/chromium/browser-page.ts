@@ -162,6 +162,10 @@ export class BrowserPage implements ShellPage, FrameRequests {
     session.post("Runtime.evaluate", { expression: "location.reload()" });
   }
 
+  crash(): void {
+    this.#mainFrame?.session.post("Page.crash");
+  }
+
   async runScript(source: string, bytes?: Uint8Array): Promise<unknown> {
     for (let load: RequestedLoad | undefined; load !== this.#load; ) {
       load = this.#load;
