@@ -4,7 +4,7 @@ import { StringDecoder } from "node:string_decoder";
 /**
  * The longest line in UTF-16 units: far above any frame, and below the engine's limit for strings.
  */
-const MAX_LINE_LENGTH = 256 * 1024 * 1024;
+export const MAX_LINE_LENGTH = 256 * 1024 * 1024;
 
 /** How much of an overlong line is kept, so that a log can identify it. */
 const SHORTENED_LENGTH = 1000;

@@ -21,8 +21,7 @@ export function createDocumentHandlers(
     },
     evaluate: (params) => evaluate(host, params),
     async readBytes({ sessionId }) {
-      const { bytes } = await readLiveBytes(await resolveHandle(host, sessionId));
-      return Array.from(bytes);
+      return (await readLiveBytes(await resolveHandle(host, sessionId))).bytes;
     },
     async save({ sessionId }) {
       const outcome = await saveSession(host, sessionId);

@@ -6,6 +6,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from "node:fs";
 import { writeFile } from "node:fs/promises";
@@ -204,6 +205,8 @@ test("a PDF that is not open is edited through a snapshot", async () => {
     snapshot: { path: path("a.pdf"), hash: edit.hash, bytes: [...Buffer.from(FIRST)] },
   });
   await expect(snapshot("b")).rejects.toThrow("require a PDF file");
+  truncateSync(path("b"), 70_000_000);
+  await expect(snapshot("b")).rejects.toThrow("can only be changed while it is open");
   await expect(snapshot(".")).rejects.toThrow("confined to the caller's workspace");
   await expect(save({ hash: edit.hash.toUpperCase() })).rejects.toThrow("requires its source hash");
   await expect(save({ bytes: [...edit.bytes, 256] })).rejects.toThrow("integers from 0 to 255");

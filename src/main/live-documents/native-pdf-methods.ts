@@ -1,9 +1,10 @@
-import { readFile } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import type { LiveDocumentCalls } from "@kyr/agent-protocol/live-document.ts";
 import { revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
 import { DiskRevisionSchema } from "@kyr/desktop-protocol/records.ts";
 import { isPdf } from "@kyr/docbundle/pdf-revisions.ts";
 import { isInside } from "@kyr/node-kit/files.ts";
+import { MAX_BYTES_IN_LINE } from "@kyr/node-kit/json-line.ts";
 import { z } from "zod";
 import {
   findSourceHolding,
@@ -36,11 +37,18 @@ export async function pdfSnapshot(
   const { path, canonical } = await resolvePdf(host, params);
   const holder = await findSourceHolding(host, canonical);
   if (holder) return recordOfOpenPdf(holder);
+  const { size } = await stat(path);
+  if (size > MAX_BYTES_IN_LINE) {
+    const limit = `${Math.floor(MAX_BYTES_IN_LINE / 1_000_000)} MB`;
+    throw new Error(
+      `A PDF of more than ${limit} can only be changed while it is open. Open it with open_document, then make the change again.`,
+    );
+  }
   const bytes = await readFile(path);
   if (!isPdf(bytes)) throw new Error("Native PDF operations require a PDF file.");
   const lateHolder = await findSourceHolding(host, canonical);
   if (lateHolder) return recordOfOpenPdf(lateHolder);
-  return { snapshot: { path, hash: revisionOf(bytes), bytes: Array.from(bytes) } };
+  return { snapshot: { path, hash: revisionOf(bytes), bytes } };
 }
 
 /** Writes an edited snapshot back, if the file is unchanged and still not open. */

@@ -5,6 +5,7 @@ import { createServer, type Server, type Socket } from "node:net";
 import { promisify } from "node:util";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { unlessMissing } from "@kyr/node-kit/files.ts";
+import { jsonLine } from "@kyr/node-kit/json-line.ts";
 import { onLine } from "@kyr/node-kit/line-splitter.ts";
 import type { RpcParams } from "./rpc-params.ts";
 
@@ -132,9 +133,9 @@ async function answer(
   const { id, method, params } = request;
   let reply: string;
   try {
-    reply = JSON.stringify({ id, result: await dispatch(method, params) });
+    reply = jsonLine({ id, result: await dispatch(method, params) });
   } catch (error) {
-    reply = JSON.stringify({ id, error: describeError(error) });
+    reply = jsonLine({ id, error: describeError(error) });
   }
-  if (connection.writable) connection.write(`${reply}\n`);
+  if (connection.writable) connection.write(reply);
 }

@@ -111,6 +111,9 @@ export interface LiveDocumentRecord {
   capabilities: ("current-bytes" | "operate-in-place")[];
 }
 
+/** Bytes, which are sent as a list of numbers. */
+type ByteList = ArrayLike<number>;
+
 /** Every method of the socket, with its parameters and its result. */
 export interface LiveDocumentCalls {
   liveDocument: { params: { path: string }; result: LiveDocumentRecord | null };
@@ -126,7 +129,7 @@ export interface LiveDocumentCalls {
     };
     result: JsonValue | undefined;
   };
-  readBytes: { params: { sessionId: string }; result: number[] };
+  readBytes: { params: { sessionId: string }; result: ByteList };
   save: {
     params: { sessionId: string };
     result: {
@@ -144,11 +147,11 @@ export interface LiveDocumentCalls {
     params: { token: string; path: string };
     result:
       | { record: LiveDocumentRecord }
-      | { snapshot: { path: string; hash: string; bytes: number[] } };
+      | { snapshot: { path: string; hash: string; bytes: ByteList } };
   };
   pdfSave: {
     /** `hash` names the bytes that were edited. */
-    params: { token: string; path: string; hash: string; bytes: number[] };
+    params: { token: string; path: string; hash: string; bytes: ByteList };
     result: {
       path: string;
       canonical: string;

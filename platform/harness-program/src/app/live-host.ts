@@ -8,6 +8,7 @@ import {
   RpcReplySchema,
 } from "@kyr/agent-protocol/live-document.ts";
 import type { Environment } from "@kyr/node-kit/environment.ts";
+import { jsonLine } from "@kyr/node-kit/json-line.ts";
 import { onLine } from "@kyr/node-kit/line-splitter.ts";
 
 type Method = keyof LiveDocumentCalls;
@@ -43,13 +44,14 @@ export class LiveHost {
     return path ? new LiveHost(path, environment[LIVE_CALLER_ENV] ?? "") : undefined;
   }
 
-  call<M extends Method>(method: M, params: Params<M>): Promise<Result<M>> {
+  async call<M extends Method>(method: M, params: Params<M>): Promise<Result<M>> {
     const id = randomUUID();
+    const line = jsonLine({ id, method, params });
     const { promise, resolve, reject } = Promise.withResolvers<unknown>();
     this.#waiting.set(id, { resolve, reject });
     const socket = this.#open();
     socket.ref();
-    socket.write(`${JSON.stringify({ id, method, params })}\n`);
+    socket.write(line);
     return promise as Promise<Result<M>>;
   }
 

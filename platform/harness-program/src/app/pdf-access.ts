@@ -53,11 +53,7 @@ export class PdfAccess {
     const { path, hash, bytes } = held.snapshot;
     const { result, edited } = await edit(Uint8Array.from(bytes), signal, work);
     beginChange();
-    const saved = await this.#host!.callAsJob("pdfSave", {
-      path,
-      hash,
-      bytes: Array.from(edited),
-    });
+    const saved = await this.#host!.callAsJob("pdfSave", { path, hash, bytes: edited });
     return { result, version: saved.version };
   }
 
