@@ -1,3 +1,5 @@
+import { isSecretName } from "@kyr/node-kit/secret-names.ts";
+
 /** Where sign-in and credentials write. Details never hold a secret (see `redact`). */
 export interface Logger {
   debug(message: string, details?: unknown): void;
@@ -28,7 +30,8 @@ function writeLine(message: string): void {
 }
 
 const REDACTED = "[REDACTED]";
-const SECRET_KEY = /token|body|credentials|cache|authorization/i;
+/** Members around tokens, and whole replies and files in which some stand. */
+const MAY_HOLD_SECRETS = /token|body|credentials|cache|authorization/i;
 
 /** A copy of the value that is fit for a log: without what may be secret, and without cycles. */
 export function redact(value: unknown, seen = new Set<object>()): unknown {
@@ -41,7 +44,7 @@ export function redact(value: unknown, seen = new Set<object>()): unknown {
   if (value instanceof Error) return { name: value.name, message: value.message };
   const members = Object.entries(value).map(([key, member]) => [
     key,
-    SECRET_KEY.test(key) ? REDACTED : redact(member, seen),
+    isSecretName(key) || MAY_HOLD_SECRETS.test(key) ? REDACTED : redact(member, seen),
   ]);
   return Object.fromEntries(members);
 }

@@ -1,6 +1,7 @@
 import { appendFileSync, chmodSync, mkdirSync } from "node:fs";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { Environment } from "@kyr/node-kit/environment.ts";
+import { isSecretName } from "@kyr/node-kit/secret-names.ts";
 import {
   isUsableSessionId,
   resolveHarnessPaths,
@@ -49,9 +50,6 @@ const MAX_VALUE_CHARS = 4000;
 const MAX_LINE_CHARS = 16_000;
 const MAX_HEADER_CHARS = 200;
 const MAX_THROWN_VALUE_CHARS = 500;
-
-/** Members whose values stay out of the log: passwords of documents, keys, and tokens in replies. */
-const SECRET_MEMBER = /password|secret|api_?key|token$/i;
 
 export interface TavriRequestLogOptions {
   env?: Environment;
@@ -165,7 +163,7 @@ function serialize(value: unknown): string | undefined {
 
 function substituteFor(value: unknown, member = ""): string | undefined {
   if (value === null) return undefined;
-  if (SECRET_MEMBER.test(member)) return "[REDACTED]";
+  if (isSecretName(member)) return "[REDACTED]";
   if (value instanceof Uint8Array) return `<${value.length} bytes>`;
   if (isStream(value)) return "<stream>";
   const isPlain = ["string", "number", "boolean", "object"].includes(typeof value);

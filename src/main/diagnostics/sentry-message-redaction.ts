@@ -1,3 +1,5 @@
+import { SECRET_WORDS } from "@kyr/node-kit/secret-names.ts";
+
 /** Removes possible personal data from an error message that has no template. */
 
 /** Stands for a message that can't be made safe. */
@@ -24,8 +26,10 @@ const TAIL_WORD = raw`(?![(-]|[\p{Lu}\p{N}_]+(?:[\s),.;:]|$))${CAPITALISED}`;
 const NAME_TAIL = raw`(?:(?<![:.,;])(?:\s+${SMALL_WORD}){0,2}\s+${TAIL_WORD}){0,8}`;
 /** Where an apostrophe opens a quotation, unlike in "can't". */
 const OPENING = raw`(?<![\p{L}\p{N}>])`;
-const CREDENTIAL_WORD =
-  "token|secret|password|passwd|pwd|key|auth|authorization|signature|sig|credential|session|cookie";
+/** Wider than the names of secrets, because a message is prose. */
+const CREDENTIAL_WORD = [...SECRET_WORDS, "pwd", "key", "auth", "signature", "sig", "session"].join(
+  "|",
+);
 
 const pattern = (source: string) => new RegExp(source, "gu");
 

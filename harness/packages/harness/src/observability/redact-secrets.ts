@@ -1,4 +1,4 @@
-import { isSecretName } from "./secret-names.ts";
+import { isSecretName } from "@kyr/node-kit/secret-names.ts";
 
 /** Stands for a secret. */
 export const REDACTED = "[REDACTED]";

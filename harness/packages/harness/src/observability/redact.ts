@@ -1,6 +1,6 @@
 import { homedir } from "node:os";
+import { isSecretName } from "@kyr/node-kit/secret-names.ts";
 import { REDACTED, redactSecrets } from "./redact-secrets.ts";
-import { isSecretName } from "./secret-names.ts";
 
 /** Everything that a trace carries off the machine passes through this module first. */
 

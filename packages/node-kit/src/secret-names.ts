@@ -1,6 +1,7 @@
 const words = (list: string) => list.split(" ");
 
-const SECRET_WORDS = words(
+/** Words that name a secret wherever they stand in a name. */
+export const SECRET_WORDS = words(
   "secret secrets token password passwd passphrase credential credentials authorization cookie cookies apikey secretkey privatekey",
 );
 const SECRET_SUFFIXES = words(
@@ -19,7 +20,10 @@ const DESCRIPTIVE_TAILS = words(
   "type types count limit length url uri endpoint expiry expires ttl name id path file policy hint reset usage usages",
 );
 
-/** Whether a key or variable of this name holds a secret. */
+/**
+ * Whether a key or variable of this name holds a secret. This is the one rule for traces and logs;
+ * some of them also leave out other values.
+ */
 export function isSecretName(name: string): boolean {
   const parts = name
     .split(/[^A-Za-z0-9]+|(?<=[a-z0-9])(?=[A-Z])/)
