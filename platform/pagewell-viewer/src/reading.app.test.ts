@@ -1,7 +1,13 @@
 import { PDFName, PDFNumber, PDFString } from "@cantoo/pdf-lib";
 import type { Locator } from "playwright-core";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
-import { addAnnotation, alteredLease, encryptedLease, leasePdf } from "./testing/fixtures.ts";
+import {
+  addAnnotation,
+  alteredLease,
+  encryptedLease,
+  leasePdf,
+  xfaForm,
+} from "./testing/fixtures.ts";
 import {
   dragAcross,
   driveViewer,
@@ -196,6 +202,15 @@ test.each([
   const { page } = await pageWith(await make());
   await expect(loadViewer(page)).rejects.toThrow(sentence);
   expect(await page.locator("iframe").count()).toBe(0);
+});
+
+test("a form that is made of XML is drawn, and can't be filled in", async () => {
+  const viewer = await view(await xfaForm());
+  const field = viewer.pdfPage(1).locator("input");
+  expect(await field.inputValue()).toBe("Okafor");
+  expect(await field.evaluate((input) => (input as HTMLElement).inert)).toBe(true);
+  await viewer.pdfPage(1).getByText("Application for a permit").waitFor();
+  await viewer.frame.getByRole("status").getByText("read-only").waitFor();
 });
 
 test("unloading ends a load under way, and the container can be used again", async () => {

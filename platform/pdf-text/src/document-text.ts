@@ -2,6 +2,7 @@ import type { PDFDocumentProxy, PDFPageProxy } from "pdfjs-dist";
 import { pageBlocks, type TextBlock } from "./blocks.ts";
 import { type PageEntry, readEntries } from "./entries.ts";
 import { isGarbled, lacksText } from "./unread-pages.ts";
+import { type XfaNode, xfaBlocks } from "./xfa-blocks.ts";
 
 /** What can be read of a page. */
 export interface PageContent {
@@ -34,7 +35,8 @@ async function openPages(document: PDFDocumentProxy): Promise<(PDFPageProxy | nu
 }
 
 async function readPage(page: PDFPageProxy, entries: readonly PageEntry[]): Promise<PageContent> {
-  const blocks = await pageBlocks(page, entries);
+  const form = (await page.getXfa()) as XfaNode | null;
+  const blocks = form ? xfaBlocks(form) : await pageBlocks(page, entries);
   const content = isGarbled(blocks)
     ? { blocks: blocks.filter((block) => !isGarbled([block])), lacksText: true }
     : { blocks, lacksText: await lacksText(page, blocks) };

@@ -28,6 +28,7 @@ export async function openPdf(bytes: Uint8Array): Promise<PDFDocumentProxy> {
       data: Uint8Array.from(bytes),
       cMapUrl: CHARACTER_MAPS,
       disableFontFace: true,
+      enableXfa: true,
       // Nothing is drawn, and decoding one scanned page costs more than reading a hundred typed ones.
       maxImageSize: 0,
       verbosity: VerbosityLevel.ERRORS,

@@ -1,24 +1,13 @@
 import { createHash } from "node:crypto";
+import { crossReferencesNear, pdfHeaderOffset } from "@kyr/node-kit/pdf-structure.ts";
 import { MalformedPdfError, NotAPdfError } from "./errors.ts";
 
-/** Some programs put a blank line before the header. */
-const SIGNATURE_REGEX = /^[\0\s]*%PDF-/;
-const SIGNATURE_WINDOW = 1024;
 const EOF_MARKER = "%%EOF";
 const STARTXREF_MARKER = "startxref";
-const XREF_MARKER = "xref";
 /** How far before its end-of-file marker a revision may name its cross-reference section. */
 const STARTXREF_LOOKBACK = 2048;
-/**
- * How far "startxref" may miss the section. Bytes that were added or lost in an editor or on the
- * way keep no reader from opening a file.
- */
-const TARGET_TOLERANCE = 32;
-const XREF_STREAM_DICT_WINDOW = 1024;
 const TRAILER = "trailer";
 const TRAILER_REGEX = /\btrailer\b/;
-const SECTION_START_REGEX = /(?<!start)xref\b|\b\d+\s+\d+\s+obj\b/g;
-const XREF_STREAM_REGEX = /^\d+\s+\d+\s+obj\b(?:(?!endobj).)*?\/Type\s*\/XRef\b/s;
 
 /**
  * An earlier state of a PDF, or its present one. A PDF that was saved incrementally holds each of
@@ -35,7 +24,7 @@ export interface PdfRevision {
 
 /** Whether the bytes begin with a PDF's signature, which white space may precede. */
 export function isPdf(bytes: Uint8Array): boolean {
-  return SIGNATURE_REGEX.test(bufferOf(bytes).toString("latin1", 0, SIGNATURE_WINDOW));
+  return pdfHeaderOffset(bytes) >= 0;
 }
 
 /**
@@ -67,7 +56,10 @@ function listRevisions(file: Buffer): PdfRevision[] {
     const { marker, endOffset } = endOfRevision(file, startxref);
     const target = targetOf(file, startxref, marker);
     if (target === null || target >= marker) continue;
-    if (!hasSectionNear(file, target, lastTrailerBefore(marker))) continue;
+    const section = crossReferencesNear(file, target);
+    if (!section || (section.kind === "table" && lastTrailerBefore(marker) < section.offset)) {
+      continue;
+    }
     prefixHash.update(file.subarray(hashed, endOffset));
     hashed = endOffset;
     revisions.push({ endOffset, size: endOffset, hash: prefixHash.copy().digest("hex") });
@@ -95,20 +87,6 @@ function targetOf(file: Buffer, startxref: number, marker: number): number | nul
   const between = file.toString("latin1", startxref + STARTXREF_MARKER.length, marker);
   const operand = between.replace(/%.*/g, "").trim();
   return /^\d+$/.test(operand) ? Number(operand) : null;
-}
-
-/** Whether the section that begins closest to the offset holds cross-references. */
-function hasSectionNear(file: Buffer, offset: number, lastTrailer: number): boolean {
-  const start = Math.max(0, offset - TARGET_TOLERANCE);
-  const around = file.toString("latin1", start, offset + 2 * TARGET_TOLERANCE);
-  const distanceOf = ({ index }: RegExpExecArray) => Math.abs(start + index - offset);
-  const sections = Array.from(around.matchAll(SECTION_START_REGEX));
-  const [nearest] = sections.sort((a, b) => distanceOf(a) - distanceOf(b));
-  if (!nearest) return false;
-  const section = start + nearest.index;
-  if (nearest[0] === XREF_MARKER) return lastTrailer >= section;
-  const dictionary = file.toString("latin1", section, section + XREF_STREAM_DICT_WINDOW);
-  return XREF_STREAM_REGEX.test(dictionary);
 }
 
 function skipLineEnd(file: Buffer, offset: number): number {

@@ -9,7 +9,7 @@ export function pdfViewer({ app }: Pick<Person, "app">): Promise<Frame> {
     const frame = app.window
       .frames()
       .findLast((each) => each.parentFrame()?.url().includes("viewer="));
-    expect(await frame?.locator(".textLayer span").count()).toBeGreaterThan(0);
+    expect(await frame?.locator(":is(.textLayer, .xfaLayer) span").count()).toBeGreaterThan(0);
     return frame!;
   });
 }

@@ -1,7 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { PDFDocument } from "@cantoo/pdf-lib";
-import { encryptedLease } from "@kyr/pagewell-viewer/testing/fixtures.ts";
+import { encryptedLease, xfaForm } from "@kyr/pagewell-viewer/testing/fixtures.ts";
 import { eventually } from "@kyr/test-kit/eventually.ts";
 import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
@@ -20,7 +20,7 @@ const FLAWS: [name: string, version: string, damage: (pdf: string) => string][] 
   ["lost", "History unavailable", (pdf) => pdf.replace(/startxref\s+\d+/, "startxref\noops")],
 ];
 
-test("a citation opens PDFs with flaws that readers forgive", async () => {
+test("a citation opens PDFs with flaws that readers forgive, and forms that are made of XML", async () => {
   const folder = temporaryFolder();
   for (const [name, , damage] of FLAWS) {
     const text = `The rent of the ${name} house is paid in advance.`;
@@ -29,6 +29,7 @@ test("a citation opens PDFs with flaws that readers forgive", async () => {
     writeFileSync(join(folder, `${name}.pdf`), damage(bytes.toString("latin1")), "latin1");
   }
   writeFileSync(join(folder, "secret.pdf"), await encryptedLease({ userPassword: "view" }));
+  writeFileSync(join(folder, "form.pdf"), await xfaForm());
   const person = await sitDown(folder);
   await person.signIn();
   await person.connectScriptedModel();
@@ -46,6 +47,17 @@ test("a citation opens PDFs with flaws that readers forgive", async () => {
       expect(await viewer.locator("[data-kyr-citation-mark]").count()).toBe(1);
     });
   }
+
+  await person.ask('call read {"path": "form.pdf"}\ncite Surname');
+  await person.citation("form.pdf · p.1").click();
+  await eventually(async () => {
+    const form = (await pdfViewer(person)).locator(".page:has(.xfaLayer)");
+    expect(await form.locator("[data-kyr-citation-mark]").count()).toBe(1);
+    const mark = await form.locator("[data-kyr-citation-mark]").boundingBox();
+    const input = await form.locator("input").boundingBox();
+    expect(Math.abs(mark!.y - input!.y)).toBeLessThan(5);
+  });
+  await person.look("pdf-xfa");
 
   await person.ask('call open_document {"path": "secret.pdf"}');
   const failure = page.getByRole("alert").getByText("protected by a password");

@@ -1,4 +1,5 @@
 import type { PDFDocumentProxy } from "pdfjs-dist";
+import { appendableFile } from "./appendable-file.ts";
 import { markupOn, type OpenPdf, pageAt, withDocument } from "./documents.ts";
 import { ANNOTATION_KEY_PREFIX, type Entry, isAnnotationKey } from "./snapshot.ts";
 
@@ -18,9 +19,6 @@ export interface Written {
   /** The place of every annotation that was added or changed, by its key. */
   places: Map<string, Place>;
 }
-
-/** How much of a file's end is searched for its end marker. */
-const TAIL_LENGTH = 4096;
 
 /** Makes pdf.js write a revision that alters nothing: it saves the first page's dictionary again. */
 export const EMPTY_REVISION: Changes = new Map([
@@ -45,14 +43,17 @@ export async function appendRevision(
     ([, entry]) => entry.pageIndex ?? 0,
   );
   const knownIds = new Set<string>();
-  const ended = withWholeEnding(bytes);
-  const saved = await withDocument(open, ended, async (document) => {
+  const file = appendableFile(bytes) ?? { start: 0, bytes };
+  const written = await withDocument(open, file.bytes, async (document) => {
     for (const pageIndex of byPage.keys()) {
       for (const { id } of await markupOn(await pageAt(document, pageIndex))) knownIds.add(id);
     }
     for (const [key, entry] of changes) document.annotationStorage.setValue(key, { ...entry });
-    return document.saveDocument();
+    return document.saveDocument().catch((cause) => {
+      throw new Error("Changes cannot be saved to this PDF.", { cause });
+    });
   });
+  const saved = written.length > file.bytes.length ? followedBy(bytes, file.start, written) : bytes;
   const places = new Map<string, Place>();
   await withDocument(open, saved, async (document) => {
     for (const [pageIndex, entries] of byPage) {
@@ -61,23 +62,15 @@ export async function appendRevision(
     }
     await verify?.(document);
   });
-  return { bytes: saved.length === ended.length ? bytes : saved, places };
+  return { bytes: saved, places };
 }
 
-/**
- * Completes the end of a file, so that what it was stays a revision of its own. A file may lack its
- * end marker. Where it lacks the last line end pdf.js adds one, which would count as the original's
- * unless a blank comes before it.
- */
-function withWholeEnding(bytes: Uint8Array): Uint8Array {
-  const end = new TextDecoder("latin1").decode(bytes.subarray(-TAIL_LENGTH));
-  const isCutOff = /startxref(?!.*%%EOF)/s.test(end);
-  const missing = isCutOff ? "\n%%EOF" : /[\r\n]$/.test(end) ? "" : " ";
-  if (!missing) return bytes;
-  const whole = new Uint8Array(bytes.length + missing.length);
-  whole.set(bytes);
-  whole.set(new TextEncoder().encode(missing), bytes.length);
-  return whole;
+/** The original bytes, with what follows them in a file that was written from `start` on. */
+function followedBy(original: Uint8Array, start: number, written: Uint8Array): Uint8Array {
+  const bytes = new Uint8Array(start + written.length);
+  bytes.set(written, start);
+  bytes.set(original);
+  return bytes;
 }
 
 /** Finds the written annotations of a page. pdf.js appends new ones in the order of their entries. */

@@ -7,7 +7,8 @@ export function nodePdfOpener(characterMaps?: string): OpenPdf {
     await import("pdfjs-dist/legacy/build/pdf.worker.mjs");
     const pdfjs = await import("pdfjs-dist/legacy/build/pdf.mjs");
     const verbosity = pdfjs.VerbosityLevel.ERRORS;
-    return pdfjs.getDocument({ data, cMapUrl: characterMaps, verbosity }).promise.catch((cause) => {
+    const options = { data, cMapUrl: characterMaps, enableXfa: true, verbosity };
+    return pdfjs.getDocument(options).promise.catch((cause) => {
       throw loadFailure(cause);
     });
   };

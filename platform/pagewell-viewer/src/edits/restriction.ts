@@ -1,4 +1,5 @@
 import type { PDFDocumentProxy } from "pdfjs-dist";
+import { appendableFile } from "./appendable-file.ts";
 
 /** Why a PDF cannot be annotated. */
 export interface Restriction {
@@ -19,38 +20,26 @@ const DAMAGED: Restriction = {
   allowsFields: false,
 };
 
+/** pdf.js draws such a form, but names its fields anew each time it opens the file. */
+const XFA_FORM: Restriction = {
+  reason: "This PDF is read-only because its form is of an old kind (XFA).",
+  allowsFields: false,
+};
+
 /** Bits of the permissions in a PDF's encryption dictionary. */
 const MAY_ANNOTATE = 0x20;
 const MAY_FILL_FORMS = 0x100;
-
-/** How far from its end a file may name its cross-reference section. */
-const TAIL_LENGTH = 4096;
 
 /** What keeps a file from being edited, or null. `document` was opened from the bytes. */
 export async function restrictionOf(
   bytes: Uint8Array,
   document: PDFDocumentProxy,
 ): Promise<Restriction | null> {
-  if (!canBeAppendedTo(bytes)) return DAMAGED;
+  if (document.isPureXfa) return XFA_FORM;
+  if (!appendableFile(bytes)) return DAMAGED;
   const permissions = await document.getPermissions();
   if (!permissions || permissions.has(MAY_ANNOTATE)) return null;
   return permissions.has(MAY_FILL_FORMS)
     ? { reason: "The author of this PDF allows only filling in its form.", allowsFields: true }
     : { reason: "This PDF is read-only because its author forbids changes.", allowsFields: false };
-}
-
-/**
- * Whether the file starts with its header and its last cross-reference offset is valid. An appended
- * revision relies on both.
- */
-function canBeAppendedTo(bytes: Uint8Array): boolean {
-  const text = (start: number, length: number) =>
-    new TextDecoder("latin1").decode(bytes.subarray(start, start + length));
-  if (text(0, 5) !== "%PDF-") return false;
-  const tail = text(Math.max(0, bytes.length - TAIL_LENGTH), TAIL_LENGTH);
-  const offset = /^startxref\s*(\d+)/.exec(tail.slice(tail.lastIndexOf("startxref")))?.[1];
-  if (offset === undefined) return false;
-  return /^\s*(?:xref\b|\d+\s+\d+\s+obj\b(?:(?!endobj).)*?\/Type\s*\/XRef\b)/s.test(
-    text(Number(offset), TAIL_LENGTH),
-  );
 }

@@ -88,3 +88,22 @@ test.each([
   expect(first.equals(Buffer.concat([original, Buffer.from(added)]))).toBe(true);
   expect(await unopened(edited).listAnnotations()).toMatchObject([{ rects }]);
 });
+
+test.each<[string, (pdf: string) => string]>([
+  ["a wrong offset", (pdf) => pdf.replace(/(?<=startxref\s+)\d+/, (offset) => `${+offset - 7}`)],
+  ["a line end before its header", (pdf) => `\r\n${pdf}`],
+])("a revision of a file with %s refers to the objects before it", async (_, damage) => {
+  const lease = Buffer.from(await leasePdf()).toString("latin1");
+  const original = Buffer.from(damage(lease), "latin1");
+  const pdf = unopened(original);
+  await pdf.addAnnotations([
+    { type: "freeText", pageIndex: 0, rect: { left: 9, top: 9 }, text: "a" },
+  ]);
+  const edited = Buffer.from(pdf.export());
+  expect(versionsAdded(original, edited)).toBe(1);
+  const revision = edited.toString("latin1", original.length);
+  expect(/\/Prev (\d+)/.exec(revision)![1]).toBe(/startxref\s+(\d+)/.exec(lease)![1]);
+  const header = edited.indexOf("%PDF-");
+  const section = header + Number(/startxref\s+(\d+)/.exec(revision)![1]);
+  expect(edited.toString("latin1", section, section + 20)).toMatch(/^(xref|\d+ 0 obj)/);
+});

@@ -9,6 +9,8 @@ import {
   unopened,
   versionsAdded,
   withDamagedRevision,
+  withXfa,
+  xfaForm,
 } from "../testing/fixtures.ts";
 import { withoutOverlaps } from "./page-geometry.ts";
 import type { UnopenedPdf } from "./unopened-pdf.ts";
@@ -117,6 +119,8 @@ test.each([
   ["forbids changes", () => encryptedLease({ permissions: {} })],
   ["only filling in its form", () => encryptedLease({ permissions: { fillingForms: true } })],
   ["protected by a password", () => encryptedLease({ userPassword: "view" })],
+  ["form is of an old kind", xfaForm],
+  ["cannot be saved", async () => withXfa(await alteredLease(addForm))],
 ])("a file that says %s takes no annotation", async (message, make) => {
   await expect(unopened(await make()).addAnnotations([text])).rejects.toThrow(message);
 });

@@ -89,3 +89,32 @@ export function versionsAdded(before: Uint8Array, after: Uint8Array): number {
   }
   return Buffer.from(after.subarray(before.length)).toString("latin1").split("%%EOF").length - 1;
 }
+
+const XFA_TEMPLATE = `<template xmlns="http://www.xfa.org/schema/xfa-template/3.3/">
+<subform name="form" layout="tb"><pageSet><pageArea name="Page" id="Page">
+<contentArea x="10mm" y="10mm" w="190mm" h="270mm"/><medium stock="a4" short="210mm" long="297mm"/>
+</pageArea></pageSet><subform layout="position" w="190mm" h="200mm">
+<draw x="5mm" y="5mm" w="150mm" h="10mm"><value><text>Application for a permit</text></value></draw>
+<field name="surname" x="5mm" y="20mm" w="100mm" h="9mm"><ui><textEdit/></ui>
+<caption reserve="30mm"><value><text>Surname</text></value></caption></field>
+</subform></subform></template>`;
+
+const XFA_DATA = `<xfa:datasets xmlns:xfa="http://www.xfa.org/schema/xfa-data/1.0/">
+<xfa:data><form><surname>Okafor</surname></form></xfa:data></xfa:datasets>`;
+
+/** A form whose page is drawn from XML; viewers that can't do so show only "Please wait". */
+export async function xfaForm(): Promise<Uint8Array> {
+  return withXfa(await samplePdf([paragraph(100, "Please wait")]), { NeedsRendering: true });
+}
+
+/** The document with a form in XML, which stands beside its ordinary form if it has one. */
+export async function withXfa(bytes: Uint8Array, catalogEntries = {}): Promise<Uint8Array> {
+  const pdf = await PDFDocument.load(bytes);
+  const form = `<xdp:xdp xmlns:xdp="http://ns.adobe.com/xdp/">${XFA_TEMPLATE}${XFA_DATA}</xdp:xdp>`;
+  const reference = pdf.context.register(pdf.context.stream(form));
+  pdf.catalog.getOrCreateAcroForm().dict.set(PDFName.of("XFA"), reference);
+  for (const [key, value] of Object.entries(catalogEntries)) {
+    pdf.catalog.set(PDFName.of(key), pdf.context.obj(value as never));
+  }
+  return pdf.save();
+}

@@ -23,6 +23,7 @@ export function startPdfWorker(running?: Worker): OpenPdf {
     getDocument({
       data,
       worker,
+      enableXfa: true,
       verbosity: VerbosityLevel.ERRORS,
       useWorkerFetch: true,
       cMapUrl: assetUrl("cmaps/"),

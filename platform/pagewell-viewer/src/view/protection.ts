@@ -2,7 +2,8 @@ import { type Restriction, UNWRITABLE } from "../edits/restriction.ts";
 import type { Pages } from "./pages.ts";
 import type { ViewStateStore } from "./view-state.ts";
 
-const WIDGETS = ".textWidgetAnnotation, .choiceWidgetAnnotation, .buttonWidgetAnnotation";
+const WIDGETS =
+  ".textWidgetAnnotation, .choiceWidgetAnnotation, .buttonWidgetAnnotation, .xfaLayer :is(input, select, textarea, button)";
 
 /** What may be edited: everything, the form alone, or nothing. */
 type Access = "all" | "fields" | "none";
@@ -25,6 +26,7 @@ export class Protection {
       }
     };
     pages.events.on("annotationlayerrendered", guardWidgets);
+    pages.events.on("xfalayerrendered", guardWidgets);
     this.follow(guardWidgets);
     state.follow("readOnly", () => this.#notify());
     for (const type of ["pointerover", "focusin"]) {
