@@ -2,8 +2,9 @@
 // harness and its document runtime into dist/.
 import { existsSync, globSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { basename, dirname, join, relative } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { gatherChromiumCredits, writeAcknowledgements } from "./acknowledgements.mjs";
-import { bundle, moduleCollector } from "./bundle.mjs";
+import { BUILD_SETTINGS, bundle, moduleCollector } from "./bundle.mjs";
 import { DOCUMENT_RUNTIME_FOLDER, stageDocumentRuntime } from "./document-runtime.mjs";
 import { ROOT } from "./files.mjs";
 import { packageFoldersOf } from "./package-notices.mjs";
@@ -58,7 +59,7 @@ async function buildTarget(target) {
   mkdirSync(join(ROOT, "out/.inputs"), { recursive: true });
   const stamps = files.map((file) => [file, stampOf(file)]);
   const packages = packageFoldersOf(ROOT, inputs);
-  writeFileSync(recordOf(target), JSON.stringify({ stamps, packages }));
+  writeFileSync(recordOf(target), JSON.stringify({ stamps, packages, settings: BUILD_SETTINGS }));
   console.log(`Built ${target.name} in ${Math.round(performance.now() - start)} ms`);
 }
 
@@ -68,13 +69,18 @@ async function buildTarget(target) {
  */
 function isFresh(target) {
   if (!existsSync(recordOf(target)) || !existsSync(join(ROOT, target.output))) return false;
-  return readRecord(target).stamps.every(([file, stamp]) => stampOf(file) === stamp);
+  const { stamps, settings } = readRecord(target);
+  return (
+    isDeepStrictEqual(settings, BUILD_SETTINGS) &&
+    stamps.every(([file, stamp]) => stampOf(file) === stamp)
+  );
 }
 
 /**
- * What the target's last build was made of: the project's files, and the folders of packages.
+ * What the target's last build was made of: the project's files, the folders of packages, and the
+ * settings.
  * @param {Target} target
- * @returns {{ stamps: [string, string][], packages: string[] }}
+ * @returns {{ stamps: [string, string][], packages: string[], settings: Record<string, string> }}
  */
 function readRecord(target) {
   return JSON.parse(readFileSync(recordOf(target), "utf8"));

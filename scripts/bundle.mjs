@@ -4,6 +4,16 @@ import { debugIds } from "./debug-ids.mjs";
 import { ROOT } from "./files.mjs";
 
 /**
+ * The settings that are fixed when the app is built, as code by the expression that it replaces. A
+ * worker that reads untrusted files gets no environment to read them from.
+ */
+export const BUILD_SETTINGS = Object.fromEntries(
+  ["TESSARY_RUNTIME_PACKAGE_BYTES", "TESSARY_RUNTIME_PACKAGE_SHA256"]
+    .filter((name) => process.env[name])
+    .map((name) => [`process.env.${name}`, JSON.stringify(process.env[name])]),
+);
+
+/**
  * Bundles a module, named from the root. Returns the files that the bundle was made of.
  * @param {string} input
  * @param {"node" | "browser"} platform
@@ -16,6 +26,7 @@ export async function bundle(input, platform, output) {
     input: join(ROOT, input),
     platform,
     output: { ...output, sourcemap: true },
+    transform: { define: BUILD_SETTINGS },
     plugins: [modules.plugin, textImports, lazyHttpExports, debugIds],
     onLog(level, log, handle) {
       // As a mere warning, an unresolved import would only fail when the app starts.

@@ -15,7 +15,10 @@ import { ENTRY_RELATIVE_PATH } from "./errors.ts";
 const PINNED_VERSION = "2.1.0";
 const RUNTIME_URL = `${SERVICE_ADDRESSES.runtimeDownloads}/releases/inkwright-${PINNED_VERSION}-package.tar.gz`;
 
-/** The integrity pin. Like the address, it is set by the package's publisher. */
+/**
+ * The integrity pin, set by the package's publisher. The build replaces both expressions by the values
+ * that it was given.
+ */
 const EXPECTED_BYTES = Number(process.env.TESSARY_RUNTIME_PACKAGE_BYTES);
 const EXPECTED_SHA256 = process.env.TESSARY_RUNTIME_PACKAGE_SHA256 ?? "";
 
@@ -78,7 +81,7 @@ export async function installInkwrightRuntime({
   }
   if (!expected.bytes || !expected.sha256) {
     throw new Error(
-      "install-runtime: no package is pinned, so nothing was downloaded. Set TESSARY_RUNTIME_PACKAGE_BYTES and TESSARY_RUNTIME_PACKAGE_SHA256, or build the app, which stages the engine.",
+      "install-runtime: no package is pinned, so nothing was downloaded. Build the app, which stages the engine, or build it with TESSARY_RUNTIME_PACKAGE_BYTES and TESSARY_RUNTIME_PACKAGE_SHA256 set.",
     );
   }
   log(`downloading ${PINNED_VERSION}`);
