@@ -1,6 +1,7 @@
 import { stat } from "node:fs/promises";
 import { classifyDocument, extensionOf, resolveViewerKind } from "@kyr/agent-protocol/documents.ts";
 import type { DocumentIndexReport } from "@kyr/agent-protocol/live-document.ts";
+import { DocBundleError } from "@kyr/docbundle/errors.ts";
 import type { RenditionProvider } from "@kyr/docbundle/renditions.ts";
 import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
 import type { BlockIndex } from "./block-index.ts";
@@ -10,6 +11,7 @@ import { FolderReading } from "./folder-reading.ts";
 import type { FoundFile } from "./job-files.ts";
 import { indexWords, type WordIndex } from "./passage-search.ts";
 import { Preparation } from "./preparation.ts";
+import { seemsIndexed } from "./stored-index.ts";
 import { bytesOf, textOf } from "./text-file.ts";
 import { READER_MODULE } from "./thread-modules.ts";
 import { SlowWorkError, ThreadPool } from "./thread-pool.ts";
@@ -96,6 +98,7 @@ export class DocumentLibrary {
   readonly #reportProgress: (report: DocumentIndexReport) => void;
   readonly #documents = new Map<string, KnownDocument>();
   readonly #readers: DocumentReaders;
+  readonly #providers: readonly RenditionProvider[];
   readonly #word: WordReader;
   readonly #patienceMs: number;
   readonly #closing = new AbortController();
@@ -121,8 +124,8 @@ export class DocumentLibrary {
     } = options;
     this.#patienceMs = patienceMs;
     this.#readers = readers;
-    const providers = [blockReader(this.#readers)];
-    this.#bundles = createBundleService({ workdir, docbundlesRoot, providers });
+    this.#providers = [blockReader(this.#readers)];
+    this.#bundles = createBundleService({ workdir, docbundlesRoot, providers: this.#providers });
     this.#word = new WordReader(this.#readers, { workdir, docbundlesRoot });
     this.#reportProgress = reportProgress;
   }
@@ -157,7 +160,8 @@ export class DocumentLibrary {
     const slow = found.filter(({ reading }) => reading !== "text");
     let kept = 0;
     await this.#startReading(slow, signal, async (file) => {
-      kept += (await this.read(file)).length;
+      if (!(await seemsIndexed(this.#bundles, this.#providers, file.path)))
+        kept += (await this.read(file)).length;
       if (kept > MAX_PREPARED_LENGTH) this.#documents.delete(file.path);
       return { length: 0 };
     }).end;
@@ -206,7 +210,7 @@ export class DocumentLibrary {
     const version = `${mtimeMs}:${size}`;
     const known = this.#documents.get(path);
     if (known?.version === version) return known.document;
-    const document = this.#readAnew(path, size);
+    const document = this.#readAnew(path, size).catch(explainStoreFailure);
     const entry = { version, document, length: 0 };
     this.#documents.set(path, entry);
     try {
@@ -243,6 +247,20 @@ export class DocumentLibrary {
     }));
     return readDocument(pages, passages);
   }
+}
+
+const SAVED_MEANWHILE = "it is being saved again and again; try again in a moment";
+
+/** Passing troubles of the store, by their code, worded to complete a sentence about the document. */
+const STORE_TROUBLES: Partial<Record<string, string>> = {
+  stale_handle: SAVED_MEANWHILE,
+  divergence: SAVED_MEANWHILE,
+  busy: "another task is working on it; try again in a moment",
+};
+
+function explainStoreFailure(error: unknown): never {
+  const reason = error instanceof DocBundleError && STORE_TROUBLES[error.code];
+  throw reason ? new Error(reason, { cause: error }) : error;
 }
 
 interface KnownDocument {
