@@ -73,6 +73,7 @@ async function start(): Promise<void> {
       onSave: () => broadcast({ type: "save-requested" }),
       onOpenSettings: () => broadcast({ type: "settings-requested" }),
       onNewTask: () => broadcast({ type: "new-task-requested" }),
+      onCloseTab: () => broadcast({ type: "app-action-requested", action: { kind: "close-tab" } }),
       onCheckForUpdates: () => void services.updater.checkForUpdates(),
     }),
   );

@@ -2,7 +2,12 @@ import { classifyDocument } from "@kyr/agent-protocol/documents.ts";
 import type { AgentDescriptor, AppAction } from "@kyr/desktop-protocol/records.ts";
 import { openMenuNewTask } from "./account/menu-commands.ts";
 import { noteRefusal } from "./account/refusals.ts";
-import { openDocument, recordFileChange, removeCanvas } from "./canvas/canvas-operations.ts";
+import {
+  closeActiveTab,
+  openDocument,
+  recordFileChange,
+  removeCanvas,
+} from "./canvas/canvas-operations.ts";
 import { panelError } from "./canvas/canvas-store.ts";
 import {
   noticeChatActivity,
@@ -59,7 +64,7 @@ export function routeAppEvents(changeAgents: (change: AgentsChange) => void): ()
   });
 }
 
-/** Does what the floating chat asks of the window. */
+/** Does what the menu or the floating chat asks of the window. */
 function carryOut(action: AppAction): void {
   switch (action.kind) {
     case "chat-presentation":
@@ -74,6 +79,9 @@ function carryOut(action: AppAction): void {
       break;
     case "open-mcp-servers":
       openSettings("mcp-servers");
+      break;
+    case "close-tab":
+      closeActiveTab();
       break;
     case "report-chat-overlay":
       reportSelectedAgent();

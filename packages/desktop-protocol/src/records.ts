@@ -66,7 +66,7 @@ export type LiveDocumentAnnouncement = z.infer<typeof LiveDocumentAnnouncementSc
 
 // Requests between pages
 
-/** What one page asks of the others. */
+/** What the menu or one page asks of the pages. */
 export const AppActionSchema = z.discriminatedUnion("kind", [
   z.object({
     kind: z.literal("chat-presentation"),
@@ -82,6 +82,8 @@ export const AppActionSchema = z.discriminatedUnion("kind", [
     docPath: z.string(),
   }),
   z.object({ kind: z.literal("open-mcp-servers") }),
+  /** Closes the tab on top of the canvas. */
+  z.object({ kind: z.literal("close-tab") }),
   /** The floating chat has loaded, and waits for the event that says what it shows. */
   z.object({ kind: z.literal("report-chat-overlay") }),
 ]);

@@ -128,7 +128,7 @@ function standardItems(
     },
     "close-window": {
       label: "Close Window",
-      accelerator: "CmdOrCtrl+W",
+      accelerator: "CmdOrCtrl+Shift+W",
       action: commands.closeWindow,
     },
   };
@@ -176,7 +176,7 @@ function standardMenu(
     window: [
       { label: "Minimize", accelerator: "CmdOrCtrl+M", action: commands.minimise },
       { label: "Maximize", action: commands.toggleMaximised },
-      { label: "Close", accelerator: "CmdOrCtrl+W", action: commands.closeWindow },
+      { label: "Close", accelerator: "CmdOrCtrl+Shift+W", action: commands.closeWindow },
     ],
   };
   const labels = { edit: "Edit", view: "View", window: "Window" };

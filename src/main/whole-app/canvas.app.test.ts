@@ -49,8 +49,8 @@ test("a text is saved as it was but for the edit, follows the disk, and asks abo
   await expect.poll(() => textOf("notes.md")).toBe(`${NOTES}Theirs 3. Mine 3.`);
 });
 
-test("the application menu edits and saves, and its Reload loses no edit", async () => {
-  const { person, page, editor, textOf, typeAtEnd, holdAutosave } = await workOn({
+test("the application menu edits and saves, and neither its Reload nor Ctrl+W loses an edit", async () => {
+  const { person, page, agent, editor, textOf, typeAtEnd, holdAutosave } = await workOn({
     "notes.txt": "Owls",
   });
   const choose = async (menu: string, item: string) => {
@@ -74,11 +74,19 @@ test("the application menu edits and saves, and its Reload loses no edit", async
   await choose("File", "Save");
   await expect.poll(() => textOf("notes.txt")).toBe("OwlsOwls");
 
+  await typeAtEnd("!");
+  await person.app.window.keyboard.press("ControlOrMeta+w");
+  await editor.waitFor({ state: "detached" });
+  expect(textOf("notes.txt")).toBe("OwlsOwls!");
+  // Without a document it does nothing.
+  await person.app.window.keyboard.press("ControlOrMeta+w");
+  expect(await agent("open_document", { path: "notes.txt" })).toMatchObject({ ok: true });
+
   await typeAtEnd(" hoot");
   const reloaded = person.app.window.waitForEvent("framenavigated", (frame) => frame === page);
   await choose("View", "Reload");
   await reloaded;
-  expect(textOf("notes.txt")).toBe("OwlsOwls hoot");
+  expect(textOf("notes.txt")).toBe("OwlsOwls! hoot");
 });
 
 test("a keystroke during a reload lets no save overwrite the other writer's change", async () => {

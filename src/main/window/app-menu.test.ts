@@ -10,6 +10,7 @@ function outline(platform: string): string[] {
     onSave: nothing,
     onOpenSettings: nothing,
     onNewTask: nothing,
+    onCloseTab: nothing,
     onCheckForUpdates: nothing,
   });
   return menu.map((entry) => {
@@ -27,7 +28,7 @@ function textOf(item: MenuItem): string {
 
 test("outside macOS the settings stand in the File menu", () => {
   expect(outline("linux")).toEqual([
-    "File: New Task [CmdOrCtrl+N] | Save [CmdOrCtrl+S] | Settings… [CmdOrCtrl+,] | quit",
+    "File: New Task [CmdOrCtrl+N] | Save [CmdOrCtrl+S] Close Tab [CmdOrCtrl+W] | Settings… [CmdOrCtrl+,] | quit",
     "edit",
     "view",
     "window",
@@ -38,7 +39,7 @@ test("outside macOS the settings stand in the File menu", () => {
 test("on macOS they stand in the application menu", () => {
   expect(outline("darwin")).toEqual([
     "application: about | Settings… [CmdOrCtrl+,] | services | hide hide-others show-all | quit",
-    "File: New Task [CmdOrCtrl+N] | Save [CmdOrCtrl+S] | close-window",
+    "File: New Task [CmdOrCtrl+N] | Save [CmdOrCtrl+S] | Close Tab [CmdOrCtrl+W] close-window",
     "edit",
     "view",
     "window",

@@ -6,6 +6,7 @@ export interface AppMenuOptions {
   onSave: () => void;
   onOpenSettings: () => void;
   onNewTask: () => void;
+  onCloseTab: () => void;
   onCheckForUpdates: () => void;
 }
 
@@ -19,6 +20,7 @@ const STANDARD_MENUS: { role: StandardMenu }[] = [
 export function appMenuTemplate(options: AppMenuOptions): MenuTemplate {
   const newTask = item("New Task", options.onNewTask, "CmdOrCtrl+N");
   const save = item("Save", options.onSave, "CmdOrCtrl+S");
+  const closeTab = item("Close Tab", options.onCloseTab, "CmdOrCtrl+W");
   const settings = item("Settings…", options.onOpenSettings, "CmdOrCtrl+,");
   const help = { label: "Help", items: [item("Check for Updates…", options.onCheckForUpdates)] };
 
@@ -27,6 +29,7 @@ export function appMenuTemplate(options: AppMenuOptions): MenuTemplate {
       newTask,
       SEPARATOR,
       save,
+      closeTab,
       SEPARATOR,
       settings,
       SEPARATOR,
@@ -36,7 +39,10 @@ export function appMenuTemplate(options: AppMenuOptions): MenuTemplate {
   }
   return [
     { role: "application", items: macApplicationItems(settings) },
-    { label: "File", items: [newTask, SEPARATOR, save, SEPARATOR, { role: "close-window" }] },
+    {
+      label: "File",
+      items: [newTask, SEPARATOR, save, SEPARATOR, closeTab, { role: "close-window" }],
+    },
     ...STANDARD_MENUS,
     help,
   ];

@@ -67,6 +67,12 @@ export function closeTab(tabId: string): void {
   else updateCanvas(selectedAgentId.get(), remove);
 }
 
+/** Closes the selected job's tab on top, if there is one. */
+export function closeActiveTab(): void {
+  const activeTabId = selectedCanvas.get()?.activeTabId;
+  if (activeTabId !== undefined) closeTab(activeTabId);
+}
+
 /** Brings a tab of the selected job to the top. */
 export function selectTab(tabId: string): void {
   if (selectedCanvas.get()?.activeTabId === tabId) return;
