@@ -9,9 +9,35 @@ import { exposeDocumentBridge } from "./document-bridge.ts";
 
 const transport = createShellClientTransport();
 
+/** A script in the document could otherwise keep the whole app busy with reports. */
+const REPORT_INTERVAL_MS = 100;
+
+/** Reports the first value at once, and of those that follow within the interval only the last. */
+function withoutFlood<Value>(report: (value: Value) => void): (value: Value) => void {
+  let isPausing = false;
+  let latest: { value: Value } | undefined;
+
+  async function reportAndPause(value: Value): Promise<void> {
+    isPausing = true;
+    report(value);
+    // Unlike a timer, a task has no id by which the page could cancel it.
+    await scheduler.postTask(() => {}, { delay: REPORT_INTERVAL_MS });
+    isPausing = false;
+    const next = latest;
+    latest = undefined;
+    if (next) void reportAndPause(next.value);
+  }
+
+  return (value) => {
+    if (isPausing) latest = { value };
+    else void reportAndPause(value);
+  };
+}
+
 exposeDocumentBridge(transport.serveDocumentRequests);
 exposeGlobal("kyrViewerEvents", {
-  pageChanged: (page: ViewerPageReport) =>
+  pageChanged: withoutFlood((page: ViewerPageReport) =>
     transport.sendViewerEvent({ type: "page-changed", page }),
-  documentEdited: () => transport.sendViewerEvent({ type: "document-edited" }),
+  ),
+  documentEdited: withoutFlood<void>(() => transport.sendViewerEvent({ type: "document-edited" })),
 });

@@ -10,7 +10,7 @@ import { BROWSER_SETTING } from "./find-chromium.mjs";
 import type { PageFrame, ScriptTarget } from "./page.ts";
 import { connectDriver, type Driver } from "./testing/driver.ts";
 import { DESK_URL, startTestShell, type TestShell } from "./testing/test-shell.ts";
-import type { ShellWindow } from "./window.ts";
+import type { PageSettings, ShellWindow } from "./window.ts";
 
 /**
  * What a canvas page may try. The shell runs in the test's own process, so a failure that would end
@@ -19,6 +19,7 @@ import type { ShellWindow } from "./window.ts";
 
 const PAGES = {
   "/index.html": `<!doctype html><title>Desk</title><input id="composer"><div id="frames"></div>`,
+  "/view.html": `<!doctype html><title>Document</title><input id="field">`,
   "/": `<!doctype html><title>Canvas</title>
     <meta http-equiv="Content-Security-Policy" content="default-src 'none'; script-src 'unsafe-inline'">
     <input id="field">
@@ -189,6 +190,22 @@ test("a page's crash is not the window's", async () => {
   for (const stop of stops) stop();
 });
 
+test.each([
+  ["the page that holds it", "parent", undefined],
+  ["the window's own document", "top", undefined],
+  ["the page from a sandboxed frame", "parent.parent", "allow-scripts"],
+])("a page that floods %s with messages is ended", async (_, target, sandbox) => {
+  const gone = vi.fn();
+  const stop = host.shell.app.on("process-gone", gone);
+  const flood = `setInterval(() => { for (let i = 0; i < 20_000; i++) ${target}.postMessage(i, "*") }, 1)`;
+  const srcdoc = JSON.stringify(`<script>${flood}</script>`);
+  const source = sandbox ? `add("iframe", { sandbox: "${sandbox}", srcdoc: ${srcdoc} })` : flood;
+  canvas.runScript(`${source}; 0`).catch(() => {});
+  await expect.poll(() => gone).toHaveBeenCalled();
+  expect(await window.page.runScript("desk.call(1)")).toBe(1);
+  stop();
+});
+
 const COOKIE = "Domain=kyr-canvas.localhost; SameSite=None; Secure; Partitioned";
 const COOKIE_INIT = `{ name: "store", value: "1", domain: "kyr-canvas.localhost", sameSite: "none", partitioned: true }`;
 const NESTED = `add("iframe").contentWindow`;
@@ -298,9 +315,26 @@ test("a script in a view can't speak for the view's bridge", async () => {
   view.page.close();
 });
 
-function addForeignView(settings: { bridgeScript?: string } = {}) {
-  const page = { devTools: false, runsForeignScripts: true, ...settings };
-  const view = window.addView(page, "on-top");
+test("scripts in a view offer one download for each click in it", async () => {
+  const view = addForeignView({ savesDownloads: true });
+  await view.page.loadUrl("kyr-app://document/view.html");
+  await usePerson();
+  const dialogs = () => driver.page.getByRole("dialog", { name: "Save As" }).count();
+  const offer = `for (let i = 0; i < 9; i++)
+    Object.assign(document.createElement("a"), { download: "a.sh", href: "data:," }).click()`;
+  await view.page.runScript(`${offer}; 0`);
+  await view.page.runScript(`onclick = (event) => { if (event.target === field) ${offer} }; 0`);
+  expect(await dialogs()).toBe(0);
+  const frame = driver.page.frames().find((frame) => frame.url().includes("document.kyr-app"))!;
+  await frame.locator("#field").click();
+  await expect.poll(dialogs).toBe(1);
+  await driver.page.keyboard.press("Escape");
+  await expect.poll(dialogs).toBe(0);
+  view.page.close();
+});
+
+function addForeignView(settings: Partial<PageSettings> = {}) {
+  const view = window.addView({ devTools: false, runsForeignScripts: true, ...settings }, "on-top");
   view.setBounds({ x: 600, y: 300, width: 300, height: 200 });
   return view;
 }

@@ -26,7 +26,8 @@ export interface PageSettings {
   savesDownloads?: boolean;
   /**
    * Whether scripts may run in the page that the app did not write. The page then gets the keyboard
-   * only from the person's click or Tab or from the app, and what it stores is cleared after it.
+   * only from the person's click or Tab or from the app, downloads once for each click, and what it
+   * stores is cleared after it.
    */
   runsForeignScripts?: boolean;
 }

@@ -24,7 +24,12 @@ const SPEND = `async (_, url) => {
   return (await Promise.allSettled([session(), session()])).map(({ status }) => status);
 }`;
 
-test("a script in an open document neither hears what is typed nor spends viewer sessions", async () => {
+const REPORT = `() => {
+  for (let count = 0; count < 50_000; count++) kyrViewerEvents.documentEdited();
+  return 1;
+}`;
+
+test("a script in an open document can't hear what is typed, spend viewer sessions or hang the app", async () => {
   const folder = temporaryFolder();
   writeFileSync(join(folder, path), await samplePdf([paragraph(100, "The rent is due monthly.")]));
   const person = await sitDown(folder);
@@ -45,6 +50,7 @@ test("a script in an open document neither hears what is typed nor spends viewer
   const handshake = `${person.services.origin}/i/viewer/standalone/auth`;
   expect(await run(SPEND, handshake)).toEqual(["rejected", "rejected"]);
 
+  expect(await run(REPORT)).toBe(1);
   await run(`(...all) => (${LISTEN})(...all) ?? 1`);
   await person.message().click();
   await window.keyboard.type("secret", { delay: 20 });

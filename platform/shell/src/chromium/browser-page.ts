@@ -33,6 +33,8 @@ export interface PageHolder {
   grantPermissions(page: BrowserPage, url: string): Promise<void>;
   /** One of the page's frames has gained or lost the keyboard. */
   onFrameFocus(page: BrowserPage, frameKey: string, hasFocus: boolean): void;
+  /** Frames of this origin flood another with messages. */
+  onFlood(origin: string): void;
   /** One of the page's frames has lost the keyboard, and with it the window's user activation. */
   onFrameDeactivated(page: BrowserPage): void;
   focusPage(page: BrowserPage): void;
@@ -240,6 +242,13 @@ export class BrowserPage implements ShellPage, FrameRequests {
     for (const frame of this.#frames.inOrder()) void evaluateInBridge(frame, expression);
   }
 
+  /** Ends the processes of the page's frames with this origin, but never that of the app's own page. */
+  endFrames(origin: string): void {
+    const own = this.settings.runsForeignScripts ? undefined : this.#mainFrame?.session;
+    for (const { session, url } of this.#frames.inOrder())
+      if (session !== own && URL.parse(url)?.origin === origin) session.post("Page.crash");
+  }
+
   /** Focuses the element that had the keyboard when the page lost it. */
   async restoreFocus(): Promise<void> {
     for (const frame of this.#frames.inOrder()) {
@@ -348,6 +357,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
   #onPost(session: DevToolsSession, contextId: number, text: string): void {
     const main = this.#mainFrame;
     if (text.startsWith("!")) this.#holder.chooseAccelerator(text.slice(1));
+    else if (text.startsWith("~")) this.#holder.onFlood(text.slice(1));
     else if (text === "^stolen") this.#takeKeyboardBack();
     else if (text === "^deactivated") this.#holder.onFrameDeactivated(this);
     else if (text.startsWith("^"))

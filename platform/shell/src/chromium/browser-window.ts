@@ -239,6 +239,10 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     if (!this.#owesActivation) this.focusedPage.renewActivation();
   }
 
+  onFlood(origin: string): void {
+    for (const page of this.#pages) page.endFrames(origin);
+  }
+
   chooseAccelerator(keys: string): void {
     this.#owner.chooseAccelerator(keys);
   }
@@ -346,6 +350,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     });
     session.on("Runtime.bindingCalled", ({ payload }) => {
       if (payload.startsWith("!")) this.chooseAccelerator(payload.slice(1));
+      else if (payload.startsWith("~")) this.onFlood(payload.slice(1));
       else this.#receive(session, JSON.parse(payload));
     });
     // The pages are frames of this document, so they are lost with it.

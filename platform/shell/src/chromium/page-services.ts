@@ -3,6 +3,7 @@ import { readFileSync } from "node:fs";
 import type { Protocol } from "devtools-protocol/types/protocol.js";
 import { type Download, startBridgeContext } from "../page-scripts/bridge-context.ts";
 import { confineEmbeddedFrame } from "../page-scripts/embedded-frame.ts";
+import { startFloodGuard } from "../page-scripts/flood-guard.ts";
 import { startFocusGuard } from "../page-scripts/focus-guard.ts";
 import { startFrameGuard } from "../page-scripts/frame-guard.ts";
 import { createMessageOrder } from "../page-scripts/message-order.ts";
@@ -49,6 +50,9 @@ interface TargetUse {
   frames: FrameRequests;
 }
 
+/** How many messages the frames of one origin may send to another document. */
+const MESSAGES_PER_SECOND = 2000;
+
 const REOPENED_EVENT = "kyr-document-reopened";
 
 /** Sets up a target that waits for the debugger, and every document that it will show. */
@@ -71,6 +75,10 @@ export function prepareTarget(
     runsForeignScripts,
   });
   scripts.push({ source: `${focusGuard};\n${guard}`, isBridge: true });
+  if (kind !== "embedded") {
+    const source = callText(startFloodGuard, { messagesPerSecond: MESSAGES_PER_SECOND });
+    scripts.push({ source, isBridge: true });
+  }
   if (kind === "embedded" || runsForeignScripts) {
     const source = callText(confineEmbeddedFrame, {
       reopenedEvent: REOPENED_EVENT,
@@ -103,7 +111,7 @@ function addPostBinding(session: DevToolsSession, kind: TargetUse["kind"]): void
 }
 
 function bridgeScriptsOf(
-  { bridgeScript, savesDownloads = false }: PageSettings,
+  { bridgeScript, savesDownloads = false, runsForeignScripts = false }: PageSettings,
   services: PageServices,
 ): PageScript[] {
   const secret = `kyr-${randomUUID()}`;
@@ -118,6 +126,7 @@ function bridgeScriptsOf(
     transferPath: TRANSFER_PATH,
     uploadPrefix: services.transfers.bridgePrefix,
     savesDownloads,
+    runsForeignScripts,
     createEncoder,
     createDecoder,
     createValuePacking,

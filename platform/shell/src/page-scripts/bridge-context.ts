@@ -42,6 +42,8 @@ export interface BridgeContextOptions {
   /** Starts the token of every upload. */
   uploadPrefix: string;
   savesDownloads: boolean;
+  /** Whether scripts may run in the page that the app did not write. */
+  runsForeignScripts: boolean;
   createEncoder: typeof createEncoder;
   createDecoder: typeof createDecoder;
   createValuePacking: typeof createValuePacking;
@@ -115,10 +117,25 @@ export function startBridgeContext(options: BridgeContextOptions): void {
     post({ kind: "download", name, bytes: await response.bytes() });
   }
 
+  /** Each download opens a dialog, so foreign scripts get one for each click or Enter key. */
+  const DOWNLOAD_TIME_MS = 30_000;
+  let downloadEnds = options.runsForeignScripts ? 0 : Infinity;
+
+  function permitDownload(event: Event): void {
+    if (event.isTrusted) downloadEnds = performance.now() + DOWNLOAD_TIME_MS;
+  }
+
+  if (options.runsForeignScripts) {
+    addEventListener("click", permitDownload, true);
+    addEventListener("keydown", (event) => event.key === "Enter" && permitDownload(event), true);
+  }
+
   window.navigation.addEventListener("navigate", (event) => {
     if (event.downloadRequest === null) return;
     event.preventDefault();
-    if (options.savesDownloads) void offerDownload(event.destination.url, event.downloadRequest);
+    if (!options.savesDownloads || performance.now() > downloadEnds) return;
+    if (options.runsForeignScripts) downloadEnds = 0;
+    void offerDownload(event.destination.url, event.downloadRequest);
   });
 
   globalThis.kyrFiles = new Map();
