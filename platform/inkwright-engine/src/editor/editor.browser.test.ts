@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { page } from "vitest/browser";
+import { cdp, page } from "vitest/browser";
 import { createDocumentLocation, createInkwrightSystem } from "../page.ts";
 import {
   changesOf,
@@ -193,6 +193,24 @@ test("the authors of a document have the same colours in whatever order they com
   const colors = await colorsWith(authors);
   expect(new Set(colors.values()).size).toBe(3);
   expect(await colorsWith(authors.toReversed())).toEqual(new Map([...colors].reverse()));
+});
+
+test("the editor follows the system's dark colours, and the paper stays white", async () => {
+  const prefer = (value: string) =>
+    cdp().send("Emulation.setEmulatedMedia", {
+      features: [{ name: "prefers-color-scheme", value }],
+    });
+  onTestFinished(() => void prefer(""));
+  const { root } = await mountEditor(REVIEWED);
+  const lightnessOf = (selector: string) => {
+    const { backgroundColor } = getComputedStyle(root.querySelector(selector)!);
+    return Math.max(...backgroundColor.match(/\d+/g)!.map(Number)) > 128 ? "light" : "dark";
+  };
+  const seen = () => [".toolbar", ".editor", ".card > .content", ".sheet"].map(lightnessOf);
+  await prefer("dark");
+  await expect.poll(seen).toEqual(["dark", "dark", "dark", "light"]);
+  await prefer("light");
+  await expect.poll(seen).toEqual(["light", "light", "light", "light"]);
 });
 
 test("in a narrow editor cards are pins, and a new comment is about the word at the caret", async () => {
