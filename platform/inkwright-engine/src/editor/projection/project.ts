@@ -10,7 +10,7 @@ import { type NoteKind, noteOf } from "../../model/stories.ts";
 import { styleIdOf } from "../../model/styles.ts";
 import { type PackageState, partXml } from "../../package/package.ts";
 import { relationshipById } from "../../package/relationships.ts";
-import { cached, child, childrenNamed, type XmlElement } from "../../xml/tree.ts";
+import { cached, child, childrenNamed, mapChildren, type XmlElement } from "../../xml/tree.ts";
 import { type AuthorColors, createAuthorColors } from "./author-colors.ts";
 import { css, length } from "./css.ts";
 import type { Layers } from "./layers.ts";
@@ -43,6 +43,8 @@ interface Pass extends StoryContext {
 }
 
 const NOTE_FORMATS = { footnote: "decimal", endnote: "lowerRoman" };
+/** The most rows of a table that are drawn where only the first blocks are. */
+const FIRST_ROWS = 100;
 const NO_NUMBERS: readonly string[] = [];
 const NO_STYLES: Layers = [];
 
@@ -160,7 +162,7 @@ function noteNodes({ state, notes }: Pass, passIn: (part: string) => Pass): Node
 function sheetNodes(pass: Pass, limit: number, passIn: (part: string) => Pass): Node[] {
   const body = bodyOf(pass.state);
   const all = blocksOf(body);
-  const blocks = all.slice(0, limit);
+  const blocks = limit < Infinity ? all.slice(0, limit).map(startOfTable) : all;
   const nodes = blockNodes(blocks, pass);
   const ends = blocks.flatMap((block, index) =>
     index < blocks.length - 1 && pass.memoOf(block).section ? index + 1 : [],
@@ -194,6 +196,12 @@ function sheetNodes(pass: Pass, limit: number, passIn: (part: string) => Pass): 
     // Checking the content against the schema would cost more than all the rest.
     return schema.nodes.sheet!.create(attrs, content);
   });
+}
+
+/** A long table with its first rows only; any other block as it is. */
+function startOfTable(block: XmlElement): XmlElement {
+  let rows = 0;
+  return mapChildren(block, (each) => (each.name === "w:tr" && ++rows > FIRST_ROWS ? [] : each));
 }
 
 /** A sheet has one header and one footer: those of a title page if it has any, else the usual ones. */

@@ -113,6 +113,52 @@ test("each section is a sheet with its header, notes follow the text, and tabs r
     .toBeCloseTo(400, 0);
 });
 
+test("right-to-left tables and contents run from the right, and cells can hold vertical text", async () => {
+  const { root, paragraphs } = await mountEditor(
+    docxOf([
+      table([["first", "second"]]).replace(
+        "<w:tblPr/>",
+        '<w:tblPr><w:bidiVisual/><w:tblBorders><w:left w:val="single"/></w:tblBorders></w:tblPr>',
+      ),
+      paragraph(
+        ["פרק", TAB, "12"],
+        '<w:bidi/><w:tabs><w:tab w:val="right" w:leader="dot" w:pos="6000"/></w:tabs>',
+      ),
+      table([
+        [`<w:tcPr><w:textDirection w:val="btLr"/></w:tcPr>${paragraph("A long line of text")}`],
+      ]),
+    ]),
+  );
+  const [first, second, upright] = [...root.querySelectorAll("td")];
+  const { left, right } = first!.getBoundingClientRect();
+  expect(second!.getBoundingClientRect().left).toBeLessThan(left);
+  expect(styleOf(first)).toMatchObject({ borderRightStyle: "solid", borderLeftStyle: "none" });
+  expect(right).toBeCloseTo(paragraphs()[2]!.getBoundingClientRect().right, -1);
+  const line = paragraphs()[2]!;
+  await expect
+    .poll(
+      () =>
+        line.getBoundingClientRect().right - line.lastElementChild!.getBoundingClientRect().left,
+    )
+    .toBeCloseTo(400, 0);
+  const text = upright!.querySelector("p")!.getBoundingClientRect();
+  expect(text.height).toBeGreaterThan(text.width);
+});
+
+test("a long table is drawn in parts, which no merged cell crosses", async () => {
+  const merged = (kind: string) => `<w:tcPr><w:vMerge${kind}/></w:tcPr>${paragraph("x")}`;
+  const rows = Array.from({ length: 1200 }, (_, row) => [
+    merged(row % 7 === 0 ? ' w:val="restart"' : ""),
+    `${row}`,
+  ]);
+  const { root, paragraphs } = await mountEditor(docxOf([table(rows), paragraph("end")]));
+  const parts = [...root.querySelectorAll("table")];
+  expect(parts.length).toBeGreaterThan(1);
+  for (const { rows } of parts) expect(rows[0]!.cells[0]!.rowSpan).toBeGreaterThan(1);
+  expect(parts.reduce((sum, { rows }) => sum + rows.length, 0)).toBe(1200);
+  expect(paragraphs().at(-2)!.textContent).toBe("1199");
+});
+
 test("pictures and text boxes are drawn; a linked picture is a labelled box and is not fetched", async () => {
   const files = partsOf(docxOf(paragraph([picture(), textBox("Boxed")])));
   const links = files["word/_rels/document.xml.rels"]!.replace(

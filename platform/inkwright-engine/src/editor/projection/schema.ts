@@ -24,7 +24,10 @@ function drawnAs(tag: string, spec: NodeSpec): NodeSpec {
   return {
     ...spec,
     attrs: { dom: {}, ...spec.attrs },
-    toDOM: ({ attrs }) => [tag, attrs.dom, ...(spec.content ? [0] : [])],
+    toDOM({ attrs }) {
+      const dom = elementWith(tag, attrs.dom);
+      return spec.content ? { dom, contentDOM: dom } : dom;
+    },
   };
 }
 
@@ -67,10 +70,11 @@ export const schema: Schema = new Schema({
     table: {
       group: "block",
       content: "row*",
-      attrs: { dom: {}, columns: {} },
+      // `rows` is set for a part of a long table, and sizes it until it has been on screen.
+      attrs: { dom: {}, columns: {}, rows: { default: null } },
       toDOM: ({ attrs }) => [
         "div",
-        { class: "table" },
+        { class: "table", style: attrs.rows && `--rows:${attrs.rows}` },
         [
           "table",
           attrs.dom,
@@ -78,6 +82,11 @@ export const schema: Schema = new Schema({
           ["tbody", 0],
         ],
       ],
+    },
+    longTable: {
+      group: "block",
+      content: "table*",
+      toDOM: () => ["div", { class: "long-table" }, 0],
     },
     row: drawnAs("tr", { content: "(cell | gap)*" }),
     cell: drawnAs("td", { content: "block*", isolating: true }),
@@ -97,8 +106,23 @@ export function drawStatic(content: Fragment, into: HTMLElement): HTMLElement {
   return into;
 }
 
+const MAX_TEMPLATES = 1000;
+const templates = new Map<string, HTMLElement>();
+
+/** Copies an element that was made before with the same attributes, which saves parsing its style. */
 function elementWith(tag: string, attributes: DomAttributes): HTMLElement {
-  return DOMSerializer.renderSpec(document, [tag, attributes]).dom as HTMLElement;
+  const set = Object.entries(attributes).filter(
+    ([, value]) => value !== undefined && value !== null,
+  );
+  const key = `${tag} ${set.join()}`;
+  let template = templates.get(key);
+  if (!template) {
+    template = document.createElement(tag);
+    for (const [name, value] of set) template.setAttribute(name, value!);
+    if (templates.size === MAX_TEMPLATES) templates.clear();
+    templates.set(key, template);
+  }
+  return template.cloneNode() as HTMLElement;
 }
 
 /** Draws a sheet with its header and footer, and returns it with the element for its text. */

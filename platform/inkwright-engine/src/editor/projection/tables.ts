@@ -5,7 +5,15 @@ import { cellsOf, rowsOf } from "../../model/blocks.ts";
 import { isTrue, propertyValue, twipsOf } from "../../model/properties.ts";
 import { child, childrenNamed, type XmlElement } from "../../xml/tree.ts";
 import { border, css, type Declarations, length, shading } from "./css.ts";
-import { attributeIn, type Layers, layersNamed, propertyIn, twipsIn, valueIn } from "./layers.ts";
+import {
+  attributeIn,
+  isOnIn,
+  type Layers,
+  layersNamed,
+  propertyIn,
+  twipsIn,
+  valueIn,
+} from "./layers.ts";
 import { authorColor, type StoryContext } from "./paragraphs.ts";
 import { type DomAttributes, schema } from "./schema.ts";
 
@@ -24,6 +32,8 @@ interface Table {
   readonly layers: Layers;
   readonly rowCount: number;
   readonly columnCount: number;
+  /** Whether its columns run from right to left; "left" then means right throughout the table. */
+  readonly isMirrored: boolean;
 }
 
 /** The bits of `w:tblLook`'s old form. */
@@ -47,9 +57,26 @@ const SIDES = [
   ["right", "end", "insideV"],
 ] as const;
 
+const OPPOSITES: Record<string, string> = { left: "right", right: "left" };
+
+/** The flow of text in cells where it isn't horizontal, by its name in either flavour of the format. */
+const WRITING_MODES: Record<string, string> = {
+  tbRl: "vertical-rl",
+  tbRlV: "vertical-rl",
+  rl: "vertical-rl",
+  rlV: "vertical-rl",
+  btLr: "sideways-lr",
+  lr: "sideways-lr",
+  tbLrV: "vertical-lr",
+  lrV: "vertical-lr",
+};
+
 /** In twips. */
 const DEFAULT_CELL_MARGIN = 108;
 const MAX_SPAN = 63;
+
+/** A part of a long table ends once it has this many cells. */
+const CELLS_OF_PART = 1000;
 
 /** The view's node for a table. Cells that continue a vertical merge are left out. */
 export function tableNode(
@@ -67,9 +94,11 @@ export function tableNode(
   const columnCount = placed
     .flat()
     .reduce((most, { column, columns }) => Math.max(most, column + columns), 1);
+  const layers = layersNamed([element, ...styles], "w:tblPr");
   const table = {
     styles,
-    layers: layersNamed([element, ...styles], "w:tblPr"),
+    layers,
+    isMirrored: isOnIn(layers, "w:bidiVisual"),
     rowCount: rows.length,
     columnCount,
   };
@@ -91,7 +120,33 @@ export function tableNode(
   const total = grid.length >= columnCount ? grid.reduce((sum, width) => sum + width, 0) : 0;
   const columns =
     total > 0 ? grid.map((width) => `width:${((100 * width) / total).toFixed(2)}%`) : [];
-  return schema.node("table", { dom: { style: css(tableStyle(table, total)) }, columns }, rowNodes);
+  const attrs = { dom: { style: css(tableStyle(table, total)) }, columns };
+  const ends = endsOfParts(placed);
+  if (ends.length === 1) return schema.node("table", attrs, rowNodes);
+  const parts = ends.map((end, index) => {
+    const start = ends[index - 1] ?? 0;
+    return schema.node("table", { ...attrs, rows: end - start }, rowNodes.slice(start, end));
+  });
+  return schema.node("longTable", null, parts);
+}
+
+/**
+ * Where the parts of a table end. A browser lays out a table as a whole, also what is off screen, so
+ * a long one is drawn as several. No part ends within a vertical merge.
+ */
+function endsOfParts(placed: readonly (readonly PlacedCell[])[]): number[] {
+  const ends: number[] = [];
+  let cells = 0;
+  let mergedUntil = 0;
+  for (const [index, row] of placed.entries()) {
+    cells += row.length;
+    for (const { rows } of row) mergedUntil = Math.max(mergedUntil, index + rows);
+    if (cells < CELLS_OF_PART || mergedUntil > index + 1) continue;
+    ends.push(index + 1);
+    cells = 0;
+  }
+  if (ends.at(-1) !== placed.length) ends.push(placed.length);
+  return ends;
 }
 
 function countOf(properties: XmlElement | undefined, name: string, least: number): number {
@@ -163,16 +218,18 @@ function cellStylesOf(
   ];
 }
 
-function tableStyle({ layers }: Table, gridWidth: number): Declarations {
+function tableStyle({ layers, isMirrored }: Table, gridWidth: number): Declarations {
   const { "w:type": unit, "w:w": stated = "" } = propertyIn(layers, "w:tblW")?.attributes ?? {};
   const percent = unit === "pct" && Number.parseFloat(stated) / (stated.endsWith("%") ? 1 : 50);
   const alignment = valueIn(layers, "w:jc");
+  const isAtEnd = alignment === "right" || alignment === "end";
   return {
+    direction: isMirrored && "rtl",
     width: percent ? `${percent}%` : length(gridWidth || twipsOf(stated)),
     "table-layout": gridWidth > 0 && "fixed",
-    "justify-self":
-      alignment === "center" ? "center" : (alignment === "right" || alignment === "end") && "end",
-    "margin-left": alignment !== "center" && length(twipsIn(layers, "w:tblInd", "w:w")),
+    "justify-self": alignment === "center" ? "center" : isAtEnd !== isMirrored && "end",
+    [isMirrored ? "margin-right" : "margin-left"]:
+      alignment !== "center" && length(twipsIn(layers, "w:tblInd", "w:w")),
   };
 }
 
@@ -204,9 +261,11 @@ function cellAttributes(
     right: placed.column + placed.columns === table.columnCount,
   };
   const alignment = attributeIn(own, "w:vAlign", "w:val");
+  const flow = valueIn(own, "w:textDirection") ?? "";
   const style: Declarations = {
     ...shading(propertyIn([...own, ...ofTable], "w:shd")),
     "vertical-align": alignment === "center" ? "middle" : alignment === "bottom" && "bottom",
+    "writing-mode": Object.hasOwn(WRITING_MODES, flow) && WRITING_MODES[flow],
   };
   for (const [side, alias, inside] of SIDES) {
     const names = [`w:${side}`, `w:${alias}`];
@@ -216,8 +275,9 @@ function cellAttributes(
     const margin =
       twipsOf(propertyIn(margins, ...names)?.attributes["w:w"]) ??
       (inside === "insideV" ? DEFAULT_CELL_MARGIN : 0);
-    style[`border-${side}`] = border(line);
-    style[`padding-${side}`] = length(margin);
+    const shownSide = (table.isMirrored && OPPOSITES[side]) || side;
+    style[`border-${shownSide}`] = border(line);
+    style[`padding-${shownSide}`] = length(margin);
   }
   const direct = child(placed.cell, "w:tcPr");
   return {

@@ -17,6 +17,11 @@ export interface TabRuler {
 /** A CSS pixel is a 96th of an inch, a twip a 1440th. */
 export const TWIPS_PER_PIXEL = 15;
 
+interface Sides {
+  readonly start: number;
+  readonly end: number;
+}
+
 const LEADERS: Record<string, string> = {
   dot: "dotted",
   middleDot: "dotted",
@@ -47,20 +52,29 @@ export function alignTabs(paragraph: HTMLElement): void {
   );
   for (const tab of tabs) tab.style.width = "0";
   const box = paragraph.getBoundingClientRect();
+  const isRightToLeft = getComputedStyle(paragraph).direction === "rtl";
+  /** How far an element's sides lie from the edge at which lines start. */
+  const sidesOf = ({ left, right }: DOMRect): Sides =>
+    isRightToLeft
+      ? { start: box.right - right, end: box.right - left }
+      : { start: left - box.left, end: right - box.left };
   const scale = paragraph.currentCSSZoom / TWIPS_PER_PIXEL;
   const limit = ruler.origin + box.width / scale;
   tabs.forEach((tab, index) => {
-    const { left, bottom } = tab.getBoundingClientRect();
-    const x = ruler.origin + (left - box.left) / scale;
+    const place = tab.getBoundingClientRect();
+    const x = ruler.origin + sidesOf(place).start / scale;
     const stop = ruler.stops.find(({ at }) => at > x + 1) ?? {
       at: (Math.floor((x + 1) / ruler.interval) + 1) * ruler.interval,
       align: "left",
     };
     const share =
       stop.align === "center" ? 0.5 : ["right", "end", "decimal"].includes(stop.align) ? 1 : 0;
-    const following = share && widthOnLine(paragraph, tab, tabs[index + 1], bottom) / scale;
+    const rest = share ? rectsOnLine(paragraph, tab, tabs[index + 1], place.bottom) : [];
+    const { end: from } = sidesOf(place);
+    const following = Math.max(from, ...rest.map((rect) => sidesOf(rect).end)) - from;
     // Leaves one pixel free, so that rounding doesn't push the text to the next line.
-    const end = Math.min(stop.at - share * following, limit - following - TWIPS_PER_PIXEL);
+    const width = following / scale;
+    const end = Math.min(stop.at - share * width, limit - width - TWIPS_PER_PIXEL);
     tab.style.width = `${Math.max(0, end - x) / TWIPS_PER_PIXEL}px`;
     tab.style.borderBottomStyle = Object.hasOwn(LEADERS, stop.leader ?? "")
       ? LEADERS[stop.leader!]!
@@ -75,20 +89,18 @@ function alignSeenTabs(entries: IntersectionObserverEntry[]): void {
     if (paragraph) alignTabs(paragraph);
 }
 
-/** The width of what follows a tab on its line, up to the next tab. */
-function widthOnLine(
+/** The boxes of what follows a tab on its line, up to the next tab. */
+function rectsOnLine(
   paragraph: HTMLElement,
   tab: HTMLElement,
   next: HTMLElement | undefined,
   baseline: number,
-): number {
+): DOMRect[] {
   const range = document.createRange();
   range.selectNodeContents(paragraph);
   range.setStartAfter(tab);
   if (next) range.setEndBefore(next);
-  const { right } = tab.getBoundingClientRect();
-  const onLine = [...range.getClientRects()].filter(
+  return [...range.getClientRects()].filter(
     ({ top, bottom }) => top <= baseline && bottom >= baseline - 1,
   );
-  return Math.max(right, ...onLine.map((rect) => rect.right)) - right;
 }
