@@ -5,9 +5,10 @@ import { renderScreen } from "@kyr/agent-ui/testing/render-screen.tsx";
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 import { stopTimers } from "@kyr/test-kit/stop-timers.ts";
 import { expect, test } from "vitest";
-import { page } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
 import { topDocument } from "../canvas/canvas-store.ts";
 import { chatDraft } from "../chat/chat-draft.ts";
+import { deskScope } from "../desk/desk-selection.ts";
 import { toasts } from "../shared/app-toasts.ts";
 import { agents } from "../shared/jobs.ts";
 import { composerGeneration, initialDocument, startingJob } from "../shared/screens.ts";
@@ -17,7 +18,8 @@ import { DeleteUndoToasts } from "./delete-undo-toast.tsx";
 import { listedAgents, requestDelete } from "./job-deletion.ts";
 import { openImportedClaudeCodeSession } from "./job-import.ts";
 import { createJobFromComposer, openPersonalFile, startedDocumentPath } from "./job-start.ts";
-import { selectAgent, startNewJob } from "./navigation.ts";
+import { openNewDesk, selectAgent } from "./navigation.ts";
+import { NewJobPane } from "./new-job-pane.tsx";
 import { deskPreviewHost } from "./preview-host.ts";
 import { recentFolders } from "./recent-folders.ts";
 
@@ -75,24 +77,28 @@ test("a first message that can't be sent waits in the job's composer", async () 
   expect([selectedAgentId.get(), toasts.get().length]).toEqual(["new", 1]);
 });
 
-test.each<[WorkspaceChoice, number]>([
-  [FOLDER, 1],
-  [{ sampleAgreement: true }, 0],
-])("a failed start on %j renews the screen %d times", async (workspace, generation) => {
-  freshWindow({ createAgent: refuse });
-  await start(workspace);
-  expect([composerGeneration.get(), startingJob.get()]).toEqual([generation, undefined]);
-  expect(toasts.get()).toHaveLength(1);
+test("a first message that can't be sent keeps its selection", async () => {
+  freshWindow({ createAgent: () => job("new"), sendPrompt: refuse });
+  await start(FOLDER, frameDeskSelection("Why?", ["a.pdf", "old/"]));
+  await expect
+    .poll(() => [...deskScope.get().files, ...deskScope.get().folders.keys()])
+    .toEqual(["a.pdf", "old"]);
 });
 
-test("a start that fails late leaves a newer screen's draft alone", async () => {
+test("a failed start leaves the person's words, on the screen or for the next one", async () => {
   const creation = Promise.withResolvers<AgentDescriptor>();
   freshWindow({ createAgent: () => creation.promise });
-  const started = start(FOLDER);
-  startNewJob();
+  openNewDesk("/home/a.pdf");
+  await renderScreen(<NewJobPane />);
+  await page.getByRole("textbox").fill("Why?");
+  await userEvent.keyboard("{Enter}");
+  openNewDesk("/home/b.pdf");
+  await expect.element(page.getByRole("textbox")).toHaveValue("");
   creation.reject(new Error("Refused."));
-  await started;
-  expect(composerGeneration.get()).toBe(1);
+  await expect.element(page.getByRole("textbox")).toHaveValue("Why?");
+  await page.getByRole("button", { name: "Start" }).click();
+  await expect.poll(() => toasts.get().length).toBe(2);
+  await expect.element(page.getByRole("textbox")).toHaveValue("Why?");
 });
 
 test("an own file opens a new desk, unless another job was selected meanwhile", async () => {

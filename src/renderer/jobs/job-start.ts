@@ -3,6 +3,7 @@ import { unframeDeskSelection } from "@kyr/agent-protocol/notice-frame.ts";
 import type { ModelChoice, WorkspaceChoice } from "@kyr/agent-ui/inbox/start-screen-props.ts";
 import { openDocument } from "../canvas/canvas-operations.ts";
 import { chatDraft } from "../chat/chat-draft.ts";
+import { restoreScope } from "../desk/unsent-scope.ts";
 import { reportAs, reportIpcError } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
 import { chooseDocument } from "../shared/dropped-files.ts";
@@ -12,17 +13,15 @@ import {
   folderLocation,
   lastPathSegment,
 } from "../shared/job-location.ts";
-import {
-  composerGeneration,
-  initialDocument,
-  type JobLocation,
-  startingJob,
-} from "../shared/screens.ts";
+import { type JobLocation, startingJob, unsentRequest } from "../shared/screens.ts";
 import { selectedAgentId } from "../shared/selection.ts";
 import { openNewDesk, selectAgent } from "./navigation.ts";
 import { carryPreview } from "./preview-host.ts";
 
-/** Creates a job, shows it with the document that was being previewed, and sends its first message. */
+/**
+ * Creates a job, shows it with the document that was being previewed, and sends its first message. If
+ * that fails, the person finds their words where they left them.
+ */
 export async function createJobFromComposer(
   title: string,
   workspace: WorkspaceChoice,
@@ -47,11 +46,9 @@ export async function createJobFromComposer(
     sendFirstMessage(id, firstMessage);
   } catch (error) {
     reportIpcError("createAgent", error);
-    // A screen that was opened meanwhile holds another draft.
-    if (!("sampleAgreement" in workspace) && startingJob.get() === starting) {
-      initialDocument.set(undefined);
-      composerGeneration.update((generation) => generation + 1);
-    }
+    // The screen still holds everything that was written and selected, unless the person has left it.
+    const isOnScreen = startingJob.get() === starting && selectedAgentId.get() === undefined;
+    if (!isOnScreen) unsentRequest.set(unframeDeskSelection(firstMessage).text);
   }
   if (startingJob.get() === starting) startingJob.set(undefined);
 }
@@ -85,6 +82,7 @@ function sendFirstMessage(agentId: string, message: string): void {
     .catch((error) => {
       reportIpcError("sendPrompt", error);
       chatDraft.restore(unframeDeskSelection(message).text);
+      restoreScope(agentId, message);
     });
 }
 

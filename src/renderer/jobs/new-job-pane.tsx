@@ -14,6 +14,7 @@ import {
   initialDocument,
   settingsOpen,
   startingJob,
+  unsentRequest,
 } from "../shared/screens.ts";
 import { useStore } from "../shared/store.ts";
 import { importExternalSession, openImportedClaudeCodeSession } from "./job-import.ts";
@@ -42,6 +43,7 @@ const HOST: NewJobComposerProps = {
   onChooseDocument: () => chooseDocument(desktop()),
   onDropDocuments: (files) => checkDroppedFiles(desktop(), files),
   onInitialDocumentUsed: () => initialDocument.set(undefined),
+  onUnsentMessageUsed: () => unsentRequest.set(undefined),
   onOpenDocument: (path) => desktop().openExternalLink(path).catch(reportAs("openExternalLink")),
   onOpenMcpServers: () => openSettings("mcp-servers"),
   onDeskListing: (...request) => desktop().deskListing(...request),
@@ -69,6 +71,7 @@ export function NewJobPane() {
         {...HOST}
         onDropDocuments={isCovered ? undefined : HOST.onDropDocuments}
         initialDocument={useStore(initialDocument)}
+        unsentMessage={useStore(unsentRequest)}
         starting={starting && <StartingJob firstMessage={starting.firstMessage} />}
         recentFolders={useStore(recentFolders)}
         modelOptions={useStore(modelOptions)}

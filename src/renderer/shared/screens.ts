@@ -26,6 +26,9 @@ export const composerGeneration = createStore(0);
 /** A checked document path that the next new-task composer starts with. */
 export const initialDocument = createStore<string | undefined>(undefined);
 
+/** The request of a failed start whose screen was gone. The next new-task composer starts with it. */
+export const unsentRequest = createStore<string | undefined>(undefined);
+
 /** Whether the settings cover the new-task screen. */
 export const settingsOpen = createStore(false);
 

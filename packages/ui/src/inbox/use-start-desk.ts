@@ -31,6 +31,7 @@ export function useStartDesk(props: NewJobComposerProps) {
     if (initialDocument !== undefined) onInitialDocumentUsed?.();
   }, [initialDocument, onInitialDocumentUsed]);
 
+  useUnsentMessage(props, state.message, change);
   useFolderListing(state, change, props.onDeskListing);
 
   async function stageSample(): Promise<void> {
@@ -110,6 +111,22 @@ export function useStartDesk(props: NewJobComposerProps) {
     changeDirectory: (directory: string) => change({ directory, filter: "" }),
     clearDesk: () => change({ folder: "", documents: [] }),
   };
+}
+
+/** Puts an unsent message into the field, unless the person has written something else. */
+function useUnsentMessage(
+  { unsentMessage, onUnsentMessageUsed }: NewJobComposerProps,
+  written: string,
+  change: Change,
+): void {
+  const take = useEffectEvent((message: string) => {
+    if (written.trim() !== "") return;
+    change({ message });
+    onUnsentMessageUsed?.();
+  });
+  useEffect(() => {
+    if (unsentMessage !== undefined) take(unsentMessage);
+  }, [unsentMessage]);
 }
 
 /**
