@@ -9,7 +9,7 @@ import { composeCanvas } from "./composition/canvas.ts";
 import { composeCitations } from "./composition/citations.ts";
 import { composeDiagnostics } from "./composition/diagnostics.ts";
 import { composeLiveDocuments } from "./composition/live-documents.ts";
-import { composeLiveHost } from "./composition/live-host.ts";
+import { composeLiveHost, type PostNotice } from "./composition/live-host.ts";
 import { composePages } from "./composition/pages.ts";
 import { composeSettings } from "./composition/settings.ts";
 import { composeUpdates } from "./composition/updates.ts";
@@ -54,7 +54,8 @@ export function composeServices(parts: CompositionParts) {
   const citations = composeCitations(core);
   const viewers = composeViewers(core);
   const liveDocuments = composeLiveDocuments(core, viewers.viewerPool.sources);
-  const liveHost = composeLiveHost({ ...core, ...liveDocuments }, listAgents);
+  const postNotice: PostNotice = (...notice) => agents.agentManager.postNotice(...notice);
+  const liveHost = composeLiveHost({ ...core, ...liveDocuments }, listAgents, postNotice);
   const agents = composeAgents({ ...core, ...liveHost });
   const updates = composeUpdates(base);
 

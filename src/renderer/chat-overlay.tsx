@@ -97,6 +97,7 @@ function overlayHost(ipc: DesktopClient): JobChatHost {
     openMcpServers: () => requestAction(ipc, { kind: "open-mcp-servers" }),
     reportError: logFailure,
     scopePrompt: (text) => text,
+    restoreScope: () => {},
   };
 }
 

@@ -39,15 +39,26 @@ type Services = Base & Workspaces & Account & Canvas & LiveDocuments & NativeDia
 
 export type LiveHost = ReturnType<typeof composeLiveHost>;
 
+/** Tells a job's agent something, under the notice's tag. */
+export type PostNotice = (agentId: string, text: string, tag: string) => Promise<void>;
+
 /** The live-document host with its callers. If it fails, the app continues without it. */
-export function composeLiveHost(services: Services, listAgents: () => Promise<AgentDescriptor[]>) {
+export function composeLiveHost(
+  services: Services,
+  listAgents: () => Promise<AgentDescriptor[]>,
+  postNotice: PostNotice,
+) {
   const { env, shell, broadcast, harnessPaths } = services;
   const liveCallers = new Map(isHeadlessHost(env) ? headlessCallers(env) : []);
   const { docbundlesDir } = harnessPaths.state;
   const jobs = { liveCallers, listAgents, bundleServiceByAgent: new Map(), docbundlesDir };
   const { askAboutUnsavedChanges } = services;
   const unsavedCopies = createUnsavedCopies(join(shell.app.userDataFolder, "unsaved-edits"));
-  const documents = { ...hostServices(services, jobs), askAboutUnsavedChanges, unsavedCopies };
+  const documents = {
+    ...hostServices(services, jobs, postNotice),
+    askAboutUnsavedChanges,
+    unsavedCopies,
+  };
   let host: LiveDocumentHost | null = null;
   let failure: string | null = null;
 
@@ -109,6 +120,7 @@ export function composeLiveHost(services: Services, listAgents: () => Promise<Ag
 function hostServices(
   services: Services,
   jobs: BundleServiceSources,
+  postNotice: PostNotice,
 ): Omit<LiveDocumentHostOptions, "socketPath"> {
   const { fsBroker, outsideDocuments, broadcast } = services;
   const workspaceRootFor = (agentId: string) => workspaceRootForAgent(agentId, jobs);
@@ -129,6 +141,12 @@ function hostServices(
       broadcast({ type: "document-index", agentId, report }),
     onCreditRefusal: (_agentId, refusal) =>
       void services.auth.noteRefusal(TavriRefusalSchema.parse(refusal)),
+    onOverwritten(agentId, docPath) {
+      const text = `The person kept their own version of "${docPath}", which has replaced the file. What you or another program had changed in it meanwhile is gone, so read it again.`;
+      postNotice(agentId, text, "document-overwritten").catch((error) => {
+        console.error("[main] the agent was not told that a file was overwritten", error);
+      });
+    },
     async onSaved(agentId, docPath, version) {
       const root = await workspaceRootFor(agentId);
       const change = { docPath, version, origin: "ui.save" } as const;

@@ -43,17 +43,19 @@ test("a save writes once, and edits made meanwhile stay unsaved", async () => {
 });
 
 test("a change on disk is overwritten only by naming its revision", async () => {
-  const { api, file, save, ui } = await editing();
+  const { api, file, save, ui, onOverwritten } = await editing();
   writeFileSync(file, "theirs");
   await expect(save()).rejects.toThrow('"a.md" changed on disk since it was opened');
   const conflict = { status: "conflict", docPath: "a.md", disk: revision("theirs") };
   expect(await api.saveOpenDocument({ overwrite: revision("old") })).toEqual(conflict);
   expect([read(file), ui.savedAt]).toEqual(["theirs", 0]);
+  expect(onOverwritten).not.toHaveBeenCalled();
   expect(await api.saveOpenDocument({ overwrite: conflict.disk })).toEqual({
     status: "saved",
     docPath: "a.md",
     bytes: 4,
   });
+  expect(onOverwritten.mock.calls).toEqual([[JOB, "a.md"]]);
   expect(await api.observeOpenDocument(JOB, "a.md")).toEqual({ kind: "unchanged" });
 });
 

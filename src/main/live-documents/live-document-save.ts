@@ -26,6 +26,8 @@ export interface SaveServices extends DocumentSources {
   bundleService(agentId: string): Promise<Pick<BundleService, "forFile">>;
   /** Called after a PDF was written, with its new number of revisions. */
   onSaved(agentId: string, docPath: string, version: number): Promise<void>;
+  /** Called after the person has replaced a version on disk that the editor had not taken in. */
+  onOverwritten(agentId: string, docPath: string): void;
 }
 
 /** How a save may differ from the ordinary one. */
@@ -193,6 +195,7 @@ export async function saveSession(
   const outcome = await commitSave(host, { agentId, docPath, bytes, isBehindDisk, guard });
   if (outcome.status === "conflict") return { ...outcome, agentId, docPath };
 
+  if (overwrite !== undefined && outcome.status === "saved") host.onOverwritten(agentId, docPath);
   const marked = await markSaved(host, handle, exportVersion);
   await announceSave(host, agentId, docPath, outcome.written);
   const result = { path: docPath, bytes: bytes.length, canonical, ...outcome.written, ...marked };

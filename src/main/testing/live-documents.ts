@@ -90,6 +90,7 @@ export async function startTestHost(
   const context = createWiringContext(services);
   context.workspaceRootByAgent.set(JOB, root);
   const onSaved = vi.fn(async () => {});
+  const onOverwritten = vi.fn();
   const host = await startLiveDocumentHost({
     socketPath: join(temporaryFolder(), "host.sock"),
     sources: () => sources,
@@ -99,6 +100,7 @@ export async function startTestHost(
     resolveCaller: (token) => (token === "token" ? { agentId: JOB, workspaceRoot: root } : null),
     bundleService: async (agentId) => context.bundleServiceForAgent(agentId),
     onSaved,
+    onOverwritten,
     ...overrides,
   });
   onTestFinished(() => host.close());
@@ -129,6 +131,7 @@ export async function startTestHost(
     client,
     open,
     onSaved,
+    onOverwritten,
     events,
     services,
     context,

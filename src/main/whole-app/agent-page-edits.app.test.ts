@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { runTurn } from "../testing/agent-turns.ts";
 import { workOn } from "../testing/document-work.ts";
 
 /** What the person edits in a document that an agent's page embeds. */
@@ -20,7 +21,7 @@ test("edits in an agent's page are asked about, saved and shown again", async ()
     "letter.docx": "Dear",
     "letter.html": LETTER_PAGE,
   });
-  const { person, page, agent, editor, write, textOf } = work;
+  const { person, page, model, job, agent, editor, write, textOf } = work;
   const { window } = person.app;
   const letter = page.frameLocator("[data-testid=canvas-frame]").getByLabel("Letter");
   const question = window.getByRole("alertdialog", { name: "Save changes to letter.docx?" });
@@ -61,8 +62,14 @@ test("edits in an agent's page are asked about, saved and shown again", async ()
   await window.keyboard.press("ControlOrMeta+s");
   await conflict.waitFor();
   expect(textOf("letter.docx")).toBe("Theirs");
+  expect((await agent("open_document", { path: "notes.md" })).result).toContain(
+    "the person is being asked which version to keep",
+  );
   await person.button("Keep mine, overwrite the file").click();
   await expect.poll(() => textOf("letter.docx")).toBe("Dear Sir, hello again");
+  const heard = model.nextRequest();
+  await runTurn(job, "say Go on.");
+  expect(JSON.stringify(await heard)).toContain("The person kept their own version");
 
   write("letter.docx", "Theirs");
   await type("!");

@@ -270,6 +270,18 @@ test("edits that the person keeps turn the agent's requests down, with the docum
   expect([tabsOf(), selectedCanvas.get()?.collapsed]).toEqual(["a.md [b.md]", false]);
 });
 
+test("while the person is asked about a conflict, the agent is refused at once", async () => {
+  const { type, changeOnDisk, desktop, request } = editing();
+  type();
+  await changeOnDisk(revision(1));
+  desktop.openDocumentDirty.mockClear();
+  await expect(request({ op: "openDocument", docPath: "c.md", readOnly: false })).rejects.toThrow(
+    "the open document changed on disk since it was opened, so its edits were not saved and nothing was opened",
+  );
+  expect(desktop.openDocumentDirty).not.toHaveBeenCalled();
+  expect(desktop.confirmDiscardUnsavedChanges).not.toHaveBeenCalled();
+});
+
 test.each([
   [
     revision(1),

@@ -13,6 +13,8 @@ export interface JobChatHost {
   reportError(action: string, error: unknown): void;
   /** Frames the text with the desk's selection and clears that. Without one, returns the same text. */
   scopePrompt(text: string): string;
+  /** Selects again what an unsent prompt was framed with. */
+  restoreScope(agentId: string, prompt: string): void;
 }
 
 /** The job whose chat the callbacks serve. */
@@ -38,22 +40,30 @@ export function jobActions(
     if (isOnlySaved) await ipc.resumeAgent(agentId);
   };
 
+  /** Puts an unsent prompt back where it was written. */
+  function giveBack(prompt: string): void {
+    draft.restore(unframeDeskSelection(prompt).text);
+    host.restoreScope(agentId, prompt);
+  }
+
   /** Rewinds to just before a message of the person's and sends it again, with new words if given. */
   async function resend(messageId: string, text?: string): Promise<void> {
     const scoped = text === undefined ? undefined : host.scopePrompt(text);
-    let words = text;
+    let unsent: string | undefined;
     try {
       await open();
       const rewound = await ipc.rewindToMessage(agentId, messageId);
       const original = unframeDeskSelection(rewound.text);
-      words ??= original.text;
       // New words keep the selection of the message they replace, unless another is selected now.
       const keepsSelection = text !== undefined && scoped === text;
       const prompt = keepsSelection ? frameDeskSelection(text, original.selection) : scoped;
-      await ipc.sendPrompt(agentId, prompt ?? rewound.text);
+      unsent = prompt ?? rewound.text;
+      await ipc.sendPrompt(agentId, unsent);
     } catch (error) {
       host.reportError("rewindToMessage", error);
-      if (words !== undefined) draft.restore(words);
+      // A message that could not be taken back still stands in the chat, with the new words.
+      if (unsent !== undefined) giveBack(unsent);
+      else if (scoped !== undefined) host.restoreScope(agentId, scoped);
     }
   }
 
@@ -64,7 +74,7 @@ export function jobActions(
         .then(() => ipc.sendPrompt(agentId, prompt))
         .catch((error) => {
           host.reportError("sendPrompt", error);
-          draft.restore(text);
+          giveBack(prompt);
         });
     },
     onRetryMessage: (messageId) => void resend(messageId),

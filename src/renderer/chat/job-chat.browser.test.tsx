@@ -18,6 +18,7 @@ function hostWith(selection: string[] = []) {
     openMcpServers: vi.fn(),
     reportError: vi.fn(),
     scopePrompt: (text: string) => frameDeskSelection(text, selection),
+    restoreScope: vi.fn(),
   };
 }
 
@@ -74,20 +75,31 @@ test.each<[string, DesktopScript, (chat: ReturnType<typeof actionsWith>) => void
   ["a retry", { sendPrompt: refuse }, (chat) => chat.onRetryMessage("m"), "rewindToMessage", "old"],
   [
     "an edit",
-    { rewindToMessage: refuse },
+    { sendPrompt: refuse },
     (chat) => chat.onEditMessage("m", "new"),
     "rewindToMessage",
     "new",
   ],
 ])(
-  "%s that fails is reported, and its words return to the composer",
+  "%s that fails is reported, and its words and files return to the composer",
   async (_, script, act, action, words) => {
     const chat = actionsWith(script, ["c.pdf"]);
     act(chat);
     await expect.poll(chat.draft.read).toBe(words);
     expect(chat.host.reportError).toHaveBeenCalledExactlyOnceWith(action, new Error("No."));
+    const files = words === "old" ? OLD_FILES : ["c.pdf"];
+    const prompt = frameDeskSelection(words, files);
+    expect(chat.host.restoreScope.mock.calls).toEqual([["a", prompt]]);
   },
 );
+
+test("an edit of a message that can't be taken back leaves its words in the chat alone", async () => {
+  const chat = actionsWith({ rewindToMessage: refuse }, ["c.pdf"]);
+  chat.onEditMessage("m", "new");
+  const prompt = frameDeskSelection("new", ["c.pdf"]);
+  await expect.poll(() => chat.host.restoreScope.mock.calls).toEqual([["a", prompt]]);
+  expect(chat.draft.read()).toBe("");
+});
 
 test.each<[string, AgentDescriptor, string | undefined]>([
   ["its cause", job("a", { state: "error", error: "Killed." }), "Killed."],

@@ -87,7 +87,7 @@ test("a first message that can't be sent keeps its selection", async () => {
 
 test("a failed start leaves the person's words, on the screen or for the next one", async () => {
   const creation = Promise.withResolvers<AgentDescriptor>();
-  freshWindow({ createAgent: () => creation.promise });
+  const desktop = freshWindow({ createAgent: () => creation.promise });
   openNewDesk("/home/a.pdf");
   await renderScreen(<NewJobPane />);
   await page.getByRole("textbox").fill("Why?");
@@ -97,7 +97,7 @@ test("a failed start leaves the person's words, on the screen or for the next on
   creation.reject(new Error("Refused."));
   await expect.element(page.getByRole("textbox")).toHaveValue("Why?");
   await page.getByRole("button", { name: "Start" }).click();
-  await expect.poll(() => toasts.get().length).toBe(2);
+  await expect.poll(() => desktop.createAgent.mock.settledResults).toHaveLength(2);
   await expect.element(page.getByRole("textbox")).toHaveValue("Why?");
 });
 

@@ -12,6 +12,7 @@ import {
   removeFromDeskSelection,
   scopePrompt,
 } from "../desk/desk-selection.ts";
+import { restoreScope } from "../desk/unsent-scope.ts";
 import { openPersonalFile } from "../jobs/job-start.ts";
 import { openSettings } from "../jobs/navigation.ts";
 import { defaultModel, modelOptions } from "../shared/account-status.ts";
@@ -37,6 +38,7 @@ const CHAT_HOST: JobChatHost = {
   openMcpServers: () => openSettings("mcp-servers"),
   reportError: reportIpcError,
   scopePrompt,
+  restoreScope,
 };
 
 const selectedDocuments = derive([deskSelection], (paths) => [...paths]);

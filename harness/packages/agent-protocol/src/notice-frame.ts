@@ -15,7 +15,10 @@ const SELECTION_PREAMBLE =
 export const VIEWER_CONTEXT_TAG = "viewer-context";
 
 /** The tags of notices that only the agent gets to see. */
-export const UNSHOWN_NOTICE_TAGS: ReadonlySet<string> = new Set(["canvas-opened"]);
+export const UNSHOWN_NOTICE_TAGS: ReadonlySet<string> = new Set([
+  "canvas-opened",
+  "document-overwritten",
+]);
 
 /** Keeps a text inside a frame from closing the frame early. */
 export function neutralizeCloseTag(tag: string, text: string): string {
