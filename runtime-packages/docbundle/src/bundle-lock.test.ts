@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import { mkdir, readdir, readFile, stat, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -88,6 +89,18 @@ test("takes over a lock without a heartbeat for 30 seconds, and not one that sti
     message: `bundle lock: timed out after 60ms waiting for ${join(alive, LOCK_DIRNAME)} (held by another process)`,
   });
   expect(await ownerIn(alive)).toBe("1:somebody-else");
+});
+
+test("takes over the lock of a process that was killed as soon as its heartbeat is missing", async () => {
+  const folder = temporaryFolder();
+  const lock = await foreignLock(folder, 1_000);
+  const { pid } = spawnSync(process.execPath, ["--version"]);
+  await writeFile(join(lock, OWNER_FILENAME), `${pid}:killed`);
+  await setAge(lock, 1_000);
+  await expect(withBundleLock(folder, async () => {}, 60)).rejects.toMatchObject({ code: "busy" });
+  await setAge(lock, 8_000);
+  await withBundleLock(folder, async () => {}, 60);
+  expect(await readdir(folder)).toEqual([]);
 });
 
 test("clears the claim of a waiter that died while it took a lock over", async () => {

@@ -10,6 +10,7 @@ import {
   unlessCode,
   unlessMissing,
 } from "@kyr/node-kit/files.ts";
+import { isProcessAlive } from "@kyr/node-kit/processes.ts";
 import { BundleBusyError, BundleLockReentryError } from "./errors.ts";
 
 // The lock is a folder inside the folder that it guards. Harness processes take it too, so its
@@ -23,6 +24,11 @@ export const BREAKING_SUFFIX = ".breaking";
 /** A lock without a heartbeat for this long is abandoned. */
 const STALE_LOCK_MS = 30_000;
 const HEARTBEAT_INTERVAL_MS = 5_000;
+/**
+ * From this age on, a lock whose holder is no longer running is abandoned too. A younger one may belong
+ * to a process of another machine that shares the folder.
+ */
+const MISSED_HEARTBEAT_MS = 7_500;
 const RETRY_INTERVAL_MS = 25;
 const ACQUIRE_TIMEOUT_MS = 10_000;
 
@@ -89,7 +95,7 @@ async function createLock(lockPath: string, token: string): Promise<boolean> {
  * whether the lock is now the caller's.
  */
 async function breakLockIfStale(lockPath: string, token: string): Promise<boolean> {
-  if (!(await isStale(lockPath))) return false;
+  if (!(await isAbandoned(lockPath))) return false;
   const claim = lockPath + BREAKING_SUFFIX;
   const claimed = await createFolder(claim).catch(() => false);
   if (!claimed) {
@@ -97,7 +103,7 @@ async function breakLockIfStale(lockPath: string, token: string): Promise<boolea
     return false;
   }
   try {
-    if (!(await isStale(lockPath))) return false;
+    if (!(await isAbandoned(lockPath))) return false;
     await writeFile(join(lockPath, OWNER_FILENAME), token);
     await touch(lockPath);
     return true;
@@ -131,9 +137,16 @@ async function ownerOf(lockPath: string): Promise<string | null> {
   return owner?.toString("utf8") ?? null;
 }
 
-async function isStale(folder: string): Promise<boolean> {
+async function isAbandoned(lockPath: string): Promise<boolean> {
+  if (await isStale(lockPath)) return true;
+  if (!(await isStale(lockPath, MISSED_HEARTBEAT_MS))) return false;
+  const holder = Number.parseInt((await ownerOf(lockPath)) ?? "", 10);
+  return holder > 0 && !isProcessAlive(holder);
+}
+
+async function isStale(folder: string, ageMs = STALE_LOCK_MS): Promise<boolean> {
   const found = await unlessMissing(stat(folder));
-  return found !== null && Date.now() - found.mtimeMs > STALE_LOCK_MS;
+  return found !== null && Date.now() - found.mtimeMs > ageMs;
 }
 
 /** Makes one folder and returns true, or false when something stands there already. */
