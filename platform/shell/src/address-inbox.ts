@@ -47,8 +47,10 @@ export class AddressInbox {
       url += part;
     });
     socket.on("end", () => {
-      socket.end(ACCEPTED);
-      if (isAddress(url)) this.#receive(url);
+      // Fails when this app was busy for so long that the address has gone elsewhere.
+      socket.end(ACCEPTED, () => {
+        if (!socket.errored && isAddress(url)) this.#receive(url);
+      });
     });
   }
 }
@@ -68,8 +70,6 @@ export async function handOver(url: string, dataFolder: string): Promise<boolean
     socket.setTimeout(ACCEPTING_TIME_MS, () => socket.destroy());
     socket.end(url);
     if ((await text(socket).catch(() => "")) === ACCEPTED) return true;
-    // The socket's app has died or hangs.
-    rmSync(path, { force: true });
   }
   return false;
 }
