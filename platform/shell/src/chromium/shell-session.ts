@@ -7,7 +7,7 @@ import type {
   ShellSession,
 } from "../session.ts";
 import { type AddressMap, WINDOW_SITE } from "./addresses.ts";
-import type { DevToolsSession } from "./devtools.ts";
+import { type DevToolsSession, SessionClosedError } from "./devtools.ts";
 import type { PageProxy } from "./page-proxy.ts";
 import type { RequestRules } from "./request-rules.ts";
 
@@ -88,7 +88,7 @@ export class BrowserSession implements ShellSession {
   /** Takes the session of a window's document, and clears the origins that were waiting for one. */
   async connect(browser: DevToolsSession): Promise<void> {
     this.#browser = browser;
-    for (const origin of this.#readClearingList()) await this.#clear(origin);
+    for (const origin of this.#readClearingList()) await this.#clearIn(browser, origin);
     rmSync(this.#clearingList(), { force: true });
   }
 
@@ -98,13 +98,23 @@ export class BrowserSession implements ShellSession {
 
   async #clear(origin: string): Promise<void> {
     if (!this.#browser) return this.#clearLater(origin);
+    try {
+      await this.#clearIn(this.#browser, origin);
+    } catch (error) {
+      // The window has closed first, as it does after a while when the app quits.
+      if (!(error instanceof SessionClosedError)) throw error;
+      this.#clearLater(origin);
+    }
+  }
+
+  async #clearIn(browser: DevToolsSession, origin: string): Promise<void> {
     const address = new URL(this.#addresses.toBrowser(origin)).origin;
     const storageTypes = "all";
     // Pages are frames of the window's document, so their storage is partitioned by its site.
     const storageKey = `${address}/^0${WINDOW_SITE}`;
     await Promise.all([
-      this.#browser.send("Storage.clearDataForOrigin", { origin: address, storageTypes }),
-      this.#browser.send("Storage.clearDataForStorageKey", { storageKey, storageTypes }),
+      browser.send("Storage.clearDataForOrigin", { origin: address, storageTypes }),
+      browser.send("Storage.clearDataForStorageKey", { storageKey, storageTypes }),
     ]);
   }
 
