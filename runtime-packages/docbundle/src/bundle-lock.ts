@@ -64,6 +64,14 @@ export async function withBundleLock<T>(
   }
 }
 
+/** Releases the lock of this folder if the process that held it has ended. */
+export async function releaseForDeadHolder(bundleDir: string): Promise<void> {
+  const lockPath = join(bundleDir, LOCK_DIRNAME);
+  const owner = await ownerOf(lockPath);
+  const pid = Number(owner?.split(":")[0]);
+  if (pid > 0 && !isProcessAlive(pid)) await removeLockIfOwned(lockPath, owner);
+}
+
 async function acquire(lockPath: string, token: string, timeoutMs: number): Promise<void> {
   const deadline = Date.now() + timeoutMs;
   while (!((await createLock(lockPath, token)) || (await breakLockIfStale(lockPath, token)))) {

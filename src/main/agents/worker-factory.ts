@@ -21,6 +21,8 @@ export interface WorkerServices extends WorkerEnvironmentSources {
   /** Called with a process that ended badly, and whether chats may be traced then. */
   onCrash: (agentId: string, crash: HarnessCrashReport, sharesChats: boolean) => void;
   onMcpSkipped: McpSkippedHandler;
+  /** Releases what ended processes have left locked. */
+  releaseAbandonedLocks: () => void;
 }
 
 /** Makes the function that starts the harness process of a job. */
@@ -52,7 +54,10 @@ export function createWorkerFactory(services: WorkerServices) {
         onMcpSkipped,
         env: workerEnvironment(services, { callerToken, unsafe }),
       });
-      worker.onExit(forgetCaller);
+      worker.onExit((code) => {
+        forgetCaller();
+        if (code !== 0) services.releaseAbandonedLocks();
+      });
       return worker;
     } catch (error) {
       forgetCaller();

@@ -1,5 +1,6 @@
 import { AgentManager } from "@kyr/agent-runtime/tasks/agent-manager.ts";
 import { filesModeWorkdirMatcher } from "@kyr/harness/added-files.ts";
+import { releaseAbandonedLocks } from "@kyr/runtime-contract/abandoned-locks.ts";
 import { SessionsRunner } from "../agents/sessions-runner.ts";
 import { createWorkerFactory } from "../agents/worker-factory.ts";
 import { managedWorkspaceMatcher } from "../workspaces/managed-workspace.ts";
@@ -19,12 +20,18 @@ export function composeAgents(
       "[main] UNPACKAGED BUILD: a Sandboxed job whose sandbox cannot start RUNS WITHOUT CONTAINMENT (the harness prints why, per job). A packaged build refuses to run the task instead.",
     );
   }
-  const { addedFilesDir, jobWorkspacesDir } = services.harnessPaths.state;
+  const { addedFilesDir, jobWorkspacesDir, docbundlesDir } = services.harnessPaths.state;
+  const releaseLocks = () =>
+    void releaseAbandonedLocks(docbundlesDir).catch((error) => {
+      console.error("[main] abandoned bundle locks could not be released", error);
+    });
+  // Those of an earlier run that was killed.
+  releaseLocks();
   const agentManager = new AgentManager({
     sessionStore: new SessionsRunner(services.harnessBin),
     isLinkedRoot: filesModeWorkdirMatcher(addedFilesDir),
     isEmptyWorkspaceRoot: managedWorkspaceMatcher(jobWorkspacesDir),
-    workerFactory: createWorkerFactory(services),
+    workerFactory: createWorkerFactory({ ...services, releaseAbandonedLocks: releaseLocks }),
     beforeTurn: services.beforeTurn,
     turnContext: services.turnContext,
   });
