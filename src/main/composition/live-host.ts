@@ -126,6 +126,7 @@ function hostServices(
   const workspaceRootFor = (agentId: string) => workspaceRootForAgent(agentId, jobs);
   return {
     sources: services.documentSources,
+    documentsInView: services.canvasContexts.documentsInView,
     workspaceRootFor,
     diskRevisions: services.diskRevisions,
     resolveWritePath: (root, subpath) => fsBroker.resolveForWrite(root, subpath),

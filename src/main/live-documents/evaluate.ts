@@ -3,6 +3,7 @@ import { describeError } from "@kyr/agent-protocol/errors.ts";
 import {
   DEFAULT_EVALUATE_TIMEOUT_MS,
   MAX_EVALUATE_TIMEOUT_MS,
+  VIEWER_LEFT,
 } from "@kyr/agent-protocol/live-document.ts";
 import { TIMED_OUT, valueWithin } from "@kyr/node-kit/within-time.ts";
 import type { ScriptTarget } from "@kyr/shell/page.ts";
@@ -62,6 +63,8 @@ interface Program {
   context(): ViewerContext | undefined;
   script(): (context: ViewerContext, arg: unknown) => unknown;
   arg: unknown;
+  /** The error's message when the viewer holds no document. */
+  whenEmpty: string;
   scope?: { token: string; author: string; runtime(): AuthorScopeRuntime };
 }
 
@@ -75,10 +78,7 @@ async function runProgram(program: Program): Promise<Envelope> {
     if (refusal) return refusal;
     let context = program.context();
     if (!context?.instance && !context?.document) {
-      return refuse(
-        "NoDocumentMounted",
-        "the viewer holds no document, so there is nothing to evaluate against",
-      );
+      return refuse("NoDocumentMounted", program.whenEmpty);
     }
     if (program.scope && context.document) {
       const { token, author } = program.scope;
@@ -117,6 +117,7 @@ function composeEvaluate(
 prelude: () => { ${prelude} },
 context: () => globalThis.${VIEWER_CONTEXT_GLOBAL},
 arg: ${embedJson(arg)},
+whenEmpty: ${embedJson(VIEWER_LEFT.empty)},
 scope: ${scope},
 script: () => (
 ${source}

@@ -1,4 +1,9 @@
-import { type LiveDocumentRecord, sessionIdFor } from "@kyr/agent-protocol/live-document.ts";
+import { setTimeout as pause } from "node:timers/promises";
+import {
+  type LiveDocumentRecord,
+  sessionIdFor,
+  VIEWER_LEFT,
+} from "@kyr/agent-protocol/live-document.ts";
 import { type LiveBytes, LiveBytesSchema } from "@kyr/desktop-protocol/ipc.ts";
 import type { LiveDocumentAnnouncement } from "@kyr/desktop-protocol/records.ts";
 import type { OpenDocumentState } from "@kyr/desktop-protocol/results.ts";
@@ -12,12 +17,19 @@ import { typeTagOf } from "./rpc-params.ts";
 const DIRTY_BUDGET_MS = 2000;
 
 const DIRTY_ATTEMPTS = 3;
-const MOVED_ON = "the UI has moved on to a different document since this handle was issued";
+
+/** The job that shows a document, and the document's path in its workspace. */
+type DocumentName = Pick<LiveDocumentAnnouncement, "agentId" | "docPath">;
+
+/** How long a document on the canvas may take to reach a viewer, before it counts as not open. */
+const ARRIVAL_BUDGET_MS = 3000;
 
 /** Where open documents are found, and how their files are named. */
 export interface DocumentSources {
   /** Every source that may hold a document, in order of priority. */
   sources(): readonly DocumentSource[];
+  /** The documents that the main page shows in native viewers, or is about to. */
+  documentsInView?(): readonly DocumentName[];
   /** Rejects for an unknown job. */
   workspaceRootFor(agentId: string): Promise<string>;
   diskRevisions: DiskRevisions;
@@ -63,9 +75,14 @@ export function mounts(host: DocumentSources): Mount[] {
 }
 
 async function withCanonicalPath(host: DocumentSources, mount: Mount): Promise<HeldDocument> {
-  const { agentId, docPath } = mount.announcement;
-  const canonical = await host.diskRevisions.keyFor(await host.workspaceRootFor(agentId), docPath);
-  return { ...mount, canonical };
+  return { ...mount, canonical: await canonicalPathOf(host, mount.announcement) };
+}
+
+async function canonicalPathOf(
+  { diskRevisions, workspaceRootFor }: DocumentSources,
+  { agentId, docPath }: DocumentName,
+): Promise<string> {
+  return diskRevisions.keyFor(await workspaceRootFor(agentId), docPath);
 }
 
 /** The document that a handle names. Throws when the handle is foreign or stale. */
@@ -74,14 +91,14 @@ export async function resolveHandle(host: DocumentSources, handle: unknown): Pro
   if (!parsed) throw new Error("this is not a document handle this app issued");
   const requireMount = () => {
     const mount = mountOf(host.sources().find(({ id }) => id === parsed.sourceId));
-    if (!mount) throw new Error("the document is no longer open in the UI");
-    if (mount.generation !== parsed.generation) throw new Error(MOVED_ON);
+    if (!mount) throw new Error(VIEWER_LEFT.closed);
+    if (mount.generation !== parsed.generation) throw new Error(VIEWER_LEFT.movedOn);
     return mount;
   };
   const held = await withCanonicalPath(host, requireMount());
   // The source may have taken another document while the path was looked up.
   requireMount();
-  if (handleOf(held) !== handle) throw new Error(MOVED_ON);
+  if (handleOf(held) !== handle) throw new Error(VIEWER_LEFT.movedOn);
   return held;
 }
 
@@ -95,6 +112,37 @@ export async function findSourceHolding(
     if (held && held.canonical === canonical) return held;
   }
   return undefined;
+}
+
+/**
+ * Like `findSourceHolding`, but waits while the document's viewer loads. A change that went to the file
+ * meanwhile would make the viewer load it again, and the next change would meet an outdated copy.
+ */
+export async function findHolderOnceLoaded(
+  host: DocumentSources,
+  canonical: unknown,
+): Promise<HeldDocument | undefined> {
+  const isSought = async (document: DocumentName) =>
+    (await canonicalPathOf(host, document).catch(() => undefined)) === canonical;
+  const end = performance.now() + ARRIVAL_BUDGET_MS;
+  for (;;) {
+    const held = await findSourceHolding(host, canonical);
+    if (held) return held;
+    const loading = host.sources().flatMap((source) => source.opening?.() ?? []);
+    const [opening] = await filterAsync(loading, isSought);
+    if (opening) await Promise.allSettled([opening.done]);
+    const inView = await filterAsync(host.documentsInView?.() ?? [], isSought);
+    if (inView.length === 0 || performance.now() > end) return findSourceHolding(host, canonical);
+    await pause(50);
+  }
+}
+
+async function filterAsync<Item>(
+  items: readonly Item[],
+  test: (item: Item) => Promise<boolean>,
+): Promise<Item[]> {
+  const results = await Promise.all(items.map(test));
+  return items.filter((_, index) => results[index]);
 }
 
 /** Throws unless the document's viewer has this capability. */

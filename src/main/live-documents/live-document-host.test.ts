@@ -96,6 +96,22 @@ test("a handle holds only as it was issued, and only until the next announcement
   await expect(read(handle)).rejects.toThrow("no longer open in the UI");
 });
 
+test("a document whose viewer still loads is waited for", async () => {
+  const documentsInView = vi.fn(() => [{ agentId: JOB, docPath: "a.md" }]);
+  const { viewer, sources, open, client, path } = await startTestHost(
+    { "a.md": "", "b.md": "" },
+    { documentsInView },
+  );
+  const loaded = Promise.withResolvers<void>();
+  const opening = { agentId: JOB, docPath: "a.md", done: loaded.promise };
+  Object.assign(sources[1]!, { opening: () => (viewer.source.current() ? null : opening) });
+  const found = client.call("liveDocument", { path: path("a.md") });
+  expect(await client.call("liveDocument", { path: path("b.md") })).toBeNull();
+  const sessionId = await open(viewer, "a.md");
+  loaded.resolve();
+  expect(await found).toMatchObject({ sessionId });
+});
+
 test("a page that never answers is reported with an unknown dirty state", async () => {
   const { ui, open, call, path } = await startTestHost({ "a.md": "" });
   await open(ui, "a.md");

@@ -1,6 +1,6 @@
 import type { LIVE_DOCUMENT_RPC_METHOD } from "@kyr/agent-protocol/live-document.ts";
 import {
-  findSourceHolding,
+  findHolderOnceLoaded,
   readLiveBytes,
   recordOf,
   requireCapability,
@@ -16,7 +16,7 @@ export function createDocumentHandlers(
 ): Record<keyof typeof LIVE_DOCUMENT_RPC_METHOD, RpcHandler> {
   return {
     async liveDocument({ path }) {
-      const held = await findSourceHolding(host, path);
+      const held = await findHolderOnceLoaded(host, path);
       return held ? recordOf(held) : null;
     },
     evaluate: (params) => evaluate(host, params),

@@ -7,6 +7,7 @@ import { isInside } from "@kyr/node-kit/files.ts";
 import { MAX_BYTES_IN_LINE } from "@kyr/node-kit/json-line.ts";
 import { z } from "zod";
 import {
+  findHolderOnceLoaded,
   findSourceHolding,
   type HeldDocument,
   recordOf,
@@ -35,7 +36,7 @@ export async function pdfSnapshot(
   params: RpcParams,
 ): Promise<LiveDocumentCalls["pdfSnapshot"]["result"]> {
   const { path, canonical } = await resolvePdf(host, params);
-  const holder = await findSourceHolding(host, canonical);
+  const holder = await findHolderOnceLoaded(host, canonical);
   if (holder) return recordOfOpenPdf(holder);
   const { size } = await stat(path);
   if (size > MAX_BYTES_IN_LINE) {

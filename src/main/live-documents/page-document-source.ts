@@ -18,6 +18,13 @@ export interface AnnouncedDocument {
   generation: number;
 }
 
+/** A document whose viewer is loading. */
+export interface OpeningDocument {
+  agentId: string;
+  docPath: string;
+  done: Promise<void>;
+}
+
 /** Something that holds at most one open document and answers requests about it. */
 export interface DocumentSource {
   /** The first part of a document handle, so it contains no colon. */
@@ -26,6 +33,8 @@ export interface DocumentSource {
   /** True when the app did not read the held copy from disk itself, so its origin is unknown. */
   readonly holdsForeignCopy?: boolean;
   current(): AnnouncedDocument | null;
+  /** The current version of a file that the source is about to hold, until `done` has settled. */
+  opening?(): OpeningDocument | null;
   request(request: TavriLiveDocumentRequest): Promise<unknown>;
   /** Runs a script against the held document's engine. */
   evaluate?(request: EvaluateRequest): Promise<unknown>;

@@ -241,3 +241,21 @@ test("the skill's example embeds the editor in a page, where the agent edits and
   });
   await person.look("word-in-page");
 });
+
+test("edits that follow the opening of a document at once all arrive", async () => {
+  const clauses = Array.from({ length: 12 }, (_, index) => `Clause ${index}: open.`);
+  const content = docxOf(clauses.map((text) => paragraph(text)));
+  const { person, file, call } = await sitDownWith("terms.docx", content);
+  const edits = clauses.map((text) =>
+    call("replace-text", {
+      find: text,
+      replacement: text.replace("open", "done"),
+      untracked: true,
+    }),
+  );
+  await person.startJob([call("open_document"), ...edits, "say Finished."].join("\n"));
+  await person.chat().getByText("Finished.", { exact: true }).waitFor();
+  expect(await textsOf(await open(readFileSync(file)))).toEqual(
+    clauses.map((text) => text.replace("open", "done")),
+  );
+});

@@ -8,6 +8,7 @@ import type { Rectangle, ShellWindow } from "@kyr/shell/window.ts";
 import { type EvaluateRequest, runEvaluate } from "../live-documents/evaluate.ts";
 import {
   createPageDocumentSource,
+  type OpeningDocument,
   type PageDocumentSource,
   type PageDocumentSourceOptions,
 } from "../live-documents/page-document-source.ts";
@@ -99,7 +100,15 @@ export class ViewerView {
     this.source = {
       ...createPageDocumentSource({ id, onScreen: true, page, transport: services.transport }),
       evaluate: (request) => this.evaluate(request),
+      opening: () => this.#openingDocument(),
     };
+  }
+
+  #openingDocument(): OpeningDocument | null {
+    const { opening, done } = this.#inFlight ?? {};
+    if (!opening || !done || opening.request.preview || readOnlyFlag(opening.request)) return null;
+    const { agentId, subpath: docPath } = opening.request;
+    return { agentId, docPath, done };
   }
 
   /** Starts a fresh, hidden page in the window. */

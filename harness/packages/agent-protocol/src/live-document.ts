@@ -111,6 +111,13 @@ export interface LiveDocumentRecord {
   capabilities: ("current-bytes" | "operate-in-place")[];
 }
 
+/** The errors of requests that did nothing, because the document's viewer has closed or loads anew. */
+export const VIEWER_LEFT = {
+  closed: "the document is no longer open in the UI",
+  movedOn: "the UI has moved on to a different document since this handle was issued",
+  empty: "the viewer holds no document, so there is nothing to evaluate against",
+} as const;
+
 /** Bytes, which are sent as a list of numbers. */
 type ByteList = ArrayLike<number>;
 

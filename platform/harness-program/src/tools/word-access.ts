@@ -1,5 +1,6 @@
 import { MessageChannel } from "node:worker_threads";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
+import { VIEWER_LEFT } from "@kyr/agent-protocol/live-document.ts";
 import type { LiveDocumentHost } from "@kyr/authoring/engine.ts";
 import type { Stoppable } from "@kyr/node-kit/until-aborted.ts";
 import type { OpenDocuments } from "../app/open-documents.ts";
@@ -19,6 +20,8 @@ type Args<Name extends keyof Work> = { path: string } & (Parameters<Work[Name]> 
 ]
   ? Own
   : object);
+
+type WordJob = Omit<WordRequest, "path" | "name" | "editors">;
 
 /** What the work on Word documents needs of the job. */
 interface Surroundings {
@@ -69,11 +72,29 @@ export class WordAccess {
     return this.#save(file, outcome, stoppable);
   }
 
+  /** Does the work once more when the editor that it began in was closed or loaded anew. */
+  async #run(file: FoundFile, request: WordJob, stoppable: Stoppable): Promise<WordOutcome> {
+    let hasChanged = false;
+    const attempt = () =>
+      this.#attempt(file, request, stoppable, () => {
+        hasChanged = true;
+      });
+    try {
+      return await attempt();
+    } catch (error) {
+      const message = describeError(error);
+      const hasLeft = Object.values(VIEWER_LEFT).some((reason) => message.includes(reason));
+      if (hasChanged || !hasLeft) throw error;
+      return attempt();
+    }
+  }
+
   /** Stopping ends the thread, unless the editor is making the change already. */
-  async #run(
+  async #attempt(
     { path, name }: FoundFile,
-    request: Omit<WordRequest, "path" | "name" | "editors">,
+    request: WordJob,
     stoppable: Stoppable,
+    onChanged: () => void,
   ): Promise<WordOutcome> {
     const { signal, beginChange } = stoppable;
     const stopping = new AbortController();
@@ -85,13 +106,14 @@ export class WordAccess {
     if (host) {
       serveCalls(served, {
         liveDocument: host.liveDocument,
-        evaluate(...values: Parameters<LiveDocumentHost["evaluate"]>) {
+        async evaluate(...values: Parameters<LiveDocumentHost["evaluate"]>) {
           // Only scripts that change the document take an argument.
-          if (values[2] !== undefined) {
-            beginChange();
-            signal.removeEventListener("abort", stop);
-          }
-          return host.evaluate(...values);
+          if (values[2] === undefined) return host.evaluate(...values);
+          beginChange();
+          signal.removeEventListener("abort", stop);
+          const result = await host.evaluate(...values);
+          onChanged();
+          return result;
         },
       });
     }

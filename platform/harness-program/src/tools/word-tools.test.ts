@@ -1,6 +1,8 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
+import { VIEWER_LEFT } from "@kyr/agent-protocol/live-document.ts";
+import type { LiveDocumentHost } from "@kyr/authoring/engine.ts";
 import { stagedRuntime } from "@kyr/authoring/testing/engines.ts";
 import {
   ann,
@@ -22,7 +24,7 @@ import {
   zipOf,
 } from "@kyr/inkwright-engine/testing/docx-fixture.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { OpenDocuments } from "../app/open-documents.ts";
 import type { DocumentReaders } from "../documents/document-reader.ts";
 import { DocumentLibrary } from "../documents/library.ts";
@@ -69,7 +71,11 @@ const READERS: DocumentReaders = new ThreadPool(READER_MODULE, RUNTIME);
 const THREADS: WordThreads = new ThreadPool(WORD_MODULE, RUNTIME);
 
 /** The tools of a confined job whose folder holds this file. `use` works on it and returns text. */
-function toolsOn(content: string | Uint8Array = LEASE, path = "a.docx") {
+function toolsOn(
+  content: string | Uint8Array = LEASE,
+  path = "a.docx",
+  editors?: LiveDocumentHost,
+) {
   const root = temporaryFolder();
   writeFileSync(join(root, path), content);
   const files = confinedFiles(root);
@@ -79,10 +85,11 @@ function toolsOn(content: string | Uint8Array = LEASE, path = "a.docx") {
     readers: READERS,
   });
   const openDocuments = new OpenDocuments(undefined);
+  const threads = THREADS;
   const tools = [
     readTool(files, library, openDocuments, new KnownTexts()),
     ...searchTools(files, library),
-    ...wordTools(new WordAccess({ files, openDocuments, library, threads: THREADS })),
+    ...wordTools(new WordAccess({ files, openDocuments, library, threads, editors })),
   ];
   const use = (name: string, args: object = {}) => textFromTool(tools, name, { path, ...args });
   const idOf = async (words: string) =>
@@ -109,6 +116,17 @@ test("read shows changes, comments, lists, rows and notes", async () => {
     "(footnote [^1])",
     "> Small ones.",
   ]);
+});
+
+test("a change whose editor closes before it is made goes to the file", async () => {
+  const record = { sessionId: "viewer:1:/a.docx", kind: "inkwright" };
+  const liveDocument = vi.fn().mockResolvedValue(null).mockResolvedValueOnce(record);
+  const evaluate = vi.fn().mockRejectedValue(new Error(VIEWER_LEFT.closed));
+  const { use } = toolsOn(LEASE, "a.docx", { liveDocument, evaluate });
+  const change = { find: "monthly", replacement: "yearly" };
+  expect(await use("replace-text", change)).toContain("a.docx is saved.");
+  expect(await use("read")).toContain("yearly");
+  expect(evaluate).toHaveBeenCalledOnce();
 });
 
 test("read says when headers and footers have words that it does not show", async () => {
