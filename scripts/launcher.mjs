@@ -61,9 +61,14 @@ export async function launch(appScript, args) {
   return hasFailed ? 1 : code;
 }
 
-/** Starts the services, which end with this process. Resolves once they answer. */
-async function startServices() {
-  const child = fork(join(ROOT, "platform/local-services/src/main.ts"), {
+/**
+ * Starts the services, which end with this process. Resolves once they answer, at this port if one is
+ * given.
+ * @param {string} [port]
+ */
+async function startServices(port) {
+  const args = port ? ["--port", port] : [];
+  const child = fork(join(ROOT, "platform/local-services/src/main.ts"), args, {
     stdio: ["ignore", "pipe", "inherit", "ipc"],
     execArgv: [],
   });
@@ -74,7 +79,8 @@ async function startServices() {
 }
 
 /**
- * Restarts the services whenever they end. Rejects when they don't come back at their address.
+ * Restarts the services whenever they end, at the address that the app knows. While another program
+ * uses that, the app goes on without them. Rejects when they can't run any more.
  * @param {Awaited<ReturnType<typeof startServices>>} first
  * @param {AbortSignal} signal
  */
@@ -86,7 +92,6 @@ async function keepRunning(first, signal) {
     if (signal.aborted) return;
     restarts = [...restarts.filter((time) => time > Date.now() - RESTART_WINDOW_MS), Date.now()];
     if (restarts.length > MOST_RESTARTS) throw new Error("The local services keep ending.");
-    services = await startServices();
-    if (services.origin !== first.origin) throw new Error("The local services lost their address.");
+    services = await startServices(new URL(first.origin).port);
   }
 }

@@ -1,9 +1,11 @@
 import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import { readFileSync, writeFileSync } from "node:fs";
+import { createServer } from "node:net";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { untilPasses } from "@kyr/test-kit/until-passes.ts";
 import { expect, onTestFinished, test } from "vitest";
 
 const moduleAt = (path: string) => JSON.stringify(new URL(path, import.meta.url).href);
@@ -57,6 +59,21 @@ test("the services outlive a relaunch and their own crash, and end with the app"
   process.kill(second.pid, "SIGTERM");
   expect(await once(launcher, "exit")).toEqual([0, null]);
   await expect.poll(() => isAnswering(first.origin)).toBe(false);
+});
+
+test("the app outlives a program that takes the port of crashed services for a while", async () => {
+  const { launcher, nextApp, killServices } = startLauncher();
+  const { pid, origin } = await nextApp();
+  killServices();
+  const other = createServer();
+  const port = Number(new URL(origin).port);
+  await untilPasses(() => once(other.listen(port, "127.0.0.1"), "listening"));
+  for await (const line of createInterface(launcher.stderr))
+    if (line.includes("taken by another program")) break;
+  other.close();
+  await expect.poll(() => isAnswering(origin)).toBe(true);
+  process.kill(pid, "SIGTERM");
+  expect(await once(launcher, "exit")).toEqual([0, null]);
 });
 
 test("the app is ended when the services can't come back", async () => {

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { parseArgs } from "node:util";
 import { ignoreClosedOutput } from "@kyr/node-kit/standard-output.ts";
-import { AlreadyRunningError } from "./data/address.ts";
+import { AlreadyRunningError, PortTakenError } from "./data/address.ts";
 import { type LocalServices, startLocalServices } from "./start.ts";
 
 /**
@@ -13,7 +13,7 @@ import { type LocalServices, startLocalServices } from "./start.ts";
  *
  * It prints the services' origin, as its only line of output, once they answer. Several apps may each
  * run it for the same data: one process serves them all, the others wait and take its place at the
- * same address when it ends. Started with a message channel, it ends with the program that started it.
+ * same address when it ends. A port that is asked for and taken is waited for. Started with a message channel, it ends with the program that started it.
  */
 
 const TAKEOVER_INTERVAL_MS = 250;
@@ -35,6 +35,12 @@ async function end() {
 }
 process.once("SIGINT", end).once("SIGTERM", end).once("disconnect", end);
 
+let isWaiting = false;
+function reportWait({ message }: PortTakenError) {
+  if (!isWaiting) console.error(`[local-services] ${message} The services start when it is free.`);
+  isWaiting = true;
+}
+
 let announced = false;
 function announce(origin: string) {
   if (!announced) console.log(origin);
@@ -46,11 +52,12 @@ while (!services) {
     services = await startLocalServices(options);
     announce(services.origin);
   } catch (error) {
-    if (!(error instanceof AlreadyRunningError)) {
+    if (error instanceof AlreadyRunningError) announce(error.origin);
+    else if (error instanceof PortTakenError) reportWait(error);
+    else {
       console.error(`[local-services] ${error instanceof Error ? error.message : error}`);
       process.exit(1);
     }
-    announce(error.origin);
     await sleep(TAKEOVER_INTERVAL_MS);
   }
 }

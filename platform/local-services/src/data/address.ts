@@ -43,6 +43,11 @@ export class AlreadyRunningError extends Error {
   }
 }
 
+/** Thrown when another program uses the port that was asked for. */
+export class PortTakenError extends Error {
+  override readonly name = "PortTakenError";
+}
+
 export const originOf = (port: number) => `http://${HOST}:${port}`;
 
 /**
@@ -66,7 +71,7 @@ export async function listenAtOwnAddress(
   while (!(await listen(server, address.port))) {
     if (await isInstance(address)) throw new AlreadyRunningError(originOf(address.port));
     if (Date.now() > deadline) {
-      if (askedPort) throw new Error(`Port ${askedPort} is taken by another program.`);
+      if (askedPort) throw new PortTakenError(`Port ${askedPort} is taken by another program.`);
       address.port = await listenElsewhere(server);
       if (!isNew) warnOfMove(kept.port, address.port);
       break;
