@@ -123,8 +123,9 @@ app
   .then(start)
   .catch((error) => fatal("startup", error));
 
+// On macOS too: this shell has no Dock icon without a window, so nobody could open another.
 app.on("window-all-closed", () => {
-  if (!isHeadlessHost(env) && process.platform !== "darwin") app.quit();
+  if (!isHeadlessHost(env)) app.quit();
 });
 
 // The harness processes also end by themselves when this process is gone.

@@ -85,8 +85,12 @@ test("the page reaches the configured cloud server, and no other one of this mac
   expect(await read(other.origin)).toBe("blocked");
 });
 
-test("the app ends with its window", async () => {
-  const closing = await startApp();
+const BECOME_MAC = `process.on("SIGUSR2", () => Object.defineProperty(process, "platform", { value: "darwin" }))`;
+
+test("the app ends with its window, on macOS too", async () => {
+  const script = `data:text/javascript,${encodeURIComponent(BECOME_MAC)}`;
+  const closing = await startApp({ NODE_OPTIONS: `--import=${script}` });
+  closing.process.kill("SIGUSR2");
   const ended = once(closing.process, "exit");
   await closing.window.close();
   expect(await ended).toEqual([0, null]);
