@@ -1,6 +1,8 @@
 import type { ChildProcess } from "node:child_process";
 import { readFileSync } from "node:fs";
-import { hasCode } from "./files.ts";
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { hasCode, unlessMissing } from "./files.ts";
 
 /** Whether a process with this id is running, under any user. */
 export function isProcessAlive(pid: number): boolean {
@@ -11,6 +13,19 @@ export function isProcessAlive(pid: number): boolean {
   } catch (error) {
     return hasCode(error, "EPERM");
   }
+}
+
+/**
+ * The paths in a folder whose names begin with the id of a process that has ended. Call it before this
+ * process puts anything there, because it may have been given an earlier one's id.
+ */
+export async function leftByEndedProcesses(folder: string): Promise<string[]> {
+  const names = (await unlessMissing(readdir(folder))) ?? [];
+  const left = names.filter((name) => {
+    const pid = Number(/^\d+(?=$|-)/.exec(name));
+    return pid > 0 && (pid === process.pid || !isProcessAlive(pid));
+  });
+  return left.map((name) => join(folder, name));
 }
 
 /**

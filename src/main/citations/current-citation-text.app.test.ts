@@ -42,6 +42,7 @@ test("citations survive a saved highlight, through the built worker and the stag
     runtimeDir: join(ROOT, RUNTIME),
     workerPath: join(ROOT, "out/main/current-citation-text-worker.mjs"),
     execPath: process.execPath,
+    scratchFolder: temporaryFolder(),
   });
   const request = {
     bundleDir: canonicalBundleDir(docbundlesRoot, path),

@@ -1,4 +1,5 @@
-import { writeFileSync } from "node:fs";
+import { spawnSync } from "node:child_process";
+import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { sdkHome } from "@kyr/authoring/testing/engines.ts";
 import {
@@ -19,8 +20,14 @@ const MARKER = "\\nKYR_CURRENT_CITATION_TEXT:";
 const BYTES = Buffer.from("\ufeffNotes");
 
 function readerOf(workerPath: string, options = {}) {
-  const { execPath } = process;
-  return createCurrentCitationTextReader({ runtimeDir: null, workerPath, execPath, ...options });
+  const scratchFolder = temporaryFolder();
+  return createCurrentCitationTextReader({
+    runtimeDir: null,
+    workerPath,
+    execPath: process.execPath,
+    scratchFolder,
+    ...options,
+  });
 }
 
 /** Reads a PDF with a worker that runs this script once it has its request. */
@@ -78,4 +85,17 @@ test("a worker that does not end, or can't be started, fails", async () => {
   const lingering = `console.log('${MARKER}[]'); setInterval(() => {}, 1000)`;
   await expect(readWith(lingering, { timeoutMs: 300 })).rejects.toThrow("worker exceeded 300ms");
   await expect(readWith("", { execPath: "/no/such/program" })).rejects.toThrow("ENOENT");
+});
+
+test("no copy of a document outlives its worker, however that or the app has ended", async () => {
+  const scratchFolder = temporaryFolder();
+  const { pid: endedProcess } = spawnSync(process.execPath, ["--version"]);
+  mkdirSync(join(scratchFolder, `${endedProcess}-abc`, "pdf-text-1"), { recursive: true });
+  const script = `
+    const { writeFileSync } = await import("node:fs");
+    writeFileSync(process.env.VELTRANE_SCRATCH_DIR + "/input.pdf", "secret");
+    console.error("written");
+    setInterval(() => {}, 1000);`;
+  await expect(readWith(script, { scratchFolder, timeoutMs: 3_000 })).rejects.toThrow("exceeded");
+  expect(readdirSync(scratchFolder)).toEqual([]);
 });

@@ -1,8 +1,12 @@
 // The current text of a document, in which a citation is looked for once the document has changed.
 import { spawn } from "node:child_process";
+import { mkdir, rm } from "node:fs/promises";
+import { join } from "node:path";
 import { classifyDocument, resolveViewerKind } from "@kyr/agent-protocol/documents.ts";
 import { RUN_AS_SCRIPT_ENV } from "@kyr/agent-protocol/harness-launch.ts";
 import type { Environment } from "@kyr/node-kit/environment.ts";
+import { leftByEndedProcesses } from "@kyr/node-kit/processes.ts";
+import { withTemporaryFolder } from "@kyr/node-kit/with-temporary-folder.ts";
 import {
   WORKER_RESULT_PREFIX,
   WorkerPagesSchema,
@@ -21,6 +25,8 @@ interface ReaderOptions {
   /** The worker's script, and the executable that runs it. */
   workerPath: string;
   execPath: string;
+  /** The folder in which workers write copies of the documents that they read. */
+  scratchFolder: string;
   timeoutMs?: number;
   /** Replaces starting a worker. */
   runWorker?: WorkerRunner;
@@ -44,7 +50,6 @@ const WORKER_ENV_KEYS = [
   "VELTRANE_INKWRIGHT_AUTO_INSTALL",
   "VELTRANE_INKWRIGHT_HOME",
   "VELTRANE_HARNESS_HOME",
-  "VELTRANE_SCRATCH_DIR",
   "PATH",
   "SystemRoot",
   "TEMP",
@@ -62,8 +67,9 @@ export function createCurrentCitationTextReader({
   runtimeDir,
   workerPath,
   execPath,
+  scratchFolder,
   timeoutMs,
-  runWorker = createCurrentCitationWorkerRunner(execPath, workerPath, timeoutMs),
+  runWorker = createCurrentCitationWorkerRunner(execPath, workerPath, scratchFolder, timeoutMs),
 }: ReaderOptions): CurrentCitationTextReader {
   const runShared = shareWorkerRuns(runWorker);
   return async (bytes, docPath) => {
@@ -77,11 +83,18 @@ export function createCurrentCitationTextReader({
 function createCurrentCitationWorkerRunner(
   execPath: string,
   workerPath: string,
+  scratchFolder: string,
   timeoutMs = DEFAULT_TIMEOUT_MS,
 ): WorkerRunner {
+  const isReady = prepareScratchFolder(scratchFolder);
   return async ({ kind, bytes, docPath, runtimeDir }) => {
     const input = JSON.stringify({ kind, bytes: bytes.toBase64(), docPath, runtimeDir });
-    const { status, output, errors } = await runToEnd(execPath, workerPath, input, timeoutMs);
+    await isReady;
+    // A worker that is killed can't remove its files itself.
+    const { status, output, errors } = await withTemporaryFolder(
+      join(scratchFolder, `${process.pid}-`),
+      (folder) => runToEnd(execPath, workerPath, folder, input, timeoutMs),
+    );
     if (status !== 0) throw failure(`exited ${status}${errors && `: ${errors}`}`);
     try {
       const start = output.lastIndexOf(WORKER_RESULT_PREFIX);
@@ -94,16 +107,32 @@ function createCurrentCitationWorkerRunner(
   };
 }
 
+/** Removes what the workers of earlier runs have left. */
+async function prepareScratchFolder(folder: string): Promise<void> {
+  try {
+    for (const left of await leftByEndedProcesses(folder)) await rm(left, { recursive: true });
+    await mkdir(folder, { recursive: true });
+  } catch (error) {
+    console.error("[citations] the workers' folder can't be prepared", error);
+  }
+}
+
 /** Rejects when the worker can't be started or fed, takes too long, or prints too much. */
-function runToEnd(execPath: string, workerPath: string, input: string, timeoutMs: number) {
+function runToEnd(
+  execPath: string,
+  workerPath: string,
+  folder: string,
+  input: string,
+  timeoutMs: number,
+) {
   type Ending = { status: number | null; output: string; errors: string };
   const { promise, resolve, reject } = Promise.withResolvers<Ending>();
   const child = spawn(execPath, [workerPath], {
-    env: currentCitationWorkerEnvironment(process.env),
+    env: { ...currentCitationWorkerEnvironment(process.env), VELTRANE_SCRATCH_DIR: folder },
   });
   const abandon = (error: Error) => {
+    child.once("exit", () => reject(error));
     child.kill("SIGKILL");
-    reject(error);
   };
   const timer = setTimeout(() => abandon(failure(`exceeded ${timeoutMs}ms`)), timeoutMs);
   const output: Buffer[] = [];

@@ -20,7 +20,7 @@ function readerWithWorkers() {
     await ended.promise;
     return [String(request.bytes)];
   });
-  const paths = { runtimeDir: null, workerPath: "", execPath: "" };
+  const paths = { runtimeDir: null, workerPath: "", execPath: "", scratchFolder: "" };
   const read = createCurrentCitationTextReader({ ...paths, runWorker });
   return {
     running,

@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { vudFor } from "@kyr/harness/llm/vud-client.ts";
 import { createCitationSupportJudge } from "../citations/citation-support-judge.ts";
 import { createCurrentCitationTextReader } from "../citations/current-citation-text.ts";
@@ -20,6 +21,7 @@ export function composeCitations(services: Base & Settings & Account) {
       runtimeDir,
       workerPath: files.citationTextWorker,
       execPath: shell.app.executablePath,
+      scratchFolder: join(shell.app.userDataFolder, "citation-text"),
     }),
     judgeCitationSupport: createCitationSupportJudge(
       vudFor(judgeSettings, harnessPaths.config.authFile),

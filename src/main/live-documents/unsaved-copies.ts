@@ -3,7 +3,7 @@ import { mkdir, readdir, readFile, rm, rmdir, writeFile } from "node:fs/promises
 import { dirname, join, parse } from "node:path";
 import { atomicWrite, createFile } from "@kyr/node-kit/atomic-write.ts";
 import { hasCode, readIfPresent, unlessCode, unlessMissing } from "@kyr/node-kit/files.ts";
-import { isProcessAlive } from "@kyr/node-kit/processes.ts";
+import { leftByEndedProcesses } from "@kyr/node-kit/processes.ts";
 
 /** A document whose last edits an earlier run of the app could not save. Both paths are absolute. */
 export interface RecoveredEdits {
@@ -72,17 +72,14 @@ function keyOf(path: string): string {
 
 async function recoverFrom(folder: string): Promise<RecoveredEdits[]> {
   const recovered: RecoveredEdits[] = [];
-  for (const run of (await unlessMissing(readdir(folder))) ?? []) {
-    const pid = Number(run);
-    // The system may have given an earlier run's id to this process, which has kept nothing yet.
-    if (!pid || (pid !== process.pid && isProcessAlive(pid))) continue;
-    for (const key of await readdir(join(folder, run))) {
-      const edits = await recoverCopy(folder, join(folder, run, key)).catch((error) => {
+  for (const run of await leftByEndedProcesses(folder)) {
+    for (const key of await readdir(run)) {
+      const edits = await recoverCopy(folder, join(run, key)).catch((error) => {
         console.error("[unsaved-copies] a copy is left for the next start", error);
       });
       if (edits) recovered.push(edits);
     }
-    await unlessCode(rmdir(join(folder, run)), "ENOTEMPTY");
+    await unlessCode(rmdir(run), "ENOTEMPTY");
   }
   return recovered;
 }
