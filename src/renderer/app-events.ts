@@ -2,6 +2,7 @@ import { classifyDocument } from "@kyr/agent-protocol/documents.ts";
 import type { AgentDescriptor, AppAction } from "@kyr/desktop-protocol/records.ts";
 import { openMenuNewTask } from "./account/menu-commands.ts";
 import { noteRefusal } from "./account/refusals.ts";
+import { receiveAuthStatus } from "./account/sign-in.ts";
 import {
   closeActiveTab,
   openDocument,
@@ -18,7 +19,7 @@ import { handleCitationClick } from "./chat/citation-navigation.ts";
 import { undoDelete } from "./jobs/job-deletion.ts";
 import { openPersonalFile } from "./jobs/job-start.ts";
 import { deselectAgent, openSettings } from "./jobs/navigation.ts";
-import { authStatus, modelAuthStatus } from "./shared/account-status.ts";
+import { modelAuthStatus } from "./shared/account-status.ts";
 import { routeEvents } from "./shared/desktop-events.ts";
 import { inboxItems, indexReports, upsertAgent } from "./shared/jobs.ts";
 import { fsGeneration, selectedAgentId, transcript } from "./shared/selection.ts";
@@ -58,7 +59,7 @@ export function routeAppEvents(changeAgents: (change: AgentsChange) => void): ()
 
     "app-action-requested": ({ action }) => carryOut(action),
     "new-task-requested": openMenuNewTask,
-    "auth-changed": ({ status }) => authStatus.set(status),
+    "auth-changed": ({ status }) => void receiveAuthStatus(status),
     "model-auth-changed": ({ status }) => modelAuthStatus.set(status),
     "tavri-refused": ({ refusal }) => noteRefusal(refusal),
   });

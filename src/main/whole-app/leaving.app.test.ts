@@ -1,6 +1,9 @@
 import { chmodSync } from "node:fs";
+import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { expect, test } from "vitest";
 import { workOn } from "../testing/document-work.ts";
+
+declare const kyrIpc: DesktopClient;
 
 /** Edits that can't be saved when the window is closed or loaded anew, or when the app ends. */
 
@@ -46,4 +49,23 @@ test("no way of leaving the window drops edits that can't be saved without askin
   await person.app.page.getByText(copy).waitFor();
   expect(textOf("notes (unsaved edits).md")).toBe("Owls. Mine. More.");
   expect(textOf("notes.md")).toBe("Theirs again.");
+});
+
+test("the last words are saved before the sign-in screen takes the window", async () => {
+  const work = await workOn({ "notes.md": "Owls." });
+  const { person, page, textOf, typeAtEnd, holdAutosave } = work;
+  const { window } = person.app;
+  const gate = person.button("Sign in to Veltrane Tavri");
+  const question = window.getByRole("alertdialog", { name: "Save changes to notes.md?" });
+  await holdAutosave();
+
+  // What can't be saved stays on screen until it is.
+  chmodSync(work.pathOf("notes.md"), 0o444);
+  await typeAtEnd(" Bring a torch.");
+  await page.evaluate(() => kyrIpc.signOut());
+  await question.getByRole("button", { name: "Cancel" }).click();
+  expect(await gate.isVisible()).toBe(false);
+  chmodSync(work.pathOf("notes.md"), 0o644);
+  await gate.waitFor();
+  expect(textOf("notes.md")).toBe("Owls. Bring a torch.");
 });
