@@ -19,6 +19,8 @@ export interface DocumentServices extends RestoreServices {
   /** Null while the host is not running. */
   liveHost(): Pick<LiveDocumentHost, "saveOnScreen" | "dirtyOnScreen"> | null;
   askAboutUnsavedChanges(docPath: string): Promise<UnsavedChangesAnswer>;
+  /** Keeps copies of all unsaved edits, in case the app ends before they are saved. */
+  keepUnsavedEdits(): Promise<void>;
 }
 
 type DocumentMethods = Pick<
@@ -74,7 +76,10 @@ export function createDocumentMethods(
           const base = baseOnScreen(services, key, agentId, subpath);
           if (!base) return { kind: "not-open" };
           const disk = revisionOf((await reader.readDocumentFile(root, subpath)).bytes);
-          return disk === base.revision ? { kind: "unchanged" } : { kind: "moved", disk };
+          if (disk === base.revision) return { kind: "unchanged" };
+          // The person may soon be asked which version survives, and until then nothing is saved.
+          void services.keepUnsavedEdits();
+          return { kind: "moved", disk };
         });
       } catch (error) {
         if (isMissing(error)) return { kind: "missing" };

@@ -21,6 +21,7 @@ import {
 } from "../live-documents/live-document-host.ts";
 import { assertSocketPathFitsPlatformCap } from "../live-documents/rpc-server.ts";
 import {
+  keepUnsaved,
   saveOnScreenOrKeep,
   saveOrKeepAllEdits,
   settleAllEdits,
@@ -61,6 +62,8 @@ export function composeLiveHost(
   };
   let host: LiveDocumentHost | null = null;
   let failure: string | null = null;
+  let settling: Promise<LastWorkDecision> | undefined;
+  let hasEnded = false;
 
   function reportLiveHostFailure(context: string, error: unknown): void {
     console.error(`[main] live-document host ${context}; scripts will route headless`, error);
@@ -87,7 +90,11 @@ export function composeLiveHost(
           reportLiveHostFailure("failed after starting", error);
         host = {
           ...(await startLiveDocumentHost({ ...documents, socketPath, onRuntimeError })),
-          saveOnScreen: (options) => saveOnScreenOrKeep(documents, options),
+          async saveOnScreen(options) {
+            // The person may be giving up the very edits that an autosave wants to write.
+            if (hasEnded || (await settling) === "leave") return null;
+            return saveOnScreenOrKeep(documents, options);
+          },
         };
         removeStaleSockets(userDataFolder, LIVE_SOCKET_NAME);
       } catch (error) {
@@ -95,6 +102,7 @@ export function composeLiveHost(
       }
     },
 
+    keepUnsavedEdits: () => keepUnsaved(documents),
     recoveredEdits: () => unsavedCopies.recover(),
 
     /**
@@ -102,7 +110,12 @@ export function composeLiveHost(
      * that can't be saved, and may decide to stay. When nobody can be asked, copies are kept of them.
      */
     async settleEdits(canAsk: boolean): Promise<LastWorkDecision> {
-      if (canAsk) return (await settleAllEdits(documents)) ? "leave" : "stay";
+      if (canAsk) {
+        settling = settleAllEdits(documents).finally(() => {
+          settling = undefined;
+        });
+        return settling;
+      }
       await saveOrKeepAllEdits(documents);
       return "leave";
     },
@@ -112,7 +125,7 @@ export function composeLiveHost(
       host?.close().catch((error) => {
         console.error("[main] live-document host teardown failed", error);
       });
-      host = null;
+      hasEnded = true;
     },
   };
 }

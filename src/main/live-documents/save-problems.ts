@@ -1,5 +1,4 @@
 import { basename } from "node:path";
-import { describeError } from "@kyr/agent-protocol/errors.ts";
 
 /** What a system error means for the file that was to be written. */
 const REASONS: Readonly<Record<string, string>> = {
@@ -23,9 +22,11 @@ export class SaveRefusedError extends Error {
   }
 }
 
-/** Names the document and the reason, such as "notes.md can't be saved (the disk is full)". */
-export function describeSaveFailure(docPath: string, error: unknown): string {
-  const code = error instanceof Error && "code" in error ? String(error.code) : "";
-  const reason = REASONS[code] ?? describeError(error).replace(/\.$/, "");
-  return `${basename(docPath)} can't be saved (${reason})`;
+/**
+ * Names the document and the reason, such as "notes.md can't be saved (the disk is full)". Undefined
+ * for a failure that is no system error, whose own message says more.
+ */
+export function describeSaveFailure(docPath: string, error: unknown): string | undefined {
+  const reason = REASONS[String(error instanceof Error && "code" in error && error.code)];
+  return reason && `${basename(docPath)} can't be saved (${reason})`;
 }

@@ -1,12 +1,15 @@
 import { mkdir } from "node:fs/promises";
 import { basename, dirname, resolve } from "node:path";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { canonicalise, revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
 import type { UnsavedChangesAnswer } from "@kyr/desktop-protocol/results.ts";
 import { type SaveObstacle, settleUnsavedEdits } from "@kyr/desktop-protocol/unsaved-edits.ts";
 import { createFile } from "@kyr/node-kit/atomic-write.ts";
 import { isMissing, realpathDeepest } from "@kyr/node-kit/files.ts";
 import { withinTime } from "@kyr/node-kit/within-time.ts";
+import type { LastWorkDecision } from "@kyr/shell/window.ts";
 import {
+  dirtyOnScreen,
   handleOfMount,
   type Mount,
   mayHoldEdits,
@@ -35,7 +38,10 @@ export interface EditServices extends SaveServices {
 /** A save that takes longer goes on while the person is asked whether to wait for it. */
 const SAVE_PATIENCE_MS = 10_000;
 
-/** Saves the document on screen. When that fails, copies are kept of all unsaved edits. */
+/**
+ * Saves the document on screen. When that fails, copies are kept of all unsaved edits, and the error
+ * names the document.
+ */
 export async function saveOnScreenOrKeep(
   host: EditServices,
   options?: SaveOptions,
@@ -43,6 +49,10 @@ export async function saveOnScreenOrKeep(
   let outcome: LiveSaveOutcome | null | undefined;
   try {
     outcome = await saveOnScreen(host, options);
+  } catch (cause) {
+    const docPath = (await dirtyOnScreen(host).catch(() => null))?.docPath;
+    const problem = docPath && describeSaveFailure(docPath, cause);
+    throw problem ? new Error(`${problem}.`, { cause }) : cause;
   } finally {
     if (!outcome || outcome.status === "conflict") await keepUnsaved(host);
     else await host.unsavedCopies.drop(outcome.result.canonical);
@@ -52,20 +62,20 @@ export async function saveOnScreenOrKeep(
 
 /**
  * Saves all edits, and asks the person about those that can't be saved, and about those in an agent's
- * page, which are never saved unasked. Resolves to false when the person cancels.
+ * page, which are never saved unasked. Resolves to "stay" when the person cancels.
  */
-export async function settleAllEdits(host: EditServices): Promise<boolean> {
+export async function settleAllEdits(host: EditServices): Promise<LastWorkDecision> {
   const discarded: Mount[] = [];
   // The person can type on until the last save has finished, so every document is looked at again.
   for (;;) {
     const mount = await findUnsaved(host, discarded);
     if (!mount) break;
     const outcome = await settleEdits(host, mount);
-    if (outcome === "kept") return false;
+    if (outcome === "kept") return "stay";
     if (outcome === "discarded") discarded.push(mount);
   }
   await host.unsavedCopies.dropOthers([]);
-  return true;
+  return "leave";
 }
 
 /** Saves all edits that need no consent, and keeps copies of the others. */
@@ -81,23 +91,27 @@ export async function saveOrKeepAllEdits(host: EditServices): Promise<void> {
   await keepUnsaved(host);
 }
 
-/** Keeps a copy of every document that still has unsaved edits, and drops all others. */
-async function keepUnsaved(host: EditServices): Promise<void> {
-  const paths = await Promise.all(
-    mounts(host).map(async (mount) => {
-      if (!(await mayHoldEdits(mount.source))) return [];
-      const { agentId, docPath } = mount.announcement;
-      try {
-        const path = realpathDeepest(resolve(await host.workspaceRootFor(agentId), docPath));
-        await host.unsavedCopies.keep(path, (await readLiveBytes(mount)).bytes);
-        return [path];
-      } catch (error) {
-        console.error(`[live-document-host] no copy of ${docPath} could be kept`, error);
-        return [];
-      }
-    }),
-  );
-  await host.unsavedCopies.dropOthers(paths.flat());
+/** Keeps a copy of every document that has unsaved edits, and drops all others. Never rejects. */
+export async function keepUnsaved(host: EditServices): Promise<void> {
+  try {
+    const paths = await Promise.all(mounts(host).map((mount) => keepIfUnsaved(host, mount)));
+    await host.unsavedCopies.dropOthers(paths.flat());
+  } catch (error) {
+    console.error("[live-document-host] unsaved edits could not be kept", error);
+  }
+}
+
+/** The document's path, if it has unsaved edits. */
+async function keepIfUnsaved(host: EditServices, mount: Mount): Promise<string[]> {
+  if (!(await mayHoldEdits(mount.source))) return [];
+  const { agentId, docPath } = mount.announcement;
+  const path = realpathDeepest(resolve(await host.workspaceRootFor(agentId), docPath));
+  try {
+    await host.unsavedCopies.keep(path, (await readLiveBytes(mount)).bytes);
+  } catch (error) {
+    console.error(`[live-document-host] the edits of ${docPath} could not be kept`, error);
+  }
+  return [path];
 }
 
 async function findUnsaved(
@@ -132,14 +146,18 @@ function settleEdits(host: EditServices, mount: Mount): ReturnType<typeof settle
         .finally(() => {
           saving = undefined;
         });
-      return withinTime(saving, SAVE_PATIENCE_MS, "the disk or the editor is slow");
+      return withinTime(
+        saving,
+        SAVE_PATIENCE_MS,
+        `Saving ${mount.announcement.docPath} takes unusually long`,
+      );
     },
   });
 }
 
 function problemOf(docPath: string, obstacle: SaveObstacle): string {
   return obstacle.kind === "failed"
-    ? `${describeSaveFailure(docPath, obstacle.error)}.`
+    ? `${describeSaveFailure(docPath, obstacle.error) ?? describeError(obstacle.error)}.`
     : `${basename(docPath)} has changed on disk. Saving replaces that version.`;
 }
 

@@ -1,4 +1,5 @@
 import type { ViewerKind } from "@kyr/agent-protocol/documents.ts";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
 import {
   type CanvasContext,
   isCanvasMounted,
@@ -22,7 +23,11 @@ export function createTurnFlush(deps: {
     const context = currentDocumentOf(deps.canvasContext(agentId));
     if (!context || !isCanvasMounted(context) || !FLUSHED_KINDS.includes(context.viewerKind))
       return;
-    if ((await deps.dirtyOnScreen())?.dirty) await deps.saveOnScreen();
+    if (!(await deps.dirtyOnScreen())?.dirty) return;
+    await deps.saveOnScreen().catch((cause) => {
+      const problem = describeError(cause).replace(/\.$/, "");
+      throw new Error(`${problem}, so your message wasn't sent.`, { cause });
+    });
   };
 }
 

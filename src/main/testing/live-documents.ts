@@ -86,12 +86,13 @@ export async function startTestHost(
     agentManager: { postNotice: vi.fn(async () => {}), promptFromApplication: vi.fn() },
     broadcast: (event: DesktopEvent) => void events.push(event),
     askAboutUnsavedChanges: async () => "cancel" as const,
+    keepUnsavedEdits: async () => {},
   };
   const context = createWiringContext(services);
   context.workspaceRootByAgent.set(JOB, root);
   const onSaved = vi.fn(async () => {});
   const onOverwritten = vi.fn();
-  const host = await startLiveDocumentHost({
+  const hostOptions: LiveDocumentHostOptions = {
     socketPath: join(temporaryFolder(), "host.sock"),
     sources: () => sources,
     workspaceRootFor: async (agentId) => context.requireWorkspaceRoot(agentId),
@@ -102,7 +103,8 @@ export async function startTestHost(
     onSaved,
     onOverwritten,
     ...overrides,
-  });
+  };
+  const host = await startLiveDocumentHost(hostOptions);
   onTestFinished(() => host.close());
   const client = new LiveHost(host.socketPath, "token");
 
@@ -128,6 +130,7 @@ export async function startTestHost(
     viewer,
     sources,
     host,
+    hostOptions,
     client,
     open,
     onSaved,

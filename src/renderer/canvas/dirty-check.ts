@@ -51,6 +51,7 @@ async function settleEdits(): Promise<DirtyCheckOutcome> {
   cancelAutosave();
   const save = desktop().saveOpenDocument;
   const ask = (docPath: string, obstacle?: SaveObstacle) => {
+    if (obstacle) updateOnScreen(onScreen.get()?.document, { hasFailedSave: true });
     if (obstacle?.kind === "failed") reportIpcError("saveOpenDocument", obstacle.error);
     return desktop().confirmDiscardUnsavedChanges(docPath);
   };

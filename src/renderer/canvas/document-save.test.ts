@@ -14,13 +14,14 @@ import { selectedCanvas, topMountKey, updateCanvas } from "./canvas-store.ts";
 import { withDirtyCheckThen, withEditsSettledThen } from "./dirty-check.ts";
 import {
   AUTOSAVE_IDLE_MS,
+  AUTOSAVE_LATEST_MS,
   diskConflict,
   handleDocumentEdited,
   liveHostRunning,
   resolveDiskConflict,
   unsavedChanges,
 } from "./document-save.ts";
-import { UNSAVED_POLL_MS } from "./save-events.ts";
+import { SAVE_RETRY_MS, UNSAVED_POLL_MS } from "./save-events.ts";
 import { handleViewerReady } from "./viewer-mount.ts";
 
 beforeEach(() => {
@@ -86,6 +87,31 @@ test("typing puts the save off until the person pauses", async () => {
   expect([file.writes, unsavedChanges.get()]).toEqual([0, true]);
   await pass(1);
   expect([file.writes, unsavedChanges.get()]).toEqual([1, false]);
+});
+
+test("typing without a pause is saved within five seconds of its first edit", async () => {
+  const { type, file } = editing();
+  for (let time = 0; time < 2 * AUTOSAVE_LATEST_MS; time += 200) {
+    type();
+    await pass(200);
+  }
+  expect(file.writes).toBe(2);
+});
+
+test("a failed save is reported once, and tried again until it succeeds", async () => {
+  const { type, file, changeOnDisk, desktop } = editing();
+  await pass();
+  const disk = file.disk;
+  await changeOnDisk(null);
+  type();
+  await pass(3 * SAVE_RETRY_MS);
+  expect(desktop.saveOpenDocument.mock.calls.length).toBeGreaterThan(2);
+  expect(toastTitles()).toEqual(["The file behind this document is gone", "Something went wrong"]);
+  file.disk = disk;
+  await pass(SAVE_RETRY_MS);
+  const attempts = desktop.saveOpenDocument.mock.calls.length;
+  await pass(2 * SAVE_RETRY_MS);
+  expect([file.writes, desktop.saveOpenDocument.mock.calls.length]).toEqual([1, attempts]);
 });
 
 test("an autosave writes nothing when the menu has saved first", async () => {

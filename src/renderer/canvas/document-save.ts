@@ -5,7 +5,13 @@ import { desktop } from "../shared/desktop.ts";
 import { createStore, derive } from "../shared/store.ts";
 import { reloadKeepingPlace, takeInDiskWrite } from "./disk-reload.ts";
 import { type ConflictChoice, type DiskSyncEvent, stepDiskSync } from "./disk-sync.ts";
-import { isInConflict, loadedDocument, onScreen, updateOnScreen } from "./on-screen.ts";
+import {
+  type Autosave,
+  isInConflict,
+  loadedDocument,
+  onScreen,
+  updateOnScreen,
+} from "./on-screen.ts";
 
 /**
  * Saving the document on screen. The main process does the writing; the page asks for it, and acts
@@ -14,6 +20,9 @@ import { isInConflict, loadedDocument, onScreen, updateOnScreen } from "./on-scr
 
 /** How long after the last edit the document is saved. */
 export const AUTOSAVE_IDLE_MS = 800;
+
+/** How long after the first unsaved edit the document is saved, though the person types on. */
+export const AUTOSAVE_LATEST_MS = 5_000;
 
 /** Whether the main process can reach open documents; undefined until it has said so. */
 export const liveHostRunning = createStore<boolean | undefined>(undefined);
@@ -35,9 +44,12 @@ export type PageSaveOutcome = "saved" | "refused" | "nothing-open";
 export async function saveOpenDocument(overwrite?: DiskRevision): Promise<PageSaveOutcome> {
   if (isInConflict()) return "refused";
   const document = loadedDocument();
-  const result = await (overwrite
-    ? desktop().saveOpenDocument({ overwrite })
-    : desktop().saveOpenDocument());
+  const save = overwrite ? desktop().saveOpenDocument({ overwrite }) : desktop().saveOpenDocument();
+  const result = await save.catch((error) => {
+    updateOnScreen(document, { hasFailedSave: true });
+    throw error;
+  });
+  updateOnScreen(document, { hasFailedSave: false });
   if (!result) return "nothing-open";
   if (result.status === "conflict") {
     const { docPath, disk } = result;
@@ -60,18 +72,34 @@ export async function saveOpenDocument(overwrite?: DiskRevision): Promise<PageSa
   return "saved";
 }
 
-/** Notes an edit of the document on screen, and saves it once the person pauses. */
+/** Notes an edit of the document on screen, and saves it once the person pauses, or after a while. */
 export function handleDocumentEdited(): void {
-  const document = onScreen.get()?.document;
-  if (!document) return;
-  cancelAutosave();
+  const mount = onScreen.get();
+  if (!mount?.document) return;
+  const { document, autosave } = mount;
   updateOnScreen(document, { unsavedChanges: true });
+  const since = autosave?.since ?? Date.now();
+  if (autosave && Date.now() - since > AUTOSAVE_LATEST_MS - AUTOSAVE_IDLE_MS) {
+    updateOnScreen(document, { autosave: { ...autosave } });
+    return;
+  }
+  cancelAutosave();
   if (isInConflict()) return;
-  const timer = setTimeout(async () => {
-    await autosave(document).catch(reportAs("saveOpenDocument"));
-    if (pendingAutosave() === timer) updateOnScreen(document, { autosave: undefined });
-  }, AUTOSAVE_IDLE_MS);
-  updateOnScreen(document, { autosave: timer });
+  const timer = setTimeout(() => runAutosave(document, timer), AUTOSAVE_IDLE_MS);
+  updateOnScreen(document, { autosave: { timer, since } });
+}
+
+async function runAutosave(document: MountedDocument, timer: Autosave["timer"]): Promise<void> {
+  updateOnScreen(document, { autosave: { timer } });
+  await autosave(document).catch(reportAs("saveOpenDocument"));
+  if (onScreen.get()?.autosave?.timer === timer) updateOnScreen(document, { autosave: undefined });
+}
+
+/** Tries a failed save again, as the disk may have space by now. Its first failure was reported. */
+export function retryFailedSave(): void {
+  const mount = onScreen.get();
+  const isBusy = mount?.autosave || mount?.runningCheck || isInConflict();
+  if (mount?.document && mount.hasFailedSave && !isBusy) saveOpenDocument().catch(() => {});
 }
 
 async function autosave(document: MountedDocument): Promise<void> {
@@ -89,7 +117,7 @@ export function pendingAutosave(): unknown {
 export function cancelAutosave(): void {
   const mount = onScreen.get();
   if (mount?.autosave === undefined) return;
-  clearTimeout(mount.autosave);
+  clearTimeout(mount.autosave.timer);
   updateOnScreen(mount.document, { autosave: undefined });
 }
 

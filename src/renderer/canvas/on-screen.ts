@@ -16,6 +16,13 @@ export const CANVAS_SLOT = 0;
  */
 export type DirtyCheckOutcome = "proceeded" | "kept" | "refused" | "failed";
 
+/** The save that follows an edit. Every edit makes it another object. */
+export interface Autosave {
+  readonly timer: ReturnType<typeof setTimeout>;
+  /** When the first edit came that it will save; undefined once it is running. */
+  readonly since?: number;
+}
+
 /**
  * What is known about the tab on top of the selected job's canvas. The record is made when the tab
  * comes on screen, or is loaded anew, and goes when it leaves.
@@ -36,7 +43,9 @@ export interface OnScreen {
   /** Whether there are edits that are not on disk; undefined while that is not known. */
   readonly unsavedChanges?: boolean | undefined;
   /** The autosave that waits or runs: set from the edit until the save that it starts has finished. */
-  readonly autosave?: ReturnType<typeof setTimeout> | undefined;
+  readonly autosave?: Autosave | undefined;
+  /** The last save has failed, and is tried again. */
+  readonly hasFailedSave?: boolean;
   /** The save or the question that a dirty check has started, which other checks wait for. */
   readonly runningCheck?: Promise<DirtyCheckOutcome> | undefined;
   readonly diskSync: DiskSyncState;
@@ -55,7 +64,7 @@ export interface OnScreen {
 export const onScreen = createStore<OnScreen | null>(null);
 
 screenKey.subscribe(() => {
-  clearTimeout(onScreen.get()?.autosave);
+  clearTimeout(onScreen.get()?.autosave?.timer);
   onScreen.set(screenKey.get() === undefined ? null : newMount());
 });
 

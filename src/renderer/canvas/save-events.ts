@@ -14,6 +14,7 @@ import {
   dispatchDiskSync,
   handleDocumentEdited,
   liveHostRunning,
+  retryFailedSave,
   saveOpenDocument,
 } from "./document-save.ts";
 import { isInConflict, loadedDocument, onScreen, updateOnScreen } from "./on-screen.ts";
@@ -21,9 +22,13 @@ import { isInConflict, loadedDocument, onScreen, updateOnScreen } from "./on-scr
 /** The pause between one answer about unsaved edits and the next question. */
 export const UNSAVED_POLL_MS = 1000;
 
+/** The pause between one attempt to save a document and the next, while all of them fail. */
+export const SAVE_RETRY_MS = 10_000;
+
 /** Keeps the document on screen and its file in step. Returns the function that stops it. */
 export function startDocumentSave(): () => void {
   let stopPoll: (() => void) | undefined;
+  const retries = setInterval(retryFailedSave, SAVE_RETRY_MS);
   return stopAll(
     watch(liveHostRunning, (isRunning) => {
       stopPoll?.();
@@ -46,6 +51,7 @@ export function startDocumentSave(): () => void {
       },
     }),
     () => stopPoll?.(),
+    () => clearInterval(retries),
     cancelAutosave,
   );
 }

@@ -84,5 +84,6 @@ export function recoveredEditsToast(path: string, copy: string): NewToast {
     kind: "error",
     title: `Your last edits to ${baseName(path)} were not saved`,
     body: `Tessary ended before they could be. The document with these edits is at ${copy}.`,
+    isLasting: true,
   };
 }

@@ -8,6 +8,8 @@ export interface ToastRecord extends ToastContent {
   id: string;
   /** A primary button on the card. Pressing it leaves the card in place. */
   action?: { label: string; onClick(): void };
+  /** The card stays until it is dismissed. */
+  isLasting?: boolean;
 }
 
 interface ToastStackProps extends StackPlacement {
@@ -42,14 +44,14 @@ function Toast(props: {
   durationMs: number | null;
   onDismiss(id: string): void;
 }) {
-  const { id, action, ...content } = props.toast;
+  const { id, action, isLasting, ...content } = props.toast;
   const { onDismiss } = props;
   const dismiss = useCallback(() => onDismiss(id), [onDismiss, id]);
   return (
     <ToastCard
       {...content}
       actions={action && <ActionButton label={action.label} onPress={() => action.onClick()} />}
-      durationMs={props.durationMs}
+      durationMs={isLasting ? null : props.durationMs}
       onDismiss={dismiss}
     />
   );
