@@ -57,6 +57,21 @@ test("an edit keeps the file's line endings and byte-order mark", async () => {
   });
 });
 
+test("keys that come faster than the window is drawn are all reported as edits", async () => {
+  const { onEdited, exported } = await open("a.txt", "");
+  await expect.element(status()).toBeVisible();
+  const editor = page.getByRole("textbox").element();
+  const press = { key: "Enter", keyCode: 13, bubbles: true, cancelable: true };
+  for (let count = 0; count < 100; count++) {
+    editor.dispatchEvent(new KeyboardEvent("keydown", press));
+    // React renders in a microtask, and nothing else runs between two keys.
+    await Promise.resolve();
+  }
+  expect(onEdited).toHaveBeenCalledTimes(100);
+  expect(await exported()).toHaveLength(100);
+  await expect.element(status()).toMatchTextContent("Ln 101, Col 10 words");
+});
+
 test("mixed line endings stay until the first edit", async () => {
   const { exported } = await open("a.txt", "a\r\nb\nc\r\n");
   await expect.element(page.getByText(/^Mixed line endings/)).toBeVisible();

@@ -1,4 +1,4 @@
-import { type Ref, useEffect, useImperativeHandle, useState } from "react";
+import { type Ref, useCallback, useEffect, useImperativeHandle, useRef, useState } from "react";
 import type { CursorPosition } from "./source-editor.ts";
 import type { TextFileFacts } from "./text-session.ts";
 
@@ -32,21 +32,8 @@ interface StatusBarProps {
 /** The cursor's place, the word count and the file's encoding, below the source. */
 export function TextStatusBar({ ref, getText, facts, hidden }: StatusBarProps) {
   const [cursor, moveCursor] = useState<CursorPosition>({ line: 1, column: 1 });
-  const [revision, setRevision] = useState(0);
-  const [counted, setCounted] = useState(() => count(getText(), revision));
-  useImperativeHandle(
-    ref,
-    () => ({ moveCursor, textChanged: () => setRevision((n) => n + 1) }),
-    [],
-  );
-
-  useEffect(() => {
-    if (counted.revision === revision) return;
-    const recount = () => setCounted(count(getText(), revision));
-    if (!counted.isLarge) return recount();
-    const timer = setTimeout(recount, TYPING_PAUSE_MS);
-    return () => clearTimeout(timer);
-  }, [counted, revision, getText]);
+  const { words, textChanged } = useWordCount(getText);
+  useImperativeHandle(ref, () => ({ moveCursor, textChanged }), [textChanged]);
 
   return (
     <div
@@ -55,13 +42,36 @@ export function TextStatusBar({ ref, getText, facts, hidden }: StatusBarProps) {
       className="flex shrink-0 items-center gap-4 whitespace-nowrap border-t px-3 py-1 font-mono text-[11px] text-muted-foreground"
     >
       <span className="mr-auto">{`Ln ${cursor.line}, Col ${cursor.column}`}</span>
-      <span>{`${counted.words} words`}</span>
+      <span>{`${words} words`}</span>
       <span>{facts.undecodable ? "binary" : "UTF-8"}</span>
       <span>{facts.newlineStyle}</span>
     </div>
   );
 }
 
-function count(text: string, revision: number) {
-  return { revision, words: countWords(text), isLarge: text.length >= LARGE_TEXT_LENGTH };
+/**
+ * Counts the words again after each change. It sets its state in the change's own event: from an
+ * effect, fast typing would exceed React's limit of nested updates.
+ */
+function useWordCount(getText: () => string) {
+  const [counted, setCounted] = useState(() => count(getText()));
+  const isLarge = useRef(counted.isLarge);
+  const pause = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(pause.current), []);
+
+  const textChanged = useCallback(() => {
+    const recount = () => {
+      const next = count(getText());
+      isLarge.current = next.isLarge;
+      setCounted(next);
+    };
+    clearTimeout(pause.current);
+    if (isLarge.current) pause.current = setTimeout(recount, TYPING_PAUSE_MS);
+    else recount();
+  }, [getText]);
+  return { words: counted.words, textChanged };
+}
+
+function count(text: string) {
+  return { words: countWords(text), isLarge: text.length >= LARGE_TEXT_LENGTH };
 }
