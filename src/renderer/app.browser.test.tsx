@@ -5,7 +5,7 @@ import { IpcError } from "@kyr/desktop-protocol/ipc-errors.ts";
 import type { AgentDescriptor, ChatPart } from "@kyr/desktop-protocol/records.ts";
 import { stopTimers } from "@kyr/test-kit/stop-timers.ts";
 import { beforeEach, expect, test, vi } from "vitest";
-import { page } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
 import { selectAgent } from "./jobs/navigation.ts";
 import { agents } from "./shared/jobs.ts";
 import { openWindow } from "./testing/open-window.tsx";
@@ -72,6 +72,19 @@ test("a stored job is resumed before its transcript is fetched, and is seen only
   desktop.emit({ type: "agent-removed", agentId: "b" });
   await expect.element(page.getByRole("heading", { name: "Tessary" })).toBeVisible();
   expect(await accessibilityViolations()).toEqual([]);
+});
+
+test("Ctrl+A outside a field marks the conversation, and no control around it", async () => {
+  await openWindow([job("a")], {
+    getChat: () => [message("greeting", "assistant", "Hello from a")],
+  });
+  await show("a");
+  await expect.element(chatPane.getByText("Hello from a")).toBeVisible();
+  (document.activeElement as HTMLElement | null)?.blur();
+  await userEvent.keyboard("{Control>}a{/Control}");
+  const marked = String(getSelection());
+  expect(marked).toContain("Hello from a");
+  expect(marked).not.toContain("New task");
 });
 
 test("a job is not left while the person keeps the unsaved edits of its document", async () => {

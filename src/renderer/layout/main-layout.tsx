@@ -17,7 +17,8 @@ import { WindowToasts } from "./window-toasts.tsx";
 /** The whole main window, with its toasts and dialogs. */
 export function MainLayout() {
   return (
-    <div className="flex h-screen flex-col overflow-clip">
+    // Only what a person may want to copy can be selected, so that Ctrl+A marks no buttons.
+    <div className="flex h-screen select-none flex-col overflow-clip">
       <WindowGate>
         <Workbench />
       </WindowGate>

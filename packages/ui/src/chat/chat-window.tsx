@@ -60,7 +60,7 @@ export function ChatWindow({ jobId, messages, onDropDocuments, ...given }: ChatW
         ref={areaRef}
         data-testid="chat-scroll"
         onScroll={handleScroll}
-        className={`${GUTTERS} mask-b-from-[calc(100%-0.75rem)] relative min-h-0 flex-1 overflow-y-auto overflow-x-hidden outline-ring -outline-offset-2 focus-visible:outline-2`}
+        className={`${GUTTERS} mask-b-from-[calc(100%-0.75rem)] relative min-h-0 flex-1 select-text overflow-y-auto overflow-x-hidden outline-ring -outline-offset-2 focus-visible:outline-2`}
       >
         <div className={`${COLUMN} flex flex-col py-4 text-[15px] leading-[1.65]`}>
           <CitationProvider {...props} focusedPart={focusedPart}>

@@ -25,7 +25,7 @@ export function ErrorAlert({
       title={title}
       description={message}
       elementProps={ALERT_PARTS}
-      className={joinClassNames("wrap-anywhere w-auto", className)}
+      className={joinClassNames("wrap-anywhere w-auto select-text", className)}
     />
   );
 }

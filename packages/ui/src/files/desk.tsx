@@ -80,7 +80,7 @@ export function Desk(props: DeskProps) {
   return (
     <div
       ref={ref}
-      className={`group/desk @container flex min-h-0 flex-1 flex-col gap-3 outline-none ${onToggleSelect ? "select-none" : ""}`}
+      className="group/desk @container flex min-h-0 flex-1 select-none flex-col gap-3 outline-none"
       {...selection.deskProps}
     >
       {!navigation && selectionBar && <div className="flex justify-end">{selectionBar}</div>}

@@ -74,7 +74,10 @@ export function Settings({ initialSection = "mcp-servers", requestId, ...host }:
   return (
     <div className="ui-form flex min-h-0 flex-1 text-sm">
       <Navigation groups={groups} current={navSection(section)} onSelect={show} />
-      <div key={section} className="relative min-w-0 flex-1 overflow-y-auto px-6 py-7 lg:px-10">
+      <div
+        key={section}
+        className="relative min-w-0 flex-1 select-text overflow-y-auto px-6 py-7 lg:px-10"
+      >
         <div className="motion-fade-enter flex max-w-160 flex-col gap-6">{panes[section]}</div>
       </div>
     </div>

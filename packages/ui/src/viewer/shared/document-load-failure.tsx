@@ -16,7 +16,7 @@ export function DocumentLoadFailure({ failure, onRetry }: DocumentLoadFailurePro
     <div
       role="alert"
       data-testid="document-load-failure"
-      className="flex size-full flex-col items-center justify-center gap-1 p-6 text-center"
+      className="flex size-full select-text flex-col items-center justify-center gap-1 p-6 text-center"
     >
       <p className="wrap-anywhere text-sm">{failure.headline}</p>
       {failure.detail && (

@@ -46,7 +46,7 @@ const MARKDOWN_OPTIONS = {
 function renderPreview(text: string) {
   const { body, frontmatter } = splitFrontmatter(text);
   return (
-    <div className="markdown-prose mx-auto max-w-3xl px-6 py-5 text-sm">
+    <div className="markdown-prose mx-auto max-w-3xl select-text px-6 py-5 text-sm">
       {frontmatter !== undefined && <pre data-testid="frontmatter">{frontmatter}</pre>}
       <PreviewSections text={body} render={renderMarkdown} />
     </div>
