@@ -102,8 +102,9 @@ export class DocumentLibrary {
   readonly #word: WordReader;
   readonly #patienceMs: number;
   readonly #closing = new AbortController();
-  /** The progress of the reading that began last. */
-  #preparation: Preparation | undefined;
+  /** How many readings of a folder have begun, and the latest one that has reported its progress. */
+  #readings = 0;
+  #reportedReading = 0;
 
   constructor(options: {
     workdir: string;
@@ -160,8 +161,8 @@ export class DocumentLibrary {
     const slow = found.filter(({ reading }) => reading !== "text");
     let kept = 0;
     await this.#startReading(slow, signal, async (file) => {
-      if (!(await seemsIndexed(this.#bundles, this.#providers, file.path)))
-        kept += (await this.read(file)).length;
+      if (await seemsIndexed(this.#bundles, this.#providers, file.path)) return { length: 0 };
+      kept += (await this.read(file)).length;
       if (kept > MAX_PREPARED_LENGTH) this.#documents.delete(file.path);
       return { length: 0 };
     }).end;
@@ -172,11 +173,13 @@ export class DocumentLibrary {
     signal: AbortSignal,
     read: (file: FoundFile) => Promise<Document>,
   ): FolderReading<Document> {
+    const number = ++this.#readings;
     const preparation = new Preparation((report) => {
-      // An earlier reading may still go on, and reads the same documents.
-      if (preparation === this.#preparation) this.#reportProgress(report);
+      // An earlier reading may still go on, mostly with the same documents.
+      if (number < this.#reportedReading) return;
+      this.#reportedReading = number;
+      this.#reportProgress(report);
     });
-    this.#preparation = preparation;
     return new FolderReading(found, {
       read,
       maxLength: MAX_TEXT_LENGTH,
