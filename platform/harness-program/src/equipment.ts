@@ -67,7 +67,7 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
     reportProgress: (report) =>
       host?.callAsJob("documentIndexReport", { report }).catch(logFailure),
   });
-  // Begins while the model still thinks. Whatever fails here fails again when it searches.
+  // Begins before the first question. Whatever fails here fails again when it searches.
   files
     .toRead(".")
     .then((root) => library.prepare(files.walk(root)))

@@ -19,7 +19,7 @@ export interface JobServerOptions {
   session: SavedSession;
   models: ModelSource;
   send: (frame: Frame) => void;
-  /** Makes the agent's tools, once it is first needed. */
+  /** Makes the agent's tools, and begins to read the documents. */
   equipper: (questions: Questions) => Promise<Equipper>;
 }
 
@@ -31,7 +31,7 @@ export class JobServer {
   readonly #view: JobView;
   readonly #questions: Questions;
   #agent: Promise<JobAgent> | undefined;
-  #equipper: Equipper | undefined;
+  #equipper: Promise<Equipper> | undefined;
 
   constructor(options: JobServerOptions) {
     const { session, send } = options;
@@ -56,6 +56,11 @@ export class JobServer {
     this.#showModel();
   }
 
+  /** Lets the documents be read while the person still writes. A failure shows at the first prompt. */
+  prepare(): void {
+    this.#getEquipper().catch(() => {});
+  }
+
   /** Handles one line from the app. Resolves with true when it asks the process to end. */
   async receive(line: string): Promise<boolean> {
     const request = this.#parse(line);
@@ -73,7 +78,8 @@ export class JobServer {
   /** Stops all work permanently. Finished work is already saved. */
   async close(): Promise<void> {
     await this.#stop();
-    await Promise.all([this.#equipper?.close?.(), this.#equipper?.tracer?.close()]);
+    const equipper = await this.#equipper?.catch(() => undefined);
+    await Promise.all([equipper?.close?.(), equipper?.tracer?.close()]);
   }
 
   async #stop(): Promise<void> {
@@ -167,6 +173,14 @@ export class JobServer {
     send({ type: "agent", model, thinkingLevel });
   }
 
+  #getEquipper(): Promise<Equipper> {
+    this.#equipper ??= this.#options.equipper(this.#questions).catch((error) => {
+      this.#equipper = undefined;
+      throw error;
+    });
+    return this.#equipper;
+  }
+
   /** Loaded on demand: a job that is only viewed doesn't need the large model library. */
   #getAgent(): Promise<JobAgent> {
     this.#agent ??= this.#createAgent().catch((error) => {
@@ -177,12 +191,11 @@ export class JobServer {
   }
 
   async #createAgent(): Promise<JobAgent> {
-    const { session, models, equipper } = this.#options;
+    const { session, models } = this.#options;
     const [{ JobAgent }, equipment] = await Promise.all([
       import("./turn/job-agent.ts"),
-      equipper(this.#questions),
+      this.#getEquipper(),
     ]);
-    this.#equipper = equipment;
     return new JobAgent({ session, view: this.#view, models, ...equipment });
   }
 }

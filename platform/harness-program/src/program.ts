@@ -87,6 +87,7 @@ async function runJob(
     },
   });
   await server.announce();
+  server.prepare();
   const { promise: end, resolve } = Promise.withResolvers<void>();
   onLine(process.stdin, async (line) => {
     if (line && (await server.receive(line))) resolve();
