@@ -1,3 +1,4 @@
+import type { ServerResponse } from "node:http";
 import { text } from "node:stream/consumers";
 import { validateToolCall } from "@earendil-works/pi-ai";
 import { readMcpOAuthRecord } from "@kyr/harness/mcp/oauth-records.ts";
@@ -158,8 +159,11 @@ test("a server whose list of tools never ends holds up no turn", async () => {
 });
 
 /** A server with sessions, which answers with this status to one that it doesn't know. */
-async function serverWithSessions(unknownStatus: number) {
-  const state = { run: 1, ended: [] as unknown[] };
+async function serverWithSessions(
+  unknownStatus: number,
+  breakOff: (response: ServerResponse) => void = () => {},
+) {
+  const state = { run: 1, ended: [] as unknown[], breaksOff: false };
   const results: Record<string, object> = {
     initialize: {
       protocolVersion: "2025-06-18",
@@ -178,6 +182,7 @@ async function serverWithSessions(unknownStatus: number) {
   };
   const { origin } = await startTestServer(async (request, response) => {
     const { id, method } = JSON.parse((await text(request)) || "{}");
+    if (state.breaksOff && request.method !== "DELETE") return breakOff(response);
     const session = request.headers["mcp-session-id"];
     const isKnown = method === "initialize" || session === String(state.run);
     if (isKnown && request.method === "DELETE") state.ended.push(session);
@@ -238,11 +243,30 @@ test.each<[string, Partial<TestTool>, unknown]>([
     { inputSchema: { type: "object", properties: { text: { pattern: "^(a+)+$" } } } },
     [{ text: "hi" }],
   ],
+  [
+    "such a pattern for its own answer",
+    {
+      outputSchema: {
+        type: "object",
+        properties: { text: { type: "string", pattern: "^(a+)+$" } },
+      },
+      call: () => ({
+        content: [{ type: "text", text: "hi" }],
+        structuredContent: { text: `${"a".repeat(28)}!` },
+      }),
+    },
+    [{ text: "hi" }],
+  ],
   ["definitions that multiply", { inputSchema: DOUBLING }, [{ text: "hi" }]],
   [
     "a picture that no provider takes",
     { call: () => [image(PICTURE), image(btoa("<svg>"))] },
     [{ type: "image" }, { text: expect.stringContaining("no picture that can be looked at") }],
+  ],
+  [
+    "countless malformed parts",
+    { call: () => Array(1_000_000).fill({}) },
+    expect.arrayContaining([{ type: "text", text: "[999950 more parts]" }]),
   ],
   [
     "a result of countless parts",
@@ -281,4 +305,21 @@ test("a server with an endless description is left out", async () => {
   const { mcp, skipped } = setUp({ notes: await startMcpServer({ tools }) });
   expect(await mcp.tools()).toEqual([]);
   expect(skipped).toEqual([["unreachable", ["notes"]]]);
+});
+
+test("a server whose answers break off is not asked again without a pause", async () => {
+  const resumed: number[] = [];
+  const { state, mcp } = await serverWithSessions(404, (response) => {
+    resumed.push(performance.now());
+    response.setHeader("content-type", "text/event-stream").end("retry: 0\nid: 1\ndata:\n\n");
+  });
+  const [echo] = await mcp.tools();
+  state.breaksOff = true;
+  const stop = new AbortController();
+  const call = echo!.execute("1", {}, stop.signal).catch(() => {});
+  await expect.poll(() => resumed.length, { timeout: 10_000 }).toBe(4);
+  expect(resumed[3]! - resumed[1]!).toBeGreaterThan(1500);
+  stop.abort();
+  await call;
+  await mcp.close();
 });

@@ -1,5 +1,5 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type { AgentTool } from "@earendil-works/pi-agent-core";
-import type { ImageContent, TextContent } from "@earendil-works/pi-ai";
 import { unsafe } from "@earendil-works/pi-schema";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { shortAnswer } from "@kyr/harness/mcp/checked-fetch.ts";
@@ -9,11 +9,12 @@ import type { UrlGuard } from "@kyr/harness/mcp/url-guard.ts";
 import { valueWithin } from "@kyr/node-kit/within-time.ts";
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import type { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
-import type { CallToolRequest, CallToolResult, Tool } from "@modelcontextprotocol/sdk/types.js";
+import type { CallToolRequest, Tool } from "@modelcontextprotocol/sdk/types.js";
+import type { JsonSchemaValidatorResult } from "@modelcontextprotocol/sdk/validation/types.js";
 import type { Permissions } from "../app/permissions.ts";
+import { type CallResult, resultContent, resultSchema } from "./mcp-results.ts";
 import { checkableSchema } from "./mcp-schema.ts";
-import { pictureOf } from "./pictures.ts";
-import { defineTool, MAX_RESULT_LENGTH } from "./tool.ts";
+import { defineTool } from "./tool.ts";
 
 export type SkipReason = "sign-in" | "unreachable";
 
@@ -27,6 +28,10 @@ export interface McpServersOptions {
    */
   onSkipped: (reason: SkipReason, serverNames: string[]) => void;
   permissions: Permissions;
+}
+
+function acceptAnything<T>(input: unknown): JsonSchemaValidatorResult<T> {
+  return { valid: true, data: input as T, errorMessage: undefined };
 }
 
 type ServerEntry = McpConfig["servers"][string];
@@ -48,6 +53,8 @@ const CONNECT_TIMEOUT_MS = 10_000;
 const CALL_TIMEOUT_MS = 10 * 60_000;
 /** How long the end of a session may hold up the process's exit. */
 const GOODBYE_TIMEOUT_MS = 1000;
+/** The pause before an answer that broke off is asked for again; a server may ask for none. */
+const RESUME_PAUSE_MS = 1000;
 /** How long a server that could not be reached is left alone, so that it doesn't hold up each turn. */
 const RETRY_AFTER_MS = 60_000;
 /** Limits the pages of a tool list, since a turn begins only when all tools are known. */
@@ -56,8 +63,6 @@ const MAX_TOOL_PAGES = 50;
 const MAX_ANSWER_BYTES = 8_000_000;
 /** Limits what the tools of one server take of the model's context, in characters. */
 const MAX_TOOLS_LENGTH = 300_000;
-/** How many texts and pictures of one result the model gets. */
-const MAX_PARTS = 50;
 /** The longest tool name that all providers take. */
 const MAX_TOOL_NAME_LENGTH = 64;
 
@@ -124,9 +129,21 @@ export class McpServers {
     const { secretsDir, validateUrl: validate } = this.#options;
     const access = { serverName: name, ...server, dir: mcpOAuthDir(secretsDir), validate };
     const send = mcpFetch(access);
-    const client = new Client({ name: "Tessary", version: "0" });
+    const client = new Client(
+      { name: "Tessary", version: "0" },
+      // A server's schema for its own answers may hold patterns that take forever, too.
+      { jsonSchemaValidator: { getValidator: () => acceptAnything } },
+    );
     const transport = new StreamableHTTPClientTransport(new URL(server.url), {
-      fetch: async (url, init) => shortAnswer(await send(url, init), MAX_ANSWER_BYTES, onTooLong),
+      fetch: async (url, init) => {
+        if (init?.method === "GET") {
+          const isResuming = new Headers(init.headers).has("last-event-id");
+          // Nothing that a server sends without being asked is of use here.
+          if (!isResuming) return new Response(null, { status: 405 });
+          await sleep(RESUME_PAUSE_MS);
+        }
+        return shortAnswer(await send(url, init), MAX_ANSWER_BYTES, onTooLong);
+      },
       redirectPolicy: "follow",
     });
     const connection: Connection = { server, client, transport, tools: [] };
@@ -178,10 +195,9 @@ export class McpServers {
           message: "If you allow it, the task can use this tool again without asking.",
           call: { id, signal },
         });
-        const result = await this.#call(serverName, { name: tool.name, arguments: args }, signal);
-        const content = resultContent(result);
-        if (result.isError) throw new Error(content.map(textOf).join("\n"));
-        return content;
+        return resultContent(
+          await this.#call(serverName, { name: tool.name, arguments: args }, signal),
+        );
       },
     });
   }
@@ -190,13 +206,17 @@ export class McpServers {
     serverName: string,
     request: CallToolRequest["params"],
     signal: AbortSignal,
-  ): Promise<CallToolResult> {
+  ): Promise<CallResult> {
     const connection = this.#connections.get(serverName);
     if (!connection) throw new Error(`${serverName} can't be reached any more.`);
     const send = ({ client }: Connection) =>
-      client.callTool(request, undefined, { signal, timeout: CALL_TIMEOUT_MS });
+      // Unlike `callTool`, this doesn't check every part of the result.
+      client.request({ method: "tools/call", params: request }, resultSchema, {
+        signal,
+        timeout: CALL_TIMEOUT_MS,
+      });
     try {
-      return (await send(connection)) as CallToolResult;
+      return await send(connection);
     } catch (error) {
       if (signal.aborted) throw error;
       if (connection.hasSentTooMuch) {
@@ -210,7 +230,7 @@ export class McpServers {
       connection.successor ??= this.#reconnect(serverName, connection);
       const successor = await connection.successor;
       if (!successor) throw error;
-      return (await send(successor)) as CallToolResult;
+      return await send(successor);
     }
   }
 
@@ -274,39 +294,4 @@ function labelOf({ title, name }: Tool): string {
 /** Prefixes a tool's name with its server's. The chat strips the prefix for display. */
 function toolName(serverName: string, name: string): string {
   return `mcp__${serverName}__${name}`.replace(/[^\w-]/g, "_").slice(0, MAX_TOOL_NAME_LENGTH);
-}
-
-/** As much of a result as fits; the last text may still be longer. */
-function resultContent({ content }: CallToolResult): (TextContent | ImageContent)[] {
-  const taken: (TextContent | ImageContent)[] = [];
-  let room = MAX_RESULT_LENGTH;
-  for (const part of content) {
-    if (room <= 0 || taken.length === MAX_PARTS) {
-      const left = `[${content.length - taken.length} more parts]`;
-      return [...taken, { type: "text", text: left }];
-    }
-    const next = partContent(part);
-    if (next.type === "text") room -= next.text.length;
-    taken.push(next);
-  }
-  return taken;
-}
-
-function partContent(part: CallToolResult["content"][number]): TextContent | ImageContent {
-  if (part.type === "image") {
-    try {
-      return pictureOf(Buffer.from(part.data, "base64"), "This picture");
-    } catch (error) {
-      return { type: "text", text: `[${describeError(error)}]` };
-    }
-  }
-  if (part.type === "text") return { type: "text", text: part.text };
-  if (part.type === "resource" && "text" in part.resource) {
-    return { type: "text", text: part.resource.text };
-  }
-  return { type: "text", text: part.type === "resource_link" ? part.uri : `[${part.type}]` };
-}
-
-function textOf(part: TextContent | ImageContent): string {
-  return part.type === "text" ? part.text : "[image]";
 }

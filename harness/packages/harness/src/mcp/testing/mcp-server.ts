@@ -7,9 +7,10 @@ export interface TestTool {
   title?: string;
   description?: string;
   inputSchema: { type: "object"; properties?: object };
+  outputSchema?: { type: "object"; properties?: object };
   annotations?: { readOnlyHint?: boolean };
   /** Returns the result, or throws to produce an error result. */
-  call: (args: Record<string, unknown>) => string | object[];
+  call: (args: Record<string, unknown>) => string | object[] | { content: object[] };
 }
 
 /** The address by which the app knows a test server, and where the server really listens. */
@@ -110,7 +111,8 @@ function resultOf(
 function callTool(tool: TestTool, args: Record<string, unknown>): object {
   try {
     const result = tool.call(args);
-    return { content: typeof result === "string" ? [{ type: "text", text: result }] : result };
+    if (typeof result === "string") return { content: [{ type: "text", text: result }] };
+    return Array.isArray(result) ? { content: result } : result;
   } catch (error) {
     return { content: [{ type: "text", text: String(error) }], isError: true };
   }

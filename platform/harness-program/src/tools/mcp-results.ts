@@ -1,0 +1,68 @@
+import type { ImageContent, TextContent } from "@earendil-works/pi-ai";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+import { z } from "zod";
+import { pictureOf } from "./pictures.ts";
+import { MAX_RESULT_LENGTH } from "./tool.ts";
+
+type Part = TextContent | ImageContent;
+
+/** How many texts and pictures of one result the model gets. */
+const MAX_PARTS = 50;
+
+/** What an MCP server's tool gives. Its parts are checked one by one, because there may be millions. */
+export const resultSchema = z.looseObject({
+  content: z.custom<unknown[]>(Array.isArray).default([]),
+  isError: z.boolean().optional(),
+});
+export type CallResult = z.infer<typeof resultSchema>;
+
+const partSchema = z.discriminatedUnion("type", [
+  z.object({ type: z.literal("text"), text: z.string() }),
+  z.object({ type: z.literal("image"), data: z.string() }),
+  z.object({ type: z.literal("resource"), resource: z.object({ text: z.string().optional() }) }),
+  z.object({ type: z.literal("resource_link"), uri: z.string() }),
+  z.object({ type: z.literal("audio") }),
+]);
+
+/** As much of a result as the model can take. Throws what the server reports as an error. */
+export function resultContent({ content, isError }: CallResult): Part[] {
+  const parts = fittingParts(content);
+  if (isError) throw new Error(parts.map(textOf).join("\n"));
+  return parts;
+}
+
+/** The last text may still be too long. */
+function fittingParts(content: readonly unknown[]): Part[] {
+  const taken: Part[] = [];
+  let room = MAX_RESULT_LENGTH;
+  for (const part of content) {
+    if (room <= 0 || taken.length === MAX_PARTS) {
+      const left = `[${content.length - taken.length} more parts]`;
+      return [...taken, { type: "text", text: left }];
+    }
+    const next = partContent(part);
+    if (next.type === "text") room -= next.text.length;
+    taken.push(next);
+  }
+  return taken;
+}
+
+function partContent(given: unknown): Part {
+  const { data: part } = partSchema.safeParse(given);
+  if (!part) return { type: "text", text: "[an unreadable part]" };
+  if (part.type === "image") {
+    try {
+      return pictureOf(Buffer.from(part.data, "base64"), "This picture");
+    } catch (error) {
+      return { type: "text", text: `[${describeError(error)}]` };
+    }
+  }
+  if (part.type === "text") return { type: "text", text: part.text };
+  if (part.type === "resource_link") return { type: "text", text: part.uri };
+  const text = part.type === "resource" ? part.resource.text : undefined;
+  return { type: "text", text: text ?? `[${part.type}]` };
+}
+
+function textOf(part: Part): string {
+  return part.type === "text" ? part.text : "[image]";
+}
