@@ -174,7 +174,12 @@ test("text that was typed onto a page is read at its place, unless it is hidden"
 });
 
 test("the fields for signatures say who signed them", async () => {
-  const lines = [at(72, 100, "Landlord"), at(72, 140, "Tenant"), at(72, 180, "Witness")];
+  const lines = [
+    at(72, 100, "Landlord"),
+    at(72, 140, "Tenant"),
+    at(72, 180, "Witness"),
+    at(72, 216, "Guest"),
+  ];
   const pdf = await PDFDocument.load(await samplePdf([lines]));
   const { context } = pdf;
   pdf.getForm().acroForm.dict.set(PDFName.of("SigFlags"), context.obj(3));
@@ -197,10 +202,19 @@ test("the fields for signatures say who signed them", async () => {
   addField("landlord", 100, { ...signature, ...signer });
   addField("tenant", 140, signature);
   addField("witness", 180);
+  // Another tenant's field, whose place on the page is an object of its own.
+  const place = context.obj({ Type: "Annot", Subtype: "Widget", Rect: [140, 620, 300, 634], F: 4 });
+  const [field, widget] = [context.nextRef(), context.register(place)];
+  const V = context.obj({ ...signature, ...signer } as never);
+  context.assign(field, context.obj({ FT: "Sig", T: PDFString.of("guest"), V, Kids: [widget] }));
+  place.set(PDFName.of("Parent"), field);
+  pdf.getPage(0).node.addAnnot(widget);
+  pdf.getForm().acroForm.addField(field);
   expect(await textsOf(pdf.save())).toEqual([
     "Landlord [signed by Anna Berg on 2026-03-01]",
     "Tenant [signed]",
     "Witness [not signed]",
+    "Guest [signed by Anna Berg on 2026-03-01]",
   ]);
 });
 

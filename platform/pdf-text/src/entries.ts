@@ -10,6 +10,8 @@ interface Annotation {
   annotationFlags: number;
   /** What a typed text says. */
   contentsObj?: { str: string };
+  /** The lines that a typed text shows. */
+  textContent?: string[];
   fieldName?: string;
   fieldType?: string;
   fieldValue?: string | string[] | null;
@@ -64,10 +66,14 @@ export async function readEntries(
 ): Promise<Map<number, PageEntry[]>> {
   const { AnnotationType } = await import("pdfjs-dist/legacy/build/pdf.mjs");
   const types = new Set([AnnotationType.FREETEXT, AnnotationType.WIDGET]);
-  const annotations = (await document.getAnnotationsByType(types, unreadable)) as Annotation[];
-  const signatures = ((await document.getSignatures()) ?? []) as Signature[];
-  const entries = annotations.flatMap((annotation) => {
-    const text = annotation.annotationFlags & UNSEEN ? "" : shownText(annotation, signatures);
+  // A broken form must not keep the document from being read.
+  const [annotations, signatures] = (await Promise.all([
+    document.getAnnotationsByType(types, unreadable).catch(() => null),
+    document.getSignatures().catch(() => null),
+  ])) as [Annotation[] | null, Signature[] | null];
+  const signatureOf = signatureFinder(annotations ?? [], signatures ?? []);
+  const entries = (annotations ?? []).flatMap((annotation) => {
+    const text = annotation.annotationFlags & UNSEEN ? "" : shownText(annotation, signatureOf);
     return text ? { annotation, text } : [];
   });
   return Map.groupBy(entries, ({ annotation }) => annotation.pageIndex);
@@ -84,10 +90,26 @@ export function withEntries(
   return [...texts.flatMap(withoutBlanks), ...added];
 }
 
-function shownText(annotation: Annotation, signatures: readonly Signature[]): string {
+type SignatureFinder = (field: Annotation) => Signature | undefined;
+
+/** A signature has the id of its field, or the name if the field and its place are two objects. */
+function signatureFinder(
+  annotations: readonly Annotation[],
+  signatures: readonly Signature[],
+): SignatureFinder {
+  const ids = new Set(annotations.map(({ id }) => id));
+  const byFieldId = new Map(signatures.map((each) => [each.id.split(":")[0]!, each]));
+  const others = signatures.filter((each) => !ids.has(each.id.split(":")[0]!));
+  return ({ id, fieldName }) =>
+    byFieldId.get(id) ?? others.find((each) => each.fieldName === fieldName?.split(".").at(-1));
+}
+
+function shownText(annotation: Annotation, signatureOf: SignatureFinder): string {
   const { subtype, fieldType, fieldValue, options } = annotation;
-  if (subtype === "FreeText") return bracketed(annotation.contentsObj?.str ?? "");
-  if (fieldType === "Sig") return bracketed(signatureText(annotation, signatures));
+  if (subtype === "FreeText") {
+    return bracketed(annotation.contentsObj?.str || annotation.textContent?.join("\n") || "");
+  }
+  if (fieldType === "Sig") return bracketed(signatureText(signatureOf(annotation)));
   const values = [fieldValue ?? []].flat();
   if (annotation.checkBox) return values.includes(annotation.exportValue!) ? "[x]" : "[ ]";
   if (annotation.radioButton) return values.includes(annotation.buttonValue!) ? "(x)" : "( )";
@@ -102,10 +124,7 @@ function bracketed(text: string): string {
   return text.trim() && `[${text.trim()}]`;
 }
 
-function signatureText({ id, fieldName }: Annotation, signatures: readonly Signature[]): string {
-  const signature =
-    signatures.find((each) => each.id.startsWith(`${id}:`)) ??
-    signatures.find((each) => each.fieldName === fieldName?.split(".").at(-1));
+function signatureText(signature: Signature | undefined): string {
   if (!signature) return "not signed";
   const { signerName, signingTime } = signature;
   const [, year, month, day] = /^D:(\d{4})(\d\d)(\d\d)/.exec(signingTime ?? "") ?? [];

@@ -54,7 +54,7 @@ function listRevisions(file: Buffer): PdfRevision[] {
   let hashed = 0;
   for (const startxref of occurrences(file, STARTXREF_MARKER)) {
     const { marker, endOffset } = endOfRevision(file, startxref);
-    const target = targetOf(file, startxref, marker);
+    const target = findStartxrefOffset(file, startxref, marker);
     if (target === null || target >= marker) continue;
     const section = crossReferencesNear(file, target);
     if (!section || (section.kind === "table" && lastTrailerBefore(marker) < section.offset)) {
@@ -82,7 +82,7 @@ export function sliceRevision(bytes: Uint8Array, revision: PdfRevision): Uint8Ar
 }
 
 /** The offset that stands between "startxref" and the end-of-file marker, or null. */
-function targetOf(file: Buffer, startxref: number, marker: number): number | null {
+function findStartxrefOffset(file: Buffer, startxref: number, marker: number): number | null {
   if (marker - startxref > STARTXREF_LOOKBACK) return null;
   const between = file.toString("latin1", startxref + STARTXREF_MARKER.length, marker);
   const operand = between.replace(/%.*/g, "").trim();
