@@ -22,6 +22,9 @@ export const deskNow = derive([deskMessages, deskPaths, deskRoot], deskActivity)
 /** The messages of the latest answer. */
 export const deskAnswer = derive([deskMessages], latestAnswer);
 
+/** The first message of the latest answer; empty before there is one. */
+export const deskAnswerId = derive([deskAnswer], ([first]) => first?.id ?? "");
+
 /** Whether the latest answer has ended well, with no document still being read. */
 export const deskWorkingKind = derive(
   [isIdle, deskAnswer, deskPaths, deskRoot],

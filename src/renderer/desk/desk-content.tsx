@@ -6,7 +6,7 @@ import { ADDED_FILES_LABEL } from "../shared/job-location.ts";
 import { selectedAgent, selectedAgentId, selectedIndexReport } from "../shared/selection.ts";
 import { derive, useStore } from "../shared/store.ts";
 import {
-  deskAnswer,
+  deskAnswerId,
   deskNewPaths,
   deskNow,
   deskWorkingFiles,
@@ -22,6 +22,7 @@ import {
   filesOf,
 } from "./desk-listing.ts";
 import { deskScope, deskScopes } from "./desk-selection.ts";
+import { deskReveals } from "./use-desk.ts";
 
 const rootLabel = derive([selectedAgent], (agent) =>
   agent?.linkedFiles ? ADDED_FILES_LABEL : undefined,
@@ -67,13 +68,14 @@ function JobDesk(props: DeskContentProps) {
         rootLabel: useStore(rootLabel),
         directory,
         filter,
+        reveals: useStore(deskReveals),
         summary: listing?.summary,
         onDirectoryChange: changeDeskDirectory,
         onFilterChange: changeDeskFilter,
       }}
       workingFiles={useStore(deskWorkingFiles)}
       workingKind={useStore(deskWorkingKind)}
-      answerKey={useStore(deskAnswer)[0]?.id ?? ""}
+      answerKey={useStore(deskAnswerId)}
       stateOf={({ path }) => ({
         reading: now.reading.has(path),
         cited: now.cited.get(path),

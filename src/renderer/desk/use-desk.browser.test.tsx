@@ -27,6 +27,7 @@ import {
   deskFor,
   deskOnlyFolded,
   deskOnlyVisible,
+  deskReveals,
   foldDesk,
   showDeskAt,
   startDesk,
@@ -136,6 +137,7 @@ test("the desk stands alone until there is a canvas, and leaves it when a tab is
   foldDesk(true);
   expect([deskOnlyVisible.get(), deskOnlyFolded.get()]).toEqual([false, true]);
   showDeskAt("a", "old");
+  expect(deskReveals.get()).toBe(1);
   expect([deskOnlyVisible.get(), deskPlace.get().directory]).toEqual([true, "old"]);
 
   const record = { tabs: [{}, {}], activeTabId: "1" } as unknown as JobCanvas;

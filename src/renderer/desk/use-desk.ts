@@ -8,6 +8,7 @@ import {
   useStore,
   watch,
 } from "../shared/store.ts";
+import { deskAnswerId } from "./desk-activity.ts";
 import { changeDeskDirectory, deskHasFiles, followDeskListing } from "./desk-listing.ts";
 import { clearDeskSelection, deskScopes } from "./desk-selection.ts";
 
@@ -58,8 +59,16 @@ export function foldDesk(folded: boolean, agentId = selectedAgentId.get()): void
   foldedJobs.update((jobs) => (folded ? jobs.union(job) : jobs.difference(job)));
 }
 
+/** The folders that `showDeskAt` has shown since the latest answer. */
+const reveals = createStore({ answerId: "", count: 0 });
+
+export const deskReveals = derive([reveals, deskAnswerId], ({ answerId, count }, latest) =>
+  answerId === latest ? count : 0,
+);
+
 /** Brings a job's desk into view at one of its directories. */
 export function showDeskAt(agentId: string, directory: string): void {
+  reveals.set({ answerId: deskAnswerId.get(), count: deskReveals.get() + 1 });
   changeDeskDirectory(directory, agentId);
   deskFor.set(agentId);
   foldDesk(false, agentId);

@@ -37,19 +37,21 @@ async function showDesk(
 ) {
   const spies = { onOpenFile: vi.fn(), onOuterKey: vi.fn(), onCitationOpen: vi.fn() };
   const moves = { onDirectoryChange: vi.fn(), onFilterChange: vi.fn() };
-  const navigation = { root: "/work", directory, filter: "", summary: listing.summary, ...moves };
+  const place = { root: "/work", directory, filter: "", summary: listing.summary, ...moves };
+  const navigation = (reveals: number) => ({ ...place, reveals });
   const desk = (changed: Partial<DeskProps>) => (
     <Host
       {...listing}
       {...spies}
-      navigation={navigation}
+      navigation={navigation(0)}
       thumbnail={noThumbnail}
       {...props}
       {...changed}
     />
   );
   const { rerender } = await renderScreen(desk({}));
-  return { ...spies, ...moves, change: (changed: Partial<DeskProps>) => rerender(desk(changed)) };
+  const change = (changed: Partial<DeskProps>) => rerender(desk(changed));
+  return { ...spies, ...moves, change, navigation };
 }
 
 const card = (name: string) => page.getByRole("checkbox", { name: `Select ${name}` });
@@ -183,7 +185,10 @@ test("the working row shows the last five, once each, and says when a hidden one
 });
 
 test("each finished answer folds the rest of the desk away, and keeps the focus on it", async () => {
-  const { change } = await showDesk({ workingFiles: [deskFile("a.pdf")], answerKey: "1" });
+  const { change, navigation } = await showDesk({
+    workingFiles: [deskFile("a.pdf")],
+    answerKey: "1",
+  });
   await card("b.pdf").click();
   await change({ workingKind: "answered" });
   expect(keysOf("")).toBe("a");
@@ -194,6 +199,9 @@ test("each finished answer folds the rest of the desk away, and keeps the focus 
   expect(keysOf("")).toBe("a old b c d");
   await change({ workingKind: "answered", answerKey: "2" });
   expect(keysOf("")).toBe("a");
+  // A citation of a folder shows it.
+  await change({ workingKind: "answered", answerKey: "2", navigation: navigation(1) });
+  expect(keysOf("")).toBe("a old b c d");
 });
 
 test("the heading never counts more used files than the folder has", async () => {

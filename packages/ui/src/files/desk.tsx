@@ -100,7 +100,11 @@ export function Desk(props: DeskProps) {
 /** The desk's own state, and what follows from it and the props. */
 function useDeskView(props: DeskProps) {
   const { groups, workingFiles = [], workingKind, answerKey, navigation } = props;
-  const [browse, setBrowse] = useState<{ answerKey?: string; open: boolean }>({ open: false });
+  const reveals = navigation?.reveals ?? 0;
+  const [browse, setBrowse] = useState<{ answerKey?: string; open: boolean; reveals: number }>({
+    open: false,
+    reveals: 0,
+  });
   const [expanded, setExpanded] = useState(false);
 
   const foldable =
@@ -108,7 +112,8 @@ function useDeskView(props: DeskProps) {
     answerKey !== undefined &&
     workingFiles.length > 0 &&
     !!navigation;
-  const folded = foldable && !(browse.answerKey === answerKey && browse.open);
+  const isOpened = browse.answerKey === answerKey && browse.open;
+  const folded = foldable && !isOpened && reveals <= browse.reveals;
   const hiddenCount = expanded ? 0 : Math.max(0, workingFiles.length - DESK_WORKING_ROW_LIMIT);
   const workingPaths = new Set(workingFiles.map(({ path }) => path));
   const stacks = groups.filter((group): group is FolderGroup => group.folder !== undefined);
@@ -142,7 +147,7 @@ function useDeskView(props: DeskProps) {
     toggleExpanded: () => setExpanded(!expanded),
     foldable,
     folded,
-    toggleFolded: () => setBrowse({ answerKey, open: folded }),
+    toggleFolded: () => setBrowse({ answerKey, open: folded, reveals }),
     stacks,
     pageGroups,
     count,

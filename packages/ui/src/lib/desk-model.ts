@@ -32,6 +32,11 @@ export interface DeskNavigation {
   /** The subfolder on screen, relative to the root; empty for the root. */
   directory: string;
   filter: string;
+  /**
+   * How often a folder was opened from outside the desk, such as by a citation, since the latest
+   * answer. Each time shows the files again that a finished answer has folded away.
+   */
+  reveals?: number;
   disabled?: boolean;
   /** Absent while the folder is being listed. */
   summary?: DeskSummary;

@@ -17,9 +17,9 @@ export function ApiKeySection() {
   return (
     <>
       <SectionHeading title="Model providers">
-        Choose a model provider. Connect Ollama, save an Anthropic key, or sign in with ChatGPT.
-        Existing cloud credentials remain the default until you choose an Ollama model. A Vud key
-        below is separate from all of these — it never runs the agent itself.
+        Choose a model provider. Connect Ollama, save an Anthropic key, or sign in with ChatGPT. A
+        new task starts with your cloud account's model until you pick another in its model list. A
+        Vud key below is separate from all of these — it never runs the agent itself.
       </SectionHeading>
       <AnthropicKey />
       <CodexSection />
