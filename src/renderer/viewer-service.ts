@@ -13,7 +13,7 @@ import { type MountEngine, mountWithEngine } from "./viewer-engines.ts";
 /** What the main process calls on the global `__kyrViewerService`. */
 export type ViewerServiceApi = Pick<
   ViewerService,
-  "mount" | "unmount" | "carry" | "showCitation" | "currentPage"
+  "mount" | "takeIn" | "unmount" | "carry" | "showCitation" | "currentPage"
 >;
 
 /** The last mount request and how it went. */
@@ -77,6 +77,15 @@ class ViewerService {
       });
     this.#inFlight = { mountKey, done };
     return done;
+  }
+
+  /** Shows newer bytes of the document on screen in place. Throws when that is not possible. */
+  takeIn(bytes: Uint8Array): Promise<void> {
+    return this.#enqueue(async () => {
+      const mounted = this.#mounted;
+      if (await mounted?.handle.applyDiskBytes?.(bytes)) return;
+      throw new Error(`${mounted?.entry.docPath} can't take in its file's new content in place`);
+    });
   }
 
   unmount(): Promise<void> {

@@ -9,7 +9,7 @@ test("a document whose viewer crashes is shown again, but not twice within a min
   const opened: ViewerOpenRequest[] = [];
   const giveUp = vi.fn();
   const viewerPool = {
-    slot: () => ({ watchForRelease: () => () => false, giveUp }),
+    slot: () => ({ watchForRelease: () => () => false, shows: () => false, giveUp }),
     open: async (_slot: number, request: ViewerOpenRequest) => void opened.push(request),
   } as unknown as ViewerPool;
   const api = createViewerMethods(

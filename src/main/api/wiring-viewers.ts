@@ -65,12 +65,13 @@ export function createViewerMethods(
     const { agentId, subpath } = target;
     const root = context.requireWorkspaceRoot(agentId);
     const viewerKind = engineFor("mountViewerDocument", subpath);
+    const inPlace = viewerPool.slot(slot).shows(target.mountKey);
     const wasReleased = viewerPool.slot(slot).watchForRelease();
     const read = await readForMount(root, subpath, target.version).catch(explainDamage);
     const { bytes, readOnly, recordBase: onHeld, version } = read;
     assertEngineBytes(subpath, viewerKind, bytes);
     if (!wasReleased()) {
-      await viewerPool.open(slot, { ...target, bytes, viewerKind, readOnly, onHeld });
+      await viewerPool.open(slot, { ...target, bytes, viewerKind, readOnly, onHeld, inPlace });
     }
     return version === undefined ? { known: false as const } : { known: true as const, version };
   }

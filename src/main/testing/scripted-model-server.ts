@@ -18,8 +18,8 @@ export interface ScriptedModelServer extends LocalServer {
   answer(prompt: string, ...script: string[]): void;
   /** Makes a reply pause just before this word. Returns the function that lets it go on. */
   holdBefore(word: string): () => void;
-  /** Resolves when the model is next asked. */
-  nextRequest(): Promise<void>;
+  /** Resolves when the model is next asked, with the request as JSON. */
+  nextRequest(): Promise<string>;
 }
 
 interface ChatRequest {
@@ -36,7 +36,7 @@ const ROLES: Record<string, "user" | "assistant" | "toolResult" | undefined> = {
 export async function startScriptedModelServer(): Promise<ScriptedModelServer> {
   const holds = new Map<string, Promise<void>>();
   const scripts = new Map<string, string>();
-  let asked = Promise.withResolvers<void>();
+  let asked = Promise.withResolvers<string>();
   const catalogue: Record<string, object> = {
     "/api/tags": { models: [{ name: SCRIPTED_MODEL }] },
     "/api/show": { capabilities: ["tools"] },
@@ -45,9 +45,10 @@ export async function startScriptedModelServer(): Promise<ScriptedModelServer> {
     if (request.url !== "/v1/chat/completions") {
       return void response.end(JSON.stringify(catalogue[request.url ?? ""]));
     }
-    asked.resolve();
+    const asking = (await json(request)) as ChatRequest;
+    asked.resolve(JSON.stringify(asking));
     asked = Promise.withResolvers();
-    await stream(replyTo((await json(request)) as ChatRequest, scripts), response, holds);
+    await stream(replyTo(asking, scripts), response, holds);
   });
   return {
     ...server,

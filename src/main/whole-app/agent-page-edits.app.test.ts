@@ -69,7 +69,7 @@ test("edits in an agent's page are asked about, saved and shown again", async ()
   await expect.poll(() => textOf("letter.docx")).toBe("Dear Sir, hello again");
   const heard = model.nextRequest();
   await runTurn(job, "say Go on.");
-  expect(JSON.stringify(await heard)).toContain("The person kept their own version");
+  expect(await heard).toContain("The person kept their own version");
 
   write("letter.docx", "Theirs");
   await type("!");

@@ -114,6 +114,24 @@ test("the person types in review mode while the agent proposes an edit, then dec
   expect(await person.accessibilityViolations(editor)).toEqual([]);
 });
 
+test("a Word file that another program changes leaves the keyboard at the caret", async () => {
+  const { person, file, call } = await sitDownWith(
+    "lease.docx",
+    docxOf([paragraph("One."), paragraph("Two.")]),
+  );
+  const { keyboard } = person.app.window;
+  await person.startJob(call("open_document"));
+  const editor = await editorShowing(person, "Two.");
+  await editor.getByText("Two.").click();
+  await keyboard.press("End");
+  writeFileSync(file, docxOf([paragraph("New."), paragraph("One."), paragraph("Two.")]));
+  await editor.getByText("New.").waitFor();
+  await keyboard.type(" Mine.");
+  await eventually(async () =>
+    expect(await textsOf(await open(readFileSync(file)))).toEqual(["New.", "One.", "Two. Mine."]),
+  );
+});
+
 test("a citation opens at its paragraph, also after the text above it has changed", async () => {
   const clauses = Array.from({ length: 80 }, (_, n) => paragraph(`Clause ${n} says little.`));
   const cited = "The deposit is paid back in full.";

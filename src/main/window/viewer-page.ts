@@ -43,6 +43,12 @@ export async function mountIn(
   return ViewerPageReportSchema.parse(await call(page, "currentPage"));
 }
 
+/** Shows newer bytes of the mounted document in place. Rejects when the page can't, or has unsaved edits. */
+export async function takeInAt(page: ShellPage, bytes: Uint8Array): Promise<void> {
+  const taking = page.runScript("(bytes) => __kyrViewerService.takeIn(bytes)", bytes);
+  await limited(taking, "taking in a newer version of the document");
+}
+
 export async function carryIn(page: ShellPage, request: ViewerCarryRequest): Promise<void> {
   const label = `carrying ${request.docPath} over from its preview`;
   await limited(call(page, "carry", embedJson(request)), label);

@@ -138,6 +138,17 @@ describe("opening", () => {
     expect(announced()).toBe("again.pdf");
   });
 
+  test("a document takes in its file's new content in place", async () => {
+    const { views, open, holdNext } = shownPool();
+    const onHeld = vi.fn();
+    await open("a", WORD);
+    await open("a", { ...WORD, inPlace: true, onHeld });
+    expect([views[0]!.members, onHeld.mock.calls]).toEqual([["mount", "takeIn"], [["viewer"]]]);
+    holdNext("takeIn").reject(new Error("edited"));
+    await expect(open("a", { ...WORD, inPlace: true, onHeld })).rejects.toThrow("edited");
+    expect(onHeld).toHaveBeenCalledOnce();
+  });
+
   test("a crashed view counts as released, and the same key mounts afresh", async () => {
     const { pool, views, open, announced } = shownPool();
     await open("a");

@@ -21,6 +21,7 @@ import {
   type MountTerms,
   mountIn,
   showCitationIn,
+  takeInAt,
   unmountIn,
 } from "./viewer-page.ts";
 import { type SurfaceServices, ViewerSurface } from "./viewer-surface.ts";
@@ -38,6 +39,11 @@ export interface ViewerOpenRequest {
   version?: number | undefined;
   readOnly?: boolean | undefined;
   resumePageIndex?: number | undefined;
+  /**
+   * Gives the document that is mounted under this key the new bytes. The open rejects when that is not
+   * possible, and when there are unsaved edits.
+   */
+  inPlace?: boolean;
   /** A desk preview, which a job's open of the same bytes may take over. */
   preview?: boolean;
   /** Called at the moment the slot starts to hold these bytes, with the id of its source. */
@@ -126,10 +132,14 @@ export class ViewerView {
     this.#attached().setCovered(covered);
   }
 
+  shows(mountKey: string): boolean {
+    return this.#mountedKey === mountKey;
+  }
+
   /** Resolves when the document is on screen, or when the open was dropped. */
   async open(request: ViewerOpenRequest): Promise<void> {
     this.#attached();
-    if (this.#mountedKey === request.mountKey) return;
+    if (this.shows(request.mountKey)) return request.inPlace ? this.#takeIn(request) : undefined;
     const earlier = this.#inFlight;
     if (earlier?.opening.request.mountKey === request.mountKey) return earlier.done;
     // A job's open waits for a preview, in order to take it over.
@@ -246,6 +256,14 @@ export class ViewerView {
     } catch (error) {
       if (!this.#isStale(opening)) throw error;
     }
+  }
+
+  /** Shows the file as it is now in the view that already has the document. */
+  async #takeIn(request: ViewerOpenRequest): Promise<void> {
+    const page = this.#surface?.mountedPage;
+    if (!page) throw new Error(`the viewer of ${request.subpath} is gone`);
+    await takeInAt(page, request.bytes);
+    if (this.#mountedKey === request.mountKey) request.onHeld?.(this.source.id);
   }
 
   #previewMatching(request: ViewerOpenRequest): ViewerOpenRequest | null {

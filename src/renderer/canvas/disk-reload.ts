@@ -1,3 +1,4 @@
+import { isViewOnlyFormat, resolveViewerKind } from "@kyr/agent-protocol/documents.ts";
 import type { MountedDocument } from "@kyr/agent-ui/viewer/shared/mounted.ts";
 import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
 import type { ViewerPageReport } from "@kyr/desktop-protocol/viewer-attention.ts";
@@ -5,7 +6,7 @@ import { reportIpcError } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
 import { selectedAgentId } from "../shared/selection.ts";
 import { withReload } from "./canvas.ts";
-import { updateCanvas } from "./canvas-store.ts";
+import { topMountKey, updateCanvas } from "./canvas-store.ts";
 import { CANVAS_SLOT, loadedDocument, onScreen, updateOnScreen } from "./on-screen.ts";
 
 /**
@@ -21,10 +22,37 @@ export async function takeInDiskWrite(document: MountedDocument): Promise<DiskRe
     );
     if (onScreen.get()?.viewer !== viewer) return null;
     if (viewer.live.isDirty()) return revision;
-    if (viewer.applyDiskBytes(bytes)) return null;
+    if (await viewer.applyDiskBytes(bytes)) return null;
   }
-  await reloadKeepingPlace(document);
-  return null;
+  if (!viewer && (await takeInNatively(document))) return null;
+  const page = viewer ? null : await nativePage();
+  // Asked last, because whatever is typed after the answer is lost.
+  const edited = viewer ? null : await diskUnderEdits(document);
+  if (!edited) remount(document, page);
+  return edited;
+}
+
+/** Shows the new content in the Word editor on screen, which keeps the keyboard and the caret. */
+async function takeInNatively({ agentId, docPath, docKind }: MountedDocument): Promise<boolean> {
+  const mountKey = topMountKey.get();
+  const isWord = resolveViewerKind(docPath, docKind) === "inkwright" && !isViewOnlyFormat(docPath);
+  if (!isWord || mountKey === undefined) return false;
+  try {
+    await desktop().mountViewerDocument(CANVAS_SLOT, agentId, docPath, mountKey);
+    return true;
+  } catch (error) {
+    console.warn("[renderer] a Word file is loaded afresh:", error);
+    return false;
+  }
+}
+
+/** The disk's revision, when the native viewer has unsaved edits that are not based on it. */
+async function diskUnderEdits({ agentId, docPath }: MountedDocument): Promise<DiskRevision | null> {
+  if (isViewOnlyFormat(docPath)) return null;
+  const state = await desktop().openDocumentDirty();
+  if (!state?.dirty || state.docPath !== docPath) return null;
+  const observation = await desktop().observeOpenDocument(agentId, docPath);
+  return observation.kind === "moved" ? observation.disk : null;
 }
 
 /**
@@ -32,7 +60,10 @@ export async function takeInDiskWrite(document: MountedDocument): Promise<DiskRe
  * page that it shows.
  */
 export async function reloadKeepingPlace(document: MountedDocument | undefined): Promise<void> {
-  const page = document && !onScreen.get()?.viewer ? await nativePage() : null;
+  remount(document, document && !onScreen.get()?.viewer ? await nativePage() : null);
+}
+
+function remount(document: MountedDocument | undefined, page: ViewerPageReport | null): void {
   if (loadedDocument() !== document) return;
   updateCanvas(selectedAgentId.get(), withReload);
   updateOnScreen(onScreen.get()?.document, { startPage: page?.pageIndex });

@@ -49,8 +49,8 @@ export function createEditor(parent: HTMLElement, first: InkwrightDocument): Ink
   announceLoad();
   return {
     currentDocument: () => current,
-    setCurrentDocument(document) {
-      session.open(storeOf(document));
+    setCurrentDocument(document, { keepsPlace = false } = {}) {
+      session.open(storeOf(document), keepsPlace);
       current = document;
       announceLoad();
     },

@@ -24,8 +24,11 @@ export interface Refusal {
 export interface InkwrightEditor {
   /** The document that is shown. Edits keep the object. */
   currentDocument(): InkwrightDocument;
-  /** Shows another document, with an empty history. */
-  setCurrentDocument(document: InkwrightDocument): void;
+  /**
+   * Shows another document, with an empty history. `keepsPlace` says that it is another version of the
+   * same one, in which the caret stays where it was.
+   */
+  setCurrentDocument(document: InkwrightDocument, options?: { keepsPlace?: boolean }): void;
   on(event: EditorEvent, handler: () => void): void;
   off(event: EditorEvent, handler: () => void): void;
   /** While the host has set "view", the person can't change the mode. */

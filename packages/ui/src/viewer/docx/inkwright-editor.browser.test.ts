@@ -2,7 +2,7 @@ import { createInkwrightSystem as createRealSystem } from "@kyr/inkwright-engine
 import { edit, open, textsOf } from "@kyr/inkwright-engine/testing/documents.ts";
 import { docxOf, inserted, paragraph } from "@kyr/inkwright-engine/testing/docx-fixture.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { page } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
 import { type InkwrightMountOptions, mountInkwrightViaInkwright } from "./inkwright-editor.ts";
 import { documentLoadGate } from "./inkwright-load-gate.ts";
 import { createInkwrightSystem } from "./inkwright-sdk.ts";
@@ -70,6 +70,20 @@ test("another format is locked in view mode, and offers nothing to save", async 
   const { handle } = await mount(PLAIN, { docPath: "a.dotx", mode: "edit" });
   await expect.element(modeControl("Viewing")).toBeDisabled();
   expect([handle.live, handle.makeEditable]).toEqual([undefined, undefined]);
+});
+
+test("a newer file takes the open one's place under the caret, unless there are edits", async () => {
+  const { handle, nextLoad } = await mount(docxOf(paragraph("One.") + paragraph("Two.")));
+  await nextLoad();
+  const text = page.getByRole("textbox", { name: "Document" });
+  await text.click();
+  await userEvent.keyboard("{Control>}{End}{/Control}");
+  const newer = docxOf(paragraph("New.") + paragraph("One.") + paragraph("Two."));
+  expect([await handle.applyDiskBytes!(newer), handle.live!.isDirty()]).toEqual([true, false]);
+  await userEvent.keyboard(" Mine.");
+  await expect.element(text).toHaveTextContent("New.One.Two. Mine.");
+  expect([handle.live!.isDirty(), await handle.applyDiskBytes!(newer)]).toEqual([true, false]);
+  await expect.element(text).toHaveTextContent("New.One.Two. Mine.");
 });
 
 test("edits and a replaced document count as changes; the first load does not", async () => {

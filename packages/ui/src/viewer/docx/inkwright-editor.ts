@@ -71,7 +71,8 @@ export async function mountInkwrightViaInkwright(
     installed.defer(() => editor.destroy());
     if (author) editor.setAuthor(author);
     installed.defer(followInkwrightWidth(host, editor));
-    return handleOf(editor, mode, options, installed);
+    const load = (newer: Uint8Array) => system.import(newer, { fileName: baseName(docPath) });
+    return handleOf(editor, load, mode, options, installed);
   } catch (error) {
     installed.dispose();
     throw error;
@@ -81,6 +82,7 @@ export async function mountInkwrightViaInkwright(
 /** Connects a new editor to the app. `installed` collects what `destroy` undoes, in reverse order. */
 function handleOf(
   editor: InkwrightEditor,
+  load: (bytes: Uint8Array) => Promise<InkwrightDocument>,
   firstMode: EditorMode,
   { docPath, publishContext }: InkwrightMountOptions,
   installed: DisposableStack,
@@ -89,7 +91,7 @@ function handleOf(
   const gate = documentLoadGate(editor, docPath);
   installed.defer(gate.detach);
   editor.setEditorMode(mode);
-  const { live, onEdited, detach } = liveDocumentOps(editor);
+  const { live, onEdited, takeIn, detach } = liveDocumentOps(editor);
   installed.defer(detach);
   const citations = inkwrightCitations(editor, docPath, gate.whenLoaded);
   installed.defer(citations.destroy);
@@ -106,8 +108,16 @@ function handleOf(
     editor.setEditorMode(mode);
   }
 
+  async function applyDiskBytes(bytes: Uint8Array): Promise<boolean> {
+    const document = await load(bytes);
+    if (live.isDirty()) return false;
+    takeIn(document);
+    if (mode !== "view") await makeEditable();
+    return true;
+  }
+
   return {
-    ...(!isViewOnlyFormat(docPath) && { live, onEdited, makeEditable }),
+    ...(!isViewOnlyFormat(docPath) && { live, onEdited, makeEditable, applyDiskBytes }),
     sampleAttention: () => Promise.try(sampleInkwrightAttention, editor, mode).catch(() => null),
     showCitation: citations.show,
     destroy: () => installed.dispose(),

@@ -82,6 +82,8 @@ export interface InkwrightDocument {
 export interface InkwrightEditor {
   /** Edits keep the object; a different one means that another document was loaded. */
   currentDocument(): InkwrightDocument;
+  /** Shows another document. With `keepsPlace`, the caret stays where it was. */
+  setCurrentDocument(document: InkwrightDocument, options?: { keepsPlace?: boolean }): void;
   on(event: EditorEvent, handler: () => void): void;
   off(event: EditorEvent, handler: () => void): void;
   /** While the mode set here is "view", the person can't change it. */

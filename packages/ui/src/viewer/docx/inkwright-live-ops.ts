@@ -1,14 +1,16 @@
 import { HandlerSet } from "@kyr/node-kit/handler-set.ts";
 import { createExportingLiveOps } from "../shared/viewer-handle.ts";
-import type { InkwrightEditor } from "./inkwright-engine.ts";
+import type { InkwrightDocument, InkwrightEditor } from "./inkwright-engine.ts";
 
 /** Counts a Word editor's edits and serves its bytes. Loading another document counts as an edit. */
-export function liveDocumentOps(editor: Pick<InkwrightEditor, "currentDocument" | "on" | "off">) {
+export function liveDocumentOps(
+  editor: Pick<InkwrightEditor, "currentDocument" | "setCurrentDocument" | "on" | "off">,
+) {
   let changes = 0;
   let counted = editor.currentDocument();
   let announced = counted;
   const listeners = new HandlerSet<[]>();
-  const live = createExportingLiveOps("InkwrightEditor", changeCount, () =>
+  const { noteLoaded, ...live } = createExportingLiveOps("InkwrightEditor", changeCount, () =>
     counted.export({ format: "docx" }),
   );
 
@@ -38,6 +40,12 @@ export function liveDocumentOps(editor: Pick<InkwrightEditor, "currentDocument" 
     live,
     /** Returns a function that removes the listener. */
     onEdited: (listener: () => void) => listeners.add(listener),
+    /** Shows a newer version from disk, which counts as no edit. */
+    takeIn(document: InkwrightDocument): void {
+      editor.setCurrentDocument(document, { keepsPlace: true });
+      noteLoaded();
+      announced = document;
+    },
     /** No listener is called after this. */
     detach(): void {
       editor.off("content.change", onChange);

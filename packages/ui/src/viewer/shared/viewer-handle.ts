@@ -28,8 +28,11 @@ export interface ViewerHandle {
   sampleAttention?(): Promise<ViewerAttention | null>;
   /** Brings the cited place into view and marks it. Rejects when it cannot. */
   showCitation(target: CitationTarget): Promise<void>;
-  /** Takes new bytes from disk into the open document. Returns false when it cannot. */
-  applyDiskBytes?(bytes: Uint8Array): boolean;
+  /**
+   * Takes new bytes from disk into the open document. Returns false when it cannot, or when there are
+   * unsaved edits by the time it could.
+   */
+  applyDiskBytes?(bytes: Uint8Array): boolean | Promise<boolean>;
   /** Releases the engine and everything that the mount installed. */
   destroy(): void;
 }
@@ -38,6 +41,8 @@ export interface ViewerHandle {
 export interface SaveWatermark extends Pick<LiveOps, "isDirty" | "markSaved"> {
   /** Notes that an export with this version is handed out, and returns the version. */
   issue(version: number): number;
+  /** Notes that the content of this version came from disk. */
+  noteLoaded(version: number): void;
 }
 
 /**
@@ -52,6 +57,9 @@ export function createSaveWatermark(owner: string, changeCount: () => number): S
     issue(version) {
       highestIssued = Math.max(highestIssued ?? version, version);
       return version;
+    },
+    noteLoaded(version) {
+      savedAt = version;
     },
     markSaved(version) {
       if (highestIssued === null) {
@@ -74,12 +82,14 @@ export function createExportingLiveOps(
   owner: string,
   changeCount: () => number,
   exportBytes: () => Promise<ArrayBuffer | Uint8Array>,
-): LiveOps {
-  const { isDirty, markSaved, issue } = createSaveWatermark(owner, changeCount);
+): LiveOps & { noteLoaded(): void } {
+  const { isDirty, markSaved, issue, noteLoaded } = createSaveWatermark(owner, changeCount);
   let lastExport: LiveBytes | undefined;
   return {
     isDirty,
     markSaved,
+    /** Notes that the current content has come from disk. */
+    noteLoaded: () => noteLoaded(changeCount()),
     async readBytes() {
       // Read first: an edit during the export must leave the document dirty.
       const version = changeCount();

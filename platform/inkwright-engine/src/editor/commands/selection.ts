@@ -159,6 +159,41 @@ export function mapSelection(
   return { anchor: map(anchor), head: map(head) };
 }
 
+/**
+ * The same place in another version of the document, which was read anew and so shares no keys. A
+ * paragraph is found by its text, the nearest one first, and else by its position.
+ */
+export function findSelectionAgain(
+  before: PackageState,
+  after: PackageState,
+  { anchor, head }: Selection,
+): Selection {
+  const [old, current] = [paragraphsOf(bodyOf(before)), paragraphsOf(bodyOf(after))];
+  function find({ key, offset }: Point): Point {
+    const index = old.findIndex((paragraph) => paragraph.key === key);
+    if (index < 0 || current.length === 0) return startOfDocument(after).head;
+    const text = plainTextOf(old[index]!);
+    const found =
+      nearest(current, index, (paragraph) => plainTextOf(paragraph) === text) ??
+      current[Math.min(index, current.length - 1)]!;
+    return { key: found.key, offset: mapOffset(text, plainTextOf(found), offset) };
+  }
+  return { anchor: find(anchor), head: find(head) };
+}
+
+function nearest<Item>(
+  items: readonly Item[],
+  index: number,
+  matches: (item: Item) => boolean,
+): Item | undefined {
+  for (let distance = 0; distance < items.length + index; distance++) {
+    const around = [items[index - distance], items[index + distance]];
+    const found = around.find((item) => item !== undefined && matches(item));
+    if (found !== undefined) return found;
+  }
+  return undefined;
+}
+
 function mapOffset(old: string, text: string, offset: number): number {
   if (text.startsWith(old.slice(0, offset))) return offset;
   if (text.endsWith(old.slice(offset))) return text.length - (old.length - offset);

@@ -7,6 +7,7 @@ import { asStored, withRoomToType } from "./closing-paragraph.ts";
 import { formatText } from "./formatting.ts";
 import {
   type Command,
+  findSelectionAgain,
   isCaret,
   mapSelection,
   type Selection,
@@ -73,12 +74,15 @@ export class Session {
     return this.#pendingFormat;
   }
 
-  /** Starts on a document, with an empty history. */
-  open(store: DocumentStore): void {
+  /** Starts on a document, with an empty history. With `keepsPlace`, the selection stays where it was. */
+  open(store: DocumentStore, keepsPlace = false): void {
     this.#unsubscribe?.();
     this.#store = store;
     const state = withRoomToType(store.state);
-    this.#snapshot = { state, selection: startOfDocument(state) };
+    const selection = keepsPlace
+      ? findSelectionAgain(this.#snapshot.state, state, this.#snapshot.selection)
+      : startOfDocument(state);
+    this.#snapshot = { state, selection };
     [this.#done, this.#undone] = [[], []];
     this.#burst = this.#pendingFormat = undefined;
     this.#unsubscribe = store.subscribe(() => this.#follow());
