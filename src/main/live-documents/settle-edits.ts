@@ -74,7 +74,7 @@ export async function settleAllEdits(host: EditServices): Promise<LastWorkDecisi
     if (outcome === "kept") return "stay";
     if (outcome === "discarded") discarded.push(mount);
   }
-  await host.unsavedCopies.dropOthers([]);
+  await host.unsavedCopies.dropAll();
   return "leave";
 }
 
@@ -84,34 +84,26 @@ export async function saveOrKeepAllEdits(host: EditServices): Promise<void> {
     if (mount.source.holdsForeignCopy || !(await mayHoldEdits(mount.source))) return;
     await saveSession(host, await handleOfMount(host, mount));
   });
-  for (const save of await Promise.allSettled(saves)) {
-    if (save.status === "rejected")
-      console.error("[live-document-host] save before the end failed", save.reason);
-  }
+  reportFailures("save before the end failed", await Promise.allSettled(saves));
   await keepUnsaved(host);
 }
 
-/** Keeps a copy of every document that has unsaved edits, and drops all others. Never rejects. */
+/** Keeps a copy of every document that has unsaved edits. Never rejects. */
 export async function keepUnsaved(host: EditServices): Promise<void> {
-  try {
-    const paths = await Promise.all(mounts(host).map((mount) => keepIfUnsaved(host, mount)));
-    await host.unsavedCopies.dropOthers(paths.flat());
-  } catch (error) {
-    console.error("[live-document-host] unsaved edits could not be kept", error);
-  }
+  const copies = mounts(host).map(async (mount) => {
+    const { agentId, docPath } = mount.announcement;
+    const mayBeUnsaved = await mayHoldEdits(mount.source);
+    const path = realpathDeepest(resolve(await host.workspaceRootFor(agentId), docPath));
+    if (mayBeUnsaved) await host.unsavedCopies.keep(path, (await readLiveBytes(mount)).bytes);
+    else await host.unsavedCopies.drop(path);
+  });
+  reportFailures("edits could not be kept", await Promise.allSettled(copies));
 }
 
-/** The document's path, if it has unsaved edits. */
-async function keepIfUnsaved(host: EditServices, mount: Mount): Promise<string[]> {
-  if (!(await mayHoldEdits(mount.source))) return [];
-  const { agentId, docPath } = mount.announcement;
-  const path = realpathDeepest(resolve(await host.workspaceRootFor(agentId), docPath));
-  try {
-    await host.unsavedCopies.keep(path, (await readLiveBytes(mount)).bytes);
-  } catch (error) {
-    console.error(`[live-document-host] the edits of ${docPath} could not be kept`, error);
+function reportFailures(what: string, results: readonly PromiseSettledResult<unknown>[]): void {
+  for (const result of results) {
+    if (result.status === "rejected") console.error(`[live-document-host] ${what}`, result.reason);
   }
-  return [path];
 }
 
 async function findUnsaved(

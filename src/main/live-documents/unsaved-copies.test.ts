@@ -27,7 +27,9 @@ test("copies that a killed run has kept are found beside their documents, once",
     await killed.keep(pathOf(name), Buffer.from("mine"));
   }
   await killed.drop(pathOf("saved.md"));
-  await killed.dropOthers(["changed.md", "same.md", "gone/notes.md"].map(pathOf));
+  killed.release();
+  await killed.keep(pathOf("given-up.md"), Buffer.from("mine"));
+  await killed.dropAll();
   const { pid: deadPid } = spawnSync(process.execPath, ["--version"]);
   renameSync(join(copies, String(process.pid)), join(copies, String(deadPid)));
   rmSync(pathOf("gone"), { recursive: true });

@@ -18,8 +18,10 @@ export interface UnsavedCopies {
   keep(path: string, bytes: Uint8Array): Promise<void>;
   /** Removes the document's copy: its edits are saved. */
   drop(path: string): Promise<void>;
-  /** Removes this run's copies of all other documents: their edits are saved or given up. */
-  dropOthers(paths: readonly string[]): Promise<void>;
+  /** Removes the copies of all documents: their edits are saved or given up. */
+  dropAll(): Promise<void>;
+  /** Leaves the copies kept so far to the next start, because their editors may be gone. */
+  release(): void;
   /**
    * Moves the copies of runs that have ended beside their documents, or where that fails into the
    * folder of the copies. Later calls resolve to the same list.
@@ -50,10 +52,10 @@ export function createUnsavedCopies(folder: string): UnsavedCopies {
       await atomicWrite(join(place, CONTENT), bytes);
     },
     drop: (path) => remove(keyOf(path)),
-    async dropOthers(paths) {
-      const wanted = new Set(paths.map(keyOf));
-      await Promise.all([...kept].filter((key) => !wanted.has(key)).map(remove));
+    async dropAll() {
+      await Promise.all([...kept].map(remove));
     },
+    release: () => kept.clear(),
     recover() {
       recovered ??= recoverFrom(folder).catch((error) => {
         console.error("[unsaved-copies] the copies of earlier runs can't be read", error);
