@@ -56,6 +56,13 @@ test("edits in an agent's page are written only with the person's consent", asyn
   expect([app.problems(), app.read()]).toEqual([[undefined], "old"]);
 });
 
+test("a viewer that never counts as saved can be left", async () => {
+  const app = await editing("discard");
+  app.ui.beforeAnswer = (op) => op === "markSaved" && Promise.reject(new Error("late"));
+  expect(await settleAllEdits(app.documents)).toBe("leave");
+  expect([app.problems(), app.read()]).toEqual([[undefined], "mine"]);
+});
+
 test("a slow save goes on while the person is asked, and is not given up", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());

@@ -24,6 +24,7 @@ import {
   saveOnScreen,
   saveSession,
 } from "./live-document-save.ts";
+import type { DocumentSource } from "./page-document-source.ts";
 import { describeSaveFailure } from "./save-problems.ts";
 import type { UnsavedCopies } from "./unsaved-copies.ts";
 
@@ -37,6 +38,9 @@ export interface EditServices extends SaveServices {
 
 /** A save that takes longer goes on while the person is asked whether to wait for it. */
 const SAVE_PATIENCE_MS = 10_000;
+
+/** A viewer that reports edits after this many saves will always do so, and the person is asked. */
+const UNASKED_SAVES = 3;
 
 /**
  * Saves the document on screen. When that fails, copies are kept of all unsaved edits, and the error
@@ -66,13 +70,18 @@ export async function saveOnScreenOrKeep(
  */
 export async function settleAllEdits(host: EditServices): Promise<LastWorkDecision> {
   const discarded: Mount[] = [];
+  const saved: DocumentSource[] = [];
   // The person can type on until the last save has finished, so every document is looked at again.
   for (;;) {
     const mount = await findUnsaved(host, discarded);
     if (!mount) break;
-    const outcome = await settleEdits(host, mount);
+    const { source } = mount;
+    const saves = saved.filter((other) => other === source).length;
+    const isAutosaved = !source.holdsForeignCopy && saves < UNASKED_SAVES;
+    const outcome = await settleEdits(host, mount, isAutosaved);
     if (outcome === "kept") return "stay";
     if (outcome === "discarded") discarded.push(mount);
+    else saved.push(source);
   }
   await host.unsavedCopies.dropAll();
   return "leave";
@@ -119,12 +128,16 @@ async function findUnsaved(
   return undefined;
 }
 
-function settleEdits(host: EditServices, mount: Mount): ReturnType<typeof settleUnsavedEdits> {
+function settleEdits(
+  host: EditServices,
+  mount: Mount,
+  isAutosaved: boolean,
+): ReturnType<typeof settleUnsavedEdits> {
   let isGone = false;
   let saving: Promise<LiveSaveOutcome> | undefined;
   return settleUnsavedEdits({
     docPath: mount.announcement.docPath,
-    isAutosaved: !mount.source.holdsForeignCopy,
+    isAutosaved,
     ask(docPath, obstacle) {
       isGone = obstacle?.kind === "failed" && isMissing(obstacle.error);
       return host.askAboutUnsavedChanges(docPath, obstacle && problemOf(docPath, obstacle));
