@@ -28,7 +28,7 @@ const HEARTBEAT_INTERVAL_MS = 5_000;
  * From this age on, a lock whose holder is no longer running is abandoned too. A younger one may belong
  * to a process of another machine that shares the folder.
  */
-const MISSED_HEARTBEAT_MS = 7_500;
+export const MISSED_HEARTBEAT_MS = 7_500;
 const RETRY_INTERVAL_MS = 25;
 const ACQUIRE_TIMEOUT_MS = 10_000;
 
@@ -64,12 +64,12 @@ export async function withBundleLock<T>(
   }
 }
 
-/** Releases the lock of this folder if the process that held it has ended. */
-export async function releaseForDeadHolder(bundleDir: string): Promise<void> {
+/** Releases the lock of this folder if it is abandoned, or belongs to the process that has just ended. */
+export async function releaseAbandonedLock(bundleDir: string, endedPid?: number): Promise<void> {
   const lockPath = join(bundleDir, LOCK_DIRNAME);
   const owner = await ownerOf(lockPath);
-  const pid = Number(owner?.split(":")[0]);
-  if (pid > 0 && !isProcessAlive(pid)) await removeLockIfOwned(lockPath, owner);
+  const hasEnded = endedPid !== undefined && holderOf(owner) === endedPid;
+  if (hasEnded || (await isAbandoned(lockPath))) await removeLockIfOwned(lockPath, owner);
 }
 
 async function acquire(lockPath: string, token: string, timeoutMs: number): Promise<void> {
@@ -148,8 +148,13 @@ async function ownerOf(lockPath: string): Promise<string | null> {
 async function isAbandoned(lockPath: string): Promise<boolean> {
   if (await isStale(lockPath)) return true;
   if (!(await isStale(lockPath, MISSED_HEARTBEAT_MS))) return false;
-  const holder = Number.parseInt((await ownerOf(lockPath)) ?? "", 10);
-  return holder > 0 && !isProcessAlive(holder);
+  const holder = holderOf(await ownerOf(lockPath));
+  return holder !== undefined && !isProcessAlive(holder);
+}
+
+/** The process id in an owner's token. */
+function holderOf(owner: string | null): number | undefined {
+  return Number.parseInt(owner ?? "", 10) || undefined;
 }
 
 async function isStale(folder: string, ageMs = STALE_LOCK_MS): Promise<boolean> {

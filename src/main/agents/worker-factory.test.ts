@@ -78,7 +78,7 @@ function services(overrides: Partial<WorkerServices> = {}): WorkerServices {
     harnessBin: () => join(folder, "program.mjs"),
     liveDocumentSocket: () => undefined,
     onCrash() {},
-    releaseAbandonedLocks() {},
+    releaseLocksOf() {},
     onMcpSkipped() {},
     ...overrides,
   };

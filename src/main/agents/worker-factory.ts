@@ -21,8 +21,8 @@ export interface WorkerServices extends WorkerEnvironmentSources {
   /** Called with a process that ended badly, and whether chats may be traced then. */
   onCrash: (agentId: string, crash: HarnessCrashReport, sharesChats: boolean) => void;
   onMcpSkipped: McpSkippedHandler;
-  /** Releases what ended processes have left locked. */
-  releaseAbandonedLocks: () => void;
+  /** Releases what this process has left locked when it was killed or failed. */
+  releaseLocksOf: (pid: number | undefined) => void;
 }
 
 /** Makes the function that starts the harness process of a job. */
@@ -56,7 +56,7 @@ export function createWorkerFactory(services: WorkerServices) {
       });
       worker.onExit((code) => {
         forgetCaller();
-        if (code !== 0) services.releaseAbandonedLocks();
+        if (code !== 0) services.releaseLocksOf(worker.pid);
       });
       return worker;
     } catch (error) {

@@ -1,4 +1,5 @@
 import { AgentManager } from "@kyr/agent-runtime/tasks/agent-manager.ts";
+import { MISSED_HEARTBEAT_MS } from "@kyr/docbundle/bundle-lock.ts";
 import { filesModeWorkdirMatcher } from "@kyr/harness/added-files.ts";
 import { releaseAbandonedLocks } from "@kyr/runtime-contract/abandoned-locks.ts";
 import { SessionsRunner } from "../agents/sessions-runner.ts";
@@ -21,17 +22,17 @@ export function composeAgents(
     );
   }
   const { addedFilesDir, jobWorkspacesDir, docbundlesDir } = services.harnessPaths.state;
-  const releaseLocks = () =>
-    void releaseAbandonedLocks(docbundlesDir).catch((error) => {
+  const releaseLocksOf = (pid?: number) =>
+    void releaseAbandonedLocks(docbundlesDir, pid).catch((error) => {
       console.error("[main] abandoned bundle locks could not be released", error);
     });
-  // Those of an earlier run that was killed.
-  releaseLocks();
+  // By then, what an earlier run has left locked has missed its heartbeat.
+  setTimeout(releaseLocksOf, MISSED_HEARTBEAT_MS).unref();
   const agentManager = new AgentManager({
     sessionStore: new SessionsRunner(services.harnessBin),
     isLinkedRoot: filesModeWorkdirMatcher(addedFilesDir),
     isEmptyWorkspaceRoot: managedWorkspaceMatcher(jobWorkspacesDir),
-    workerFactory: createWorkerFactory({ ...services, releaseAbandonedLocks: releaseLocks }),
+    workerFactory: createWorkerFactory({ ...services, releaseLocksOf }),
     beforeTurn: services.beforeTurn,
     turnContext: services.turnContext,
   });

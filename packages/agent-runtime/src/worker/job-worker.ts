@@ -114,6 +114,11 @@ export class JobWorker extends JobWorkerCore {
     this.#channel = this.#listen(this.#child);
   }
 
+  /** Undefined when the process could not be started. */
+  get pid(): number | undefined {
+    return this.#child.pid;
+  }
+
   #listen(child: ChildProcess): WorkerFrameChannel {
     const [stdin, stdout, stderr, diagnostics] = child.stdio;
     // A failed write is reported through its own callback.
