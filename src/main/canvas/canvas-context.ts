@@ -1,3 +1,4 @@
+import { isViewOnlyFormat } from "@kyr/agent-protocol/documents.ts";
 import { type CanvasContext, isCanvasOnScreen } from "@kyr/desktop-protocol/records.ts";
 
 type DocumentContext = Extract<CanvasContext, { kind: "document" }>;
@@ -5,7 +6,7 @@ type DocumentContext = Extract<CanvasContext, { kind: "document" }>;
 /** What each job's canvas shows, as the main page last reported it. */
 export interface CanvasContextRegistry {
   get(agentId: string): CanvasContext | null;
-  /** The documents, as they are now, that the person sees in native viewers. */
+  /** The documents that the person can change in native viewers now, or once those have loaded. */
   documentsInView(): DocumentContext[];
   /** Null removes the job's entry. */
   set(agentId: string, context: CanvasContext | null): void;
@@ -29,5 +30,8 @@ export function createCanvasContextRegistry(): CanvasContextRegistry {
 
 function isDocumentInView(context: CanvasContext): context is DocumentContext {
   if (context.kind !== "document" || context.version !== undefined) return false;
-  return ["pdf", "inkwright"].includes(context.viewerKind) && isCanvasOnScreen(context);
+  const { docPath, viewerKind, pageCount, editable } = context;
+  // A loaded viewer reports its pages, and whether the document can be changed there.
+  const isReadOnly = isViewOnlyFormat(docPath) || (pageCount !== undefined && !editable);
+  return ["pdf", "inkwright"].includes(viewerKind) && !isReadOnly && isCanvasOnScreen(context);
 }

@@ -28,7 +28,7 @@ const ARRIVAL_BUDGET_MS = 3000;
 export interface DocumentSources {
   /** Every source that may hold a document, in order of priority. */
   sources(): readonly DocumentSource[];
-  /** The documents that the main page shows in native viewers, or is about to. */
+  /** The documents that native viewers hold, or are about to. */
   documentsInView?(): readonly DocumentName[];
   /** Rejects for an unknown job. */
   workspaceRootFor(agentId: string): Promise<string>;
