@@ -16,7 +16,7 @@ import { call, type Role, type Workplace } from "./workplace.ts";
 declare const kyrIpc: DesktopClient;
 
 const [NOTES, TERMS, LEASE] = ["paper-0.md", "paper-0.docx", "paper-0.pdf"];
-/** A document that has changed since it was cited. */
+/** A document that the agent has cited. */
 const CITED = "paper-1.pdf";
 
 /** What is killed: a process, or the one that draws a frame. */
@@ -91,7 +91,8 @@ const newWord = () => `word${++words}x`;
  */
 export async function prepareAccidents(place: Workplace) {
   for (const kind of ["pdf", "docx", "md"] as const) await place.addDocument(kind, 0);
-  await citeAndChange(place);
+  await place.addDocument("pdf", 1);
+  await place.runTurn(call("read", { path: CITED, from: 1, to: 1 }), "cite Section");
   const confirmed: Confirmed = { prompts: [], typed: [] };
   let rounds = 0;
 
@@ -202,12 +203,15 @@ async function assertKept(place: Workplace, { prompts, typed }: Confirmed): Prom
   }
 }
 
-/** The locks that are held although nothing is going on, and the sockets of ended apps. */
+/**
+ * The locks that are held although nothing is going on, and the sockets of ended apps. The lock of a
+ * conversation doesn't count: each running job holds its own, and takes over that of a killed process.
+ */
 function leftoversOf({ userData, folder, processes }: Workplace): string[] {
   const ownSocket = `-${processes("main")[0]!.pid}.sock`;
   return [userData, folder]
     .flatMap((root) => readdirSync(root, { recursive: true, encoding: "utf8" }))
-    .filter((path) => /\.(lock|sock)$/.test(path) && !path.endsWith(ownSocket));
+    .filter((path) => /(?<!\.jsonl)\.lock$|\.sock$/.test(path) && !path.endsWith(ownSocket));
 }
 
 function processOf(place: Workplace, role: Role, mark = ""): Promise<number> {
@@ -218,15 +222,13 @@ function processOf(place: Workplace, role: Role, mark = ""): Promise<number> {
   });
 }
 
-async function citeAndChange(place: Workplace): Promise<void> {
-  await place.addDocument("pdf", 1);
-  await place.runTurn(call("read", { path: CITED, from: 1, to: 1 }), "cite Section");
-  appendFileSync(join(place.folder, CITED), "\n");
-}
-
-/** A citation into a changed document is looked up by a worker, which lives only that long. */
+/**
+ * A citation into a changed document is looked up by a worker, which lives only that long. Each content
+ * is read only once.
+ */
 async function startCitationWorker(place: Workplace): Promise<number> {
   const block = /block=(\w+)/.exec(JSON.stringify(await place.chat(place.job)))![1]!;
+  appendFileSync(join(place.folder, CITED), "\n");
   const request = [place.job, CITED, block] as const;
   await place.app.page.evaluate((request) => void kyrIpc.resolveCitationBlock(...request), request);
   return processOf(place, "citation worker");
