@@ -13,7 +13,8 @@ import { type LocalServices, startLocalServices } from "./start.ts";
  *
  * It prints the services' origin, as its only line of output, once they answer. Several apps may each
  * run it for the same data: one process serves them all, the others wait and take its place at the
- * same address when it ends. A port that is asked for and taken is waited for. Started with a message channel, it ends with the program that started it.
+ * same address when it ends. With a port, it waits while another program uses that. Started with a
+ * message channel, it ends with the program that started it.
  */
 
 const TAKEOVER_INTERVAL_MS = 250;

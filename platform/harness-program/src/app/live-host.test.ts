@@ -76,7 +76,7 @@ test("shows a page, opens a document and works in it, as the task that it is", a
   expect(await use("run_in_document", { path: "page.html", script })).toContain('"fields": 3');
   expect(await use("save_document", { path: "page.html" })).toContain("version 4");
 
-  const page = { token: "token", file: "page.html", html: "<p>Hi</p>", title: "Hi" };
+  const page = { token: "token", file: "page.html", html: "<p>Hi</p>", title: "Hi", embedded: [] };
   expect(server.calls).toEqual([
     ["canvasRender", page],
     ["canvasOpenDocument", { token: "token", path: join(folder, "page.html") }],
