@@ -7,7 +7,6 @@ import {
   useRef,
   useState,
 } from "react";
-
 import { DocumentLoadFailure } from "./shared/document-load-failure.tsx";
 
 /** A place in the window, in the page's CSS pixels. */
