@@ -82,3 +82,10 @@ test("every property that the stylesheet uses is defined", () => {
   expect(used.size).toBeGreaterThan(20);
   expect([...used].filter((name) => !page.includes(`${name}:`))).toEqual([]);
 });
+
+test("pages can't fill the memory of the app", () => {
+  const store = createCanvasStore(10);
+  store.put("12345", "a");
+  expect(() => store.put("678901", "b")).toThrow("as many pages as it can");
+  store.put("67890", "c");
+});

@@ -18,7 +18,7 @@ interface StoredPage {
 
 /** The pages that agents have written, kept in memory for the life of the process. */
 export interface CanvasStore {
-  /** Stores a page under a new, unguessable id and returns the id. */
+  /** Stores a page under a new, unguessable id and returns the id. Throws once the store is full. */
   put(html: string, title: string, embedded?: EmbeddedDocuments): string;
   get(pageId: string): StoredPage | undefined;
   /** In the order in which the pages were put. */
@@ -26,11 +26,21 @@ export interface CanvasStore {
   clear(): void;
 }
 
+/** How much HTML all pages may have together, in characters: an agent may write pages without end. */
+const MAX_TOTAL_LENGTH = 300_000_000;
+
 /** Creates an empty store. */
-export function createCanvasStore(): CanvasStore {
+export function createCanvasStore(maxTotalLength = MAX_TOTAL_LENGTH): CanvasStore {
   const pages = new Map<string, StoredPage>();
+  let totalLength = 0;
   return {
     put(html, title, embedded) {
+      if (totalLength + html.length > maxTotalLength) {
+        throw new Error(
+          "The app holds as many pages as it can. A restart makes room for new ones.",
+        );
+      }
+      totalLength += html.length;
       const pageId = randomBytes(24).toString("hex");
       const documents = embeddedDocumentsOf(html);
       pages.set(pageId, { html, title, documents, embedded });
@@ -38,7 +48,10 @@ export function createCanvasStore(): CanvasStore {
     },
     get: (pageId) => pages.get(pageId),
     ids: () => [...pages.keys()],
-    clear: () => pages.clear(),
+    clear() {
+      pages.clear();
+      totalLength = 0;
+    },
   };
 }
 
