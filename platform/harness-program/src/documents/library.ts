@@ -81,7 +81,8 @@ const MAX_DOCUMENTS = 10_000;
 const MAX_FILES = 200_000;
 /** How much text is held at once, in characters; each takes some 12 to 20 bytes of memory. */
 const MAX_TEXT_LENGTH = 50_000_000;
-/** How much of it is held before the first question. */
+/** How many documents are read before the first question, and how much of their text is held. */
+const MAX_PREPARED_DOCUMENTS = 2000;
 const MAX_PREPARED_LENGTH = 5_000_000;
 /** Larger text files are data, not something to read or edit. */
 export const MAX_TEXT_BYTES = 5_000_000;
@@ -158,7 +159,7 @@ export class DocumentLibrary {
   async prepare(files: AsyncIterable<FoundFile>): Promise<void> {
     const { signal } = this.#closing;
     const { found } = await documentsAmong(files, signal);
-    const slow = found.filter(({ reading }) => reading !== "text");
+    const slow = found.filter(({ reading }) => reading !== "text").slice(0, MAX_PREPARED_DOCUMENTS);
     let kept = 0;
     await this.#startReading(slow, signal, async (file) => {
       if (await seemsIndexed(this.#bundles, this.#providers, file.path)) return { length: 0 };
