@@ -27,13 +27,13 @@ export class FolderReading<Document extends { length: number }> {
   readonly end: Promise<void>;
   hasEnded = false;
   readonly #options: FolderReadingOptions<Document>;
-  readonly #left: ArrayIterator<[number, ReadableFile]>;
+  readonly #files: readonly ReadableFile[];
   readonly #firstDocument = Promise.withResolvers<void>();
   #length = 0;
 
   constructor(files: readonly ReadableFile[], options: FolderReadingOptions<Document>) {
     this.#options = options;
-    this.#left = files.entries();
+    this.#files = files;
     for (const { file, reading } of files) {
       if (reading !== "text") options.preparation.set(file.name, "queued");
     }
@@ -56,23 +56,39 @@ export class FolderReading<Document extends { length: number }> {
   async #readAll(): Promise<void> {
     const { preparation, signal } = this.#options;
     try {
-      await untilAborted(
-        Promise.all(Array.from({ length: THREAD_COUNT }, () => this.#readOn())),
-        signal,
-      );
+      await untilAborted(this.#readInOrder(), signal);
     } finally {
       this.hasEnded = true;
       preparation.end();
     }
   }
 
-  async #readOn(): Promise<void> {
-    while (!this.isTooMuch) {
-      this.#options.signal.throwIfAborted();
-      const { value } = this.#left.next();
-      if (!value) return;
-      await this.#readOne(...value);
-    }
+  /** Plain text doesn't wait for slow documents, but leaves them half of the room. */
+  async #readInOrder(): Promise<void> {
+    const { maxLength } = this.#options;
+    const entries = [...this.#files.entries()];
+    const slow = entries.filter(([, { reading }]) => reading !== "text").values();
+    const quick = entries.filter(([, { reading }]) => reading === "text").values();
+    await Promise.all([
+      this.#readSideBySide(slow, maxLength),
+      this.#readSideBySide(quick, maxLength / 2),
+    ]);
+    await this.#readSideBySide(quick, maxLength);
+  }
+
+  async #readSideBySide(
+    left: ArrayIterator<[number, ReadableFile]>,
+    maxLength: number,
+  ): Promise<void> {
+    const readOn = async () => {
+      while (this.#length <= maxLength) {
+        this.#options.signal.throwIfAborted();
+        const { value } = left.next();
+        if (!value) return;
+        await this.#readOne(...value);
+      }
+    };
+    await Promise.all(Array.from({ length: THREAD_COUNT }, readOn));
   }
 
   async #readOne(index: number, { file, reading }: ReadableFile): Promise<void> {

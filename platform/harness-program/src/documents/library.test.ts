@@ -17,7 +17,7 @@ import { blockId } from "./block-index.ts";
 import type { DocumentReaders, ReaderRequest } from "./document-reader.ts";
 import { DocumentLibrary, documentsAmong, paragraphsOf, readingOf } from "./library.ts";
 import { READER_MODULE } from "./thread-modules.ts";
-import { ThreadPool } from "./thread-pool.ts";
+import { THREAD_COUNT, ThreadPool } from "./thread-pool.ts";
 
 const NOTICE = "Either party may end this lease with ninety days' notice in writing.";
 
@@ -149,7 +149,12 @@ test("a search is answered from what is ready, and a document that was still bei
     writeFileSync(join(folder, name), content);
     return { name, path: join(folder, name) };
   };
-  const files = [file("slow.pdf", "%PDF-1.7 slow"), file("a.pdf", "%PDF-1.7"), file("b.md", "b")];
+  const slowNames = Array.from({ length: THREAD_COUNT }, (_, index) => `slow ${index}.pdf`);
+  const files = [
+    ...slowNames.map((name) => file(name, `%PDF-1.7 ${name}`)),
+    file("z.pdf", "%PDF-1.7"),
+    file("notes.md", "b"),
+  ];
   const block = { id: "0123456789abcdef", page: { pageIndex: 0 }, text: NOTICE };
   const index = Buffer.from(JSON.stringify({ elements: [block], pagesWithoutText: [] }));
   const slow = Promise.withResolvers<Uint8Array>();
@@ -167,10 +172,10 @@ test("a search is answered from what is ready, and a document that was still bei
     return [documents.map(({ file: { name } }) => name), unread.map(({ name }) => name)];
   };
   void library.prepare(Readable.from(files));
-  await expect.poll(search).toEqual([["a.pdf", "b.md"], ["slow.pdf"]]);
+  await expect.poll(search).toEqual([["notes.md"], [...slowNames, "z.pdf"]]);
   slow.resolve(index);
-  await expect.poll(search).toEqual([["slow.pdf", "a.pdf", "b.md"], []]);
-  expect(run).toHaveBeenCalledTimes(2);
+  await expect.poll(search).toEqual([[...slowNames, "z.pdf", "notes.md"], []]);
+  expect(run).toHaveBeenCalledTimes(THREAD_COUNT + 1);
 });
 
 test.each([
