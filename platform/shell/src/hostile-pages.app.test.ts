@@ -333,6 +333,26 @@ test("scripts in a view offer one download for each click in it", async () => {
   view.page.close();
 });
 
+test.each([
+  ["workers", "start(new Blob(['1']))"],
+  [
+    "workers of a worker",
+    `start(new Blob(["onmessage = ({ data }) => setInterval(() => { for (let i = 0; i < 20; i++) new Worker(data).terminate() }, 5)"]))
+      .postMessage(URL.createObjectURL(new Blob(["1"])))`,
+  ],
+])("a flood of %s in a view holds up no other page", async (_, source) => {
+  const view = addForeignView();
+  await view.page.loadUrl("kyr-app://document/view.html");
+  await view.page.runScript(`{
+    const start = (script) => new Worker(URL.createObjectURL(script));
+    setInterval(() => { for (let i = 0; i < 20; i++) ${source}; }, 5);
+    0;
+  }`);
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  expect(await window.page.runScript("desk.call(1)")).toBe(1);
+  view.page.close();
+});
+
 function addForeignView(settings: Partial<PageSettings> = {}) {
   const view = window.addView({ devTools: false, runsForeignScripts: true, ...settings }, "on-top");
   view.setBounds({ x: 600, y: 300, width: 300, height: 200 });

@@ -382,8 +382,10 @@ export class BrowserPage implements ShellPage, FrameRequests {
 
   #follow(session: DevToolsSession): void {
     session.onTarget((target, { type, targetId }) => {
-      if (type === "iframe") this.adopt(target, targetId);
-      else target.post("Runtime.runIfWaitingForDebugger");
+      if (type === "iframe") return this.adopt(target, targetId);
+      // A worker could start others without limit, and keep the browser process busy with them.
+      target.post("Runtime.evaluate", { expression: "delete globalThis.Worker" });
+      target.post("Runtime.runIfWaitingForDebugger");
     });
     session.on("Runtime.bindingCalled", ({ executionContextId, payload }) =>
       this.#onPost(session, executionContextId, payload),

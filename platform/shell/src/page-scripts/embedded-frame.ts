@@ -12,7 +12,7 @@ interface ConfinementOptions {
  * Injected as source text: it must not refer to anything outside itself.
  */
 export function confineEmbeddedFrame({ reopenedEvent, mayCopy }: ConfinementOptions): void {
-  const { apply } = Reflect;
+  const { apply, construct } = Reflect;
   const { open, write, writeln, execCommand } = Document.prototype;
   const { toLowerCase } = String.prototype;
   const windowOf = Object.getOwnPropertyDescriptor(Document.prototype, "defaultView")!.get!;
@@ -25,8 +25,8 @@ export function confineEmbeddedFrame({ reopenedEvent, mayCopy }: ConfinementOpti
   // Cookies can be shared by all hosts of a scheme. The browser turns off `document.cookie` only.
   Reflect.deleteProperty(window, "cookieStore");
 
-  // Each message or uncaught error costs time in the browser process, which all pages wait for.
-  const MESSAGES_PER_SECOND = 50;
+  // Each message, uncaught error or worker costs time in the browser process, which all pages need.
+  const MOST_PER_SECOND = 50;
   const now = performance.now.bind(performance);
   const [mayLog, mayReport] = [createThrottle(), createThrottle()];
   for (const [name, method] of Object.entries(console)) {
@@ -48,7 +48,7 @@ export function confineEmbeddedFrame({ reopenedEvent, mayCopy }: ConfinementOpti
         second = now();
         messages = 0;
       }
-      return ++messages <= MESSAGES_PER_SECOND || undefined;
+      return ++messages <= MOST_PER_SECOND || undefined;
     };
   }
 
@@ -90,7 +90,21 @@ export function confineEmbeddedFrame({ reopenedEvent, mayCopy }: ConfinementOpti
     return name !== "copy" && name !== "cut" && apply(execCommand, this, [name, ...options]);
   }
 
+  function limitWorkers(Original: typeof Worker): typeof Worker {
+    const mayStart = createThrottle();
+    const Limited = new Proxy(Original, {
+      construct(target, values, newTarget) {
+        if (!mayStart()) throw new TypeError("This page has started too many workers.");
+        return construct(target, values, newTarget);
+      },
+    });
+    Original.prototype.constructor = Limited;
+    return Limited;
+  }
+
   throttleErrors();
+  Reflect.deleteProperty(window, "SharedWorker");
+  window.Worker = limitWorkers(Worker);
   if (!mayCopy) Document.prototype.execCommand = editWithoutCopying;
   Object.assign(Document.prototype, {
     open(this: Document) {
