@@ -138,11 +138,21 @@ export const DESKTOP_METHODS = {
   restoreDocumentVersion: core(
     z.tuple([agentId, path, z.number(), text, z.number()]),
   )<result.RestoredVersion>(),
-  /** Null when nothing is open. `overwrite` names the disk revision that may be lost. */
+  /**
+   * Null when nothing is open. `overwrite` names the disk revision that may be lost, and `docPath` one
+   * of the documents in a canvas page.
+   */
   saveOpenDocument: core(
-    paddedTuple([z.strictObject({ overwrite: DiskRevisionSchema }).optional()]),
+    paddedTuple([
+      z
+        .strictObject({ overwrite: DiskRevisionSchema.optional(), docPath: path.optional() })
+        .optional(),
+    ]),
   )<result.SaveOutcome | null>(),
-  openDocumentDirty: core(none)<result.OpenDocumentState | null>(),
+  /** Leaves out the documents at these paths, whose edits the person has given up. */
+  openDocumentDirty: core(
+    paddedTuple([z.array(path).optional()]),
+  )<result.OpenDocumentState | null>(),
   confirmDiscardUnsavedChanges: core(z.tuple([path]))<result.UnsavedChangesAnswer>(),
   setLiveDocument: core(z.tuple([LiveDocumentAnnouncementSchema.nullable()]))<void>(),
 

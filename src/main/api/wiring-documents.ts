@@ -104,7 +104,7 @@ export function createDocumentMethods(
       const outcome = await requireLiveHost(services).saveOnScreen(options);
       return outcome && saveAnswerOf(outcome);
     },
-    openDocumentDirty: async () => requireLiveHost(services).dirtyOnScreen(),
+    openDocumentDirty: async (givenUp) => requireLiveHost(services).dirtyOnScreen(givenUp),
     confirmDiscardUnsavedChanges: (docPath) => services.askAboutUnsavedChanges(docPath),
     setLiveDocument: async (live) => windowDocumentSource.announce(live),
   };

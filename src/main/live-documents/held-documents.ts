@@ -189,9 +189,27 @@ function onScreenMount(host: DocumentSources): Mount | undefined {
   return mounts(host).find(({ source }) => source.onScreen);
 }
 
-/** The handle of the document on screen, if there is one. */
-export async function handleOnScreen(host: DocumentSources): Promise<string | undefined> {
-  const mount = onScreenMount(host);
+/** The document on screen. Of several in a canvas page it is one with unsaved edits, if there is any. */
+async function editedMount(
+  host: DocumentSources,
+  isWanted: (docPath: string) => boolean = () => true,
+): Promise<Mount | undefined> {
+  const first = onScreenMount(host);
+  if (!first?.source.holdsForeignCopy) return first;
+  const wanted = mounts(host).filter(
+    ({ source, announcement }) => source.onScreen && isWanted(announcement.docPath),
+  );
+  const [edited] = await filterAsync(wanted, ({ source }) => mayHoldEdits(source));
+  return edited ?? wanted[0];
+}
+
+/** The handle of the document on screen, or of the one at this path in a canvas page. */
+export async function handleOnScreen(
+  host: DocumentSources,
+  docPath?: string,
+): Promise<string | undefined> {
+  const isWanted = (path: string) => docPath === undefined || path === docPath;
+  const mount = await editedMount(host, isWanted);
   return mount && handleOfMount(host, mount);
 }
 
@@ -200,10 +218,16 @@ export async function handleOfMount(host: DocumentSources, mount: Mount): Promis
   return handleOf(await withCanonicalPath(host, mount));
 }
 
-/** Whether the document on screen has unsaved edits. Asks again when it is replaced meanwhile. */
-export async function dirtyOnScreen(host: DocumentSources): Promise<OpenDocumentState | null> {
+/**
+ * Whether the document on screen has unsaved edits, but for those that were given up. Asks again when
+ * it is replaced meanwhile.
+ */
+export async function dirtyOnScreen(
+  host: DocumentSources,
+  givenUp: readonly string[] = [],
+): Promise<OpenDocumentState | null> {
   for (let attempt = 1; ; attempt++) {
-    const mount = onScreenMount(host);
+    const mount = await editedMount(host, (docPath) => !givenUp.includes(docPath));
     if (!mount) return null;
     try {
       return { docPath: mount.announcement.docPath, dirty: await mayLoseEdits(mount.source) };

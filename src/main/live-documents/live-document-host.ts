@@ -23,7 +23,7 @@ export interface LiveDocumentHost {
   readonly socketPath: string;
   /** Resolves with null when no document is on screen, as do the next two. */
   saveOnScreen(options?: SaveOptions): Promise<LiveSaveOutcome | null>;
-  dirtyOnScreen(): Promise<OpenDocumentState | null>;
+  dirtyOnScreen(givenUp?: readonly string[]): Promise<OpenDocumentState | null>;
   attentionOnScreen(): Promise<ViewerAttention | null>;
   /** Ends all connections and removes the socket. Later calls return the first call's promise. */
   close(): Promise<void>;
@@ -57,7 +57,7 @@ export async function startLiveDocumentHost(
   return {
     socketPath,
     saveOnScreen: (saveOptions) => saveOnScreen(options, saveOptions),
-    dirtyOnScreen: () => dirtyOnScreen(options),
+    dirtyOnScreen: (givenUp) => dirtyOnScreen(options, givenUp),
     attentionOnScreen: () => attentionOnScreen(options),
     close,
   };

@@ -198,6 +198,25 @@ test("a PDF that came from elsewhere is saved when it extends the file, or when 
   expect(read(file)).toBe(ui.text);
 });
 
+test("of several documents in a canvas page, those with edits are named and saved one by one", async () => {
+  const { ui, viewer, host, open, path } = await startTestHost({ "a.docx": "a", "b.docx": "b" });
+  for (const [editor, name] of [
+    [ui, "a.docx"],
+    [viewer, "b.docx"],
+  ] as const) {
+    Object.assign(editor.source, { holdsForeignCopy: true });
+    await open(editor, name);
+  }
+  viewer.type("new b");
+  expect(await host.dirtyOnScreen()).toEqual({ docPath: "b.docx", dirty: true });
+  ui.type("new a");
+  expect(await host.dirtyOnScreen()).toEqual({ docPath: "a.docx", dirty: true });
+  expect(await host.dirtyOnScreen(["a.docx"])).toEqual({ docPath: "b.docx", dirty: true });
+  await host.saveOnScreen({ docPath: "b.docx" });
+  expect([read(path("a.docx")), read(path("b.docx"))]).toEqual(["a", "new b"]);
+  expect((await host.dirtyOnScreen(["a.docx"]))?.dirty).toBe(false);
+});
+
 test("a PDF that is not open is edited through a snapshot", async () => {
   const { client, path, viewer, open, onSaved } = await startTestHost({ "a.pdf": FIRST, b: "no" });
   const snapshot = (name: string) => client.callAsJob("pdfSnapshot", { path: name });

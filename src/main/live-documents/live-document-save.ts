@@ -33,7 +33,9 @@ export interface SaveServices extends DocumentSources {
 /** How a save may differ from the ordinary one. */
 export interface SaveOptions {
   /** The disk revision that the person has agreed to replace. */
-  overwrite?: DiskRevision;
+  overwrite?: DiskRevision | undefined;
+  /** One of the documents in a canvas page. */
+  docPath?: string | undefined;
 }
 
 /** How the save of an open document ended. */
@@ -221,6 +223,6 @@ export async function saveOnScreen(
   host: SaveServices,
   options?: SaveOptions,
 ): Promise<LiveSaveOutcome | null> {
-  const handle = await handleOnScreen(host);
+  const handle = await handleOnScreen(host, options?.docPath);
   return handle === undefined ? null : saveSession(host, handle, options);
 }

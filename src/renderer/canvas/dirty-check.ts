@@ -1,3 +1,4 @@
+import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
 import type { OpenDocumentState } from "@kyr/desktop-protocol/results.ts";
 import { type SaveObstacle, settleUnsavedEdits } from "@kyr/desktop-protocol/unsaved-edits.ts";
 import { reportIpcError } from "../shared/app-toasts.ts";
@@ -26,7 +27,7 @@ export function withDirtyCheckThen(
       beforePrompt?.();
       const answer = await desktop().confirmDiscardUnsavedChanges(docPath);
       if (answer === "cancel") return "kept";
-      return answer === "save" ? saveNow() : "proceeded";
+      return answer === "save" ? saveNow(docPath) : "proceeded";
     }),
   );
 }
@@ -49,24 +50,35 @@ export function withEditsSettledThen(proceed: () => void): Promise<DirtyCheckOut
 
 async function settleEdits(): Promise<DirtyCheckOutcome> {
   cancelAutosave();
-  const save = desktop().saveOpenDocument;
   const ask = (docPath: string, obstacle?: SaveObstacle) => {
     if (obstacle) updateOnScreen(onScreen.get()?.document, { hasFailedSave: true });
     if (obstacle?.kind === "failed") reportIpcError("saveOpenDocument", obstacle.error);
     return desktop().confirmDiscardUnsavedChanges(docPath);
   };
+  const givenUp: string[] = [];
   // Only one save needs no consent: a viewer may stay dirty after it.
   for (let isAutosaved = topDocument.get() !== undefined; ; isAutosaved = false) {
-    const state = await desktop().openDocumentDirty();
+    const state = await desktop().openDocumentDirty(givenUp);
     if (!state?.dirty) return "proceeded";
     const { docPath } = state;
+    const save = (options?: { overwrite: DiskRevision }) =>
+      desktop().saveOpenDocument({ ...options, ...inPage(docPath) });
     const settled = await settleUnsavedEdits({ docPath, isAutosaved, ask, save });
-    if (settled !== "saved") return settled === "kept" ? "kept" : "proceeded";
+    if (settled === "kept") return "kept";
+    if (settled === "saved") continue;
+    if (topDocument.get()) return "proceeded";
+    givenUp.push(docPath);
   }
 }
 
-async function saveNow(): Promise<DirtyCheckOutcome> {
-  return (await saveOpenDocument()) === "refused" ? "refused" : "proceeded";
+async function saveNow(docPath?: string): Promise<DirtyCheckOutcome> {
+  const outcome = await saveOpenDocument(docPath === undefined ? undefined : inPage(docPath));
+  return outcome === "refused" ? "refused" : "proceeded";
+}
+
+/** Names the document to save, where a canvas page may hold several. */
+function inPage(docPath: string): { docPath: string } | undefined {
+  return topDocument.get() ? undefined : { docPath };
 }
 
 async function guard(
@@ -88,13 +100,14 @@ async function guard(
 async function clearEdits(
   settle: (docPath: string) => Promise<DirtyCheckOutcome>,
 ): Promise<DirtyCheckOutcome> {
+  const settled: string[] = [];
   for (;;) {
     // The person is already being asked, and nothing can be saved meanwhile.
     if (isInConflict()) return "refused";
     const autosaveBefore = pendingAutosave();
     let state: OpenDocumentState | null;
     try {
-      state = await desktop().openDocumentDirty();
+      state = await desktop().openDocumentDirty(settled);
     } catch (error) {
       reportIpcError("openDocumentDirty", error);
       return "failed";
@@ -105,7 +118,13 @@ async function clearEdits(
 
     const othersCheck = onScreen.get()?.runningCheck;
     const { docPath } = state;
-    if (!othersCheck && pendingAutosave() === undefined) return runCheck(() => settle(docPath));
+    if (!othersCheck && pendingAutosave() === undefined) {
+      const outcome = await runCheck(() => settle(docPath));
+      if (outcome !== "proceeded" || topDocument.get()) return outcome;
+      // A canvas page may hold several documents, and the person is asked about each.
+      settled.push(docPath);
+      continue;
+    }
     // The check that others wait for reports its own failure.
     const outcome = await (othersCheck?.catch(() => "failed" as const) ?? runCheck(flush));
     if (outcome !== "proceeded") return outcome;

@@ -40,11 +40,17 @@ export const diskConflict = derive([onScreen], (mount) =>
 /** "refused": the file has changed on disk, and nothing was written. */
 export type PageSaveOutcome = "saved" | "refused" | "nothing-open";
 
-/** Saves the document on screen; `overwrite` names a disk revision that may be lost. Rejects on failure. */
-export async function saveOpenDocument(overwrite?: DiskRevision): Promise<PageSaveOutcome> {
+/**
+ * Saves the document on screen. `overwrite` names a disk revision that may be lost, and `docPath` one of
+ * the documents in a canvas page. Rejects on failure.
+ */
+export async function saveOpenDocument(options?: {
+  overwrite?: DiskRevision;
+  docPath?: string | undefined;
+}): Promise<PageSaveOutcome> {
   if (isInConflict()) return "refused";
   const document = loadedDocument();
-  const save = overwrite ? desktop().saveOpenDocument({ overwrite }) : desktop().saveOpenDocument();
+  const save = options ? desktop().saveOpenDocument(options) : desktop().saveOpenDocument();
   const result = await save.catch((error) => {
     updateOnScreen(document, { hasFailedSave: true });
     throw error;
@@ -165,7 +171,9 @@ export function dispatchDiskSync(
       void reloadKeepingPlace(document);
       break;
     case "save":
-      saveOpenDocument(effect.overwrite).catch(reportAs("saveOpenDocument"));
+      saveOpenDocument({ overwrite: effect.overwrite, docPath: mount.embeddedPath }).catch(
+        reportAs("saveOpenDocument"),
+      );
       break;
   }
 }

@@ -11,13 +11,16 @@ type CanvasRequest = Parameters<ReturnType<typeof canvasWindow>["request"]>[0];
 
 /** An agent's page on top of a.md, with a document inside that the person has edited. */
 async function editingInPage() {
-  const answers: ("cancel" | "discard")[] = ["cancel", "discard"];
+  const answers: ("cancel" | "discard")[] = ["cancel", "discard", "discard"];
   const { desktop, request } = canvasWindow(["a.md"], {
     confirmDiscardUnsavedChanges: () => answers.shift()!,
   });
   agents.set([job(JOB), job("other")]);
   await request(renderRequest("Plan"));
-  desktop.openDocumentDirty.mockResolvedValue({ docPath: "lease.pdf", dirty: true });
+  desktop.openDocumentDirty.mockImplementation(async (givenUp = []) => {
+    const docPath = ["lease.pdf", "letter.docx"].find((path) => !givenUp.includes(path));
+    return docPath === undefined ? null : { docPath, dirty: true };
+  });
   const place = () => `${selectedAgentId.get()}: ${tabsOf()}`;
   return { desktop, request, place };
 }
@@ -38,7 +41,11 @@ test.each<[string, () => unknown, string]>([
       .toBeGreaterThan(0);
     await expect.poll(place).toBe(expected);
   }
-  expect(desktop.confirmDiscardUnsavedChanges.mock.calls).toEqual([["lease.pdf"], ["lease.pdf"]]);
+  expect(desktop.confirmDiscardUnsavedChanges.mock.calls).toEqual([
+    ["lease.pdf"],
+    ["lease.pdf"],
+    ["letter.docx"],
+  ]);
   expect(desktop.saveOpenDocument).not.toHaveBeenCalled();
 });
 
