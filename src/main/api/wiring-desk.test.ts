@@ -1,6 +1,7 @@
 import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
+import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
@@ -22,6 +23,7 @@ function setUp() {
   symlinkSync(join(secrets, "key.pdf"), join(folder, "key.pdf"));
   symlinkSync(folder, link);
   const jobs: AgentDescriptor[] = [];
+  const events: DesktopEvent[] = [];
   const services = {
     harnessPaths: resolveHarnessPaths({ VELTRANE_HARNESS_HOME: join(home, "harness") }),
     fsBroker: new FsBroker({ isLinkedRoot: () => false, scratchFor: () => undefined }),
@@ -32,10 +34,25 @@ function setUp() {
     renderThumbnail: async (path: string) => `thumbnail of ${path}`,
     sampleAgreementPath: "",
     openExternalLink: async () => {},
-    broadcast: () => {},
+    broadcast: (event: DesktopEvent) => void events.push(event),
   };
-  return { api: createDeskMethods(services, createWiringContext(services)), folder, link, jobs };
+  const context = createWiringContext(services);
+  return { api: createDeskMethods(services, context), context, home, folder, link, jobs, events };
 }
+
+test("a link with the whole path of a document of the job opens that very document", async () => {
+  const { api, context, home, folder, link, events } = setUp();
+  writeFileSync(join(home, "other.pdf"), "");
+  context.workspaceRootByAgent.set("a", link);
+  const targets = [join(folder, "old/offer.pdf"), join(link, "lease.pdf"), join(home, "other.pdf")];
+  for (const target of targets) await api.openExternalLink(target, "a");
+  const type = "external-document-open-requested";
+  expect(events).toEqual([
+    { type, agentId: "a", docPath: "old/offer.pdf", readOnly: false },
+    { type, agentId: "a", docPath: "lease.pdf", readOnly: false },
+    { type, agentId: "a", docPath: join(home, "other.pdf"), readOnly: true },
+  ]);
+});
 
 test("a folder is listed once the person has chosen it, and only by its real path", async () => {
   const { api, folder, link } = setUp();

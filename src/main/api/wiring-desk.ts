@@ -8,6 +8,7 @@ import { listDesk } from "../workspaces/desk.ts";
 import { checkDocuments, importDroppedDocuments } from "../workspaces/document-import.ts";
 import type { OutsideDocuments } from "../workspaces/external-links.ts";
 import {
+  documentOpenPath,
   isSupportedExternalFileLinkTarget,
   localFileLinkPath,
 } from "../workspaces/external-links.ts";
@@ -123,15 +124,10 @@ export function createDeskMethods(services: DeskServices, context: WiringContext
         return services.openExternalLink(target);
       }
       const root = context.requireWorkspaceRoot(agentId);
-      const docPath = localFileLinkPath(target);
-      const outside = await context.outsidePath(root, docPath);
-      if (outside === undefined) await services.fsBroker.resolve(root, docPath);
-      services.broadcast({
-        type: "external-document-open-requested",
-        agentId,
-        docPath,
-        readOnly: outside !== undefined,
-      });
+      const { fsBroker, outsideDocuments } = services;
+      const path = localFileLinkPath(target);
+      const document = await documentOpenPath(fsBroker, outsideDocuments, root, path);
+      services.broadcast({ type: "external-document-open-requested", agentId, ...document });
     },
   };
 }
