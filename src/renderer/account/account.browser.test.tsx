@@ -83,6 +83,18 @@ test("a sign-out that fails shows a toast", async () => {
   await expect.element(page.getByTestId("toast").getByText("The file is locked.")).toBeVisible();
 });
 
+test("whoever signs out in the settings finds the start screen after the next sign-in", async () => {
+  const desktop = await open(SIGNED_IN, { signOut: () => {} });
+  await button("Settings").click();
+  await button("Tavri account").click();
+  await button("Sign out").click();
+  desktop.emit({ type: "auth-changed", status: SIGNED_OUT });
+  await expect.element(button("Sign in to Veltrane Tavri")).toBeVisible();
+  desktop.emit({ type: "auth-changed", status: SIGNED_IN });
+  await shows("Task a");
+  expect(sections.query()).toBeNull();
+});
+
 test("a refusal waits for the sign-in; the first one gets the dialog, the last one the footer", async () => {
   const desktop = await open(SIGNED_OUT);
   await shows("Sign in to Veltrane Tavri");

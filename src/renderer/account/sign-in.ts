@@ -3,6 +3,7 @@ import { errorMessage } from "@kyr/agent-ui/lib/error-message.ts";
 import type { TavriAuthStatus } from "@kyr/desktop-protocol/records.ts";
 import { withEditsSettledThen } from "../canvas/dirty-check.ts";
 import { unsavedChanges } from "../canvas/document-save.ts";
+import { closeSettings } from "../jobs/navigation.ts";
 import { authError, authStatus } from "../shared/account-status.ts";
 import { ipcErrorToast, pushToast, reportAs, reportIpcError } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
@@ -58,11 +59,12 @@ export function retryAuthStatus(): void {
   void runAuthCall("getAuthStatus", () => desktop().getAuthStatus().then(authStatus.set));
 }
 
-/** Signs out. The new status arrives as an event. */
+/** Signs out, and leaves the settings for the next sign-in. The new status arrives as an event. */
 export function signOut(): void {
   void runAuthCall("signOut", async () => {
     try {
       await desktop().signOut();
+      closeSettings();
     } catch (error) {
       // The gate shows a failure only to a person who is signed out.
       if (isAdmitted.get()) pushToast(ipcErrorToast(error));
