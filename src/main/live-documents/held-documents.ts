@@ -247,8 +247,16 @@ async function mayLoseEdits(source: DocumentSource): Promise<boolean> {
 
 /** Whether the source has unsaved edits. One that fails or hangs may have some. */
 export async function mayHoldEdits(source: DocumentSource): Promise<boolean> {
-  const answer = await valueWithin(askDirty(source), DIRTY_BUDGET_MS).catch(() => true);
-  return answer !== false;
+  return (await hasEdits(source, DIRTY_BUDGET_MS)) !== false;
+}
+
+/** Whether the source has unsaved edits; undefined when it fails or takes longer than this. */
+export async function hasEdits(
+  source: DocumentSource,
+  patienceMs: number,
+): Promise<boolean | undefined> {
+  const answer = await valueWithin(askDirty(source), patienceMs).catch(() => undefined);
+  return answer === TIMED_OUT ? undefined : answer;
 }
 
 /** What the person selects or points at in the document on screen; null when its viewer hangs. */

@@ -85,5 +85,7 @@ test("a save that a full disk refuses names the document, and the edits are kept
   await expect(saveOnScreenOrKeep(documents)).rejects.toThrow(
     "a.md can't be saved (the disk is full).",
   );
-  expect(documents.unsavedCopies.keep).toHaveBeenCalledWith(app.file, Buffer.from("mine"));
+  await vi.waitFor(() =>
+    expect(documents.unsavedCopies.keep).toHaveBeenCalledWith(app.file, Buffer.from("mine")),
+  );
 });

@@ -11,6 +11,7 @@ import type { LastWorkDecision } from "@kyr/shell/window.ts";
 import {
   dirtyOnScreen,
   handleOfMount,
+  hasEdits,
   type Mount,
   mayHoldEdits,
   mounts,
@@ -39,6 +40,9 @@ export interface EditServices extends SaveServices {
 /** A save that takes longer goes on while the person is asked whether to wait for it. */
 const SAVE_PATIENCE_MS = 10_000;
 
+/** How long a busy page may take to say whether it has unsaved edits, when nobody waits for it. */
+const PAGE_PATIENCE_MS = 10_000;
+
 /** A viewer that reports edits after this many saves will always do so, and the person is asked. */
 const UNASKED_SAVES = 3;
 
@@ -58,7 +62,8 @@ export async function saveOnScreenOrKeep(
     const problem = docPath && describeSaveFailure(docPath, cause);
     throw problem ? new Error(`${problem}.`, { cause }) : cause;
   } finally {
-    if (!outcome || outcome.status === "conflict") await keepUnsaved(host);
+    // A page that hangs must not hold up the answer.
+    if (!outcome || outcome.status === "conflict") void keepUnsaved(host);
     else await host.unsavedCopies.drop(outcome.result.canonical);
   }
   return outcome;
@@ -87,32 +92,49 @@ export async function settleAllEdits(host: EditServices): Promise<LastWorkDecisi
   return "leave";
 }
 
-/** Saves all edits that need no consent, and keeps copies of the others. */
+/** Saves all edits that need no consent, and keeps copies of the others. Never rejects. */
 export async function saveOrKeepAllEdits(host: EditServices): Promise<void> {
-  const saves = mounts(host).map(async (mount) => {
-    if (mount.source.holdsForeignCopy || !(await mayHoldEdits(mount.source))) return;
-    await saveSession(host, await handleOfMount(host, mount));
+  await forEachMount(host, async (mount) => {
+    // A page that doesn't answer can't give its document either.
+    if (!(await hasEdits(mount.source, PAGE_PATIENCE_MS))) return;
+    if (mount.source.holdsForeignCopy || !(await isSaved(host, mount))) await keep(host, mount);
   });
-  reportFailures("save before the end failed", await Promise.allSettled(saves));
-  await keepUnsaved(host);
 }
 
 /** Keeps a copy of every document that has unsaved edits. Never rejects. */
 export async function keepUnsaved(host: EditServices): Promise<void> {
-  const copies = mounts(host).map(async (mount) => {
-    const { agentId, docPath } = mount.announcement;
-    const mayBeUnsaved = await mayHoldEdits(mount.source);
-    const path = realpathDeepest(resolve(await host.workspaceRootFor(agentId), docPath));
-    if (mayBeUnsaved) await host.unsavedCopies.keep(path, (await readLiveBytes(mount)).bytes);
-    else await host.unsavedCopies.drop(path);
+  await forEachMount(host, async (mount) => {
+    const isUnsaved = await hasEdits(mount.source, PAGE_PATIENCE_MS);
+    if (isUnsaved) await keep(host, mount);
+    if (isUnsaved === false) await host.unsavedCopies.drop(await pathOf(host, mount));
   });
-  reportFailures("edits could not be kept", await Promise.allSettled(copies));
 }
 
-function reportFailures(what: string, results: readonly PromiseSettledResult<unknown>[]): void {
-  for (const result of results) {
-    if (result.status === "rejected") console.error(`[live-document-host] ${what}`, result.reason);
+async function forEachMount(host: EditServices, work: (mount: Mount) => Promise<void>) {
+  for (const result of await Promise.allSettled(mounts(host).map(work))) {
+    if (result.status === "rejected")
+      console.error("[live-document-host] unsaved edits could not be kept", result.reason);
   }
+}
+
+async function isSaved(host: EditServices, mount: Mount): Promise<boolean> {
+  try {
+    const outcome = await saveSession(host, await handleOfMount(host, mount));
+    return outcome.status !== "conflict";
+  } catch (error) {
+    console.error("[live-document-host] save before the end failed", error);
+    return false;
+  }
+}
+
+async function keep(host: EditServices, mount: Mount): Promise<void> {
+  const { bytes } = await readLiveBytes(mount);
+  await host.unsavedCopies.keep(await pathOf(host, mount), bytes);
+}
+
+async function pathOf(host: EditServices, { announcement }: Mount): Promise<string> {
+  const root = await host.workspaceRootFor(announcement.agentId);
+  return realpathDeepest(resolve(root, announcement.docPath));
 }
 
 async function findUnsaved(
