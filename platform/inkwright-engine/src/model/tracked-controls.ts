@@ -15,6 +15,7 @@ const START = /^w:customXml(Ins|Del)RangeStart$/;
 
 /** The tracked controls among an element's children. */
 export function trackedControlsIn(parent: XmlElement): TrackedControl[] {
+  if (!child(parent, "w:sdt")) return [];
   const siblings = elementsOf(parent);
   return siblings.flatMap((control, index) => {
     if (control.name !== "w:sdt") return [];

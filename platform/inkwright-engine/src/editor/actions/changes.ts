@@ -10,7 +10,10 @@ export interface Change extends Pick<Revision, "type" | "scope" | "author" | "pr
   readonly revisions: readonly Revision[];
 }
 
-/** A stretch of the document, counted in characters and paragraph marks. */
+/** More than the length of any paragraph. Each one starts this much behind the one before. */
+const PARAGRAPH_ROOM = 2 ** 30;
+
+/** A stretch of the document. It ends where the next paragraph starts if it holds a paragraph mark. */
 interface Extent {
   readonly begin: number;
   readonly end: number;
@@ -25,7 +28,7 @@ type OpenChange = Extent & Change;
 export function changesOf(state: PackageState): Change[][] {
   const revisions = revisionsOf(state);
   if (revisions.length === 0) return [];
-  const starts = paragraphStartsOf(state);
+  const starts = startsFor(revisions, state);
   const groups: OpenChange[][] = [];
   /** The group that holds the latest insertion or deletion of each author. */
   const latest = new Map<string, OpenChange[]>();
@@ -69,18 +72,20 @@ function extended(change: OpenChange, revision: Revision, extent: Extent): OpenC
   };
 }
 
-/** Where each paragraph starts. Stories don't touch each other. */
-function paragraphStartsOf(state: PackageState): Map<XmlElement, number> {
+/** Where the paragraphs of these revisions start. Stories don't touch each other. */
+function startsFor(revisions: readonly Revision[], state: PackageState): Map<XmlElement, number> {
+  const wanted = new Set(revisions.flatMap(({ paragraph, holder }) => [paragraph, holder?.last]));
+  const hasTextBoxes = revisions.some(({ story }) => story === "textbox");
   const starts = new Map<XmlElement, number>();
-  let at = 0;
+  let index = 0;
   const visit = (story: XmlElement) => {
     const paragraphs = paragraphsOf(story);
-    at++;
+    index++;
     for (const paragraph of paragraphs) {
-      starts.set(paragraph, at);
-      at += plainTextOf(paragraph).length + 1;
+      if (wanted.has(paragraph)) starts.set(paragraph, index * PARAGRAPH_ROOM);
+      index++;
     }
-    for (const paragraph of paragraphs) textBoxesIn(paragraph).forEach(visit);
+    if (hasTextBoxes) for (const paragraph of paragraphs) textBoxesIn(paragraph).forEach(visit);
   };
   for (const { root } of storyPartsOf(state)) visit(root);
   return starts;
@@ -91,14 +96,12 @@ function extentOf(
   { type, anchors, paragraph, holder }: Revision,
   starts: ReadonlyMap<XmlElement, number>,
 ): Extent | undefined {
-  const start = paragraph && starts.get(paragraph);
-  if (start === undefined || (type !== "insertion" && type !== "deletion")) return undefined;
+  if (!paragraph || (type !== "insertion" && type !== "deletion")) return undefined;
+  const start = starts.get(paragraph);
+  if (start === undefined) return undefined;
   const [text] = anchors;
   if (!holder) return text && { begin: start + text.begin, end: start + text.end };
-  const { last } = holder;
-  const end = starts.get(last)! + plainTextOf(last).length + 1;
-  return {
-    begin: holder.kind === "paragraph" ? start + (text?.begin ?? end - start - 1) : start,
-    end,
-  };
+  const end = starts.get(holder.last)! + PARAGRAPH_ROOM;
+  if (holder.kind !== "paragraph") return { begin: start, end };
+  return { begin: start + (text?.begin ?? plainTextOf(paragraph).length), end };
 }
