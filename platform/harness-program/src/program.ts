@@ -5,6 +5,7 @@ import { frameNotice } from "@kyr/agent-protocol/notice-frame.ts";
 import { type Frame, REFUSED_EXIT_CODE } from "@kyr/agent-protocol/wire.ts";
 import type { UrlGuard } from "@kyr/harness/mcp/url-guard.ts";
 import { onLine } from "@kyr/node-kit/line-splitter.ts";
+import { valueWithin } from "@kyr/node-kit/within-time.ts";
 import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import { crashDiagnostic, reportDiagnostic } from "./app/diagnostics.ts";
 import { type Command, parseCommandLine } from "./command-line.ts";
@@ -24,6 +25,9 @@ export interface ProgramOptions {
 type RunCommand = Extract<Command, { kind: "run" }>;
 type SessionsCommand = Extract<Command, { kind: "sessions" }>;
 type ExternalCommand = Extract<Command, { kind: `external-${string}` }>;
+
+/** How long the work in progress may hold up the end of the process. */
+const CLOSE_LIMIT_MS = 7000;
 
 /** The tag of a note that does not specify one. */
 const DEFAULT_NOTE_TAG = "document-restored";
@@ -97,7 +101,8 @@ async function runJob(
   process.stdout.on("error", () => resolve());
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => resolve());
   await end;
-  await server.close();
+  // The app may be gone, and its next run wants to open the job.
+  await valueWithin(server.close(), CLOSE_LIMIT_MS);
   await release();
 }
 

@@ -12,8 +12,8 @@ export class SessionInUseError extends Error {
   }
 }
 
-/** How long the process that had the job before may take to end. */
-const WAIT_MS = 5000;
+/** How long the process that had the job before may take to end, even when its app has crashed. */
+const WAIT_MS = 10_000;
 const POLL_MS = 50;
 
 /**
