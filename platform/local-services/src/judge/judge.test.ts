@@ -33,6 +33,12 @@ describe("a passage supports a quotation or a plain shortening", () => {
       "Die Kündigungsfrist beträgt 3 Monate.",
       "Die Kündigungsfrist beträgt 3 Monate zum Monatsende.",
     ],
+    [
+      "The lease was signed on 12 May 2019.",
+      "The lease was signed by Marta Keane in Galway on 12 May 2019 and covers 14 offices.",
+    ],
+    ["The company employs 240 people.", "The company, founded in 1987, employs 240 people."],
+    ["The contract ends in 2026.", "The contract between the parties ends in 2026."],
     ["The rent is 950 euros.", "The rent is {--900--}{++950++} euros."],
     ["“敷金は二十万円とする。”", "家賃は毎月末日までに支払う。敷金は二十万円とする。"],
   ])("%s", (claim, passage) => {
@@ -62,6 +68,8 @@ describe("words can't tell whether a passage supports", () => {
     ["The tenant pays the rent.", "The sub-tenant pays the rent."],
     ["The rent amounts to 1,800 euros.", "The rent deposit amounts to 1,800 euros."],
     ["The landlord may terminate.", "If the rent is late, the landlord may terminate."],
+    ["Brandt was fined by Keller.", "Brandt was fined by the court in Oslo for fraud by Keller."],
+    ["The tenant leaves the flat.", "The tenant, asked in writing, leaves the flat."],
     ["Pets are allowed.", "Pets are allowed in the flat only with consent."],
     ["The tenant may not smoke.", "The tenant may not smoke in the hall."],
     ["The tenant pays rent.", "The tenant pays. Rent is due monthly."],

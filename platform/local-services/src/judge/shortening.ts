@@ -3,6 +3,8 @@ import type { Token } from "./tokens.ts";
 /** The most words that a left-out phrase may have. */
 const LONGEST_PHRASE = 4;
 const MOST_MODIFIERS = 2;
+/** The most phrases in a row that may be left out, as in "signed (by Keller) (in Oslo) on 3 May". */
+const MOST_PHRASES = 3;
 /** The fewest words before an "and" that count as a clause rather than as part of a subject. */
 const SHORTEST_CLAUSE = 3;
 
@@ -94,26 +96,36 @@ function gapEnds(sentence: readonly Token[], at: number): number[] {
   return Array.from({ length: Math.max(0, nouns - 1) }, (_, index) => at + index + 1);
 }
 
-/** The end of what stands in brackets, or between two commas behind an article or "which". */
+/** Words that begin an aside which only describes. Others, such as "asked", may be a condition. */
+const DESCRIBING = /^(?:which|who|founded|based|located|born|registered|named|called)$/;
+
+/** The end of what stands in brackets, or between two commas behind a word that describes. */
 function asideEnd(sentence: readonly Token[], at: number): number[] {
   const isBracket = sentence[at]?.text === "(";
   const opening = sentence[at + 1];
-  if (!isBracket && opening?.kind !== "article" && !/^wh(?:ich|o)$/.test(opening?.text ?? "")) {
-    return [];
-  }
+  if (!isBracket && opening?.kind !== "article" && !DESCRIBING.test(opening?.text ?? "")) return [];
   const close = isBracket ? ")" : ",";
   const end = sentence.findIndex(({ text }, index) => index > at && text === close);
   return end < 0 || sentence.slice(at, end).some(isQualifier) ? [] : [end + 1];
 }
 
-/** The places where a phrase such as "for the flat" can end. */
-function phraseEnds(sentence: readonly Token[], at: number): number[] {
+/**
+ * The places where a phrase such as "for the flat" can end. Phrases that follow it may go too, but only
+ * before a date or an amount: in "fined by the court for fraud by Keller", the last one belongs to the
+ * fraud.
+ */
+function phraseEnds(sentence: readonly Token[], at: number, most = MOST_PHRASES): number[] {
   const start = at + 1 + runLength(sentence, at + 1, ["article"], 1);
   const length = runLength(sentence, start, ["content", "number"], LONGEST_PHRASE);
-  return Array.from({ length }, (_, index) => start + index + 1).filter(
+  const ends = Array.from({ length }, (_, index) => start + index + 1).filter(
     // A number is never parted from its unit.
     (end) => ![sentence[end - 1], sentence[end]].some(isNumber) || end === start + length,
   );
+  const last = start + length;
+  const isFollowed = length > 0 && most > 1 && sentence[last]?.kind === "preposition";
+  if (!isFollowed) return ends;
+  const further = phraseEnds(sentence, last, most - 1);
+  return [...ends, ...further.filter((end) => isNumber(sentence[end + 1]))];
 }
 
 const isNumber = (token: Token | undefined) => token?.kind === "number";

@@ -23,7 +23,7 @@ const KINDS = new Map(
   Object.entries({
     article: "a an the this der die das den dem ein eine einen einem",
     preposition:
-      "of in on at for by to from with under within per am im von für mit bei zu zum zur",
+      "of in on at for by to from with under within per between am im von für mit bei zu zum zur",
     conjunction: "and but und aber",
     qualifier: `not no never none neither nor nothing nobody cannot without only or if unless except
       excluding until when where provided subject case event consent otherwise least most
