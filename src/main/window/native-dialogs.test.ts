@@ -1,8 +1,9 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Dialogs, MessageBoxOptions, OpenDialogAnswer } from "@kyr/shell/dialogs.ts";
+import type { ShellWindow } from "@kyr/shell/window.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { createNativeDialogs } from "./native-dialogs.ts";
 
 /** Dialogs that a person answers with this button or these paths; `shown` keeps the message boxes. */
@@ -16,7 +17,7 @@ function answering({ button = 0, picked = { cancelled: true, paths: [] as string
     showOpenDialog: async (): Promise<OpenDialogAnswer> => picked,
     showErrorBox: async () => {},
   };
-  return { shown, ...createNativeDialogs({ dialogs, mainWindow: () => undefined, env }) };
+  return { shown, dialogs, ...createNativeDialogs({ dialogs, mainWindow: () => undefined, env }) };
 }
 
 test.each([
@@ -28,6 +29,18 @@ test.each([
   expect(await askAboutUnsavedChanges("contracts/Lease.docx/")).toBe(answer);
   expect(shown[0]?.message).toBe("Save changes to Lease.docx?");
   expect(shown[0]?.buttons[shown[0].cancelButton]).toBe("Cancel");
+});
+
+test("the question about unsaved changes is seen, and says why they are not saved", async () => {
+  const { shown, ...given } = answering({});
+  const window = { isMinimized: () => true, restore: vi.fn() };
+  const mainWindow = () => window as unknown as ShellWindow;
+  const { askAboutUnsavedChanges } = createNativeDialogs({ ...given, mainWindow, env: {} });
+  await askAboutUnsavedChanges("a.md", "a.md can't be saved (the disk is full).");
+  expect(window.restore).toHaveBeenCalledOnce();
+  expect(shown[0]?.detail).toBe(
+    "a.md can't be saved (the disk is full).\n\nClosing this document discards any edits that are not on disk.",
+  );
 });
 
 test("a reset lists what it deletes and needs its own button", async () => {

@@ -41,6 +41,9 @@ export function createNativeDialogs(options: NativeDialogsOptions): NativeDialog
         return "cancel";
       }
       const answers = ["save", "discard", "cancel"] as const;
+      const window = mainWindow();
+      // The system can close a minimised window, in which nobody would see the question.
+      if (window?.isMinimized()) window.restore();
       const button = await dialogs.showMessageBox(
         {
           type: "warning",
@@ -52,7 +55,7 @@ export function createNativeDialogs(options: NativeDialogsOptions): NativeDialog
             .filter(Boolean)
             .join("\n\n"),
         },
-        mainWindow(),
+        window,
       );
       return answers[button] ?? "cancel";
     },
