@@ -19,7 +19,14 @@ interface Extent {
   readonly end: number;
 }
 
-type OpenChange = Extent & Change;
+/** A change that is still being put together. */
+interface OpenChange extends Change {
+  readonly revisions: Revision[];
+  readonly begin: number;
+  end: number;
+  preview: string;
+  scope: Revision["scope"];
+}
 
 /**
  * The tracked changes as a person sees them. Touching insertions of one author are one change, and so
@@ -44,7 +51,7 @@ export function changesOf(state: PackageState): Change[][] {
     const own = touched(type);
     const replaced = type === "insertion" ? touched("deletion") : undefined;
     const group = own ?? replaced ?? [];
-    if (own) own.push(extended(own.pop()!, revision, extent!));
+    if (own) extend(own.at(-1)!, revision, extent!);
     else group.push({ ...revision, ...(extent ?? NOWHERE), revisions: [revision] });
     if (group.length === 1 && !own) groups.push(group);
     latest.set(`${type} ${author}`, group);
@@ -58,18 +65,14 @@ function isTouching(change: Extent, { begin }: Extent): boolean {
   return change.begin <= begin && begin <= change.end;
 }
 
-/** The text of a row holds that of the revisions inside it. */
-function extended(change: OpenChange, revision: Revision, extent: Extent): OpenChange {
-  const revisions = [...change.revisions, revision];
-  if (extent.end <= change.end) return { ...change, revisions };
+function extend(change: OpenChange, revision: Revision, { end }: Extent): void {
   const gap = change.revisions.at(-1)!.scope === "text" ? "" : "\n";
-  return {
-    ...change,
-    revisions,
-    end: extent.end,
-    preview: change.preview + gap + revision.preview,
-    scope: change.scope === revision.scope ? change.scope : "text",
-  };
+  change.revisions.push(revision);
+  // The text of a row holds that of the revisions inside it.
+  if (end <= change.end) return;
+  change.end = end;
+  change.preview += gap + revision.preview;
+  if (change.scope !== revision.scope) change.scope = "text";
 }
 
 /** Where the paragraphs of these revisions start. Stories don't touch each other. */
