@@ -66,6 +66,16 @@ test("only the latest images go to the model, as many as providers take", () => 
   expect(kinds).toEqual(["text,text", "text,text", "text,image", "text,image", "text,image"]);
 });
 
+test("a picture that a provider has refused is not sent again", () => {
+  const image = { type: "image", mimeType: "image/png", data: "AAAA" };
+  const result = { role: "toolResult", toolCallId: "1", content: [image] };
+  const refusal = { role: "assistant", content: [], stopReason: "error" };
+  const sent = (errorMessage: string) =>
+    JSON.stringify(modelMessages(entriesOf([result, { ...refusal, errorMessage }, result])));
+  expect(sent("400 Could not process image").match(/AAAA/g)).toHaveLength(1);
+  expect(sent("503 overloaded").match(/AAAA/g)).toHaveLength(2);
+});
+
 test("what the person said while tools were at work follows their results", () => {
   const call = (id: string) => ({ type: "toolCall", id, name: "x", arguments: {} });
   const result = (toolCallId: string) => ({ role: "toolResult", toolCallId, content: [] });

@@ -3,6 +3,7 @@ import type { Entry, Summary } from "../session/saved-session.ts";
 
 /** How much image data a request holds at most, in characters; providers refuse some 30 million. */
 const MAX_IMAGE_DATA = 16_000_000;
+const IMAGE_REFUSED = "[This image could not be looked at.]";
 const IMAGE_LEFT_OUT = "[This image is no longer here. Read its file again to look at it.]";
 
 /**
@@ -11,7 +12,10 @@ const IMAGE_LEFT_OUT = "[This image is no longer here. Read its file again to lo
  */
 export function modelMessages(entries: readonly Entry[], summary?: Summary): Message[] {
   const recent = summary ? entries.filter((entry) => entry.id >= summary.keptFrom) : entries;
-  const usable = recent.flatMap((entry) => usablePart(entry.message));
+  const refusal = recent.findLastIndex(({ message }) => isPictureRefusal(message));
+  const usable = recent.flatMap(({ message }, index) =>
+    usablePart(index < refusal ? withImages(message, () => IMAGE_REFUSED) : message),
+  );
   const messages = withLatestImages(inToolOrder(usable));
   return summary ? [summaryMessage(summary), ...messages] : messages;
 }
@@ -60,18 +64,37 @@ function inToolOrder(messages: readonly Message[]): Message[] {
   return [...ordered, ...waiting];
 }
 
+/**
+ * Whether a provider has refused a request because of a picture in it, such as one whose file is
+ * damaged. It would refuse every later request with that picture, too.
+ */
+function isPictureRefusal(message: Message): boolean {
+  return (
+    message.role === "assistant" &&
+    message.stopReason === "error" &&
+    /\bimages?\b/i.test(message.errorMessage ?? "")
+  );
+}
+
 function withLatestImages(messages: readonly Message[]): Message[] {
   let left = MAX_IMAGE_DATA;
-  const latestFirst = messages.toReversed().map((message) => {
-    if (message.role !== "toolResult" || message.content.every(isText)) return message;
-    const content = message.content.map((block) => {
-      if (isText(block)) return block;
-      left -= block.data.length;
-      return left >= 0 ? block : { type: "text" as const, text: IMAGE_LEFT_OUT };
-    });
-    return { ...message, content };
-  });
+  const latestFirst = messages.toReversed().map((message) =>
+    withImages(message, ({ data }) => {
+      left -= data.length;
+      return left >= 0 ? undefined : IMAGE_LEFT_OUT;
+    }),
+  );
   return latestFirst.reverse();
+}
+
+/** Puts a text in the place of each image for which the function gives one. */
+function withImages(message: Message, replace: (image: ImageContent) => string | undefined) {
+  if (message.role !== "toolResult" || message.content.every(isText)) return message;
+  const content = message.content.map((block) => {
+    const text = isText(block) ? undefined : replace(block);
+    return text === undefined ? block : { type: "text" as const, text };
+  });
+  return { ...message, content };
 }
 
 function isText(block: TextContent | ImageContent): block is TextContent {
