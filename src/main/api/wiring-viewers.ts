@@ -5,6 +5,7 @@ import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import { MalformedPdfError } from "@kyr/docbundle/errors.ts";
+import { lastingCrashTest } from "../window/crash-recovery.ts";
 import type { ViewerPool } from "../window/viewer-pool.ts";
 import type { ViewerOpenRequest, ViewerServices } from "../window/viewer-view.ts";
 import { inWindowPixels } from "../window/window-pixels.ts";
@@ -19,9 +20,6 @@ import type { WiringContext } from "./wiring-context.ts";
 
 /** The placeholder job id in the mounts of desk previews. */
 const DESK_PREVIEW_AGENT = "desk-preview";
-
-/** A view that crashes again this soon would go on doing so. */
-const LASTING_CRASH_MS = 60_000;
 
 /** What the methods on native viewers need. */
 export interface ViewerMethodServices extends DocumentReaderServices {
@@ -114,12 +112,9 @@ export function createViewerMethods(
         );
       }
       const target = { agentId, subpath, mountKey: `${agentId}:${mountKey}`, version };
-      let lastCrash = Number.NEGATIVE_INFINITY;
+      const isLasting = lastingCrashTest();
       function onCrash(pageIndex: number | undefined): void {
-        const now = performance.now();
-        const isLasting = now - lastCrash < LASTING_CRASH_MS;
-        lastCrash = now;
-        if (isLasting) viewerPool.slot(slot).giveUp(`The viewer of ${subpath} keeps crashing.`);
+        if (isLasting()) viewerPool.slot(slot).giveUp(`The viewer of ${subpath} keeps crashing.`);
         else void remount(slot, { ...target, resumePageIndex: pageIndex, onCrash });
       }
       return mount(slot, { ...target, resumePageIndex, onCrash });
