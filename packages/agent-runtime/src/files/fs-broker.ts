@@ -3,7 +3,7 @@ import { isAbsolute, resolve } from "node:path";
 import type { FileExistence } from "@kyr/desktop-protocol/results.ts";
 import { isInside, realpathIfPresent, unlessCode } from "@kyr/node-kit/files.ts";
 import { resolveUnderRoot, resolveUnderRootAllowingMissing } from "./folder-paths.ts";
-import { type WatchEvent, type WatchOptions, watchFolder } from "./fs-watch.ts";
+import { SharedWatches, type WatchListener, type WatchOptions } from "./fs-watch.ts";
 import {
   resolveLinkedDocument,
   resolveLinkedEntry,
@@ -26,13 +26,15 @@ export interface Route {
 /**
  * Turns every path that a job, a page or the agent names into a path on disk, and refuses those
  * outside the job's folders. `root` is the job's folder; a subpath is relative to it or absolute.
- * Nothing is kept from one call to the next, and nothing on disk is changed.
+ * Nothing but the running watches is kept from one call to the next, and nothing on disk is changed.
  */
 export class FsBroker {
   readonly #options: FsBrokerOptions;
+  readonly #watches: SharedWatches;
 
   constructor(options: FsBrokerOptions) {
     this.#options = options;
+    this.#watches = new SharedWatches(options);
   }
 
   route(root: string, subpath: string): Route {
@@ -76,8 +78,8 @@ export class FsBroker {
   }
 
   /** Reports changes anywhere below the folder until the returned function is called. */
-  watch(root: string, callback: (event: WatchEvent) => void): () => void {
-    return watchFolder(root, callback, this.#options);
+  watch(root: string, callback: WatchListener): () => void {
+    return this.#watches.watch(root, callback);
   }
 }
 

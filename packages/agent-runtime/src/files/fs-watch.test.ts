@@ -10,14 +10,11 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { describe, expect, onTestFinished, type TestContext, test, vi } from "vitest";
-import {
-  WATCH_DEBOUNCE_MS,
-  type WatchDirectory,
-  type WatchEvent,
-  watchFolder,
-} from "./fs-watch.ts";
+import type { WatchDirectory } from "./directory-watches.ts";
+import { SharedWatches, WATCH_DEBOUNCE_MS, type WatchEvent, watchFolder } from "./fs-watch.ts";
 
 /**
  * Waits longer than a change takes to be reported. It waits in steps, because after a stall of the
@@ -141,4 +138,57 @@ test("tells a burst of changes when it has ended", () => {
   expect(notify).not.toHaveBeenCalled();
   vi.advanceTimersByTime(1);
   expect(notify).toHaveBeenCalledOnce();
+});
+
+/** The system's watcher, and the number of those that are open. */
+function countedWatchers() {
+  const count = { opened: 0, open: 0 };
+  const watchImpl: WatchDirectory = (directory, options, listener) => {
+    const watcher = watch(directory, options, listener);
+    watcher.on("close", () => count.open--);
+    count.opened++;
+    count.open++;
+    return watcher;
+  };
+  return { count, watchImpl };
+}
+
+test("opens and closes the watchers of a large tree in batches, and tells when all are there", async () => {
+  let now = 0;
+  vi.spyOn(performance, "now").mockImplementation(() => now++);
+  onTestFinished(() => void vi.restoreAllMocks());
+  const root = temporaryFolder();
+  for (let n = 0; n < 50; n++)
+    mkdirSync(join(root, `client ${n % 5}/matter ${n}`), { recursive: true });
+  const { count, watchImpl } = countedWatchers();
+  const notify = vi.fn();
+  const stop = watchFolder(root, notify, { watchImpl, nativeRecursiveWatch: false });
+  expect(count.open).toBeLessThan(10);
+  await eventually(() => expect(notify).toHaveBeenCalledExactlyOnceWith({ type: "changed", root }));
+  expect(count).toEqual({ opened: 56, open: 56 });
+  stop();
+  await eventually(() => expect(count.open).toBe(0));
+});
+
+test("a folder has one watch for all its listeners, and a new one when it was replaced", async () => {
+  const root = join(temporaryFolder(), "work");
+  mkdirSync(root);
+  const { count, watchImpl } = countedWatchers();
+  const watches = new SharedWatches({ watchImpl, nativeRecursiveWatch: false });
+  const [first, second, third] = [vi.fn(), vi.fn(), vi.fn()];
+  const stops = [watches.watch(root, first), watches.watch(`${root}/`, second)];
+  expect(count.opened).toBe(1);
+  stops[0]!();
+  stops[0]!();
+  writeFileSync(join(root, "a.md"), "");
+  await eventually(() => expect(second).toHaveBeenCalledWith({ type: "changed", root }));
+  expect(first).not.toHaveBeenCalled();
+
+  renameSync(root, `${root} of last year`);
+  mkdirSync(root);
+  stops.push(watches.watch(root, third));
+  writeFileSync(join(root, "b.md"), "");
+  await eventually(() => expect(third).toHaveBeenCalledWith({ type: "changed", root }));
+  for (const stop of stops) stop();
+  await eventually(() => expect(count).toEqual({ opened: 2, open: 0 }));
 });

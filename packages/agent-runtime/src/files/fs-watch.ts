@@ -1,6 +1,11 @@
-import { lstatSync, readdirSync, statSync, watch } from "node:fs";
-import { join, resolve } from "node:path";
-import { hasCode, isInside } from "@kyr/node-kit/files.ts";
+import { watch } from "node:fs";
+import { resolve } from "node:path";
+import {
+  DirectoryWatches,
+  directoryIdentity,
+  type WatchDirectory,
+  type Watching,
+} from "./directory-watches.ts";
 
 /** A burst of changes is reported once, this long after the last of them. */
 export const WATCH_DEBOUNCE_MS = 150;
@@ -9,20 +14,7 @@ export const WATCH_DEBOUNCE_MS = 150;
 export type WatchEvent =
   { type: "changed"; root: string } | { type: "error"; root: string; error: Error };
 
-export interface DirectoryWatcher {
-  close(): void;
-  on(event: "error", listener: (error: Error) => void): unknown;
-}
-
-/**
- * Watches a directory. An event is a "change" of what an entry holds, or of any other kind when an
- * entry has appeared, vanished or been moved; its name may be unknown.
- */
-export type WatchDirectory = (
-  directory: string,
-  options: { recursive: boolean },
-  listener: (kind: string, name: string | null) => void,
-) => DirectoryWatcher;
+export type WatchListener = (event: WatchEvent) => void;
 
 export interface WatchOptions {
   watchImpl?: WatchDirectory;
@@ -37,7 +29,7 @@ function nativeRecursiveWatchFor(platform: NodeJS.Platform): boolean {
 /** Watches a folder with everything below it until the returned function is called. */
 export function watchFolder(
   folder: string,
-  notify: (event: WatchEvent) => void,
+  notify: WatchListener,
   {
     watchImpl = watch,
     nativeRecursiveWatch = nativeRecursiveWatchFor(process.platform),
@@ -55,6 +47,7 @@ export function watchFolder(
       timer = setTimeout(() => notify({ type: "changed", root }), WATCH_DEBOUNCE_MS);
     },
     onError(thrown) {
+      if (stop.signal.aborted) return;
       const error = thrown instanceof Error ? thrown : new Error(String(thrown));
       notify({ type: "error", root, error });
     },
@@ -67,13 +60,6 @@ export function watchFolder(
   };
 }
 
-interface Watching {
-  watchImpl: WatchDirectory;
-  stopped: AbortSignal;
-  onChange(): void;
-  onError(error: unknown): void;
-}
-
 function watchWhole(root: string, { watchImpl, onChange, onError }: Watching): () => void {
   const watcher = watchImpl(root, { recursive: true }, onChange);
   watcher.on("error", onError);
@@ -82,116 +68,41 @@ function watchWhole(root: string, { watchImpl, onChange, onError }: Watching): (
 
 function watchEach(root: string, watching: Watching): () => void {
   const watches = new DirectoryWatches(root, watching);
-  watches.add(root);
-  return () => watches.remove(root);
+  return () => watches.close();
 }
 
-/** One watcher for each directory of a tree, for systems that can't watch a tree as a whole. */
-class DirectoryWatches {
-  readonly #root: string;
-  readonly #watching: Watching;
-  readonly #watches = new Map<string, { watcher: DirectoryWatcher; identity: string }>();
-  /** The directories, other than the root, whose failure has been reported. */
-  readonly #reported = new Set<string>();
+/** Watches folders, each of them once, however many listeners it has. */
+export class SharedWatches {
+  readonly #options: WatchOptions;
+  readonly #watches = new Map<string, { listeners: Set<WatchListener>; stop: () => void }>();
 
-  constructor(root: string, watching: Watching) {
-    this.#root = root;
-    this.#watching = watching;
+  constructor(options: WatchOptions) {
+    this.#options = options;
   }
 
-  /** Watches a directory and all below it. Fails only when the root can't be watched. */
-  add(directory: string): void {
-    if (this.#watching.stopped.aborted) return;
-    const identity = identityOf(directory);
-    if (identity !== undefined && this.#watches.get(directory)?.identity === identity) return;
-    this.remove(directory);
-    const watcher = identity !== undefined && this.#open(directory);
-    if (!watcher) return;
-    this.#watches.set(directory, { watcher, identity });
-    this.#addSubdirectories(directory);
+  /** Watches a folder with everything below it until the returned function is called. */
+  watch(folder: string, notify: WatchListener): () => void {
+    const root = resolve(folder);
+    // A folder that has taken the place of a watched one is another.
+    const key = `${directoryIdentity(root)} ${root}`;
+    const watch = this.#watches.get(key) ?? this.#start(key, root);
+    // Each call is a listener of its own, even with a function that listens already.
+    const listener: WatchListener = (event) => notify(event);
+    watch.listeners.add(listener);
+    return () => {
+      if (!watch.listeners.delete(listener) || watch.listeners.size > 0) return;
+      this.#watches.delete(key);
+      watch.stop();
+    };
   }
 
-  remove(directory: string): void {
-    if (!this.#watches.has(directory)) return;
-    for (const [path, { watcher }] of this.#watches) {
-      if (!isInside(path, directory)) continue;
-      watcher.close();
-      this.#watches.delete(path);
-    }
-  }
-
-  #open(directory: string): DirectoryWatcher | undefined {
-    const { watchImpl, onError } = this.#watching;
-    try {
-      const watcher = watchImpl(directory, { recursive: false }, (kind, name) =>
-        this.#onEvent(directory, kind, name),
-      );
-      watcher.on("error", onError);
-      return watcher;
-    } catch (error) {
-      if (directory === this.#root) throw error;
-      this.#reportOnce(directory, error);
-      return undefined;
-    }
-  }
-
-  #onEvent(directory: string, kind: string, name: string | null): void {
-    this.#watching.onChange();
-    if (kind === "change") return;
-    if (name === null) this.#addSubdirectories(directory);
-    else this.#examine(join(directory, name));
-  }
-
-  /**
-   * Starts watching an entry that has appeared, or stops for one that has vanished. Links are not
-   * followed, here as in a listing: one that leads to the top of the disk would have the whole disk
-   * watched.
-   */
-  #examine(path: string): void {
-    if (isOwnDirectory(path)) this.add(path);
-    else this.remove(path);
-  }
-
-  #addSubdirectories(directory: string): void {
-    let names: string[];
-    try {
-      names = readdirSync(directory, { withFileTypes: true })
-        .filter((entry) => entry.isDirectory())
-        .map((entry) => entry.name);
-    } catch (error) {
-      if (directory === this.#root) this.#watching.onError(error);
-      else if (hasCode(error, "ENOENT")) this.remove(directory);
-      else this.#reportOnce(directory, error);
-      return;
-    }
-    for (const name of names) this.add(join(directory, name));
-  }
-
-  #reportOnce(directory: string, error: unknown): void {
-    if (hasCode(error, "ENOENT") || this.#reported.has(directory)) return;
-    this.#reported.add(directory);
-    this.#watching.onError(error);
-  }
-}
-
-/** Whether the path is a real directory rather than a link to one. */
-function isOwnDirectory(path: string): boolean {
-  try {
-    return lstatSync(path).isDirectory();
-  } catch {
-    return false;
-  }
-}
-
-/**
- * Distinguishes a directory from a later one of the same name; undefined when it can't be examined.
- */
-function identityOf(directory: string): string | undefined {
-  try {
-    // File systems reuse the inode of a deleted directory, so its creation time counts too.
-    const { ino, birthtimeNs } = statSync(directory, { bigint: true });
-    return `${ino}:${birthtimeNs}`;
-  } catch {
-    return undefined;
+  #start(key: string, root: string) {
+    const listeners = new Set<WatchListener>();
+    const notifyAll: WatchListener = (event) => {
+      for (const notify of listeners) notify(event);
+    };
+    const watch = { listeners, stop: watchFolder(root, notifyAll, this.#options) };
+    this.#watches.set(key, watch);
+    return watch;
   }
 }

@@ -1,0 +1,88 @@
+import { execFile } from "node:child_process";
+import { mkdirSync, watch } from "node:fs";
+import { join } from "node:path";
+import { monitorEventLoopDelay, performance } from "node:perf_hooks";
+import { setTimeout as sleep } from "node:timers/promises";
+import { promisify } from "node:util";
+import { reportRatio } from "@kyr/test-kit/bench.ts";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import type { WatchDirectory } from "./directory-watches.ts";
+import { watchFolder } from "./fs-watch.ts";
+
+const run = promisify(execFile);
+const FOLDERS = 10_000;
+const ROUNDS = 3;
+
+/** How long this process was busy with a piece of work, and the longest time without a pause. */
+interface Load {
+  busyMs: number;
+  standstillMs: number;
+}
+
+async function loadOf(work: () => Promise<void>): Promise<Load> {
+  const delays = monitorEventLoopDelay({ resolution: 1 });
+  const before = performance.eventLoopUtilization();
+  delays.enable();
+  await work();
+  // A standstill is recorded when it is over.
+  await sleep(20);
+  delays.disable();
+  const { active } = performance.eventLoopUtilization(before);
+  return { busyMs: active, standstillMs: delays.max / 1e6 };
+}
+
+/** Opens the watch of a tree, and has another program delete the tree. */
+async function openAndDelete(folders: number): Promise<{ opening: Load; deletion: Load }> {
+  const root = temporaryFolder();
+  for (let n = 0; n < folders; n++) {
+    mkdirSync(join(root, "tree", `Client ${n % 100}`, `Matter ${n}`), { recursive: true });
+  }
+  let open = 0;
+  const watchImpl: WatchDirectory = (directory, options, listener) => {
+    const watcher = watch(directory, options, listener);
+    watcher.on("close", () => open--);
+    open++;
+    return watcher;
+  };
+  let stop = () => {};
+  const opening = await loadOf(async () => {
+    await sleep(1);
+    stop = watchFolder(root, () => {}, { watchImpl, nativeRecursiveWatch: false });
+    while (open < folders) await sleep(5);
+  });
+  const deletion = await loadOf(async () => {
+    await run("rm", ["-r", join(root, "tree")]);
+    while (open > 1) await sleep(5);
+  });
+  stop();
+  return { opening, deletion };
+}
+
+/** The lightest of some rounds: the others were held up by what else the machine does. */
+async function lightest(folders: number): Promise<{ opening: Load; deletion: Load }> {
+  const least = { busyMs: Number.POSITIVE_INFINITY, standstillMs: Number.POSITIVE_INFINITY };
+  const loads = { opening: { ...least }, deletion: { ...least } };
+  for (let round = 0; round < ROUNDS; round++) {
+    const found = await openAndDelete(folders);
+    for (const phase of ["opening", "deletion"] as const) {
+      for (const figure of ["busyMs", "standstillMs"] as const) {
+        loads[phase][figure] = Math.min(loads[phase][figure], found[phase][figure]);
+      }
+    }
+  }
+  return loads;
+}
+
+const some = await lightest(FOLDERS);
+const twice = await lightest(2 * FOLDERS);
+for (const phase of ["opening", "deletion"] as const) {
+  const { busyMs, standstillMs } = twice[phase];
+  const folders = `the ${phase} of a watched tree of ${2 * FOLDERS} folders`;
+  reportRatio(`${folders} against half as many`, busyMs / some[phase].busyMs, 2.5);
+  reportRatio(
+    `the longest standstill in ${folders} against all its work`,
+    standstillMs / busyMs,
+    0.1,
+  );
+  console.log(`    ${busyMs.toFixed()} ms of work, at most ${standstillMs.toFixed()} ms at a time`);
+}
