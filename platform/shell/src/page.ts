@@ -39,8 +39,11 @@ export interface ShellPage extends ScriptTarget {
    * of a load that is under way.
    */
   loadUrl(url: string): Promise<void>;
-  /** Sends a value to the page's bridge script. Does nothing for a closed page. */
-  send(channel: string, value: unknown): void;
+  /**
+   * Sends a value to the page's bridge script. Resolves with true once the page has taken it, and with
+   * false when it never will, because it is closed or busy beyond its means.
+   */
+  send(channel: string, value: unknown): Promise<boolean>;
   /** Every frame that the page shows now, its main frame first, each before its own sub-frames. */
   frames(): PageFrame[];
   /**

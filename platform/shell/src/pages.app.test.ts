@@ -115,6 +115,41 @@ test("messages keep their order, whatever their size, in both directions", async
   expect(await run("received.length")).toBe(3);
 });
 
+test("a call whose value or answer fails to travel ends with an error, and holds up no other", async () => {
+  host.shell.messages.handle("call", (_, value) =>
+    value === "large" ? "x".repeat(99_999) : value,
+  );
+  await run("desk.refuseTransfers(true)");
+  const upload = run("desk.call(new Uint8Array(99_999))");
+  await expect(upload).rejects.toThrow("The value could not be sent.");
+  const answer = run("desk.call('large')");
+  await expect(answer).rejects.toThrow("The answer could not be sent to the page.");
+  expect(await window.page.send("to-page", "x".repeat(99_999))).toBe(false);
+  await run("desk.refuseTransfers(false)");
+  expect(await run("desk.call('small')")).toBe("small");
+  expect(await run("desk.call('large')")).toHaveLength(99_999);
+  expect(await window.page.send("to-page", "x".repeat(99_999))).toBe(true);
+});
+
+test("a call of a document that is gone is not answered to the next one", async () => {
+  const late = Promise.withResolvers<string>();
+  const asked = Promise.withResolvers<void>();
+  host.shell.messages.handle("call", (_, value) => {
+    if (value !== "first") return value;
+    asked.resolve();
+    return late.promise;
+  });
+  const view = window.addView({ bridgeScript: host.bridgeScript, devTools: false }, "underneath");
+  await view.page.loadUrl(DESK_URL);
+  await run("void desk.call('first')", view.page);
+  await asked.promise;
+  await view.page.loadUrl(OTHER_URL);
+  const next = run("desk.call('second')", view.page);
+  late.resolve("first");
+  expect(await next).toBe("second");
+  view.page.close();
+});
+
 test("a refused call keeps its message, and what can't be copied is refused", async () => {
   host.shell.messages.handle("call", () => {
     throw new Error("Not today.");

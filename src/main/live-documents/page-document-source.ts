@@ -55,7 +55,7 @@ export interface PageDocumentSourceOptions {
   onScreen: boolean;
   /** The source's page, while it has one. */
   page: () => ShellPage | undefined;
-  transport: Pick<ShellServerTransport, "bindPeer" | "requestDocument">;
+  transport: Pick<ShellServerTransport, "connectPage" | "requestDocument">;
 }
 
 /** Creates a source that forwards document requests to a page. */
@@ -90,7 +90,7 @@ export function createPageDocumentSource(options: PageDocumentSourceOptions): Pa
       if (!page) {
         throw new Error("the page holding this document is gone, so the document is not reachable");
       }
-      transport.bindPeer(page);
+      transport.connectPage(page);
       return transport.requestDocument(peerIdOf(page), request);
     },
   };

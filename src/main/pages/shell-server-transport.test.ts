@@ -20,7 +20,7 @@ function createPage(id: number, { runsForeignScripts = false } = {}) {
     runsForeignScripts,
     isDestroyed: () => told.has("destroyed"),
     hasCrashed: () => told.has("crashed"),
-    send: vi.fn(),
+    send: vi.fn(async () => true),
     on: (event: string, listener: () => void) => {
       listeners.push([event, listener]);
       return () => {};
@@ -72,6 +72,22 @@ test("a closed page hears nothing more", () => {
   page.emit("destroyed");
   transport.publish({ type: "save-requested" });
   expect(page.send).not.toHaveBeenCalled();
+});
+
+test("a page that is only asked for its document gets no events", async () => {
+  transport.connectPage(page);
+  const dirty = transport.requestDocument(peerIdOf(page), { id: "d1", op: "dirty" });
+  reply("kyr:document-reply", page, { id: "d1", ok: true, result: false });
+  expect(await dirty).toBe(false);
+  transport.publish({ type: "save-requested" });
+  expect(page.send).toHaveBeenCalledTimes(1);
+});
+
+test("a request that its page can't take fails", async () => {
+  transport.connectPage(page);
+  page.send.mockResolvedValue(false);
+  const dirty = transport.requestDocument(peerIdOf(page), { id: "d1", op: "dirty" });
+  await expect(dirty).rejects.toThrow("the page could not take the request");
 });
 
 test("only the page that was asked can answer for its document", async () => {

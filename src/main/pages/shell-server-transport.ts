@@ -12,6 +12,7 @@ import type { DesktopServerTransport, InvokeHandler } from "@kyr/desktop-protoco
 import { type ViewerEvent, ViewerEventSchema } from "@kyr/desktop-protocol/viewer-attention.ts";
 import type { ShellPage } from "@kyr/shell/page.ts";
 import type { PageMessages } from "@kyr/shell/page-messages.ts";
+import { EventOutbox } from "./event-outbox.ts";
 import { PendingReplies } from "./pending-replies.ts";
 
 /** How long the page may take to show a canvas page, in milliseconds. */
@@ -36,7 +37,9 @@ export function peerIdOf(page: Pick<ShellPage, "id">): PeerId {
 
 /** The main process's end of the channels to its pages. */
 export interface ShellServerTransport extends DesktopServerTransport {
-  /** Subscribes the page to desktop events. */
+  /** Lets the page be asked for work on its document. That alone brings it no events. */
+  connectPage(page: ShellPage): void;
+  /** Connects the page and subscribes it to desktop events. */
   bindPeer(page: ShellPage): void;
   onPeer(listener: (peer: Peer) => void): void;
   /** Sends the event to every bound page, but to none that runs foreign scripts. */
@@ -63,6 +66,7 @@ export interface ShellServerTransportOptions {
 
 interface BoundPeer extends Peer {
   readonly page: ShellPage;
+  readonly outbox: EventOutbox;
 }
 
 export function createShellServerTransport({
@@ -70,6 +74,7 @@ export function createShellServerTransport({
   canvasSender = () => undefined,
   canvasRequestTimeoutMs = CANVAS_REQUEST_TIMEOUT_MS,
 }: ShellServerTransportOptions): ShellServerTransport {
+  const connected = new Map<string, ShellPage>();
   const peers = new Map<string, BoundPeer>();
   const peerListeners: ((peer: Peer) => void)[] = [];
   const viewerListeners: ((peerId: PeerId, event: ViewerEvent) => void)[] = [];
@@ -79,18 +84,27 @@ export function createShellServerTransport({
     throw new Error("invoke: no server handler installed — createDesktopServer was never called");
   };
 
+  function connectPage(page: ShellPage): void {
+    const { key } = peerIdOf(page);
+    if (connected.has(key) || page.isDestroyed()) return;
+    connected.set(key, page);
+    failRequestsWhenLost(page, documentReplies, canvasReplies);
+    page.on("destroyed", () => connected.delete(key));
+  }
+
   function bindPeer(page: ShellPage): void {
     const id = peerIdOf(page);
     if (peers.has(id.key) || page.isDestroyed()) return;
+    connectPage(page);
     const closeListeners: (() => void)[] = [];
-    const peer = { id, page, onClose: (listener: () => void) => closeListeners.push(listener) };
-    peers.set(id.key, peer);
-    failRequestsWhenLost(page, documentReplies, canvasReplies);
+    const outbox = new EventOutbox((event) => page.send(IPC.event, event));
+    const onClose = (listener: () => void) => void closeListeners.push(listener);
+    peers.set(id.key, { id, page, outbox, onClose });
     page.on("destroyed", () => {
       peers.delete(id.key);
       for (const listener of closeListeners) listener();
     });
-    for (const listener of peerListeners) listener(peer);
+    for (const listener of peerListeners) listener({ id, onClose });
   }
 
   messages.handle(IPC.invoke, async (sender, method, ...args): Promise<IpcResult> => {
@@ -114,6 +128,7 @@ export function createShellServerTransport({
   });
 
   return {
+    connectPage,
     bindPeer,
     onPeer: (listener) => void peerListeners.push(listener),
     onInvoke: (handler) => {
@@ -122,19 +137,19 @@ export function createShellServerTransport({
     onViewerEvent: (listener) => void viewerListeners.push(listener),
 
     publish(event) {
-      for (const { page } of peers.values()) {
-        if (!page.isDestroyed() && !page.runsForeignScripts) page.send(IPC.event, event);
+      for (const { page, outbox } of peers.values()) {
+        if (!page.isDestroyed() && !page.runsForeignScripts) outbox.add(event);
       }
     },
 
     async requestDocument({ key }, request) {
-      const page = peers.get(key)?.page;
+      const page = connected.get(key);
       if (!canAnswer(page)) {
         throw new Error(`requestDocument: peer ${key} is not connected`);
       }
       requireId("requestDocument", request);
       const reply = documentReplies.wait(page.id, request.id);
-      page.send(IPC.documentRequest, request);
+      void ask(page, IPC.documentRequest, request, documentReplies);
       return reply;
     },
 
@@ -143,7 +158,7 @@ export function createShellServerTransport({
       if (!canAnswer(page)) {
         throw new Error("the desktop window is gone, so the canvas is not reachable");
       }
-      bindPeer(page);
+      connectPage(page);
       requireId("requestCanvas", request);
       const limit = waitsForPerson(request) ? CANVAS_PERSON_TIMEOUT_MS : canvasRequestTimeoutMs;
       const reply = canvasReplies.wait(page.id, request.id);
@@ -151,7 +166,7 @@ export function createShellServerTransport({
         const message = `the canvas page did not answer within ${limit}ms`;
         canvasReplies.fail(page.id, request.id, message);
       }, limit);
-      page.send(IPC.canvasRequest, request);
+      void ask(page, IPC.canvasRequest, request, canvasReplies);
       return reply.finally(() => clearTimeout(timer));
     },
   };
@@ -179,6 +194,17 @@ function failRequestsWhenLost(
   page.on("destroyed", () =>
     failRequests("the desktop window closed before the canvas operation finished"),
   );
+}
+
+/** Sends a request, and fails it when the page can't take it. */
+async function ask(
+  page: ShellPage,
+  channel: string,
+  request: { id: string },
+  replies: PendingReplies,
+): Promise<void> {
+  if (await page.send(channel, request)) return;
+  replies.fail(page.id, request.id, "the page could not take the request");
 }
 
 /** Returns a message listener that settles the request which a page's reply belongs to. */

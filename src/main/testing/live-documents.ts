@@ -47,7 +47,7 @@ class TestEditor {
       id,
       onScreen: true,
       page: () => ({ id: 1, isDestroyed: () => false }) as ShellPage,
-      transport: { bindPeer() {}, requestDocument: (_, request) => this.#answer(request) },
+      transport: { connectPage() {}, requestDocument: (_, request) => this.#answer(request) },
     });
   }
 

@@ -86,7 +86,7 @@ export function recordedPool(overrides: Partial<ViewerServices> = {}) {
     reportMeterRefusal,
     personAuthor: () => "anna@example.com",
     aiAuthor: () => undefined,
-    transport: { bindPeer() {}, requestDocument: async () => undefined },
+    transport: { connectPage() {}, requestDocument: async () => undefined },
     ...overrides,
   });
   const window = {} as ShellWindow;

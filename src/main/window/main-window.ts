@@ -56,10 +56,7 @@ export function createOverlayView(parts: PageParts, window: ShellWindow): Embedd
   return view;
 }
 
-/**
- * A view that shows documents, below the chat overlay. It receives no events until it is asked for
- * work on its document.
- */
+/** A view that shows documents, below the chat overlay. It receives no events. */
 export function createViewerPageView(
   parts: PageParts,
   window: ShellWindow,

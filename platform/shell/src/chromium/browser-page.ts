@@ -119,8 +119,9 @@ export class BrowserPage implements ShellPage, FrameRequests {
     return this.#events.on(event, listener);
   }
 
-  send(channel: string, value: unknown): void {
-    if (!this.#isDestroyed) this.#channel.send({ kind: "event", channel, value });
+  send(channel: string, value: unknown): Promise<boolean> {
+    if (this.#isDestroyed) return Promise.resolve(false);
+    return this.#channel.send({ kind: "event", channel, value });
   }
 
   async loadUrl(url: string): Promise<void> {

@@ -31,22 +31,19 @@ export class PageChannel {
     this.#services = services;
   }
 
-  /** Sends to the page's current document; without one the message is lost. */
-  send(message: MainMessage): void {
+  /**
+   * Sends to the page's current document; without one the message is lost. Resolves once the page has
+   * taken the message, or with false when it never will.
+   */
+  send(message: MainMessage): Promise<boolean> {
     const coded = encode(message);
     const frame = this.#peer.mainFrame();
-    if (!frame?.bridgeContext) return;
-    const text =
-      packing.toText(coded) ?? `@${this.#services.transfers.offer(packing.toBody(coded))}`;
-    frame.session.post("Runtime.callFunctionOn", {
-      functionDeclaration: "(text) => kyrReceive(text)",
-      arguments: [{ value: text }],
-      uniqueContextId: frame.bridgeContext.uniqueId,
-    });
+    return frame?.bridgeContext ? this.#deliver(coded, frame) : Promise.resolve(false);
   }
 
   /** Takes what the bridge context has posted. A message that can't be decoded is dropped. */
   accept(text: string): void {
+    if (text.startsWith("-")) return void this.#cancelUpload(text.slice(1));
     if (text.startsWith("@")) {
       this.#inOrder(this.#fetch(text.slice(1)).then(toMessage));
       return;
@@ -63,6 +60,30 @@ export class PageChannel {
   /** Stops waiting for uploads of a document that is gone; they would hold up all later messages. */
   dropUploads(): void {
     for (const token of this.#expected) this.#services.transfers.withdraw(token);
+  }
+
+  async #deliver(coded: CodedValue, { session, bridgeContext }: KnownFrame): Promise<boolean> {
+    const { transfers } = this.#services;
+    const text = packing.toText(coded);
+    const token = text === undefined ? transfers.offer(packing.toBody(coded)) : "";
+    try {
+      const { result } = await session.send("Runtime.callFunctionOn", {
+        functionDeclaration: "(text) => kyrReceive(text)",
+        arguments: [{ value: text ?? `@${token}` }],
+        uniqueContextId: bridgeContext!.uniqueId,
+        awaitPromise: true,
+      });
+      return result.value === true;
+    } catch {
+      return false;
+    } finally {
+      // The browser refuses transfers when it has too much to do.
+      transfers.withdraw(token);
+    }
+  }
+
+  #cancelUpload(token: string): void {
+    if (this.#expected.has(token)) this.#services.transfers.withdraw(token);
   }
 
   async #fetch(token: string): Promise<CodedValue> {
@@ -92,15 +113,17 @@ export class PageChannel {
     }
   }
 
+  /** Answers the document that has asked; the next one numbers its calls anew. */
   async #reply(id: number, answer: Promise<unknown>): Promise<void> {
+    const asker = this.#peer.mainFrame()?.bridgeContext;
+    const isGone = () => this.#peer.mainFrame()?.bridgeContext !== asker;
     try {
-      this.send({ kind: "answer", id, value: await answer });
+      const value = await answer;
+      if (isGone() || (await this.send({ kind: "answer", id, value }))) return;
+      throw new Error("The answer could not be sent to the page.");
     } catch (error) {
-      this.send({
-        kind: "failure",
-        id,
-        message: error instanceof Error ? error.message : String(error),
-      });
+      const message = error instanceof Error ? error.message : String(error);
+      if (!isGone()) void this.send({ kind: "failure", id, message });
     }
   }
 

@@ -25,13 +25,13 @@ export type MainMessage =
 
 /**
  * The globals of the bridge context. A message travels as a string: a coded value, or "@" and the
- * token of a transfer.
+ * token of a transfer. A page that could not send a transfer posts "-" and its token.
  */
 declare global {
   /** The DevTools binding that posts a string to the main process. */
   var kyrPost: (text: string) => void;
-  /** Receives a string from the main process. */
-  var kyrReceive: (text: string) => void;
+  /** Receives a string from the main process. Tells whether the page got the message it stands for. */
+  var kyrReceive: (text: string) => boolean | Promise<boolean>;
   /** The files whose paths are being looked up. */
   var kyrFiles: Map<number, File>;
 }
@@ -75,10 +75,17 @@ export function startBridgeContext(options: BridgeContextOptions): void {
     if (text !== undefined) return void kyrPost(text);
     const token = options.uploadPrefix + crypto.randomUUID();
     kyrPost(`@${token}`);
-    void fetch(options.transferPath + token, {
-      method: "POST",
-      body: new Blob(packing.toBody(coded)),
+    const body = new Blob(packing.toBody(coded));
+    fetch(options.transferPath + token, { method: "POST", body }).catch(() => {
+      kyrPost(`-${token}`);
+      if ("id" in message) settle(message.id)?.reject(new Error("The value could not be sent."));
     });
+  }
+
+  function settle(id: number): PromiseWithResolvers<unknown> | undefined {
+    const answer = waiting.get(id);
+    waiting.delete(id);
+    return answer;
   }
 
   function ask(message: PageMessage & { id: number }): Promise<unknown> {
@@ -105,8 +112,7 @@ export function startBridgeContext(options: BridgeContextOptions): void {
       }
       return;
     }
-    const answer = waiting.get(message.id);
-    waiting.delete(message.id);
+    const answer = settle(message.id);
     if (message.kind === "answer") answer?.resolve(message.value);
     else answer?.reject(new Error(message.message));
   }

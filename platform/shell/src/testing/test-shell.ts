@@ -9,10 +9,15 @@ import type { ShellWindow } from "../window.ts";
 /** A bridge script that exposes the endpoint's operations as the global `desk`. */
 const BRIDGE = `
 const { endpoint, exposeGlobal, pathForFile } = globalThis.kyrBridgeContext;
+const browserFetch = globalThis.fetch;
 exposeGlobal("desk", {
   pathForFile,
   call: (...values) => endpoint.invoke("call", ...values),
   send: (value) => endpoint.send("from-page", value),
+  /** Makes large values fail to travel, as they do when the browser is too busy. */
+  refuseTransfers(refused) {
+    globalThis.fetch = refused ? async () => { throw new TypeError("Failed to fetch"); } : browserFetch;
+  },
   listen(listener) {
     const receive = (value) => listener(value);
     endpoint.addListener("to-page", receive);

@@ -1,0 +1,43 @@
+import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
+
+/** How often a page hears of changed messages at most. A growing one is sent whole each time. */
+const UPDATE_INTERVAL_MS = 50;
+
+type Send = (event: DesktopEvent) => Promise<unknown>;
+
+/**
+ * Sends one page its events in their order. Of a message that keeps changing, the page gets the
+ * latest state only, and no further one before it has taken the last.
+ */
+export class EventOutbox {
+  readonly #send: Send;
+  /** The changed messages that wait, by job and message. */
+  readonly #updates = new Map<string, DesktopEvent>();
+  #sendings = 0;
+
+  constructor(send: Send) {
+    this.#send = send;
+  }
+
+  add(event: DesktopEvent): void {
+    if (event.type === "chat-updated") {
+      this.#updates.set(JSON.stringify([event.agentId, event.messageId]), event);
+      if (this.#sendings === 0) void this.#sendUpdates();
+      return;
+    }
+    // What follows may build on the changes, or undo them.
+    void this.#sendUpdates();
+    void this.#send(event);
+  }
+
+  async #sendUpdates(): Promise<void> {
+    if (this.#updates.size === 0) return;
+    const updates = [...this.#updates.values()];
+    this.#updates.clear();
+    this.#sendings++;
+    const pause = new Promise<void>((resolve) => setTimeout(resolve, UPDATE_INTERVAL_MS));
+    await Promise.all([pause, ...updates.map(this.#send)]);
+    this.#sendings--;
+    if (this.#sendings === 0) void this.#sendUpdates();
+  }
+}
