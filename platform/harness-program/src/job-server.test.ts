@@ -66,7 +66,7 @@ test("a prompt is answered with thoughts, tool calls and text, and survives a re
 });
 
 test("while a reply streams in, only its new text is sent", async () => {
-  const { app } = await start(undefined, 2000);
+  const { app } = await start(undefined, 500);
   const long = "word ".repeat(400).trim();
   await app.ask(`say ${long}`);
   expect(app.transcript.at(-1)).toBe(`assistant: ${long}`);

@@ -77,6 +77,23 @@ test("a new task streams its answer and tells each change once", async () => {
   expect(latest()).toMatchObject({ seen: false });
 });
 
+test("streamed words alone publish the task's record once a second", async () => {
+  let time = 0;
+  const { manager } = startManager(
+    { idFactory: () => "job", now: () => (time += 10) },
+    { bin: join(import.meta.dirname, "../testing/streaming-agent.ts") },
+  );
+  await manager.createAgent({ title: "Long", workspaceRoot: temporaryFolder() });
+  const [words, records] = [vi.fn(), vi.fn()];
+  manager.onChatUpdated(words);
+  manager.onAgentUpdated(records);
+  // The agent says a word with each request.
+  for (let word = 0; word < 150; word++) await manager.abortAgent("job");
+  await expect.poll(() => words.mock.calls.length).toBeGreaterThan(100);
+  expect(records.mock.calls.length).toBeGreaterThan(0);
+  expect(records.mock.calls.length).toBeLessThan(10);
+});
+
 test("a question reaches the inbox, and its answer the agent", async () => {
   const { manager, create, until, answered, inbox } = setUp();
   const id = await create();

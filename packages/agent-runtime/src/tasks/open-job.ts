@@ -9,6 +9,9 @@ import { type AgentRuntime, JobChat, type ProjectedChat } from "./job-chat.ts";
 import { JobProcess, type RelaunchServices } from "./job-process.ts";
 import type { SpawnOptions } from "./launcher.ts";
 
+/** How often the time of the last activity is published at most, if nothing else changes. */
+const ACTIVITY_INTERVAL_MS = 1000;
+
 /** What an open job needs from its manager. */
 export interface JobServices extends RelaunchServices, WorkspaceTests {
   events: AgentEvents;
@@ -34,8 +37,9 @@ export class OpenJob {
   #seen = true;
   /** Milliseconds since the Unix epoch. */
   #lastActivityAt: number;
-  /** The last published descriptor, in its serialised form. */
+  /** The last published descriptor, in its serialised form and without the time of activity. */
   #published = "";
+  #publishedActivityAt = 0;
 
   /** Throws when the worker shows no conversation. Nothing is emitted before `announce`. */
   constructor(id: string, options: SpawnOptions, link: WorkerLink, services: JobServices) {
@@ -106,7 +110,8 @@ export class OpenJob {
 
   emitAgentUpdated(): void {
     const descriptor = this.toDescriptor();
-    this.#published = JSON.stringify(descriptor);
+    this.#published = withoutActivity(descriptor);
+    this.#publishedActivityAt = descriptor.lastActivityAt;
     this.#services.events.agentUpdated.call(descriptor);
   }
 
@@ -122,7 +127,13 @@ export class OpenJob {
       this.#lastActivityAt = this.#services.now();
     }
     this.#syncInbox(previous.runtime);
-    if (JSON.stringify(this.toDescriptor()) !== this.#published) this.emitAgentUpdated();
+    if (this.#hasNews()) this.emitAgentUpdated();
+  }
+
+  /** While a reply streams in, the descriptor changes with each word, but only in its time. */
+  #hasNews(): boolean {
+    if (withoutActivity(this.toDescriptor()) !== this.#published) return true;
+    return this.#lastActivityAt - this.#publishedActivityAt >= ACTIVITY_INTERVAL_MS;
   }
 
   #project(): ProjectedChat {
@@ -168,4 +179,8 @@ export class OpenJob {
     if (needsAttention) this.#seen = false;
     if (changed) this.#services.emitInboxUpdated();
   }
+}
+
+function withoutActivity({ lastActivityAt: _, ...descriptor }: AgentDescriptor): string {
+  return JSON.stringify(descriptor);
 }

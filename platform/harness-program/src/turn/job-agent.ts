@@ -23,6 +23,7 @@ import { isNearlyFull, summaryOf } from "../model/compaction.ts";
 import { modelMessages } from "../model/model-context.ts";
 import type { ModelSource, UsableModel } from "../model/models.ts";
 import { readableError } from "../model/provider-errors.ts";
+import { withReplyLimit } from "../model/reply-limit.ts";
 import { isWorthRetrying, waitBeforeRetry } from "../model/retries.ts";
 import {
   type Entry,
@@ -176,7 +177,7 @@ export class JobAgent {
         this.#loopConfig(),
         (event) => this.#onEvent(event),
         this.#signal,
-        (model, context, options) => this.#usable!.stream(model, context, options),
+        withReplyLimit((...request) => this.#usable!.stream(...request)),
       );
       if (!this.#hasUnanswered && !(await this.#shouldTryAgain())) return;
     }

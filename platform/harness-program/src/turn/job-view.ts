@@ -33,9 +33,12 @@ export interface LiveState {
  */
 export type CompactionReason = "overflow" | "manual" | "threshold";
 
+/** How often pieces of a growing reply are sent at most. Each costs the app as much as a whole reply. */
+const UPDATE_INTERVAL_MS = 50;
+
 /**
  * Sends the active conversation to the app: in full once, then only the changes. Pieces of a reply
- * that arrive together are sent together.
+ * that arrive shortly after one another are sent together.
  */
 export class JobView {
   readonly #send: (frame: Frame) => void;
@@ -43,7 +46,9 @@ export class JobView {
   #entries: WireEntry[] = [];
   #live: LiveState = {};
   #shown = this.#view();
-  #planned: NodeJS.Immediate | undefined;
+  #planned: NodeJS.Timeout | undefined;
+  /** When the changes were last sent, by the monotonic clock. */
+  #sentAt = Number.NEGATIVE_INFINITY;
 
   constructor(send: (frame: Frame) => void) {
     this.#send = send;
@@ -73,13 +78,15 @@ export class JobView {
   /** Changes the live state; a member that is set to undefined is removed. */
   update(live: Partial<LiveState>): void {
     this.#live = { ...this.#live, ...live };
-    this.#planned ??= setImmediate(() => this.flush());
+    const wait = this.#sentAt + UPDATE_INTERVAL_MS - performance.now();
+    this.#planned ??= setTimeout(() => this.flush(), Math.max(wait, 0));
   }
 
   /** Sends what has changed. */
   flush(): void {
-    clearImmediate(this.#planned);
+    clearTimeout(this.#planned);
     this.#planned = undefined;
+    this.#sentAt = performance.now();
     const next = this.#view();
     const ops = viewOps(this.#shown, next);
     if (ops.length === 0) return;
