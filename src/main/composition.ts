@@ -55,7 +55,7 @@ export function composeServices(parts: CompositionParts) {
   const viewers = composeViewers(core);
   const liveDocuments = composeLiveDocuments(core, viewers.viewerPool.sources);
   const postNotice: PostNotice = (...notice) => agents.agentManager.postNotice(...notice);
-  const liveHost = composeLiveHost({ ...core, ...liveDocuments }, listAgents, postNotice);
+  const liveHost = composeLiveHost({ ...core, ...liveDocuments }, postNotice);
   const agents = composeAgents({ ...core, ...liveHost });
   const updates = composeUpdates(base);
 

@@ -5,11 +5,13 @@ import type { ShellWindow } from "@kyr/shell/window.ts";
 import type { EvaluateRequest } from "./live-documents/evaluate.ts";
 import type { LiveCaller } from "./live-documents/live-callers.ts";
 import type { ViewerPool } from "./window/viewer-pool.ts";
+import type { JobRegister } from "./workspaces/job-register.ts";
 
 /** What the probes reach into. */
 interface ProbedServices {
   env: Environment;
   liveCallers: Map<string, LiveCaller>;
+  jobRegister: JobRegister;
   viewerPool: ViewerPool;
   fsBroker: FsBroker;
   mainWindow(): ShellWindow | undefined;
@@ -30,7 +32,13 @@ export function installTestProbes(services: ProbedServices): void {
   }
 }
 
-function viewerProbes({ liveCallers, viewerPool, fsBroker, mainWindow }: ProbedServices) {
+function viewerProbes({
+  liveCallers,
+  jobRegister,
+  viewerPool,
+  fsBroker,
+  mainWindow,
+}: ProbedServices) {
   return {
     async __kyrViewerEvaluateMount(params: {
       workspaceRoot: string;
@@ -44,6 +52,7 @@ function viewerProbes({ liveCallers, viewerPool, fsBroker, mainWindow }: ProbedS
       viewerPool.setBounds(0, { x: 0, y: 0, width: 800, height: 600 });
       const bytes = await fsBroker.readFileBytes(workspaceRoot, subpath);
       liveCallers.set(VIEWER_PROBE, { agentId: VIEWER_PROBE, workspaceRoot });
+      jobRegister.workspaceRootByAgent.set(VIEWER_PROBE, workspaceRoot);
       const isInkwright = resolveViewerKind(subpath, classifyDocument(subpath)) === "inkwright";
       const viewerKind = isInkwright ? "inkwright" : "pdf";
       await viewerPool.open(0, { subpath, agentId: VIEWER_PROBE, bytes, mountKey, viewerKind });

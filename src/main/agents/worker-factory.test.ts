@@ -1,21 +1,14 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { RUN_AS_SCRIPT_ENV } from "@kyr/agent-protocol/harness-launch.ts";
-import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { VudApiKeyService } from "../account/vud-api-key-service.ts";
-import type { LiveCaller } from "../live-documents/live-callers.ts";
 import { createDeveloperSettings } from "../settings/developer-settings.ts";
 import { createPrivacyPreferences } from "../settings/privacy-preferences.ts";
 import { createSandboxPreferences } from "../settings/sandbox-preferences.ts";
-import {
-  bundleServiceForAgent,
-  createWorkerFactory,
-  type WorkerServices,
-  workspaceRootForAgent,
-} from "./worker-factory.ts";
+import { createWorkerFactory, type WorkerServices } from "./worker-factory.ts";
 
 interface Told {
   args: string[];
@@ -75,6 +68,7 @@ function services(overrides: Partial<WorkerServices> = {}): WorkerServices {
     traceEndpoint: { baseUrl: "https://traces.example" },
     shareChatsEnabled: () => true,
     liveCallers: new Map(),
+    workspaceRootByAgent: new Map(),
     harnessBin: () => join(folder, "program.mjs"),
     liveDocumentSocket: () => undefined,
     onCrash() {},
@@ -120,6 +114,7 @@ test("a new task of an installed app gets its sandbox, the app's places and the 
   expect(cwd).toBe(workspaceRoot);
   expect(callers).toEqual([[env.VELTRANE_LIVE_CALLER, { agentId: "job-1", workspaceRoot }]]);
   expect(parts.liveCallers.size).toBe(0);
+  expect([...parts.workspaceRootByAgent]).toEqual([["job-1", workspaceRoot]]);
   expect(env).toMatchObject({
     TESSARY_HARNESS_DIAGNOSTICS: "1",
     VELTRANE_UNSAFE_MODE: "0",
@@ -204,33 +199,4 @@ test("a bad end is told with the present choice about traces", async () => {
   shares = false;
   await eventually(() => expect(onCrash).toHaveBeenCalled());
   expect(onCrash).toHaveBeenCalledWith("a", expect.objectContaining({ code: 3 }), false);
-});
-
-test("the workspace of a task is known from its process, else from the list of tasks", async () => {
-  const liveCallers = new Map<string, LiveCaller>([
-    ["t1", { agentId: "host", workspaceRoot: "/host" }],
-    ["t2", { agentId: "a", workspaceRoot: "/running" }],
-  ]);
-  const listAgents = async () =>
-    [
-      { id: "a", workspaceRoot: "/saved" },
-      { id: "b", workspaceRoot },
-    ] as AgentDescriptor[];
-  const sources = {
-    liveCallers,
-    listAgents,
-    docbundlesDir: folder,
-    bundleServiceByAgent: new Map(),
-  };
-  const roots = ["host", "a", "b"].map((id) => workspaceRootForAgent(id, sources));
-  expect(await Promise.all(roots)).toEqual(["/host", "/running", workspaceRoot]);
-
-  const unknown = bundleServiceForAgent("c", sources);
-  await expect(unknown).rejects.toThrow("no workspace root known for agent c");
-  writeFileSync(join(workspaceRoot, "a.pdf"), "%PDF-1.7\n%%EOF\n");
-  const service = await bundleServiceForAgent("b", sources);
-  expect(await service.forFile("a.pdf")).toMatchObject({
-    checkoutPath: join(workspaceRoot, "a.pdf"),
-  });
-  expect(await bundleServiceForAgent("b", sources)).toBe(service);
 });

@@ -6,8 +6,6 @@ import type {
   McpSkippedHandler,
 } from "@kyr/agent-runtime/worker/crash-notes.ts";
 import { JobWorker } from "@kyr/agent-runtime/worker/job-worker.ts";
-import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
-import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
 import type { LiveCaller } from "../live-documents/live-callers.ts";
 import { createFrameErrorLog } from "./frame-error-log.ts";
 import { type WorkerEnvironmentSources, workerEnvironment } from "./worker-environment.ts";
@@ -16,6 +14,8 @@ import { type WorkerEnvironmentSources, workerEnvironment } from "./worker-envir
 export interface WorkerServices extends WorkerEnvironmentSources {
   /** By token. Each process has its entry for as long as it runs. */
   liveCallers: Map<string, LiveCaller>;
+  /** Where each job works that was started, whether it runs or not. */
+  workspaceRootByAgent: Map<string, string>;
   /** Finds the harness's bundle; fails when there is none. */
   harnessBin: () => string;
   /** Called with a process that ended badly, and whether chats may be traced then. */
@@ -54,6 +54,7 @@ export function createWorkerFactory(services: WorkerServices) {
         onMcpSkipped,
         env: workerEnvironment(services, { callerToken, unsafe }),
       });
+      services.workspaceRootByAgent.set(agentId, workspaceRoot);
       worker.onExit((code) => {
         forgetCaller();
         if (code !== 0) services.releaseLocksOf(worker.pid);
@@ -64,43 +65,4 @@ export function createWorkerFactory(services: WorkerServices) {
       throw error;
     }
   };
-}
-
-/** Where the workspaces of jobs are looked up. */
-export interface WorkspaceSources {
-  liveCallers: ReadonlyMap<string, LiveCaller>;
-  listAgents: () => Promise<AgentDescriptor[]>;
-}
-
-/** The workspace of a job, whether it runs or is only saved. */
-export async function workspaceRootForAgent(
-  agentId: string,
-  { liveCallers, listAgents }: WorkspaceSources,
-): Promise<string> {
-  const isIts = (known: { agentId: string }) => known.agentId === agentId;
-  const caller = liveCallers.values().find(isIts);
-  if (caller) return caller.workspaceRoot;
-  const agent = (await listAgents()).find(({ id }) => id === agentId);
-  if (agent) return agent.workspaceRoot;
-  throw new Error(`no workspace root known for agent ${agentId}`);
-}
-
-/** Where the bundle services of jobs are kept, and what they are made from. */
-export interface BundleServiceSources extends WorkspaceSources {
-  bundleServiceByAgent: Map<string, BundleService>;
-  docbundlesDir: string;
-}
-
-/** Gives access to the document bundles of a job's workspace, through one service for each job. */
-export async function bundleServiceForAgent(
-  agentId: string,
-  sources: BundleServiceSources,
-): Promise<BundleService> {
-  const { bundleServiceByAgent, docbundlesDir } = sources;
-  const known = bundleServiceByAgent.get(agentId);
-  if (known) return known;
-  const workdir = await workspaceRootForAgent(agentId, sources);
-  const service = createBundleService({ workdir, docbundlesRoot: docbundlesDir, providers: [] });
-  bundleServiceByAgent.set(agentId, service);
-  return service;
 }

@@ -82,7 +82,8 @@ export function createJobWorkspaces(services: JobWorkspaceServices, context: Wir
       await watch(id, root, scratch);
       return agent;
     } catch (error) {
-      workspaceRootByAgent.delete(id);
+      // A saved job goes on to exist, perhaps with documents on screen.
+      if (newJob) context.forgetJob(id);
       await agentManager.closeAgent(id).catch((failure) => {
         console.error(`[main] the task ${id} could not be closed`, failure);
       });
@@ -112,8 +113,7 @@ export function createJobWorkspaces(services: JobWorkspaceServices, context: Wir
    */
   async function release(agentId: string, root: string | undefined): Promise<void> {
     unwatch(agentId);
-    workspaceRootByAgent.delete(agentId);
-    context.bundleServiceByAgent.delete(agentId);
+    context.forgetJob(agentId);
     if (root === undefined || !isOwn(root)) return;
     const agents = await agentManager.listAgents();
     const heir = agents.find(({ workspaceRoot }) => resolve(workspaceRoot) === resolve(root));

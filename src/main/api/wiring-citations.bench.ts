@@ -6,11 +6,14 @@ import { compare } from "@kyr/test-kit/bench.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { createDiskRevisions } from "../live-documents/disk-revisions.ts";
 import { createOutsideDocuments } from "../workspaces/external-links.ts";
+import { createJobRegister } from "../workspaces/job-register.ts";
 import { createCitationMethods } from "./wiring-citations.ts";
 import { createWiringContext } from "./wiring-context.ts";
 
+const harnessPaths = resolveHarnessPaths({ VELTRANE_HARNESS_HOME: temporaryFolder() });
 const services = {
-  harnessPaths: resolveHarnessPaths({ VELTRANE_HARNESS_HOME: temporaryFolder() }),
+  harnessPaths,
+  jobRegister: createJobRegister(harnessPaths.state.docbundlesDir),
   fsBroker: new FsBroker({ isLinkedRoot: () => false, scratchFor: () => undefined }),
   outsideDocuments: createOutsideDocuments(() => []),
   diskRevisions: createDiskRevisions(canonicalise),

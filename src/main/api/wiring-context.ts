@@ -5,11 +5,11 @@ import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 import { isFilesModeWorkdir } from "@kyr/harness/added-files.ts";
 import { isDeniedRead } from "@kyr/harness/sandbox/manifest.ts";
 import { realpathDeepest } from "@kyr/node-kit/files.ts";
-import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
 import type { HarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 
 import type { DocumentImportContext } from "../workspaces/document-import.ts";
 import { type OutsideDocuments, outsideDocumentPath } from "../workspaces/external-links.ts";
+import type { JobRegister } from "../workspaces/job-register.ts";
 import { managedWorkspaceMatcher } from "../workspaces/managed-workspace.ts";
 
 /** The services needed by the state that all groups of desktop methods share. */
@@ -17,14 +17,15 @@ export interface ContextServices {
   harnessPaths: HarnessPaths;
   fsBroker: FsBroker;
   outsideDocuments: OutsideDocuments;
+  jobRegister: JobRegister;
 }
 
 export type WiringContext = ReturnType<typeof createWiringContext>;
 
 /** Creates the state and the guards that the desktop methods share for one run of the app. */
 export function createWiringContext(services: ContextServices) {
-  const { harnessPaths, fsBroker, outsideDocuments } = services;
-  const { addedFilesDir, docbundlesDir, jobWorkspacesDir } = harnessPaths.state;
+  const { harnessPaths, fsBroker, outsideDocuments, jobRegister } = services;
+  const { addedFilesDir, jobWorkspacesDir } = harnessPaths.state;
   const isManagedWorkspace = managedWorkspaceMatcher(jobWorkspacesDir);
   const documentImport: DocumentImportContext = {
     addedFilesParent: addedFilesDir,
@@ -32,18 +33,7 @@ export function createWiringContext(services: ContextServices) {
     harnessHome: harnessPaths.root,
     deniedReads: outsideDocuments.deniedReads,
   };
-  /** The workspace of every job that was listed or opened. */
-  const workspaceRootByAgent = new Map<string, string>();
-  const bundleServiceByAgent = new Map<string, BundleService>();
   const resumesInFlight = new Map<string, Promise<AgentDescriptor>>();
-
-  function requireWorkspaceRoot(agentId: string): string {
-    const root = workspaceRootByAgent.get(agentId);
-    if (root === undefined) {
-      throw new Error(`no workspace root registered for agent ${agentId}`);
-    }
-    return root;
-  }
 
   /** A job that is being resumed can be worked with once that is over, however it ends. */
   async function afterResume(agentId: string): Promise<void> {
@@ -51,30 +41,13 @@ export function createWiringContext(services: ContextServices) {
   }
 
   return {
+    ...jobRegister,
     documentImport,
     isManagedWorkspace,
-    workspaceRootByAgent,
-    bundleServiceByAgent,
     /** Real paths of the folders that the person has picked. */
     chosenFolders: new Set<string>(),
     /** Absolute paths of the files that the desk may show. */
     deskFiles: new Set<string>(),
-
-    requireWorkspaceRoot,
-
-    /** The document bundles of a job's workspace, through one service for each job. */
-    bundleServiceForAgent(agentId: string): BundleService {
-      const known = bundleServiceByAgent.get(agentId);
-      if (known) return known;
-      const workdir = requireWorkspaceRoot(agentId);
-      const service = createBundleService({
-        workdir,
-        docbundlesRoot: docbundlesDir,
-        providers: [],
-      });
-      bundleServiceByAgent.set(agentId, service);
-      return service;
-    },
 
     afterResume,
 

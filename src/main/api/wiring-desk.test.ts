@@ -7,6 +7,7 @@ import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { createOutsideDocuments } from "../workspaces/external-links.ts";
+import { createJobRegister } from "../workspaces/job-register.ts";
 import { createWiringContext } from "./wiring-context.ts";
 import { createDeskMethods } from "./wiring-desk.ts";
 
@@ -24,8 +25,10 @@ function setUp() {
   symlinkSync(folder, link);
   const jobs: AgentDescriptor[] = [];
   const events: DesktopEvent[] = [];
+  const harnessPaths = resolveHarnessPaths({ VELTRANE_HARNESS_HOME: join(home, "harness") });
   const services = {
-    harnessPaths: resolveHarnessPaths({ VELTRANE_HARNESS_HOME: join(home, "harness") }),
+    harnessPaths,
+    jobRegister: createJobRegister(harnessPaths.state.docbundlesDir),
     fsBroker: new FsBroker({ isLinkedRoot: () => false, scratchFor: () => undefined }),
     outsideDocuments: createOutsideDocuments(() => [secrets]),
     agentManager: { listAgents: async () => jobs, refreshGrantsBeforeNextTurn: () => {} },

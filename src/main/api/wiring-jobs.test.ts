@@ -11,6 +11,7 @@ import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { putFile } from "@kyr/test-kit/write-files.ts";
 import { expect, test } from "vitest";
 import { createOutsideDocuments } from "../workspaces/external-links.ts";
+import { createJobRegister } from "../workspaces/job-register.ts";
 import { createWiringContext } from "./wiring-context.ts";
 import { createJobMethods } from "./wiring-jobs.ts";
 
@@ -24,6 +25,7 @@ function setUp(workerOptions: { bin?: string } = {}) {
   const workspaceScratchByRoot = new Map<string, string>();
   const services = {
     harnessPaths,
+    jobRegister: createJobRegister(harnessPaths.state.docbundlesDir),
     agentManager,
     workspaceScratchByRoot,
     fsBroker: new FsBroker({ isLinkedRoot: () => false, scratchFor: () => undefined }),

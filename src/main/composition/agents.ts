@@ -32,7 +32,7 @@ export function composeAgents(
     sessionStore: new SessionsRunner(services.harnessBin),
     isLinkedRoot: filesModeWorkdirMatcher(addedFilesDir),
     isEmptyWorkspaceRoot: managedWorkspaceMatcher(jobWorkspacesDir),
-    workerFactory: createWorkerFactory({ ...services, releaseLocksOf }),
+    workerFactory: createWorkerFactory({ ...services, ...services.jobRegister, releaseLocksOf }),
     beforeTurn: services.beforeTurn,
     turnContext: services.turnContext,
   });

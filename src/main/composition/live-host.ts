@@ -2,18 +2,12 @@ import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { TavriRefusalSchema } from "@kyr/desktop-protocol/products.ts";
-import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 import { removeStaleSockets } from "@kyr/node-kit/socket-files.ts";
 import type { LastWorkDecision } from "@kyr/shell/window.ts";
-import {
-  type BundleServiceSources,
-  bundleServiceForAgent,
-  workspaceRootForAgent,
-} from "../agents/worker-factory.ts";
 import { isHeadlessHost, LIVE_SOCKET_NAME, liveDocumentSocketPath } from "../app/environment.ts";
 import { formatCanvasContext } from "../canvas/canvas-context-text.ts";
 import { registerCanvasPage } from "../canvas/canvas-store.ts";
-import { headlessCallers } from "../live-documents/live-callers.ts";
+import { headlessCallers, type LiveCaller } from "../live-documents/live-callers.ts";
 import {
   type LiveDocumentHost,
   type LiveDocumentHostOptions,
@@ -44,19 +38,16 @@ export type LiveHost = ReturnType<typeof composeLiveHost>;
 export type PostNotice = (agentId: string, text: string, tag: string) => Promise<void>;
 
 /** The live-document host with its callers. If it fails, the app continues without it. */
-export function composeLiveHost(
-  services: Services,
-  listAgents: () => Promise<AgentDescriptor[]>,
-  postNotice: PostNotice,
-) {
-  const { env, shell, broadcast, harnessPaths } = services;
+export function composeLiveHost(services: Services, postNotice: PostNotice) {
+  const { env, shell, broadcast, jobRegister } = services;
   const liveCallers = new Map(isHeadlessHost(env) ? headlessCallers(env) : []);
-  const { docbundlesDir } = harnessPaths.state;
-  const jobs = { liveCallers, listAgents, bundleServiceByAgent: new Map(), docbundlesDir };
+  for (const { agentId, workspaceRoot } of liveCallers.values()) {
+    jobRegister.workspaceRootByAgent.set(agentId, workspaceRoot);
+  }
   const { askAboutUnsavedChanges } = services;
   const unsavedCopies = createUnsavedCopies(join(shell.app.userDataFolder, "unsaved-edits"));
   const documents = {
-    ...hostServices(services, jobs, postNotice),
+    ...hostServices(services, liveCallers, postNotice),
     askAboutUnsavedChanges,
     unsavedCopies,
   };
@@ -132,25 +123,24 @@ export function composeLiveHost(
 
 function hostServices(
   services: Services,
-  jobs: BundleServiceSources,
+  liveCallers: ReadonlyMap<string, LiveCaller>,
   postNotice: PostNotice,
 ): Omit<LiveDocumentHostOptions, "socketPath"> {
-  const { fsBroker, outsideDocuments, broadcast } = services;
-  const workspaceRootFor = (agentId: string) => workspaceRootForAgent(agentId, jobs);
+  const { fsBroker, outsideDocuments, jobRegister, broadcast } = services;
   return {
     sources: services.documentSources,
     documentsInView: services.canvasContexts.documentsInView,
-    workspaceRootFor,
+    workspaceRootFor: async (agentId) => jobRegister.requireWorkspaceRoot(agentId),
     diskRevisions: services.diskRevisions,
     resolveWritePath: (root, subpath) => fsBroker.resolveForWrite(root, subpath),
     isLinkedRoot: services.isLinkedRoot,
-    resolveCaller: (token) => (typeof token === "string" && jobs.liveCallers.get(token)) || null,
+    resolveCaller: (token) => (typeof token === "string" && liveCallers.get(token)) || null,
     canvas: {
       registerCanvasPage: (...page) => registerCanvasPage(services.canvasStore, ...page),
       requestCanvas: services.requestCanvasOp,
       resolveDocumentOpen: (root, path) => documentOpenPath(fsBroker, outsideDocuments, root, path),
     },
-    bundleService: (agentId) => bundleServiceForAgent(agentId, jobs),
+    bundleService: async (agentId) => jobRegister.bundleServiceForAgent(agentId),
     onDocumentIndexReport: (agentId, report) =>
       broadcast({ type: "document-index", agentId, report }),
     onCreditRefusal: (_agentId, refusal) =>
@@ -162,7 +152,7 @@ function hostServices(
       });
     },
     async onSaved(agentId, docPath, version) {
-      const root = await workspaceRootFor(agentId);
+      const root = jobRegister.requireWorkspaceRoot(agentId);
       const change = { docPath, version, origin: "ui.save" } as const;
       broadcast({ type: "fs-changed", agentId, root, change });
     },

@@ -5,6 +5,7 @@ import { isFilesModeWorkdir } from "@kyr/harness/added-files.ts";
 import { deniedReadPaths, KERNEL_PLACES, linuxSecretPaths } from "@kyr/harness/sandbox/manifest.ts";
 import { realpathIfPresent } from "@kyr/node-kit/files.ts";
 import { createExternalLinkOpener, createOutsideDocuments } from "../workspaces/external-links.ts";
+import { createJobRegister } from "../workspaces/job-register.ts";
 import { SAMPLE_AGREEMENT_NAME } from "../workspaces/sample-agreement.ts";
 import type { Base } from "./base.ts";
 
@@ -20,6 +21,7 @@ export function composeWorkspaces({ shell: { app, system }, harnessPaths }: Base
   const resources = app.resourcesFolder ?? join(app.appFolder, "resources");
   return {
     workspaceScratchByRoot,
+    jobRegister: createJobRegister(harnessPaths.state.docbundlesDir),
     isLinkedRoot,
     fsBroker: new FsBroker({
       isLinkedRoot,

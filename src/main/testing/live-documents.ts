@@ -23,6 +23,7 @@ import {
   type DocumentSource,
 } from "../live-documents/page-document-source.ts";
 import { createOutsideDocuments } from "../workspaces/external-links.ts";
+import { createJobRegister } from "../workspaces/job-register.ts";
 
 /** The id of the job whose workspace `startTestHost` makes. */
 export const JOB = "job";
@@ -75,8 +76,10 @@ export async function startTestHost(
   const [ui, viewer] = [new TestEditor("ui"), new TestEditor("viewer")];
   const sources: DocumentSource[] = [ui.source, viewer.source];
   const events: DesktopEvent[] = [];
+  const harnessPaths = resolveHarnessPaths({ VELTRANE_HARNESS_HOME: temporaryFolder() });
   const services = {
-    harnessPaths: resolveHarnessPaths({ VELTRANE_HARNESS_HOME: temporaryFolder() }),
+    harnessPaths,
+    jobRegister: createJobRegister(harnessPaths.state.docbundlesDir),
     fsBroker: new FsBroker({ isLinkedRoot: () => false, scratchFor: () => undefined }),
     outsideDocuments: createOutsideDocuments(() => []),
     diskRevisions: createDiskRevisions(canonicalise),

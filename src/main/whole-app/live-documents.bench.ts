@@ -66,5 +66,31 @@ await compare({
   },
 });
 
+/** Opens a small document of a job, changes it and saves it. */
+async function saveSmall(job: string): Promise<void> {
+  await page.evaluate(
+    async ([id, mark]) => {
+      await plain.open(id, "small.txt");
+      plain.editor.text = mark;
+    },
+    [job, `Draft ${++edits}`] as const,
+  );
+  await client.call("save", { sessionId: (await find("small.txt")).sessionId });
+}
+
+writeFileSync(join(folder, "small.txt"), "");
+const ended = await page.evaluate(async (workspaceRoot) => {
+  const { id } = await kyrIpc.createAgent({ title: "Ended", workspaceRoot });
+  await kyrIpc.closeAgent(id);
+  return id;
+}, folder);
+await compare({
+  name: "saving a document of a job whose process has ended, against one whose process runs",
+  limit: 1.5,
+  rounds: 30,
+  subject: () => saveSmall(ended),
+  baseline: () => saveSmall(agentId),
+});
+
 client.close();
 await app.close();
