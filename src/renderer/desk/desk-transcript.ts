@@ -3,9 +3,13 @@ import type { ChatMessage, ChatPart } from "@kyr/desktop-protocol/records.ts";
 import { chatMessages } from "../shared/selection.ts";
 import { derive } from "../shared/store.ts";
 
+/** In characters; what is longer hardly names a file. */
+const LONGEST_PATH = 300;
+
 /**
  * The selected job's transcript as of its last change that matters to the desk: a message, a tool
- * call, a citation or the end of an answer. A streamed word alone leaves it as it is.
+ * call, a citation or the end of an answer. A streamed word alone leaves it as it is, also in a
+ * document that the agent writes.
  */
 export const deskMessages = derive([chatMessages], (messages) => messages, haveSameOutline);
 
@@ -27,5 +31,14 @@ function outlineOf(message: ChatMessage): string {
 
 function outlineOfPart(part: ChatPart): unknown {
   if (part.kind !== "tool-call") return part.kind;
-  return [part.toolCallId, part.status === "running" ? part.args : part.status];
+  return [part.toolCallId, part.status === "running" ? shortTextsOf(part.args) : part.status];
+}
+
+/** Without the long texts that the agent may be writing: they grow with every word. */
+function shortTextsOf(args: unknown): string {
+  return JSON.stringify(args, (_, value) => (isLongText(value) ? "" : value));
+}
+
+function isLongText(value: unknown): boolean {
+  return typeof value === "string" && (value.length > LONGEST_PATH || value.includes("\n"));
 }
