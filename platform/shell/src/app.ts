@@ -22,7 +22,10 @@ export interface DesktopApp {
    */
   userDataFolder: string;
   readonly versions: ShellVersions;
-  /** The user agent of all pages. Set it before the first window. */
+  /**
+   * The user agent of all pages. Set it before the first window. Using it blocks while the browser
+   * prints its version.
+   */
   userAgent: string;
 
   /** Resolves when windows can be created, never before the current turn of the event loop ends. */
@@ -88,11 +91,8 @@ export interface ProcessGone {
 export interface ShellVersions {
   /** Version of this shell. */
   readonly shell: string;
-  /**
-   * Version of the browser, such as "156.0.8078.159". The first read blocks while the browser is
-   * run to print it.
-   */
-  readonly browser: string;
+  /** Version of the browser, such as "156.0.8078.159". The first call runs the browser for it. */
+  browser(): Promise<string>;
   /** Version of the script runtime, such as "26.15.1". */
   readonly runtime: string;
   /** Version of the operating system. */

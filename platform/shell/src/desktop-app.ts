@@ -3,7 +3,7 @@ import { homedir, release } from "node:os";
 import { join } from "node:path";
 import packageFile from "../package.json" with { type: "json" };
 import type { AppEvents, DesktopApp, ShellVersions } from "./app.ts";
-import { browserVersion } from "./chromium/browser-process.ts";
+import { browserVersion, browserVersionSync } from "./chromium/browser-process.ts";
 import type { ShellOptions } from "./desktop-shell.ts";
 import { EventHub } from "./event-hub.ts";
 import { connectLauncher } from "./launcher-link.ts";
@@ -134,7 +134,7 @@ export class AppProcess implements DesktopApp {
   }
 
   #browserUserAgent(): string {
-    const major = this.versions.browser.split(".")[0];
+    const major = browserVersionSync().split(".")[0];
     const system = {
       darwin: "Macintosh; Intel Mac OS X 10_15_7",
       win32: "Windows NT 10.0; Win64; x64",
@@ -148,9 +148,9 @@ class Versions implements ShellVersions {
   readonly shell = packageFile.version;
   readonly runtime = process.versions.node;
   readonly system = release();
-  #browser: string | undefined;
+  #browser: Promise<string> | undefined;
 
-  get browser(): string {
+  browser(): Promise<string> {
     this.#browser ??= browserVersion();
     return this.#browser;
   }

@@ -1,5 +1,6 @@
 import { compare } from "@kyr/test-kit/bench.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { browserVersion } from "./chromium/browser-process.ts";
 import { openBareWindow } from "./testing/bare-browser.ts";
 import { DESK_URL, startTestShell } from "./testing/test-shell.ts";
 import type { ShellWindow } from "./window.ts";
@@ -30,6 +31,17 @@ await compare({
     window.close();
   },
   baseline: () => openBareWindow(bareData).then((close) => close()),
+});
+
+let version: Promise<string>;
+await compare({
+  name: "how long asking for the browser's version holds up the process, against the whole answer",
+  limit: 0.5,
+  subject() {
+    version = browserVersion();
+  },
+  baseline: () => browserVersion(),
+  cleanUp: () => version,
 });
 
 const window = await openPage();

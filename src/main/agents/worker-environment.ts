@@ -24,7 +24,7 @@ import {
  * process.
  */
 export interface WorkerEnvironmentSources {
-  appInfo: AppInfo;
+  appInfo: Pick<AppInfo, "version" | "packaged" | "platform">;
   /** The socket on which the app serves open documents, while it does. */
   liveDocumentSocket: () => string | undefined;
   /** The folder of packages and skills that ships with the app. */

@@ -10,7 +10,7 @@ import { createServerSwitch, type ServerSwitchServices } from "./server-switch.t
 /** What the methods about the app need. */
 export type AppServices = ServerSwitchServices &
   Pick<NativeDialogs, "confirmFactoryReset"> & {
-    appInfo: AppInfo;
+    fullAppInfo(): Promise<AppInfo>;
     auth: Pick<TavriAuthService, "getStatus">;
     agentManager: Pick<AgentManager, "disposeAll">;
     factoryReset: FactoryResetService;
@@ -30,10 +30,10 @@ export function createAppMethods(
   services: AppServices,
   { closeAgent }: Pick<DesktopApi, "closeAgent">,
 ): AppMethods {
-  const { appInfo, developerSettings, agentManager, factoryReset } = services;
+  const { developerSettings, agentManager, factoryReset } = services;
   const serverSwitch = createServerSwitch({ ...services, closeAgent });
   return {
-    getAppInfo: async () => appInfo,
+    getAppInfo: () => services.fullAppInfo(),
     getDeveloperSettings: async () => developerSettings.current(),
     setDeveloperSettings: (settings) => serverSwitch.save(settings),
 

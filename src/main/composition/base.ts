@@ -26,6 +26,7 @@ export type Base = ReturnType<typeof composeBase>;
 export function composeBase(parts: CompositionParts, broadcast: (event: DesktopEvent) => void) {
   const { app, system } = parts.shell;
   const harnessPaths = resolveHarnessPaths(parts.env);
+  const appInfo = describeApp(app, harnessPaths.root);
   return {
     ...parts,
     /** Sends a desktop event to every page. */
@@ -39,11 +40,19 @@ export function composeBase(parts: CompositionParts, broadcast: (event: DesktopE
       });
     },
     harnessPaths,
-    appInfo: describeApp(app, harnessPaths.root),
+    appInfo,
+    /** The same with the browser's version, which takes a moment to find out. */
+    async fullAppInfo(): Promise<AppInfo> {
+      return { ...appInfo, chromiumVersion: await app.versions.browser() };
+    },
   };
 }
 
-function describeApp(app: DesktopShell["app"], harnessHome: string): AppInfo {
+/** What the app knows of itself without running the browser. */
+function describeApp(
+  app: DesktopShell["app"],
+  harnessHome: string,
+): Omit<AppInfo, "chromiumVersion"> {
   const { versions } = app;
   return {
     name: app.name,
@@ -53,10 +62,6 @@ function describeApp(app: DesktopShell["app"], harnessHome: string): AppInfo {
     arch: process.arch,
     osVersion: versions.system,
     shellVersion: versions.shell,
-    // Read on demand: asking the browser for it would slow the start down.
-    get chromiumVersion() {
-      return versions.browser;
-    },
     runtimeVersion: versions.runtime,
     harnessHome,
   };

@@ -1,6 +1,7 @@
-import { execFileSync, spawn } from "node:child_process";
+import { execFile, execFileSync, type StdioOptions, spawn } from "node:child_process";
 import { createInterface } from "node:readline";
 import type { Readable, Writable } from "node:stream";
+import { promisify } from "node:util";
 import { killGroup } from "@kyr/node-kit/processes.ts";
 import type { ProcessGone } from "../app.ts";
 import { BROWSER_SETTING, findChromium, superuserOptions } from "../find-chromium.mjs";
@@ -52,12 +53,19 @@ export function browserPath(): string {
 }
 
 /** The browser's version, such as "156.0.8078.159". */
-export function browserVersion(): string {
-  const answer = execFileSync(browserPath(), ["--version"], {
-    encoding: "utf8",
-    stdio: ["ignore", "pipe", "ignore"],
-  });
-  return /\d+(\.\d+)+/.exec(answer)?.[0] ?? "";
+export async function browserVersion(): Promise<string> {
+  const { stdout } = await promisify(execFile)(browserPath(), ["--version"]);
+  return versionIn(stdout);
+}
+
+/** The browser's version for callers that can't wait. Blocks while the browser prints it. */
+export function browserVersionSync(): string {
+  const stdio: StdioOptions = ["ignore", "pipe", "ignore"];
+  return versionIn(execFileSync(browserPath(), ["--version"], { encoding: "utf8", stdio }));
+}
+
+function versionIn(text: string): string {
+  return /\d+(\.\d+)+/.exec(text)?.[0] ?? "";
 }
 
 /** Starts the browser with its window. It ends by itself when this process does. */
