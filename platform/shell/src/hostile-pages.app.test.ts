@@ -195,15 +195,16 @@ test.each([
   ["the window's own document", "top", undefined],
   ["the page from a sandboxed frame", "parent.parent", "allow-scripts"],
 ])("a page that floods %s with messages is ended", async (_, target, sandbox) => {
-  const gone = vi.fn();
-  const stop = host.shell.app.on("process-gone", gone);
+  const [gone, crashed] = [vi.fn(), vi.fn()];
+  const stops = [host.shell.app.on("process-gone", gone), window.page.on("crashed", crashed)];
   const flood = `setInterval(() => { for (let i = 0; i < 20_000; i++) ${target}.postMessage(i, "*") }, 1)`;
   const srcdoc = JSON.stringify(`<script>${flood}</script>`);
   const source = sandbox ? `add("iframe", { sandbox: "${sandbox}", srcdoc: ${srcdoc} })` : flood;
   canvas.runScript(`${source}; 0`).catch(() => {});
   await expect.poll(() => gone).toHaveBeenCalled();
   expect(await window.page.runScript("desk.call(1)")).toBe(1);
-  stop();
+  expect(crashed).not.toHaveBeenCalled();
+  for (const stop of stops) stop();
 });
 
 const COOKIE = "Domain=kyr-canvas.localhost; SameSite=None; Secure; Partitioned";

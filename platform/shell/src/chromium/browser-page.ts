@@ -246,8 +246,8 @@ export class BrowserPage implements ShellPage, FrameRequests {
   /** Ends the processes of the page's frames with this origin, but never that of the app's own page. */
   endFrames(origin: string): void {
     const own = this.settings.runsForeignScripts ? undefined : this.#mainFrame?.session;
-    for (const { session, url } of this.#frames.inOrder())
-      if (session !== own && URL.parse(url)?.origin === origin) session.post("Page.crash");
+    for (const frame of this.#frames.inOrder())
+      if (frame.session !== own && frame.origin === origin) frame.session.post("Page.crash");
   }
 
   /** Focuses the element that had the keyboard when the page lost it. */

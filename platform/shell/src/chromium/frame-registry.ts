@@ -11,6 +11,8 @@ export interface KnownFrame {
   session: DevToolsSession;
   /** The browser's form of the address; empty before the first document. */
   url: string;
+  /** As messages of the frame name it: "null" for a sandboxed document. */
+  origin?: string;
   /** Known only in the target of the page's main frame; other targets report no contexts. */
   pageContext?: Context;
   bridgeContext?: Context;
@@ -67,7 +69,9 @@ export class FrameRegistry {
     });
     session.on("Page.frameNavigated", ({ frame }) => {
       const known = this.#frames.get(frame.id);
-      if (known) known.url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? "");
+      if (!known) return;
+      known.url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? "");
+      known.origin = URL.parse(frame.securityOrigin)?.origin ?? "null";
     });
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       const known = this.#frames.get(frameId);
