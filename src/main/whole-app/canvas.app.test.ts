@@ -252,17 +252,18 @@ test("the agent's page saves the text that it displaces, and its form and links 
   await page.getByTestId("canvas-error").waitFor({ state: "detached" });
 });
 
-test("a page that floods the app and then hangs is refused and can be closed", async () => {
-  const flood = `<script>
-    for (let count = 0; count < 5000; count++) {
+test("a page that submits too much and then hangs is refused and can be closed", async () => {
+  const flood = `<script type="text/plain" data-kyr-document="lease.pdf"></script><script>
+    for (let count = 0; count < 120; count++) {
       const post = (message) => parent.postMessage({ pageId: "another", ...message }, "*");
       post({ type: "canvas:error", message: "Error " + count });
-      post({ type: "canvas:viewer-announced", docPath: count + ".pdf", kind: "pdf" });
+      post({ type: "canvas:viewer-announced", docPath: "lease.pdf", kind: "pdf" });
       post({ type: "canvas:submit", mode: "note", trigger: "tick", payload: count });
     }
     setTimeout(() => { for (;;); }, 500);
   </script>`;
-  const { person, page, agent, editor } = await workOn({ "notes.md": NOTES, "flood.html": flood });
+  const files = { "notes.md": NOTES, "flood.html": flood, "lease.pdf": "%PDF-" };
+  const { person, page, agent, editor } = await workOn(files);
   await agent("show_page", { file: "flood.html", title: "Flood" });
   await page.getByText('This page has made 100 "note" submissions and is now refused.').waitFor();
   await person.button('Close tab "Flood"').click();
