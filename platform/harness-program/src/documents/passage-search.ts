@@ -1,4 +1,4 @@
-import { readingsOf } from "./broken-words.ts";
+import { readingsOf } from "@kyr/node-kit/broken-words.ts";
 import { CLAUSE_MARKER } from "./clause-numbers.ts";
 
 /**

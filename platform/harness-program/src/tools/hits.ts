@@ -1,4 +1,4 @@
-import { readingsOf } from "../documents/broken-words.ts";
+import { readingsOf } from "@kyr/node-kit/broken-words.ts";
 import type { Shelf } from "../documents/library.ts";
 import type { Finder } from "./linear-pattern.ts";
 import { listPages } from "./portion.ts";

@@ -1,3 +1,4 @@
+import { readingsOf } from "@kyr/node-kit/broken-words.ts";
 import { haveSynonym } from "../text/synonyms.ts";
 import { sentencesOf, subjectsOf, withoutWordMarkup, wordsOf } from "../text/words.ts";
 import { isShortening } from "./shortening.ts";
@@ -59,7 +60,7 @@ const LINK_TARGET = /(?<=\])\([^)\s]*\)/g;
 /** The tokens of each of a passage's sentences, without Word markup and Markdown link targets. */
 function tokenizePassage(passage: string): Token[][] {
   const text = withoutWordMarkup(passage.replace(CHANGE_LIST, "")).replace(LINK_TARGET, "");
-  return statementsOf(text).map(tokensOf);
+  return readingsOf(text).flatMap(statementsOf).map(tokensOf);
 }
 
 /** A line break ends a statement only at an empty line, a heading, a list item or a table's row. */

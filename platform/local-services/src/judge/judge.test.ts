@@ -38,6 +38,7 @@ describe("a passage supports a quotation or a plain shortening", () => {
       "The lease was signed by Marta Keane in Galway on 12 May 2019 and covers 14 offices.",
     ],
     ["The company employs 240 people.", "The company, founded in 1987, employs 240 people."],
+    ["It was a productive year.", "It was a pro- ductive year for all."],
     ["The contract ends in 2026.", "The contract between the parties ends in 2026."],
     ["The rent is 950 euros.", "The rent is {--900--}{++950++} euros."],
     ["“敷金は二十万円とする。”", "家賃は毎月末日までに支払う。敷金は二十万円とする。"],

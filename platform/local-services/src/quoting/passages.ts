@@ -1,3 +1,4 @@
+import { brokenWordJoiner } from "@kyr/node-kit/broken-words.ts";
 import { withoutWordMarkup, wordsOf } from "../text/words.ts";
 
 /** A place in a document that can be quoted. */
@@ -26,10 +27,12 @@ export function passagesIn(result: string): Passage[] {
   const lines = result.split("\n");
   const [, linesTarget] = /^[^\t]*?(\S+#\S*\blines=)\d+-\d+/.exec(lines[0] ?? "") ?? [];
   const pairs = linesTarget ? paragraphsIn(lines.slice(1), linesTarget) : lines.map(cutAtTab);
+  const withWholeWords = brokenWordJoiner(result);
   return pairs.flatMap(([target, shown]) => {
     const text = isWordTarget(target) ? shown.replace(CLAUSE_NUMBER, "") : shown;
     if (!target.includes("#") || !text) return [];
-    const passage = { target, text: plainText(target, text), isHeading: isHeading(text) };
+    const plain = withWholeWords(plainText(target, text));
+    const passage = { target, text: plain, isHeading: isHeading(text) };
     if (text === shown) return passage;
     return { ...passage, clauses: Array.from(shown.matchAll(CLAUSE_NUMBER), (match) => match[1]!) };
   });

@@ -1,0 +1,13 @@
+import { expect, test } from "vitest";
+import { brokenWordJoiner } from "./broken-words.ts";
+
+test.each([
+  ["a pro- ductive year", "", "a productive year"],
+  ["the well- known firm", "It is known, as well.", "the well-known firm"],
+  ["a co- operation", "Their cooperation and one operation of the co", "a cooperation"],
+  ["a co- operation", "Their co-operation ended.", "a co-operation"],
+  ["short- and long-term", "", "short- and long-term"],
+  ["Baden- Baden", "", "Baden- Baden"],
+])("%s, beside %j, is written as %s", (text, context, expected) => {
+  expect(brokenWordJoiner(`${text}\n${context}`)(text)).toBe(expected);
+});
