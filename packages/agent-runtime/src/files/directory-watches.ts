@@ -1,6 +1,5 @@
 import { lstatSync, readdirSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { hasCode } from "@kyr/node-kit/files.ts";
 
 export interface DirectoryWatcher {
   close(): void;
@@ -44,8 +43,11 @@ const BATCH_MS = 5;
 export class DirectoryWatches {
   readonly #watching: Watching;
   readonly #root: WatchedDirectory | undefined;
-  /** The directories, other than the root, whose failure has been reported. */
-  readonly #reported = new Set<string>();
+  /**
+   * The reasons that have been reported for directories below the root. Where the system allows no
+   * more watchers, thousands may fail alike.
+   */
+  readonly #reported = new Set<string | undefined>();
   /** What is left to do; the last comes first. Each step goes by what the disk holds by then. */
   readonly #steps: (() => void)[] = [];
   #isScheduled = false;
@@ -131,7 +133,7 @@ export class DirectoryWatches {
       parent.children.set(name, directory);
       this.#steps.push(() => this.#examineAll(directory));
     } catch (error) {
-      this.#reportOnce(path, error);
+      this.#reportOnce(error);
     }
   }
 
@@ -143,7 +145,7 @@ export class DirectoryWatches {
       }
     } catch (error) {
       if (directory === this.#root) this.#watching.onError(error);
-      else this.#reportOnce(directory.path, error);
+      else this.#reportOnce(error);
     }
   }
 
@@ -156,9 +158,10 @@ export class DirectoryWatches {
     });
   }
 
-  #reportOnce(directory: string, error: unknown): void {
-    if (hasCode(error, "ENOENT") || this.#reported.has(directory)) return;
-    this.#reported.add(directory);
+  #reportOnce(error: unknown): void {
+    const { code } = error as NodeJS.ErrnoException;
+    if (code === "ENOENT" || this.#reported.has(code)) return;
+    this.#reported.add(code);
     this.#watching.onError(error);
   }
 }

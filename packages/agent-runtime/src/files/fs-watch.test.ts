@@ -95,7 +95,7 @@ describe.concurrent("with a watcher for each directory", () => {
     expect(await after(changeElsewhere)).toEqual([]);
   });
 
-  test("tells once of a directory that can't be watched, and goes on with the others", async (context) => {
+  test("tells once of directories that can't be watched, and goes on with the others", async (context) => {
     const full = Object.assign(new Error("too many watchers"), { code: "ENOSPC" });
     const watchImpl = vi.fn<WatchDirectory>((directory, options, listener) => {
       if (directory.endsWith("closed")) throw full;
@@ -104,6 +104,7 @@ describe.concurrent("with a watcher for each directory", () => {
     const { root, at, after } = watched(context, { watchImpl });
     const events = await after(async () => {
       mkdirSync(at("closed"));
+      mkdirSync(at("also closed"));
       await settle();
       rmSync(at("closed"), { recursive: true });
       mkdirSync(at("closed"));
