@@ -11,6 +11,7 @@ import { useEffect, useMemo, useRef, useState } from "react";
 import { useFsGeneration } from "./chat/citation-checks.ts";
 import { JobChat } from "./chat/job-chat.tsx";
 import type { JobChatHost } from "./chat/job-chat-actions.ts";
+import { keepDraft } from "./chat/kept-draft.ts";
 import { useSwallowStrayFileDrops } from "./shared/stray-file-drops.ts";
 
 type Overlay = Omit<Extract<DesktopEvent, { type: "chat-overlay-changed" }>, "type">;
@@ -28,7 +29,7 @@ export function ChatOverlayApp() {
   const fsGeneration = useFsGeneration(ipc, agentId);
   const host = useMemo(() => overlayHost(ipc), [ipc]);
   // The card is unmounted on every layout change, so the drafts are kept outside it.
-  const [draftOf] = useState(draftsByJob);
+  const [draftOf] = useState(() => draftsByJob(ipc));
   const keepsKeyboard = useKeyboardAcrossKinds(kind);
   useSwallowStrayFileDrops();
 
@@ -148,11 +149,14 @@ function useModelChoices(ipc: DesktopClient) {
   return { defaultModel, modelOptions };
 }
 
-function draftsByJob(): (agentId: string) => Draft {
+function draftsByJob(ipc: DesktopClient): (agentId: string) => Draft {
   const drafts = new Map<string, Draft>();
   return (agentId) => {
-    const draft = drafts.get(agentId) ?? createDraft();
+    const known = drafts.get(agentId);
+    if (known) return known;
+    const draft = createDraft();
     drafts.set(agentId, draft);
+    keepDraft(ipc, agentId, draft);
     return draft;
   };
 }

@@ -55,6 +55,8 @@ function nativeViewer<Args extends ArgumentTuple>(args: Args) {
 const text = z.string();
 const agentId = text;
 const path = text;
+/** Names a composer: "chat", "new-task", or the job whose chat floats. */
+const composer = text;
 const slot = z.number();
 const endpoint = z.string().min(1).max(2048);
 const none = z.tuple([]);
@@ -103,6 +105,9 @@ export const DESKTOP_METHODS = {
   /** (job, message): goes back to before that message of the person and returns its text. */
   rewindToMessage: core(z.tuple([agentId, text]))<{ text: string }>(),
   abortAgent: core(ofAgent)<void>(),
+  /** What a composer held when its page ended, or "". */
+  readDraft: core(z.tuple([composer]))<string>(),
+  keepDraft: core(z.tuple([composer, text]))<void>(),
   /** (job, request, decision) */
   respondToRequest: core(z.tuple([agentId, text, UiDecisionSchema]))<void>(),
   markSeen: core(ofAgent)<void>(),

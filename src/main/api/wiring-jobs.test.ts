@@ -10,6 +10,7 @@ import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { putFile } from "@kyr/test-kit/write-files.ts";
 import { expect, test } from "vitest";
+import { createDrafts } from "../workspaces/drafts.ts";
 import { createOutsideDocuments } from "../workspaces/external-links.ts";
 import { createJobRegister } from "../workspaces/job-register.ts";
 import { createWiringContext } from "./wiring-context.ts";
@@ -27,6 +28,7 @@ function setUp(workerOptions: { bin?: string } = {}) {
     harnessPaths,
     jobRegister: createJobRegister(harnessPaths.state.docbundlesDir),
     agentManager,
+    drafts: createDrafts(join(harnessPaths.state.sessionsDir, "drafts")),
     workspaceScratchByRoot,
     fsBroker: new FsBroker({ isLinkedRoot: () => false, scratchFor: () => undefined }),
     auth: { assertSignedIn: async () => {} },
@@ -69,8 +71,11 @@ test("a task without a folder gets one, which is watched and ends with the task"
     );
   }
 
+  await api.keepDraft(id, "And the");
+  expect(await api.readDraft(id)).toBe("And the");
   await api.deleteJob(id);
   expect([existsSync(root), existsSync(scratch)]).toEqual([false, false]);
+  expect(await api.readDraft(id)).toBe("");
   expect(api.workspaceScratchByRoot.size).toBe(0);
   expect(() => api.context.requireWorkspaceRoot(id)).toThrow(
     `no workspace root registered for agent ${id}`,

@@ -3,6 +3,7 @@ import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 import { providerForModel } from "@kyr/harness/llm/models.ts";
 import type { ModelAuthService } from "../account/model-auth-service.ts";
 import type { TavriAuthService } from "../account/tavri-auth-service.ts";
+import type { Drafts } from "../workspaces/drafts.ts";
 import { createJobWorkspaces, type JobWorkspaceServices } from "./job-workspaces.ts";
 import type { WiringContext } from "./wiring-context.ts";
 
@@ -10,6 +11,7 @@ import type { WiringContext } from "./wiring-context.ts";
 export interface JobServices extends JobWorkspaceServices {
   auth: Pick<TavriAuthService, "assertSignedIn">;
   modelAuth: Pick<ModelAuthService, "assertAvailable" | "authFile">;
+  drafts: Drafts;
 }
 
 type JobMethods = Pick<
@@ -24,6 +26,8 @@ type JobMethods = Pick<
   | "sendPrompt"
   | "rewindToMessage"
   | "abortAgent"
+  | "readDraft"
+  | "keepDraft"
   | "respondToRequest"
   | "markSeen"
   | "getChat"
@@ -33,7 +37,7 @@ type JobMethods = Pick<
 
 /** The desktop methods that start, control and end jobs. */
 export function createJobMethods(services: JobServices, context: WiringContext): JobMethods {
-  const { agentManager, auth, modelAuth } = services;
+  const { agentManager, auth, modelAuth, drafts } = services;
   const { onceResumed } = context;
   const workspaces = createJobWorkspaces(services, context);
 
@@ -90,6 +94,7 @@ export function createJobMethods(services: JobServices, context: WiringContext):
     deleteJob: onceResumed(async (agentId) => {
       const root = await workspaces.rootOf(agentId);
       await agentManager.deleteJob(agentId);
+      drafts.keep(agentId, "");
       await workspaces.release(agentId, root);
     }),
 
@@ -98,6 +103,8 @@ export function createJobMethods(services: JobServices, context: WiringContext):
       agentManager.rewindToMessage(agentId, messageId),
     ),
     abortAgent: onceResumed((agentId) => agentManager.abortAgent(agentId)),
+    readDraft: (composer) => drafts.read(composer),
+    keepDraft: async (composer, text) => drafts.keep(composer, text),
     respondToRequest: onceResumed((agentId, requestId, decision) =>
       agentManager.respondToRequest(agentId, requestId, decision),
     ),

@@ -4,6 +4,7 @@ import { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
 import { isFilesModeWorkdir } from "@kyr/harness/added-files.ts";
 import { deniedReadPaths, KERNEL_PLACES, linuxSecretPaths } from "@kyr/harness/sandbox/manifest.ts";
 import { realpathIfPresent } from "@kyr/node-kit/files.ts";
+import { createDrafts } from "../workspaces/drafts.ts";
 import { createExternalLinkOpener, createOutsideDocuments } from "../workspaces/external-links.ts";
 import { createJobRegister } from "../workspaces/job-register.ts";
 import { SAMPLE_AGREEMENT_NAME } from "../workspaces/sample-agreement.ts";
@@ -22,6 +23,7 @@ export function composeWorkspaces({ shell: { app, system }, harnessPaths }: Base
   return {
     workspaceScratchByRoot,
     jobRegister: createJobRegister(harnessPaths.state.docbundlesDir),
+    drafts: createDrafts(join(harnessPaths.state.sessionsDir, "drafts")),
     isLinkedRoot,
     fsBroker: new FsBroker({
       isLinkedRoot,

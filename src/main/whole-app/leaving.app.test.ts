@@ -1,7 +1,9 @@
 import { chmodSync } from "node:fs";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { workOn } from "../testing/document-work.ts";
+import { sitDown } from "../testing/person.ts";
 
 declare const kyrIpc: DesktopClient;
 
@@ -68,4 +70,27 @@ test("the last words are saved before the sign-in screen takes the window", asyn
   chmodSync(work.pathOf("notes.md"), 0o644);
   await gate.waitFor();
   expect(textOf("notes.md")).toBe("Owls. Bring a torch.");
+});
+
+test("a message that is only half written is there again after a reload and a restart", async () => {
+  const person = await sitDown(temporaryFolder());
+  const { button, message } = person;
+  const openFolder = () => button(/^Open a folder/).click();
+  await person.signIn();
+  await openFolder();
+  await message().pressSequentially("Which birds");
+  await person.app.window.keyboard.press("Control+r");
+  await message().waitFor({ state: "detached" });
+  await openFolder();
+  await expect.poll(() => message().inputValue()).toBe("Which birds");
+  await message().fill("Which owls?");
+  await button("Start").click();
+  await person.chat().waitFor();
+
+  await message().pressSequentially("And where do");
+  await person.restart();
+  await openFolder();
+  expect(await message().inputValue()).toBe("");
+  await button(/^Which owls\?/).click();
+  await expect.poll(() => message().inputValue()).toBe("And where do");
 });

@@ -20,6 +20,7 @@ import { useStore } from "../shared/store.ts";
 import { importExternalSession, openImportedClaudeCodeSession } from "./job-import.ts";
 import { createJobFromComposer } from "./job-start.ts";
 import { openSettings } from "./navigation.ts";
+import { handOnNewTaskDraft, noteNewTaskDraft } from "./new-task-draft.ts";
 import { deskPreviewHost } from "./preview-host.ts";
 import { recentFolders } from "./recent-folders.ts";
 
@@ -43,6 +44,7 @@ const HOST: NewJobComposerProps = {
   onChooseDocument: () => chooseDocument(desktop()),
   onDropDocuments: (files) => checkDroppedFiles(desktop(), files),
   onInitialDocumentUsed: () => initialDocument.set(undefined),
+  onMessageChange: noteNewTaskDraft,
   onUnsentMessageUsed: () => unsentRequest.set(undefined),
   onOpenDocument: (path) => desktop().openExternalLink(path).catch(reportAs("openExternalLink")),
   onOpenMcpServers: () => openSettings("mcp-servers"),
@@ -59,6 +61,8 @@ export function NewJobPane() {
   const isCovered = useStore(settingsOpen);
   const starting = useStore(startingJob);
   const isUnderDialog = useIsCoveredByDialog();
+  // The sign-in screen can take this one away in the middle of a word.
+  useEffect(() => handOnNewTaskDraft, []);
   useEffect(() => {
     if (!isUnderDialog) return;
     setViewerCovered(true);

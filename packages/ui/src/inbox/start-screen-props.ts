@@ -58,7 +58,9 @@ export interface NewJobComposerProps extends SessionImportHost {
   /** A checked document that lies on the desk when the screen opens. */
   initialDocument?: string;
   onInitialDocumentUsed?: () => void;
-  /** The request of a start that has failed after its screen was closed. */
+  /** Called with each new text of the request. */
+  onMessageChange?: (text: string) => void;
+  /** The request of a start that has failed after its screen was closed, or that an earlier screen held. */
   unsentMessage?: string | undefined;
   onUnsentMessageUsed?: () => void;
   /** Opens a document that can't be previewed. */

@@ -32,6 +32,7 @@ export function useStartDesk(props: NewJobComposerProps) {
   }, [initialDocument, onInitialDocumentUsed]);
 
   useUnsentMessage(props, state.message, change);
+  useMessageReports(state.message, props.onMessageChange);
   useFolderListing(state, change, props.onDeskListing);
 
   async function stageSample(): Promise<void> {
@@ -127,6 +128,16 @@ function useUnsentMessage(
   useEffect(() => {
     if (unsentMessage !== undefined) take(unsentMessage);
   }, [unsentMessage]);
+}
+
+/** Reports the request whenever it has changed; the empty one of a new screen is no change. */
+function useMessageReports(message: string, report: NewJobComposerProps["onMessageChange"]): void {
+  const reported = useRef("");
+  useEffect(() => {
+    if (message === reported.current) return;
+    reported.current = message;
+    report?.(message);
+  }, [message, report]);
 }
 
 /**
