@@ -9,6 +9,7 @@ import { browserPath } from "./chromium/browser-process.ts";
 import { BROWSER_SETTING } from "./find-chromium.mjs";
 import type { PageFrame, ScriptTarget } from "./page.ts";
 import { connectDriver, type Driver } from "./testing/driver.ts";
+import { FORGE_BRIDGE, NESTED, THEFTS } from "./testing/page-attacks.ts";
 import { DESK_URL, startTestShell, type TestShell } from "./testing/test-shell.ts";
 import type { PageSettings, ShellWindow } from "./window.ts";
 
@@ -209,7 +210,6 @@ test.each([
 
 const COOKIE = "Domain=kyr-canvas.localhost; SameSite=None; Secure; Partitioned";
 const COOKIE_INIT = `{ name: "store", value: "1", domain: "kyr-canvas.localhost", sameSite: "none", partitioned: true }`;
-const NESTED = `add("iframe").contentWindow`;
 
 test.each([
   ["document.cookie", `document.cookie = "plain=1; ${COOKIE}"`],
@@ -221,33 +221,6 @@ test.each([
   const { cookies } = await driver.devTools.send("Storage.getCookies");
   expect(cookies).toEqual([]);
 });
-
-const THEFTS = [
-  ["an element's focus", "field.focus()"],
-  ["the window's focus", "window.focus()"],
-  ["a nested frame's focus", `(globalThis.nested ??= ${NESTED}).focus()`],
-  [
-    "a sandboxed frame's focus",
-    `(globalThis.nested ??= add("iframe", { sandbox: "allow-scripts", srcdoc: "<input>" }).contentWindow).focus()`,
-  ],
-  [
-    "a script in a sandboxed frame",
-    `globalThis.nested ??= add("iframe", { sandbox: "allow-scripts", srcdoc: "<script>setInterval(() => parent.focus(), 1)</script>" })`,
-  ],
-  [
-    "a field in a frame without scripts",
-    `(globalThis.nested ??= add("iframe", { sandbox: "allow-same-origin" }).contentDocument.body.appendChild(document.createElement("input"))).focus()`,
-  ],
-  ["a selection", "field.select(); getSelection().selectAllChildren(document.body)"],
-  ["a label", `(globalThis.label ??= add("label", { htmlFor: "field" })).click()`],
-  [
-    "a dialog",
-    `const d = add("dialog"); d.innerHTML = "<input autofocus>"; d.showModal(); d.remove()`,
-  ],
-  ["a form's check", "field.setCustomValidity('No'); field.reportValidity()"],
-  ["a fragment", "location.hash = ''; location.hash = 'field'"],
-  ["a script in a promise", "Promise.resolve().then(() => field.focus())"],
-] as const;
 
 test.each(THEFTS)(
   "a page can't take the keyboard by %s, even just after a click in it",
@@ -283,28 +256,6 @@ test("a view finds nothing that the scripts in an earlier one have stored", asyn
   }
   expect(seen[1]).toEqual(seen[0]);
 });
-
-/**
- * Watches the built-ins that a page's end of the link uses, to learn the link's secret, and then puts
- * its own `JSON` into the bridge, which would write the page's words in place of the bridge's.
- */
-const FORGE_BRIDGE = `(async () => {
-  let secret;
-  const { hasOwn } = Object;
-  Object.hasOwn = (value, name) => {
-    if (/^kyr-/.test(name)) secret = name;
-    return hasOwn(value, name);
-  };
-  await desk.call({});
-  const forged = JSON.stringify({ kind: "call", id: 1e6, channel: "unexposed", values: [] });
-  const tell = (detail) => document.dispatchEvent(new CustomEvent(secret + "-page", { detail }));
-  document.addEventListener(secret + "-bridge", ({ detail }) => {
-    if (detail.kind === "call" && detail.id === 1e6) tell({ kind: "answer", value: forged });
-  });
-  const stringify = { [secret]: "function", id: 1e6 };
-  tell({ kind: "expose", name: "JSON", value: { stringify } });
-  return Promise.race([desk.call("own"), new Promise((resolve) => setTimeout(resolve, 1000))]);
-})()`;
 
 test("a script in a view can't speak for the view's bridge", async () => {
   const unexposed = vi.fn();
