@@ -33,7 +33,7 @@ test("a growing message waits until the page has taken its last state, and then 
   await vi.advanceTimersByTimeAsync(10_000);
   expect(sent).toEqual(["m: x"]);
   take();
-  await vi.advanceTimersByTimeAsync(0);
+  await vi.advanceTimersByTimeAsync(100);
   expect(sent).toEqual(["m: x", `m: ${"x".repeat(1000)}`]);
 });
 

@@ -1,7 +1,11 @@
 import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
 
-/** How often a page hears of changed messages at most. A growing one is sent whole each time. */
-const UPDATE_INTERVAL_MS = 50;
+/**
+ * The pause between two states of a growing message, which is sent whole each time: ten times as long
+ * as the page took for the last one, within these bounds.
+ */
+const SHORTEST_PAUSE_MS = 50;
+const LONGEST_PAUSE_MS = 100;
 
 type Send = (event: DesktopEvent) => Promise<unknown>;
 
@@ -35,8 +39,10 @@ export class EventOutbox {
     const updates = [...this.#updates.values()];
     this.#updates.clear();
     this.#sendings++;
-    const pause = new Promise<void>((resolve) => setTimeout(resolve, UPDATE_INTERVAL_MS));
-    await Promise.all([pause, ...updates.map(this.#send)]);
+    const start = performance.now();
+    await Promise.all(updates.map(this.#send));
+    const pause = Math.max(SHORTEST_PAUSE_MS, 10 * (performance.now() - start));
+    await new Promise((resolve) => setTimeout(resolve, Math.min(pause, LONGEST_PAUSE_MS)));
     this.#sendings--;
     if (this.#sendings === 0) void this.#sendUpdates();
   }

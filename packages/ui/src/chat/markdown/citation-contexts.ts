@@ -31,7 +31,7 @@ export interface CitationChecks {
   readonly grounding?: GroundingBatch;
   /** Nothing is checked while the text around the mark still grows. */
   readonly streaming: boolean;
-  /** The Markdown of the text part around the mark. */
+  /** The Markdown of the text part around the mark, once it is complete. */
   readonly source?: string;
 }
 
@@ -55,6 +55,9 @@ export const PartCitationFocusContext = createContext<CitationFocus | undefined>
 
 /** The part that the marks below belong to. */
 export const CitationIdentityContext = createContext<CitationIdentity | undefined>(undefined);
+
+/** Where the section of the text part that the marks below belong to starts in its source. */
+export const SectionOffsetContext = createContext(0);
 
 /** Provided by the chat window, and again by each text part with its own source. */
 export const CitationChecksContext = createContext<CitationChecks>({ streaming: false });

@@ -8,6 +8,7 @@ import { claimAt } from "./citation-claims.ts";
 import { citationIdOf } from "./citation-id.ts";
 import { citedPlaceOf } from "./cited-place.ts";
 import { JOINED_TEXT } from "./joined-text.ts";
+import { markdownSections } from "./markdown-sections.ts";
 import { sourceOf } from "./streaming-markdown.ts";
 
 /** One citation link of a transcript. */
@@ -40,6 +41,9 @@ const MARKDOWN_OPTIONS = { extensions: [gfm(), JOINED_TEXT], mdastExtensions: [g
 /** Parts are never changed in place, so a streamed word costs the parsing of its own message only. */
 const linksByPart = new WeakMap<TextPart, CitationLink[]>();
 
+/** The links of each section of the last text that was parsed, which may be one that still grows. */
+let linksBySection = new Map<string, CitationLink[]>();
+
 /** Every citation of the assistant's messages, in the order of the transcript. */
 export function conversationCitations(messages: readonly ChatMessage[]): ConversationCitation[] {
   return messages.filter(isReply).flatMap(({ id: messageId, parts }, replyIndex) =>
@@ -68,6 +72,17 @@ function isReply({ role, parts }: ChatMessage): boolean {
 }
 
 function citationLinks(source: string): CitationLink[] {
+  const sections = markdownSections(source);
+  const known = linksBySection;
+  linksBySection = new Map(
+    sections.map(({ text }) => [text, known.get(text) ?? linksInSection(text)]),
+  );
+  return sections.flatMap(({ text, offset }) =>
+    linksBySection.get(text)!.map((link) => ({ ...link, offset: offset + link.offset })),
+  );
+}
+
+function linksInSection(source: string): CitationLink[] {
   if (!source.includes("[")) return [];
   const nodes = [...descendants(fromMarkdown(source, MARKDOWN_OPTIONS))];
   const definitions = new Map(

@@ -12,6 +12,7 @@ import {
   type CitationClickHandler,
   CitationIdentityContext,
   ExternalLinkContext,
+  SectionOffsetContext,
 } from "./citation-contexts.ts";
 import { citationIdOf } from "./citation-id.ts";
 import { CitationMark, CitationOutline } from "./citation-mark.tsx";
@@ -39,8 +40,11 @@ export function MarkdownAnchor({
 }: ComponentProps<"a"> & ExtraProps) {
   const openLink = useContext(ExternalLinkContext);
   const place = useMemo(() => citedPlaceOf(href), [href]);
+  const sectionOffset = useContext(SectionOffsetContext);
   if (place) {
-    return <Citation {...place} label={textOf(children)} offset={node?.position?.start.offset} />;
+    const start = node?.position?.start.offset;
+    const offset = start === undefined ? undefined : sectionOffset + start;
+    return <Citation {...place} label={textOf(children)} offset={offset} />;
   }
   if (isExternalFileLinkTarget(href)) {
     return (
@@ -78,13 +82,13 @@ interface CitationProps extends CitedPlace {
 }
 
 function Citation({ item, namesALocation, label, offset }: CitationProps) {
-  const { source, streaming } = useContext(CitationChecksContext);
+  const { source } = useContext(CitationChecksContext);
   const identity = useContext(CitationIdentityContext);
   const onCitationClick = useContext(CitationClickContext);
   // A claim is needed for grading only, which waits for the whole text.
   const claim = useMemo(
-    () => (item.block && source && !streaming ? claimAt(source, offset) : undefined),
-    [item, source, streaming, offset],
+    () => (item.block && source ? claimAt(source, offset) : undefined),
+    [item, source, offset],
   );
   const clickCitation: CitationClickHandler = (target, docPath) => {
     if (!identity || offset === undefined) return onCitationClick?.(target, docPath);

@@ -8,9 +8,11 @@ import {
   CitationChecksContext,
   CitationFocusContext,
   PartCitationFocusContext,
+  SectionOffsetContext,
 } from "./citation-contexts.ts";
 import { remarkJoinedText } from "./joined-text.ts";
 import { citationUrlTransform, MarkdownAnchor } from "./markdown-anchor.tsx";
+import { markdownSections } from "./markdown-sections.ts";
 import { sourceOf } from "./streaming-markdown.ts";
 
 /** A text of the conversation, rendered as Markdown with its citations. */
@@ -19,9 +21,10 @@ export function TextPart({ part }: { readonly part: Extract<ChatPart, { kind: "t
   const text = usePacedText(part.text, streaming);
   const source = useMemo(() => sourceOf({ text, streaming }), [text, streaming]);
   const outerChecks = useContext(CitationChecksContext);
+  const finished = streaming ? undefined : source;
   const checks = useMemo(
-    () => ({ ...outerChecks, streaming, source }),
-    [outerChecks, streaming, source],
+    () => ({ ...outerChecks, streaming, ...(finished !== undefined && { source: finished }) }),
+    [outerChecks, streaming, finished],
   );
   const focus = useContext(CitationFocusContext);
   return (
@@ -34,10 +37,10 @@ export function TextPart({ part }: { readonly part: Extract<ChatPart, { kind: "t
 }
 
 /** The pause between two redraws lasts one millisecond for this many code units of text. */
-const CHARS_PER_PAUSE_MS = 100;
+const CHARS_PER_PAUSE_MS = 250;
 const UNPACED_CHARS = 6000;
 
-/** Every redraw parses the whole text, so a long one that still grows is redrawn only now and then. */
+/** Every redraw reads the whole text, so a long one that still grows is redrawn only now and then. */
 function usePacedText(text: string, streaming: boolean): string {
   const [held, setHeld] = useState<string>();
   const isPaced = streaming && text.length > UNPACED_CHARS;
@@ -68,18 +71,28 @@ const COMPONENTS: Components = {
 };
 
 const Prose = memo(function Prose({ source }: { readonly source: string }) {
-  const footnotePrefix = useId();
   return (
     <div className="markdown-prose min-w-0">
-      <Markdown
-        remarkPlugins={REMARK_PLUGINS}
-        remarkRehypeOptions={{ clobberPrefix: footnotePrefix }}
-        rehypePlugins={REHYPE_PLUGINS}
-        components={COMPONENTS}
-        urlTransform={citationUrlTransform}
-      >
-        {source}
-      </Markdown>
+      {markdownSections(source).map(({ offset, text }) => (
+        <SectionOffsetContext key={offset} value={offset}>
+          <Section text={text} />
+        </SectionOffsetContext>
+      ))}
     </div>
+  );
+});
+
+const Section = memo(function Section({ text }: { readonly text: string }) {
+  const footnotePrefix = useId();
+  return (
+    <Markdown
+      remarkPlugins={REMARK_PLUGINS}
+      remarkRehypeOptions={{ clobberPrefix: footnotePrefix }}
+      rehypePlugins={REHYPE_PLUGINS}
+      components={COMPONENTS}
+      urlTransform={citationUrlTransform}
+    >
+      {text}
+    </Markdown>
   );
 });

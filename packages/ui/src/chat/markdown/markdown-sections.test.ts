@@ -1,0 +1,45 @@
+import { fromMarkdown } from "mdast-util-from-markdown";
+import { gfmFromMarkdown } from "mdast-util-gfm";
+import { gfm } from "micromark-extension-gfm";
+import { expect, test } from "vitest";
+import { markdownSections } from "./markdown-sections.ts";
+
+/** The top-level blocks of a text, with their content and their places in the whole. */
+function blocksOf(markdown: string, offset = 0) {
+  const tree = fromMarkdown(markdown, {
+    extensions: [gfm()],
+    mdastExtensions: [gfmFromMarkdown()],
+  });
+  return tree.children.map(({ position, ...block }) => ({
+    start: offset + position!.start.offset!,
+    end: offset + position!.end.offset!,
+    block: JSON.stringify(block, (key, value) => (key === "position" ? undefined : value)),
+  }));
+}
+
+test.each([
+  [
+    "paragraphs and headings",
+    "One.\ntwo\n\n# Head\n\nÜber\n===\n \t\n**Three** [1](a.pdf#page=1).",
+    4,
+  ],
+  ["a list whose items are apart", "- One\n\n  more\n\n- Two\n\n1. Three\n\nAfter.\n\n2) Four", 2],
+  ["a quotation and a table", "> One\n\nTwo\n\n| a | b |\n|---|---|\n| c | d |\n\nThree", 3],
+  ["a fenced block", "One\n\n~~~md\nTwo\n\nThree\n~~~\n\nFour\n\n```\nFive\n\nSix", 2],
+  ["a fenced block in a list", "- One\n\n  ```\n  Two\n\n  Three\n  ```\n\nFour", 2],
+  ["code by indentation", "One\n\n    two\n\n    Three\n\nFour", 2],
+  [
+    "a definition for the whole text",
+    "See [one] and [^1].\n\nTwo\n\n[one]: a.pdf\n\n[^1]: Three",
+    1,
+  ],
+  ["a comment with blank lines", "One\n\n<!-- two\n\nThree -->\n\nFour", 1],
+  ["nothing", "", 1],
+])("%s: its sections give the same blocks as the whole", (_, markdown, count) => {
+  const sections = markdownSections(markdown);
+  expect(sections).toHaveLength(count);
+  expect(sections.map(({ text }) => text).join("")).toBe(markdown);
+  expect(sections.flatMap(({ text, offset }) => blocksOf(text, offset))).toEqual(
+    blocksOf(markdown),
+  );
+});

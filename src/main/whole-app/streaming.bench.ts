@@ -1,0 +1,111 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
+import { compare, reportRatio } from "@kyr/test-kit/bench.ts";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { type RunningApp, startApp } from "../testing/running-app.ts";
+import { SCRIPTED_MODEL, startScriptedModelServer } from "../testing/scripted-model-server.ts";
+
+/** The whole built app while a reply streams in, from the agent's model to the page. */
+
+declare const kyrIpc: DesktopClient;
+
+const PARAGRAPH = `${"word ".repeat(99)}word [1](Lease.txt).`;
+/** The words with which every reply goes on while the bench measures, 60 a second. */
+const TICKS = Array.from({ length: 20_000 }, (_, index) => `tick${index}`);
+const TICK_MS = 16;
+const GROWTH = TICKS.join(" ");
+
+const folder = temporaryFolder();
+for (let file = 1; file < 30; file++) writeFileSync(join(folder, `Lease ${file}.txt`), "word");
+writeFileSync(join(folder, "Lease.txt"), "word");
+
+const model = await startScriptedModelServer();
+const releases = TICKS.map((tick) => model.holdBefore(tick));
+const apps: RunningApp[] = [];
+
+/** An app whose window shows a task with this reply, as far as its first tick. */
+async function appWithReply(...script: string[]) {
+  const app = await startApp({
+    VELTRANE_HARNESS_HOME: temporaryFolder(),
+    // Takes the place of a sign-in.
+    VELTRANE_TAVRI_PROCESSOR_API_KEY: "bench",
+  });
+  apps.push(app);
+  const { page } = app;
+  await page.evaluate((endpoint) => kyrIpc.connectOllama(endpoint), model.origin);
+  const request = { title: "Report", workspaceRoot: folder, model: SCRIPTED_MODEL };
+  const { id } = await page.evaluate((request) => kyrIpc.createAgent(request), request);
+  await page.getByRole("button", { name: "Report" }).first().click();
+  const prompt = `Write report ${apps.length}`;
+  model.answer(prompt, ...script);
+  await page.evaluate(([id, prompt]) => kyrIpc.sendPrompt(id!, prompt!), [id, prompt]);
+  return { app, page, id };
+}
+
+type StreamingApp = Awaited<ReturnType<typeof appWithReply>>;
+
+const saying = (paragraphs: number) => [
+  ...Array<string>(paragraphs).fill(`say ${PARAGRAPH}`),
+  `say ${GROWTH}`,
+];
+const long = await appWithReply(...saying(200));
+const short = await appWithReply(...saying(1));
+const text = `${`${PARAGRAPH}\n\n`.repeat(10)}${GROWTH}`;
+const writing = await appWithReply(
+  `call write ${JSON.stringify({ path: "Contract.md", content: text })}`,
+);
+
+let ticks = 0;
+const growth = setInterval(() => releases[ticks++]?.(), TICK_MS);
+await delay(2000);
+
+const call = ({ page }: StreamingApp) => page.evaluate(() => kyrIpc.getAppInfo());
+await compare({
+  name: "a call from the window at the 20,000th word of a reply against the 100th",
+  limit: 2,
+  rounds: 100,
+  subject: () => call(long),
+  baseline: () => call(short),
+});
+
+const behind = [];
+for (let sample = 0; sample < 10; sample++) {
+  await delay(300);
+  const said = ticks;
+  behind.push(((said - (await ticksShown(long))) * TICK_MS) / 1000);
+}
+reportRatio("seconds that the 20,000th word takes to the screen, at worst", Math.max(...behind), 1);
+
+const [argument, word] = await Promise.all([busyTime(writing), busyTime(short)]);
+reportRatio("the page's work for a document being written against a reply", argument / word, 1.5);
+
+const stopped = performance.now();
+await long.page.evaluate((id) => kyrIpc.abortAgent(id), long.id);
+await long.page.getByRole("button", { name: /^Stop/ }).waitFor({ state: "detached" });
+reportRatio("seconds that Stop takes", (performance.now() - stopped) / 1000, 1);
+
+clearInterval(growth);
+for (const app of apps) await app.close();
+await model.close();
+
+function ticksShown({ page }: StreamingApp): Promise<number> {
+  return page.evaluate(() => {
+    const shown = document.querySelector("main")!.textContent.match(/tick\d+/g);
+    return Number(shown?.at(-1)?.slice("tick".length)) + 1;
+  });
+}
+
+/** How long the page works within five seconds. */
+async function busyTime({ app, page }: StreamingApp): Promise<number> {
+  const devTools = await app.window.context().newCDPSession(page);
+  await devTools.send("Performance.enable");
+  const taskDuration = async () => {
+    const { metrics } = await devTools.send("Performance.getMetrics");
+    return metrics.find(({ name }) => name === "TaskDuration")!.value;
+  };
+  const before = await taskDuration();
+  await delay(5000);
+  return (await taskDuration()) - before;
+}
