@@ -74,7 +74,7 @@ function replyTo(request: ChatRequest, scripts: ReadonlyMap<string, string>): As
   return followScript({ messages });
 }
 
-/** Sends a reply word by word, with a blank line between its pieces of text. */
+/** Sends a reply and the arguments of its call word by word, with a blank line between its pieces of text. */
 async function stream(
   { content, stopReason, errorMessage }: AssistantMessage,
   response: ServerResponse,
@@ -96,8 +96,12 @@ async function stream(
   }
   const call = content.find((block) => block.type === "toolCall");
   if (call) {
-    const invocation = { name: call.name, arguments: JSON.stringify(call.arguments) };
+    const invocation = { name: call.name, arguments: "" };
     send({ tool_calls: [{ index: 0, id: call.id, type: "function", function: invocation }] });
+    for (const word of JSON.stringify(call.arguments).match(/\S+\s*/g) ?? []) {
+      await holds.get(word.trim());
+      send({ tool_calls: [{ index: 0, function: { arguments: word } }] });
+    }
   }
   send({}, call ? "tool_calls" : "stop");
   response.end("data: [DONE]\n\n");
