@@ -77,6 +77,7 @@ test("a person's message loses its envelopes and keeps its entry and selection",
 test("notices are shown as the system's words, except those for the agent alone", () => {
   const notices = [
     user(frameNotice("canvas-opened", "a.pdf was opened.")),
+    user(frameNotice("document-restored", "a.pdf was cut back. Read it again.")),
     user(frameNotice("canvas-submitted", "Form sent.")),
     entry("tessary.notice", { content: "Unframed" }),
   ];
