@@ -29,7 +29,8 @@ export class McpServerList {
       name,
       { url, ...(isPublic && { public: true }) },
     ]);
-    return parseMcpConfig(JSON.stringify({ servers: Object.fromEntries(entries) }), this.#file);
+    const text = JSON.stringify({ servers: Object.fromEntries(entries) });
+    return parseMcpConfig(text, "Could not save the servers");
   }
 
   /** Replaces the list, and returns it as it was written. Call it inside `change`. */

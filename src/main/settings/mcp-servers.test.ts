@@ -96,8 +96,8 @@ test("ends a connect that is cancelled or gets no answer, and lists nothing", as
 });
 
 test("refuses addresses on this machine before anything is sent", async () => {
-  const { service, validateUrl, file } = await startServers();
-  const refusal = `${file}: server "mail": mcp: "localhost" is a loopback hostname`;
+  const { service, validateUrl } = await startServers();
+  const refusal = /^Could not save the servers: server "mail": mcp: "localhost" is a loopback/;
   const server = { url: "https://localhost/" };
   await expect(service.connect("mail", server.url)).rejects.toThrow(refusal);
   await expect(service.setUserServers({ mail: server })).rejects.toThrow(refusal);
