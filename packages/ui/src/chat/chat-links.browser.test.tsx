@@ -1,5 +1,5 @@
 import type { GroundingQuery } from "@kyr/desktop-protocol/grounding.ts";
-import { expect, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { message } from "../testing/records.ts";
 import { accessibilityViolations } from "../testing/render-screen.tsx";
@@ -19,6 +19,8 @@ const judging = (p: number) =>
   vi.fn(async (_: string, queries: GroundingQuery[]) => queries.map(() => found({ p })));
 const mark = button(/^Citation 1:/);
 const card = page.getByRole("tooltip");
+
+beforeEach(() => page.viewport(900, 700));
 
 test("a citation is graded once its text is complete, without moving the text", async () => {
   const resolveGrounding = judging(0.94);
@@ -105,22 +107,32 @@ test("the card follows the keyboard's focus, and repeats a label that is cut sho
   expect(card.query()).toBeNull();
 });
 
-test("the keys of a focused mark scroll its card to the end of a long passage, and close it", async () => {
-  const passage = { text: "Either party may give notice. ".repeat(40) };
-  const chat = await renderAnswer(CITED, {
-    resolveGrounding: async () => [{ ...found({ p: 0.9 }), passage }],
-  });
-  await chat.field.hover();
-  await userEvent.keyboard("{Tab}{Tab}");
-  const quote = await card.getByText(passage.text.trim()).findElement();
-  await userEvent.keyboard("{ArrowDown}");
-  expect(quote.scrollTop).toBe(40);
-  await userEvent.keyboard("{PageDown>5/}");
-  expect(quote.scrollTop + quote.clientHeight).toBeCloseTo(quote.scrollHeight, -1);
-  await userEvent.keyboard("{Escape}");
-  await expect.element(card).not.toBeInTheDocument();
-  await expect.element(mark).toHaveFocus();
-});
+test.each([800, 260])(
+  "in a window %i px high, the keys of a mark scroll its card as one, and close it",
+  async (height) => {
+    await page.viewport(900, height);
+    const passage = { text: "Either party may give notice. ".repeat(40) };
+    const chat = await renderAnswer(CITED, {
+      resolveGrounding: async () => [{ ...found({ p: 0.9 }), passage }],
+    });
+    await chat.field.hover();
+    await userEvent.keyboard("{Tab}{Tab}");
+    const quote = await card.getByText(passage.text.trim()).findElement();
+    const scrollable = [...card.element().querySelectorAll("*")].filter(
+      (box) => getComputedStyle(box).overflowY === "auto" && box.scrollHeight > box.clientHeight,
+    );
+    expect(scrollable).toHaveLength(1);
+    const text = scrollable[0]!;
+    expect(text.contains(quote)).toBe(true);
+    await userEvent.keyboard("{ArrowDown}");
+    expect(text.scrollTop).toBe(40);
+    await userEvent.keyboard("{PageDown>9/}");
+    expect(text.scrollTop + text.clientHeight).toBeCloseTo(text.scrollHeight, -1);
+    await userEvent.keyboard("{Escape}");
+    await expect.element(card).not.toBeInTheDocument();
+    await expect.element(mark).toHaveFocus();
+  },
+);
 
 test("a citation of a missing document can't be clicked", async () => {
   await renderAnswer(`${CITED} [Lease](My Lease.pdf)`, {

@@ -64,7 +64,7 @@ export function CitationCard(props: CitationCardProps) {
       </div>
       <div
         {...KEYBOARD_SCROLLABLE}
-        className="flex min-h-0 flex-col gap-2.5 overflow-y-auto px-3 pb-3 outline-ring -outline-offset-2"
+        className="flex max-h-72 min-h-0 flex-col gap-2.5 overflow-y-auto px-3 pb-3 outline-ring -outline-offset-2"
       >
         {label && (
           <p data-citation-card-label="" className="font-medium">
@@ -89,9 +89,8 @@ export function CitationCard(props: CitationCardProps) {
         {found?.passage && (
           <CardField label="Passage">
             <blockquote
-              {...KEYBOARD_SCROLLABLE}
               data-citation-card-passage=""
-              className="max-h-40 overflow-y-auto border-border-strong border-l-2 pl-2.5 outline-ring"
+              className="border-border-strong border-l-2 pl-2.5"
             >
               {found.passage.text}
             </blockquote>

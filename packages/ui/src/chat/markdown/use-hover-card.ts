@@ -50,20 +50,12 @@ function roomAround(anchor: Element) {
   return { innerWidth: Math.min(innerWidth, chat?.right ?? Infinity), innerHeight };
 }
 
-/**
- * Scrolls a card's areas in reading order: the outer one to its end before the inner one. Returns
- * false when all of the card is in view.
- */
+/** Scrolls a card's text. Returns false when all of it is in view. */
 function scrollCard(card: Element, distance: number): boolean {
-  const areas = [...card.querySelectorAll("[tabindex]")].filter(
-    ({ scrollHeight, clientHeight }) => scrollHeight > clientHeight,
-  );
-  for (const area of distance > 0 ? areas : areas.toReversed()) {
-    const before = area.scrollTop;
-    area.scrollTop += distance;
-    if (area.scrollTop !== before) break;
-  }
-  return areas.length > 0;
+  const text = card.querySelector("[tabindex]");
+  if (!text || text.scrollHeight <= text.clientHeight) return false;
+  text.scrollTop += distance;
+  return true;
 }
 
 /** The props that a hover card's own element takes. */
