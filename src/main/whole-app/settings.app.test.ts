@@ -279,7 +279,7 @@ test.each([
   await button("MCP servers").click();
   await inspect("mcp", "Not signed in");
   await button("Sandbox").click();
-  await inspect("sandbox", "certificate service");
+  await inspect("sandbox", "Commands the agent runs");
   await button("Tavri account").click();
   await inspect("account", "All products");
   await button("Change plan").click();

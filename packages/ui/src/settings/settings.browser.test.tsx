@@ -163,6 +163,21 @@ describe("model providers", () => {
   });
 });
 
+test("only macOS offers its certificate service as an exception in the sandbox", async () => {
+  const platform = vi.spyOn(navigator, "platform", "get").mockReturnValue("Linux x86_64");
+  onTestFinished(() => platform.mockRestore());
+  const getSandboxPreferences = () => ({ certificateService: false });
+  await open("sandbox", { getSandboxPreferences });
+  await shows("Commands the agent runs are contained");
+  expect(page.getByRole("switch").query()).toBeNull();
+
+  platform.mockReturnValue("MacIntel");
+  await button("About").click();
+  await button("Sandbox").click();
+  const allow = page.getByRole("switch", { name: "Allow the macOS certificate service" });
+  await expect.element(allow).toBeEnabled();
+});
+
 describe("About", () => {
   const getAppInfo = () => ({ name: "Tessary", version: "1.0.0", platform: "linux" }) as AppInfo;
 
