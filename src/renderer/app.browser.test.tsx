@@ -170,6 +170,13 @@ test("a hidden chat is published as a pill, turns unread, and comes forward for 
   await page.getByRole("button", { name: /^Hide the chat/ }).click();
   await expect.poll(published).toMatchObject({ kind: "pill", unread: false, height: 36 });
 
+  // A menu of the page would open underneath the floating chat.
+  openPdf(desktop, "b.pdf");
+  await page.getByRole("button", { name: "Show all tabs" }).click();
+  await expect.poll(published).toBeNull();
+  await userEvent.keyboard("{Escape}");
+  await expect.poll(published).toMatchObject({ kind: "pill" });
+
   desktop.markSeen.mockClear();
   desktop.emit({ type: "agent-updated", agent: job("a", { seen: false }) });
   say("1", "News");

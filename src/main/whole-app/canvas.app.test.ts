@@ -157,8 +157,13 @@ test("an earlier version of a PDF is looked at and restored", async () => {
   const revisions = await pdfRevisions("Draft", "Reviewed", "Signed");
   const { person, page, bytesOf } = await workOn({ "lease.pdf": revisions[2]! });
   await untilPdfShows(person, "Draft", "Reviewed", "Signed");
+  await person.button("Hide the chat and give the window to this document").click();
+  const pill = (await person.overlay()).getByRole("button", { name: /^Show the chat/ });
+  await pill.click();
+  await (await person.overlay()).getByTestId("chat-overlay-card").waitFor();
   await person.button("Current").click();
   await page.getByTestId("viewer-covered").waitFor();
+  await (await person.overlay()).getByTestId("chat-overlay-card").waitFor({ state: "detached" });
   await person.look("versions");
   await page.getByRole("menuitemradio", { name: "Revision 2" }).click();
   await untilPdfShows(person, "Draft", "Reviewed");

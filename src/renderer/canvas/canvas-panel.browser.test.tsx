@@ -1,3 +1,4 @@
+import { useCoverViewers } from "@kyr/agent-ui/lib/covering-dialogs.ts";
 import { accessibilityViolations, renderScreen } from "@kyr/agent-ui/testing/render-screen.tsx";
 import type { DesktopScript } from "@kyr/agent-ui/testing/scripted-desktop.ts";
 import type { ComponentProps } from "react";
@@ -9,7 +10,12 @@ import { CanvasPanel, DiskConflictQuestion } from "./canvas-panel.tsx";
 import { paneSize } from "./context-announcer.ts";
 import { loadedDocument } from "./on-screen.ts";
 
-type PanelProps = Partial<ComponentProps<typeof CanvasPanel>>;
+type PanelProps = Partial<ComponentProps<typeof CanvasPanel>> & { hasDialog?: boolean };
+
+function Dialog() {
+  useCoverViewers();
+  return null;
+}
 
 const CITATIONS = [
   { quote: "Owls are counted in October.", replyNumber: 1 },
@@ -38,7 +44,7 @@ async function showPanel(docPaths: string[], script: DesktopScript = {}) {
     onSelect: vi.fn(),
     onReply: vi.fn(),
   };
-  const screen = (props: PanelProps) => (
+  const screen = ({ hasDialog, ...props }: PanelProps) => (
     <div style={{ width: 400, height: 500 }}>
       <CanvasPanel
         activeCitationTarget={async () => null}
@@ -48,6 +54,7 @@ async function showPanel(docPaths: string[], script: DesktopScript = {}) {
         {...props}
       />
       <DiskConflictQuestion />
+      {hasDialog && <Dialog />}
     </div>
   );
   const { rerender } = await renderScreen(screen({}), desktop);
@@ -70,8 +77,8 @@ test("the native viewer is hidden for everything that the page shows in its plac
     [() => button("Show all tabs").click(), pressEscape],
     [() => button("Collapse canvas").click(), expandCanvas],
     [() => update({ desk: desk(true) }), () => update({ desk: desk(false) })],
-    [() => update({ coveredByDialog: true }), () => update({})],
-    [() => update({ coveredByDialog: true }), () => button('Close tab "b.pdf"').click()],
+    [() => update({ hasDialog: true }), () => update({})],
+    [() => update({ hasDialog: true }), () => button('Close tab "b.pdf"').click()],
   ];
   for (const [cover, uncover] of covers) {
     await cover();

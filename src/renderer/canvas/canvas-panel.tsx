@@ -30,7 +30,7 @@ import {
 interface CanvasPanelProps
   extends Pick<
     ViewerPanelProps,
-    "desk" | "citationStrip" | "onFocus" | "focused" | "coveredByDialog" | "onOpenExternalLink"
+    "desk" | "citationStrip" | "onFocus" | "focused" | "onOpenExternalLink"
   > {
   readonly activeCitationTarget: ActiveCitationTarget;
 }
@@ -64,12 +64,11 @@ function reloadTop(): void {
 }
 
 /** The selected job's canvas; nothing when it has none. A collapsed one stays mounted, but hidden. */
-export function CanvasPanel({ activeCitationTarget, coveredByDialog, ...props }: CanvasPanelProps) {
+export function CanvasPanel({ activeCitationTarget, ...props }: CanvasPanelProps) {
   const isUnderDialog = useIsCoveredByDialog();
   const agentId = useStore(selectedAgentId);
   const canvas = useStore(selectedCanvas);
   const viewerFailure = useStore(nativeViewerFailure);
-  const isAskingAboutConflict = useStore(diskConflict) !== undefined;
   const state = {
     error: useStore(panelError),
     unsavedChanges: useStore(unsavedChanges),
@@ -87,7 +86,7 @@ export function CanvasPanel({ activeCitationTarget, coveredByDialog, ...props }:
         tabs={canvas.tabs}
         activeTabId={canvas.activeTabId}
         collapsed={canvas.collapsed}
-        coveredByDialog={coveredByDialog || isUnderDialog || isAskingAboutConflict}
+        coveredByDialog={isUnderDialog}
         viewerFailure={viewerFailure}
         onReload={reloadTop}
         mountInViewer={(mount) => mountInViewer(mount, activeCitationTarget)}

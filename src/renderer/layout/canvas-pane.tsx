@@ -1,13 +1,12 @@
 import { ChatOverlaySlot } from "@kyr/agent-ui/chat/chat-overlay-slot.tsx";
 import { PreparationRing } from "@kyr/agent-ui/files/preparation.tsx";
+import { useIsCoveredByDialog } from "@kyr/agent-ui/lib/covering-dialogs.ts";
 import { DeskChip } from "@kyr/agent-ui/viewer/desk-chip.tsx";
 import { ActionButton } from "@kyr/core/buttons/action-button.tsx";
 import { type CSSProperties, memo, type ReactNode } from "react";
-import { shownNotice } from "../account/refusals.ts";
 import { expandCanvas } from "../canvas/canvas-operations.ts";
 import { CanvasPanel } from "../canvas/canvas-panel.tsx";
 import { selectedCanvas } from "../canvas/canvas-store.ts";
-import { diskConflict } from "../canvas/document-save.ts";
 import {
   chatDocked,
   overlayKind,
@@ -38,11 +37,6 @@ export const canvasPaneSize = derive(
   },
 );
 
-const showsDialog = derive(
-  [diskConflict, shownNotice],
-  (conflict, notice) => conflict !== undefined || notice !== null,
-);
-
 const SIZE_CLASSES = { full: "max-w-full", strip: "max-w-10", none: "max-w-0 opacity-0" };
 
 const DESK_CONTENT = <DeskContent onOpenFile={openDeskFile} onCitationOpen={openDeskCitation} />;
@@ -62,8 +56,8 @@ export function CanvasPane({ agentId, style, splitHandle, sidebarToken }: Canvas
   const size = useStore(canvasPaneSize);
   const floating = useStore(overlayKind);
   const showsLoneDesk = useStore(deskOnlyVisible);
-  // The floating chat is drawn above the page, where it would hide the dialog's buttons.
-  const isUnderDialog = useStore(showsDialog);
+  // The floating chat is drawn above the page, where it would hide a dialog's buttons or a menu.
+  const isUnderDialog = useIsCoveredByDialog();
   return (
     <div
       data-testid="canvas-pane"
@@ -133,7 +127,6 @@ const SelectedCanvas = memo(function SelectedCanvas({ agentId }: { agentId: stri
       activeCitationTarget={activeCitationTarget}
       focused={!useStore(chatDocked)}
       onFocus={toggleChatDocked}
-      coveredByDialog={useStore(shownNotice) !== null}
       onOpenExternalLink={handleOpenExternalLink}
     />
   );

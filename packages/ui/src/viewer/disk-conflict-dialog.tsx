@@ -1,6 +1,7 @@
 import { AlertDialog } from "@kyr/core/dialogs/alert-dialog.tsx";
 import { Modal, ModalContent } from "@kyr/core/dialogs/modal.tsx";
 import { useEffect } from "react";
+import { useCoverViewers } from "../lib/covering-dialogs.ts";
 
 /** Whoever presses Enter this long after the dialog has come is answering it. */
 const TYPING_PAUSE_MS = 700;
@@ -15,6 +16,7 @@ interface DiskConflictDialogProps {
 
 /** Asks which version survives when a file changed on disk under unsaved edits. It needs an answer. */
 export function DiskConflictDialog({ docPath, onReload, onKeep }: DiskConflictDialogProps) {
+  useCoverViewers();
   useEffect(ignoreKeysForTheText, []);
   return (
     <Modal isOpen>

@@ -5,6 +5,7 @@ import {
 } from "@kyr/agent-protocol/documents.ts";
 import type { CanvasMessage } from "@kyr/desktop-protocol/canvas-messages.ts";
 import { type ReactNode, type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
+import { useCoverViewers } from "../lib/covering-dialogs.ts";
 import {
   createSettledSizeTracker,
   measuredGeometry,
@@ -116,6 +117,7 @@ export function ViewerPanel(props: ViewerPanelProps) {
 
   const shown = entry.kind === "document" ? entry : undefined;
   const showsDesk = desk?.active ?? false;
+  useCoverViewers(pickerOpen || tabListOpen);
   const isOverlaid = pickerOpen || tabListOpen || collapsed || coveredByDialog || showsDesk;
   useReportedFlag(
     shown !== undefined && showsNativeViewer(shown) && isOverlaid,
