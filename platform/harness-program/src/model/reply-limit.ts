@@ -6,7 +6,7 @@ import {
 } from "@earendil-works/pi-ai";
 
 /** In characters, with the arguments of tool calls. Above what any model is allowed to write at once. */
-const LONGEST_REPLY = 1_000_000;
+const LONGEST_REPLY = 600_000;
 
 /**
  * Ends a reply that grows without end, as that of a model which repeats itself. It then counts as
