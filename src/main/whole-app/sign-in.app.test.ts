@@ -1,10 +1,13 @@
 import { execFile } from "node:child_process";
+import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { planAction } from "@kyr/desktop-protocol/billing-rules.ts";
+import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { modelProviders } from "@kyr/harness/llm/model-providers.ts";
 import { resolveModel } from "@kyr/harness/llm/models.ts";
 import { startTestServices } from "@kyr/local-services/testing/services.ts";
+import { signInAt } from "@kyr/local-services/testing/visitor.ts";
 import { peekCachedCredentials, writeCachedCredentials } from "@kyr/tavri-auth/credentials.ts";
 import { quietLogger } from "@kyr/tavri-auth/logging.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
@@ -13,7 +16,10 @@ import { ModelAuthService, routeSignInThroughAiGateway } from "../account/model-
 import { TavriAuthService } from "../account/tavri-auth-service.ts";
 import { handleTessaryLink } from "../app/deep-links.ts";
 import { createDeveloperSettings } from "../settings/developer-settings.ts";
+import { sitDown } from "../testing/person.ts";
 import { createAccount, openPersonsBrowser } from "../testing/persons-browser.ts";
+
+declare const kyrIpc: DesktopClient;
 
 /** What two harness processes of the same sign-in get when both ask for a token at once. */
 async function tokensOfTwoProcesses(env: NodeJS.ProcessEnv): Promise<string[]> {
@@ -113,4 +119,28 @@ test("a person signs in, buys a plan and works with the model of the account", a
   expect(first).not.toBe(credentials.accessToken);
   expect(services.requestCount("POST /oauth/token") - before).toBe(1);
   expect(await account.viewerToken()).toBe(first);
+});
+
+test("a person whose sign-in the server no longer refreshes signs in again, or leaves that server", async () => {
+  const person = await sitDown(temporaryFolder());
+  await person.signIn();
+  const folder = join(person.configHome, "tessary");
+  for (const name of readdirSync(folder)) {
+    const path = join(folder, name);
+    const credentials = peekCachedCredentials(path, quietLogger);
+    if (credentials) writeCachedCredentials(path, { ...credentials, expiresAt: 0 });
+  }
+  const refusal = { kind: "refuse", status: 404, body: "" } as const;
+  const endRefusals = person.services.faults.plan("POST /oauth/token", refusal);
+  await person.restart();
+  const { page } = person.app;
+  await page.getByText("Token refresh failed (404)").first().waitFor();
+  const server = { tavriApiBaseUrl: person.services.origin, authServerUrl: person.services.origin };
+  await page.evaluate((same) => kyrIpc.setDeveloperSettings(same), server);
+
+  await person.button("Sign in to Veltrane Tavri").click();
+  const signInPage = await person.opened.next();
+  endRefusals();
+  await signInAt(signInPage);
+  await person.button(/^Open a folder/).waitFor();
 });
