@@ -126,6 +126,20 @@ test("checks run ten seconds and every five hours after the start", async () => 
   expect(times).toEqual([10_000, 18_000_000, 36_000_000]);
 });
 
+test("checks go on after a restart for an update that was called off", async () => {
+  const { controller, updater, app, installAtExit } = await appWith();
+  await controller.checkForUpdates();
+  await eventually(() => expect(installAtExit).toHaveBeenCalled());
+  vi.useFakeTimers();
+  const check = vi.spyOn(updater, "checkForUpdates").mockResolvedValue(null);
+  controller.start();
+  await vi.advanceTimersByTimeAsync(10_000);
+  controller.quitAndInstall();
+  await vi.advanceTimersByTimeAsync(18_000_000);
+  expect(app.quit).toHaveBeenCalled();
+  expect(check).toHaveBeenCalledTimes(2);
+});
+
 test("a build without updates makes no updater", async () => {
   const controller = createUpdaterController({
     enabled: false,

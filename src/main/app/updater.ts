@@ -50,7 +50,6 @@ export function createUpdaterController(options: UpdaterControllerOptions): Upda
   const getDownloadedUpdate = followDownloads(updater, options);
 
   let pendingCheck: Promise<UpdateCheckResult> | undefined;
-  let recurringCheck: NodeJS.Timeout | undefined;
 
   function checkForUpdates(): Promise<UpdateCheckResult> {
     pendingCheck ??= check(updater).finally(() => {
@@ -64,14 +63,12 @@ export function createUpdaterController(options: UpdaterControllerOptions): Upda
     getDownloadedUpdate,
     start() {
       setTimeout(checkForUpdates, LAUNCH_CHECK_DELAY_MS);
-      recurringCheck = setInterval(checkForUpdates, RECURRING_CHECK_INTERVAL_MS);
+      setInterval(checkForUpdates, RECURRING_CHECK_INTERVAL_MS);
     },
     quitAndInstall() {
       if (!getDownloadedUpdate()) throw new Error("no update is ready to install");
-      setImmediate(() => {
-        clearInterval(recurringCheck);
-        updater.quitAndInstall();
-      });
+      // The checks go on, because the person can still call the quit off.
+      setImmediate(() => updater.quitAndInstall());
     },
   };
 }
