@@ -126,6 +126,40 @@ test("a save in the middle of typing has the text so far and leaves the caret al
   await viewer.expectUnedited();
 });
 
+test("a save while a comment is being written has the text so far, which Cancel takes back", async () => {
+  const viewer = await view(await leasePdf());
+  const { page, frame } = viewer;
+  await dragAcross(page, viewer.deposit);
+  await frame.locator(".textLayer .highlightButton").click();
+  await viewer.expectEdit("annotations.create");
+  await viewer.save();
+
+  const comment = frame.getByRole("textbox", { name: "Comment" });
+  await viewer.button("Add comment").click();
+  await comment.pressSequentially("When");
+  await viewer.expectEdit("annotations.update");
+  expect(await (await viewer.save()).listAnnotations()).toMatchObject([{ comment: "When" }]);
+  await viewer.expectUnedited();
+  await page.keyboard.type(" exactly?");
+  await viewer.button("Save").click();
+  await viewer.expectEdit("annotations.update");
+  expect(await (await viewer.save()).listAnnotations()).toMatchObject([
+    { comment: "When exactly?" },
+  ]);
+
+  await viewer.button("Done").click();
+  await frame.locator(".annotationLayer .annotationCommentButton").click();
+  await viewer.button("Edit").click();
+  await comment.fill("Never mind");
+  expect(await (await viewer.save()).listAnnotations()).toMatchObject([{ comment: "Never mind" }]);
+  await viewer.takeEdits();
+  await viewer.button("Cancel").click();
+  await viewer.expectEdit("annotations.update");
+  expect(await (await viewer.save()).listAnnotations()).toMatchObject([
+    { comment: "When exactly?" },
+  ]);
+});
+
 test("each stroke is an edit at once, also one that crosses another", async () => {
   const viewer = await view(await leasePdf());
   const { mouse } = viewer.page;

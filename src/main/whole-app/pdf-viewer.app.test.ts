@@ -73,6 +73,16 @@ test("a citation opens the PDF at its words, and two saves append two versions",
   ]);
   expect(await ninth.locator(".highlightEditor").count()).toBe(2);
   await person.look("pdf-highlights");
+
+  await ninth.locator(".highlightEditor .internal").last().click();
+  await viewer.getByRole("button", { name: "Add comment" }).click();
+  await viewer.getByRole("textbox", { name: "Comment" }).pressSequentially("How");
+  const comments = async () =>
+    (await unopened(onDisk()).listAnnotations(8)).map(({ comment }) => comment);
+  await expect.poll(comments).toContain("How");
+  await window.keyboard.type(" long");
+  await window.keyboard.press("Control+r");
+  await expect.poll(comments).toContain("How long");
 });
 
 test("the agent changes a PDF before it is open and while it is, one version each", async () => {

@@ -21,12 +21,19 @@ export class CommentDialog {
     }
   }
 
-  /** Opens at a point of the window, and calls back with the new text unless it is cancelled. */
-  ask(current: string, x: number, y: number, onSave: (text: string) => void): void {
+  /** What is being written; undefined once the caller of `ask` has its answer. */
+  get typing(): string | undefined {
+    return this.element.onclose ? this.#text.value.trim() : undefined;
+  }
+
+  /** Opens at a point of the window, and calls back with the new text, or the current if cancelled. */
+  ask(current: string, x: number, y: number, onClose: (text: string) => void): void {
     this.#text.value = current;
     this.element.returnValue = "";
+    // The event comes a moment after the dialog has closed.
     this.element.onclose = () => {
-      if (this.element.returnValue === "save") onSave(this.#text.value.trim());
+      this.element.onclose = null;
+      onClose(this.element.returnValue === "save" ? this.#text.value.trim() : current);
     };
     this.element.showModal();
     placeNear(this.element, x, y);

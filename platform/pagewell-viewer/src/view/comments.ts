@@ -46,6 +46,8 @@ export class CommentManager {
     ariaLabel: "Comment",
     hidden: true,
   });
+  /** Gives the annotation whose dialog is open the text so far. */
+  #store: (text: string) => void = () => {};
   #shown: { owner: Commented; isPinned: boolean } | null = null;
 
   constructor(host: CommentHost) {
@@ -68,9 +70,22 @@ export class CommentManager {
   showDialog(manager: AnnotationEditorUIManager | null, owner: Commented, x: number, y: number) {
     this.destroyPopup();
     const current = owner.comment ? (owner.getData().contentsObj.str ?? "") : "";
+    let stored = current;
+    this.#store = (text) => {
+      if (text === stored) return;
+      stored = text;
+      this.#setComment(null, owner, text, current);
+    };
     this.#dialog.ask(current, x, y, (text) => {
-      if (text !== current) this.#setComment(manager, owner, text, current);
+      if (text === current) this.#store(current);
+      else this.#setComment(manager, owner, text, current);
     });
+  }
+
+  /** Puts a comment that is being written into the storage. Its dialog stays open. */
+  commitTyping(): void {
+    const { typing } = this.#dialog;
+    if (typing !== undefined) this.#store(typing);
   }
 
   /** A click pins the popup or closes it; hovering shows it while nothing is pinned. */

@@ -1,6 +1,7 @@
 import type { OpenPdf } from "../edits/documents.ts";
 import { RevisionWriter } from "../edits/revision-writer.ts";
 import type { ScriptTarget } from "../edits/script-operations.ts";
+import type { CommentManager } from "./comments.ts";
 import { coverUntilRedrawn } from "./curtain.ts";
 import { EditWatcher } from "./edit-watcher.ts";
 import type { Pages } from "./pages.ts";
@@ -14,6 +15,7 @@ export interface EditSessionParts {
   /** The file that the pages show. */
   bytes: Uint8Array;
   pages: Pages;
+  comments: CommentManager;
   place: PlaceKeeper;
   state: ViewStateStore;
   emit: (name: string) => void;
@@ -97,7 +99,11 @@ export class EditSession implements ScriptTarget {
   }
 
   #writePendingEdits(): Promise<void> {
-    return this.#writer.write(this.#watcher.settle(() => this.tools.commitTyping()));
+    const commitTyping = () => {
+      this.tools.commitTyping();
+      this.#parts.comments.commitTyping();
+    };
+    return this.#writer.write(this.#watcher.settle(commitTyping));
   }
 
   #enqueue<T>(work: () => Promise<T>): Promise<T> {

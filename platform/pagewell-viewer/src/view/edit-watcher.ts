@@ -20,6 +20,9 @@ const INPUT_EVENTS = [
   "paste",
 ];
 
+/** What is typed here reaches the annotation storage only when it is committed. */
+const TYPED_TEXT = ".freeTextEditor .internal, .Ormskel-CommentDialog";
+
 /**
  * Finds the person's edits by comparing snapshots of the annotation storage, and emits an event for
  * them. pdf.js's own signals miss recolouring, moving and comments.
@@ -57,7 +60,7 @@ export class EditWatcher {
 
   #onInput({ type, target }: Event): void {
     const within = (selector: string) => target instanceof Element && target.closest(selector);
-    if (type === "input" && within(".freeTextEditor .internal")) this.#emit("annotations.update");
+    if (type === "input" && within(TYPED_TEXT)) this.#emit("annotations.update");
     const fillsForm =
       type === "click"
         ? within(".pushButton")

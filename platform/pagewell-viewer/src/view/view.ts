@@ -53,23 +53,22 @@ function createParts(open: OpenPdf, bytes: Uint8Array, emit: ViewOptions["emit"]
   const state = new ViewStateStore();
   const scriptOperations = async () =>
     (await import("../edits/script-operations.ts")).createScriptOperations(edits);
-  const pages: Pages = new Pages(
-    new CommentManager({
-      mayEdit: () => edits.protection.access === "all",
-      async authorOf(pageIndex, id) {
-        const annotations = await markupOn(await pageAt(pages.document, pageIndex));
-        return annotations.find((annotation) => annotation.id === id)?.titleObj?.str;
-      },
-      async removeAnnotation(id) {
-        if ((await edits.protection.confirmedAccess()) !== "all") return;
-        await (await scriptOperations()).removeAnnotations([id]);
-      },
-      onChanged: () => edits.lookForEdits(),
-    }),
-  );
+  const comments = new CommentManager({
+    mayEdit: () => edits.protection.access === "all",
+    async authorOf(pageIndex, id) {
+      const annotations = await markupOn(await pageAt(pages.document, pageIndex));
+      return annotations.find((annotation) => annotation.id === id)?.titleObj?.str;
+    },
+    async removeAnnotation(id) {
+      if ((await edits.protection.confirmedAccess()) !== "all") return;
+      await (await scriptOperations()).removeAnnotations([id]);
+    },
+    onChanged: () => edits.lookForEdits(),
+  });
+  const pages: Pages = new Pages(comments);
   const zoom = new Zoom(pages);
   const place = new PlaceKeeper(pages, zoom, state);
-  const edits: EditSession = new EditSession({ open, bytes, pages, place, state, emit });
+  const edits: EditSession = new EditSession({ open, bytes, pages, comments, place, state, emit });
   const { tools, protection } = edits;
   const search = new SearchBar(pages);
   return {
