@@ -4,7 +4,7 @@ import { job } from "@kyr/agent-ui/testing/records.ts";
 import { renderScreen } from "@kyr/agent-ui/testing/render-screen.tsx";
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 import { stopTimers } from "@kyr/test-kit/stop-timers.ts";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { topDocument } from "../canvas/canvas-store.ts";
 import { chatDraft } from "../chat/chat-draft.ts";
@@ -20,6 +20,7 @@ import { openImportedClaudeCodeSession } from "./job-import.ts";
 import { createJobFromComposer, openPersonalFile, startedDocumentPath } from "./job-start.ts";
 import { openNewDesk, selectAgent } from "./navigation.ts";
 import { NewJobPane } from "./new-job-pane.tsx";
+import { keepNewTaskDraft } from "./new-task-draft.ts";
 import { deskPreviewHost } from "./preview-host.ts";
 import { recentFolders } from "./recent-folders.ts";
 
@@ -99,6 +100,25 @@ test("a failed start leaves the person's words, on the screen or for the next on
   await page.getByRole("button", { name: "Start" }).click();
   await expect.poll(() => desktop.createAgent.mock.settledResults).toHaveLength(2);
   await expect.element(page.getByRole("textbox")).toHaveValue("Why?");
+});
+
+test("a half-written request outlasts its window and the sign-in screen, not a new desk", async () => {
+  const desktop = freshWindow({ readDraft: () => "Which", keepDraft: () => {} });
+  onTestFinished(keepNewTaskDraft(desktop));
+  const request = page.getByRole("textbox");
+  initialDocument.set("/home/a.pdf");
+  const { unmount } = await renderScreen(<NewJobPane />);
+  await expect.element(request).toHaveValue("Which");
+  await request.fill("Which birds");
+  await unmount();
+  initialDocument.set("/home/a.pdf");
+  await renderScreen(<NewJobPane />);
+  await expect.element(request).toHaveValue("Which birds");
+  expect(desktop.keepDraft.mock.calls).toEqual([["new-task", "Which birds"]]);
+
+  openNewDesk("/home/b.pdf");
+  await expect.element(request).toHaveValue("");
+  expect(desktop.keepDraft).toHaveBeenLastCalledWith("new-task", "");
 });
 
 test("an own file opens a new desk, unless another job was selected meanwhile", async () => {
