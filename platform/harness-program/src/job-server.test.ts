@@ -167,10 +167,10 @@ test("goes back to before a message of the person, and on from there", async () 
 
 test("notes are shown as the application's words", async () => {
   const { app } = await start();
-  await app.request({ type: "note", text: "It was restored.", tag: "document-restored" });
+  await app.request({ type: "note", text: "The form was sent.", tag: "canvas-submitted" });
   await app.request({ type: "note", text: "lease.pdf", tag: "canvas-opened" });
   expect(app.chat.messages).toMatchObject([
-    { role: "system", parts: [{ text: "It was restored." }] },
+    { role: "system", parts: [{ text: "The form was sent." }] },
   ]);
 });
 
