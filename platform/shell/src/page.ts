@@ -41,7 +41,7 @@ export interface ShellPage extends ScriptTarget {
   loadUrl(url: string): Promise<void>;
   /**
    * Sends a value to the page's bridge script. Resolves with true once the page has taken it, and with
-   * false when it never will, because it is closed or busy beyond its means.
+   * false when it never will: because it is closed, or because the browser refused the transfer.
    */
   send(channel: string, value: unknown): Promise<boolean>;
   /** Every frame that the page shows now, its main frame first, each before its own sub-frames. */

@@ -33,7 +33,7 @@ export interface LiveState {
  */
 export type CompactionReason = "overflow" | "manual" | "threshold";
 
-/** How often pieces of a growing reply are sent at most. Each costs the app as much as a whole reply. */
+/** The shortest time between two updates. Each makes the app go through the whole reply again. */
 const UPDATE_INTERVAL_MS = 50;
 
 /**
