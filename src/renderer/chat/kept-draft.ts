@@ -5,7 +5,11 @@ import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
  * Puts back what a composer held when the page or the app last ended, and from then on has the main
  * process keep each change. Returns the function that stops it.
  */
-export function keepDraft(ipc: DesktopClient, composer: string, draft: Draft): () => void {
+export function keepDraft(
+  ipc: DesktopClient,
+  composer: string,
+  draft: Pick<Draft, "read" | "set" | "subscribe">,
+): () => void {
   let kept = draft.read();
   let isFollowed = true;
   ipc.readDraft(composer).then((text) => {

@@ -1,19 +1,18 @@
-import { createDraft } from "@kyr/agent-ui/chat/composer/draft.ts";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { keepDraft } from "../chat/kept-draft.ts";
 import { composerGeneration, unsentRequest } from "../shared/screens.ts";
 import { selectedAgentId } from "../shared/selection.ts";
-import { stopAll } from "../shared/store.ts";
+import { createStore, stopAll } from "../shared/store.ts";
 
 /** What the new-task composer holds. Its own text goes with its screen. */
-const draft = createDraft();
+const draft = createStore("");
 
 /** Takes each new text of the composer. */
 export const noteNewTaskDraft = draft.set;
 
 /** Has the next new-task composer start with what this one holds, unless the person has left it. */
 export function handOnNewTaskDraft(): void {
-  if (draft.read() !== "") unsentRequest.set(draft.read());
+  if (draft.get() !== "") unsentRequest.set(draft.get());
 }
 
 /** Keeps the composer's text for the next window, until the person starts or leaves the new task. */
@@ -24,7 +23,7 @@ export function keepNewTaskDraft(ipc: DesktopClient): () => void {
     handOnNewTaskDraft();
   };
   return stopAll(
-    keepDraft(ipc, "new-task", { ...draft, set: restore }),
+    keepDraft(ipc, "new-task", { read: draft.get, subscribe: draft.subscribe, set: restore }),
     composerGeneration.subscribe(discard),
     selectedAgentId.subscribe(() => selectedAgentId.get() !== undefined && discard()),
   );
