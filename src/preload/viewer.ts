@@ -10,27 +10,35 @@ import { exposeDocumentBridge } from "./document-bridge.ts";
 const transport = createShellClientTransport();
 
 /** A script in the document could otherwise keep the whole app busy with reports. */
+const MOST_REPORTS = 10;
 const REPORT_INTERVAL_MS = 100;
 
-/** Reports the first value at once, and of those that follow within the interval only the last. */
+/**
+ * Reports each value at once, so that the main process knows it before any later answer. Of a flood,
+ * only the last value of each interval follows.
+ */
 function withoutFlood<Value>(report: (value: Value) => void): (value: Value) => void {
-  let isPausing = false;
+  let count = 0;
   let latest: { value: Value } | undefined;
 
-  async function reportAndPause(value: Value): Promise<void> {
-    isPausing = true;
+  function reportNow(value: Value): void {
+    if (count === 0) void endInterval();
+    count++;
     report(value);
+  }
+
+  async function endInterval(): Promise<void> {
     // Unlike a timer, a task has no id by which the page could cancel it.
     await scheduler.postTask(() => {}, { delay: REPORT_INTERVAL_MS });
-    isPausing = false;
     const next = latest;
     latest = undefined;
-    if (next) void reportAndPause(next.value);
+    count = 0;
+    if (next) reportNow(next.value);
   }
 
   return (value) => {
-    if (isPausing) latest = { value };
-    else void reportAndPause(value);
+    if (count < MOST_REPORTS) reportNow(value);
+    else latest = { value };
   };
 }
 
