@@ -2,7 +2,6 @@ import type { AgentManager } from "@kyr/agent-runtime/tasks/agent-manager.ts";
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import type { AppInfo } from "@kyr/desktop-protocol/results.ts";
 import type { LastWorkDecision } from "@kyr/shell/window.ts";
-import type { TavriAuthService } from "../account/tavri-auth-service.ts";
 import type { FactoryResetService } from "../app/factory-reset.ts";
 import type { NativeDialogs } from "../window/native-dialogs.ts";
 import { createServerSwitch, type ServerSwitchServices } from "./server-switch.ts";
@@ -11,7 +10,6 @@ import { createServerSwitch, type ServerSwitchServices } from "./server-switch.t
 export type AppServices = ServerSwitchServices &
   Pick<NativeDialogs, "confirmFactoryReset"> & {
     fullAppInfo(): Promise<AppInfo>;
-    auth: Pick<TavriAuthService, "getStatus">;
     agentManager: Pick<AgentManager, "disposeAll">;
     factoryReset: FactoryResetService;
     /** Deals with all unsaved edits, which may call the reset off. */
