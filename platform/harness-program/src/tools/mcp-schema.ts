@@ -10,9 +10,9 @@ const KEPT = new Set(
 const MAX_PARTS = 1000;
 
 /**
- * The schema of an MCP server's tool, reduced to what can be checked in a moment whatever the server
- * wrote: without patterns and formats, and with every reference replaced by what it names. Where that would go on
- * and on, anything is allowed; the server checks the arguments, too.
+ * The schema of an MCP server's tool, reduced to what can be checked quickly whatever the server wrote:
+ * without patterns and formats, and with every reference replaced by the schema that it names. A
+ * reference to itself, and what exceeds `MAX_PARTS`, allows any value; the server checks the arguments too.
  */
 export function checkableSchema(root: Schema): Schema {
   let parts = 0;

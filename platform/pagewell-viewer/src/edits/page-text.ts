@@ -20,7 +20,10 @@ export async function getPageText(document: PDFDocumentProxy, pageIndex: number)
   return runs.map(({ str, hasEOL }) => (hasEOL ? `${str}\n` : str)).join("");
 }
 
-/** Finds a text that shows on one page or on any, whatever its letter case, white space and hyphenation. */
+/**
+ * Finds the visible occurrences of a text on one page or on all, whatever its letter case, white space
+ * and hyphenation.
+ */
 export async function findText(
   document: PDFDocumentProxy,
   text: string,
