@@ -86,3 +86,11 @@ test("closing a tab hands the focus to its neighbour", async () => {
   await userEvent.keyboard("{Enter}");
   await expect.element(tab(6)).toHaveFocus();
 });
+
+test("a path that is too long for its tab keeps the file's name in view", async () => {
+  const { update } = await showStrip();
+  await update("t0", [{ id: "t0", label: "Contracts/2024/Signed copies/Lease of March.docx" }]);
+  const [folders, name] = page.getByRole("tab").element().querySelectorAll("span > span");
+  const isCut = (element?: Element) => element!.scrollWidth > element!.clientWidth;
+  expect([isCut(folders), isCut(name)]).toEqual([true, false]);
+});

@@ -108,7 +108,7 @@ function TabChip({ tab, buttonId, isActive, isUnsaved, onSelect, onClose }: TabC
         onKeyDown={focusNeighbour}
         className={`${CHIP_BUTTON_CLASS} h-full rounded-md pr-1 pl-2.5`}
       >
-        <span className="block max-w-40 truncate">{tab.label}</span>
+        <TabLabel text={tab.label} />
       </button>
       {isUnsaved && (
         <span
@@ -133,6 +133,21 @@ function TabChip({ tab, buttonId, isActive, isUnsaved, onSelect, onClose }: TabC
         <CloseIcon size={8} aria-hidden />
       </button>
     </div>
+  );
+}
+
+/** A path that is too long loses its folders first, so that the file's name stays in view. */
+function TabLabel({ text }: { text: string }) {
+  const nameStart = text.lastIndexOf("/") + 1;
+  return (
+    <span className="flex max-w-40 whitespace-pre">
+      {nameStart > 0 && (
+        <span className="min-w-3 shrink-9999 overflow-hidden text-ellipsis">
+          {text.slice(0, nameStart)}
+        </span>
+      )}
+      <span className="overflow-hidden text-ellipsis">{text.slice(nameStart)}</span>
+    </span>
   );
 }
 
