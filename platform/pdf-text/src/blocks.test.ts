@@ -252,10 +252,10 @@ test("a page whose letters can't be decoded counts as unread, but not what was t
   expect(isGarbled([])).toBe(false);
 });
 
-test("a scan lacks text even with a stamp on it; a title page does not", async () => {
+test("a scan lacks text even with a stamp on it; a title page and a blank one do not", async () => {
   const typed = await samplePdf([paragraph(100, "Lease"), [], paragraph(800, "Page 3"), []]);
   const pages = await withPdf(await withScan(typed, [1, 2]), readPages);
-  expect(pages.map(({ lacksText }) => lacksText)).toEqual([false, true, true, true]);
+  expect(pages.map(({ lacksText }) => lacksText)).toEqual([false, true, true, false]);
 });
 
 test.each([

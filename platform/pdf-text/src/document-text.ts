@@ -7,7 +7,7 @@ import { type XfaNode, xfaBlocks } from "./xfa-blocks.ts";
 /** What can be read of a page. */
 export interface PageContent {
   blocks: TextBlock[];
-  /** The page is empty, a scan or can't be decoded; the blocks hold at most what was put on it. */
+  /** The page is a scan, a drawing or can't be decoded; the blocks hold at most what was put on it. */
   lacksText: boolean;
 }
 

@@ -37,7 +37,7 @@ export async function openPdf(bytes: Uint8Array): Promise<PDFDocumentProxy> {
     if (cause instanceof PasswordException) {
       throw new PdfOpenError("password", "it is protected by a password", { cause });
     }
-    const detail = cause instanceof Error ? cause.message : String(cause);
+    const detail = (cause instanceof Error ? cause.message : String(cause)).replace(/\.$/, "");
     throw new PdfOpenError("unreadable", `it is no readable PDF: ${detail}`, { cause });
   }
 }

@@ -14,34 +14,47 @@ export function isGarbled(blocks: readonly TextBlock[]): boolean {
   return text.length > 0 && (text.match(UNDECODED)?.length ?? 0) >= text.length / 5;
 }
 
-/** Whether a page's content can't be read: it has no text, or only a few words on a large picture. */
+/**
+ * Whether a page's content can't be read: it has no text though something is drawn on it, or only a
+ * few words on a large picture.
+ */
 export async function lacksText(
   page: PDFPageProxy,
   blocks: readonly TextBlock[],
 ): Promise<boolean> {
   const length = blocks.reduce((sum, { text }) => sum + text.length, 0);
-  return length === 0 || (length <= MAX_STAMP_LENGTH && (await hasLargePicture(page)));
+  if (length > MAX_STAMP_LENGTH) return false;
+  const { hasDrawing, largestPicture } = await drawnOn(page);
+  return length === 0 ? hasDrawing || largestPicture > 0.01 : largestPicture > 0.5;
 }
 
 /**
- * Pictures are not decoded (see `openPdf`), so they are missing from the operators. The
- * transformation that stretches a picture's unit square over half the page is still there.
+ * Whether letters or lines are drawn on a page, and the part of the page that the largest picture
+ * takes. Pictures are not decoded (see `openPdf`), so they are missing from the operators. The
+ * transformation that stretches a picture's unit square over its place is still there.
  */
-async function hasLargePicture(page: PDFPageProxy): Promise<boolean> {
+async function drawnOn(
+  page: PDFPageProxy,
+): Promise<{ hasDrawing: boolean; largestPicture: number }> {
   const { AnnotationMode, OPS } = await import("pdfjs-dist/legacy/build/pdf.mjs");
   const operators = await page.getOperatorList({ annotationMode: AnnotationMode.DISABLE });
-  const [left = 0, bottom = 0, right = 0, top = 0] = page.view;
+  const drawing = new Set([OPS.constructPath, OPS.showText, OPS.shadingFill]);
   const saved: number[] = [];
   let area = 1;
+  let largest = 0;
   for (const [index, operator] of operators.fnArray.entries()) {
     const values = operators.argsArray[index];
     if (operator === OPS.save || operator === OPS.paintFormXObjectBegin) saved.push(area);
     if (operator === OPS.restore || operator === OPS.paintFormXObjectEnd) area = saved.pop() ?? 1;
     if (operator === OPS.transform) area *= areaScale(values);
     if (operator === OPS.paintFormXObjectBegin && values[0]) area *= areaScale(values[0]);
-    if (area > ((right - left) * (top - bottom)) / 2) return true;
+    largest = Math.max(largest, area);
   }
-  return false;
+  const [left = 0, bottom = 0, right = 0, top = 0] = page.view;
+  return {
+    hasDrawing: operators.fnArray.some((operator) => drawing.has(operator)),
+    largestPicture: largest / ((right - left) * (top - bottom)),
+  };
 }
 
 function areaScale([a, b, c, d]: Matrix): number {

@@ -18,7 +18,7 @@ export interface IndexedBlock {
 export interface BlockIndex {
   pageCount: number;
   elements: IndexedBlock[];
-  /** The pages that are empty, scanned or can't be decoded, from 0. */
+  /** The pages that are scanned, drawn or can't be decoded, from 0. */
   pagesWithoutText: number[];
   outline: OutlineEntry[];
 }

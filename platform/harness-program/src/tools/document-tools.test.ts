@@ -199,7 +199,7 @@ test("the scanned pages among typed ones are named by reading and searching", as
   expect(await use("read", { path: "a.pdf", from: 2, to: 2 })).toContain("Not read: page 2 (");
   expect(await use("read", { path: "a.pdf", from: 4, to: 4 })).not.toContain("Not read");
   const unread =
-    "Not searched: pages 2-3, 5 of a.pdf (no text: scanned, empty or impossible to decode).";
+    "Not searched: pages 2-3, 5 of a.pdf (no text: scanned, drawn or impossible to decode).";
   expect(await use("search_documents", { query: "deposit" })).toContain(unread);
   expect(await use("grep", { pattern: "rent" })).toContain(unread);
 });

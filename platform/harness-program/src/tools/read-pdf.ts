@@ -38,7 +38,7 @@ export function showPdfPages(name: string, document: ReadDocument, range: PageRa
 }
 
 /** Why a page is missing from what was read or searched. */
-export const NO_TEXT = "no text: scanned, empty or impossible to decode";
+export const NO_TEXT = "no text: scanned, drawn or impossible to decode";
 
 /** The bookmarks that lead to these pages, indented by their depth. */
 export function showPdfOutline(name: string, document: ReadDocument, range: PageRange): string {
