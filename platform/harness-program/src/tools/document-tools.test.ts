@@ -62,7 +62,7 @@ test.each([
   ["read", { path: "notes/a.md", from: 9 }, "notes/a.md has 4 lines; there are none from 9"],
   ["grep", { pattern: "deposit", from: 3 }, "There are 2 passages; there are none from 3"],
   ["grep", { pattern: "(" }, "Invalid regular expression"],
-  ["grep", { pattern: "(?=a)b" }, "linear time"],
+  ["grep", { pattern: "(?=a)b" }, "no lookahead"],
   ["write", { path: "plan.xlsx", content: "Hi" }, "would destroy it"],
   ["edit", { path: "notes/a.md", oldText: "x", newText: "y" }, "doesn't stand in notes/a.md"],
   ["edit", { path: "notes/a.md", oldText: "i", newText: "y" }, "stands in notes/a.md 4 times"],

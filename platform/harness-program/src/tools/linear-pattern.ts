@@ -1,41 +1,59 @@
-import { setFlagsFromString } from "node:v8";
-
-/**
- * Patterns written by a model run over every document of a folder and must never block the process.
- * This flag makes V8 switch to its linear engine after too much backtracking. That engine supports
- * no flags, so case is folded in the pattern and the text instead.
- */
-setFlagsFromString("--enable-experimental-regexp-engine");
-setFlagsFromString("--enable-experimental-regexp-engine-on-excessive-backtracks");
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+import { RE2JS } from "re2js";
 
 /** Yields where each match in a text starts and ends. */
 export type Finder = (text: string) => Generator<[start: number, end: number], void>;
 
-/** Compiles a search pattern. Throws when it is invalid or can't run in linear time. */
+/**
+ * Compiles a search pattern. A model writes it and it runs over every document of a folder, so it is
+ * left to RE2, which takes linear time for any pattern. Throws for what RE2 can't do.
+ */
 export function linearPattern(source: string, ignoreCase: boolean): Finder {
-  const pattern = ignoreCase ? inLowerCase(source) : source;
-  // The "l" flag rejects patterns that can't run in linear time.
-  new RegExp(pattern, "l");
-  const expression = new RegExp(pattern, "g");
+  const flags = RE2JS.LOOKBEHINDS | (ignoreCase ? RE2JS.CASE_INSENSITIVE : 0);
+  const pattern = compile(withAllLetters(searchable(source)), flags);
   return function* (text) {
-    const searched = ignoreCase ? folded(text) : text;
-    for (let from = 0; from <= searched.length; ) {
-      expression.lastIndex = from;
-      const match = expression.exec(searched);
-      if (!match) return;
-      const end = match.index + match[0].length;
-      yield [match.index, end];
-      from = Math.max(end, match.index + 1);
-    }
+    const searched = searchable(text);
+    // Much faster than looking for the place of a match.
+    if (!pattern.test(searched)) return;
+    const matcher = pattern.matcher(searched);
+    while (matcher.find()) yield [matcher.start(), matcher.end()];
   };
 }
 
+function compile(source: string, flags: number): RE2JS {
+  if (BOUNDARY_AT_OTHER_LETTER.test(source)) {
+    throw new Error("\\b works only beside the letters a to z: leave it out beside others.");
+  }
+  try {
+    return RE2JS.compile(source, flags);
+  } catch (error) {
+    const reason = describeError(error).replace("error parsing regexp: ", "");
+    throw new Error(
+      `Invalid regular expression: ${reason}. It is read as RE2, which has no lookahead and no back-references.`,
+    );
+  }
+}
+
 /**
- * Lower-cases a text without changing its length, so that offsets stay valid. Only "İ" would become
- * two characters.
+ * Writes every other space as a plain one, because RE2's \s doesn't know them, and "İ" as "I", because
+ * RE2 knows no small letter for it. The text keeps its length, so that offsets stay valid.
  */
-function folded(text: string): string {
-  return text.replaceAll("İ", "i").toLowerCase();
+function searchable(text: string): string {
+  return text.replace(/[^\S\t\n\r ]/g, " ").replaceAll("İ", "I");
+}
+
+const BOUNDARY_AT_OTHER_LETTER = /\\b(?!\p{ASCII})\p{L}|(?!\p{ASCII})\p{L}\\b/u;
+const ESCAPE_OR_CLASS = /\\.|\[\^?\]?(?:\[:\^?\w+:\]|\\.|[^\]\\])*\]/gs;
+const WORD_CHARACTERS = "\\w\\p{L}\\p{M}\\p{N}";
+
+/** Makes \w match the letters of all languages, of which RE2 leaves out all but a to z. */
+function withAllLetters(source: string): string {
+  return source.replace(ESCAPE_OR_CLASS, (part) => {
+    if (part === "\\w") return `[${WORD_CHARACTERS}]`;
+    if (part === "\\W") return `[^${WORD_CHARACTERS}]`;
+    if (!part.startsWith("[")) return part;
+    return part.replace(/\\./gs, (inner) => (inner === "\\w" ? WORD_CHARACTERS : inner));
+  });
 }
 
 /**
@@ -59,12 +77,7 @@ const WILDCARDS: Record<string, string> = {
 function expressionOf(glob: string): string {
   return glob.replace(GLOB_PARTS, (part, choices?: string, not?: string, characters?: string) => {
     if (choices !== undefined) return `(?:${choices.split(",").map(expressionOf).join("|")})`;
-    if (!characters) return WILDCARDS[part] ?? RegExp.escape(part);
+    if (!characters) return WILDCARDS[part] ?? RE2JS.quote(part);
     return `[${not ? "^/" : ""}${characters.replace(/[\\^[]/g, "\\$&")}]`;
   });
-}
-
-/** Escapes stay as they are: \S is not \s. */
-function inLowerCase(source: string): string {
-  return source.replace(/\\.|[^\\]+/gs, (part) => (part.startsWith("\\") ? part : folded(part)));
 }

@@ -50,7 +50,7 @@ export function searchTools(files: JobFiles, library: DocumentLibrary): AgentToo
   const grep = defineTool({
     name: "grep",
     description:
-      "Finds every passage of the documents that matches a regular expression, in the same form as search_documents. Use it for exact words, numbers and names.",
+      "Finds every passage of the documents that matches a regular expression (RE2), in the same form as search_documents. Use it for exact words, numbers and names.",
     parameters: obj({
       pattern: str({ minLength: 1 }),
       folder: PLACE,
