@@ -12,7 +12,7 @@ test("the build lists what its bundles contain, each with the text of its licenc
   const { notices } = AcknowledgementsSchema.parse(built(ACKNOWLEDGEMENTS_FILE));
   const names = notices.map(({ name }) => name);
   // One each of the page, the main process, the harness and the PDF viewer.
-  const bundled = ["react-dom", "proper-lockfile", "@earendil-works/pi-agent-core", "pdfjs-dist"];
+  const bundled = ["react-dom", "@sentry/node", "@earendil-works/pi-agent-core", "pdfjs-dist"];
   expect(names).toEqual(expect.arrayContaining(bundled));
   expect(names.filter((name) => /^(@kyr\/|vitest|playwright|typescript)/.test(name))).toEqual([]);
   expect(notices.filter(({ text }) => text.length < 400)).toEqual([]);

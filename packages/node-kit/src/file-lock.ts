@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { link, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { link, readFile, rename, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { setTimeout as sleep } from "node:timers/promises";
 import { unlessCode } from "./files.ts";
 
@@ -15,10 +15,18 @@ export interface FileLockOptions {
   isAbandoned: (lockFile: string) => Promise<boolean>;
   /** Called before an abandoned lock is taken over. */
   onTakeover?: () => void;
+  /** Keeps the lock's modification time recent, for an `isAbandoned` that judges by it. */
+  heartbeat?: {
+    intervalMs: number;
+    /** Called when another process has taken the lock over all the same. */
+    onLost: () => void;
+  };
   /** Longest wait while others hold the lock, in milliseconds. */
   waitMs: number;
   /** Pause between two tries, in milliseconds. */
   pollMs: number;
+  /** When given, each pause is twice as long as the one before, up to this. */
+  maxPollMs?: number;
   signal?: AbortSignal | undefined;
 }
 
@@ -31,17 +39,48 @@ export async function takeFileLock(
   options: FileLockOptions,
 ): Promise<(() => Promise<void>) | undefined> {
   const deadline = Date.now() + options.waitMs;
+  let pauseMs = options.pollMs;
   for (;;) {
     options.signal?.throwIfAborted();
     const owner = options.owner();
-    if (await createLock(lockFile, owner)) return () => releaseLock(lockFile, owner);
+    if (await createLock(lockFile, owner)) return holdLock(lockFile, owner, options);
     if (await options.isAbandoned(lockFile)) {
       await breakLock(lockFile, options);
       continue;
     }
     if (Date.now() >= deadline) return undefined;
-    await sleep(options.pollMs);
+    await sleep(pauseMs);
+    pauseMs = Math.min(2 * pauseMs, options.maxPollMs ?? options.pollMs);
   }
+}
+
+/** Whether a lock file, or its last heartbeat, is older than this. */
+export async function isOlderThan(lockFile: string, ageMs: number): Promise<boolean> {
+  const found = await unlessCode(stat(lockFile), "ENOENT");
+  return found !== null && Date.now() - found.mtimeMs > ageMs;
+}
+
+/** Returns the function that releases the lock. */
+function holdLock(
+  lockFile: string,
+  owner: string,
+  { heartbeat }: FileLockOptions,
+): () => Promise<void> {
+  if (!heartbeat) return () => releaseLock(lockFile, owner);
+  let isHeld = true;
+  const beat = async () => {
+    if ((await ownerOf(lockFile)) === owner) return utimes(lockFile, new Date(), new Date());
+    if (!isHeld) return;
+    isHeld = false;
+    clearInterval(timer);
+    heartbeat.onLost();
+  };
+  const timer = setInterval(() => beat().catch(() => {}), heartbeat.intervalMs).unref();
+  return () => {
+    isHeld = false;
+    clearInterval(timer);
+    return releaseLock(lockFile, owner);
+  };
 }
 
 /** False when somebody holds the lock. */

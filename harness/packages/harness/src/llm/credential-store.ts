@@ -1,10 +1,9 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, stat } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import type { Credential, CredentialStore } from "@earendil-works/pi-ai";
 import { describeMismatch } from "@kyr/agent-protocol/errors.ts";
-import { takeFileLock } from "@kyr/node-kit/file-lock.ts";
-import { unlessCode } from "@kyr/node-kit/files.ts";
+import { isOlderThan, takeFileLock } from "@kyr/node-kit/file-lock.ts";
 import { KeyedQueue } from "@kyr/node-kit/keyed-queue.ts";
 import { readSecretJson, writeSecretJson } from "@kyr/node-kit/secret-file.ts";
 import { z } from "zod";
@@ -123,7 +122,7 @@ async function takeLock(authFile: string, signal?: AbortSignal): Promise<() => P
   await mkdir(dirname(authFile), { recursive: true, mode: 0o700 });
   const release = await takeFileLock(lockFile, {
     owner: randomUUID,
-    isAbandoned,
+    isAbandoned: (lock) => isOlderThan(lock, LOCK_STALE_MS),
     waitMs: LOCK_WAIT_MS,
     pollMs: LOCK_POLL_MS,
     signal,
@@ -131,9 +130,4 @@ async function takeLock(authFile: string, signal?: AbortSignal): Promise<() => P
   if (release) return release;
   const seconds = LOCK_WAIT_MS / 1000;
   throw new Error(`${authFile}: another process has held ${lockFile} for over ${seconds}s`);
-}
-
-async function isAbandoned(lockFile: string): Promise<boolean> {
-  const found = await unlessCode(stat(lockFile), "ENOENT");
-  return found !== null && Date.now() - found.mtimeMs > LOCK_STALE_MS;
 }

@@ -44,7 +44,7 @@ test("signs out only when no other process is renewing the tokens", async () => 
   const dir = temporaryFolder();
   await signOutOfMcpServer(dir, "mail");
   writeMcpOAuthRecord(dir, "mail", record);
-  const release = await lockMcpOAuthRecord(dir, "mail", () => {});
+  const release = await lockMcpOAuthRecord(dir, "mail");
   const signedOut = signOutOfMcpServer(dir, "mail");
   await new Promise((resolve) => setTimeout(resolve, 50));
   expect(existsSync(join(dir, "mail.json"))).toBe(true);

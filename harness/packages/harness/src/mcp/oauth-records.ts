@@ -1,5 +1,7 @@
+import { randomUUID } from "node:crypto";
 import { rmSync } from "node:fs";
 import { join } from "node:path";
+import { isOlderThan, takeFileLock } from "@kyr/node-kit/file-lock.ts";
 import { exists } from "@kyr/node-kit/files.ts";
 import { readSecretJson, writeSecretJson } from "@kyr/node-kit/secret-file.ts";
 import {
@@ -10,7 +12,6 @@ import {
   OAuthTokensSchema,
   OpenIdProviderDiscoveryMetadataSchema,
 } from "@modelcontextprotocol/sdk/shared/auth.js";
-import { lock } from "proper-lockfile";
 import { z } from "zod";
 import { isMcpServerName } from "./config.ts";
 
@@ -45,12 +46,10 @@ export type McpOAuthRecord = z.infer<typeof RecordSchema>;
 /** Longest time for renewing tokens, which is done under the lock, in milliseconds. */
 export const REFRESH_TIMEOUT_MS = 15_000;
 
-const LOCK_OPTIONS = {
-  stale: 2 * REFRESH_TIMEOUT_MS,
-  retries: { retries: 40, minTimeout: 100, maxTimeout: 1000 },
-  // The record may be deleted while it is locked, so its path is not resolved.
-  realpath: false,
-};
+/** Longest wait for a record's lock: some 40 tries. */
+const LOCK_WAIT_MS = 37_500;
+/** The first and the longest pause between two tries. */
+const LOCK_PAUSES = { pollMs: 100, maxPollMs: 1000 };
 
 /** The folder of the records. */
 export function mcpOAuthDir(secretsDir: string): string {
@@ -90,9 +89,18 @@ export function writeMcpOAuthRecord(dir: string, serverName: string, record: Mcp
 export async function lockMcpOAuthRecord(
   dir: string,
   serverName: string,
-  onLost: (error: Error) => void,
+  onLost = () => {},
 ): Promise<() => Promise<void>> {
-  return lock(mcpOAuthFile(dir, serverName), { ...LOCK_OPTIONS, onCompromised: onLost });
+  const file = mcpOAuthFile(dir, serverName);
+  const release = await takeFileLock(join(dir, `${serverName}.lock`), {
+    owner: randomUUID,
+    isAbandoned: (lockFile) => isOlderThan(lockFile, 2 * REFRESH_TIMEOUT_MS),
+    heartbeat: { intervalMs: REFRESH_TIMEOUT_MS, onLost },
+    waitMs: LOCK_WAIT_MS,
+    ...LOCK_PAUSES,
+  });
+  if (release) return release;
+  throw new Error(`${file}: another process has held its lock for over ${LOCK_WAIT_MS / 1000}s`);
 }
 
 /** Runs a change of a record, which exists, while no other process makes one. */
@@ -101,14 +109,11 @@ export async function whileRecordLocked<T>(
   serverName: string,
   change: () => T | Promise<T>,
 ): Promise<T> {
-  let isLost = false;
-  const release = await lockMcpOAuthRecord(dir, serverName, () => {
-    isLost = true;
-  });
+  const release = await lockMcpOAuthRecord(dir, serverName);
   try {
     return await change();
   } finally {
-    if (!isLost) await release();
+    await release();
   }
 }
 
