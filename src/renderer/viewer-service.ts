@@ -88,8 +88,13 @@ class ViewerService {
     });
   }
 
-  unmount(): Promise<void> {
-    return this.#enqueue(async () => this.#tearDown());
+  /** Returns whether the document is gone: with `unlessEdited`, one with unsaved edits stays. */
+  unmount(unlessEdited = false): Promise<boolean> {
+    return this.#enqueue(async () => {
+      const stays = unlessEdited && this.#mounted?.handle.live?.isDirty() === true;
+      if (!stays) this.#tearDown();
+      return !stays;
+    });
   }
 
   /** Hands the preview on screen to a job, without loading it again. */
@@ -129,7 +134,7 @@ class ViewerService {
     return serveLiveDocumentRequest(this.#mounted, request, () => describeUnmounted(this.#newest));
   }
 
-  #enqueue(work: () => Promise<void>): Promise<void> {
+  #enqueue<Result>(work: () => Promise<Result>): Promise<Result> {
     return this.#queue.run("mount", work);
   }
 

@@ -201,7 +201,8 @@ export const DESKTOP_METHODS = {
   )<result.MountedDocument>(),
   /** (slot, file, mount key) */
   previewDeskDocument: nativeViewer(z.tuple([slot, path, text]))<void>(),
-  releaseViewerDocument: nativeViewer(z.tuple([slot]))<void>(),
+  /** (slot, whether a document with unsaved edits stays). Returns whether the slot is empty now. */
+  releaseViewerDocument: nativeViewer(paddedTuple([slot, z.boolean().optional()]))<boolean>(),
   viewerPage: nativeViewer(z.tuple([slot]))<ViewerPageReport | null>(),
   setViewerBounds: nativeViewer(z.tuple([slot, z.object(rectangle).nullable()]))<void>(),
   setViewerCovered: nativeViewer(z.tuple([z.boolean()]))<void>(),

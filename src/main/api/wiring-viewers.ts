@@ -143,7 +143,7 @@ export function createViewerMethods(
       });
     },
 
-    releaseViewerDocument: (slot) => viewerPool.release(slot),
+    releaseViewerDocument: (slot, unlessEdited) => viewerPool.release(slot, unlessEdited),
     viewerPage: async (slot) => viewerPool.slot(slot).currentPage(),
     setViewerBounds: async (slot, bounds) =>
       viewerPool.setBounds(slot, bounds && inWindowPixels(bounds, services.pageZoomFactor())),

@@ -4,6 +4,7 @@ import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { expect, test } from "vitest";
 import { runTurn } from "../testing/agent-turns.ts";
 import { workOn } from "../testing/document-work.ts";
+import { pdfViewer } from "../testing/pdf-viewer-frame.ts";
 import type { Person } from "../testing/person.ts";
 
 /** The canvas of the running app, used as a person uses it. */
@@ -108,6 +109,30 @@ test("a keystroke during a reload lets no save overwrite the other writer's chan
   expect(saved).toMatchObject({ ok: false, result: expect.stringContaining("changed on disk") });
   await person.button("Keep mine, overwrite the file").click();
   await expect.poll(() => textOf("notes.md")).toBe(`${NOTES}Mine.`);
+});
+
+test("an edit at the moment in which a PDF is loaded from disk again is not lost", async () => {
+  const { person, page, write, textOf } = await workOn({
+    "lease.pdf": await samplePdf([paragraph(100, "Draft")]),
+  });
+  await untilPdfShows(person, "Draft");
+  write("lease.pdf", await samplePdf([paragraph(100, "Second draft")]));
+  await untilPdfShows(person, "Second draft");
+  const viewer = (await pdfViewer(person)).parentFrame()!;
+  await viewer.evaluate(`{
+    const { unmount } = Object.getPrototypeOf(__kyrViewerService);
+    __kyrViewerService.unmount = async function (...options) {
+      delete this.unmount;
+      await __kyrViewer.instance.addAnnotations([
+        { type: "freeText", pageIndex: 0, text: "Mine", rect: { left: 70, top: 90 } },
+      ]);
+      return unmount.apply(this, options);
+    };
+  }`);
+  write("lease.pdf", await samplePdf([paragraph(100, "Theirs")]));
+  await page.getByRole("alertdialog", { name: "lease.pdf changed on disk" }).waitFor();
+  await person.button("Keep mine, overwrite the file").click();
+  await expect.poll(() => textOf("lease.pdf")).toContain("/FreeText");
 });
 
 test("files that nobody has edited stay as they are, even when they are saved", async () => {

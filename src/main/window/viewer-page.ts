@@ -65,12 +65,16 @@ export async function crashIfHung(page: ShellPage): Promise<void> {
   if ((await valueWithin(answer, ANSWER_TIMEOUT_MS)) === TIMED_OUT) page.crash();
 }
 
-/** Unmounts the page's document. A page that closes meanwhile counts as success. */
-export async function unmountIn(page: ShellPage): Promise<void> {
+/**
+ * Unmounts the page's document, and returns false when it stays because of unsaved edits. A page that
+ * closes meanwhile counts as success.
+ */
+export async function unmountIn(page: ShellPage, unlessEdited = false): Promise<boolean> {
   try {
-    await call(page, "unmount");
+    return (await call(page, "unmount", String(unlessEdited))) !== false;
   } catch (error) {
     if (!page.isDestroyed()) throw error;
+    return true;
   }
 }
 

@@ -78,9 +78,10 @@ export class ViewerPool {
     throw new Error(`viewer slot ${index} cannot mount ${request.subpath}: the app has no window`);
   }
 
-  async release(index: number): Promise<void> {
+  /** Returns whether the slot is empty now: with `unlessEdited`, a document with unsaved edits stays. */
+  async release(index: number, unlessEdited = false): Promise<boolean> {
     const slot = this.slot(index);
-    if (this.#attached.has(slot)) await slot.release();
+    return !this.#attached.has(slot) || slot.release(unlessEdited);
   }
 
   /** Hides, uncovers and releases every slot, for a main page that has forgotten them all. */

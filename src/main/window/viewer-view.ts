@@ -199,12 +199,21 @@ export class ViewerView {
     return () => this.#releases !== releases;
   }
 
-  /** Unmounts the document. The view and its bounds stay. */
-  async release(): Promise<void> {
+  /**
+   * Unmounts the document. The view and its bounds stay. With `unlessEdited`, a document with unsaved
+   * edits stays too, and the result is false.
+   */
+  async release(unlessEdited = false): Promise<boolean> {
+    const page = this.#surface?.mountedPage;
+    if (page && unlessEdited) {
+      const generation = this.#generation;
+      if (!(await unmountIn(page, unlessEdited))) return false;
+      if (generation !== this.#generation) return true;
+    }
     this.#releases += 1;
     this.#empty();
-    const page = this.#surface?.mountedPage;
     if (page) await unmountIn(page);
+    return true;
   }
 
   /** Closes the slot's pages. It must be attached again before it is used. */

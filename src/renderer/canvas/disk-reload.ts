@@ -26,10 +26,14 @@ export async function takeInDiskWrite(document: MountedDocument): Promise<DiskRe
   }
   if (!viewer && (await takeInNatively(document))) return null;
   const page = viewer ? null : await nativePage();
-  // Asked last, because whatever is typed after the answer is lost.
-  const edited = viewer ? null : await diskUnderEdits(document);
-  if (!edited) remount(document, page);
-  return edited;
+  if (loadedDocument() !== document) return null;
+  // Only the viewer knows of an edit that is made at this very moment.
+  if (!viewer && !(await desktop().releaseViewerDocument(CANVAS_SLOT, true))) {
+    const now = await desktop().observeOpenDocument(document.agentId, document.docPath);
+    return now.kind === "moved" ? now.disk : null;
+  }
+  remount(document, page);
+  return null;
 }
 
 /** Shows the new content in the Word editor on screen, which keeps the keyboard and the caret. */
@@ -44,15 +48,6 @@ async function takeInNatively({ agentId, docPath, docKind }: MountedDocument): P
     console.warn("[renderer] a Word file is loaded afresh:", error);
     return false;
   }
-}
-
-/** The disk's revision, when the native viewer has unsaved edits that are not based on it. */
-async function diskUnderEdits({ agentId, docPath }: MountedDocument): Promise<DiskRevision | null> {
-  if (isViewOnlyFormat(docPath)) return null;
-  const state = await desktop().openDocumentDirty();
-  if (!state?.dirty || state.docPath !== docPath) return null;
-  const observation = await desktop().observeOpenDocument(agentId, docPath);
-  return observation.kind === "moved" ? observation.disk : null;
 }
 
 /**

@@ -23,6 +23,7 @@ function viewing(docPaths: string[], script: DesktopScript = {}) {
     observeOpenDocument: () => ({ kind: "unchanged" }),
     openDocumentDirty: () => ({ docPath: "a.pdf", dirty: false }),
     showViewerCitation: () => true,
+    releaseViewerDocument: () => true,
     viewerPage: () => ({ pageIndex: 7, pageCount: 9 }),
     ...script,
   }).desktop;
