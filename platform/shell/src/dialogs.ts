@@ -17,6 +17,8 @@ export interface MessageBoxOptions {
   buttons: string[];
   /** Index of the button that has the focus at first. */
   defaultButton: number;
+  /** The box can appear while the person types, so no button has the focus until they turn to one. */
+  interrupts?: boolean;
   /** The index that is returned when the box is dismissed. */
   cancelButton: number;
   message: string;

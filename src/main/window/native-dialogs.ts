@@ -49,6 +49,7 @@ export function createNativeDialogs(options: NativeDialogsOptions): NativeDialog
           type: "warning",
           buttons: ["Save", "Discard", "Cancel"],
           defaultButton: 0,
+          interrupts: true,
           cancelButton: 2,
           message,
           detail: [problem, "Closing this document discards any edits that are not on disk."]

@@ -2,7 +2,7 @@ import { useCoverViewers } from "@kyr/agent-ui/lib/covering-dialogs.ts";
 import { accessibilityViolations, renderScreen } from "@kyr/agent-ui/testing/render-screen.tsx";
 import type { DesktopScript } from "@kyr/agent-ui/testing/scripted-desktop.ts";
 import type { ComponentProps } from "react";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { canvasWindow, JOB } from "../testing/canvas-window.ts";
 import { expandCanvas, openDocument } from "./canvas-operations.ts";
@@ -93,19 +93,14 @@ test("the conflict dialog covers the viewer and takes nothing but an answer", as
   await expect.poll(loadedDocument).toBeDefined();
   const disk = "1".repeat(64);
   desktop.emit({ type: "document-conflict", agentId: JOB, docPath: "b.pdf", disk });
-  await expect.element(button("Keep mine, overwrite the file")).toHaveFocus();
-  // The keys come without a pause, however slow the machine.
-  const keyTime = vi.spyOn(Event.prototype, "timeStamp", "get").mockReturnValue(1);
-  onTestFinished(() => keyTime.mockRestore());
-  await userEvent.keyboard("{Escape}still typing{Enter}");
-  keyTime.mockReturnValue(1e9);
-  await userEvent.keyboard(" {Enter}");
+  await expect.element(page.getByRole("alertdialog")).toHaveFocus();
+  await userEvent.keyboard("{Enter}{Escape} still typing{Tab}on {Enter}");
   await page.getByTestId("underlay").click({ position: { x: 2, y: 2 } });
   await expect
     .element(page.getByTestId("disk-conflict-dialog"))
     .toMatchTextContent("b.pdf changed on disk");
   expect(isCovered()).toBe(true);
-  await userEvent.keyboard("{Tab}{Shift>}{Tab}{/Shift}{Enter}");
+  await userEvent.keyboard("{Tab}{Tab}{Enter}");
   expect(desktop.saveOpenDocument.mock.calls).toEqual([[{ overwrite: disk }]]);
   await expect.poll(isCovered).toBe(false);
 });

@@ -1,3 +1,4 @@
+import type { guardFromTyping } from "@kyr/node-kit/typing-guard.ts";
 import type { MessageBoxOptions } from "../dialogs.ts";
 import type { element as makeElement } from "./element.ts";
 import type { OpenDialog } from "./modal-dialogs.ts";
@@ -10,6 +11,7 @@ export interface MessageBoxes {
 export interface MessageBoxesOptions {
   element: typeof makeElement;
   openDialog: OpenDialog;
+  guardFromTyping: typeof guardFromTyping;
   answer(id: number, button: number): void;
 }
 
@@ -17,12 +19,13 @@ export interface MessageBoxesOptions {
 export function createMessageBoxes({
   element,
   openDialog,
+  guardFromTyping,
   answer,
 }: MessageBoxesOptions): MessageBoxes {
   const SIGNS = { warning: "!", info: "i", error: "×" };
 
   return {
-    ask(id, { type, buttons, defaultButton, cancelButton, message, detail }) {
+    ask(id, { type, buttons, defaultButton, interrupts, cancelButton, message, detail }) {
       const drawn = buttons.map((label, index) =>
         element(
           "button",
@@ -58,7 +61,8 @@ export function createMessageBoxes({
         answer(id, button);
       }
 
-      drawn[defaultButton]?.focus();
+      if (interrupts) guardFromTyping(dialog);
+      else drawn[defaultButton]?.focus();
     },
   };
 }

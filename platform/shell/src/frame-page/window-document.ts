@@ -1,3 +1,4 @@
+import { guardFromTyping } from "@kyr/node-kit/typing-guard.ts";
 import { callText } from "../page-scripts/script-text.ts";
 import { element } from "./element.ts";
 import { createEntryList } from "./entry-list.ts";
@@ -51,6 +52,7 @@ export function windowDocument({ title, icon, drawsButtons }: WindowDocumentOpti
     createViews,
     createMenuBar,
     createDialogOpener,
+    guardFromTyping,
     createMessageBoxes,
     createEntryList,
     createFilePickers,
@@ -77,6 +79,7 @@ interface DocumentParts {
   createViews: typeof createViews;
   createMenuBar: typeof createMenuBar;
   createDialogOpener: typeof createDialogOpener;
+  guardFromTyping: typeof guardFromTyping;
   createMessageBoxes: typeof createMessageBoxes;
   createEntryList: typeof createEntryList;
   createFilePickers: typeof createFilePickers;
@@ -110,6 +113,7 @@ function startWindowDocument(parts: DocumentParts): void {
     messages: parts.createMessageBoxes({
       element,
       openDialog,
+      guardFromTyping: parts.guardFromTyping,
       answer: (id, button) => post({ kind: "message-answer", id, button }),
     }),
     pickers: parts.createFilePickers({
