@@ -1,5 +1,4 @@
 import { ChatOverlayCard, ChatPill } from "@kyr/agent-ui/chat/chat-overlay.tsx";
-import { createDraft, type Draft } from "@kyr/agent-ui/chat/composer/draft.ts";
 import { useSeededTranscript } from "@kyr/agent-ui/chat/use-transcript.ts";
 import { useIpc } from "@kyr/agent-ui/ipc-context.tsx";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
@@ -11,7 +10,7 @@ import { useEffect, useMemo, useRef, useState } from "react";
 import { useFsGeneration } from "./chat/citation-checks.ts";
 import { JobChat } from "./chat/job-chat.tsx";
 import type { JobChatHost } from "./chat/job-chat-actions.ts";
-import { keepDraft } from "./chat/kept-draft.ts";
+import { keptDraft } from "./chat/kept-draft.ts";
 import { useSwallowStrayFileDrops } from "./shared/stray-file-drops.ts";
 
 type Overlay = Omit<Extract<DesktopEvent, { type: "chat-overlay-changed" }>, "type">;
@@ -28,8 +27,6 @@ export function ChatOverlayApp() {
   const models = useModelChoices(ipc);
   const fsGeneration = useFsGeneration(ipc, agentId);
   const host = useMemo(() => overlayHost(ipc), [ipc]);
-  // The card is unmounted on every layout change, so the drafts are kept outside it.
-  const [draftOf] = useState(() => draftsByJob(ipc));
   const keepsKeyboard = useKeyboardAcrossKinds(kind);
   useSwallowStrayFileDrops();
 
@@ -65,7 +62,7 @@ export function ChatOverlayApp() {
             messages={messages}
             fsGeneration={fsGeneration}
             host={host}
-            draft={draftOf(agentId)}
+            draft={keptDraft(ipc, agentId)}
             onOpenPersonalFile={() => requestAction(ipc, { kind: "open-personal-file", agentId })}
           />
         </ChatOverlayCard>
@@ -147,18 +144,6 @@ function useModelChoices(ipc: DesktopClient) {
     return ipc.on(({ type }) => type === "model-auth-changed" && fetchChoices());
   }, [ipc]);
   return { defaultModel, modelOptions };
-}
-
-function draftsByJob(ipc: DesktopClient): (agentId: string) => Draft {
-  const drafts = new Map<string, Draft>();
-  return (agentId) => {
-    const known = drafts.get(agentId);
-    if (known) return known;
-    const draft = createDraft();
-    drafts.set(agentId, draft);
-    keepDraft(ipc, agentId, draft);
-    return draft;
-  };
 }
 
 function requestAction(ipc: DesktopClient, action: AppAction): void {

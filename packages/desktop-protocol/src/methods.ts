@@ -55,7 +55,7 @@ function nativeViewer<Args extends ArgumentTuple>(args: Args) {
 const text = z.string();
 const agentId = text;
 const path = text;
-/** Names a composer: "chat", "new-task", or the job whose chat floats. */
+/** Names a composer: "chat", "new-task", the job whose chat floats, or a job's `messageEditorOf`. */
 const composer = text;
 const slot = z.number();
 const endpoint = z.string().min(1).max(2048);

@@ -1,3 +1,4 @@
+import { messageEditorOf } from "@kyr/desktop-protocol/composers.ts";
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 import { providerForModel } from "@kyr/harness/llm/models.ts";
@@ -94,7 +95,7 @@ export function createJobMethods(services: JobServices, context: WiringContext):
     deleteJob: onceResumed(async (agentId) => {
       const root = await workspaces.rootOf(agentId);
       await agentManager.deleteJob(agentId);
-      drafts.keep(agentId, "");
+      for (const composer of [agentId, messageEditorOf(agentId)]) drafts.keep(composer, "");
       await workspaces.release(agentId, root);
     }),
 

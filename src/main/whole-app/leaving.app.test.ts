@@ -88,9 +88,13 @@ test("a message that is only half written is there again after a reload and a re
   await person.chat().waitFor();
 
   await message().pressSequentially("And where do");
+  const edited = () => person.chat().getByRole("textbox", { name: "Edit message" });
+  await person.chat().getByRole("button", { name: "Edit", exact: true }).click();
+  await edited().fill("Which owls and\nwhich");
   await person.restart();
   await openFolder();
   expect(await message().inputValue()).toBe("");
   await button(/^Which owls\?/).click();
   await expect.poll(() => message().inputValue()).toBe("And where do");
+  await expect.poll(() => edited().inputValue()).toBe("Which owls and\nwhich");
 });

@@ -1,6 +1,6 @@
 import { frameDeskSelection, unframeDeskSelection } from "@kyr/agent-protocol/notice-frame.ts";
 import type { ChatWindowProps } from "@kyr/agent-ui/chat/chat-window.tsx";
-import type { Draft } from "@kyr/agent-ui/chat/composer/draft.ts";
+import type { Draft } from "@kyr/agent-ui/lib/draft.ts";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import type { CitationPassage } from "@kyr/desktop-protocol/records.ts";
 import { importChosenDocument, importDroppedFiles } from "../shared/dropped-files.ts";

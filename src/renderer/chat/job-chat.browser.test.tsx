@@ -1,5 +1,5 @@
 import { frameDeskSelection } from "@kyr/agent-protocol/notice-frame.ts";
-import { createDraft } from "@kyr/agent-ui/chat/composer/draft.ts";
+import { createDraft } from "@kyr/agent-ui/lib/draft.ts";
 import { job, message } from "@kyr/agent-ui/testing/records.ts";
 import { renderScreen } from "@kyr/agent-ui/testing/render-screen.tsx";
 import { type DesktopScript, scriptedDesktop } from "@kyr/agent-ui/testing/scripted-desktop.ts";

@@ -1,10 +1,12 @@
 import { ChatWindow, type ChatWindowProps } from "@kyr/agent-ui/chat/chat-window.tsx";
-import type { Draft } from "@kyr/agent-ui/chat/composer/draft.ts";
 import { useIpc } from "@kyr/agent-ui/ipc-context.tsx";
+import type { Draft } from "@kyr/agent-ui/lib/draft.ts";
+import { messageEditorOf } from "@kyr/desktop-protocol/composers.ts";
 import type { AgentDescriptor, ChatMessage } from "@kyr/desktop-protocol/records.ts";
 import { useMemo } from "react";
 import { useCitationChecks } from "./citation-checks.ts";
 import { type JobChatHost, jobActions, workspaceActions } from "./job-chat-actions.ts";
+import { keptDraft } from "./kept-draft.ts";
 
 type PassedThrough = Pick<
   ChatWindowProps,
@@ -63,6 +65,7 @@ export function JobChat(props: JobChatProps) {
       {...folderActions}
       {...chatJobProps(agent, props, actions.onAccessModeChange)}
       jobId={agentId}
+      edit={keptDraft(ipc, messageEditorOf(agentId))}
     />
   );
 }

@@ -1,4 +1,4 @@
-import type { Draft } from "@kyr/agent-ui/chat/composer/draft.ts";
+import { createDraft, type Draft } from "@kyr/agent-ui/lib/draft.ts";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 
 /**
@@ -27,6 +27,20 @@ export function keepDraft(
     isFollowed = false;
     unsubscribe();
   };
+}
+
+const keptDrafts = new WeakMap<DesktopClient, Map<string, Draft>>();
+
+/** The kept draft of this composer, which is the same one as long as the page lives. */
+export function keptDraft(ipc: DesktopClient, composer: string): Draft {
+  const drafts = keptDrafts.get(ipc) ?? new Map<string, Draft>();
+  keptDrafts.set(ipc, drafts);
+  const known = drafts.get(composer);
+  if (known) return known;
+  const draft = createDraft();
+  drafts.set(composer, draft);
+  keepDraft(ipc, composer, draft);
+  return draft;
 }
 
 /** Only logged: the text is still in its field, and a toast for each key would hide it. */

@@ -1,9 +1,9 @@
 import type { ChatMessage, ChatPart, PendingUiRequest } from "@kyr/desktop-protocol/records.ts";
 import { expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
+import { createDraft } from "../lib/draft.ts";
 import { message } from "../testing/records.ts";
 import { accessibilityViolations } from "../testing/render-screen.tsx";
-import { createDraft } from "./composer/draft.ts";
 import { conversationCitations } from "./markdown/conversation-citations.ts";
 import { streaming, thinking, toolCall } from "./testing/chat-records.ts";
 import { button, renderChat } from "./testing/render-chat.tsx";

@@ -1,6 +1,7 @@
 import type { ChatMessage } from "@kyr/desktop-protocol/records.ts";
 import { memo, useMemo } from "react";
 import { WorkingMark } from "../components/brand-mark.tsx";
+import type { Draft } from "../lib/draft.ts";
 import { KEYBOARD_SCROLLABLE } from "../lib/keyboard-scrollable.ts";
 import { useDocumentDrop } from "../lib/use-document-drop.ts";
 import { type ChatComposerProps, ChatComposerRegion } from "./composer/chat-composer-region.tsx";
@@ -20,6 +21,8 @@ export interface ChatWindowProps extends ChatComposerProps, MessageHandlers, Lin
   readonly messages: readonly ChatMessage[];
   /** Adds dropped files to the job's folder. Without it, drops are not accepted. */
   readonly onDropDocuments?: (files: File[]) => DocumentAddition;
+  /** Holds the edit of a sent message. Without it, the edit goes with the window. */
+  readonly edit?: Draft;
 }
 
 /** The gutters are as wide as a scroll bar, so the composer lines up with the transcript. */

@@ -4,10 +4,12 @@ import { type ReactNode, useMemo, useRef } from "react";
 import { flushSync } from "react-dom";
 import { ERROR_BOX } from "../../components/status-boxes.ts";
 import type { ThumbnailSource } from "../../lib/desk-model.ts";
+import type { Draft } from "../../lib/draft.ts";
 import { CitationIdentityContext } from "../markdown/citation-contexts.ts";
 import { TextPart } from "../markdown/text-part.tsx";
 import { ActivityGroup } from "./activity-group.tsx";
 import { MessageControls } from "./message-controls.tsx";
+import { noteEdit, readEdit } from "./message-edit.ts";
 import { MessageEditor } from "./message-editor.tsx";
 import { MessageSelection } from "./message-selection.tsx";
 import { PermissionCard } from "./permission-card.tsx";
@@ -28,8 +30,8 @@ export interface MessageHandlers {
 export interface MessageEnvironment extends MessageHandlers {
   /** The time that ages are counted to. */
   readonly now: number;
-  /** Starts editing a message, or ends editing with `undefined`. */
-  readonly setEditingId: (messageId: string | undefined) => void;
+  /** Holds the edit of a sent message. */
+  readonly edit: Draft;
 }
 
 interface MessageBlockProps {
@@ -69,12 +71,12 @@ export function MessageBlock(props: MessageBlockProps) {
 
 function UserMessage(props: MessageBlockProps & { readonly children: ReactNode }) {
   const { message, isLast, editing, rewindDisabled, environment, children } = props;
-  const { now, setEditingId, onRetryMessage, onEditMessage, selectionThumbnail } = environment;
+  const { now, edit, onRetryMessage, onEditMessage, selectionThumbnail } = environment;
   const editRef = useRef<HTMLButtonElement>(null);
   const isEdited = editing && isLast && onEditMessage !== undefined;
 
   function cancelEdit() {
-    flushSync(() => setEditingId(undefined));
+    flushSync(() => noteEdit(edit, undefined));
     editRef.current?.focus();
   }
 
@@ -88,7 +90,9 @@ function UserMessage(props: MessageBlockProps & { readonly children: ReactNode }
       )}
       {isEdited ? (
         <MessageEditor
-          initialText={textOfChatMessage(message)}
+          sentText={textOfChatMessage(message)}
+          words={readEdit(edit)?.words}
+          onChange={(words) => noteEdit(edit, { messageId: message.id, words })}
           onCancel={cancelEdit}
           onSave={(text) => onEditMessage(message.id, text)}
         />
@@ -103,7 +107,7 @@ function UserMessage(props: MessageBlockProps & { readonly children: ReactNode }
               now={now}
               align="end"
               onRetry={onRetryMessage}
-              onEdit={onEditMessage && setEditingId}
+              onEdit={onEditMessage && ((messageId) => noteEdit(edit, { messageId }))}
               editRef={editRef}
               disabled={rewindDisabled}
             />

@@ -3,18 +3,25 @@ import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { focusAtEnd } from "../../lib/text-area.ts";
 
 interface MessageEditorProps {
-  readonly initialText: string;
+  readonly sentText: string;
+  /** What an earlier editor of the message was left with. */
+  readonly words: string | undefined;
+  readonly onChange: (words: string) => void;
   readonly onCancel: () => void;
   /** Receives the trimmed text, which is never empty. */
   readonly onSave: (text: string) => void;
 }
 
 /** Edits a sent message in place. Enter saves and Escape cancels. */
-export function MessageEditor({ initialText, onCancel, onSave }: MessageEditorProps) {
-  const [draft, setDraft] = useState(initialText);
+export function MessageEditor(props: MessageEditorProps) {
+  const { sentText, words, onChange, onCancel, onSave } = props;
+  const [draft, setDraft] = useState(words ?? sentText);
   const trimmed = draft.trim();
   const fieldRef = useRef<HTMLTextAreaElement>(null);
-  useEffect(() => focusAtEnd(fieldRef.current), []);
+  const isNew = useRef(words === undefined);
+  useEffect(() => {
+    if (isNew.current) focusAtEnd(fieldRef.current);
+  }, []);
 
   function onKeyDown(event: KeyboardEvent) {
     if (event.nativeEvent.isComposing) return;
@@ -34,7 +41,10 @@ export function MessageEditor({ initialText, onCancel, onSave }: MessageEditorPr
         rows={1}
         aria-label="Edit message"
         value={draft}
-        onChange={(event) => setDraft(event.target.value)}
+        onChange={({ target }) => {
+          setDraft(target.value);
+          onChange(target.value);
+        }}
         onKeyDown={onKeyDown}
         className="field-sizing-content max-h-60 w-full resize-none rounded-md bg-brand-sunk px-2.5 py-2 text-sm leading-normal outline-none ring-ring focus-visible:ring-1"
       />

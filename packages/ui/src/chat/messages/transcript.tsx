@@ -1,7 +1,9 @@
-import { memo, useEffect, useMemo, useState } from "react";
+import { memo, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
+import { createDraft, type Draft } from "../../lib/draft.ts";
 import { MINUTE_MS } from "../../lib/relative-time.ts";
 import { ActivityGroup } from "./activity-group.tsx";
 import { MessageBlock, type MessageEnvironment, type MessageHandlers } from "./message-block.tsx";
+import { noteEdit, readEdit } from "./message-edit.ts";
 import { blockSpacing, type TranscriptBlock } from "./transcript-blocks.ts";
 import { hasSameItems, type TranscriptSection } from "./transcript-sections.ts";
 
@@ -10,23 +12,18 @@ interface TranscriptProps extends MessageHandlers {
   /** The index of the first section to draw. */
   readonly from: number;
   readonly busy: boolean;
+  /** Holds the edit of a sent message. Without it, the edit goes with the transcript. */
+  readonly edit?: Draft;
 }
 
 /** The blocks of a conversation. A change renders only the blocks whose parts have changed. */
 export function Transcript(props: TranscriptProps) {
-  const { sections, from, busy, onDecision, onRetryMessage, onEditMessage, selectionThumbnail } =
-    props;
+  const { sections, from, busy, onDecision, onRetryMessage, selectionThumbnail } = props;
   const now = useNow(sections.length > 0);
-  const [editingId, setEditingId] = useState<string>();
-  const edited =
-    editingId === undefined
-      ? undefined
-      : sections.find(({ messages }) => messages.some(({ id }) => id === editingId));
-  // The rewind that follows a save takes the message away.
-  if (editingId !== undefined && !edited) setEditingId(undefined);
+  const { edit, editingId, edited, onEditMessage } = useEdit(props);
   const environment = useMemo(
-    () => ({ now, setEditingId, onDecision, onRetryMessage, onEditMessage, selectionThumbnail }),
-    [now, onDecision, onRetryMessage, onEditMessage, selectionThumbnail],
+    () => ({ now, edit, onDecision, onRetryMessage, onEditMessage, selectionThumbnail }),
+    [now, edit, onDecision, onRetryMessage, onEditMessage, selectionThumbnail],
   );
   return sections
     .slice(from)
@@ -41,6 +38,34 @@ export function Transcript(props: TranscriptProps) {
         environment={environment}
       />
     ));
+}
+
+/** The edit of a sent message, and the section that has the message. */
+function useEdit({ sections, onEditMessage, ...props }: TranscriptProps) {
+  const [ownEdit] = useState(createDraft);
+  const { edit = ownEdit } = props;
+  const editingId = useSyncExternalStore(edit.subscribe, () => readEdit(edit)?.messageId);
+  const edited =
+    editingId === undefined
+      ? undefined
+      : sections.find(({ messages }) => messages.some(({ id }) => id === editingId));
+  const savedId = useRef<string>(undefined);
+  useEffect(() => {
+    // The rewind that follows a save takes the message away. Without a save, it is still to come.
+    if (editingId !== undefined && !edited && savedId.current === editingId) {
+      noteEdit(edit, undefined);
+    }
+  }, [edit, editingId, edited]);
+  const save = useMemo(
+    () =>
+      onEditMessage &&
+      ((messageId: string, text: string) => {
+        savedId.current = messageId;
+        onEditMessage(messageId, text);
+      }),
+    [onEditMessage],
+  );
+  return { edit, editingId, edited, onEditMessage: save };
 }
 
 /** The current time, read again every minute while `running`. */
