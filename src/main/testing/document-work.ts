@@ -5,17 +5,18 @@ import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect } from "vitest";
 import { callTool } from "./agent-turns.ts";
 import { sitDown } from "./person.ts";
+import type { AppEnvironment } from "./running-app.ts";
 
 declare const kyrIpc: DesktopClient;
 
 /** Starts a job in a folder with these files, and has the agent open the first of them. */
-export async function workOn(files: Record<string, string | Uint8Array>) {
+export async function workOn(files: Record<string, string | Uint8Array>, env?: AppEnvironment) {
   const folder = temporaryFolder();
   const pathOf = (name: string) => join(folder, name);
   const write = (name: string, content: string | Uint8Array) =>
     writeFileSync(pathOf(name), content);
   for (const [name, content] of Object.entries(files)) write(name, content);
-  const person = await sitDown(folder);
+  const person = await sitDown(folder, env);
   await person.signIn();
   const model = await person.connectScriptedModel();
   await person.startJob("say Ready.");

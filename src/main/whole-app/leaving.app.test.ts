@@ -1,4 +1,5 @@
-import { chmodSync } from "node:fs";
+import { chmodSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
@@ -51,6 +52,35 @@ test("no way of leaving the window drops edits that can't be saved without askin
   await person.app.page.getByText(copy).waitFor();
   expect(textOf("notes (unsaved edits).md")).toBe("Owls. Mine. More.");
   expect(textOf("notes.md")).toBe("Theirs again.");
+});
+
+test("edits for which the disk has no space are asked about, and saved once it has", async () => {
+  const fullDisk = join(temporaryFolder(), "full-disk");
+  const work = await workOn(
+    { "notes.md": "Owls." },
+    {
+      TEST_FULL_DISK: fullDisk,
+      NODE_OPTIONS: `--import=${new URL("../testing/full-disk.ts", import.meta.url)}`,
+    },
+  );
+  const { person, page, textOf, typeAtEnd } = work;
+  const { window } = person.app;
+  const problem = "notes.md can't be saved (the disk is full)";
+
+  writeFileSync(fullDisk, dirname(work.pathOf("notes.md")));
+  await typeAtEnd(" Bring a torch.");
+  await page.getByText(`${problem}.`, { exact: true }).waitFor();
+  await person.ask("say Hello.");
+  await page.getByText(`${problem}, so your message wasn't sent.`, { exact: true }).waitFor();
+  await expect.poll(() => person.message().inputValue()).toBe("say Hello.");
+  await window.getByRole("button", { name: "Close", exact: true }).click();
+  const question = window.getByRole("alertdialog", { name: "Save changes to notes.md?" });
+  await question.getByText(`${problem}.`).waitFor();
+  await question.getByRole("button", { name: "Cancel" }).click();
+  expect(textOf("notes.md")).toBe("Owls.");
+
+  rmSync(fullDisk);
+  await expect.poll(() => textOf("notes.md")).toBe("Owls. Bring a torch.");
 });
 
 test("the last words are saved before the sign-in screen takes the window", async () => {
