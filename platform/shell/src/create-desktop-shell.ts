@@ -17,7 +17,11 @@ import { PageProxy } from "./chromium/page-proxy.ts";
 import type { PageServices } from "./chromium/page-services.ts";
 import { RequestRules } from "./chromium/request-rules.ts";
 import { BrowserSession } from "./chromium/shell-session.ts";
-import { hasWindowManager, rememberFocusedWindow } from "./chromium/window-manager.ts";
+import {
+  hasWindowManager,
+  nameNextWindow,
+  rememberFocusedWindow,
+} from "./chromium/window-manager.ts";
 import { AppProcess } from "./desktop-app.ts";
 import { DesktopDialogs, notice } from "./desktop-dialogs.ts";
 import type { DesktopShell, ShellOptions } from "./desktop-shell.ts";
@@ -209,6 +213,7 @@ class ChromiumShell implements DesktopShell, WindowOwner {
     });
     this.#browsers.add(browser);
     window.open(browser);
+    if (!drawsButtons && browser.pid) void nameNextWindow(browser.pid, options.title);
     window.bounds.hasManager = !drawsButtons;
     if (!headless) window.bounds.fitScreen();
     if (giveKeyboardBack) void window.untilFocused().then(giveKeyboardBack);

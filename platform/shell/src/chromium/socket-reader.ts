@@ -7,6 +7,8 @@ export async function readBytes(socket: Socket, length: number): Promise<Buffer>
     const bytes: Buffer | null = length === 0 ? Buffer.alloc(0) : socket.read(length);
     if (bytes) return bytes;
     if (socket.destroyed) throw new Error("The other side has closed the connection.");
-    await Promise.race([once(socket, "readable"), once(socket, "close")]);
+    const waiting = new AbortController();
+    const change = (event: string) => once(socket, event, { signal: waiting.signal });
+    await Promise.race([change("readable"), change("close")]).finally(() => waiting.abort());
   }
 }

@@ -11,7 +11,15 @@ const WINDOW_TYPE = 33;
 const PROCESS_PROPERTY = "_NET_WM_PID";
 const CARDINAL_TYPE = 6;
 
+/** The events of a window that was shown, or that got its frame from the window manager. */
+const SHOWN_EVENTS = [19, 21];
+
 const COOKIE = "MIT-MAGIC-COOKIE-1";
+
+/** How long an answer may take. */
+const ANSWER_TIME_MS = 1_000;
+/** How long a browser may take to open its window. */
+const OPENING_TIME_MS = 60_000;
 
 /**
  * Whether the system gives windows a title bar. Only an X display may lack a window manager; one
@@ -27,9 +35,33 @@ export async function hasWindowManager(): Promise<boolean> {
 
 /** The id of the process whose window has the keyboard. Available only on an X display. */
 export function focusedProcess(): Promise<number | undefined> {
+  return askDisplay(async (socket) => processOf(socket, (await focusedWindow(socket)).id));
+}
+
+/**
+ * Gives the next window of a process a title, and removes its icon. Until its document has loaded,
+ * a browser's window is named by an address and bears the browser's icon. Works on X displays only.
+ */
+export async function nameNextWindow(pid: number, title: string): Promise<void> {
+  await askDisplay(async (socket, root) => {
+    // The wait for the window doesn't keep the app alive.
+    socket.unref();
+    reportChildren(socket, root);
+    for (;;) {
+      const event = await readBytes(socket, 32);
+      const window = event.readUInt32LE(8);
+      if (SHOWN_EVENTS.includes(event[0]!) && (await nameWindow(window, pid, title))) return;
+    }
+  }, OPENING_TIME_MS);
+}
+
+/** Names a window if it belongs to the process, and returns whether it does. */
+function nameWindow(window: number, pid: number, title: string): Promise<boolean | undefined> {
   return askDisplay(async (socket) => {
-    const { id } = await focusedWindow(socket);
-    return readProperty(socket, id, PROCESS_PROPERTY, CARDINAL_TYPE);
+    if ((await processOf(socket, window)) !== pid) return false;
+    await writeText(socket, window, "_NET_WM_NAME", title);
+    await deleteProperty(socket, window, "_NET_WM_ICON");
+    return true;
   });
 }
 
@@ -44,15 +76,16 @@ export async function rememberFocusedWindow(): Promise<() => Promise<void>> {
   };
 }
 
-/** Queries the X display. Returns undefined when there is none, or the query fails. */
+/** Queries the X display. Returns undefined when there is none, or the query fails or takes too long. */
 async function askDisplay<Answer>(
   ask: (socket: Socket, root: number) => Promise<Answer>,
+  patienceMs = ANSWER_TIME_MS,
 ): Promise<Answer | undefined> {
   const { env, platform } = process;
   const display = /^(?:unix)?:(\d+)/.exec(env.DISPLAY ?? "")?.[1];
   if (platform !== "linux" || env.WAYLAND_DISPLAY || !display) return undefined;
   const socket = connect(`/tmp/.X11-unix/X${display}`);
-  socket.setTimeout(1_000, () => socket.destroy());
+  socket.setTimeout(patienceMs, () => socket.destroy());
   socket.on("error", () => {});
   try {
     return await ask(socket, await openDisplay(socket, cookieOf(display, env)));
@@ -113,6 +146,57 @@ async function readProperty(
   return hasValue ? (await readBytes(socket, 4)).readUInt32LE() : undefined;
 }
 
+function processOf(socket: Socket, window: number): Promise<number | undefined> {
+  return readProperty(socket, window, PROCESS_PROPERTY, CARDINAL_TYPE);
+}
+
+async function writeText(
+  socket: Socket,
+  window: number,
+  name: string,
+  text: string,
+): Promise<void> {
+  const [atom, type] = [await internAtom(socket, name), await internAtom(socket, "UTF8_STRING")];
+  const value = Buffer.from(text);
+  const request = Buffer.alloc(24);
+  request[0] = 18;
+  request.writeUInt16LE(6 + Math.ceil(value.length / 4), 2);
+  request.writeUInt32LE(window, 4);
+  request.writeUInt32LE(atom, 8);
+  request.writeUInt32LE(type, 12);
+  request[16] = 8;
+  request.writeUInt32LE(value.length, 20);
+  socket.write(Buffer.concat([request, padded(value)]));
+  await untilHandled(socket);
+}
+
+async function deleteProperty(socket: Socket, window: number, name: string): Promise<void> {
+  const atom = await internAtom(socket, name);
+  const request = Buffer.alloc(12);
+  request[0] = 19;
+  request.writeUInt16LE(3, 2);
+  request.writeUInt32LE(window, 4);
+  request.writeUInt32LE(atom, 8);
+  socket.write(request);
+  await untilHandled(socket);
+}
+
+/** Asks for an event whenever a child of the window comes, goes or changes. */
+function reportChildren(socket: Socket, window: number): void {
+  const request = Buffer.alloc(16);
+  request[0] = 2;
+  request.writeUInt16LE(4, 2);
+  request.writeUInt32LE(window, 4);
+  request.writeUInt32LE(1 << 11, 8);
+  request.writeUInt32LE(1 << 19, 12);
+  socket.write(request);
+}
+
+/** Requests are handled in order, so any reply confirms those before it. */
+async function untilHandled(socket: Socket): Promise<void> {
+  await focusedWindow(socket);
+}
+
 interface FocusedWindow {
   id: number;
   /** The protocol's revert-to value: where the focus goes when this window is unmapped. */
@@ -132,8 +216,7 @@ async function focusWindow(socket: Socket, { id, revertTo }: FocusedWindow): Pro
   request.writeUInt16LE(3, 2);
   request.writeUInt32LE(id, 4);
   socket.write(request);
-  // Requests are handled in order, so this reply confirms the change of focus.
-  await focusedWindow(socket);
+  await untilHandled(socket);
 }
 
 function padded(bytes: Buffer): Buffer {

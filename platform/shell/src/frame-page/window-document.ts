@@ -142,5 +142,6 @@ function startWindowDocument(parts: DocumentParts): void {
   document.addEventListener("visibilitychange", () =>
     post({ kind: "visibility", hidden: document.hidden }),
   );
-  post({ kind: "ready" });
+  // The browser takes a document's icon once it has loaded, and pages inside it would delay that.
+  addEventListener("load", () => post({ kind: "ready" }), { once: true });
 }
