@@ -31,13 +31,22 @@ export async function launch(appScript, args) {
   let hasFailed = false;
   /** @type {NodeJS.ProcessEnv} */
   const env = { ...process.env, [LAUNCHER_VARIABLE]: "1" };
+  /** @type {import("node:child_process").ChildProcess | undefined} */
+  let app;
 
   if (!CLOUD_SETTINGS.some((name) => process.env[name])) {
-    const services = await startServices();
-    Object.assign(env, Object.fromEntries(CLOUD_SETTINGS.map((name) => [name, services.origin])));
     // A relay address that the person has set, even an empty one, is kept.
-    env.TESSARY_TRACE_RELAY_URL ??= services.origin;
-    keepRunning(services, stop.signal).catch((error) => {
+    const hasRelay = env.TESSARY_TRACE_RELAY_URL !== undefined;
+    const settings = hasRelay ? CLOUD_SETTINGS : [...CLOUD_SETTINGS, "TESSARY_TRACE_RELAY_URL"];
+    const noteAddress = (/** @type {string} */ origin) => {
+      if (env.TESSARY_CLOUD_API_URL === origin) return;
+      const changed = Object.fromEntries(settings.map((name) => [name, origin]));
+      Object.assign(env, changed);
+      // Fails when the app has just ended. The next one gets the environment.
+      app?.send(changed, () => {});
+    };
+    const services = await startServices(noteAddress);
+    keepRunning(services, noteAddress, stop.signal).catch((error) => {
       if (stop.signal.aborted) return;
       console.error(`${error.message} Tessary can't run without them.`);
       hasFailed = true;
@@ -48,50 +57,53 @@ export async function launch(appScript, args) {
   let code = 0;
   for (let isWanted = true; isWanted && !stop.signal.aborted; ) {
     isWanted = false;
-    const app = fork(appScript, args, { env, execArgv: [] });
-    const end = () => app.kill();
+    const running = fork(appScript, args, { env, execArgv: [] });
+    app = running;
+    const end = () => running.kill();
     stop.signal.addEventListener("abort", end);
-    app.on("message", (message) => {
+    running.on("message", (message) => {
       isWanted ||= message === RELAUNCH_MESSAGE;
     });
     // Unlike "exit", "close" comes after the last message.
-    code = (await once(app, "close"))[0] ?? 1;
+    code = (await once(running, "close"))[0] ?? 1;
     stop.signal.removeEventListener("abort", end);
   }
   return hasFailed ? 1 : code;
 }
 
 /**
- * Starts the services, which end with this process. Resolves once they answer, at this port if one is
- * given.
- * @param {string} [port]
+ * Starts the services, which end with this process. Resolves once they answer.
+ * @param {(origin: string) => void} onAddress called then, and whenever they have moved
  */
-async function startServices(port) {
-  const args = port ? ["--port", port] : [];
-  const child = fork(join(ROOT, "platform/local-services/src/main.ts"), args, {
+async function startServices(onAddress) {
+  const child = fork(join(ROOT, "platform/local-services/src/main.ts"), {
     stdio: ["ignore", "pipe", "inherit", "ipc"],
     execArgv: [],
   });
   const ended = once(child, "exit");
   if (!child.stdout) throw new Error("The local services have no output to read.");
-  for await (const origin of createInterface(child.stdout)) return { origin, ended };
-  throw new Error("The local services did not start.");
+  const lines = createInterface(child.stdout).on("line", onAddress);
+  await new Promise((resolve, reject) => {
+    lines.once("line", resolve);
+    lines.once("close", () => reject(new Error("The local services did not start.")));
+  });
+  return { ended };
 }
 
 /**
- * Restarts the services whenever they end, at the address that the app knows. While another program
- * uses that, the app goes on without them. Rejects when they can't run any more.
- * @param {Awaited<ReturnType<typeof startServices>>} first
+ * Restarts the services whenever they end. Rejects when they can't run any more.
+ * @param {Awaited<ReturnType<typeof startServices>>} services
+ * @param {(origin: string) => void} onAddress
  * @param {AbortSignal} signal
  */
-async function keepRunning(first, signal) {
+async function keepRunning(services, onAddress, signal) {
   /** @type {number[]} */
   let restarts = [];
-  for (let services = first; ; ) {
+  for (;;) {
     await services.ended;
     if (signal.aborted) return;
     restarts = [...restarts.filter((time) => time > Date.now() - RESTART_WINDOW_MS), Date.now()];
     if (restarts.length > MOST_RESTARTS) throw new Error("The local services keep ending.");
-    services = await startServices(new URL(first.origin).port);
+    services = await startServices(onAddress);
   }
 }

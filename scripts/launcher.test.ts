@@ -1,8 +1,8 @@
 import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import { readFileSync, writeFileSync } from "node:fs";
-import { createServer } from "node:net";
-import { join } from "node:path";
+import { createServer, type Server } from "node:net";
+import { dirname, join } from "node:path";
 import { createInterface } from "node:readline";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { untilPasses } from "@kyr/test-kit/until-passes.ts";
@@ -10,15 +10,20 @@ import { expect, onTestFinished, test } from "vitest";
 
 const moduleAt = (path: string) => JSON.stringify(new URL(path, import.meta.url).href);
 
-/** An app on the real shell that prints its id, cloud and relay, and relaunches on a signal. */
+/**
+ * An app on the real shell that prints its id, cloud and relay, again when those change, and relaunches
+ * on a signal.
+ */
 const APP = `
 import { startTestShell } from ${moduleAt("../platform/shell/src/testing/test-shell.ts")};
 const { app } = (await startTestShell()).shell;
 process.on("SIGUSR2", () => { app.relaunch(); app.exit(0); });
-console.log(process.pid, process.env.TESSARY_CLOUD_API_URL, process.env.TESSARY_TRACE_RELAY_URL);`;
+const print = (settings) =>
+  console.log(process.pid, settings.TESSARY_CLOUD_API_URL, settings.TESSARY_TRACE_RELAY_URL);
+app.on("settings-changed", print);
+print(process.env);`;
 
-function startLauncher() {
-  const folder = temporaryFolder();
+function startLauncher(folder = temporaryFolder()) {
   const script = join(folder, "app.mjs");
   writeFileSync(script, APP);
   const source = `import { launch } from ${moduleAt("./launcher.mjs")};
@@ -61,19 +66,43 @@ test("the services outlive a relaunch and their own crash, and end with the app"
   await expect.poll(() => isAnswering(first.origin)).toBe(false);
 });
 
+/** Takes the port of services that have just been killed. */
+async function takePort(origin: string): Promise<Server> {
+  const other = createServer();
+  onTestFinished(() => void other.close());
+  const port = Number(new URL(origin).port);
+  await untilPasses(() => once(other.listen(port, "127.0.0.1"), "listening"));
+  return other;
+}
+
 test("the app outlives a program that takes the port of crashed services for a while", async () => {
   const { launcher, nextApp, killServices } = startLauncher();
   const { pid, origin } = await nextApp();
   killServices();
-  const other = createServer();
-  const port = Number(new URL(origin).port);
-  await untilPasses(() => once(other.listen(port, "127.0.0.1"), "listening"));
-  for await (const line of createInterface(launcher.stderr))
-    if (line.includes("taken by another program")) break;
+  const other = await takePort(origin);
+  // The new services ask who is there.
+  const [visitor] = await once(other, "connection");
+  visitor.destroy();
   other.close();
   await expect.poll(() => isAnswering(origin)).toBe(true);
   process.kill(pid, "SIGTERM");
   expect(await once(launcher, "exit")).toEqual([0, null]);
+});
+
+test("services whose port stays taken move, and every app that uses them learns where", async () => {
+  const { nextApp, killServices, addressFile } = startLauncher();
+  const second = startLauncher(dirname(dirname(dirname(addressFile))));
+  const [{ pid, origin }, other] = [await nextApp(), await second.nextApp()];
+  expect(other.origin).toBe(origin);
+  killServices();
+  second.killServices();
+  await takePort(origin);
+  const moved = await nextApp();
+  expect(moved).toEqual({ pid, origin: expect.not.stringMatching(origin), relay: moved.origin });
+  expect(await isAnswering(moved.origin)).toBe(true);
+  expect(await second.nextApp()).toEqual({ ...moved, pid: other.pid });
+  process.kill(pid, "SIGUSR2");
+  expect(await nextApp()).toMatchObject({ origin: moved.origin });
 });
 
 test("the app is ended when the services can't come back", async () => {

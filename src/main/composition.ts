@@ -1,6 +1,7 @@
 import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 import { createDesktopServer } from "@kyr/desktop-protocol/server.ts";
+import { followMovedServices } from "./api/moved-services.ts";
 import { createDesktopApi } from "./api/wiring.ts";
 import { composeAccount } from "./composition/account.ts";
 import { composeAgents } from "./composition/agents.ts";
@@ -73,5 +74,6 @@ export function composeServices(parts: CompositionParts) {
   const api = tracedDesktopApi(createDesktopApi(services), diagnostics.tracer);
   createDesktopServer(api, pages.transport);
   broadcastServiceEvents(services, broadcast);
+  followMovedServices(parts.shell.app, services);
   return services;
 }

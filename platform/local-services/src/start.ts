@@ -21,8 +21,6 @@ import { handshakeRoutes } from "./viewer/handshake-routes.ts";
 export interface LocalServicesOptions {
   /** Holds the accounts, their use and the server's address; private to the person. */
   dataFolder: string;
-  /** Takes the place of the port that the data folder keeps. */
-  port?: number;
   /** How long an access token works, for tests that need one to expire. Default: an hour. */
   accessTokenSeconds?: number;
 }
@@ -48,10 +46,10 @@ export interface LocalServices {
  * same folder.
  */
 export async function startLocalServices(options: LocalServicesOptions): Promise<LocalServices> {
-  const { dataFolder, port } = options;
+  const { dataFolder } = options;
   const service = Promise.withResolvers<Service>();
   const server = createListener(service.promise);
-  const address = await listenAtOwnAddress(server, dataFolder, port);
+  const address = await listenAtOwnAddress(server, dataFolder);
   const origin = originOf(address.port);
 
   const stopListening = async () => {

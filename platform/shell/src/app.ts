@@ -71,6 +71,11 @@ export interface AppEvents {
    * running already, that instance gets the event and the new process exits.
    */
   "open-url": OpenUrlEvent;
+  /**
+   * The program that started the app has changed these variables of the environment. `process.env` still
+   * has the old values.
+   */
+  "settings-changed": Readonly<Record<string, string>>;
   /** A process of the browser has ended unexpectedly. */
   "process-gone": ProcessGone;
 }

@@ -37,7 +37,10 @@ export class AppProcess implements DesktopApp {
   readonly #ending: AppEnding;
   /** Settings that the app writes into its environment must not outlive it. */
   readonly #initialEnvironment = { ...process.env };
-  readonly #askLauncher = connectLauncher(() => this.#quitUnattended());
+  readonly #askLauncher = connectLauncher({
+    onGone: () => this.#quitUnattended(),
+    onSettings: (changed) => this.#events.emit("settings-changed", changed),
+  });
   #userAgent: string | undefined;
   #isQuitting = false;
 

@@ -7,14 +7,22 @@ export const LAUNCHER_VARIABLE = "KYR_HAS_LAUNCHER";
 /** Asks the launcher to start the app again once it has ended. */
 export const RELAUNCH_MESSAGE = "relaunch";
 
+/** What the app hears from its launcher. */
+export interface LauncherEvents {
+  onGone(): void;
+  /** The launcher's services have moved: these variables of the environment have new values. */
+  onSettings(changed: Record<string, string>): void;
+}
+
 /** Returns the function that asks for a relaunch, or undefined when no launcher started this process. */
-export function connectLauncher(onLauncherGone: () => void): (() => void) | undefined {
+export function connectLauncher({ onGone, onSettings }: LauncherEvents): (() => void) | undefined {
   const hasLauncher = process.env[LAUNCHER_VARIABLE] === "1";
   // Child processes must not inherit the variable.
   delete process.env[LAUNCHER_VARIABLE];
   if (!hasLauncher || !process.send) return undefined;
-  if (process.connected) process.on("disconnect", onLauncherGone);
-  else setImmediate(onLauncherGone);
+  process.on("message", onSettings);
+  if (process.connected) process.on("disconnect", onGone);
+  else setImmediate(onGone);
   // Sending fails only when the launcher has gone, and the app then quits anyway.
   return () => void process.send?.(RELAUNCH_MESSAGE, () => {});
 }

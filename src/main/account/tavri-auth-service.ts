@@ -269,13 +269,25 @@ export class TavriAuthService {
     this.#isChangingServer = true;
     try {
       if (await this.#isSignedIn()) throw new Error("Sign out before changing the Tavri server.");
-      this.#credentialsPath = await activate();
-      this.#optionalScopes = undefined;
-      this.#refusedAt.clear();
+      this.#adoptServer(await activate());
       this.#publish({ signedIn: false });
     } finally {
       this.#isChangingServer = false;
     }
+  }
+
+  /** Takes note that the server has moved. Where it is now, the person has to sign in again. */
+  followServer(credentialsPath: string): void {
+    // Its page in the browser belongs to the former address.
+    this.#signin?.cancellation.abort();
+    this.#adoptServer(credentialsPath);
+    this.#publish({ signedIn: false });
+  }
+
+  #adoptServer(credentialsPath: string): void {
+    this.#credentialsPath = credentialsPath;
+    this.#optionalScopes = undefined;
+    this.#refusedAt.clear();
   }
 
   /**

@@ -12,7 +12,11 @@ export type Diagnostics = ReturnType<typeof composeDiagnostics>;
 
 /** Traces and crash reports, under the person's two switches. */
 export function composeDiagnostics({ shell, env, privacy, appInfo }: Base, { auth }: Account) {
-  const traceEndpoint = resolveLangfuseEndpoint(env);
+  const traceEndpoint = resolveLangfuseEndpoint(env) && {
+    get baseUrl() {
+      return resolveLangfuseEndpoint(env)!.baseUrl;
+    },
+  };
   const shareChatsEnabled = () =>
     privacy.current().shareChats && env.TESSARY_DIAGNOSTICS_DISABLED !== "1";
   const tracer = createDesktopTracer({

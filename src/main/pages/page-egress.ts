@@ -15,8 +15,6 @@ const DEAD_PROXY_RULES = "socks5://127.0.0.1:1";
 /** How the session names that proxy. */
 export const DEAD_PROXY_RESOLVED = "SOCKS5 127.0.0.1:1";
 
-const PAGE_NETWORK_ALLOWLIST: readonly string[] = Object.values(PAGE_HOSTS);
-
 /** Names the page of a development server, which the windows then load. */
 export const DEVELOPMENT_RENDERER_VARIABLE = "KYR_RENDERER_URL";
 
@@ -41,7 +39,7 @@ export interface EgressServers {
  * addresses.
  */
 export function proxyBypassRules(extraEntries: readonly string[]): string {
-  return ["<-loopback>", ...PAGE_NETWORK_ALLOWLIST, ...extraEntries].join(";");
+  return ["<-loopback>", ...Object.values(PAGE_HOSTS), ...extraEntries].join(";");
 }
 
 export function devRendererBypass(url: string): string {

@@ -1,4 +1,4 @@
-import { mkdirSync } from "node:fs";
+import { existsSync, mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { describeMismatch } from "@kyr/agent-protocol/errors.ts";
 import { SERVICE_ADDRESS_SETTINGS } from "@kyr/agent-protocol/service-addresses.ts";
@@ -20,6 +20,8 @@ export interface DeveloperSettingsStore {
   current(): DeveloperSettingsStatus;
   /** Takes effect at once. Fails, and changes nothing, when the settings are not valid. */
   save(value: unknown): DeveloperSettingsStatus;
+  /** Goes on with a server that has moved. Returns false, and changes nothing, when another is in use. */
+  follow(from: string, to: string): boolean;
 }
 
 /**
@@ -47,6 +49,14 @@ export function createDeveloperSettings(
     saved: { ...settings },
     restartRequired: false,
   });
+  const write = (next: TavriEndpointSettings) => {
+    mkdirSync(userDataDir, { recursive: true });
+    replacePrivateFile(file, `${JSON.stringify(next)}\n`, process.pid);
+  };
+  const use = (next: TavriEndpointSettings) => {
+    settings = next;
+    activate();
+  };
   activate();
 
   return {
@@ -57,11 +67,16 @@ export function createDeveloperSettings(
     current,
     save(value) {
       const next = parseServerSettings(value);
-      mkdirSync(userDataDir, { recursive: true });
-      replacePrivateFile(file, `${JSON.stringify(next)}\n`, process.pid);
-      settings = next;
-      activate();
+      write(next);
+      use(next);
       return current();
+    },
+    follow(from, to) {
+      if (settings.tavriApiBaseUrl !== from) return false;
+      const next = { tavriApiBaseUrl: to, authServerUrl: to };
+      if (existsSync(file)) write(next);
+      use(next);
+      return true;
     },
   };
 }

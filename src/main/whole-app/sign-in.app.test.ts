@@ -1,5 +1,7 @@
 import { execFile } from "node:child_process";
-import { readdirSync } from "node:fs";
+import { once } from "node:events";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { createServer } from "node:net";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { planAction } from "@kyr/desktop-protocol/billing-rules.ts";
@@ -10,14 +12,19 @@ import { startTestServices } from "@kyr/local-services/testing/services.ts";
 import { signInAt } from "@kyr/local-services/testing/visitor.ts";
 import { peekCachedCredentials, writeCachedCredentials } from "@kyr/tavri-auth/credentials.ts";
 import { quietLogger } from "@kyr/tavri-auth/logging.ts";
+import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { untilPasses } from "@kyr/test-kit/until-passes.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { ModelAuthService, routeSignInThroughAiGateway } from "../account/model-auth-service.ts";
 import { TavriAuthService } from "../account/tavri-auth-service.ts";
 import { handleTessaryLink } from "../app/deep-links.ts";
 import { createDeveloperSettings } from "../settings/developer-settings.ts";
+import { pdfViewer } from "../testing/pdf-viewer-frame.ts";
 import { sitDown } from "../testing/person.ts";
 import { createAccount, openPersonsBrowser } from "../testing/persons-browser.ts";
+import { LAUNCHER_SCRIPT } from "../testing/running-app.ts";
+import { processesBelow } from "../testing/strain/process-tree.ts";
 
 declare const kyrIpc: DesktopClient;
 
@@ -119,6 +126,39 @@ test("a person signs in, buys a plan and works with the model of the account", a
   expect(first).not.toBe(credentials.accessToken);
   expect(services.requestCount("POST /oauth/token") - before).toBe(1);
   expect(await account.viewerToken()).toBe(first);
+});
+
+test("after the local services had to move, the person signs in again and works on", async () => {
+  const folder = temporaryFolder();
+  const sentence = "The tenant pays a deposit of three months' rent.";
+  writeFileSync(join(folder, "Lease.pdf"), await samplePdf([paragraph(100, sentence)]));
+  const data = temporaryFolder();
+  const ownCloud = { TESSARY_CLOUD_API_URL: "", TESSARY_CLOUD_DASHBOARD_URL: "" };
+  const env = { ...ownCloud, TESSARY_JUDGE_URL: "", XDG_DATA_HOME: data };
+  const person = await sitDown(folder, env, LAUNCHER_SCRIPT);
+  await person.signIn();
+  const gradedCitation = person.citation("Lease.pdf · p.1 — supported");
+  await person.startJob("How much is the deposit?");
+  await gradedCitation.waitFor();
+
+  const { port } = JSON.parse(
+    readFileSync(join(data, "tessary/local-services/address.json"), "utf8"),
+  );
+  const services = processesBelow(person.app.process.pid!).find(({ command }) =>
+    command.includes("local-services"),
+  );
+  process.kill(services!.pid, "SIGKILL");
+  const other = createServer((socket) => socket.destroy());
+  onTestFinished(() => void other.close());
+  await untilPasses(() => once(other.listen(port, "127.0.0.1"), "listening"));
+
+  await person.button("Sign in to Veltrane Tavri").click();
+  await signInAt(await person.opened.next());
+  await person.app.page.locator("aside").getByText("deposit").first().click();
+  await person.ask("What is the deposit?");
+  await gradedCitation.nth(1).waitFor();
+  await (await pdfViewer(person)).getByText("The tenant pays").waitFor();
+  await person.look("moved-services");
 });
 
 test("a person whose sign-in the server no longer refreshes signs in again, or leaves that server", async () => {

@@ -94,8 +94,22 @@ function settingsHere(): Settings {
   return tag ? JSON.parse(tag.content) : {};
 }
 
-/** The addresses that hold in this process or page. */
-export const SERVICE_ADDRESSES = resolveServiceAddresses(settingsHere());
+// A wrong setting fails at the start, and not when its service is first needed.
+resolveServiceAddresses(settingsHere());
+
+/**
+ * The addresses that hold in this process or page now. Read them at each use: the services of this
+ * machine can move while the app runs.
+ */
+export const SERVICE_ADDRESSES: ServiceAddresses = Object.defineProperties(
+  {} as ServiceAddresses,
+  Object.fromEntries(
+    SERVICE_NAMES.map((name) => [
+      name,
+      { enumerable: true, get: () => addressOf(name, settingsHere()) },
+    ]),
+  ),
+);
 
 /** The pinned release of the DOCX engine for pages: its folder, and its module in that folder. */
 export const INKWRIGHT_RELEASE = {

@@ -167,6 +167,11 @@ export class AgentManager {
     this.#jobs.get(agentId)?.process.outdate();
   }
 
+  /** Gives every open job a new process with its next turn, because their environment has changed. */
+  renewProcesses(): void {
+    for (const { process } of this.#jobs.values()) process.outdate();
+  }
+
   /** Takes effect with the job's next turn. */
   async setAgentAccessMode(agentId: string, mode: AccessMode): Promise<void> {
     const job = this.#requireJob(agentId);

@@ -13,9 +13,19 @@ const HOST = "127.0.0.1";
 const FIRST_PORT = 21_000;
 const PORT_COUNT = 10_000;
 const PORT_ATTEMPTS = 20;
+/** Ports that lie close together are often taken by the same program. */
+const PORT_STEP = 977;
 
-/** How long a server that is just starting or ending on our port may take. */
-const HANDOVER_MS = 3000;
+/**
+ * How long the kept port is waited for while another program uses it, or a server that is just starting
+ * or ending. After a move, everybody has to sign in again.
+ */
+const PATIENCE_MS = 10_000;
+
+/** How long a server that has just taken a port may need until it answers. */
+const STARTING_MS = 3000;
+
+const POLL_MS = 100;
 
 const AddressSchema = z.object({
   port: z.int().min(1).max(65_535),
@@ -43,49 +53,52 @@ export class AlreadyRunningError extends Error {
   }
 }
 
-/** Thrown when another program uses the port that was asked for. */
-export class PortTakenError extends Error {
-  override readonly name = "PortTakenError";
-}
-
 export const originOf = (port: number) => `http://${HOST}:${port}`;
 
 /**
  * Makes the server listen on the data folder's own port, which is chosen at the first start and then
  * kept: credentials belong to an address. Holding the port is also what makes a server the only one
  * that writes the folder's data.
- * @param askedPort takes the place of the kept port, from now on
  */
-export async function listenAtOwnAddress(
-  server: Server,
-  folder: string,
-  askedPort?: number,
-): Promise<Address> {
+export async function listenAtOwnAddress(server: Server, folder: string): Promise<Address> {
   const path = join(folder, "address.json");
-  const chosen = { port: askedPort ?? randomPort(), instance: crypto.randomUUID() };
+  const chosen = { port: randomPort(), instance: crypto.randomUUID() };
   const isNew = await createPrivateFile(path, JSON.stringify(chosen));
-  const kept = isNew ? chosen : await readAddress(path);
-  const address = { ...kept, port: askedPort ?? kept.port };
-
-  const deadline = Date.now() + (isNew ? 0 : HANDOVER_MS);
-  while (!(await listen(server, address.port))) {
-    if (await isInstance(address)) throw new AlreadyRunningError(originOf(address.port));
-    if (Date.now() > deadline) {
-      if (askedPort) throw new PortTakenError(`Port ${askedPort} is taken by another program.`);
-      address.port = await listenElsewhere(server);
-      if (!isNew) warnOfMove(kept.port, address.port);
-      break;
+  const deadline = Date.now() + (isNew ? 0 : PATIENCE_MS);
+  for (;;) {
+    // Read each time, because another process may move the services meanwhile.
+    const address = await readAddress(path);
+    if (await listenAt(server, address)) return address;
+    if (Date.now() <= deadline) {
+      await sleep(POLL_MS);
+      continue;
     }
-    await sleep(100);
+    const moved = await listenElsewhere(server, address);
+    await writePrivateFile(path, JSON.stringify(moved));
+    if (!isNew) warnOfMove(address.port, moved.port);
+    return moved;
   }
-  if (address.port !== kept.port) await writePrivateFile(path, JSON.stringify(address));
-  return address;
 }
 
-async function listenElsewhere(server: Server): Promise<number> {
-  for (let attempt = 0; attempt < PORT_ATTEMPTS; attempt += 1) {
-    const port = randomPort();
-    if (await listen(server, port)) return port;
+/**
+ * Returns false when another program has the port, after giving it this long to prove that it is a
+ * server of the same folder. Then it throws.
+ */
+async function listenAt(server: Server, address: Address, proofMs = 0): Promise<boolean> {
+  const deadline = Date.now() + proofMs;
+  while (!(await listen(server, address.port))) {
+    if (await isInstance(address)) throw new AlreadyRunningError(originOf(address.port));
+    if (Date.now() >= deadline) return false;
+    await sleep(POLL_MS);
+  }
+  return true;
+}
+
+/** Processes that give up a port together try the same others, so that all but one find that one there. */
+async function listenElsewhere(server: Server, { port, instance }: Address): Promise<Address> {
+  for (let attempt = 1; attempt <= PORT_ATTEMPTS; attempt++) {
+    const address = { port: portAfter(port, attempt), instance };
+    if (await listenAt(server, address, STARTING_MS)) return address;
   }
   throw new Error("The local services found no free port on this machine.");
 }
@@ -108,6 +121,10 @@ async function readAddress(path: string): Promise<Address> {
 
 function randomPort(): number {
   return FIRST_PORT + Math.floor(Math.random() * PORT_COUNT);
+}
+
+function portAfter(port: number, attempt: number): number {
+  return FIRST_PORT + ((port - FIRST_PORT + attempt * PORT_STEP) % PORT_COUNT);
 }
 
 /** False when the port is taken. */

@@ -77,11 +77,11 @@ export class ReportingExporter implements SpanExporter {
 
 /** Posts each batch to the relay as OTLP JSON: once, on a connection of its own, without credentials. */
 export class RelayTraceExporter implements SpanExporter {
-  readonly #url: URL;
+  readonly #config: LangfuseConfig;
 
   constructor(config: LangfuseConfig) {
-    const { baseUrl } = parseLangfuseConfig(config, "Langfuse endpoint");
-    this.#url = new URL(baseUrl.replace(/\/+$/, "") + TRACES_PATH);
+    parseLangfuseConfig(config, "Langfuse endpoint");
+    this.#config = config;
   }
 
   export(spans: ReadableSpan[], done: Done): void {
@@ -97,7 +97,9 @@ export class RelayTraceExporter implements SpanExporter {
   async shutdown(): Promise<void> {}
 
   async #send(spans: ReadableSpan[]): Promise<void> {
-    const status = await post(this.#url, JsonTraceSerializer.serializeRequest(spans));
+    // Read at each export, because a relay on this machine can move.
+    const url = new URL(this.#config.baseUrl.replace(/\/+$/, "") + TRACES_PATH);
+    const status = await post(url, JsonTraceSerializer.serializeRequest(spans));
     if (status === undefined) throw new Error("OTLP relay returned no HTTP status");
     if (status < 200 || status >= 300) throw new Error(`OTLP relay returned HTTP ${status}`);
   }
