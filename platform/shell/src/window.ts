@@ -83,8 +83,9 @@ export interface WindowEvents {
   /** The window has closed, and all its pages are gone. Emitted once. */
   closed: undefined;
   /**
-   * The window is lost, because the browser or the process that holds its pages together has failed.
-   * "closed" comes first, and no "window-all-closed" follows. Each page reports its own crash.
+   * The window is lost, because the browser has failed. "closed" comes first, and no "window-all-closed"
+   * follows. Each page reports its own crash. When the process that holds the pages together dies, all of
+   * them report one, and can be loaded again in the same window.
    */
   crashed: { readonly reason: string };
 }

@@ -6,6 +6,7 @@ import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { putFile } from "@kyr/test-kit/write-files.ts";
+import type { Frame } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { rendererOf } from "../testing/renderer-process.ts";
 import { launchApp, type RunningApp, serveText, startApp } from "../testing/running-app.ts";
@@ -102,19 +103,28 @@ async function browserOf({ window }: RunningApp): Promise<number> {
   return processInfo.find(({ type }) => type === "browser")!.id;
 }
 
-/** Kills the page's process, and returns the new one that the app shows the page with. */
-async function secondRendererOf(app: RunningApp): Promise<number> {
-  const first = await rendererOf(app.page);
+/** Kills the process of a frame, and returns the new one that the app shows the frame with. */
+async function secondRendererOf(
+  app: RunningApp,
+  frameOf: (app: RunningApp) => Frame,
+): Promise<number> {
+  const frame = frameOf(app);
+  const first = await rendererOf(frame);
   const endFirst = () => process.kill(first, "SIGKILL");
-  const recovered = await app.withoutDriver(new URL(app.page.url()).host, endFirst);
-  const second = await rendererOf(recovered.page);
+  const recovered = await app.withoutDriver(new URL(frame.url()).host, endFirst);
+  const second = await rendererOf(frameOf(recovered));
   await recovered.disconnect();
   return second;
 }
 
+const secondRendererOfPage = (app: RunningApp) => secondRendererOf(app, ({ page }) => page);
+const secondRendererOfWindow = (app: RunningApp) =>
+  secondRendererOf(app, ({ window }) => window.mainFrame());
+
 test.each([
   ["its browser is killed", browserOf, "The browser that draws the window has ended (killed)."],
-  ["its page's process is killed twice", secondRendererOf, "The window keeps crashing."],
+  ["its page's process is killed twice", secondRendererOfPage, "The window keeps crashing."],
+  ["its window's process is killed twice", secondRendererOfWindow, "The window keeps crashing."],
 ])("the app says so and ends with 1 when %s", async (_, findVictim, reason) => {
   const dying = await startApp();
   const ended = once(dying.process, "exit");

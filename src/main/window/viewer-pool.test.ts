@@ -68,6 +68,17 @@ describe("slots", () => {
     expect([views[0]!.visible, announced()]).toEqual([false, undefined]);
     expect(views[0]!.members).toEqual(["mount", "unmount"]);
   });
+
+  test("a reset gives the first slot a fresh page when a view has crashed", async () => {
+    const { pool, views, open } = shownPool();
+    await open("a");
+    views[0]!.crash();
+    await pool.reset();
+    expect(views.map(({ closed, visible }) => [closed, visible])).toEqual([
+      [true, true],
+      [false, false],
+    ]);
+  });
 });
 
 describe("opening", () => {

@@ -84,8 +84,17 @@ export class ViewerPool {
     return !this.#attached.has(slot) || slot.release(unlessEdited);
   }
 
-  /** Hides, uncovers and releases every slot, for a main page that has forgotten them all. */
+  /**
+   * Hides, uncovers and releases every slot, for a main page that has forgotten them all. Slots whose
+   * page has crashed get a fresh one when they are next used, and the first slot at once.
+   */
   async reset(): Promise<void> {
+    const crashed = [...this.#attached].filter(({ hasCrashed }) => hasCrashed);
+    for (const slot of crashed) {
+      slot.dispose();
+      this.#attached.delete(slot);
+    }
+    if (crashed.length > 0) this.#attachOnDemand(0);
     const releases = [...this.#attached].map((slot) => {
       slot.setBounds(NO_AREA);
       slot.setCovered(false);

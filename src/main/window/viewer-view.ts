@@ -154,6 +154,10 @@ export class ViewerView {
     return done;
   }
 
+  get hasCrashed(): boolean {
+    return this.#surface?.page.hasCrashed() ?? false;
+  }
+
   isMounting(pageId: number | undefined): boolean {
     return pageId !== undefined && this.#mounting.has(pageId);
   }

@@ -67,8 +67,10 @@ export class BrowserPage implements ShellPage, FrameRequests {
   readonly #frames = new FrameRegistry();
   readonly #channel: PageChannel;
   /** The id of the page's frame in the window's document. Rejects when the window can't open. */
-  readonly #placed = Promise.withResolvers<string>();
+  #placed = Promise.withResolvers<string>();
   #frameId = "";
+  /** What the page showed when it lost its frame. */
+  #lostUrl = "";
   #load: RequestedLoad | undefined;
   /** Waits until the page has the size of its view. */
   #sizeReached: (() => Promise<void>) | undefined;
@@ -95,7 +97,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
   }
 
   get url(): string {
-    return this.#services.addresses.toApp(this.#mainFrame?.url ?? "");
+    return this.#services.addresses.toApp(this.#mainFrame?.url ?? this.#lostUrl);
   }
 
   get zoomFactor(): number {
@@ -201,6 +203,15 @@ export class BrowserPage implements ShellPage, FrameRequests {
     else this.#placed.resolve("");
     this.#channel.dropUploads();
     this.#events.emit("destroyed", undefined);
+  }
+
+  /** Called when the process of the window's document has died, and the page's frame with it. */
+  loseFrame(): void {
+    this.#lostUrl = this.#mainFrame?.url ?? this.#lostUrl;
+    this.#frames.clear();
+    if (this.#frameId) this.#placed = Promise.withResolvers();
+    this.#frameId = "";
+    this.#noteCrash();
   }
 
   /** Called when the window has created the page's frame. */
@@ -398,11 +409,14 @@ export class BrowserPage implements ShellPage, FrameRequests {
     followConsole(session, (message) => this.#noteMessage(message));
     session.on("Inspector.targetCrashed", () => {
       this.#services.pageCrashed();
-      if (session !== this.#mainFrame?.session) return;
-      this.#hasCrashed = true;
-      this.#load?.finished.resolve();
-      this.#events.emit("crashed", undefined);
+      if (session === this.#mainFrame?.session) this.#noteCrash();
     });
+  }
+
+  #noteCrash(): void {
+    this.#hasCrashed = true;
+    this.#load?.finished.resolve();
+    this.#events.emit("crashed", undefined);
   }
 
   #noteMessage(message: ConsoleMessage): void {

@@ -19,12 +19,13 @@ import { WINDOW_ORIGIN } from "./addresses.ts";
 import { BrowserPage, type PageHolder } from "./browser-page.ts";
 import type { BrowserProcess } from "./browser-process.ts";
 import type { DevToolsSession } from "./devtools.ts";
+import { DocumentLink } from "./document-link.ts";
 import { pressEditKeys } from "./edit-keys.ts";
 import { FocusTracker } from "./focus-tracker.ts";
 import { captureImage, resizeImage } from "./images.ts";
-import { interceptSystemClose, LastWork } from "./last-work.ts";
+import { interceptSystemClose, LastWork, objectToSystemClose } from "./last-work.ts";
 import { type PageServices, prepareTarget } from "./page-services.ts";
-import { callOf, remoteParts } from "./remote-parts.ts";
+import { expressionOf } from "./remote-parts.ts";
 import type { FrameRequests } from "./request-rules.ts";
 import { WindowBounds } from "./window-bounds.ts";
 import { WindowDialogs } from "./window-dialogs.ts";
@@ -46,10 +47,8 @@ export interface WindowOwner {
 /** A Chromium app window whose document holds the app's pages as frames. */
 export class BrowserWindow implements ShellWindow, PageHolder {
   readonly page: BrowserPage;
-  /** Remote handles on the window's document. Calls run there in order and return nothing. */
-  readonly parts: WindowDocument;
   readonly dialogs: WindowDialogs;
-  readonly bounds = new WindowBounds((use) => this.#withDocument(use));
+  readonly bounds = new WindowBounds((use) => this.#document.use(use));
   readonly lastWork = new LastWork();
   readonly #owner: WindowOwner;
   readonly #options: WindowOptions;
@@ -57,7 +56,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   readonly #pages = new Set<BrowserPage>();
   readonly #focus = new FocusTracker<BrowserPage>();
   readonly #adopted = Promise.withResolvers<void>();
-  readonly #document = Promise.withResolvers<DevToolsSession>();
+  readonly #document = new DocumentLink();
   #browser: BrowserProcess | undefined;
   #isShown = false;
   #isDestroyed = false;
@@ -69,15 +68,15 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   constructor(owner: WindowOwner, options: WindowOptions) {
     this.#owner = owner;
     this.#options = options;
-    // A window may be closed before anything waits for its document.
-    this.#document.promise.catch(() => {});
-    this.parts = remoteParts((expression) =>
-      this.#withDocument((session) => session.post("Runtime.evaluate", { expression })),
-    );
     this.dialogs = new WindowDialogs(this.parts);
     this.page = this.#addPage(options.page, "on-top");
     this.page.on("loaded", () => this.parts.views.focusIfUnclaimed(this.page.id));
     this.page.on("loaded", () => void this.#takeTitle());
+  }
+
+  /** The parts of the window's document. */
+  get parts(): WindowDocument {
+    return this.#document.parts;
   }
 
   isDestroyed(): boolean {
@@ -117,7 +116,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
 
   beforeClose(work: (canAsk: boolean) => Promise<LastWorkDecision>): void {
     this.lastWork.add(work);
-    this.#withDocument((session) => interceptSystemClose(session, () => this.close()));
+    this.#document.keep("close", objectToSystemClose);
   }
 
   on<Event extends keyof WindowEvents>(
@@ -128,12 +127,12 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   }
 
   async capture(): Promise<ShellImage> {
-    return await captureImage(await this.#document.promise);
+    return await captureImage(await this.#document.session);
   }
 
   /** Scales an image of any format that the browser decodes to a given longer side. */
   async resize(picture: Uint8Array, longerSide: number): Promise<ShellImage> {
-    const session = await this.#document.promise;
+    const session = await this.#document.session;
     return await resizeImage(session, this.#owner.services.transfers, picture, longerSide);
   }
 
@@ -168,19 +167,19 @@ export class BrowserWindow implements ShellWindow, PageHolder {
 
   /** Runs an editing command in the focused page, by sending its keys. */
   edit(command: EditCommand): void {
-    this.#withDocument(async (session) => {
+    this.#document.use(async (session) => {
       await this.#focusRestored;
       pressEditKeys(session, command);
     });
   }
 
   frameSession(): Promise<DevToolsSession> {
-    return this.#document.promise;
+    return this.#document.session;
   }
 
   remove(page: BrowserPage): void {
     this.#pages.delete(page);
-    this.parts.views.remove(page.id);
+    this.#document.removePage(page.id);
     this.#releaseFocus(page);
     if (page === this.page) this.close();
   }
@@ -205,8 +204,9 @@ export class BrowserWindow implements ShellWindow, PageHolder {
       });
     }
     const allowed = { copying: isGranted, focusing: !page.settings.runsForeignScripts };
-    const expression = callOf("views", "permit", [page.id, allowed]);
-    await (await this.#document.promise).send("Runtime.evaluate", { expression });
+    const values = [page.id, allowed];
+    const expression = expressionOf({ part: "views", operation: "permit", values });
+    await (await this.#document.session).send("Runtime.evaluate", { expression });
   }
 
   get focusedPage(): BrowserPage {
@@ -295,7 +295,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
       addEventListener("focus", () => resolve(), { once: true });
       setTimeout(resolve, 1000);
     })`;
-    const session = await this.#document.promise.catch(() => undefined);
+    const session = await this.#document.session.catch(() => undefined);
     await session
       ?.send("Runtime.evaluate", { expression: taken, awaitPromise: true })
       .catch(() => {});
@@ -309,7 +309,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   applyMedia(): void {
     for (const page of this.#pages) page.applyMedia();
     const media = this.#owner.services.emulatedMedia();
-    this.#withDocument((session) => session.post("Emulation.setEmulatedMedia", media));
+    this.#document.use((session) => session.post("Emulation.setEmulatedMedia", media));
   }
 
   #addPage(settings: PageSettings, placement: "on-top" | "underneath"): BrowserPage {
@@ -318,10 +318,9 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     this.#pages.add(page);
     page.on("crashed", () => this.parts.views.blur(page.id));
     this.#owner.pageCreated(page);
-    this.#withDocument(async (session) => {
-      const { result } = await session.send("Runtime.evaluate", {
-        expression: callOf("views", "add", [page.id, placement]),
-      });
+    const add = { part: "views", operation: "add", values: [page.id, placement] };
+    this.#document.keep(`views.add ${page.id}`, async (session) => {
+      const { result } = await session.send("Runtime.evaluate", { expression: expressionOf(add) });
       const { node } = await session.send("DOM.describeNode", { objectId: result.objectId });
       session.post("Runtime.releaseObject", { objectId: result.objectId! });
       page.place(node.frameId!);
@@ -353,15 +352,16 @@ export class BrowserWindow implements ShellWindow, PageHolder {
       else if (payload.startsWith("~")) this.onFlood(payload.slice(1));
       else this.#receive(session, JSON.parse(payload));
     });
-    // The pages are frames of this document, so they are lost with it.
+    interceptSystemClose(session, () => this.close());
     session.on("Inspector.targetCrashed", () => {
       services.pageCrashed();
-      this.#crash("The process that draws the window has crashed or was killed.");
+      this.#openAnew(session);
     });
     // A page requests its first document before it has a target of its own.
     const frames: FrameRequests = {
       // Reloading the window's document would lose all its pages.
-      mayLoad: (request) => this.#pageOf(request.frameId)?.mayLoad(request) ?? !this.#isShown,
+      mayLoad: (request) =>
+        this.#pageOf(request.frameId)?.mayLoad(request) ?? !this.#document.isOpen,
       loadFailed: (frameId, url, failure) =>
         this.#pageOf(frameId)?.loadFailed(frameId, url, failure),
       originOf: (frameId) => this.#pageOf(frameId)?.originOf(frameId) ?? "null",
@@ -382,7 +382,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
       case "ready":
         this.#owner.windowShown(session);
         this.#isShown = true;
-        this.#document.resolve(session);
+        this.#document.opened(session);
         break;
       case "visibility":
         this.#isHidden = message.hidden;
@@ -434,10 +434,16 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     if ((await this.lastWork.settle()) === "leave") leave();
   }
 
-  #withDocument(use: (session: DevToolsSession) => unknown): void {
-    void this.#document.promise.then(use).catch(() => {
-      // The window has closed, so the operation no longer matters.
-    });
+  /**
+   * Loads the window's document again when its process has died. The pages are frames of it, so they
+   * are lost too. Each reports a crash, and can be loaded again once it has its new frame.
+   */
+  #openAnew(session: DevToolsSession): void {
+    this.#document.died();
+    this.#focus.moveTo(this.page);
+    session.send("Page.reload").catch(() => this.#crash("The window could not be drawn again."));
+    this.dialogs.askAgain();
+    for (const page of [...this.#pages]) page.loseFrame();
   }
 
   #crash(reason: string): void {
@@ -449,7 +455,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   #end(failure?: Error): void {
     if (this.#isDestroyed) return;
     this.#isDestroyed = true;
-    this.#document.reject(failure ?? new Error("The window has closed."));
+    this.#document.close(failure ?? new Error("The window has closed."));
     this.dialogs.dismissAll();
     for (const page of this.#pages) page.markDestroyed(failure);
     this.#pages.clear();

@@ -88,9 +88,10 @@ export class DevToolsConnection {
 
   #dispatch(message: Message): void {
     if (message.id === undefined) {
+      // Before the listeners, which may send the first commands for the next process.
+      if (message.method === "Inspector.targetCrashed") this.#failCommands(message.sessionId);
       this.#sessions.get(message.sessionId)?.emit(message.method, message.params);
       if (message.method === "Target.detachedFromTarget") this.#forget(message.params.sessionId);
-      if (message.method === "Inspector.targetCrashed") this.#failCommands(message.sessionId);
       return;
     }
     const command = this.#pending.get(message.id);

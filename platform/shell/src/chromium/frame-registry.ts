@@ -59,6 +59,10 @@ export class FrameRegistry {
     for (const frame of this.#frames.values()) if (frame.parentId === id) this.remove(frame.id);
   }
 
+  clear(): void {
+    this.#frames.clear();
+  }
+
   /** Tracks a target's frames and their contexts. */
   follow(session: DevToolsSession): void {
     session.on("Page.frameAttached", ({ frameId, parentFrameId }) =>

@@ -46,17 +46,21 @@ export class LastWork {
 }
 
 /**
- * Calls `onClose` in place of closing when the person uses the system's close button. The browser
- * only lets a document object to that with a "leave this page?" dialog, which is declined at once.
- * It skips the dialog in a window that nobody has typed or clicked in.
+ * Has the browser ask with a "leave this page?" dialog when the person uses the system's close button,
+ * because a document can't object in another way. The browser skips the dialog in a window that nobody
+ * has typed or clicked in.
  */
+export function objectToSystemClose(session: DevToolsSession): void {
+  session.post("Runtime.evaluate", {
+    expression: `onbeforeunload = (event) => event.preventDefault()`,
+  });
+}
+
+/** Calls `onClose` in place of closing. The browser's dialog is declined at once. */
 export function interceptSystemClose(session: DevToolsSession, onClose: () => void): void {
   session.on("Page.javascriptDialogOpening", ({ type }) => {
     if (type !== "beforeunload") return;
     session.post("Page.handleJavaScriptDialog", { accept: false });
     onClose();
-  });
-  session.post("Runtime.evaluate", {
-    expression: `onbeforeunload = (event) => event.preventDefault()`,
   });
 }

@@ -1,7 +1,14 @@
 import type { WindowDocument } from "../frame-page/window-document.ts";
 
-/** Stand-ins for the parts of the window's document, which pass each call to `run` as an expression. */
-export function remoteParts(run: (expression: string) => void): WindowDocument {
+/** A call of an operation of the window's document. */
+export interface RemoteCall {
+  part: string;
+  operation: string;
+  values: unknown[];
+}
+
+/** Stand-ins for the parts of the window's document, which pass on each call. */
+export function remoteParts(run: (call: RemoteCall) => void): WindowDocument {
   const part = (name: string) =>
     new Proxy(
       {},
@@ -9,13 +16,13 @@ export function remoteParts(run: (expression: string) => void): WindowDocument {
         get:
           (_, operation) =>
           (...values: unknown[]) =>
-            run(callOf(name, String(operation), values)),
+            run({ part: name, operation: String(operation), values }),
       },
     );
   return new Proxy({}, { get: (_, name) => part(String(name)) }) as WindowDocument;
 }
 
-/** An expression that calls an operation of the window's document. */
-export function callOf(part: string, operation: string, values: unknown[]): string {
+/** The expression that makes a call in the document. */
+export function expressionOf({ part, operation, values }: RemoteCall): string {
   return `kyrWindow.${part}.${operation}(${values.map((value) => JSON.stringify(value)).join(", ")})`;
 }

@@ -12,6 +12,8 @@ interface DialogParts {
 
 interface OpenQuestion<Options, Answer> {
   options: Options;
+  /** Draws the dialog in the window's document. */
+  ask(): void;
   resolve(answer: Answer): void;
 }
 
@@ -30,8 +32,9 @@ export class WindowDialogs {
   askMessage(options: MessageBoxOptions): Promise<number> {
     const id = ++this.#lastId;
     return new Promise((resolve) => {
-      this.#messages.set(id, { options, resolve });
-      this.#parts.messages.ask(id, options);
+      const ask = () => this.#parts.messages.ask(id, options);
+      this.#messages.set(id, { options, ask, resolve });
+      ask();
     });
   }
 
@@ -39,8 +42,10 @@ export class WindowDialogs {
   pick(options: PickerOptions, startFolder: string): Promise<string | null> {
     const id = ++this.#lastId;
     return new Promise((resolve) => {
-      this.#pickers.set(id, { options, resolve });
-      this.#parts.pickers.pick(id, options, usualPlaces(), listFolder(startFolder));
+      const ask = () =>
+        this.#parts.pickers.pick(id, options, usualPlaces(), listFolder(startFolder));
+      this.#pickers.set(id, { options, ask, resolve });
+      ask();
     });
   }
 
@@ -56,6 +61,11 @@ export class WindowDialogs {
       pickers.showFolder(id, createFolder(request.parent, request.name));
     else if (request.kind === "choose") void this.#choose(id, request.path, request.name);
     else this.#finish(id, null);
+  }
+
+  /** Draws every open dialog in the window's next document. */
+  askAgain(): void {
+    for (const { ask } of [...this.#pickers.values(), ...this.#messages.values()]) ask();
   }
 
   /** Resolves every open dialog as dismissed, because the window has closed. */

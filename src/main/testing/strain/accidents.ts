@@ -9,7 +9,6 @@ import { isProcessAlive } from "@kyr/node-kit/processes.ts";
 import { unopened } from "@kyr/pagewell-viewer/testing/fixtures.ts";
 import { untilPasses } from "@kyr/test-kit/until-passes.ts";
 import type { Frame } from "playwright-core";
-import { rendererOf } from "../renderer-process.ts";
 import { processesBelow } from "./process-tree.ts";
 import { call, type Role, type Workplace } from "./workplace.ts";
 
@@ -38,7 +37,7 @@ const VICTIMS = {
   "network process": { process: (place) => processOf(place, "browser's part", "NetworkService") },
   "storage process": { process: (place) => processOf(place, "browser's part", "StorageService") },
   "local services": { process: (place) => processOf(place, "services") },
-  "window's frame": { process: ({ app }) => rendererOf(app.window.mainFrame()), ends: "app" },
+  "window's frame": { frame: ({ app }) => app.window.mainFrame(), ends: "page" },
   browser: { process: (place) => processOf(place, "browser"), ends: "app" },
   "main process": { process: (place) => processOf(place, "main"), ends: "app" },
   launcher: { process: async ({ app }) => app.process.pid!, ends: "app" },
