@@ -21,9 +21,9 @@ async function start(answer: Answer) {
     ...canvasTools(files, host, openDocuments, "AI - a@b.example"),
     ...writeTools(files, openDocuments, new KnownTexts(), new Permissions()),
   ];
-  const use = async (name: string, args: object) => {
+  const use = async (name: string, args: object, signal?: AbortSignal) => {
     const tool = tools.find((candidate) => candidate.name === name)!;
-    const { content } = await tool.execute("call-1", args);
+    const { content } = await tool.execute("call-1", args, signal);
     return content.map((part) => (part.type === "text" ? part.text : "")).join("");
   };
   return { folder, host, server, use };
@@ -94,6 +94,25 @@ test("files can be changed while the app can't be reached", async () => {
   await use("write", { path: "a.md", content: "one" });
   expect(readFileSync(join(folder, "a.md"), "utf8")).toBe("one");
   await expect(use("close_tab", {})).rejects.toThrow("can't be reached");
+});
+
+test.each([
+  ["edit", { oldText: "old", newText: "new" }],
+  ["write", { content: "new" }],
+])("a stopped %s doesn't change its file later", async (name, args) => {
+  const stop = new AbortController();
+  const { folder, use } = await start(() => {
+    stop.abort();
+    return null;
+  });
+  // Without text in it, a file may be written before it is read.
+  const before = name === "edit" ? "old" : "";
+  for (const path of ["stopped.md", "next.md"]) writeFileSync(join(folder, path), before);
+  const stopped = use(name, { path: "stopped.md", ...args }, stop.signal);
+  await expect(stopped).rejects.toThrow("aborted");
+  await use(name, { path: "next.md", ...args });
+  const texts = ["stopped.md", "next.md"].map((path) => readFileSync(join(folder, path), "utf8"));
+  expect(texts).toEqual([before, "new"]);
 });
 
 test("a change of an open text builds on what the person has typed in it", async () => {

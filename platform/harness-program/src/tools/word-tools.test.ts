@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
 import { VIEWER_LEFT } from "@kyr/agent-protocol/live-document.ts";
 import type { LiveDocumentHost } from "@kyr/authoring/engine.ts";
-import { stagedRuntime } from "@kyr/authoring/testing/engines.ts";
+import { openInEditor, stagedRuntime } from "@kyr/authoring/testing/engines.ts";
 import {
   ann,
   attributed,
@@ -127,6 +127,23 @@ test("a change whose editor closes before it is made goes to the file", async ()
   expect(await use("replace-text", change)).toContain("a.docx is saved.");
   expect(await use("read")).toContain("yearly");
   expect(evaluate).toHaveBeenCalledOnce();
+});
+
+test("a change that the open editor is making when the agent is stopped is waited for and told", async () => {
+  const { evaluate } = await openInEditor(LEASE);
+  const stop = new AbortController();
+  const { tools, use } = toolsOn(LEASE, "a.docx", {
+    liveDocument: async () => ({ sessionId: "viewer:1:/a.docx", kind: "inkwright" }),
+    async evaluate(_, script, arg, author) {
+      if (arg !== undefined) stop.abort();
+      return evaluate(script, arg, author);
+    },
+  });
+  const args = { path: "a.docx", find: "monthly", replacement: "yearly" };
+  const replaceText = tools.find(({ name }) => name === "replace-text")!;
+  const { content } = await replaceText.execute("call-1", args, stop.signal);
+  expect(JSON.stringify(content)).toContain("a.docx is saved.");
+  expect(await use("list-revisions")).toContain("yearly");
 });
 
 test("read says when headers and footers have words that it does not show", async () => {
