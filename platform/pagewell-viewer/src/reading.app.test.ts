@@ -3,9 +3,11 @@ import type { Locator } from "playwright-core";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import {
   addAnnotation,
+  addForm,
   alteredLease,
   encryptedLease,
   leasePdf,
+  unopened,
   xfaForm,
 } from "./testing/fixtures.ts";
 import {
@@ -140,6 +142,58 @@ test("the person gets around by wheel, keys, page field, thumbnails and search",
   const bar = await frame.getByRole("search").boundingBox();
   expect(match!.y, "room for a tool's options").toBeGreaterThan(bar!.y + 2 * bar!.height + 8);
   expect(await frame.locator(".page canvas").count()).toBeLessThanOrEqual(12);
+});
+
+/** A lease with a form, and on its last page a text that somebody typed there. */
+async function filledLease(): Promise<Uint8Array> {
+  const pdf = unopened(await alteredLease(addForm));
+  const rect = { left: 200, top: 500 };
+  const text = "Signed for the tenant\nby Ada Okafor";
+  await pdf.addAnnotations([{ type: "freeText", pageIndex: 2, rect, text, fontSize: 14 }]);
+  return pdf.export();
+}
+
+/** Waits until the first element lies within the second, give or take some pixels. */
+async function expectWithin(inner: Locator, outer: Locator): Promise<void> {
+  await expect
+    .poll(async () => {
+      const [a, b] = [await inner.boundingBox(), await outer.boundingBox()];
+      if (!a || !b) return false;
+      const isBeside = a.x < b.x - 4 || a.x + a.width > b.x + b.width + 4;
+      return !isBeside && a.y > b.y - 4 && a.y + a.height < b.y + b.height + 4;
+    })
+    .toBe(true);
+}
+
+test("text that was typed onto the pages is found and marked, also when it is new", async () => {
+  const { page, frame, button, pdfPage } = await view(await filledLease());
+  const match = frame.locator(".Ormskel-Match.selected");
+  await pdfPage(1).getByText("Section 1").click();
+  await page.keyboard.press("Control+f");
+  await page.keyboard.type("okafor");
+  await frame.getByText("1 of 1").waitFor();
+  await expectWithin(match, pdfPage(3).locator(".freeTextAnnotation"));
+
+  const surname = pdfPage(1).getByRole("textbox").first();
+  await surname.fill("Okafor");
+  await button("Add text").click();
+  await pdfPage(1).locator(".freetextEditing").waitFor();
+  await pdfPage(1).click({ position: { x: 300, y: 300 } });
+  const note = pdfPage(1).locator(".freeTextEditor");
+  // pdf.js moves a new text in the DOM and gives it the caret back, in two timers.
+  await note.evaluate(() => new Promise((resolve) => setTimeout(() => setTimeout(resolve))));
+  await page.keyboard.type("Bo Okafor");
+  await page.keyboard.press("Control+f");
+  await page.keyboard.press("Enter");
+  await frame.getByText("1 of 3").waitFor();
+  await expectWithin(match, surname);
+  await page.keyboard.press("Enter");
+  await frame.getByText("2 of 3").waitFor();
+  await expectWithin(match, note);
+  // The mark must not stay where the text no longer is.
+  await note.click();
+  await page.keyboard.press("ArrowDown");
+  await expect.poll(() => match.count()).toBe(0);
 });
 
 test("the outline leads to its pages", async () => {

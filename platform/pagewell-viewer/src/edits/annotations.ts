@@ -9,9 +9,10 @@ import {
   toPdfBox,
   withoutOverlaps,
 } from "./page-geometry.ts";
-import { estimatedWidth } from "./page-text.ts";
 import type { AnnotationChange, NewAnnotation } from "./requests.ts";
 import { ANNOTATION_KEY_PREFIX, EDITOR_TYPE, type Entry } from "./snapshot.ts";
+import { estimatedWidth } from "./text-run.ts";
+import { DEFAULT_FONT_SIZE, LINE_HEIGHT } from "./typed-text.ts";
 
 /** An annotation as scripts see it. */
 export interface AnnotationRecord {
@@ -28,9 +29,6 @@ export interface AnnotationRecord {
 }
 
 const DEFAULT_HIGHLIGHT_COLOR = "#ffff98";
-const DEFAULT_FONT_SIZE = 10;
-/** The line height of the appearance that pdf.js writes, in multiples of the font size. */
-const LINE_HEIGHT = 1.35;
 /** Helvetica is a little wider than the estimate, and pdf.js shrinks a text that does not fit. */
 const WIDTH_MARGIN = 1.1;
 

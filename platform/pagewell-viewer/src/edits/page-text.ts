@@ -1,7 +1,8 @@
 import type { PDFDocumentProxy, PDFPageProxy } from "pdfjs-dist";
-import type { TextItem, TextStyle } from "pdfjs-dist/types/src/display/api.js";
 import { pageAt, pagesOf } from "./documents.ts";
 import { boxAround, clipToPage, type PageRect, type PdfBox, toPageRect } from "./page-geometry.ts";
+import { boxOf, type Run } from "./text-run.ts";
+import { typedRuns } from "./typed-text.ts";
 
 /** One occurrence of a text, with a rectangle for each line that it touches. */
 export interface TextMatch {
@@ -9,12 +10,7 @@ export interface TextMatch {
   rects: PageRect[];
 }
 
-/** A piece of text that pdf.js found in one line and font. */
-interface Run extends TextItem {
-  style: TextStyle | undefined;
-}
-
-/** The text of a page, line by line. */
+/** The text of a page, line by line, with what was typed onto it at the end. */
 export async function getPageText(document: PDFDocumentProxy, pageIndex: number): Promise<string> {
   const runs = await runsOf(await pageAt(document, pageIndex));
   return runs.map(({ str, hasEOL }) => (hasEOL ? `${str}\n` : str)).join("");
@@ -48,22 +44,19 @@ export async function findText(
   return matches;
 }
 
-/** The width of a text in a common proportional font, in multiples of the font size. */
-export function estimatedWidth(text: string): number {
-  let width = 0;
-  for (const character of text) {
-    if (/[ijlI\s.,:;'’!|]/.test(character)) width += 0.26;
-    else if (/[ftr()[\]/-]/.test(character)) width += 0.32;
-    else if (/[mwMW@%—]/.test(character)) width += 0.82;
-    else if (/\p{Lu}/u.test(character)) width += 0.68;
-    else width += character >= "\u2e80" ? 1 : 0.52;
-  }
-  return width;
-}
-
+/** What is printed on a page, and then what people have typed there. */
 async function runsOf(page: PDFPageProxy): Promise<Run[]> {
   const { items, styles } = await page.getTextContent();
-  return items.flatMap((item) => ("str" in item ? { ...item, style: styles[item.fontName] } : []));
+  const printed = items.flatMap((item) =>
+    "str" in item ? { ...item, style: styles[item.fontName] } : [],
+  );
+  const typed = await typedRuns(page);
+  const last = printed.pop();
+  return [
+    ...printed,
+    ...(last ? [{ ...last, hasEOL: last.hasEOL || typed.length > 0 }] : []),
+    ...typed,
+  ];
 }
 
 function fold(text: string): string {
@@ -90,19 +83,6 @@ function foldRuns(runs: Run[]) {
     }
   }
   return { folded, sources };
-}
-
-/** pdf.js gives no positions inside a run, so they are estimated from its letters. */
-function boxOf({ str, transform, width, dir, style }: Run, start: number, end: number): PdfBox {
-  const measure = (text: string) =>
-    style?.fontFamily === "monospace" ? text.length : estimatedWidth(text);
-  const [a, b, c, d, x, y] = transform as [number, number, number, number, number, number];
-  const corners = [start, end].flatMap((offset) => {
-    const share = measure(str.slice(0, offset)) / measure(str);
-    const along = ((dir === "rtl" ? 1 - share : share) * width) / Math.hypot(a, b);
-    return [-0.22, 0.88].flatMap((up) => [x + a * along + c * up, y + b * along + d * up]);
-  });
-  return boxAround(corners);
 }
 
 /** Joins neighbouring boxes of one line. */

@@ -49,6 +49,9 @@ test.each([0, 90, 180, 270])("annotations lie where they were put at %d degrees"
       text: "Paid in cash",
     },
   ]);
+  expect(await pdf.findText("cash")).toMatchObject([
+    { rects: [{ left: 20, top: 44.7, height: 11 }] },
+  ]);
   expect(await unopened(pdf.export()).listAnnotations()).toMatchObject([
     { id: ids[0], type: "highlight", rects, comment: "確認", author: "AI", color: "#0000ff" },
     { id: ids[1], type: "freeText", rects: [{ left: 20, top: 30 }], text: "Paid in\ncash" },

@@ -1,6 +1,7 @@
 import type { OpenPdf } from "../edits/documents.ts";
 import { RevisionWriter } from "../edits/revision-writer.ts";
 import type { ScriptTarget } from "../edits/script-operations.ts";
+import type { Snapshot } from "../edits/snapshot.ts";
 import type { CommentManager } from "./comments.ts";
 import { coverUntilRedrawn } from "./curtain.ts";
 import { EditWatcher } from "./edit-watcher.ts";
@@ -40,6 +41,11 @@ export class EditSession implements ScriptTarget {
     );
     const mayAnnotate = async () => (await this.protection.confirmedAccess()) === "all";
     this.tools = new Tools(pages, state, mayAnnotate);
+  }
+
+  /** All edits so far, but for what is being typed. */
+  get current(): Snapshot {
+    return this.#watcher.current;
   }
 
   /** The file with all edits so far. The caller must not change the bytes. */

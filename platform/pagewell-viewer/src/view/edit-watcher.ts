@@ -47,6 +47,11 @@ export class EditWatcher {
     });
   }
 
+  get current(): Snapshot {
+    this.#check();
+    return this.#snapshot;
+  }
+
   /**
    * Returns all edits so far. What `commit` brings into the storage is not reported again: it was
    * reported when it was typed.

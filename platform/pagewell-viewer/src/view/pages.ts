@@ -1,7 +1,8 @@
 import { type PDFDocumentProxy, TextLayer } from "pdfjs-dist";
 import type { PDFPageView } from "pdfjs-dist/web/pdf_viewer.mjs";
 import { element } from "./element.ts";
-import { assetUrl, EventBus, PDFFindController, PDFLinkService, PDFViewer } from "./pdfjs.ts";
+import { Finder } from "./finder.ts";
+import { assetUrl, EventBus, PDFLinkService, PDFViewer } from "./pdfjs.ts";
 
 /** The colours that the highlighter offers, by the names that pdf.js has labels for. */
 export const HIGHLIGHT_COLORS = {
@@ -27,6 +28,7 @@ class InertLinkService extends PDFLinkService {
 export class Pages {
   readonly events = new EventBus();
   readonly links = new InertLinkService({ eventBus: this.events, ignoreDestinationZoom: true });
+  readonly finder = new Finder({ eventBus: this.events, linkService: this.links });
   readonly scroller = element("div", {
     className: "Ormskel-Scroll",
     tabIndex: 0,
@@ -44,7 +46,7 @@ export class Pages {
     const options = {
       ...services,
       container: this.scroller,
-      findController: new PDFFindController(services),
+      findController: this.finder,
       commentManager,
       imageResourcesPath: assetUrl("images/"),
       annotationEditorHighlightColors: Object.entries(HIGHLIGHT_COLORS)

@@ -1,6 +1,8 @@
+import type { Snapshot } from "../edits/snapshot.ts";
 import { element, iconButton } from "./element.ts";
 import type { Pages } from "./pages.ts";
 import { FindState } from "./pdfjs.ts";
+import { TypedMarks } from "./typed-marks.ts";
 
 interface Progress {
   state?: number;
@@ -10,6 +12,8 @@ interface Progress {
 /** The bar that finds text in the document. */
 export class SearchBar {
   readonly #pages: Pages;
+  readonly #typedMarks: TypedMarks;
+  readonly #currentEdits: () => Snapshot;
   readonly #query = element("input", { placeholder: "Find in document", ariaLabel: "Find" });
   readonly #count = element("span", { className: "Ormskel-Hint", role: "status" });
   readonly element = element("div", {
@@ -18,8 +22,10 @@ export class SearchBar {
     hidden: true,
   });
 
-  constructor(pages: Pages) {
+  constructor(pages: Pages, currentEdits: () => Snapshot) {
     this.#pages = pages;
+    this.#typedMarks = new TypedMarks(pages);
+    this.#currentEdits = currentEdits;
     this.element.append(
       this.#query,
       this.#count,
@@ -41,10 +47,12 @@ export class SearchBar {
   }
 
   open(): void {
-    if (!this.isOpen && this.#query.value) this.#find("highlightallchange");
+    const isReopened = !this.isOpen;
     this.element.hidden = false;
+    // This also ends typing on a page, so that the search finds all of it.
     this.#query.focus();
     this.#query.select();
+    if (isReopened && this.#query.value) this.#find("highlightallchange");
   }
 
   close(): void {
@@ -58,8 +66,14 @@ export class SearchBar {
     this.#find("again", backwards);
   }
 
+  /** Hides the marks in typed text that has been changed or moved since. */
+  followEdits(): void {
+    if (!this.#pages.finder.knows(this.#currentEdits())) this.#typedMarks.clear();
+  }
+
   #find(type: string, findPrevious = false): void {
     const query = this.#query.value;
+    this.#pages.finder.learn(this.#currentEdits());
     this.#pages.events.dispatch("find", {
       source: this,
       type,

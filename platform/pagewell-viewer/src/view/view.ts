@@ -68,9 +68,20 @@ function createParts(open: OpenPdf, bytes: Uint8Array, emit: ViewOptions["emit"]
   const pages: Pages = new Pages(comments);
   const zoom = new Zoom(pages);
   const place = new PlaceKeeper(pages, zoom, state);
-  const edits: EditSession = new EditSession({ open, bytes, pages, comments, place, state, emit });
+  const edits: EditSession = new EditSession({
+    open,
+    bytes,
+    pages,
+    comments,
+    place,
+    state,
+    emit(name) {
+      emit(name);
+      search.followEdits();
+    },
+  });
   const { tools, protection } = edits;
-  const search = new SearchBar(pages);
+  const search = new SearchBar(pages, () => edits.current);
   return {
     bytes,
     state,
