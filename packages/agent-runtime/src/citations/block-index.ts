@@ -1,9 +1,13 @@
 import { readFile } from "node:fs/promises";
 import { sha256Hex } from "@kyr/docbundle/renditions.ts";
+import { brokenWordJoiner } from "@kyr/node-kit/broken-words.ts";
 import { z } from "zod";
 
 /** The shortest id, or beginning of one, that a block is looked up by. */
 export const MIN_BLOCK_ID_PREFIX = 8;
+
+/** As much of a document's text as tells which words have a hyphen; reading more would take too long. */
+const SPELLING_SAMPLE_CHARS = 1_000_000;
 
 /** An element of a document as it was indexed. Its members are checked once it is looked up. */
 export interface IndexedElement {
@@ -18,6 +22,7 @@ export class BlockIndex {
   /** Whether any element had an id at all. */
   readonly hasIds: boolean;
   readonly #byPrefix: ReadonlyMap<string, IndexedElement[]>;
+  #joinBrokenWords: ((text: string) => string) | undefined;
 
   constructor(elements: readonly unknown[]) {
     const byId = new Map<string, IndexedElement | null>();
@@ -35,6 +40,25 @@ export class BlockIndex {
   /** The elements whose ids begin with this text of at least `MIN_BLOCK_ID_PREFIX` characters. */
   startingWith(id: string): IndexedElement[] {
     return (this.#byPrefix.get(prefixOf(id)) ?? []).filter((indexed) => indexed.id.startsWith(id));
+  }
+
+  /** A text of the document as it is quoted: words that the ends of lines have broken are whole. */
+  quotable(text: string): string {
+    this.#joinBrokenWords ??= brokenWordJoiner(this.#spellingSample());
+    return this.#joinBrokenWords(text);
+  }
+
+  #spellingSample(): string {
+    const texts: string[] = [];
+    let length = 0;
+    for (const { element } of [...this.#byPrefix.values()].flat()) {
+      const { text }: { text?: unknown } = element;
+      if (typeof text !== "string") continue;
+      texts.push(text);
+      length += text.length;
+      if (length > SPELLING_SAMPLE_CHARS) break;
+    }
+    return texts.join("\n");
   }
 }
 

@@ -53,6 +53,21 @@ const ELEMENTS = [
 const miss = (kind: string) => ({ ok: false, miss: kind });
 const asBlocks = (ids: readonly string[]) => ids.map((blockId) => ({ blockId }));
 
+test("a passage is shown with the words whole that the ends of lines have broken", async () => {
+  const text = "A pro- ductive, well- known tenant of short- and long-term leases.";
+  const found = await indexedDocument([
+    { id: "aaaaaaaa00000001", page, bounds, text },
+    { id: "aaaaaaaa00000002", page, bounds, text: "The well-known owner." },
+  ]);
+  const [result] = await lookupBlocks({ ...found, blocks: asBlocks(["aaaaaaaa00000001"]) });
+  expect(result).toMatchObject({
+    value: {
+      text: "A productive, well-known tenant of short- and long-term leases.",
+      wholeText: text,
+    },
+  });
+});
+
 test("finds each block of one request by its id or the beginning of it", async () => {
   const found = await indexedDocument(ELEMENTS);
   const expected = {

@@ -76,7 +76,7 @@ export function resolveOne(index: BlockIndex, id: string): BlockLookupResult {
       ...(bounds && { bounds }),
       ...(pointer !== undefined && { pointer, revisions: blockRevisions(element.revisions) }),
       ...(pointer !== undefined && text !== undefined && { blockText: text }),
-      ...(text !== undefined && { text: clampPassage(text), wholeText: text }),
+      ...(text !== undefined && { text: clampPassage(index.quotable(text)), wholeText: text }),
     },
   };
 }
