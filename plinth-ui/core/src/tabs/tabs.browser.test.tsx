@@ -83,8 +83,10 @@ test("tabs can be removed with a press or with Backspace", async () => {
   await userEvent.keyboard("{Backspace}");
   await expect.element(tab("Page 3")).not.toBeInTheDocument();
   await expect.element(tab("Page 4")).toHaveFocus();
+  await expect.element(panel).toHaveAccessibleName("Page 4");
   await userEvent.keyboard("{Backspace}");
   await expect.element(tab("Page 5")).toHaveFocus();
+  await expect.element(panel).toHaveAccessibleName("Page 5");
   await userEvent.keyboard("{End}");
   await expect.element(tab("Page 14")).toHaveFocus();
   await expect.element(tab("Page 14")).toBeInViewport({ ratio: 1 });

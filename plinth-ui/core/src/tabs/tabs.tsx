@@ -7,6 +7,7 @@ import {
   type ReactElement,
   type ReactNode,
   type Ref,
+  useEffect,
   useMemo,
   useRef,
 } from "react";
@@ -144,6 +145,7 @@ function TabsBase<Content extends TabContent>({
     disabledKeys: disabledValues,
   };
   const state = useTabListState<Content>(options);
+  useSelectionAfterRemoval(state, selectedValue !== undefined);
   const tabListRef = useRef<HTMLDivElement>(null);
   const { tabListProps } = useTabList(options, state, tabListRef);
   const tabs = [...state.collection];
@@ -191,6 +193,23 @@ function TabsBase<Content extends TabContent>({
       <TabPanel key={state.selectedItem?.key} state={state} />
     </div>
   );
+}
+
+/**
+ * When the selected tab is removed, its neighbour gets the focus, but the library selects the first
+ * tab. This selects the neighbour too, unless the selection is the caller's.
+ */
+function useSelectionAfterRemoval(state: TabListState<TabContent>, isControlled: boolean): void {
+  const { collection, selectedKey, selectionManager } = state;
+  const lastSelected = useRef(selectedKey);
+  useEffect(() => {
+    const last = lastSelected.current;
+    lastSelected.current = selectedKey;
+    const isRemoved = last !== null && !collection.getItem(last);
+    const { focusedKey } = selectionManager;
+    if (isRemoved && !isControlled && focusedKey !== null)
+      selectionManager.setSelectedKeys([focusedKey]);
+  }, [collection, selectedKey, selectionManager, isControlled]);
 }
 
 interface TabButtonProps {
