@@ -1,5 +1,4 @@
 import { contentText } from "@earendil-works/pi-ai";
-import { obj, str } from "@earendil-works/pi-schema";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { JobServer } from "./job-server.ts";
@@ -8,6 +7,7 @@ import { SessionStore } from "./session/session-store.ts";
 import { AppSide } from "./testing/app-side.ts";
 import { scriptedModels } from "./testing/scripted-model.ts";
 import { askTool } from "./tools/ask-tool.ts";
+import { obj, str } from "./tools/parameters.ts";
 import { defineTool } from "./tools/tool.ts";
 
 const TASK = { jobId: "job-1", workdir: "/w", title: "Read", createdAt: 1 };

@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
-import { confinedFiles } from "../testing/document-tools.ts";
+import { confinedFiles, textFromTool } from "../testing/document-tools.ts";
 import { type Answer, serveLiveHost } from "../testing/live-host-server.ts";
 import { canvasTools } from "../tools/canvas-tools.ts";
 import { KnownTexts } from "../tools/known-texts.ts";
@@ -21,11 +21,8 @@ async function start(answer: Answer) {
     ...canvasTools(files, host, openDocuments, "AI - a@b.example"),
     ...writeTools(files, openDocuments, new KnownTexts(), new Permissions()),
   ];
-  const use = async (name: string, args: object, signal?: AbortSignal) => {
-    const tool = tools.find((candidate) => candidate.name === name)!;
-    const { content } = await tool.execute("call-1", args, signal);
-    return content.map((part) => (part.type === "text" ? part.text : "")).join("");
-  };
+  const use = (name: string, args: object, signal?: AbortSignal) =>
+    textFromTool(tools, name, args, signal);
   return { folder, host, server, use };
 }
 

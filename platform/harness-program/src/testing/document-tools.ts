@@ -1,4 +1,3 @@
-import type { AgentTool } from "@earendil-works/pi-agent-core";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { folderOf } from "@kyr/test-kit/write-files.ts";
 import { OpenDocuments } from "../app/open-documents.ts";
@@ -8,6 +7,7 @@ import { DocumentLibrary } from "../documents/library.ts";
 import { KnownTexts } from "../tools/known-texts.ts";
 import { readTool } from "../tools/read-tool.ts";
 import { searchTools } from "../tools/search-tools.ts";
+import type { Tool } from "../tools/tool.ts";
 import { writeTools } from "../tools/write-tools.ts";
 
 /** The tools of a job whose folder holds these files. Each gives its result as text. */
@@ -43,10 +43,11 @@ export function confinedFiles(root: string): JobFiles {
 
 /** Calls a tool by its name and returns the result as text. A picture appears as its media type. */
 export async function textFromTool(
-  tools: readonly AgentTool[],
+  tools: readonly Tool[],
   name: string,
   args: object,
+  signal?: AbortSignal,
 ): Promise<string> {
-  const { content } = await tools.find((tool) => tool.name === name)!.execute("call-1", args);
-  return content.map((part) => (part.type === "text" ? part.text : part.mimeType)).join("\n");
+  const parts = await tools.find((tool) => tool.name === name)!.execute("call-1", args, signal);
+  return parts.map((part) => (part.type === "text" ? part.text : part.mimeType)).join("\n");
 }

@@ -1,9 +1,8 @@
-import type { AgentTool } from "@earendil-works/pi-agent-core";
-import { arr, obj, opt, str } from "@earendil-works/pi-schema";
 import type { Questions } from "../app/questions.ts";
-import { defineTool } from "./tool.ts";
+import { arr, obj, opt, str } from "./parameters.ts";
+import { defineTool, type Tool } from "./tool.ts";
 
-export function askTool(questions: Questions): AgentTool {
+export function askTool(questions: Questions): Tool {
   return defineTool({
     name: "ask",
     description:

@@ -1,6 +1,4 @@
 import { readFile, stat } from "node:fs/promises";
-import type { AgentTool } from "@earendil-works/pi-agent-core";
-import { int, obj, opt, str, unknown } from "@earendil-works/pi-schema";
 import type { LiveDocumentRecord } from "@kyr/agent-protocol/live-document.ts";
 import {
   DEFAULT_EVALUATE_TIMEOUT_MS,
@@ -11,7 +9,8 @@ import type { LiveHost } from "../app/live-host.ts";
 import type { OpenDocuments } from "../app/open-documents.ts";
 import type { JobFiles } from "../documents/job-files.ts";
 import { embedDocuments } from "./embedded-documents.ts";
-import { defineTool } from "./tool.ts";
+import { int, obj, opt, str, unknown } from "./parameters.ts";
+import { defineTool, type Tool } from "./tool.ts";
 
 /** The largest page. The app keeps every page in memory. */
 const MAX_PAGE_BYTES = 10_000_000;
@@ -24,7 +23,7 @@ export function canvasTools(
   host: LiveHost,
   openDocuments: OpenDocuments,
   author: string | undefined,
-): AgentTool[] {
+): Tool[] {
   async function openDocument(path: string): Promise<LiveDocumentRecord> {
     const file = await files.toEdit(path);
     const open = await openDocuments.find(file.path);

@@ -1,14 +1,13 @@
 import { spawn } from "node:child_process";
 import { delimiter } from "node:path";
-import type { AgentTool } from "@earendil-works/pi-agent-core";
-import { int, obj, opt, str } from "@earendil-works/pi-schema";
 import { killGroup } from "@kyr/node-kit/processes.ts";
-import { defineTool, MAX_RESULT_LENGTH } from "./tool.ts";
+import { int, obj, opt, str } from "./parameters.ts";
+import { defineTool, MAX_RESULT_LENGTH, type Tool } from "./tool.ts";
 
 const DEFAULT_TIMEOUT_S = 120;
 
 /** Runs commands with the rights of the person: only for jobs with full access. */
-export function commandTool(folder: string, environment: NodeJS.ProcessEnv): AgentTool {
+export function commandTool(folder: string, environment: NodeJS.ProcessEnv): Tool {
   const searchTools = environment.VELTRANE_SEARCH_TOOLS_DIR;
   const path = [searchTools, environment.PATH].filter(Boolean).join(delimiter);
   return defineTool({

@@ -1,10 +1,7 @@
-import type { ImageContent, TextContent } from "@earendil-works/pi-ai";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { z } from "zod";
 import { pictureOf } from "./pictures.ts";
-import { MAX_RESULT_LENGTH } from "./tool.ts";
-
-type Part = TextContent | ImageContent;
+import { MAX_RESULT_LENGTH, type ResultPart } from "./tool.ts";
 
 /** How many texts and pictures of one result the model gets. */
 const MAX_PARTS = 50;
@@ -25,15 +22,15 @@ const partSchema = z.discriminatedUnion("type", [
 ]);
 
 /** As much of a result as the model can take. Throws what the server reports as an error. */
-export function resultContent({ content, isError }: CallResult): Part[] {
+export function resultContent({ content, isError }: CallResult): ResultPart[] {
   const parts = fittingParts(content);
   if (isError) throw new Error(parts.map(textOf).join("\n"));
   return parts;
 }
 
 /** The last text may still be too long. */
-function fittingParts(content: readonly unknown[]): Part[] {
-  const taken: Part[] = [];
+function fittingParts(content: readonly unknown[]): ResultPart[] {
+  const taken: ResultPart[] = [];
   let room = MAX_RESULT_LENGTH;
   for (const part of content) {
     if (room <= 0 || taken.length === MAX_PARTS) {
@@ -47,7 +44,7 @@ function fittingParts(content: readonly unknown[]): Part[] {
   return taken;
 }
 
-function partContent(given: unknown): Part {
+function partContent(given: unknown): ResultPart {
   const { data: part } = partSchema.safeParse(given);
   if (!part) return { type: "text", text: "[an unreadable part]" };
   if (part.type === "image") {
@@ -63,6 +60,6 @@ function partContent(given: unknown): Part {
   return { type: "text", text: text ?? `[${part.type}]` };
 }
 
-function textOf(part: Part): string {
+function textOf(part: ResultPart): string {
   return part.type === "text" ? part.text : "[image]";
 }

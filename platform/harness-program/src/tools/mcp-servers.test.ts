@@ -15,6 +15,7 @@ import { putFile } from "@kyr/test-kit/write-files.ts";
 import { expect, test } from "vitest";
 import { Permissions } from "../app/permissions.ts";
 import { Questions } from "../app/questions.ts";
+import { agentTool } from "../turn/agent-tool.ts";
 import { McpServers } from "./mcp-servers.ts";
 
 const inputSchema = { type: "object" as const, properties: { text: { type: "string" } } };
@@ -69,7 +70,7 @@ function setUp(servers: Record<string, Server>, isPublic = true) {
   });
   const use = async (name: string, args: object) => {
     const tool = (await mcp.tools()).find((candidate) => candidate.name === name)!;
-    return (await tool.execute("call-1", args)).content;
+    return tool.execute("call-1", args);
   };
   declare(Object.keys(servers));
   return { mcp, use, skipped, asked, answers, declare, dir: `${config.secretsDir}/mcp-oauth` };
@@ -212,10 +213,7 @@ test.each([404, 400])(
     const echo = (await mcp.tools())[0]!;
     state.run++;
     const answers = await Promise.all(["a", "b"].map((id) => echo.execute(id, {})));
-    expect(answers.map(({ content }) => content)).toEqual([
-      [{ type: "text", text: "hi" }],
-      [{ type: "text", text: "hi" }],
-    ]);
+    expect(answers).toEqual([[{ type: "text", text: "hi" }], [{ type: "text", text: "hi" }]]);
   },
 );
 
@@ -290,9 +288,9 @@ test.each<[string, Partial<TestTool>, unknown]>([
     const [echo] = await mcp.tools();
     const args = { text: `${"a".repeat(40)}!` };
     const call = { type: "toolCall", id: "1", name: echo!.name, arguments: args } as const;
-    const outcome = await Promise.try(() => echo!.execute("1", validateToolCall([echo!], call)))
-      .then(({ content }) => content)
-      .catch((error) => error.message);
+    const outcome = await Promise.try(() =>
+      echo!.execute("1", validateToolCall([agentTool(echo!)], call)),
+    ).catch((error) => error.message);
     if (typeof expected === "string") expect(outcome).toContain(expected);
     else if (Array.isArray(expected)) expect(outcome).toMatchObject(expected);
     else expect(outcome).toEqual(expected);

@@ -1,6 +1,4 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import type { AgentTool } from "@earendil-works/pi-agent-core";
-import { unsafe } from "@earendil-works/pi-schema";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { shortAnswer } from "@kyr/harness/mcp/checked-fetch.ts";
 import { loadMcpConfig, type McpConfig } from "@kyr/harness/mcp/config.ts";
@@ -9,12 +7,13 @@ import type { UrlGuard } from "@kyr/harness/mcp/url-guard.ts";
 import { valueWithin } from "@kyr/node-kit/within-time.ts";
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import type { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
-import type { CallToolRequest, Tool } from "@modelcontextprotocol/sdk/types.js";
+import type { CallToolRequest, Tool as ServerTool } from "@modelcontextprotocol/sdk/types.js";
 import type { JsonSchemaValidatorResult } from "@modelcontextprotocol/sdk/validation/types.js";
 import type { Permissions } from "../app/permissions.ts";
 import { type CallResult, resultContent, resultSchema } from "./mcp-results.ts";
 import { checkableSchema } from "./mcp-schema.ts";
-import { defineTool } from "./tool.ts";
+import { unsafe } from "./parameters.ts";
+import { defineTool, type Tool } from "./tool.ts";
 
 export type SkipReason = "sign-in" | "unreachable";
 
@@ -40,7 +39,7 @@ interface Connection {
   server: ServerEntry;
   client: Client;
   transport: StreamableHTTPClientTransport;
-  tools: AgentTool[];
+  tools: Tool[];
   /** A call got no answer: the next turn connects anew. */
   hasFailed?: true;
   /** The server sent an answer beyond `MAX_ANSWER_BYTES`, so the connection was closed. */
@@ -78,7 +77,7 @@ export class McpServers {
   }
 
   /** The tools of all servers that can be reached. What was added or removed since is noticed. */
-  async tools(): Promise<AgentTool[]> {
+  async tools(): Promise<Tool[]> {
     const servers = await this.#declaredServers();
     for (const [name, { server, hasFailed }] of this.#connections) {
       if (servers[name]?.url !== server.url || hasFailed) await this.#disconnect(name);
@@ -154,7 +153,7 @@ export class McpServers {
     try {
       await client.connect(transport, { timeout: CONNECT_TIMEOUT_MS });
       for await (const tool of toolsOf(client)) {
-        if (isCallable(tool)) connection.tools.push(this.#agentTool(name, server, tool));
+        if (isCallable(tool)) connection.tools.push(this.#toolOf(name, server, tool));
       }
       client.onclose = () => {
         if (this.#connections.get(name)?.client === client) this.#connections.delete(name);
@@ -181,7 +180,7 @@ export class McpServers {
     for (const [name, reason] of reasons) if (reason) this.#skipped.set(name, reason);
   }
 
-  #agentTool(serverName: string, { url }: ServerEntry, tool: Tool): AgentTool {
+  #toolOf(serverName: string, { url }: ServerEntry, tool: ServerTool): Tool {
     return defineTool({
       name: toolName(serverName, tool.name),
       description: tool.description ?? tool.title ?? tool.name,
@@ -257,7 +256,7 @@ function isForgotten({ transport }: Connection, error: unknown): boolean {
 }
 
 /** Some tools run only as the protocol's background tasks, which this client doesn't start. */
-function isCallable(tool: Tool): boolean {
+function isCallable(tool: ServerTool): boolean {
   return tool.execution?.taskSupport !== "required";
 }
 
@@ -265,11 +264,11 @@ function isCallable(tool: Tool): boolean {
  * Drops tools whose shortened names collide. Only the first could be called, and providers reject
  * duplicates.
  */
-function withDistinctNames(tools: readonly AgentTool[]): AgentTool[] {
+function withDistinctNames(tools: readonly Tool[]): Tool[] {
   return Array.from(Map.groupBy(tools, ({ name }) => name).values(), ([first]) => first!);
 }
 
-async function* toolsOf(client: Client): AsyncGenerator<Tool> {
+async function* toolsOf(client: Client): AsyncGenerator<ServerTool> {
   const signal = AbortSignal.timeout(CONNECT_TIMEOUT_MS);
   let cursor: string | undefined;
   let length = 0;
@@ -287,7 +286,7 @@ async function* toolsOf(client: Client): AsyncGenerator<Tool> {
 }
 
 /** How a question names a tool: short and on one line, so that it can't rewrite the question. */
-function labelOf({ title, name }: Tool): string {
+function labelOf({ title, name }: ServerTool): string {
   return (title ?? name).replace(/[\s\p{C}“”"]+/gu, " ").slice(0, MAX_TOOL_NAME_LENGTH);
 }
 

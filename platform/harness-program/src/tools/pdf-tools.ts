@@ -1,5 +1,3 @@
-import type { AgentTool } from "@earendil-works/pi-agent-core";
-import { arr, bool, int, num, obj, opt, type Static, str, union } from "@earendil-works/pi-schema";
 import { classifyDocument } from "@kyr/agent-protocol/documents.ts";
 import type { Stoppable } from "@kyr/node-kit/until-aborted.ts";
 import type { NewAnnotation } from "@kyr/pagewell-viewer/edits/requests.ts";
@@ -7,7 +5,8 @@ import type { ScriptOperations } from "@kyr/pagewell-viewer/edits/script-operati
 import type { PdfAccess, PdfWork } from "../app/pdf-access.ts";
 import type { FoundFile, JobFiles } from "../documents/job-files.ts";
 import type { PdfCall } from "../documents/pdf-editor-thread.ts";
-import { defineTool, fittingLines } from "./tool.ts";
+import { arr, bool, int, num, obj, opt, type Static, str, union } from "./parameters.ts";
+import { defineTool, fittingLines, type Tool } from "./tool.ts";
 
 type Call = PdfCall<ScriptOperations>;
 
@@ -41,11 +40,7 @@ const Change = obj({
 });
 
 /** Annotating PDFs and filling in their forms, open or not. `author` signs new annotations. */
-export function pdfTools(
-  files: JobFiles,
-  pdfs: PdfAccess,
-  author: string | undefined,
-): AgentTool[] {
+export function pdfTools(files: JobFiles, pdfs: PdfAccess, author: string | undefined): Tool[] {
   /** The work returns a sentence on what it did. */
   async function change(name: string, stoppable: Stoppable, work: PdfWork<string>) {
     const file = requirePdf(await files.toWrite(name));

@@ -1,4 +1,4 @@
-import type { ImageContent } from "@earendil-works/pi-ai";
+import type { Picture } from "./tool.ts";
 
 /** Providers refuse pictures over 5 MiB in a request, and Base64 adds a third. */
 const MAX_PICTURE_BYTES = 3_900_000;
@@ -15,7 +15,7 @@ const FORMATS: readonly (readonly [mimeType: string, start: RegExp])[] = [
  * A picture for the model. Throws for one that providers refuse, because they would then refuse every
  * further request of the conversation. The format is that of the bytes, whatever the file is called.
  */
-export function pictureOf(bytes: Buffer, name: string): ImageContent {
+export function pictureOf(bytes: Buffer, name: string): Picture {
   if (bytes.length > MAX_PICTURE_BYTES) throw new Error(`${name} is too large to be looked at.`);
   const start = bytes.toString("latin1", 0, 12);
   const [mimeType] = FORMATS.find(([, pattern]) => pattern.test(start)) ?? [];

@@ -1,7 +1,5 @@
 import { createHash, type Hash } from "node:crypto";
 import { readFile, stat } from "node:fs/promises";
-import type { AgentTool } from "@earendil-works/pi-agent-core";
-import { bool, int, obj, opt, str } from "@earendil-works/pi-schema";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { OpenDocuments } from "../app/open-documents.ts";
 import { linesTarget } from "../documents/citation-target.ts";
@@ -10,11 +8,12 @@ import { type DocumentLibrary, readingOf, UNSUPPORTED } from "../documents/libra
 import { linesOf, textOf } from "../documents/text-file.ts";
 import type { WordPassage } from "../documents/word-reader.ts";
 import { END, type KnownTexts } from "./known-texts.ts";
+import { bool, int, obj, opt, str } from "./parameters.ts";
 import { pictureOf } from "./pictures.ts";
 import { howToReadOn, lastShown, portionOf, rangeWithin, spanOf } from "./portion.ts";
 import { showPdfOutline, showPdfPages } from "./read-pdf.ts";
 import { showWordDocument } from "./read-word.ts";
-import { defineTool, MAX_RESULT_LENGTH } from "./tool.ts";
+import { defineTool, MAX_RESULT_LENGTH, type Tool } from "./tool.ts";
 
 const UNSAVED_EDITS = "This is the file; the person has edits on screen that could not be saved.";
 
@@ -54,7 +53,7 @@ export function readTool(
   library: DocumentLibrary,
   openDocuments: OpenDocuments,
   knownTexts: KnownTexts,
-): AgentTool {
+): Tool {
   async function readText(file: FoundFile, range: Range): Promise<string> {
     const hash = createHash("sha256");
     const text = textOf(hashing(await openDocuments.read(file.path), hash));

@@ -1,14 +1,13 @@
 import { readdir } from "node:fs/promises";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import type { AgentTool } from "@earendil-works/pi-agent-core";
-import { bool, int, obj, opt, str } from "@earendil-works/pi-schema";
 import { isDocumentEntry } from "@kyr/harness/added-files.ts";
 import type { FoundFile, JobFiles } from "../documents/job-files.ts";
 import type { DocumentLibrary, Shelf } from "../documents/library.ts";
 import { searchPassages, type WordIndex, wordsOf } from "../documents/passage-search.ts";
 import { excerptsOf, type Hit, openingOf, showHits } from "./hits.ts";
 import { linearPattern, pathPattern } from "./linear-pattern.ts";
-import { defineTool, listed } from "./tool.ts";
+import { bool, int, obj, opt, str } from "./parameters.ts";
+import { defineTool, listed, type Tool } from "./tool.ts";
 
 /** How many passages a search for words gives at a time. */
 const MAX_PASSAGES = 20;
@@ -23,7 +22,7 @@ const FROM = opt(
 );
 const FOLDER = opt(str({ description: "The folder to look in; the task's folder when left out." }));
 
-export function searchTools(files: JobFiles, library: DocumentLibrary): AgentTool[] {
+export function searchTools(files: JobFiles, library: DocumentLibrary): Tool[] {
   async function* within(folder = "."): AsyncGenerator<FoundFile> {
     yield* files.walk(await files.toRead(folder));
   }

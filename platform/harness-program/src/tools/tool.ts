@@ -1,8 +1,38 @@
-import type { AgentTool } from "@earendil-works/pi-agent-core";
-import type { ImageContent, TextContent } from "@earendil-works/pi-ai";
-import type { Static } from "@earendil-works/pi-schema";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { type Stoppable, untilStopped } from "@kyr/node-kit/until-aborted.ts";
+import type { Schema, Static } from "./parameters.ts";
+
+/** A tool as the agent calls it. It knows nothing of the library that runs the agent. */
+export interface Tool {
+  name: string;
+  /** Tells the model what the tool does and when to use it. */
+  description: string;
+  /** The JSON Schema of its arguments, against which they are checked before a call. */
+  parameters: Schema;
+  /** Whether the tool has side effects. Such calls of one reply run in order, not concurrently. */
+  changes: boolean;
+  /** Runs a call. `show` gets what the tool has printed so far. */
+  execute: (
+    id: string,
+    args: object,
+    signal?: AbortSignal,
+    show?: (output: string) => void,
+  ) => Promise<ResultPart[]>;
+}
+
+export type ResultPart = TextPart | Picture;
+
+export interface TextPart {
+  type: "text";
+  text: string;
+}
+
+export interface Picture {
+  type: "image";
+  /** The file's bytes in Base64. */
+  data: string;
+  mimeType: string;
+}
 
 /** What a tool may need besides its arguments. */
 export interface Call extends Stoppable {
@@ -12,29 +42,23 @@ export interface Call extends Stoppable {
   show: (output: string) => void;
 }
 
-export interface ToolDefinition<Parameters extends object> {
-  name: string;
-  /** Tells the model what the tool does and when to use it. */
-  description: string;
+export interface ToolDefinition<Parameters extends Schema>
+  extends Pick<Tool, "name" | "description">,
+    Partial<Pick<Tool, "changes">> {
   parameters: Parameters;
-  /** Whether the tool has side effects. Such calls of one reply run in order, not concurrently. */
-  changes?: boolean;
   /** Returns the result for the model. What it throws goes to the model, too, as a failure. */
-  run: (args: Static<Parameters>, call: Call) => Promise<string | (TextContent | ImageContent)[]>;
+  run: (args: Static<Parameters>, call: Call) => Promise<string | ResultPart[]>;
 }
 
-export function defineTool<Parameters extends object>(
-  definition: ToolDefinition<Parameters>,
-): AgentTool<Parameters> {
-  const { name, description, parameters, changes, run } = definition;
+export function defineTool<Parameters extends Schema>({
+  run,
+  changes = false,
+  ...definition
+}: ToolDefinition<Parameters>): Tool {
   return {
-    name,
-    label: name,
-    description,
-    parameters,
-    ...(changes && { executionMode: "sequential" }),
-    async execute(id, args, signal = new AbortController().signal, onUpdate) {
-      const show = (output: string) => onUpdate?.({ content: textContent(output), details: {} });
+    ...definition,
+    changes,
+    async execute(id, args, signal = new AbortController().signal, show = () => {}) {
       // Stopping the agent must not wait for a person, a server or a long document.
       const result = await untilStopped(
         (stoppable) => run(args as Static<Parameters>, { id, show, ...stoppable }),
@@ -42,14 +66,10 @@ export function defineTool<Parameters extends object>(
       ).catch((cause) => {
         throw new Error(shortText(describeError(cause)), { cause });
       });
-      const content = typeof result === "string" ? textContent(result) : result;
-      return { content: content.map(shortened), details: {} };
+      const parts = typeof result === "string" ? [{ type: "text" as const, text: result }] : result;
+      return parts.map(shortened);
     },
   };
-}
-
-function textContent(text: string): TextContent[] {
-  return [{ type: "text", text }];
 }
 
 /** How much text a result holds at most, in characters. */
@@ -57,7 +77,7 @@ export const MAX_RESULT_LENGTH = 40_000;
 /** The part of that limit that is left for the lines below a heading. */
 export const MAX_LINES_LENGTH = MAX_RESULT_LENGTH - 2000;
 
-function shortened<Part extends TextContent | ImageContent>(part: Part): Part {
+function shortened(part: ResultPart): ResultPart {
   return part.type === "text" ? { ...part, text: shortText(part.text) } : part;
 }
 

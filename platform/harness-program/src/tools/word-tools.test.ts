@@ -140,9 +140,8 @@ test("a change that the open editor is making when the agent is stopped is waite
     },
   });
   const args = { path: "a.docx", find: "monthly", replacement: "yearly" };
-  const replaceText = tools.find(({ name }) => name === "replace-text")!;
-  const { content } = await replaceText.execute("call-1", args, stop.signal);
-  expect(JSON.stringify(content)).toContain("a.docx is saved.");
+  const result = await textFromTool(tools, "replace-text", args, stop.signal);
+  expect(result).toContain("a.docx is saved.");
   expect(await use("list-revisions")).toContain("yearly");
 });
 

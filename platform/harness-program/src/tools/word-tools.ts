@@ -1,9 +1,9 @@
 // The tools that change Word documents. Their names and arguments are those that the messages of the
 // authoring package mention, so that a model can follow them.
-import type { AgentTool } from "@earendil-works/pi-agent-core";
-import { arr, bool, int, obj, oneOf, opt, str, union } from "@earendil-works/pi-schema";
+
 import type { Decision } from "@kyr/authoring/revision-decision.ts";
-import { defineTool } from "./tool.ts";
+import { arr, bool, int, obj, oneOf, opt, str, union } from "./parameters.ts";
+import { defineTool, type Tool } from "./tool.ts";
 import type { WordAccess } from "./word-access.ts";
 import { DEFAULT_AUTHOR, refuseClauseMarkers } from "./word-work.ts";
 
@@ -17,7 +17,7 @@ const untracked = opt(
 );
 
 /** The agent's tools for Word documents, besides reading and searching. */
-export function wordTools(word: WordAccess): AgentTool[] {
+export function wordTools(word: WordAccess): Tool[] {
   return [
     ...blockTools(word),
     replaceText(word),
@@ -29,7 +29,7 @@ export function wordTools(word: WordAccess): AgentTool[] {
   ];
 }
 
-function blockTools(word: WordAccess): AgentTool[] {
+function blockTools(word: WordAccess): Tool[] {
   const editBlock = defineTool({
     name: "edit-block",
     description:
@@ -74,7 +74,7 @@ function blockTools(word: WordAccess): AgentTool[] {
   return [editBlock, insertBlock, removeBlocks];
 }
 
-function replaceText(word: WordAccess): AgentTool {
+function replaceText(word: WordAccess): Tool {
   return defineTool({
     name: "replace-text",
     description:
@@ -92,7 +92,7 @@ function replaceText(word: WordAccess): AgentTool {
   });
 }
 
-function createDocument(word: WordAccess): AgentTool {
+function createDocument(word: WordAccess): Tool {
   return defineTool({
     name: "create-document",
     description:
@@ -103,7 +103,7 @@ function createDocument(word: WordAccess): AgentTool {
   });
 }
 
-function commentTools(word: WordAccess): AgentTool[] {
+function commentTools(word: WordAccess): Tool[] {
   const listComments = defineTool({
     name: "list-comments",
     description: "Lists the comment threads of a Word document with their numbers and replies.",
@@ -129,7 +129,7 @@ function commentTools(word: WordAccess): AgentTool[] {
   return [listComments, replyComment];
 }
 
-function listRevisions(word: WordAccess): AgentTool {
+function listRevisions(word: WordAccess): Tool {
   return defineTool({
     name: "list-revisions",
     description:
@@ -139,7 +139,7 @@ function listRevisions(word: WordAccess): AgentTool {
   });
 }
 
-function decideRevisions(word: WordAccess, decision: Decision): AgentTool {
+function decideRevisions(word: WordAccess, decision: Decision): Tool {
   return defineTool({
     name: `${decision}-revisions`,
     description: `Makes a Word document ${decision} tracked changes: all, or those that ids and author choose. Only your own, unless include-others is set.`,

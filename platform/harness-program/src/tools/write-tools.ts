@@ -1,6 +1,4 @@
 import { readFile, stat } from "node:fs/promises";
-import type { AgentTool } from "@earendil-works/pi-agent-core";
-import { bool, obj, opt, str } from "@earendil-works/pi-schema";
 import { sha256Hex } from "@kyr/docbundle/renditions.ts";
 import { readIfPresent, unlessMissing } from "@kyr/node-kit/files.ts";
 import type { OpenDocuments } from "../app/open-documents.ts";
@@ -9,14 +7,15 @@ import type { FoundFile, JobFiles } from "../documents/job-files.ts";
 import { MAX_TEXT_BYTES, readingOf } from "../documents/library.ts";
 import { writeAtRealPath } from "../documents/real-path-write.ts";
 import type { KnownTexts } from "./known-texts.ts";
-import { type Call, defineTool } from "./tool.ts";
+import { bool, obj, opt, str } from "./parameters.ts";
+import { type Call, defineTool, type Tool } from "./tool.ts";
 
 export function writeTools(
   files: JobFiles,
   openDocuments: OpenDocuments,
   knownTexts: KnownTexts,
   permissions: Permissions,
-): AgentTool[] {
+): Tool[] {
   /** The file to change, with the person's own edits in it. */
   async function toChange(path: string, call: Call): Promise<FoundFile> {
     const file = await files.toWrite(path, () =>

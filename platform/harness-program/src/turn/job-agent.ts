@@ -2,7 +2,6 @@ import {
   type AgentContext,
   type AgentEvent,
   type AgentLoopConfig,
-  type AgentTool,
   runAgentLoopContinue,
 } from "@earendil-works/pi-agent-core";
 import {
@@ -31,12 +30,14 @@ import {
   NO_USAGE,
   type SavedSession,
 } from "../session/saved-session.ts";
+import type { Tool } from "../tools/tool.ts";
+import { agentTool } from "./agent-tool.ts";
 import type { CompactionReason, JobView, LiveState } from "./job-view.ts";
 
 /** What the agent works with in one turn. */
 export interface Equipment {
   systemPrompt: string;
-  tools: AgentTool[];
+  tools: Tool[];
 }
 
 export interface Equipper {
@@ -220,7 +221,8 @@ export class JobAgent {
 
   #context(): AgentContext {
     const { session } = this.#options;
-    const { systemPrompt, tools } = this.#equipment;
+    const { systemPrompt } = this.#equipment;
+    const tools = this.#equipment.tools.map(agentTool);
     const head = createInitialSystemMessage(systemPrompt, tools.map(toToolDeclaration));
     const messages = modelMessages(session.entries, session.summary);
     return { messages: head ? [head, ...messages] : messages, tools };
