@@ -1,6 +1,7 @@
 import type { DesktopScript } from "@kyr/agent-ui/testing/scripted-desktop.ts";
 import type { MountReport } from "@kyr/agent-ui/viewer/shared/mounted.ts";
 import { expect, test, vi } from "vitest";
+import { toasts } from "../shared/app-toasts.ts";
 import { canvasWindow, JOB, tabIdAt } from "../testing/canvas-window.ts";
 import { recordFileChange, selectTab, selectVersion } from "./canvas-operations.ts";
 import { panelError, topDocument, topMountKey } from "./canvas-store.ts";
@@ -121,6 +122,13 @@ test("a text is announced as the live document for as long as it is on top", asy
   expect(desktop.setLiveDocument.mock.lastCall).toMatchObject([{ docPath: "b.txt", agentId: JOB }]);
   selectTab(tabIdAt(0));
   await expect.poll(() => desktop.setLiveDocument.mock.lastCall).toEqual([null]);
+});
+
+test("the person learns when the main process can't save what is on top", async () => {
+  viewing(["a.md"], { setLiveDocument: () => Promise.reject(new Error("no source")) });
+  const live = { isDirty: vi.fn(), readBytes: vi.fn(), markSaved: vi.fn() };
+  handleViewerReady({ live, showCitation: vi.fn(), destroy() {} });
+  await expect.poll(toasts.get).toMatchObject([{ kind: "error", body: "no source" }]);
 });
 
 test("failures are put into the person's words", async () => {

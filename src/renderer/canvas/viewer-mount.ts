@@ -50,8 +50,9 @@ async function serveDocumentRequest(request: TavriLiveDocumentRequest): Promise<
   return marksBytes ? { ...(reply as LiveBytes), isBehindDisk: true } : reply;
 }
 
+/** Tells the main process what it can save. A failure is shown, because no edit would be saved then. */
 function setLiveDocument(announcement: LiveDocumentAnnouncement | null): void {
-  desktop().setLiveDocument(announcement).catch(ignore);
+  desktop().setLiveDocument(announcement).catch(reportAs("setLiveDocument"));
 }
 
 function ignore(): void {}
