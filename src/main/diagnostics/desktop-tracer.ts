@@ -1,6 +1,6 @@
-import { describeError } from "@kyr/agent-protocol/errors.ts";
 import {
   endLabelledTrace,
+  logTraceFailure,
   startLabelledTrace,
   type TraceOutcome,
   type TraceSubject,
@@ -68,7 +68,7 @@ export function createDesktopTracer(deps: DesktopTracerDeps): DesktopTracer {
     tracer ??= loadTracer(config, deps);
     const loaded = await tracer;
     endLabelledTrace(startLabelledTrace(loaded, subject), outcome);
-    loaded.flush().catch(logFailure(`flushing ${name}`));
+    loaded.flush().catch(logTraceFailure(`flushing ${name}`));
   };
 
   return {
@@ -77,10 +77,10 @@ export function createDesktopTracer(deps: DesktopTracerDeps): DesktopTracer {
       selectedAgentId = agentId;
     },
     event(name, detail) {
-      if (collectionEnabled()) record(name, detail).catch(logFailure(`recording ${name}`));
+      if (collectionEnabled()) record(name, detail).catch(logTraceFailure(`recording ${name}`));
     },
     close: async () =>
-      tracer?.then((loaded) => loaded.shutdown()).catch(logFailure("shutdown on quit")),
+      tracer?.then((loaded) => loaded.shutdown()).catch(logTraceFailure("shutdown on quit")),
   };
 }
 
@@ -106,8 +106,4 @@ function outcomeOf(detail: TraceDetail): TraceOutcome {
 
 function redactIfGiven(value: unknown) {
   return value === undefined ? undefined : redactForTrace(value);
-}
-
-function logFailure(step: string) {
-  return (error: unknown) => console.error(`langfuse: ${step} failed: ${describeError(error)}`);
 }

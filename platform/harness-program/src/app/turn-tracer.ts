@@ -1,5 +1,4 @@
-import { describeError } from "@kyr/agent-protocol/errors.ts";
-import { startLabelledTrace } from "@kyr/harness/observability/labelled-trace.ts";
+import { logTraceFailure, startLabelledTrace } from "@kyr/harness/observability/labelled-trace.ts";
 import {
   LANGFUSE_OFF,
   parseLangfuseConfig,
@@ -30,7 +29,9 @@ export async function openTurnTracer(
 ): Promise<TurnTracer | undefined> {
   const baseUrl = environment[TRACE_RELAY_ENV];
   if (!baseUrl || baseUrl === LANGFUSE_OFF) return undefined;
-  return createTurnTracer(jobId, baseUrl, environment).catch(logFailure("starting the tracer"));
+  return createTurnTracer(jobId, baseUrl, environment).catch(
+    logTraceFailure("starting the tracer"),
+  );
 }
 
 async function createTurnTracer(
@@ -50,7 +51,7 @@ async function createTurnTracer(
   });
   let lastFlush: Promise<unknown> | undefined;
   const flush = () => {
-    lastFlush = tracer.flush().catch(logFailure("flushing a turn"));
+    lastFlush = tracer.flush().catch(logTraceFailure("flushing a turn"));
   };
   return {
     startTurn(prompt) {
@@ -62,14 +63,8 @@ async function createTurnTracer(
     },
     async close() {
       // A shutdown does not wait for a batch that has already left the processor.
-      const sent = Promise.all([lastFlush, tracer.shutdown().catch(logFailure("shutdown"))]);
+      const sent = Promise.all([lastFlush, tracer.shutdown().catch(logTraceFailure("shutdown"))]);
       await valueWithin(sent, CLOSING_TIME_MS);
     },
-  };
-}
-
-function logFailure(step: string) {
-  return (error: unknown): undefined => {
-    console.error(`langfuse: ${step} failed: ${describeError(error)}`);
   };
 }

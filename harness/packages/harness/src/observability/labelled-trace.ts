@@ -1,3 +1,4 @@
+import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { LangfuseSpan } from "@langfuse/tracing";
 import type { LangfuseTracer } from "./langfuse-tracer.ts";
 import type { TraceValue } from "./redact.ts";
@@ -52,4 +53,11 @@ export function endLabelledTrace(trace: Trace, { output, statusMessage }: TraceO
   trace.update({ output, ...(statusMessage !== undefined && { level: "ERROR", statusMessage }) });
   trace.otelSpan.setAttributes({ "langfuse.trace.output": JSON.stringify(output) });
   trace.end();
+}
+
+/** A rejection handler for steps of tracing, whose failures are only logged. */
+export function logTraceFailure(step: string) {
+  return (error: unknown): undefined => {
+    console.error(`langfuse: ${step} failed: ${describeError(error)}`);
+  };
 }
