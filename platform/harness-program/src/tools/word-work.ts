@@ -8,13 +8,13 @@ import { CLAUSE_MARKER, clauseNumbersOf } from "../documents/clause-numbers.ts";
 import { counted } from "./tool.ts";
 
 /** An open document, and what the agent calls it. */
-interface Named {
+interface NamedDocument {
   document: AuthoringDocument;
   name: string;
 }
 
 /** How a change is made. */
-interface Manner {
+interface ChangeArguments {
   /** The name to work under. */
   propose?: string;
   untracked?: boolean;
@@ -29,8 +29,8 @@ const SHOWN_MARKUP = /<\/?u>|~~|\{>>.*?<<\}/g;
 /** What each tool does to an open document. It returns a description of the outcome. */
 export const WORD_WORK = {
   async editBlock(
-    { document, name }: Named,
-    args: Manner & { id: string; text: string; style?: string },
+    { document, name }: NamedDocument,
+    args: ChangeArguments & { id: string; text: string; style?: string },
   ) {
     const options = { ...changeOptions(args), style: args.style };
     const text = await withoutWhatReadAdds(document, args.id, args.text);
@@ -40,8 +40,8 @@ export const WORD_WORK = {
   },
 
   async insertBlock(
-    { document, name }: Named,
-    args: Manner & { text: string; after?: string; before?: string; at?: "start" | "end" },
+    { document, name }: NamedDocument,
+    args: ChangeArguments & { text: string; after?: string; before?: string; at?: "start" | "end" },
   ) {
     const result = await document.insertBlocks(
       refuseClauseMarkers(args.text),
@@ -51,20 +51,20 @@ export const WORD_WORK = {
     return withBlocks(`Inserted ${counted(result.count, "block")}:`, result, name);
   },
 
-  async removeBlocks({ document }: Named, args: Manner & { ids: string[] }) {
+  async removeBlocks({ document }: NamedDocument, args: ChangeArguments & { ids: string[] }) {
     const { count, blocks } = await document.removeBlocks(args.ids, changeOptions(args));
     const heading = `${args.untracked ? "Removed" : "Marked as deleted"}: ${counted(count, "block")}.`;
     return [heading, ...blocks.map(({ markdown }) => `- ${oneLine(markdown)}`)].join("\n");
   },
 
   async replaceText(
-    { document, name }: Named,
+    { document, name }: NamedDocument,
     {
       find,
       replacement,
       all,
       ...args
-    }: Manner & { find: string; replacement: string; all?: boolean },
+    }: ChangeArguments & { find: string; replacement: string; all?: boolean },
   ) {
     refuseClauseMarkers(replacement);
     const trial = await document.read((draft) => draft.replaceText(find, replacement));
@@ -82,7 +82,7 @@ export const WORD_WORK = {
     return `Replaced in ${counted(count, "place")}.`;
   },
 
-  async listComments({ document, name }: Named) {
+  async listComments({ document, name }: NamedDocument) {
     const line = ({ author = "an unnamed author", text }: { author?: string; text: string }) =>
       `${author}: ${oneLine(text)}`;
     const lines = (await document.comments()).flatMap((thread, index) => [
@@ -93,15 +93,15 @@ export const WORD_WORK = {
   },
 
   async replyComment(
-    { document }: Named,
-    { thread, text, ...args }: Manner & { thread: number | string; text: string },
+    { document }: NamedDocument,
+    { thread, text, ...args }: ChangeArguments & { thread: number | string; text: string },
   ) {
     const wanted = /^\d+$/.test(String(thread)) ? Number(thread) : thread;
     const reply = await document.replyToComment(wanted, text, changeOptions(args));
     return `Replied as ${reply.author} to: ${oneLine(reply.thread)}`;
   },
 
-  async listRevisions({ document, name }: Named) {
+  async listRevisions({ document, name }: NamedDocument) {
     const lines = (await document.revisionsByBlock()).flatMap((group) => [
       group.id ? `Block ${group.id}: ${oneLine(group.text)}` : "In no block:",
       ...group.revisions.map(
@@ -113,7 +113,7 @@ export const WORD_WORK = {
   },
 
   async decideRevisions(
-    { document }: Named,
+    { document }: NamedDocument,
     args: { decision: Decision; ids?: string[]; author?: string; "include-others"?: boolean },
   ) {
     const { decision, ids, author, "include-others": includeOthers } = args;
@@ -141,7 +141,7 @@ export function forAgent(message: string): string {
   return ADVICE.reduce((text, [advice, own]) => text.replace(advice, own), message);
 }
 
-function changeOptions({ propose, untracked }: Manner): ChangeOptions {
+function changeOptions({ propose, untracked }: ChangeArguments): ChangeOptions {
   return { propose: !untracked, author: propose ?? DEFAULT_AUTHOR };
 }
 
