@@ -201,7 +201,7 @@ test("a hidden chat is published as a pill, turns unread, and comes forward for 
   expect(desktop.requestAppAction).toHaveBeenCalledTimes(3);
 });
 
-test("toasts stand beside a viewer view, which makes room for them where they don't fit", async () => {
+test("toasts are placed beside a viewer view, which makes room for them where they don't fit", async () => {
   const desktop = await openWindow([job("a")], { mountViewerDocument: () => ({ known: false }) });
   const view = () => desktop.setViewerBounds.mock.lastCall?.[1];
   const viewBottom = () => (view()?.y ?? 0) + (view()?.height ?? 0);

@@ -60,7 +60,7 @@ function openSidebar(width: string) {
   scroller.style.width = width;
 }
 
-test("the first jump after the sidebar squeezed the pages is undone, a second one is the person's", () => {
+test("the first jump after the sidebar has narrowed the pages is undone, a second one is the person's", () => {
   openSidebar("50px");
   viewer.show("thumbnails", 9);
   expect(viewer.page()).toBe(3);

@@ -32,7 +32,7 @@ test.each([null, "selection", undefined])("%j is no attention", (value) => {
   expect(hasAttention(parseAttention(value))).toBe(false);
 });
 
-test("an attention without parts tells nothing", () => {
+test("an attention without parts counts as none", () => {
   expect(hasAttention(parseAttention({}))).toBe(false);
   expect(hasAttention(parseAttention({ tool: "highlighter" }))).toBe(true);
 });

@@ -193,7 +193,7 @@ describe("while another process holds the lock", () => {
     );
   });
 
-  test("one that says nothing is waited for, and then named", async () => {
+  test("one without a date is waited for, and then named in the error", async () => {
     const { config, refreshes, lock } = await start();
     writeFileSync(lock, "?");
     vi.useFakeTimers({ toFake: ["Date"], now: Date.now() });

@@ -90,7 +90,7 @@ test("a client's requests and their replies can be read afterwards, without secr
   expect(statSync(join(folder, "s1.jsonl")).mode & 0o777).toBe(0o600);
 });
 
-test("files are told by their size, passwords not at all", () => {
+test("files are logged by their size, passwords not at all", () => {
   const file = { data: Readable.from("text"), filename: "a.pdf", byteLength: 4 };
   const instructions = { output: { type: "pdf", user_password: "geheim", owner_password: null } };
   const record = recordFor(
@@ -104,7 +104,7 @@ test("files are told by their size, passwords not at all", () => {
   expect(JSON.parse(record.response)).toBe("<4 bytes>");
 });
 
-test("an attempt without a reply tells its error", () => {
+test("an attempt without a reply is logged with its error", () => {
   const error = new NetworkError("m".repeat(4001), { code: "ETIMEDOUT", apiKey: "geheim" });
   const record = recordFor({ mode: "fast" }, { error });
   expect(record).toMatchObject({
@@ -158,7 +158,7 @@ test("a log that was open to others is closed to them", () => {
   expect(statSync(dir).mode & 0o777).toBe(0o700);
 });
 
-test("a log that can't be written is told once by each hook", () => {
+test("a log that can't be written is reported once by each hook", () => {
   const file = join(temporaryFolder(), "file");
   writeFileSync(file, "");
   const report = vi.spyOn(console, "error").mockReturnValue();

@@ -165,7 +165,7 @@ test("goes back to before a message of the person, and on from there", async () 
   expect(app.transcript.slice(2)).toEqual(["user: say two", "assistant: two"]);
 });
 
-test("notes are shown as the application's words", async () => {
+test("notices are shown as messages of the application", async () => {
   const { app } = await start();
   await app.request({ type: "note", text: "The form was sent.", tag: "canvas-submitted" });
   await app.request({ type: "note", text: "lease.pdf", tag: "canvas-opened" });
@@ -182,7 +182,7 @@ test("a failed reply shows why, and the next prompt starts anew", async () => {
   expect(app.chat.state).toBe("idle");
 });
 
-test("a reply that failed for a passing reason is asked for again, and the person told", async () => {
+test("a reply that failed for a temporary reason is requested again, and the person sees why", async () => {
   const { app } = await start();
   await app.request({ type: "prompt", text: "stumble 503 overloaded\nsay At last." });
   const notice = await app.until(() => app.chat.notice);

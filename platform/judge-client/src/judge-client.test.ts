@@ -51,7 +51,7 @@ test("asks the default model with the key and gives the answers by name", async 
   ]);
 });
 
-test("retries only the statuses that the caller names, and not for ever", async () => {
+test("retries only the statuses that the caller names, a limited number of times", async () => {
   const passing = await startJudge(status(503), answered);
   const retry = { httpStatuses: [503] };
   await new JudgeClient({ apiKey: "k", baseUrl: passing.baseUrl }).systemOne(REQUEST, { retry });

@@ -23,7 +23,7 @@ test("an app that was too busy for one address gets the next", async () => {
   expect(String((await once(app.stdout, "data"))[0])).toBe(`${LINK}\n`);
 });
 
-test("an address goes to one of the apps that run, and to nobody when none does", async () => {
+test("an address goes to one of the running apps, if there is one", async () => {
   const folder = join(temporaryFolder(), "data");
   expect(await handOver(LINK, folder)).toBe(false);
 

@@ -33,7 +33,7 @@ test("without a default browser, a page opens in the browser of the windows", as
   expect(shown()).toMatch(/ https:\/\/outside\.example\/terms\n$/);
 });
 
-test("what nothing can open is refused in a sentence", async () => {
+test("an address that no program can open is refused with a sentence", async () => {
   const { system, shown } = systemWithoutOpener({ browser: "exit 1" });
   await expect(system.openExternal("https://outside.example/terms")).rejects.toThrow(
     "No web browser could be opened.",

@@ -137,7 +137,7 @@ test.each<[string, string, string | undefined]>([
       fetch("/.kyr-shell/" + index, { method: "POST", body: "x" }))).then(() => {})`,
     undefined,
   ],
-])("the app lives on when a page %s", async (_, source, failure) => {
+])("the app keeps running when a page %s", async (_, source, failure) => {
   const outcome = canvas.runScript(source).then(() => undefined, String);
   expect(await outcome).toEqual(failure && expect.stringContaining(failure));
 });

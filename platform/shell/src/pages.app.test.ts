@@ -131,7 +131,7 @@ test("a call whose value or answer fails to travel ends with an error, and holds
   expect(await window.page.send("to-page", "x".repeat(99_999))).toBe(true);
 });
 
-test("a call of a document that is gone is not answered to the next one", async () => {
+test("the answer for a document that is gone doesn't reach the next one", async () => {
   const late = Promise.withResolvers<string>();
   const asked = Promise.withResolvers<void>();
   host.shell.messages.handle("call", (_, value) => {

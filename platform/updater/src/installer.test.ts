@@ -21,7 +21,7 @@ function installedApp() {
   return { parent, entry, installer, offer, version: () => readFileSync(entry, "utf8") };
 }
 
-test("the last accepted build takes the installed one's place, and nothing is left beside it", async () => {
+test("the last accepted build replaces the installed one, and nothing is left beside it", async () => {
   const { parent, entry, installer, offer, version } = installedApp();
   mkdirSync(join(parent, ".Installed.update-99999999-killed"));
   await offer(smallBuild("2.0.0"));
@@ -50,7 +50,7 @@ test.each([
   expect(readdirSync(parent)).toEqual(["Installed"]);
 });
 
-test("the installed build is put back when the new one can't take its place", async () => {
+test("the installed build is restored when the new one can't replace it", async () => {
   const { parent, installer, offer, version } = installedApp();
   await offer(smallBuild("2.0.0"));
   const stage = readdirSync(parent).find((name) => name.startsWith("."))!;

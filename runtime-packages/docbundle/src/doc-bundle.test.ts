@@ -62,7 +62,7 @@ test("keeps a new document with its own bytes and a manifest, for its owner only
   );
 });
 
-test("takes bytes of an unknown format only when told so", async () => {
+test("takes bytes of an unknown format only when that is allowed", async () => {
   const dir = newFolder();
   const bytes = Buffer.from("PK\x03\x04 something else");
   await expect(DocBundle.create(dir, bytes)).rejects.toMatchObject({ code: "unsupported_format" });
@@ -86,7 +86,7 @@ test.each([
   });
 });
 
-test("a manifest without its own document is told apart from a good one at the first use", async () => {
+test("a manifest without its own document is noticed at the first use", async () => {
   const dir = temporaryFolder();
   await writeFile(
     join(dir, "manifest.json"),

@@ -8,7 +8,7 @@ import {
   sniffFormat,
 } from "./renditions.ts";
 
-test("a rendition's id tells its settings and the version of its format", () => {
+test("a rendition's id depends on its settings and the version of its format", () => {
   expect(computeRenditionId("md")).toBe("md");
   expect(computeRenditionId("irlite")).toBe("irlite@a5c681e6");
   expect(computeRenditionId("md", {})).toMatch(/^md@[0-9a-f]{8}$/);

@@ -134,7 +134,7 @@ test("lists ten faults and counts the others", async () => {
   expect(message).toMatch(/ and 2 more$/);
 });
 
-test("tells a missing manifest from a broken one", async () => {
+test("distinguishes a missing manifest from a broken one", async () => {
   const path = (dir: string) => join(dir, "packages.json");
   const empty = temporaryFolder();
   await expect(readRuntimeManifest(empty)).rejects.toThrow(

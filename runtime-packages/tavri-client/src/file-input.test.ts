@@ -70,7 +70,7 @@ test.each([
   });
 });
 
-test("remote inputs are told from local ones", () => {
+test("remote inputs are distinguished from local ones", () => {
   expect(getRemoteUrl(url)).toBe(url);
   expect(getRemoteUrl({ type: "url", url })).toBe(url);
   expect(isRemoteFileInput("s3:bucket/a.pdf")).toBe(true);

@@ -7,7 +7,7 @@ import { ApiKeyService, EmptyApiKeyError } from "./api-key-service.ts";
 import { EmptyVudApiKeyError, VudApiKeyService } from "./vud-api-key-service.ts";
 
 describe("the Anthropic key", () => {
-  test("is stored trimmed, told once, and needed to start a task", async () => {
+  test("is stored trimmed, reported once, and needed to start a task", async () => {
     const authFile = join(temporaryFolder(), "auth.json");
     const service = new ApiKeyService({ authFile });
     const notices: string[] = [];

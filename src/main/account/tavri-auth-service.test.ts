@@ -55,7 +55,7 @@ function heldAccount() {
   return { fetchAccount, asked, answer };
 }
 
-test("signs in, tells the account, opens the services, and signs out", async () => {
+test("signs in, reports the account, opens the services, and signs out", async () => {
   const { service, told, credentialsPath, services } = await start();
   expect(await service.getStatus()).toEqual(NOT_SIGNED_IN);
   await expect(service.assertSignedIn()).rejects.toThrow("sign in before starting a task.");
@@ -182,7 +182,7 @@ test("a sign-in asks the server again for its scopes if that failed at the start
 });
 
 describe("refusals", () => {
-  test("are told after the new balance, once in a while for each product", async () => {
+  test("are reported after the new balance, once in a while for each product", async () => {
     let now = 0;
     const { fetchAccount, answer } = heldAccount();
     const { service, told } = await start({ now: () => now, fetchAccount });
@@ -275,7 +275,7 @@ test("a sign-in that its server no longer refreshes can be left for another serv
   expect(activate).toHaveBeenCalledOnce();
 });
 
-test("keys in the environment stand in for the sign-in", async () => {
+test("keys in the environment replace the sign-in", async () => {
   const { service, env } = await start();
   env.VELTRANE_TAVRI_PROCESSOR_API_KEY = "key";
   expect(await service.getStatus()).toEqual({ signedIn: true, required: true });

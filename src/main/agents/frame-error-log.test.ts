@@ -16,7 +16,7 @@ test("rejected lines are recorded, long ones cut", () => {
   ]);
 });
 
-test("a record that can't be written is told on the console", () => {
+test("a record that can't be written is reported on the console", () => {
   const error = vi.spyOn(console, "error").mockImplementation(() => {});
   const home = join(temporaryFolder(), "file");
   writeFileSync(home, "");

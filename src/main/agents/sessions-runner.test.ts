@@ -57,7 +57,7 @@ test("commands get their arguments and the note's text, and nothing else", async
   );
 });
 
-test("failed commands are told", async () => {
+test("failed commands are reported", async () => {
   const killed = runner('process.kill(process.pid, "SIGKILL"); setInterval(() => {}, 1000)');
   await expect(killed.delete("/s/a")).rejects.toThrow(
     "harness sessions delete exited with code null",

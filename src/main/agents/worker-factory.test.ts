@@ -172,7 +172,7 @@ test("what the app itself inherited goes on to the agent only where that is mean
   });
 });
 
-test("a process that never was is no caller", async () => {
+test("a process that was never started is no caller", async () => {
   const parts = services({
     harnessBin: () => {
       throw new Error("no bundle");
@@ -183,14 +183,14 @@ test("a process that never was is no caller", async () => {
   expect(parts.liveCallers.size).toBe(0);
 });
 
-test("a task without its folder is told so", async () => {
+test("a task whose folder is gone fails with that reason", async () => {
   const start = createWorkerFactory(services());
   await expect(start("a", { title: "", workspaceRoot: join(folder, "gone") })).rejects.toThrow(
     "The folder of this task is gone: ",
   );
 });
 
-test("a bad end is told with the present choice about traces", async () => {
+test("a crash is reported with the current choice about traces", async () => {
   writeFileSync(join(folder, "program.mjs"), "process.exit(3)");
   const onCrash = vi.fn();
   let shares = true;

@@ -51,7 +51,7 @@ test("the copy on screen is observed, not one that an earlier holder left", asyn
   expect(await api.observeOpenDocument(JOB, "a.pdf")).toEqual({ kind: "unchanged" });
 });
 
-test("a version is restored through a link, also when the agent can't be told", async () => {
+test("a version is restored through a link, also when the agent can't be informed", async () => {
   const { api, path, events, root, services } = await startTestHost({ "real.pdf": SECOND });
   symlinkSync(path("real.pdf"), path("a.pdf"));
   services.agentManager.postNotice.mockRejectedValueOnce(new Error("no session"));

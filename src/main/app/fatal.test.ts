@@ -52,7 +52,7 @@ test("an automated run ends without a dialog, also when it can neither report no
   );
 });
 
-test("a stage error speaks with its cause's words", () => {
+test("a stage error has its cause's message", () => {
   const cause = new Error("No shell.");
   expect(new FatalStageError("user PATH resolution", cause)).toMatchObject({
     message: "No shell.",

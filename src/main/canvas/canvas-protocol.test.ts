@@ -63,7 +63,7 @@ test.for([
   [' <!DOCTYPE x><HEAD lang="de"><title>', '<!doctype html><HEAD lang="de">…<title>'],
   ["<header>", "<!doctype html>…<header>"],
   ["<head", "<!doctype html>…<head"],
-])("the additions to %s stand as in %s", ([html, expected]) => {
+])("the additions to %s are those of %s", ([html, expected]) => {
   expect(wrapCanvasPageHtml(html!, "id").replace(/<script>.*<\/style>/s, "…")).toBe(expected);
 });
 

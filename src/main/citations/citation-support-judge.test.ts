@@ -66,7 +66,7 @@ test("judges too many characters one passage at a time, or not at all", async ()
   expect(await judge(RENT.text, passages, 1)).toEqual({ p: expect.any(Number) });
 });
 
-test("leaves a claim ungraded without a client, and tells why there is none", async () => {
+test("leaves a claim ungraded without a client, and says why there is none", async () => {
   const vud = vi.fn();
   const judge = createCitationSupportJudge(vud);
   expect(await judge(RENT.text, [RENT], 0)).toBeUndefined();
@@ -79,7 +79,7 @@ test("leaves a claim ungraded without a client, and tells why there is none", as
   expect(await judge(RENT.text, [RENT], 0)).toEqual({ p: 0.5 });
 });
 
-test("asks nobody for as long as the service wants to be left alone", async () => {
+test("sends nothing for as long as the service asks it to wait", async () => {
   const { judge, clock, requests, faults } = await judgeAt();
   const limit = { kind: "refuse", status: 429, headers: { "retry-after": "5" } } as const;
   faults.plan(ENDPOINT, limit, 1);
@@ -99,7 +99,7 @@ test("asks nobody for as long as the service wants to be left alone", async () =
   expect(await judge(claimNo(3), [RENT], 0)).toEqual(refused(60, 60_000));
 });
 
-describe("a failure is told for a minute", () => {
+describe("a failure is repeated for a minute", () => {
   test.each([
     [{ kind: "refuse", status: 400 }, "the judgment model could not be asked (HTTP 400)"],
     [{ kind: "nonsense" }, "the judgment model's reply holds no answers"],

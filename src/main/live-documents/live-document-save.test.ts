@@ -78,7 +78,7 @@ test("a reload that overtakes a save does not lend it its base", async () => {
   expect(read(file)).toBe("theirs");
 });
 
-test("a copy that was read just before a save was written hears of that save", async () => {
+test("a copy that was read just before a save was written learns of that save", async () => {
   const { ui, api, save } = await editing();
   ui.beforeAnswer = (op) => op === "readBytes" && api.openDocumentBytes(JOB, "a.md");
   await save();
@@ -165,7 +165,7 @@ test("a linked document is saved at its real path, with its mode", async () => {
   expect([read(file), statSync(file).mode & 0o777]).toEqual(["PK\x03\x04", 0o640]);
 });
 
-test("a save stands when the steps after it fail", async () => {
+test("a save counts as done when the steps after it fail", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const fail = (message: string) => () => Promise.reject(new Error(message));
   const { ui, open, client, path } = await startTestHost(

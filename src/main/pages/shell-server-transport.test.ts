@@ -67,7 +67,7 @@ test("a call before the server stands fails, but the page gets events from then 
   expect(page.send).toHaveBeenCalledWith("kyr:event", { type: "save-requested" });
 });
 
-test("a closed page hears nothing more", () => {
+test("a closed page gets no more events", () => {
   transport.bindPeer(page);
   page.emit("destroyed");
   transport.publish({ type: "save-requested" });
@@ -180,7 +180,7 @@ test("viewer events are checked and name their page", () => {
   expect(listener.mock.calls).toEqual([[{ key: "3" }, { type: "document-edited" }]]);
 });
 
-test("a page that runs foreign scripts may neither call methods nor hear of events", async () => {
+test("a page that runs foreign scripts may neither call methods nor get events", async () => {
   const viewer = createPage(4, { runsForeignScripts: true });
   const serve = vi.fn();
   transport.onInvoke(serve);

@@ -157,7 +157,7 @@ test("lets a connect go on while the list is changed", async () => {
   expect(signInIdOf("mail")).toBeDefined();
 });
 
-test("brings the list up to date before it tells which servers were left out", async () => {
+test("brings the list up to date before it reports which servers were left out", async () => {
   const { notes, mail, service, readList, writeList } = await startServers();
   const declared = {
     notes: { url: notes.url, public: true },

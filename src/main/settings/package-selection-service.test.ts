@@ -59,7 +59,7 @@ test.each([
   expect(existsSync(selection.file)).toBe(false);
 });
 
-test("tells an unreadable file from a missing one", async () => {
+test("distinguishes an unreadable file from a missing one", async () => {
   const selection = service();
   mkdirSync(selection.file, { recursive: true });
   expect(() => selection.currentSelection()).toThrow(

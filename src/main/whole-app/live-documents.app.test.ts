@@ -122,7 +122,7 @@ test("a page, an agent and another program write one document, and nothing is lo
   });
 });
 
-test("the agent hears what is on screen, and reads what is not saved yet", async () => {
+test("the agent learns what is on screen, and reads what is not saved yet", async () => {
   const app = await start({ "notes.md": "first" });
   await app.page.evaluate(async (id) => {
     await plain.open(id, "notes.md");

@@ -45,7 +45,7 @@ test("old data that is in use stops the start, and moves across at the next one"
   expect(readFileSync(join(own, "privacy.json"), "utf8")).toBe(JSON.stringify(PRIVACY));
 });
 
-test("old data stays when the app has its own, and the page is told", async () => {
+test("old data stays when the app has its own, and the page says so", async () => {
   const { legacy, own, env } = homeWithLegacyData();
   mkdirSync(own);
   writeFileSync(join(own, "sandbox.json"), '{"certificateService":false}');

@@ -134,7 +134,7 @@ test("events arrive in the order in which they were sent", async () => {
   await expect.poll(() => run("seen")).toEqual(ids);
 });
 
-test("a listener that fails is told of in the console, and keeps no other from the event", async () => {
+test("a listener that fails is logged, and the others still get the event", async () => {
   const messages: string[] = [];
   const stop = window.page.on("console-message", ({ text }) => messages.push(text));
   await run(`globalThis.heard = [];
@@ -212,7 +212,7 @@ test("a page that crashes ends what it was asked, and works again once it is rel
   await driver.close();
 });
 
-test("a viewer page can only serve its document and tell what happens to it", async () => {
+test("a viewer page can only serve its document and report what happens to it", async () => {
   const { page } = createViewerPageView(parts, window, "underneath");
   await page.loadUrl(`${APP_PAGE_URL}?viewer=visible`);
   const events: unknown[] = [];
@@ -240,7 +240,7 @@ test("the chat overlay stays above a viewer that comes later", async () => {
   for (const { page } of [overlay, viewer]) page.close();
 });
 
-test("the chat overlay's page has the desktop methods and hears events", async () => {
+test("the chat overlay's page has the desktop methods and gets events", async () => {
   const { page } = createOverlayView(parts, window);
   await page.loadUrl(`${APP_PAGE_URL}?overlay=chat`);
   await page.runScript("globalThis.seen = []; kyrIpc.on(({ type }) => seen.push(type)); 0");

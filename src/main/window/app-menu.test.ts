@@ -26,7 +26,7 @@ function textOf(item: MenuItem): string {
     : item.label + (item.accelerator ? ` [${item.accelerator}]` : "");
 }
 
-test("outside macOS the settings stand in the File menu", () => {
+test("outside macOS the settings are in the File menu", () => {
   expect(outline("linux")).toEqual([
     "File: New Task [CmdOrCtrl+N] | Save [CmdOrCtrl+S] Close Tab [CmdOrCtrl+W] | Settings… [CmdOrCtrl+,] | quit",
     "edit",
@@ -36,7 +36,7 @@ test("outside macOS the settings stand in the File menu", () => {
   ]);
 });
 
-test("on macOS they stand in the application menu", () => {
+test("on macOS they are in the application menu", () => {
   expect(outline("darwin")).toEqual([
     "application: about | Settings… [CmdOrCtrl+,] | services | hide hide-others show-all | quit",
     "File: New Task [CmdOrCtrl+N] | Save [CmdOrCtrl+S] | Close Tab [CmdOrCtrl+W] close-window",

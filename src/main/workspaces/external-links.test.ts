@@ -126,7 +126,7 @@ test.each([
   expect(opened()).toEqual([]);
 });
 
-test("tells why the system could not open a file", async () => {
+test("says why the system could not open a file", async () => {
   await expect(opener("no program").open(at("b.pdf"))).rejects.toThrow(
     `Could not open ${at("b.pdf")}: no program`,
   );

@@ -174,7 +174,7 @@ test("the privacy notice waits for admission, and stays until it has been stored
   await expect.element(text("Help improve Tessary")).not.toBeInTheDocument();
 });
 
-test("nobody is told of sharing while nothing is shared", async () => {
+test("the notice about sharing is not shown while nothing is shared", async () => {
   await open(SIGNED_IN, { getPrivacyPreferences: () => ({ ...UNSEEN, shareChats: false }) });
   await shows("Task a");
   expect(text("Help improve Tessary").query()).toBeNull();

@@ -42,7 +42,7 @@ test("the agent closes tabs until there are none", async () => {
   );
 });
 
-test("the agent is told of a document that the person opens, unless it was on top", () => {
+test("the agent learns of a document that the person opens, unless it was on top", () => {
   const { desktop } = canvasWindow([]);
   openFile("a.pdf", "pdf");
   openFile("a.pdf", "pdf");

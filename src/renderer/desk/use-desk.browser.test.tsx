@@ -131,7 +131,7 @@ test("named documents are asked for; one that is gone stays only if it is cited"
   expect(deskWorkingKind.get()).toBe("answering");
 });
 
-test("the desk stands alone until there is a canvas, and leaves it when a tab is chosen", async () => {
+test("the desk fills the pane until there is a canvas, and leaves it when a tab is chosen", async () => {
   const { answer } = startWithJob();
   await answer(listingOf("old/"));
   foldDesk(true);

@@ -13,7 +13,7 @@ test("a listener never sees a derived value that lags behind one of its sources"
   expect([seen, both.get()]).toEqual([["1 2", "2 4"], "3 6"]);
 });
 
-test("a result that counts as the same keeps its identity and wakes nobody", () => {
+test("an equal result keeps its identity and notifies no listener", () => {
   const text = createStore("a b");
   const words = derive(
     [text],

@@ -74,7 +74,7 @@ test("a person's message loses its envelopes and keeps its entry and selection",
   ]);
 });
 
-test("notices are shown as the system's words, except those for the agent alone", () => {
+test("notices are shown as messages of the system, except those for the agent alone", () => {
   const notices = [
     user(frameNotice("canvas-opened", "a.pdf was opened.")),
     user(frameNotice("document-restored", "a.pdf was cut back. Read it again.")),
@@ -110,7 +110,7 @@ test.each([
   });
 });
 
-test("replies tell how they stopped", () => {
+test("replies say how they ended", () => {
   const entries = [
     reply("cut", { stopReason: "length" }),
     reply("half", { stopReason: "aborted" }),
@@ -157,7 +157,7 @@ test("only the last block of a streaming reply grows, and only when it is a text
   expect(JSON.stringify(streaming([text("a"), call("1")]))).not.toContain("streaming");
 });
 
-test("cards stand behind their tool call in the order of asking; others at the end", () => {
+test("question cards follow their tool call in the order of asking; others come last", () => {
   const entries = [user("a"), reply([call("1"), text("then")]), reply("last")];
   const prompts = {
     pending: { late: prompt(9, "1"), early: prompt(3, "1"), free: prompt(5) },
@@ -174,7 +174,7 @@ test("cards stand behind their tool call in the order of asking; others at the e
   expect(pendingRequests.map(({ id }) => id)).toEqual(["early", "free", "late"]);
 });
 
-test("cards find their call in the streaming reply, and make a message of their own after a person's", () => {
+test("question cards follow their call in a streaming reply, and are a message of their own after a person's", () => {
   const live = { run: 1, generation: { message: { content: [call("9")] } } };
   const pending = { a: prompt(1, "9"), b: prompt(2, "9"), c: prompt(3) };
   expect(chat(conversation([user("x")], live, { pending })).at(-1)).toEqual([

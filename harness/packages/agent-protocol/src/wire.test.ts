@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { answerSchema, parseFrame, parseRewindResult, serializeRequest } from "./wire.ts";
 
-test("a hello loses what its schema does not name; entries and their messages keep everything", () => {
+test("unknown members of a hello are dropped; those of entries and messages are kept", () => {
   expect(
     parseFrame('{"type":"hello","protocol":2,"jobId":"j","conversationId":1,"extra":1}'),
   ).toEqual({ type: "hello", protocol: 2, jobId: "j", conversationId: 1 });

@@ -48,7 +48,7 @@ function watched(
 }
 
 describe.concurrent.each([true, false])("with one watcher for the tree: %s", (isWhole) => {
-  test("tells a burst of changes once, and nothing after the stop", async (context) => {
+  test("reports a burst of changes once, and nothing after the stop", async (context) => {
     const { root, at, after, stop } = watched(context, { isWhole });
     const burst = () => {
       for (let change = 0; change < 10; change++) appendFileSync(at("a/b/notes.md"), "more");
@@ -61,7 +61,7 @@ describe.concurrent.each([true, false])("with one watcher for the tree: %s", (is
     expect(await after(stopInTime)).toEqual([]);
   });
 
-  test("sees into a directory that came later", async (context) => {
+  test("watches a directory that is added later", async (context) => {
     const { root, at, after } = watched(context, { isWhole });
     await after(() => mkdirSync(at("new/deep"), { recursive: true }));
     const seen = [{ type: "changed", root }];
@@ -70,7 +70,7 @@ describe.concurrent.each([true, false])("with one watcher for the tree: %s", (is
 });
 
 describe.concurrent("with a watcher for each directory", () => {
-  test("sees into a directory that has taken the place of another", async (context) => {
+  test("watches a directory that has replaced another", async (context) => {
     const { root, at, after } = watched(context);
     const seen = [{ type: "changed", root }];
     const replace = () => {
@@ -81,7 +81,7 @@ describe.concurrent("with a watcher for each directory", () => {
     expect(await after(() => writeFileSync(at("a/b/x.md"), ""))).toEqual(seen);
   });
 
-  test("lets go of what was moved out, and follows no links", async (context) => {
+  test("stops watching what was moved out, and follows no links", async (context) => {
     const { at, after } = watched(context);
     const elsewhere = temporaryFolder();
     mkdirSync(join(elsewhere, "linked"));
@@ -95,7 +95,7 @@ describe.concurrent("with a watcher for each directory", () => {
     expect(await after(changeElsewhere)).toEqual([]);
   });
 
-  test("tells once of directories that can't be watched, and goes on with the others", async (context) => {
+  test("reports once that directories can't be watched, and continues with the others", async (context) => {
     const full = Object.assign(new Error("too many watchers"), { code: "ENOSPC" });
     const watchImpl = vi.fn<WatchDirectory>((directory, options, listener) => {
       if (directory.endsWith("closed")) throw full;
@@ -125,7 +125,7 @@ test.each([true, false])("fails when the folder itself can't be watched (%s)", (
   expect(start).toThrow("no watchers left");
 });
 
-test("tells a burst of changes when it has ended", () => {
+test("reports a burst of changes when it has ended", () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const notify = vi.fn();
@@ -154,7 +154,7 @@ function countedWatchers() {
   return { count, watchImpl };
 }
 
-test("opens and closes the watchers of a large tree in batches, and tells when all are there", async () => {
+test("opens and closes the watchers of a large tree in batches, and reports when all are open", async () => {
   let now = 0;
   vi.spyOn(performance, "now").mockImplementation(() => now++);
   onTestFinished(() => void vi.restoreAllMocks());

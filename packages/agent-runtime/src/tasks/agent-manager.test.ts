@@ -57,7 +57,7 @@ function setUp(...options: Parameters<typeof startManager>) {
   };
 }
 
-test("a new task streams its answer and tells each change once", async () => {
+test("a new task streams its answer and reports each change once", async () => {
   const { manager, events, create, answered, latest } = setUp();
   const id = await create({ model: "m1" });
   expect(events).toEqual(["agent idle", "seeded 0"]);
@@ -110,7 +110,7 @@ test("a question reaches the inbox, and its answer the agent", async () => {
   expect(inbox()).toEqual([{ ...question, resolved: true }]);
 });
 
-test("a killed process is told, and the next prompt goes on with the conversation", async () => {
+test("a killed process is reported, and the next prompt continues the conversation", async () => {
   const { manager, create, until, answered, chat, inbox, launches, events } = setUp();
   const id = await create();
   await manager.sendPrompt(id, "say before");
@@ -408,7 +408,7 @@ test("a task that is deleted while it closes loses its session only after its pr
   expect(exitedAtDeletion).toEqual([true]);
 });
 
-test("a task closed while it reconnects takes its new process along", async () => {
+test("closing a task while it reconnects also ends its new process", async () => {
   const { manager, create, launches } = setUp();
   const id = await create();
   manager.refreshGrantsBeforeNextTurn(id);
@@ -419,7 +419,7 @@ test("a task closed while it reconnects takes its new process along", async () =
   await refused;
 });
 
-test("a task is told to be idle when the store fails after its process has stopped", async () => {
+test("a task is reported as idle when the store fails after its process has stopped", async () => {
   const listAll = vi.fn(async (): Promise<SessionSummary[]> => []);
   const { manager, create, latest } = setUp({ sessionStore: { ...NO_SESSION_STORE, listAll } });
   listAll.mockRejectedValue(new Error("The store is broken."));
@@ -430,7 +430,7 @@ test("a task is told to be idle when the store fails after its process has stopp
   }
 });
 
-test("a start that fails tells why, and leaves no task behind", async () => {
+test("a start that fails says why, and leaves no task behind", async () => {
   const { manager } = setUp({
     workerFactory: async (jobId, { workspaceRoot }) =>
       new JobWorker({ jobId, workspaceRoot, bin: join(workspaceRoot, "missing.mjs") }),

@@ -68,7 +68,7 @@ test.each([
   expect(readableDebugId(dirname(bundle))).toBeUndefined();
 });
 
-test("a program without files left to open says so, and lives on", () => {
+test("a program without files left to open says so, and keeps running", () => {
   const script = join(temporaryFolder(), "script.ts");
   writeFileSync(
     script,

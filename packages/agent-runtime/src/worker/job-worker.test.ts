@@ -65,7 +65,7 @@ test("frames are read whole, however the stream is cut", async () => {
   expect(faults).toEqual(["é", "last"]);
 });
 
-test("what is no frame is told and passed over", async () => {
+test("a line that is no frame is reported and skipped", async () => {
   const rejected: string[] = [];
   const { worker, faults, exited } = start(
     [
@@ -124,7 +124,7 @@ test("a request fails when no answer comes, and when the process ends before it"
   );
 });
 
-test("a bad end is told with the last fault and what stood on standard error", async () => {
+test("a crash is reported with the last fault and the text on standard error", async () => {
   const noise = "ERROR: failed to copy trust settings of system certificate\n";
   const { faults, exited } = start([
     fault("out of disk"),
@@ -150,7 +150,7 @@ test("a process that writes nothing but noise is ended", async () => {
   expect(faults.at(-1)).toBe("the worker wrote 1000 lines that are no frames");
 });
 
-test("a process that dies in the middle of a line is told to have died", async () => {
+test("the death of a process in the middle of a line is reported", async () => {
   const steps: Step[] = [hello, { pipe: 1, text: '{"type":"vi' }, { signal: "SIGKILL" }];
   const { faults, exited, crashed } = start(steps);
   expect(await exited).toBeNull();
@@ -158,7 +158,7 @@ test("a process that dies in the middle of a line is told to have died", async (
   expect(await crashed).toEqual({ code: null, signal: "SIGKILL", frames: [] });
 });
 
-test("a crash report carries what the diagnostic pipe told, up to the very end", async () => {
+test("a crash report carries all that came through the diagnostic pipe", async () => {
   const [first, second] = ["a".repeat(32), "b".repeat(32)];
   const diagnostic = (value: object): Step => ({
     pipe: 3,
@@ -188,7 +188,7 @@ test("a crash report carries what the diagnostic pipe told, up to the very end",
   expect(skipped).toEqual([["sign-in", ["mail"]]]);
 });
 
-test("a process that can't be started is told, and reported with the system's code", async () => {
+test("a process that can't be started is reported with the system's error code", async () => {
   const { worker, faults, exited, crashed } = start([], { workspaceRoot: "/no/such/folder" });
   expect(await exited).toBeNull();
   expect(faults).toEqual([

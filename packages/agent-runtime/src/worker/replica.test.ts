@@ -43,7 +43,7 @@ test("a change to a document leaves the history the same list", () => {
   expect(historyOf(snapshot)).toBe(historyOf(shown));
 });
 
-test("documents and the agent replace what they told before", () => {
+test("documents and the agent replace their earlier frames", () => {
   const job = (activeConversationId: number | null): StateFrame => ({
     type: "doc",
     kind: "tessary.job",

@@ -65,7 +65,7 @@ test.each<[BillingCatalog, string, boolean, string]>([
   expect([purchaseConfirmed(plans, id), planDisplayName(plans, id)]).toEqual([confirmed, name]);
 });
 
-test("the free card speaks of the wallet only to an account that pays nothing", () => {
+test("the free card mentions the wallet only while the account pays nothing", () => {
   expect([catalog(), catalog({ wallet: true }), catalog({ id: "Plus" })].map(freeCardNote)).toEqual(
     [
       "Wallet: $10 now, tops up below $5, at most $100 a month.",

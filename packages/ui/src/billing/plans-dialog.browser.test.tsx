@@ -97,7 +97,7 @@ test("an account that is billed elsewhere goes to the dashboard, once", async ()
   expect(desktop.openExternalLink.mock.calls).toEqual([[TAVRI_PAYMENTS_URL]]);
 });
 
-test("after a refusal, such an account is told so instead", async () => {
+test("an account whose plans can't be shown here gets a button to the dashboard", async () => {
   const { desktop, read } = await openDialog({ product: "processor" });
   (await read(0)).resolve(unavailable("unsupported"));
   await shows("Plans for this account are managed on the billing dashboard.");

@@ -21,7 +21,7 @@ test("the pill announces news and summons the card, which can be minimized", asy
   expect(await accessibilityViolations()).toEqual([]);
 });
 
-test("the slot withdraws during every change, and reports only where it comes to rest", async () => {
+test("the slot is withdrawn during every change, and reported only at its final place", async () => {
   await page.viewport(1200, 700);
   const onRect = vi.fn();
   const layout = (kind: "pill" | "card", sidebar: number, pane = 800) => (

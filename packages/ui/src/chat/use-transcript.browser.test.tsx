@@ -46,7 +46,7 @@ test.each<[string, ChatMessage[], ChatMessage[], string]>([
   expect(shown(reconcileChatMessages(fetched, live))).toBe(merged);
 });
 
-test("keeps what is told of the followed job alone", async () => {
+test("keeps only what is reported of the followed job", async () => {
   const { result, rerender, act } = await renderHook((agentId?: string) => useTranscript(agentId), {
     initialProps: "one",
     wrapper: StrictMode,

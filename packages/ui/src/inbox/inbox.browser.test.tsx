@@ -34,7 +34,7 @@ const rowsOf = (band: string) =>
     .elements()
     .map((row) => row.textContent);
 
-test("jobs stand in bands by what they need, each with its state in words", async () => {
+test("jobs are grouped by what they need, each with its state in words", async () => {
   await showInbox();
   expect(rowsOf("Needs you")).toEqual([
     "Asks late?needs input",

@@ -82,7 +82,7 @@ test("a subfolder that fails leads back to the top, and a top that fails gives t
   await seen("Drop files here");
 });
 
-test("documents lie on the desk once each, and a removed one leaves the selection", async () => {
+test("each document is on the desk once, and a removed one leaves the selection", async () => {
   const onCreate = await showScreen({ onChooseDocument: async () => "/home/a.pdf" });
   drop("a.pdf", "b.PDF", "c.docx");
   await button("Add documents").click();
@@ -123,7 +123,7 @@ test("Enter is refused, each time anew, while the request is blank or a check ru
   expect(onCreate).not.toHaveBeenCalled();
 });
 
-test("the sample brings its question, and takes it away again when it gives way", async () => {
+test("the sample brings its question, which goes when other documents replace the sample", async () => {
   const onPrepareSample = vi.fn().mockRejectedValueOnce(new Error()).mockResolvedValue(undefined);
   const onCreate = await showScreen({ onPrepareSample });
   await button("Try it with a sample agreement").click();

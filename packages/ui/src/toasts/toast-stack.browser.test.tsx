@@ -100,7 +100,7 @@ test.each([
   ["in the corner beside one that is not", { top: 700, left: 0, right: 600 }, undefined, 16, 16],
   ["left of a view", { top: 700, left: 0, right: 600 }, 450, 208, 566],
   ["in the corner when it does not fit left of a view", { top: 900 }, 300, 16, 16],
-])("stands %s", async (_, box, keepLeftOf, bottom, right) => {
+])("is placed %s", async (_, box, keepLeftOf, bottom, right) => {
   const screen = (marked: boolean) => (
     <>
       {marked && <div data-toast-clearance="" style={{ position: "fixed", bottom: 0, ...box }} />}

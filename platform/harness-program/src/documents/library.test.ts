@@ -105,7 +105,7 @@ test("a document is read once, and again when it has changed", async () => {
   expect((await library.read({ path })).passages[0]!.text).toBe("Second");
 });
 
-test("the person hears of documents that take a while, and of those that can't be read", async () => {
+test("the person learns of documents that take a while, and of those that can't be read", async () => {
   const folder = temporaryFolder();
   const file = async (name: string, content: Uint8Array | string) => {
     await writeFile(join(folder, name), content);

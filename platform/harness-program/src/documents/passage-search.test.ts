@@ -34,7 +34,7 @@ test("passages without any word of the question are no matches", () => {
   expect(searchPassages([], "rent")).toEqual([]);
 });
 
-test("a word parted at a line's end is found whole", () => {
+test("a word that is split at a line's end is found", () => {
   expect(wordsOf("inter- national well-known 3- 5")).toEqual([
     ...["inter", "national", "well", "known", "3", "5", "international"],
   ]);

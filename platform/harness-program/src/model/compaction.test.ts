@@ -76,7 +76,7 @@ test("a picture that a provider has refused is not sent again", () => {
   expect(sent("503 overloaded").match(/AAAA/g)).toHaveLength(2);
 });
 
-test("what the person said while tools were at work follows their results", () => {
+test("what the person wrote while tools were running follows their results", () => {
   const call = (id: string) => ({ type: "toolCall", id, name: "x", arguments: {} });
   const result = (toolCallId: string) => ({ role: "toolResult", toolCallId, content: [] });
   const person = (content: string) => ({ role: "user", content });

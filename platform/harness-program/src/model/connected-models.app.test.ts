@@ -36,7 +36,7 @@ async function signedInHome() {
   return { home, services, environment };
 }
 
-test("without a sign-in or a provider, the person hears where to get one", async () => {
+test("without a sign-in or a provider, the person learns where to get one", async () => {
   const { home, environment } = await signedInHome();
   const { app } = await startJobProcess(home, temporaryFolder(), { entry: "main.ts", environment });
   rmSync(environment.VELTRANE_TAVRI_CREDENTIALS_PATH);

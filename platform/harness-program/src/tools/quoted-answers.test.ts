@@ -59,7 +59,7 @@ test.each([
   ["a scan", halfScanned, "How high is the deposit?", /Not searched: page 2 of a\.pdf \(no text/],
   ["a scan's summary", halfScanned, "Summarize a.pdf", /Not read: page 2 \(no text/],
 ])(
-  "%s gives the answer that stands there, or says what was not read",
+  "asked about %s, the local model quotes the answer or says what was not read",
   async (_, pdf, question, answer) => {
     expect(await answerAbout(await pdf(), question)).toMatch(answer);
   },

@@ -129,7 +129,7 @@ test("a change whose editor closes before it is made goes to the file", async ()
   expect(evaluate).toHaveBeenCalledOnce();
 });
 
-test("a change that the open editor is making when the agent is stopped is waited for and told", async () => {
+test("a change that the open editor is making when the agent is stopped is waited for and reported", async () => {
   const { evaluate } = await openInEditor(LEASE);
   const stop = new AbortController();
   const { tools, use } = toolsOn(LEASE, "a.docx", {

@@ -157,7 +157,7 @@ test("a prompt counts as one again once all that was proposed in its place is re
   }
 });
 
-test("changes that share an id are told apart, also after one of them is decided", async () => {
+test("changes that share an id are distinguished, also after one of them is decided", async () => {
   const [cy, dan] = [
     { id: 0, author: "Cy" },
     { id: 0, author: "Dan" },

@@ -88,7 +88,7 @@ test.each([
   ["invalid_scope", { scope: "product:viewer everything" }],
   ["invalid_target", { resource: "https://api.tavri.example" }],
   ["unsupported_response_type", { response_type: "token" }],
-])("the app is told %s", async (error, changes) => {
+])("the app gets the error %s", async (error, changes) => {
   const { origin } = await startTestServices();
   const reply = await fetch(authorizeUrl(origin, VERIFIER, changes), { redirect: "manual" });
   const callback = new URL(reply.headers.get("location")!);

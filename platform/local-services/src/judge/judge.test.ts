@@ -47,7 +47,7 @@ describe("a passage supports a quotation or a plain shortening", () => {
   });
 });
 
-describe("words can't tell whether a passage supports", () => {
+describe("comparing words can't decide whether a passage supports", () => {
   test.each([
     ["Either party may end the lease with 90 days' notice.", NOTICE],
     ["The landlord pays for small repairs.", "The tenant pays for small repairs."],

@@ -13,7 +13,7 @@ test("a Word block is quoted without its deleted words, comments and markup", ()
   ]);
 });
 
-test("what stands under a Word heading is read from its block, since there are no pages", () => {
+test("the text under a Word heading is read by its block, since there are no pages", () => {
   const messages: Message[] = [
     { kind: "person", text: "What about parking?" },
     { kind: "call", id: "1", name: "search_documents", arguments: "" },

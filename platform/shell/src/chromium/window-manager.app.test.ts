@@ -48,7 +48,7 @@ async function printed(program: string, ...options: string[]): Promise<string> {
 describe.runIf(process.platform === "linux")("an X display", () => {
   beforeEach(useBareDisplay);
 
-  test("tells that it has no window manager, and whose window has the keyboard", async () => {
+  test("knows that it has no window manager, and whose window has the keyboard", async () => {
     expect(await hasWindowManager()).toBe(false);
     expect(await focusedProcess()).toBeUndefined();
 

@@ -7,7 +7,7 @@ import { InlineAlert } from "./inline-alert.tsx";
 const alert = page.getByRole("alert");
 const nothing = () => {};
 
-test("tells what happened, and offers to act on it or to close it", async () => {
+test("says what happened, and offers to act on it or to close it", async () => {
   const [onAction, onClose] = [vi.fn(), vi.fn()];
   await render(
     <InlineAlert
@@ -27,7 +27,7 @@ test("tells what happened, and offers to act on it or to close it", async () => 
   expect([onAction.mock.calls.length, onClose.mock.calls.length]).toEqual([1, 1]);
 });
 
-test("names its close button in the person's language unless it is told another name", async () => {
+test("names its close button in the person's language unless it is given another name", async () => {
   const messages = { de: { "plu.inlineAlert.close": "Schließen" } };
   const { rerender } = await render(<InlineAlert title="x" onClose={nothing} />);
   await expect.element(page.getByRole("button")).toHaveAccessibleName("Close");

@@ -15,7 +15,7 @@ function CustomButton(props: ComponentProps<"button">) {
   return <button {...props} />;
 }
 
-test("is pressed by mouse and keyboard, and tells its state while it lasts", async () => {
+test("is pressed by mouse and keyboard, and exposes its state while it is", async () => {
   const onPress = vi.fn();
   const className = vi.fn(() => "mine");
   await render(
@@ -116,7 +116,7 @@ test.each<[string, Partial<ActionIconButtonProps>]>([
   await expect.element(page.getByRole("tooltip")).toHaveTextContent(text);
 });
 
-test("an icon button without a name is told to the developer, once", async () => {
+test("an icon button without a name warns the developer once", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   const { container } = await render(
     <>

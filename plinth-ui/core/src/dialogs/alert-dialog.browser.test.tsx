@@ -27,7 +27,7 @@ function asked(props: AlertDialogProps) {
   );
 }
 
-test("asks its question aloud, and the keyboard answers it", async () => {
+test("announces its question, and is answered by keyboard", async () => {
   await render(asked({ autoFocusButton: "cancel", showCloseButton: false }));
   await expect.element(dialog).toHaveAccessibleName("Keep your changes?");
   await expect.element(dialog).toHaveAccessibleDescription("Another program changed the file.");

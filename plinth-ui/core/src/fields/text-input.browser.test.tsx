@@ -17,7 +17,7 @@ function iconOf(props: TextInputProps) {
   });
 }
 
-test("takes text and tells its state", async () => {
+test("takes text and reports its state", async () => {
   const onChange = vi.fn();
   await render(
     <TextInput
@@ -44,7 +44,7 @@ test.each<[string, string, TextInputProps]>([
   ["Wrong", "error", { description, warningMessage, errorMessage }],
   ["Careful", "warning", { description, warningMessage, validationState: "warning" }],
   ["Help", "valid", { description, validationState: "valid" }],
-])("shows and tells nothing but %j, in the state %s", async (message, state, props) => {
+])("shows and reports nothing but %j, in the state %s", async (message, state, props) => {
   const { container } = await render(<TextInput label="Server" {...props} />);
   expect(container.textContent).toBe(`Server${message}`);
   await expect.element(input).toHaveAccessibleDescription(message);

@@ -53,7 +53,7 @@ test("a person finds an option by typing, and chooses it", async () => {
   expect(selected()).toEqual([]);
 });
 
-test("Escape is left to the surroundings where the list is told so", async () => {
+test("Escape is left to the surroundings where the list is set to do so", async () => {
   await show({
     selectionMode: "single",
     defaultSelectedKeys: ["crane"],
@@ -80,7 +80,7 @@ test.each([
   expect(list().dataset).toMatchObject({ layout: "stack", orientation: "horizontal" });
 });
 
-test("the sections of a horizontal list stand in one row as well", async () => {
+test("the sections of a horizontal list are in one row, too", async () => {
   await show({ items: SECTIONS, orientation: "horizontal" });
   const lefts = options().map((each) => each.getBoundingClientRect().left);
   expect(new Set(options().map((each) => each.getBoundingClientRect().top)).size).toBe(1);
@@ -291,7 +291,7 @@ test("a list that nothing can be dragged in has no drag handles", async () => {
   expect(options().some(({ draggable }) => draggable)).toBe(false);
 });
 
-test("a list without items is its developer's mistake", async () => {
+test("a list without items throws", async () => {
   const complaints = [vi.spyOn(console, "error"), vi.spyOn(console, "warn")];
   for (const each of complaints) each.mockImplementation(() => {});
   await expect(show({ items: undefined })).rejects.toThrow(

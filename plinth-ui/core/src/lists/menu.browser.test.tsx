@@ -225,7 +225,7 @@ test("sections have selections of their own, and only those that were given one"
   expect(onSelectionChange).toHaveBeenCalledTimes(1);
 });
 
-test("rows tell by their end what an item does", async () => {
+test("the end of a row shows what the item does", async () => {
   await show({ defaultOpen: true });
   expect(row("Open").querySelector(".PlinthUI-Menu-OptionDescription")?.textContent).toBe("Enter");
   expect(row("Share").querySelector(".PlinthUI-Menu-OptionDescription")).toBeNull();
@@ -273,7 +273,7 @@ test("a long press opens the menu where a press does something else", async () =
   await expect.poll(menus).toHaveLength(1);
 });
 
-test("a parent component hears once of each press and key on an option", async () => {
+test("a parent component gets each press and key on an option once", async () => {
   const [onPress, onKeyDown] = [vi.fn(), vi.fn()];
   await render(
     <ListOptionEventsContext value={{ onPress, onKeyDown }}>
@@ -290,7 +290,7 @@ test("a parent component hears once of each press and key on an option", async (
   expect(onKeyDown.mock.calls.map(([, id]) => id)).toEqual(["open"]);
 });
 
-test("a menu without a name for its trigger is told to its developer", async () => {
+test("a menu without a name for its trigger warns the developer", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   await show({ triggerLabel: undefined });
   expect(warn.mock.calls).toEqual([

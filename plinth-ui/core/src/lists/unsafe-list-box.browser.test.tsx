@@ -91,7 +91,7 @@ test("only what is in sight of a long list is in the page, lines between its sec
   expect(lines).toEqual(["auto", "1px"]);
 });
 
-test("the sections of a horizontal list stand in one row", async () => {
+test("the sections of a horizontal list are in one row", async () => {
   const children = ["One", "Two"].map((label) => ({ id: label, label }));
   const items = [{ id: "A", title: "A", children }, ...SECTIONS.slice(1)];
   await show({ items, orientation: "horizontal" });
@@ -100,7 +100,7 @@ test("the sections of a horizontal list stand in one row", async () => {
   expect(new Set(places.map(({ left }) => left)).size).toBe(3);
 });
 
-test("screen readers tell the place of an option among all, also in sections", async () => {
+test("screen readers get the position of an option among all, also in sections", async () => {
   await showVirtualized({ items: SECTIONS, showSectionHeader: true });
   const places = options().map(({ ariaPosInSet, ariaSetSize }) => [ariaPosInSet, ariaSetSize]);
   expect(places).toEqual([
@@ -205,7 +205,7 @@ function WithOuterState({ children }: { readonly children: ReactNode }) {
   return <ListStateContext value={state}>{children}</ListStateContext>;
 }
 
-test("looks that an outer state makes useless are told once", async () => {
+test("props that an outer state makes useless cause one warning", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   await inTheme(
     <WithOuterState>
@@ -224,7 +224,7 @@ test("looks that an outer state makes useless are told once", async () => {
   warn.mockRestore();
 });
 
-test("an entry that is missing is its developer's mistake", async () => {
+test("a missing entry throws", async () => {
   const error = vi.spyOn(console, "error").mockImplementation(() => {});
   await expect(render(<ListBoxItemRenderer />)).rejects.toThrow("Item is required");
   error.mockRestore();

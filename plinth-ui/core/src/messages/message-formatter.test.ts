@@ -11,7 +11,7 @@ function setUp(catalogues: MessageCatalogues, locale: string) {
   return { issues, format: createMessageFormatter(catalogues, locale, report) };
 }
 
-test("every id of the registry ends in the bare id that it stands under", () => {
+test("every id of the registry ends in the bare id that it is listed under", () => {
   const groups = Object.entries(messageIdsByBareId);
   expect([groups.length, groups.flatMap(([, ids]) => ids).length]).toEqual([81, 98]);
   expect(groups.every(([bare, ids]) => ids.every((id) => id.endsWith(`.${bare}`)))).toBe(true);
@@ -57,16 +57,19 @@ test.each<[string, MessageCatalogues, string, string, [string, RegExp][]]>([
     "Close",
     [["malformed-message", /supplied under the deprecated bare id `close`, could not/]],
   ],
-])("with %s a text shows and its issue is told once", (_, catalogues, locale, text, expected) => {
-  const { issues, format } = setUp(catalogues, locale);
-  expect([format(close), format(close)]).toEqual([text, text]);
-  expect(issues.map(({ code }) => code)).toEqual(expected.map(([code]) => code));
-  expected.forEach(([, message], index) => {
-    expect(issues[index]?.message).toMatch(message);
-  });
-});
+])(
+  "with %s a text shows and its issue is reported once",
+  (_, catalogues, locale, text, expected) => {
+    const { issues, format } = setUp(catalogues, locale);
+    expect([format(close), format(close)]).toEqual([text, text]);
+    expect(issues.map(({ code }) => code)).toEqual(expected.map(([code]) => code));
+    expected.forEach(([, message], index) => {
+      expect(issues[index]?.message).toMatch(message);
+    });
+  },
+);
 
-test("templates are filled in, and a broken default shows as it stands", () => {
+test("templates are filled in, and a broken default shows as it is", () => {
   const { issues, format } = setUp({}, "en");
   const pages = {
     id: "p",
@@ -81,7 +84,7 @@ test("templates are filled in, and a broken default shows as it stands", () => {
   ]);
 });
 
-test("an issue is told again once its key is two generations old", () => {
+test("an issue is reported again once its key is two generations old", () => {
   const told: string[] = [];
   const report = createIssueReporter(
     noIssuesSeen(),

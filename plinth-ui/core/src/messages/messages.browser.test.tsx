@@ -13,7 +13,7 @@ function Label({ id, defaultMessage }: { id: string; defaultMessage?: string }) 
   return useMessageFormatter().formatMessage({ id, defaultMessage });
 }
 
-test("without a provider a text is its default, and one without default is told once", async () => {
+test("without a provider a text is its default, and one without default is reported once", async () => {
   const { container } = await render(
     <>
       <Label id="plu.drawer.close" defaultMessage="Close" /> <Label id="shut" /> <Label id="shut" />
@@ -23,7 +23,7 @@ test("without a provider a text is its default, and one without default is told 
   expect(warn.mock.calls).toEqual([[expect.stringMatching(/^PLU 🌍: Translation not found/)]]);
 });
 
-test("a provider translates, and tells issues afresh in another language", async () => {
+test("a provider translates, and reports issues again in another language", async () => {
   const issues: string[] = [];
   const onMessageIssue = ({ code, locale }: MessageIssue) => issues.push(`${code} ${locale}`);
   const inLocale = (locale: string) => (

@@ -3,7 +3,7 @@ import { render } from "vitest-browser-react";
 import { atomicClasses } from "../styles/atomic-classes.ts";
 import { Box } from "./box.tsx";
 
-test("a box turns its looks into classes and hands everything else to its element", async () => {
+test("a box turns its style props into classes and passes all others to its element", async () => {
   const looks = { padding: "lg", color: "text.secondary" } as const;
   const { container } = await render(
     <Box elementType="a" href="#there" id="here" className="own" {...looks}>

@@ -5,7 +5,7 @@ import { type AtomicStyleProps, atomicClasses } from "./atomic-classes.ts";
 const same = (a: AtomicStyleProps, b: AtomicStyleProps) =>
   expect(atomicClasses(a).split(" ").sort()).toEqual(atomicClasses(b).split(" ").sort());
 
-test("a shorthand stands for its sides, and the more particular name wins", () => {
+test("a shorthand sets its sides, and the more specific name wins", () => {
   same({ paddingX: "md" }, { paddingInlineStart: "md", paddingInlineEnd: "md" });
   same(
     { paddingX: "md", paddingInlineStart: "lg" },

@@ -133,7 +133,7 @@ test("a text field keeps its shape through its states", () => {
   expect(icon.color).toBe(rgb(color.icon.primary));
 });
 
-test("a combination that asks for false doesn't hold for what isn't given", () => {
+test("a compound variant that requires false doesn't match a missing value", () => {
   const given = { validationState: "valid", isHovered: true, variant: "ghost" } as const;
   const count = (className: string) => className.split(" ").length;
   const without = count(textFieldFrameVariants(given));

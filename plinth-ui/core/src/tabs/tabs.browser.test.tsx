@@ -57,7 +57,7 @@ test("what a panel holds is dropped when another tab is selected", async () => {
   await expect.element(panel).toHaveTextContent("Pressed 0");
 });
 
-test("shows the tab that it is told to, whatever is pressed", async () => {
+test("shows the tab that it is given, whatever is pressed", async () => {
   await render(
     <Tabs aria-label="Tabs" selectedValue="d" onSelectionChange={() => {}}>
       {three}

@@ -73,7 +73,7 @@ test.each([
   },
 );
 
-test("tells the preferences for contrast and transparency", async () => {
+test("reports the preferences for contrast and transparency", async () => {
   await setSystem({ contrast: "more", "reduced-transparency": "reduce" });
   const { root } = await renderProvider();
   expect(root.dataset).toMatchObject({ highContrast: "true", transparency: "true" });

@@ -38,7 +38,7 @@ test("follows the elements that name it: their text, their removal and their lat
   expect(shown()).toBe("Own");
 });
 
-test("doesn't count its own text in an element that it stands in", async () => {
+test("ignores its own text in an element that contains it", async () => {
   const { container } = await render(
     <div id="around">
       Before <Named aria-labelledby="around" />

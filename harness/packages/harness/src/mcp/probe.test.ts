@@ -4,7 +4,7 @@ import { probeMcpServer } from "./probe.ts";
 import { admitServers, startMcpServer } from "./testing/mcp-server.ts";
 import { startRoutes, type TestReply } from "./testing/test-routes.ts";
 
-test("tells whether a server asks for a sign-in", async () => {
+test("detects whether a server asks for a sign-in", async () => {
   const server = await startMcpServer();
   const validate = admitServers(server);
   expect(await probeMcpServer(server.url, validate)).toBe("public");
@@ -52,7 +52,7 @@ test.each([
   );
 });
 
-test("keeps away from this machine unless it is told otherwise", async () => {
+test("refuses an address on this machine by default", async () => {
   const { origin, requests } = await startMcpServer();
   await expect(probeMcpServer(`${origin}/mcp`)).rejects.toThrow("must use https:");
   expect(requests).toEqual([]);

@@ -31,7 +31,7 @@ test("labels follow the sign-in, and read back as they were written", () => {
   });
 });
 
-test("the maker's own people are told apart, whatever the build", () => {
+test("traces of the maker's employees are labelled as internal in every build", () => {
   const status = { identity: { email: "DEV@TESSARY.EXAMPLE" } };
   const env = traceAttributionEnv({ status, appInfo });
   expect(env.LANGFUSE_TRACING_ENVIRONMENT).toBe("internal");

@@ -72,7 +72,7 @@ test("another format is locked in view mode, and offers nothing to save", async 
   expect([handle.live, handle.makeEditable]).toEqual([undefined, undefined]);
 });
 
-test("a newer file takes the open one's place under the caret, unless there are edits", async () => {
+test("a newer file replaces the open one and keeps the caret, unless there are edits", async () => {
   const { handle, nextLoad } = await mount(docxOf(paragraph("One.") + paragraph("Two.")));
   await nextLoad();
   const text = page.getByRole("textbox", { name: "Document" });
