@@ -21,7 +21,7 @@ const PATIENCE = {
 const IGNORED = ["**/node_modules/**", "out/**", "dist/**"];
 
 /**
- * Three kinds of test, told apart by their file's name:
+ * Three kinds of test, distinguished by their file's name:
  * - `*.test.ts` runs in Node;
  * - `*.app.test.ts` starts browsers or the whole app from Node, a few at a time;
  * - `*.browser.test.ts(x)` runs inside the machine's Chromium.

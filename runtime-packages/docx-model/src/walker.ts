@@ -114,7 +114,7 @@ export class Walker {
       }
       case "footnote":
       case "endnote":
-        // The format has no notes inside notes; following one could go round for ever.
+        // The format has no notes inside notes; following one could loop forever.
         return story === "body" ? this.#note(inline.type, inline.content(), pointer) : undefined;
       default:
         return undefined;

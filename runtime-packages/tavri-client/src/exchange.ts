@@ -22,7 +22,7 @@ export interface Exchange {
   method: string;
   headers: Readonly<Record<string, string>>;
   body: RequestBody | undefined;
-  /** How long the connection may stand still; 0: for ever. */
+  /** How long the connection may be idle; 0: forever. */
   timeoutMs: number;
 }
 

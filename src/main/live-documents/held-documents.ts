@@ -156,7 +156,7 @@ export function requireCapability(
   );
 }
 
-/** What a harness is told about an open document. */
+/** What a harness learns of an open document. */
 export async function recordOf(held: HeldDocument): Promise<LiveDocumentRecord> {
   const { source, announcement, canonical } = held;
   const dirty = await valueWithin(askDirty(source), DIRTY_BUDGET_MS);

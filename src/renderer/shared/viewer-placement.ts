@@ -1,7 +1,7 @@
 import { desktop } from "./desktop.ts";
 import { createStore, derive } from "./store.ts";
 
-// A viewer view is drawn above the page and would hide the toasts. They stand beside it where there
+// A viewer view is drawn above the page and would hide the toasts. They are placed beside it where there
 // is room; where there is none, the view gives up their strip of its height while they are shown.
 
 /** A rectangle in the page's pixels. */
@@ -33,7 +33,7 @@ export function setViewerBounds(slot: number, bounds: Bounds | null): void {
   send(slot, bounds && clearOf(toastBox.get(), bounds));
 }
 
-/** Notes where the toasts stand, and moves the views whose room has changed by that. */
+/** Notes where the toasts are, and moves the views whose room has changed by that. */
 export function setToastBox(box: DOMRectReadOnly | null): void {
   const previous = toastBox.get();
   toastBox.set(box);
@@ -49,7 +49,7 @@ function clearOf(toasts: DOMRectReadOnly | null, view: Bounds): Bounds {
   const bottom = view.y + view.height;
   const above = Math.min(view.height, Math.floor(toasts.top - TOAST_GAP_PX - view.y));
   const below = Math.min(view.height, Math.floor(bottom - toasts.bottom - TOAST_GAP_PX));
-  // The toasts stand high when they have been lifted above the floating chat.
+  // The toasts are high when they have been lifted above the floating chat.
   if (below > Math.max(above, 0)) return { ...view, y: bottom - below, height: below };
   return { ...view, height: Math.max(1, above) };
 }

@@ -69,7 +69,7 @@ export function useActiveChipInView(
 ): { hidden: HiddenChips; onScroll: () => void } {
   const [hidden, setHidden] = useState<HiddenChips>({ before: 0, after: 0 });
   const isFollowing = useRef(true);
-  /** The position that the strip last set itself, which tells its scrolls from the person's. */
+  /** The position that the strip last set itself. Any other one comes from the person. */
   const ownScrollLeft = useRef<number | null>(null);
 
   const activeSpan = (strip: HTMLElement) =>

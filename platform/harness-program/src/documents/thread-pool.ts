@@ -23,7 +23,7 @@ const PATIENCE = 10;
 /** A small young generation makes a thread collect garbage early. */
 const MEMORY_LIMITS = { maxOldGenerationSizeMb: 2048, maxYoungGenerationSizeMb: 24 };
 
-/** What a thread is told when it starts. */
+/** What a thread gets when it starts. */
 export interface ThreadData {
   /** The document runtime folder, in which the engine for Word documents may be staged. */
   runtimeDir: string | undefined;

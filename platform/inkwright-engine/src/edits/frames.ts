@@ -21,14 +21,14 @@ const FRAMED = new Map([
  */
 export function withoutIdleFrames(root: XmlElement, decided: readonly Revision[]): XmlElement {
   const makers = new Set(decided.flatMap(({ marks }) => marks.map(makerOf)));
-  const left = new Set(
+  const remaining = new Set(
     revisionsIn(root).flatMap(({ marks }) => marks.map((mark) => `${mark.name} ${makerOf(mark)}`)),
   );
   const idle = new Set<XmlElement>();
   for (const { start, end, kind } of framesIn(root)) {
     const maker = makerOf(start);
     const isDecided = maker === "" || makers.has(maker);
-    if (!isDecided || left.has(`${FRAMED.get(kind)} ${maker}`)) continue;
+    if (!isDecided || remaining.has(`${FRAMED.get(kind)} ${maker}`)) continue;
     for (const marker of [start, end]) if (marker) idle.add(marker);
   }
   return idle.size === 0 ? root : transformed(root, (each) => (idle.has(each) ? [] : each));

@@ -148,12 +148,12 @@ export function mapSelection(
     if (mapped || !locate(before, point.key)) return mapped ?? startOfDocument(after).head;
     const story = storyAround(before, point.key);
     const index = story.findIndex(({ key }) => key === point.key);
-    const left = new Map(
+    const remaining = new Map(
       paragraphsOfStory(bodyOf(after)).map((paragraph) => [paragraph.key, paragraph]),
     );
-    const previous = story.slice(0, index).findLast(({ key }) => left.has(key));
+    const previous = story.slice(0, index).findLast(({ key }) => remaining.has(key));
     return previous
-      ? { key: previous.key, offset: plainTextOf(left.get(previous.key)!).length }
+      ? { key: previous.key, offset: plainTextOf(remaining.get(previous.key)!).length }
       : startOfDocument(after).head;
   }
   return { anchor: map(anchor), head: map(head) };
