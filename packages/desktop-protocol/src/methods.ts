@@ -154,7 +154,10 @@ export const DESKTOP_METHODS = {
         .optional(),
     ]),
   )<result.SaveOutcome | null>(),
-  /** Leaves out the documents at these paths, whose edits the person has given up. */
+  /**
+   * The argument is for a document that is to leave the screen. It names the paths whose edits the
+   * person has given up, which are left out.
+   */
   openDocumentDirty: core(
     paddedTuple([z.array(path).optional()]),
   )<result.OpenDocumentState | null>(),

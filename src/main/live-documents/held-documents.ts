@@ -170,8 +170,8 @@ export async function recordOf(held: HeldDocument): Promise<LiveDocumentRecord> 
   };
 }
 
-async function askDirty(source: DocumentSource): Promise<boolean> {
-  return Boolean(await source.request({ id: newId(), op: "dirty" }));
+async function askDirty(source: DocumentSource, isLeaving = false): Promise<boolean> {
+  return Boolean(await source.request({ id: newId(), op: "dirty", isLeaving }));
 }
 
 /** The document's bytes as its editor has them now. */
@@ -219,18 +219,20 @@ export async function handleOfMount(host: DocumentSources, mount: Mount): Promis
 }
 
 /**
- * Whether the document on screen has unsaved edits, but for those that were given up. Asks again when
- * it is replaced meanwhile.
+ * Whether the document on screen has unsaved edits. `givenUp` is for a document that is to leave the
+ * screen, and names those whose edits don't count. Asks again when the document is replaced meanwhile.
  */
 export async function dirtyOnScreen(
   host: DocumentSources,
-  givenUp: readonly string[] = [],
+  givenUp?: readonly string[],
 ): Promise<OpenDocumentState | null> {
+  const isLeaving = givenUp !== undefined;
   for (let attempt = 1; ; attempt++) {
-    const mount = await editedMount(host, (docPath) => !givenUp.includes(docPath));
+    const mount = await editedMount(host, (docPath) => !givenUp?.includes(docPath));
     if (!mount) return null;
     try {
-      return { docPath: mount.announcement.docPath, dirty: await mayLoseEdits(mount.source) };
+      const dirty = await mayLoseEdits(mount.source, isLeaving);
+      return { docPath: mount.announcement.docPath, dirty };
     } catch (error) {
       const now = onScreenMount(host);
       const isSame = now?.source === mount.source && now.generation === mount.generation;
@@ -240,22 +242,23 @@ export async function dirtyOnScreen(
 }
 
 /** A viewer that hangs counts as dirty: the person is asked, and can discard the edits and go on. */
-async function mayLoseEdits(source: DocumentSource): Promise<boolean> {
+async function mayLoseEdits(source: DocumentSource, isLeaving: boolean): Promise<boolean> {
   if (source.holdsForeignCopy) return mayHoldEdits(source);
-  return (await valueWithin(askDirty(source), DIRTY_BUDGET_MS)) !== false;
+  return (await valueWithin(askDirty(source, isLeaving), DIRTY_BUDGET_MS)) !== false;
 }
 
 /** Whether the source has unsaved edits. One that fails or hangs may have some. */
-export async function mayHoldEdits(source: DocumentSource): Promise<boolean> {
-  return (await hasEdits(source, DIRTY_BUDGET_MS)) !== false;
+export async function mayHoldEdits(source: DocumentSource, isLeaving?: boolean): Promise<boolean> {
+  return (await hasEdits(source, DIRTY_BUDGET_MS, isLeaving)) !== false;
 }
 
 /** Whether the source has unsaved edits; undefined when it fails or takes longer than this. */
 export async function hasEdits(
   source: DocumentSource,
   patienceMs: number,
+  isLeaving?: boolean,
 ): Promise<boolean | undefined> {
-  const answer = await valueWithin(askDirty(source), patienceMs).catch(() => undefined);
+  const answer = await valueWithin(askDirty(source, isLeaving), patienceMs).catch(() => undefined);
   return answer === TIMED_OUT ? undefined : answer;
 }
 

@@ -96,7 +96,7 @@ export async function settleAllEdits(host: EditServices): Promise<LastWorkDecisi
 export async function saveOrKeepAllEdits(host: EditServices): Promise<void> {
   await forEachMount(host, async (mount) => {
     // A page that doesn't answer can't give its document either.
-    if (!(await hasEdits(mount.source, PAGE_PATIENCE_MS))) return;
+    if (!(await hasEdits(mount.source, PAGE_PATIENCE_MS, true))) return;
     if (mount.source.holdsForeignCopy || !(await isSaved(host, mount))) await keep(host, mount);
   });
 }
@@ -145,7 +145,7 @@ async function findUnsaved(
     const isDiscarded = discarded.some(
       ({ source, generation }) => source === mount.source && generation === mount.generation,
     );
-    if (!isDiscarded && (await mayHoldEdits(mount.source))) return mount;
+    if (!isDiscarded && (await mayHoldEdits(mount.source, true))) return mount;
   }
   return undefined;
 }

@@ -132,6 +132,32 @@ test("a Word file that another program changes leaves the keyboard at the caret"
   );
 });
 
+test("a reply that is half written when the document leaves the screen is kept", async () => {
+  const { person, file, call } = await sitDownWith("lease.docx", LEASE);
+  const { keyboard } = person.app.window;
+  const writeReply = async (text: string) => {
+    const editor = await editorShowing(person, "The rent is due");
+    await (await openCard(editor, "Comment by Ben"))
+      .getByRole("textbox", { name: "Reply" })
+      .click();
+    await keyboard.type(text);
+  };
+  const replies = async () => {
+    const threads = await read(await open(readFileSync(file)), (draft) =>
+      draft.commentThreads().all(),
+    );
+    return threads.flatMap((thread) => thread.replies.map((reply) => reply.text));
+  };
+  await person.startJob(call("open_document"));
+  await writeReply("A cat is");
+  await person.button("New task").click();
+  await eventually(async () => expect(await replies()).toEqual(["A cat is"]));
+  await person.button(/^call open_document/).click();
+  await writeReply("or a dog");
+  await person.app.close();
+  expect(await replies()).toEqual(["A cat is", "or a dog"]);
+});
+
 test("a citation opens at its paragraph, also after the text above it has changed", async () => {
   const clauses = Array.from({ length: 80 }, (_, n) => paragraph(`Clause ${n} says little.`));
   const cited = "The deposit is paid back in full.";

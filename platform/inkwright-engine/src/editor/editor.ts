@@ -91,6 +91,7 @@ export function createEditor(parent: HTMLElement, first: InkwrightDocument): Ink
       if (!isDestroyed) surface.readSelection();
       return selectedText(session.snapshot) || null;
     },
+    finishComments: () => workbench.finishComments(),
     destroy() {
       if (isDestroyed) return;
       isDestroyed = true;

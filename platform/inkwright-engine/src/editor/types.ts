@@ -48,5 +48,7 @@ export interface InkwrightEditor {
   ): Promise<{ ok: true; highlight: { remove(): void } } | Refusal>;
   /** The selected text without what is marked as deleted, or `null`. */
   getSelectionContent(options: { format: "text" }): string | null;
+  /** Takes the comments that the person is still writing into the document. */
+  finishComments(): Promise<void>;
   destroy(): void;
 }

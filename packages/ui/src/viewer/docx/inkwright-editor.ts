@@ -117,7 +117,12 @@ function handleOf(
   }
 
   return {
-    ...(!isViewOnlyFormat(docPath) && { live, onEdited, makeEditable, applyDiskBytes }),
+    ...(!isViewOnlyFormat(docPath) && {
+      live: { ...live, finishTyping: () => editor.finishComments() },
+      onEdited,
+      makeEditable,
+      applyDiskBytes,
+    }),
     sampleAttention: () => Promise.try(sampleInkwrightAttention, editor, mode).catch(() => null),
     showCitation: citations.show,
     destroy: () => installed.dispose(),

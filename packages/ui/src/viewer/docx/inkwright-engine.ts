@@ -100,6 +100,8 @@ export interface InkwrightEditor {
     style?: { color: string; opacity: number },
   ): Promise<{ ok: true; highlight: VisualHighlight } | Refusal>;
   getSelectionContent(options: { format: "text" }): string | null;
+  /** Takes the comments that the person is still writing into the document. */
+  finishComments(): Promise<void>;
   destroy(): void;
 }
 

@@ -36,6 +36,7 @@ export async function serveLiveDocumentRequest(
       }
       return live.evaluate(request.source, request.arg);
     case "dirty":
+      if (request.isLeaving) await live.finishTyping?.();
       return live.isDirty();
     case "readBytes":
       return live.readBytes();

@@ -6,6 +6,8 @@ import type { ViewerAttention, ViewerPageReport } from "@kyr/desktop-protocol/vi
 export interface LiveOps {
   /** Whether there are changes that no `markSaved` has covered. */
   isDirty(): boolean;
+  /** Makes edits of what the person is typing beside the content, before the document leaves. */
+  finishTyping?(): Promise<void>;
   /** Exports the content. `version` is the change count at the start of the export. */
   readBytes(): Promise<LiveBytes>;
   /** Records that the bytes of an export were written. Throws for a version never handed out. */

@@ -198,7 +198,7 @@ export function onSubmit(form: HTMLFormElement, submit: () => void): void {
     event.preventDefault();
     if (form.reportValidity()) submit();
   };
-  form.querySelector("button:not([type])")?.addEventListener("click", send);
+  submitButtonOf(form)?.addEventListener("click", send);
   form.addEventListener("keydown", (event) => {
     if (
       event.key === "Enter" &&
@@ -208,6 +208,15 @@ export function onSubmit(form: HTMLFormElement, submit: () => void): void {
     )
       send(event);
   });
+}
+
+/** Sends a form as its button does. */
+export function submit(form: HTMLFormElement): void {
+  submitButtonOf(form)?.click();
+}
+
+function submitButtonOf(form: HTMLFormElement): HTMLButtonElement | null {
+  return form.querySelector("button:not([type])");
 }
 
 function inputFor({

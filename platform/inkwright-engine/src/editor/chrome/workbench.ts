@@ -14,7 +14,7 @@ import { Desk } from "./desk.ts";
 import { create, isolatedRoot } from "./dom.ts";
 import { FindBar } from "./find.ts";
 import { Margin } from "./margin.ts";
-import { Popups } from "./popups.ts";
+import { Popups, submit } from "./popups.ts";
 import { Toolbar } from "./toolbar.ts";
 import { TABLE_GROUPS } from "./toolbar-controls.ts";
 
@@ -74,6 +74,17 @@ export class Workbench {
   /** Scrolls a place into view. */
   reveal(point: Point): void {
     this.#desk.reveal(this.surface, point);
+  }
+
+  /** Sends every form with a comment in which something was typed. */
+  async finishComments(): Promise<void> {
+    const fields = [...this.#dom.querySelectorAll("textarea")];
+    const isWritten = ({ value, defaultValue }: HTMLTextAreaElement) =>
+      value.trim() !== "" && value !== defaultValue;
+    const forms = fields.filter(isWritten).map(({ form }) => form);
+    for (const form of forms) form && submit(form);
+    // A form in a popup is answered a little later.
+    if (forms.length > 0) await new Promise((resolve) => setTimeout(resolve));
   }
 
   destroy(): void {
