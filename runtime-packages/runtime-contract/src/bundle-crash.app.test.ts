@@ -11,7 +11,8 @@ import { createBundleService } from "./bundle-service.ts";
 
 const DOCUMENTS = ["a.pdf", "b.pdf", "c.pdf", "d.pdf"];
 const WRITERS = 4;
-const KILLS = 30;
+/** When the oldest writer is killed after the last kill, in milliseconds: at all stages of its work. */
+const PAUSES = Array.from({ length: 30 }, (_, kill) => (kill * 17) % 40);
 
 test("processes killed while they write and lock leave every document and manifest whole", async () => {
   const workdir = temporaryFolder();
@@ -37,8 +38,9 @@ test("processes killed while they write and lock leave every document and manife
   }
 
   await Promise.all(Array.from({ length: WRITERS }, startWriter));
-  for (let kill = 0; kill < KILLS && failures.length === 0; kill++) {
-    await sleep(Math.random() * 40);
+  for (const pause of PAUSES) {
+    if (failures.length > 0) break;
+    await sleep(pause);
     const [oldest] = writers;
     await Promise.all([killWriter(oldest!), startWriter()]);
     letDeadLocksAge();

@@ -26,6 +26,8 @@ test(
   LONG,
   async () => {
     const survive = await prepareAccidents(await sitDownToWork());
-    for (const victim of VICTIM_NAMES) await survive(victim, Math.round(Math.random() * 1000));
+    // The same moments in every run, spread over a second of work. The bench looks for others.
+    for (const [index, victim] of VICTIM_NAMES.entries())
+      await survive(victim, (index * 370) % 1000);
   },
 );
