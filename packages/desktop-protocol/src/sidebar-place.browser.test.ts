@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { stopClock } from "@kyr/test-kit/stop-timers.ts";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import {
   keepPlaceAcrossSidebar,
   type PlacedViewer,
@@ -45,6 +46,7 @@ const frame = () => new Promise(requestAnimationFrame);
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
 beforeEach(() => {
+  stopClock();
   document.body.innerHTML =
     '<div class="Ormskel-Scroll" style="width:400px;height:100px;overflow:auto"><div style="height:2000px"></div></div>';
   scroller = document.querySelector<HTMLElement>(".Ormskel-Scroll")!;
@@ -68,9 +70,9 @@ test("the first jump after the sidebar has narrowed the pages is undone, a secon
   expect(viewer.page()).toBe(9);
 });
 
-test("a jump after the grace period is the person's", async () => {
+test("a jump after the grace period is the person's", () => {
   openSidebar("50px");
-  await pause(400);
+  vi.advanceTimersByTime(400);
   viewer.show("thumbnails", 9);
   expect(viewer.page()).toBe(9);
 });
@@ -99,7 +101,7 @@ test("closing the sidebar returns to the offset, also when a late layout throws 
 
 test("nothing is restored once the person has turned the page", async () => {
   openSidebar("50px");
-  await pause(400);
+  vi.advanceTimersByTime(400);
   viewer.show("thumbnails", 9);
   scroller.scrollTop = 0;
   viewer.show(null);

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { userEvent } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
 
 /** Fills the page, so that the pointer is over it wherever it lies. */
 function coverPage(): HTMLElement {
@@ -7,10 +7,11 @@ function coverPage(): HTMLElement {
   return document.body.firstElementChild as HTMLElement;
 }
 
-test("a test may leave the pointer and stored values in the page", async () => {
+test("a test may leave the pointer, stored values and another size in the page", async () => {
   const cover = coverPage();
   await userEvent.hover(cover);
   localStorage.setItem("left", "behind");
+  await page.viewport(300, 200);
   expect(cover.matches(":hover")).toBe(true);
 });
 
@@ -20,4 +21,5 @@ test("the next one starts without them", async () => {
   await new Promise(requestAnimationFrame);
   expect(cover.matches(":hover")).toBe(false);
   expect(localStorage).toHaveLength(0);
+  expect([innerWidth, innerHeight]).toEqual([414, 896]);
 });

@@ -200,7 +200,9 @@ test("the editor follows the system's dark colours, and the paper stays white", 
     cdp().send("Emulation.setEmulatedMedia", {
       features: [{ name: "prefers-color-scheme", value }],
     });
-  onTestFinished(() => void prefer(""));
+  onTestFinished(async () => {
+    await prefer("");
+  });
   const { root } = await mountEditor(REVIEWED);
   const lightnessOf = (selector: string) => {
     const { backgroundColor } = getComputedStyle(root.querySelector(selector)!);
