@@ -2,6 +2,7 @@ import { rmSync } from "node:fs";
 import { playwright } from "@vitest/browser-playwright";
 import { defineConfig } from "vitest/config";
 import { findChromium } from "./platform/shell/src/find-chromium.mjs";
+import { LongestFirst } from "./platform/test-kit/src/longest-first.ts";
 import { pagePlugins } from "./scripts/page-plugins.ts";
 
 /**
@@ -18,17 +19,24 @@ const PATIENCE = {
   expect: { poll: { timeout: 20_000 } },
 };
 
+/**
+ * How many tests use a browser at the same time, as a share of the cores. A page needs several
+ * processes, so with one for each core every click waits for its turn, and the whole run takes longer.
+ */
+const BROWSERS = "50%";
+
 const IGNORED = ["**/node_modules/**", "out/**", "dist/**"];
 
 /**
- * Three kinds of test, distinguished by their file's name:
+ * Three kinds of test, distinguished by their file's name, which run one after the other:
  * - `*.test.ts` runs in Node;
- * - `*.app.test.ts` starts browsers or the whole app from Node, a few at a time;
- * - `*.browser.test.ts(x)` runs inside the machine's Chromium.
+ * - `*.browser.test.ts(x)` runs inside the machine's Chromium;
+ * - `*.app.test.ts` starts browsers or the whole app from Node.
  */
 export default defineConfig({
   test: {
     globalSetup: "./platform/test-kit/src/remove-folders.ts",
+    sequence: { sequencer: LongestFirst },
     projects: [
       {
         test: {
@@ -47,8 +55,8 @@ export default defineConfig({
           environment: "node",
           include: ["**/*.app.test.ts"],
           exclude: IGNORED,
-          maxWorkers: 2,
-          sequence: { groupOrder: 1 },
+          maxWorkers: BROWSERS,
+          sequence: { groupOrder: 2 },
           ...PATIENCE,
           // One such test may start the app several times.
           testTimeout: 300_000,
@@ -66,6 +74,8 @@ export default defineConfig({
             "./platform/test-kit/src/hide-finished-page.ts",
           ],
           exclude: IGNORED,
+          maxWorkers: BROWSERS,
+          sequence: { groupOrder: 1 },
           ...PATIENCE,
           browser: {
             enabled: true,
