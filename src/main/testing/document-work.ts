@@ -4,8 +4,8 @@ import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect } from "vitest";
 import { callTool } from "./agent-turns.ts";
-import { sitDown } from "./person.ts";
 import type { AppEnvironment } from "./running-app.ts";
+import { sitDownSignedIn } from "./shared-person.ts";
 
 declare const kyrIpc: DesktopClient;
 
@@ -16,8 +16,7 @@ export async function workOn(files: Record<string, string | Uint8Array>, env?: A
   const write = (name: string, content: string | Uint8Array) =>
     writeFileSync(pathOf(name), content);
   for (const [name, content] of Object.entries(files)) write(name, content);
-  const person = await sitDown(folder, env);
-  await person.signIn();
+  const person = await sitDownSignedIn(folder, env);
   const model = await person.connectScriptedModel();
   await person.startJob("say Ready.");
   await person.chat().getByText("Ready.", { exact: true }).waitFor();

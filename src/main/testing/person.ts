@@ -1,11 +1,14 @@
+import { once } from "node:events";
 import { join } from "node:path";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
-import { startTestServices } from "@kyr/local-services/testing/services.ts";
+import { startLocalServices } from "@kyr/local-services/start.ts";
+import { signInAt } from "@kyr/local-services/testing/visitor.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { untilPasses } from "@kyr/test-kit/until-passes.ts";
 import axe from "axe-core";
 import type { Frame, Page } from "playwright-core";
 import { onTestFinished, vi } from "vitest";
-import { catchOpened, createAccount, openPersonsBrowser } from "./persons-browser.ts";
+import { catchOpened, openPersonsBrowser } from "./persons-browser.ts";
 import { type AppEnvironment, type RunningApp, startApp } from "./running-app.ts";
 import { SCRIPTED_MODEL, startScriptedModelServer } from "./scripted-model-server.ts";
 
@@ -15,17 +18,24 @@ declare const kyrIpc: DesktopClient;
 const { TEST_PICTURES } = process.env;
 
 /** A person in front of the running app, with the local services as their cloud. */
-export type Person = Awaited<ReturnType<typeof sitDown>>;
+export type Person = Awaited<ReturnType<typeof startPerson>>;
 
 /**
  * Starts the app for a person who has a browser and a folder of documents, which the app's file
  * dialogs answer with. Nobody is signed in yet. Everything ends with the running test.
  */
-export async function sitDown(folder: string, moreEnv: AppEnvironment = {}, entry?: string) {
-  const services = await startTestServices();
+export async function sitDown(folder: string, env?: AppEnvironment, entry?: string) {
+  const person = await startPerson(folder, env, entry);
+  onTestFinished(person.leave);
+  return person;
+}
+
+/** Like `sitDown`, for as long as the caller wants: `leave` ends everything. */
+export async function startPerson(folder: string, moreEnv: AppEnvironment = {}, entry?: string) {
+  const services = await startLocalServices({ dataFolder: temporaryFolder() });
   const opened = catchOpened();
   const configHome = temporaryFolder();
-  const env = {
+  const env: Record<string, string> = {
     ...opened.env,
     ...cloudAt(services.origin),
     XDG_CONFIG_HOME: configHome,
@@ -33,7 +43,6 @@ export async function sitDown(folder: string, moreEnv: AppEnvironment = {}, entr
     ...moreEnv,
   };
   let app = await startApp(env, temporaryFolder(), entry);
-  onTestFinished(() => app.close());
 
   let usesScriptedModel = false;
   const person = {
@@ -48,10 +57,13 @@ export async function sitDown(folder: string, moreEnv: AppEnvironment = {}, entr
     },
     ...locatorsOf(() => app),
 
-    /** Creates an account in the browser. New jobs then use the local services' model, which quotes. */
+    /**
+     * Creates an account, without starting a browser for it. New jobs then use the local services'
+     * model, which quotes.
+     */
     async signIn() {
       await person.button("Sign in to Veltrane Tavri").click();
-      await person.inBrowser(createAccount);
+      await signInAt(await opened.next());
       await person.button("Dismiss privacy notice").click();
       await person.button("Dismiss privacy notice").waitFor({ state: "detached" });
     },
@@ -99,6 +111,40 @@ export async function sitDown(folder: string, moreEnv: AppEnvironment = {}, entr
       app = await startApp(env, app.userData, entry);
     },
 
+    /**
+     * Brings the app back to the start screen, as it is for a person who has just signed in. Resolves
+     * to false when that can't be: the app has ended, the driver has left it, or nobody is signed in.
+     */
+    async clearDesk(): Promise<boolean> {
+      if (app.process.exitCode !== null || app.window.isClosed()) return false;
+      usesScriptedModel = false;
+      services.faults.clear();
+      await app.window.emulateMedia({ colorScheme: null });
+      await app.window.mouse.move(-1, -1);
+      // A page that is just being loaded anew breaks off what it is asked.
+      const isSignedIn = await untilPasses(() => app.page.evaluate(forgetWork));
+      if (!isSignedIn) return false;
+      const reloaded = app.window.waitForEvent("framenavigated", (frame) => frame === app.page);
+      await app.page.evaluate(() => location.reload());
+      await reloaded;
+      await person.button(/^Open a folder/).waitFor();
+      return true;
+    },
+
+    /** Has the file dialogs answer with another folder. The app must run as `steerable-app.ts`. */
+    async takeFolder(next: string) {
+      env.KYR_AUTOMATION_PICK = next;
+      const taken = once(app.process, "message");
+      app.process.send({ KYR_AUTOMATION_PICK: next });
+      await taken;
+    },
+
+    /** Ends the app and its services. */
+    async leave() {
+      await app.close();
+      await services.close();
+    },
+
     /** Waits for the app that the launcher starts in place of this one. */
     async followRelaunch() {
       app = await app.relaunched();
@@ -113,6 +159,15 @@ export async function sitDown(folder: string, moreEnv: AppEnvironment = {}, entr
     },
   };
   return person;
+}
+
+/** Runs in the app's page. Removes what a person leaves there, and returns whether one is signed in. */
+async function forgetWork(): Promise<boolean> {
+  for (const { id } of await kyrIpc.listAgents()) await kyrIpc.deleteJob(id);
+  await kyrIpc.disconnectOllama();
+  await kyrIpc.keepDraft("new-task", "");
+  localStorage.clear();
+  return (await kyrIpc.getAuthStatus()).signedIn;
 }
 
 /** The settings that point the app at the services at this origin. */

@@ -50,7 +50,7 @@ export function launchApp(
   entry = resolve(MAIN_ENTRY),
 ): ChildProcess {
   const app = spawn(process.execPath, [entry], {
-    stdio: ["ignore", "pipe", "pipe"],
+    stdio: ["ignore", "pipe", "pipe", "ipc"],
     env: {
       ...process.env,
       KYR_AUTOMATED_RUN: "1",
@@ -63,7 +63,7 @@ export function launchApp(
       ...env,
     },
   });
-  app.stdout.pipe(process.stdout);
+  app.stdout!.pipe(process.stdout);
   // A test that fails half-way leaves nothing behind.
   const end = () => app.kill();
   process.once("exit", end);

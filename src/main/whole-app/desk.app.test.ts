@@ -11,8 +11,9 @@ import { putFile } from "@kyr/test-kit/write-files.ts";
 import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import { pdfViewer } from "../testing/pdf-viewer-frame.ts";
-import { type Person, sitDown } from "../testing/person.ts";
+import type { Person } from "../testing/person.ts";
 import type { AppEnvironment } from "../testing/running-app.ts";
+import { sitDownSignedIn } from "../testing/shared-person.ts";
 
 const DOCUMENTS = {
   "Lease.pdf": "The rent of the flat is 900 euros a month.",
@@ -22,13 +23,12 @@ const DOCUMENTS = {
 };
 
 /** A signed-in person whose dialogs choose a folder of contracts. */
-async function sitDownAtDesk(env: AppEnvironment = {}) {
+async function sitDownAtDesk(env?: AppEnvironment) {
   const folder = join(temporaryFolder(), "Contracts");
   for (const [name, text] of Object.entries(DOCUMENTS)) {
     putFile(join(folder, name), await samplePdf([paragraph(120, text)]));
   }
-  const person = await sitDown(folder, env);
-  await person.signIn();
+  const person = await sitDownSignedIn(folder, env);
   const { page } = person.app;
   return {
     person,

@@ -4,7 +4,7 @@ import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { workOn } from "../testing/document-work.ts";
-import { sitDown } from "../testing/person.ts";
+import { sitDownSignedIn } from "../testing/shared-person.ts";
 
 declare const kyrIpc: DesktopClient;
 
@@ -103,10 +103,9 @@ test("the last words are saved before the sign-in screen takes the window", asyn
 });
 
 test("a message that is only half written is there again after a reload and a restart", async () => {
-  const person = await sitDown(temporaryFolder());
+  const person = await sitDownSignedIn(temporaryFolder());
   const { button, message } = person;
   const openFolder = () => button(/^Open a folder/).click();
-  await person.signIn();
   await openFolder();
   await message().pressSequentially("Which birds");
   await person.app.window.keyboard.press("Control+r");

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { enumeratePdfRevisions } from "@kyr/docbundle/pdf-revisions.ts";
 import { blockId } from "@kyr/harness-program/documents/block-index.ts";
@@ -17,15 +17,15 @@ import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { pdfViewer } from "../testing/pdf-viewer-frame.ts";
-import { type Person, sitDown } from "../testing/person.ts";
+import type { Person } from "../testing/person.ts";
+import { sitDownSignedIn } from "../testing/shared-person.ts";
 
 /** A signed-in person whose folder holds lease.pdf, with a model that does what the prompt says. */
 async function sitDownWith(original: Uint8Array) {
   const folder = temporaryFolder();
   const file = join(folder, "lease.pdf");
   writeFileSync(file, original);
-  const person = await sitDown(folder);
-  await person.signIn();
+  const person = await sitDownSignedIn(folder);
   const model = await person.connectScriptedModel();
   const onDisk = () => new Uint8Array(readFileSync(file));
   /** Waits until the file is the untouched original followed by this many versions. */
@@ -81,8 +81,10 @@ test("a citation opens the PDF at its words, and two saves append two versions",
     (await unopened(onDisk()).listAnnotations(8)).map(({ comment }) => comment);
   await expect.poll(comments).toContain("How");
   await window.keyboard.type(" long");
+  const reloaded = window.waitForEvent("framenavigated", (frame) => frame === person.app.page);
   await window.keyboard.press("Control+r");
   await expect.poll(comments).toContain("How long");
+  await reloaded;
 });
 
 test("the agent changes a PDF before it is open and while it is, one version each", async () => {
@@ -178,7 +180,9 @@ test.each<[string, () => Promise<Uint8Array>, (person: Person) => void]>([
     ({ app }) => {
       const config = join(app.userData, "harness", "config");
       mkdirSync(config, { recursive: true });
-      writeFileSync(join(config, "enabled-packages.json"), '{"enabled": ["authoring"]}');
+      const selection = join(config, "enabled-packages.json");
+      writeFileSync(selection, '{"enabled": ["authoring"]}');
+      onTestFinished(() => rmSync(selection));
     },
   ],
 ])("a PDF that cannot be shown says why: %s", async (sentence, make, prepare) => {

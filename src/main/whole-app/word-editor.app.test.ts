@@ -12,7 +12,8 @@ import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import type { Frame } from "playwright-core";
 import { expect, test } from "vitest";
-import { type Person, sitDown } from "../testing/person.ts";
+import type { Person } from "../testing/person.ts";
+import { sitDownSignedIn } from "../testing/shared-person.ts";
 
 const ANNA = "anna@example.com";
 const AGENT = `AI - ${ANNA}`;
@@ -31,8 +32,7 @@ async function sitDownWith(name: string, content: Uint8Array | string) {
   const folder = temporaryFolder();
   const file = join(folder, name);
   writeFileSync(file, content);
-  const person = await sitDown(folder);
-  await person.signIn();
+  const person = await sitDownSignedIn(folder);
   const model = await person.connectScriptedModel();
   const call = (tool: string, args: object = {}) =>
     `call ${tool} ${JSON.stringify({ path: name, ...args })}`;

@@ -46,6 +46,11 @@ export class Faults {
     };
   }
 
+  /** Takes back everything that is planned. */
+  clear(): void {
+    this.#planned = [];
+  }
+
   /** The fault for a request that has just come in, which counts as one of its times. */
   take(endpoint: string): Fault | undefined {
     const planned = this.#planned.find((one) => one.endpoint === endpoint && one.timesLeft > 0);
