@@ -34,7 +34,7 @@ test("shows the selection that it is given, whatever is pressed", async () => {
   await expect.element(button).toHaveAttribute("aria-pressed", "true");
 });
 
-test.each(["radio", "checkbox"] as const)("a %s tells its state itself", async (role) => {
+test.each(["radio", "checkbox"] as const)("a %s exposes its own state", async (role) => {
   await render(<ToggleButton label="Deep" role={role} aria-checked isSelected />);
   const element = page.getByRole(role);
   await expect.element(element).toBeChecked();
