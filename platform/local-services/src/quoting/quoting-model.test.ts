@@ -144,6 +144,20 @@ test.each([
   expect(converse([question]).quotes.map(([, text]) => text)).toEqual([expected]);
 });
 
+test.each(["What is the notice period?", "How long is the notice period?"])(
+  "a length of time answers when it is that of the thing asked about: %s",
+  (question) => {
+    const passages = [
+      "The agreement runs for twelve months. It then renews for further periods of six months unless one party gives notice.",
+      "Either party may end this agreement by giving the other 30 days’ notice in writing.",
+    ].map((text, index) => `terms.docx#page=1&block=b${index}\t${text}`);
+    const { quotes } = converse([question], ALL_TOOLS, () =>
+      ["2 passages found.", ...passages].join("\n"),
+    );
+    expect(quotes[0]?.[1]).toContain("30 days’ notice");
+  },
+);
+
 test("a search is repeated until all documents have been read", () => {
   let searches = 0;
   const { used, quotes } = converse(["When is the rent due?"], ALL_TOOLS, (name, args) =>

@@ -42,6 +42,10 @@ export const IS_THERE = AS_SYNONYM * IN_HEADING;
 
 /** The score bonus for the kind of fact asked for, such as a date for "when". */
 const FACT_BONUS = 0.25;
+/** The further bonus when one of the question's words stands beside that fact, as in "30 days' notice". */
+const FACT_BESIDE_BONUS = 0.15;
+/** How far beside, in characters. */
+const BESIDE = 20;
 /** The score bonus for two words that are adjacent, as they are in the question. */
 const PHRASE_BONUS = 0.25;
 
@@ -70,7 +74,10 @@ export function bestQuotes(
   const scored = excerptsOf(sentences).map((excerpt) => {
     const share = shareOf(excerpt.found, weights);
     const hasFact = share > 0 && (topic.fact?.test(excerpt.text) ?? false);
-    const bonus = (hasFact ? FACT_BONUS : 0) + PHRASE_BONUS * phraseWeight(excerpt, topic);
+    const bonus =
+      (hasFact ? FACT_BONUS : 0) +
+      (hasFact && isBesideFact(excerpt.text, topic) ? FACT_BESIDE_BONUS : 0) +
+      PHRASE_BONUS * phraseWeight(excerpt, topic);
     const cost = WORTH_ADDING * (excerpt.length - 1);
     return {
       ...excerpt,
@@ -82,6 +89,14 @@ export function bestQuotes(
     };
   });
   return chooseBest(scored, limit);
+}
+
+function isBesideFact(text: string, { words, fact }: Topic): boolean {
+  const facts = fact ? text.matchAll(new RegExp(fact, `${fact.flags}g`)) : [];
+  return Array.from(facts).some(({ index, 0: { length } }) => {
+    const beside = subjectsOf(text.slice(Math.max(0, index - BESIDE), index + length + BESIDE));
+    return words.some(({ stem }) => beside.includes(stem));
+  });
 }
 
 function shareOf(found: readonly number[], weights: readonly number[]): number {

@@ -28,7 +28,7 @@ const ASKING = new Set(
   `say says said tell tells show find look search give explain describe mention mentions mentioned
   know need want see read check list quote quotes passage passages document documents file files
   pdf docx txt page pages text anything something information details question answer happen happens
-  long often quickly fast soon big high expensive many number kind exactly thing things
+  long often quickly fast soon big high expensive many number period kind exactly thing things
   lange oft schnell bald groß hoch teuer viel viele welche welcher welches darf gibt steht`.split(
     /\s+/,
   ),
@@ -43,7 +43,7 @@ const DURATION =
 
 /** The patterns of the facts that each kind of question asks for. */
 const FACTS: readonly (readonly [RegExp, RegExp])[] = [
-  [/\bhow (?:long|often|quickly|fast|soon|much (?:notice|time))\b|\bnotice period\b/i, DURATION],
+  [/\bhow (?:long|often|quickly|fast|soon|much (?:notice|time))\b|\bperiod\b/i, DURATION],
   [
     /\bwhen\b|\b(?:what|which) (?:date|day|year)\b|\bdeadline\b|\bdue\b/i,
     /\b(?:(?:19|20)\d\d|\d{1,2}(?:st|nd|rd|th)|\d\d?(?::\d\d| ?[ap]m)|first|last|january|february|march|april|may|june|july|august|september|october|november|december|(?:mon|tues|wednes|thurs|fri|satur|sun)days?|days?|weeks?|months?)\b/i,
