@@ -62,6 +62,12 @@ function openSidebar(width: string) {
   scroller.style.width = width;
 }
 
+/** The period begins with the first frame that has the sidebar. */
+async function endGracePeriod() {
+  await frame();
+  vi.advanceTimersByTime(400);
+}
+
 test("the first jump after the sidebar has narrowed the pages is undone, a second one is the person's", () => {
   openSidebar("50px");
   viewer.show("thumbnails", 9);
@@ -70,9 +76,9 @@ test("the first jump after the sidebar has narrowed the pages is undone, a secon
   expect(viewer.page()).toBe(9);
 });
 
-test("a jump after the grace period is the person's", () => {
+test("a jump after the grace period is the person's", async () => {
   openSidebar("50px");
-  vi.advanceTimersByTime(400);
+  await endGracePeriod();
   viewer.show("thumbnails", 9);
   expect(viewer.page()).toBe(9);
 });
@@ -101,7 +107,7 @@ test("closing the sidebar returns to the offset, also when a late layout throws 
 
 test("nothing is restored once the person has turned the page", async () => {
   openSidebar("50px");
-  vi.advanceTimersByTime(400);
+  await endGracePeriod();
   viewer.show("thumbnails", 9);
   scroller.scrollTop = 0;
   viewer.show(null);

@@ -11,8 +11,8 @@ test("a test may leave the pointer, stored values and another size in the page",
   const cover = coverPage();
   await userEvent.hover(cover);
   localStorage.setItem("left", "behind");
-  await page.viewport(300, 200);
   expect(cover.matches(":hover")).toBe(true);
+  await page.viewport(300, 200);
 });
 
 test("the next one starts without them", async () => {
