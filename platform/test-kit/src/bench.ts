@@ -5,6 +5,11 @@ export interface Comparison {
   limit: number;
   subject: () => unknown;
   baseline: () => unknown;
+  /**
+   * How often the baseline runs in a row where one run is a fraction of the subject's work. Both then
+   * take equally long, so that a busy machine interrupts them equally often. The ratio is still to one.
+   */
+  baselineRuns?: number;
   /** Runs after each of the two and is not timed. */
   cleanUp?: () => unknown;
   /** How often each of the two is timed, in turns; the medians are compared. */
@@ -20,17 +25,22 @@ export async function compare({
   limit,
   subject,
   baseline,
+  baselineRuns = 1,
   cleanUp,
   rounds = 7,
 }: Comparison): Promise<number> {
-  await timeOf(baseline, cleanUp);
+  const runBaseline = async () => {
+    for (let run = 0; run < baselineRuns; run++) await baseline();
+  };
+  await timeOf(runBaseline, cleanUp);
   await timeOf(subject, cleanUp);
   const times = { baseline: [] as number[], subject: [] as number[] };
   for (let round = 0; round < rounds; round++) {
-    times.baseline.push(await timeOf(baseline, cleanUp));
+    times.baseline.push(await timeOf(runBaseline, cleanUp));
     times.subject.push(await timeOf(subject, cleanUp));
   }
-  return reportRatio(name, median(times.subject) / median(times.baseline), limit);
+  const ratio = (baselineRuns * median(times.subject)) / median(times.baseline);
+  return reportRatio(name, ratio, limit);
 }
 
 /** Prints a ratio against its limit. One over its limit makes the process end with exit code 1. */

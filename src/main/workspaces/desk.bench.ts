@@ -41,4 +41,6 @@ await compare({
   limit: 7,
   subject: () => listDesk(huge),
   baseline: () => listDesk(loose),
+  baselineRuns: 5,
+  rounds: 31,
 });

@@ -56,42 +56,37 @@ export async function listDesk(
   { directory = "", filter = "", documents }: DeskListingOptions = {},
 ): Promise<DeskListing> {
   await checkedDirectory(root, directory);
-  const entries = await visibleEntries(root, directory);
   const wanted = filter.trim().toLowerCase();
   const matches = ({ name }: { name: string }) => name.toLowerCase().includes(wanted);
 
-  const stacks = sortedByName(entries.filter((entry) => entry.isDirectory())).map(
-    ({ name }): Stack => {
-      const folder = { path: below(directory, name), documentCount: 0, countsTruncated: false };
-      return { name, files: [], folder };
-    },
-  );
+  let documentCount = 0;
+  const matchingDocuments = new FilesByName(DESK_FILE_LIMIT);
+  const otherMatchingFiles = new FilesByName(DESK_FILE_LIMIT);
+  const folders = await readFolder(root, directory, (file) => {
+    const isDocument = isDocumentPath(file.name);
+    if (isDocument) documentCount++;
+    if (matches(file)) (isDocument ? matchingDocuments : otherMatchingFiles).add(file);
+  });
+  const stacks = folders.map(({ name }): Stack => {
+    const folder = { path: below(directory, name), documentCount: 0, countsTruncated: false };
+    return { name, files: [], folder };
+  });
   await fillStacks(root, stacks);
+  for (const { folder } of stacks) documentCount += folder.documentCount;
 
-  const files = await regularFiles(root, directory, entries);
-  const { looseDocuments = [], otherFiles = [] } = Object.groupBy(files, ({ name }) =>
-    isDocumentPath(name) ? "looseDocuments" : "otherFiles",
-  );
   const matchingStacks = stacks.filter(matches);
-  const matchingFiles = [looseDocuments, otherFiles].map((kind) => kind.filter(matches));
   const shownStacks = matchingStacks.slice(0, DESK_FILE_LIMIT);
-  const pages = matchingFiles
-    .flatMap((kind) => firstByName(kind, DESK_FILE_LIMIT))
+  const pages = [...matchingDocuments.first(), ...otherMatchingFiles.first()]
     .slice(0, DESK_FILE_LIMIT - shownStacks.length)
     .map(({ name }) => deskFile(root, directory, name));
+  const matchCount = matchingStacks.length + matchingDocuments.count + otherMatchingFiles.count;
 
   const countsTruncated = stacks.some(({ folder }) => folder.countsTruncated);
-  const nestedCount = stacks.reduce((sum, { folder }) => sum + folder.documentCount, 0);
   return {
     ...(documents && { workingFiles: await listWorkingFiles(root, documents) }),
     groups: pages.length > 0 ? [{ name: "", files: pages }, ...shownStacks] : shownStacks,
-    truncated:
-      countsTruncated || matchingStacks.length + matchingFiles.flat().length > DESK_FILE_LIMIT,
-    summary: {
-      documentCount: looseDocuments.length + nestedCount,
-      folderCount: stacks.length,
-      countsTruncated,
-    },
+    truncated: countsTruncated || matchCount > DESK_FILE_LIMIT,
+    summary: { documentCount, folderCount: stacks.length, countsTruncated },
   };
 }
 
@@ -116,24 +111,18 @@ async function fillStacks(root: string, stacks: readonly Stack[]): Promise<void>
   const queue = stacks.map((stack) => ({ stack, directory: stack.folder.path }));
   let foldersRead = 1;
   for (const { stack, directory } of queue) {
-    const entries =
+    const documents = new FilesByName(STACK_PREVIEW_LIMIT - stack.files.length);
+    const takeDocument = (file: Dirent) => isDocumentPath(file.name) && documents.add(file);
+    const folders =
       foldersRead++ < DESK_DIRECTORY_LIMIT &&
-      (await unlessCode(visibleEntries(root, directory), ...UNREACHABLE));
-    if (!entries) {
+      (await unlessCode(readFolder(root, directory, takeDocument), ...UNREACHABLE));
+    if (!folders) {
       stack.folder.countsTruncated = true;
       continue;
     }
-    for (const { name } of sortedByName(entries.filter((entry) => entry.isDirectory()))) {
-      queue.push({ stack, directory: below(directory, name) });
-    }
-    const named = entries.filter(({ name }) => isDocumentPath(name));
-    const documents = await regularFiles(root, directory, named);
-    stack.folder.documentCount += documents.length;
-    const room = STACK_PREVIEW_LIMIT - stack.files.length;
-    if (room === 0) continue;
-    for (const { name } of firstByName(documents, room)) {
-      stack.files.push(deskFile(root, directory, name));
-    }
+    for (const { name } of folders) queue.push({ stack, directory: below(directory, name) });
+    stack.folder.documentCount += documents.count;
+    for (const { name } of documents.first()) stack.files.push(deskFile(root, directory, name));
   }
 }
 
@@ -166,16 +155,29 @@ async function canEnter(root: string, directory: string): Promise<boolean> {
   }
 }
 
-/** The entries that are regular files or links to one, in their order. */
-async function regularFiles(root: string, directory: string, entries: readonly Dirent[]) {
-  const files: Dirent[] = [];
-  for (const entry of entries) {
-    const isFile = entry.isSymbolicLink()
-      ? await leadsToFile(join(root, directory, entry.name))
-      : entry.isFile();
-    if (isFile) files.push(entry);
+/**
+ * Returns the visible folders in a folder, in the order of their names, and passes on every visible
+ * regular file and link to one. It goes through the entries once and copies no list of them, because
+ * tens of thousands cost far more to hold than to read.
+ */
+async function readFolder(
+  root: string,
+  directory: string,
+  takeFile: (file: Dirent) => void,
+): Promise<Dirent[]> {
+  const entries = await readdir(join(root, directory), { withFileTypes: true });
+  const folders: Dirent[] = [];
+  const links: Dirent[] = [];
+  entries.forEach((entry) => {
+    if (isHidden(entry.name)) return;
+    if (entry.isFile()) takeFile(entry);
+    else if (entry.isDirectory()) folders.push(entry);
+    else if (entry.isSymbolicLink()) links.push(entry);
+  });
+  for (const link of links) {
+    if (await leadsToFile(join(root, directory, link.name))) takeFile(link);
   }
-  return files;
+  return sortedByName(folders);
 }
 
 async function leadsToFile(path: string): Promise<boolean> {
@@ -183,26 +185,33 @@ async function leadsToFile(path: string): Promise<boolean> {
   return stats?.isFile() ?? false;
 }
 
-async function visibleEntries(root: string, directory: string): Promise<Dirent[]> {
-  const entries = await readdir(join(root, directory), { withFileTypes: true });
-  return entries.filter(({ name }) => !isHidden(name));
-}
-
 function sortedByName(entries: Dirent[]): Dirent[] {
   return entries.sort((a, b) => compareNames(a.name, b.name));
 }
 
-/** The first entries in the order of their names, without the cost of sorting a large folder whole. */
-function firstByName(entries: readonly Dirent[], count: number): Dirent[] {
-  let first: Dirent[] = [];
-  let last: Dirent | undefined;
-  for (const entry of entries) {
-    if (last && compareNames(entry.name, last.name) >= 0) continue;
-    if (first.push(entry) < 2 * count) continue;
-    first = sortedByName(first).slice(0, count);
-    last = first.at(-1);
+/** Counts files and keeps the first by name, without the cost of sorting a large folder whole. */
+class FilesByName {
+  count = 0;
+  readonly #limit: number;
+  #kept: Dirent[] = [];
+  #last: Dirent | undefined;
+
+  constructor(limit: number) {
+    this.#limit = limit;
   }
-  return sortedByName(first).slice(0, count);
+
+  add(file: Dirent): void {
+    this.count++;
+    if (this.#last && compareNames(file.name, this.#last.name) >= 0) return;
+    if (this.#kept.push(file) < 2 * this.#limit) return;
+    this.#kept = this.first();
+    this.#last = this.#kept.at(-1);
+  }
+
+  /** The first files, in the order of their names. */
+  first(): Dirent[] {
+    return sortedByName(this.#kept).slice(0, this.#limit);
+  }
 }
 
 function isHidden(name: string): boolean {
