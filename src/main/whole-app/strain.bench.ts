@@ -18,8 +18,8 @@ for (const name of Object.keys(before).filter((name) => name.endsWith("heap"))) 
 
 const place = await openWorkplace();
 const survive = await prepareAccidents(place);
-for (const victim of VICTIM_NAMES) {
-  for (let kill = 0; kill < KILLS_OF_EACH; kill++) {
+for (let kill = 0; kill < KILLS_OF_EACH; kill++) {
+  for (const victim of VICTIM_NAMES) {
     await survive(victim, Math.round(Math.random() * 3000));
   }
 }

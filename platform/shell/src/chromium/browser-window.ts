@@ -1,3 +1,4 @@
+import { withinTime } from "@kyr/node-kit/within-time.ts";
 import type { DrawnMenu, EditCommand } from "../application-menu.ts";
 import { EventHub } from "../event-hub.ts";
 import type { WindowButton } from "../frame-page/window-buttons.ts";
@@ -30,6 +31,9 @@ import type { FrameRequests } from "./request-rules.ts";
 import { WindowBounds } from "./window-bounds.ts";
 import { WindowDialogs } from "./window-dialogs.ts";
 import { focusedProcess } from "./window-manager.ts";
+
+/** How long the window's document may take to load again. On a busy machine that can be a while. */
+const REOPENING_TIME_MS = 60_000;
 
 /** The operations that a window needs from the shell. */
 export interface WindowOwner {
@@ -441,7 +445,9 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   #openAnew(session: DevToolsSession): void {
     this.#document.died();
     this.#focus.moveTo(this.page);
-    session.send("Page.reload").catch(() => this.#crash("The window could not be drawn again."));
+    const reopened = session.send("Page.reload").then(() => this.#document.session);
+    const late = "The window could not be drawn again.";
+    withinTime(reopened, REOPENING_TIME_MS, late).catch(() => this.#crash(late));
     this.dialogs.askAgain();
     for (const page of [...this.#pages]) page.loseFrame();
   }

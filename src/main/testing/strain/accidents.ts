@@ -27,12 +27,16 @@ interface Victim {
   ends?: "page" | "app";
 }
 
+/**
+ * In an order that leaves time between the frames and the window that holds them, because the app gives
+ * up what crashes twice within a minute.
+ */
 const VICTIMS = {
-  harness: { process: (place) => processOf(place, "harness", place.job) },
-  "citation worker": { process: startCitationWorker },
   viewer: { frame: (place) => viewNamed(place, "viewer="), isViewer: true },
   "floating chat": { frame: (place) => viewNamed(place, "overlay=") },
   "main page": { frame: ({ app }) => app.page, ends: "page" },
+  harness: { process: (place) => processOf(place, "harness", place.job) },
+  "citation worker": { process: startCitationWorker },
   "GPU process": { process: (place) => processOf(place, "browser's part", "gpu-process") },
   "network process": { process: (place) => processOf(place, "browser's part", "NetworkService") },
   "storage process": { process: (place) => processOf(place, "browser's part", "StorageService") },
