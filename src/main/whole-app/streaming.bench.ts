@@ -17,12 +17,16 @@ const TICKS = Array.from({ length: 20_000 }, (_, index) => `tick${index}`);
 const TICK_MS = 16;
 const GROWTH = TICKS.join(" ");
 
+/** A model that repeats itself, 300 words at each tick, which are about 20,000 a second. */
+const REPEATS = Array.from({ length: 250 }, (_, index) => `repeat${index}`);
+
 const folder = temporaryFolder();
 for (let file = 1; file < 30; file++) writeFileSync(join(folder, `Lease ${file}.txt`), "word");
 writeFileSync(join(folder, "Lease.txt"), "word");
 
 const model = await startScriptedModelServer();
 const releases = TICKS.map((tick) => model.holdBefore(tick));
+const repetitions = REPEATS.map((repeat) => model.holdBefore(repeat));
 const apps: RunningApp[] = [];
 
 /** An app whose window shows a task with this reply, as far as its first tick. */
@@ -81,18 +85,29 @@ reportRatio("seconds that the 20,000th word takes to the screen, at worst", Math
 const [argument, word] = await Promise.all([busyTime(writing), busyTime(short)]);
 reportRatio("the page's work for a document being written against a reply", argument / word, 1.5);
 
-const stopped = performance.now();
-await long.page.evaluate((id) => kyrIpc.abortAgent(id), long.id);
-await long.page.getByRole("button", { name: /^Stop/ }).waitFor({ state: "detached" });
-reportRatio("seconds that Stop takes", (performance.now() - stopped) / 1000, 1);
+reportRatio("seconds that Stop takes", await secondsToStop(long), 1);
 
+model.answer(
+  "Repeat",
+  ...REPEATS.flatMap((repeat) => [
+    `say ${repeat} ${PARAGRAPH}`,
+    ...Array(2).fill(`say ${PARAGRAPH}`),
+  ]),
+);
+await long.page.evaluate((id) => kyrIpc.sendPrompt(id, "Repeat"), long.id);
+const flood = setInterval(() => repetitions.shift()?.(), TICK_MS);
+await delay(2500);
+reportRatio("seconds that Stop takes at 20,000 words a second", await secondsToStop(long), 1);
+
+clearInterval(flood);
 clearInterval(growth);
 for (const app of apps) await app.close();
 await model.close();
 
 function ticksShown({ page }: StreamingApp): Promise<number> {
   return page.evaluate(() => {
-    const shown = document.querySelector("main")!.textContent.match(/tick\d+/g);
+    const answer = [...document.querySelectorAll("main .markdown-prose")].at(-1);
+    const shown = answer?.textContent.match(/tick\d+/g);
     return Number(shown?.at(-1)?.slice("tick".length)) + 1;
   });
 }
@@ -108,4 +123,12 @@ async function busyTime({ app, page }: StreamingApp): Promise<number> {
   const before = await taskDuration();
   await delay(5000);
   return (await taskDuration()) - before;
+}
+
+async function secondsToStop({ page }: StreamingApp): Promise<number> {
+  const start = performance.now();
+  const button = page.locator("button[aria-label^=Stop]");
+  await button.dispatchEvent("click");
+  await button.waitFor({ state: "detached" });
+  return (performance.now() - start) / 1000;
 }

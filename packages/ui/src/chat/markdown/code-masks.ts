@@ -29,6 +29,15 @@ export function maskDelimitedRuns(text: string, pattern: RegExp): string {
 
 /** Masks the blocks fenced by backticks or tildes, and keeps their line feeds. */
 export function maskFences(text: string): string {
+  return readFences(text).masked;
+}
+
+/** The marker that opened the fenced block in which a text ends. */
+export function openFence(text: string): string | undefined {
+  return readFences(text).fence;
+}
+
+function readFences(text: string): { masked: string; fence: string | undefined } {
   let fence: string | undefined;
   const lines = text.split("\n").map((line) => {
     const [marker = "", run] = /^ {0,3}(`{3,}|~{3,})/.exec(line) ?? [];
@@ -39,7 +48,7 @@ export function maskFences(text: string): string {
     if (run?.startsWith(fence) && line.slice(marker.length).trim() === "") fence = undefined;
     return blank(line);
   });
-  return lines.join("\n");
+  return { masked: lines.join("\n"), fence };
 }
 
 /** Masks fenced blocks and code spans. */

@@ -41,6 +41,9 @@ const MARKDOWN_OPTIONS = { extensions: [gfm(), JOINED_TEXT], mdastExtensions: [g
 /** Parts are never changed in place, so a streamed word costs the parsing of its own message only. */
 const linksByPart = new WeakMap<TextPart, CitationLink[]>();
 
+/** In characters: how much more of an answer that still grows is searched at each of its changes. */
+const SEARCHED_AT_ONCE = 20_000;
+
 /** The links of each section of the last text that was parsed, which may be one that still grows. */
 let linksBySection = new Map<string, CitationLink[]>();
 
@@ -49,7 +52,7 @@ export function conversationCitations(messages: readonly ChatMessage[]): Convers
   return messages.filter(isReply).flatMap(({ id: messageId, parts }, replyIndex) =>
     parts.flatMap((part, partIndex) => {
       if (part.kind !== "text") return [];
-      const links = linksByPart.get(part) ?? citationLinks(sourceOf(part));
+      const links = linksByPart.get(part) ?? citationLinks(sourceOf(part), part.streaming);
       linksByPart.set(part, links);
       return links.map((link) => ({
         ...link,
@@ -71,19 +74,24 @@ function isReply({ role, parts }: ChatMessage): boolean {
   return role === "assistant" && parts.some((part) => part.kind === "text" && /\S/.test(part.text));
 }
 
-function citationLinks(source: string): CitationLink[] {
-  const sections = markdownSections(source);
+function citationLinks(source: string, isGrowing = false): CitationLink[] {
+  const sections = markdownSections(source).filter(({ text }) => text.includes("["));
   const known = linksBySection;
-  linksBySection = new Map(
-    sections.map(({ text }) => [text, known.get(text) ?? linksInSection(text)]),
-  );
-  return sections.flatMap(({ text, offset }) =>
-    linksBySection.get(text)!.map((link) => ({ ...link, offset: offset + link.offset })),
-  );
+  linksBySection = new Map();
+  let searched = 0;
+  return sections.flatMap(({ text, offset }) => {
+    let links = known.get(text) ?? linksBySection.get(text);
+    if (!links) {
+      if (isGrowing && searched > SEARCHED_AT_ONCE) return [];
+      searched += text.length;
+      links = linksInSection(text);
+    }
+    linksBySection.set(text, links);
+    return links.map((link) => ({ ...link, offset: offset + link.offset }));
+  });
 }
 
 function linksInSection(source: string): CitationLink[] {
-  if (!source.includes("[")) return [];
   const nodes = [...descendants(fromMarkdown(source, MARKDOWN_OPTIONS))];
   const definitions = new Map(
     nodes.flatMap((node) => (node.type === "definition" ? [[node.identifier, node.url]] : [])),

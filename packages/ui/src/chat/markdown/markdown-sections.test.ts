@@ -43,3 +43,25 @@ test.each([
     blocksOf(markdown),
   );
 });
+
+const lines = (line: (index: number) => string) => Array.from({ length: 3000 }, (_, n) => line(n));
+
+test.each([
+  ["a paragraph", "", lines((n) => `word${n}`).join(" "), "paragraph"],
+  ["a list", "", lines((n) => `- One ${n}\n  - two`).join("\n"), "list"],
+  ["code", "~~~~js\n", lines((n) => `~~~ ${n}\n\n  - x`).join("\n"), "code"],
+  ["a table", "| [a](b.pdf) | c |\n|---|:-:|\n", lines((n) => `| d | ${n} |`).join("\n"), "table"],
+])("%s without an end is cut, and each piece is read as what it was", (_, head, body, type) => {
+  const sections = markdownSections(head + body);
+  expect(Math.max(...sections.map(({ text }) => text.length))).toBeLessThan(21_000);
+  expect(
+    sections.flatMap(({ text }) => blocksOf(text)).map(({ block }) => JSON.parse(block).type),
+  ).toEqual(sections.map(() => type));
+  const ends = sections.map(({ offset, text }) => offset + text.length);
+  for (const [index, { text, offset }] of sections.entries()) {
+    const start = ends[index - 1] ?? 0;
+    expect(text.slice(start - offset)).toBe((head + body).slice(start, ends[index]));
+  }
+  // Only the last piece changes with the next word.
+  expect(markdownSections(`${head}${body} more`).slice(0, -1)).toEqual(sections.slice(0, -1));
+});

@@ -1,8 +1,11 @@
 import type { ChatPart } from "@kyr/desktop-protocol/records.ts";
 import { memo, useContext, useEffect, useEffectEvent, useId, useMemo, useState } from "react";
+import { flushSync } from "react-dom";
 import Markdown, { type Components } from "react-markdown";
 import remarkGfm from "remark-gfm";
+import { hasSameItems } from "../../lib/has-same-items.ts";
 import { KEYBOARD_SCROLLABLE } from "../../lib/keyboard-scrollable.ts";
+import { skippedOutOfSight, useIsMeasured } from "../../lib/skipped-layout.ts";
 import { glueChipPunctuation } from "./chip-punctuation.ts";
 import {
   CitationChecksContext,
@@ -12,12 +15,13 @@ import {
 } from "./citation-contexts.ts";
 import { remarkJoinedText } from "./joined-text.ts";
 import { citationUrlTransform, MarkdownAnchor } from "./markdown-anchor.tsx";
-import { markdownSections } from "./markdown-sections.ts";
+import { type MarkdownSection, markdownSections } from "./markdown-sections.ts";
 import { sourceOf } from "./streaming-markdown.ts";
 
 /** A text of the conversation, rendered as Markdown with its citations. */
 export function TextPart({ part }: { readonly part: Extract<ChatPart, { kind: "text" }> }) {
   const streaming = part.streaming === true;
+  const [hasGrown] = useState(streaming);
   const text = usePacedText(part.text, streaming);
   const source = useMemo(() => sourceOf({ text, streaming }), [text, streaming]);
   const outerChecks = useContext(CitationChecksContext);
@@ -30,7 +34,7 @@ export function TextPart({ part }: { readonly part: Extract<ChatPart, { kind: "t
   return (
     <CitationChecksContext value={checks}>
       <PartCitationFocusContext value={focus?.part === part ? focus : undefined}>
-        <Prose source={source} />
+        <Prose source={source} hasGrown={hasGrown} />
       </PartCitationFocusContext>
     </CitationChecksContext>
   );
@@ -39,14 +43,18 @@ export function TextPart({ part }: { readonly part: Extract<ChatPart, { kind: "t
 /** The pause between two redraws lasts one millisecond for this many code units of text. */
 const CHARS_PER_PAUSE_MS = 250;
 const UNPACED_CHARS = 6000;
+const LONGEST_PAUSE_MS = 250;
 
-/** Every redraw reads the whole text, so a long one that still grows is redrawn only now and then. */
+/** A long text that still grows is redrawn only now and then, because each redraw reads it. */
 function usePacedText(text: string, streaming: boolean): string {
   const [held, setHeld] = useState<string>();
   const isPaced = streaming && text.length > UNPACED_CHARS;
   if (isPaced && held === undefined) setHeld(text);
   const catchUp = useEffectEvent(() => setHeld(text));
-  const pauseMs = isPaced && held && held !== text ? held.length / CHARS_PER_PAUSE_MS : undefined;
+  const pauseMs =
+    isPaced && held && held !== text
+      ? Math.min(held.length / CHARS_PER_PAUSE_MS, LONGEST_PAUSE_MS)
+      : undefined;
   // biome-ignore lint/correctness/useExhaustiveDependencies: each redraw starts a pause of its own
   useEffect(() => {
     if (pauseMs === undefined) return;
@@ -70,17 +78,95 @@ const COMPONENTS: Components = {
   table: ({ children }) => <table {...KEYBOARD_SCROLLABLE}>{children}</table>,
 };
 
-const Prose = memo(function Prose({ source }: { readonly source: string }) {
+/** In characters. A longer text is laid out in stretches, each apart from the others. */
+const STRETCH_LENGTH = 5_000;
+
+/** In characters. Of a text that grows faster, the rest is drawn when the page has time. */
+const DRAWN_AT_ONCE = 5_000;
+
+interface ProseProps {
+  readonly source: string;
+  /** Whether the text was still growing when it was first shown. */
+  readonly hasGrown: boolean;
+}
+
+const Prose = memo(function Prose({ source, hasGrown }: ProseProps) {
+  const focus = useContext(PartCitationFocusContext);
+  const stretches = stretchesOf(markdownSections(source));
   return (
-    <div className="markdown-prose min-w-0">
-      {markdownSections(source).map(({ offset, text }) => (
+    <div className="flex min-w-0 flex-col gap-[0.75em]">
+      {stretches.map((sections, index) => {
+        const { offset } = sections[0]!;
+        const end = stretches[index + 1]?.[0]?.offset ?? source.length;
+        const isFocused = focus !== undefined && focus.offset >= offset && focus.offset < end;
+        return (
+          <Stretch
+            key={offset}
+            sections={sections}
+            isLast={end === source.length}
+            isUrgent={!hasGrown || isFocused || source.length - end < DRAWN_AT_ONCE}
+          />
+        );
+      })}
+    </div>
+  );
+});
+
+/** Groups sections so that only the last group changes while the text grows. */
+function stretchesOf(sections: readonly MarkdownSection[]): MarkdownSection[][] {
+  const stretches: MarkdownSection[][] = [];
+  let end = 0;
+  for (const section of sections) {
+    if (section.offset >= end) {
+      stretches.push([]);
+      end = section.offset + STRETCH_LENGTH;
+    }
+    stretches.at(-1)!.push(section);
+  }
+  return stretches;
+}
+
+interface StretchProps {
+  readonly sections: readonly MarkdownSection[];
+  readonly isLast: boolean;
+  /** Otherwise the stretch first appears when the page has time, and stays from then on. */
+  readonly isUrgent: boolean;
+}
+
+const Stretch = memo(function Stretch({ sections, isLast, isUrgent }: StretchProps) {
+  const [isDrawn, setDrawn] = useState(isUrgent);
+  if (isUrgent && !isDrawn) setDrawn(true);
+  useEffect(() => {
+    if (isDrawn) return;
+    // Drawn within the callback, so that the browser sees how long it takes.
+    const idle = requestIdleCallback(() => flushSync(() => setDrawn(true)));
+    return () => cancelIdleCallback(idle);
+  }, [isDrawn]);
+  return isDrawn && <DrawnStretch sections={sections} isLast={isLast} />;
+}, showsTheSame);
+
+function showsTheSame(
+  { sections: a, ...before }: StretchProps,
+  { sections: b, ...after }: StretchProps,
+): boolean {
+  const texts = (sections: readonly MarkdownSection[]) => sections.map(({ text }) => text);
+  return (
+    hasSameItems(texts(a), texts(b)) && hasSameItems(Object.values(before), Object.values(after))
+  );
+}
+
+function DrawnStretch({ sections, isLast }: Omit<StretchProps, "isUrgent">) {
+  const isMeasured = useIsMeasured();
+  return (
+    <div className={`markdown-prose min-w-0 ${skippedOutOfSight(isMeasured && !isLast)}`}>
+      {sections.map(({ offset, text }) => (
         <SectionOffsetContext key={offset} value={offset}>
           <Section text={text} />
         </SectionOffsetContext>
       ))}
     </div>
   );
-});
+}
 
 const Section = memo(function Section({ text }: { readonly text: string }) {
   const footnotePrefix = useId();

@@ -1,4 +1,5 @@
 import type { ChatMessage } from "@kyr/desktop-protocol/records.ts";
+import { hasSameItems } from "../../lib/has-same-items.ts";
 import { buildTranscript, isActivity, isBlank, type TranscriptBlock } from "./transcript-blocks.ts";
 
 /** A stretch of the transcript that is built, rendered and laid out apart from the rest. */
@@ -42,9 +43,4 @@ function sectionOf(messages: readonly ChatMessage[]): TranscriptSection {
   const section = { key: first.id, messages, blocks: buildTranscript(messages) };
   built.set(first, section);
   return section;
-}
-
-/** Whether two lists hold the very same values in the same order. */
-export function hasSameItems(a: readonly unknown[], b: readonly unknown[]): boolean {
-  return a.length === b.length && a.every((item, index) => item === b[index]);
 }

@@ -1,11 +1,13 @@
 import { memo, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import { createDraft, type Draft } from "../../lib/draft.ts";
+import { hasSameItems } from "../../lib/has-same-items.ts";
 import { MINUTE_MS } from "../../lib/relative-time.ts";
+import { skippedOutOfSight, useIsMeasured } from "../../lib/skipped-layout.ts";
 import { ActivityGroup } from "./activity-group.tsx";
 import { MessageBlock, type MessageEnvironment, type MessageHandlers } from "./message-block.tsx";
 import { noteEdit, readEdit } from "./message-edit.ts";
 import { blockSpacing, type TranscriptBlock } from "./transcript-blocks.ts";
-import { hasSameItems, type TranscriptSection } from "./transcript-sections.ts";
+import type { TranscriptSection } from "./transcript-sections.ts";
 
 interface TranscriptProps extends MessageHandlers {
   readonly sections: readonly TranscriptSection[];
@@ -105,11 +107,7 @@ const Section = memo(function Section(props: SectionProps) {
   );
   const isMeasured = useIsMeasured();
   return (
-    // Out of sight the browser skips an earlier section, and keeps the height that it had. The
-    // padding leaves room for focus rings, which skipping would clip.
-    <div
-      className={`-m-1 p-1 [contain-intrinsic-block-size:auto_150rem] ${isMeasured && !isLast ? "[content-visibility:auto]" : ""}`}
-    >
+    <div className={skippedOutOfSight(isMeasured && !isLast)}>
       {blocks.map((block, index) => {
         const message = block.kind === "message" ? block.message : undefined;
         return (
@@ -127,18 +125,6 @@ const Section = memo(function Section(props: SectionProps) {
     </div>
   );
 });
-
-/** Turns true once the component has been laid out for a frame. */
-function useIsMeasured(): boolean {
-  const [isMeasured, setMeasured] = useState(false);
-  useEffect(() => {
-    let frame = requestAnimationFrame(() => {
-      frame = requestAnimationFrame(() => setMeasured(true));
-    });
-    return () => cancelAnimationFrame(frame);
-  }, []);
-  return isMeasured;
-}
 
 interface BlockProps {
   readonly block: TranscriptBlock;
