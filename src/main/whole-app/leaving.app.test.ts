@@ -34,6 +34,11 @@ test("no way of leaving the window drops edits that can't be saved without askin
   await staysAfter(close, hasChanged);
   await staysAfter(() => window.keyboard.press("Control+r"), hasChanged);
   await staysAfter(() => window.keyboard.press("Control+q"), hasChanged);
+  // The keys are for the question on top, not for the one in the page.
+  await close();
+  await question().waitFor();
+  await window.keyboard.press("Escape");
+  await question().waitFor({ state: "detached" });
   expect(textOf("notes.md")).toBe("Theirs.");
   await person.button("Keep mine, overwrite the file").click();
   await expect.poll(() => textOf("notes.md")).toBe("Owls. Mine.");

@@ -16,6 +16,7 @@ import { modalContext, modalDialogContext } from "../overlays/modal-contexts.ts"
 import { type OverlayContainer, overlayContainerContext } from "../overlays/overlay-contexts.ts";
 import { popoverSafetyContext } from "../overlays/popover-contexts.ts";
 import { Portal, usePortalContainer } from "../overlays/portal.tsx";
+import { useFocusBeyondFrame } from "../overlays/use-focus-beyond-frame.ts";
 import { useOverlayOpening } from "../overlays/use-overlay-opening.ts";
 import { joinClassNames } from "../styles/join-class-names.ts";
 import { ThemeContext } from "../theme/theme-context.ts";
@@ -97,6 +98,7 @@ function ModalContentCore(props: ModalContentCoreProps) {
     state,
     modalRef,
   );
+  useFocusBeyondFrame(modalRef);
   const { dialogContext, containerStyle } = useDialogContext(isDrawer, state.close);
   const motionOf = disableAnimation ? STILL : isDrawer ? DRAWER_MOTION : DIALOG_MOTION;
   return (

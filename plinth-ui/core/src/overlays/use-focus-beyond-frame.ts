@@ -1,0 +1,33 @@
+import { type RefObject, useEffect } from "react";
+
+/**
+ * Lets the focus leave the page's frame for the document around it, and puts it back in its place when
+ * the frame has it again. A frame without the focus has no active element, which the focus scope of a
+ * modal takes for a loss inside the page: it would fetch the focus back in the next frame.
+ */
+export function useFocusBeyondFrame(modalRef: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    let last: HTMLElement | undefined;
+    const listeners = new AbortController();
+    const { signal } = listeners;
+    const on = (type: string, listener: (event: Event) => void, capture = false) =>
+      window.addEventListener(type, listener, { capture, signal });
+    const noteLast = ({ target }: Event) => {
+      if (target instanceof HTMLElement && modalRef.current?.contains(target)) last = target;
+    };
+    on("focusout", noteLast, true);
+    on("blur", () => {
+      const modal = modalRef.current;
+      if (!modal) return;
+      // The scope's turn was requested earlier, so it finds nothing that can take the focus.
+      modal.inert = true;
+      requestAnimationFrame(() => {
+        modal.inert = false;
+      });
+    });
+    on("focus", () => {
+      if (document.activeElement === document.body) last?.focus();
+    });
+    return () => listeners.abort();
+  }, [modalRef]);
+}
