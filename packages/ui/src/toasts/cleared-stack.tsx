@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useRef } from "react";
+import { type ReactNode, useEffectEvent, useLayoutEffect, useRef } from "react";
 import { clearedBottom, markedElements, STACK_INSET_PX } from "./toast-clearance.ts";
 
 /**
@@ -19,10 +19,10 @@ export interface StackPlacement {
 export function ClearedStack(props: StackPlacement & { children: ReactNode }) {
   const { keepLeftOf, onPlace } = props;
   const stackRef = useRef<HTMLElement>(null);
-  useLayoutEffect(
-    () => keepPlaced(stackRef.current!, { keepLeftOf, onPlace }),
-    [keepLeftOf, onPlace],
-  );
+  const place = useEffectEvent(() => placeStack(stackRef.current!, { keepLeftOf, onPlace }));
+  // The view's edge moves in every frame in which the person resizes it.
+  useLayoutEffect(place);
+  useLayoutEffect(() => followLayout(stackRef.current!, place), []);
   useLayoutEffect(() => () => onPlace?.(null), [onPlace]);
   useLayoutEffect(() => ignorePressesAfterDeparture(stackRef.current!), []);
 
@@ -39,18 +39,18 @@ export function ClearedStack(props: StackPlacement & { children: ReactNode }) {
   );
 }
 
-/** Places the stack now and after every change of the layout. Returns the function that stops it. */
-function keepPlaced(stack: HTMLElement, { keepLeftOf, onPlace }: StackPlacement): () => void {
-  const place = () => {
-    const { offsetWidth: width, offsetHeight: height } = stack;
-    const fitsBeside = keepLeftOf !== undefined && keepLeftOf >= width + 2 * STACK_INSET_PX;
-    const right = (fitsBeside ? keepLeftOf : innerWidth) - STACK_INSET_PX;
-    stack.style.right = `${innerWidth - right}px`;
-    const bottom = clearedBottom(stack);
-    stack.style.bottom = `${bottom}px`;
-    onPlace?.(new DOMRect(right - width, innerHeight - bottom - height, width, height));
-  };
+function placeStack(stack: HTMLElement, { keepLeftOf, onPlace }: StackPlacement): void {
+  const { offsetWidth: width, offsetHeight: height } = stack;
+  const fitsBeside = keepLeftOf !== undefined && keepLeftOf >= width + 2 * STACK_INSET_PX;
+  const right = (fitsBeside ? keepLeftOf : innerWidth) - STACK_INSET_PX;
+  stack.style.right = `${innerWidth - right}px`;
+  const bottom = clearedBottom(stack);
+  stack.style.bottom = `${bottom}px`;
+  onPlace?.(new DOMRect(right - width, innerHeight - bottom - height, width, height));
+}
 
+/** Places the stack after every change of the layout. Returns the function that stops it. */
+function followLayout(stack: HTMLElement, place: () => void): () => void {
   let frame: number | undefined;
   const placeSoon = () => {
     frame ??= requestAnimationFrame(() => {
@@ -67,7 +67,6 @@ function keepPlaced(stack: HTMLElement, { keepLeftOf, onPlace }: StackPlacement)
   };
   const tree = new MutationObserver(watchSizes);
 
-  place();
   watchSizes();
   tree.observe(document.body, { childList: true, subtree: true });
   addEventListener("resize", placeSoon);

@@ -37,7 +37,12 @@ export class PlaceKeeper {
       pages.viewer.update();
     };
     const refit = atEdgesOfBurst(relayout);
-    new ResizeObserver(() => refit(!pages.hasSize)).observe(pages.scroller);
+    let hadSize = false;
+    new ResizeObserver(() => {
+      const { hasSize } = pages;
+      refit(!hasSize || !hadSize);
+      hadSize = hasSize;
+    }).observe(pages.scroller);
     pages.events.on("pagesinit", relayout);
     pages.events.on("pagesloaded", () => this.#scrollToHeld());
     pages.events.on("updateviewarea", () => this.#followScroll());
@@ -120,22 +125,25 @@ export class PlaceKeeper {
   }
 }
 
-/** Resizes that follow each other within this time are one drag. */
-const BURST_GAP_MS = 120;
+/** The pause that ends a burst of calls, and the longest one between the calls of a busy machine. */
+const SHORTEST_PAUSE_MS = 120;
+const LONGEST_PAUSE_MS = 1000;
 
 /**
  * Runs the work for the first call of a burst and after its last, or at once for an urgent call.
- * Fitting draws every visible page again, which is too much for each frame of a drag.
+ * Fitting draws every visible page again, which is too much for each frame of a drag. The pause that
+ * ends a burst follows the pace of its calls. Otherwise slow frames would each be fitted, which slows
+ * them further.
  */
 function atEdgesOfBurst(work: () => void): (isUrgent: boolean) => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let lastCall = Number.NEGATIVE_INFINITY;
   return (isUrgent) => {
-    const isPutOff = timer !== undefined && !isUrgent;
-    if (!isPutOff) work();
+    const now = performance.now();
+    const gap = now - lastCall;
+    lastCall = now;
     clearTimeout(timer);
-    timer = setTimeout(() => {
-      timer = undefined;
-      if (isPutOff) work();
-    }, BURST_GAP_MS);
+    if (isUrgent || gap > LONGEST_PAUSE_MS) work();
+    else timer = setTimeout(work, Math.min(Math.max(3 * gap, SHORTEST_PAUSE_MS), LONGEST_PAUSE_MS));
   };
 }
