@@ -112,11 +112,13 @@ test("a document whose viewer still loads is waited for", async () => {
   expect(await found).toMatchObject({ sessionId });
 });
 
-test("a page that never answers is reported with an unknown dirty state", async () => {
-  const { ui, open, call, path } = await startTestHost({ "a.md": "" });
+test("a page that never answers counts as edited on screen, and nobody waits for it", async () => {
+  const { ui, open, call, path, host } = await startTestHost({ "a.md": "" });
   await open(ui, "a.md");
   ui.beforeAnswer = () => new Promise(() => {});
   expect(await call("liveDocument", { path: path("a.md") })).toMatchObject({ dirty: null });
+  expect(await host.dirtyOnScreen()).toEqual({ docPath: "a.md", dirty: true });
+  expect(await host.attentionOnScreen()).toBeNull();
 });
 
 test("the dirty check fails with its page, unless the document went away meanwhile", async () => {
