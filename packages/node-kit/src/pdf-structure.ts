@@ -1,5 +1,7 @@
-/** Some programs put a blank line before the header. */
-const HEADER_REGEX = /^[\0\s]*%PDF-/;
+/**
+ * Some programs put a blank line, a byte-order mark or the commands of a print job before the header.
+ */
+const HEADER_REGEX = /^(?:\xef\xbb\xbf|\x1b%-12345X@PJL[^%]*)?[\0\s]*%PDF-/;
 const HEADER_WINDOW = 1024;
 const SIGNATURE_LENGTH = "%PDF-".length;
 

@@ -58,6 +58,11 @@ test.each([
   { name: "an offset a little too high", operand: (offset: number) => `${offset + 7}` },
   { name: "an offset a little too low", operand: (offset: number) => `${offset - 7}` },
   { name: "a line end before the header", before: "\r\n" },
+  { name: "a byte-order mark before the header", before: "\xef\xbb\xbf" },
+  {
+    name: "a print job's commands before the header",
+    before: "\x1b%-12345X@PJL JOB\r\n@PJL ENTER LANGUAGE=PDF\r\n",
+  },
 ])("accepts $name", ({ name: _name, ...parts }) => {
   const whole = latin1(pdf(parts));
   expect(enumeratePdfRevisions(whole).map(({ size }) => size)).toEqual([whole.length]);

@@ -48,6 +48,7 @@ export function enumeratePdfRevisions(bytes: Uint8Array): PdfRevision[] {
 }
 
 function listRevisions(file: Buffer): PdfRevision[] {
+  const header = pdfHeaderOffset(file);
   const lastTrailerBefore = lastBefore(trailerWords(file));
   const prefixHash = createHash("sha256");
   const revisions: PdfRevision[] = [];
@@ -55,8 +56,8 @@ function listRevisions(file: Buffer): PdfRevision[] {
   for (const startxref of occurrences(file, STARTXREF_MARKER)) {
     const { marker, endOffset } = endOfRevision(file, startxref);
     const target = findStartxrefOffset(file, startxref, marker);
-    if (target === null || target >= marker) continue;
-    const section = crossReferencesNear(file, target);
+    if (target === null || header + target >= marker) continue;
+    const section = crossReferencesNear(file, header + target);
     if (!section || (section.kind === "table" && lastTrailerBefore(marker) < section.offset)) {
       continue;
     }

@@ -17,6 +17,7 @@ const FLAWS: [name: string, version: string, damage: (pdf: string) => string][] 
     (pdf) => pdf.replace(/(startxref\s+)(\d+)/, (_, word, at) => word + (at - 7)),
   ],
   ["line", "Current", (pdf) => `\n${pdf}`],
+  ["order", "Current", (pdf) => `\xef\xbb\xbf${pdf}`],
   ["lost", "History unavailable", (pdf) => pdf.replace(/startxref\s+\d+/, "startxref\noops")],
 ];
 
