@@ -44,7 +44,10 @@ interface TypedText {
  * edits.
  */
 export async function typedRuns(page: PDFPageProxy, edits = NO_EDITS): Promise<Run[]> {
-  const annotations: TypedAnnotation[] = await page.getAnnotations({ intent: "display" });
+  // A broken annotation must not hide the printed text from a search.
+  const annotations: TypedAnnotation[] = await page
+    .getAnnotations({ intent: "display" })
+    .catch(() => []);
   const inFile = annotations.flatMap((annotation) => {
     if (edits.has(ANNOTATION_KEY_PREFIX + annotation.id)) return [];
     return typedIn(annotation, edits.get(annotation.id)) ?? [];

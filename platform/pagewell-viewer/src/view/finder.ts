@@ -88,8 +88,7 @@ export class Finder extends PDFFindController {
     const getTextContent = async (pageIndex: number, options: object) => {
       const page = await pageAt(this.#document!, pageIndex);
       const printed = this.#printed.getOrInsertComputed(pageIndex, () => readText(page, options));
-      const { text, length } = await printed;
-      const runs = await typedRuns(page, edits);
+      const [{ text, length }, runs] = await Promise.all([printed, typedRuns(page, edits)]);
       if (runs.length > 0) typed.set(pageIndex, { page, start: length, runs });
       return { items: [{ str: text, hasEOL: !text.endsWith("\n") }, ...runs] };
     };
