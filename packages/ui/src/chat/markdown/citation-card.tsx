@@ -7,7 +7,7 @@ import type { ReactNode } from "react";
 import { createPortal } from "react-dom";
 import { KEYBOARD_SCROLLABLE } from "../../lib/keyboard-scrollable.ts";
 import { confidenceOf, levelReason, levelWord } from "./grounding-texts.ts";
-import { CARD_WIDTH_PX, type CardPlacement, type HoverCardHandlers } from "./use-hover-card.ts";
+import type { CardPlacement, HoverCardHandlers } from "./use-hover-card.ts";
 
 /** The colour class of each grade. A citation that has not been checked has none. */
 export const GLYPH_TONE: Record<GroundingState, string | undefined> = {
@@ -43,8 +43,8 @@ export function CitationCard(props: CitationCardProps) {
       id={id}
       role="tooltip"
       data-citation-card={state}
-      style={{ ...style, width: CARD_WIDTH_PX }}
-      className="motion-fade-enter wrap-anywhere fixed z-50 flex max-w-[calc(100vw-16px)] select-text flex-col overflow-hidden rounded-lg border bg-popover text-popover-foreground text-xs leading-normal shadow-lg"
+      style={style}
+      className="motion-fade-enter wrap-anywhere fixed z-50 flex select-text flex-col overflow-hidden rounded-lg border bg-popover text-popover-foreground text-xs leading-normal shadow-lg"
     >
       <div className="flex items-center justify-between gap-3 px-3 pt-2.5 pb-2">
         <span

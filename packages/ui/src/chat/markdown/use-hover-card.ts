@@ -13,12 +13,13 @@ const SCROLL_STEPS: Record<string, number> = {
   PageDown: 120,
 };
 
-/** The width of a hover card. */
-export const CARD_WIDTH_PX = 340;
+/** The width of a hover card where there is room for it. */
+const CARD_WIDTH_PX = 340;
 
 /** Where a card lies in the viewport, in CSS pixels. It has either `top` or `bottom`. */
 export interface CardPlacement {
   readonly left: number;
+  readonly width: number;
   readonly top?: number;
   readonly bottom?: number;
   readonly maxHeight: number;
@@ -30,15 +31,15 @@ export function cardPosition(
   viewport: Pick<Window, "innerWidth" | "innerHeight"> = window,
 ): CardPlacement {
   const { innerWidth, innerHeight } = viewport;
-  const rightmost = Math.max(CARD_GAP_PX, innerWidth - CARD_WIDTH_PX - CARD_GAP_PX);
-  const centred = anchor.left + (anchor.width - CARD_WIDTH_PX) / 2;
-  const left = Math.min(Math.max(centred, CARD_GAP_PX), rightmost);
+  const width = Math.min(CARD_WIDTH_PX, innerWidth - 2 * CARD_GAP_PX);
+  const centred = anchor.left + (anchor.width - width) / 2;
+  const left = Math.min(Math.max(centred, CARD_GAP_PX), innerWidth - width - CARD_GAP_PX);
   const spaceBelow = innerHeight - anchor.bottom;
   if (spaceBelow < CARD_MIN_HEIGHT_PX && anchor.top > spaceBelow) {
     const bottom = innerHeight - anchor.top + CARD_GAP_PX;
-    return { left, bottom, maxHeight: anchor.top - 2 * CARD_GAP_PX };
+    return { left, width, bottom, maxHeight: anchor.top - 2 * CARD_GAP_PX };
   }
-  return { left, top: anchor.bottom + CARD_GAP_PX, maxHeight: spaceBelow - 2 * CARD_GAP_PX };
+  return { left, width, top: anchor.bottom + CARD_GAP_PX, maxHeight: spaceBelow - 2 * CARD_GAP_PX };
 }
 
 /**
