@@ -32,7 +32,7 @@ export function CitationStrip({ citations, activeIndex, onSelect, onReply }: Cit
   return (
     <div
       data-testid="citation-strip"
-      className="flex h-9 shrink-0 items-center gap-2 border-b bg-surface-medium px-3 text-xs"
+      className="flex min-h-9 shrink-0 flex-wrap items-center gap-x-2 border-b bg-surface-medium px-3 py-1 text-xs"
     >
       <span aria-live="polite" className="shrink-0 font-medium tabular-nums">
         {`Citation ${activeIndex + 1} of ${citations.length}`}
