@@ -66,6 +66,19 @@ const hit = () => keysOf(":has([data-look=hit])");
 
 beforeEach(() => page.viewport(900, 700));
 
+test("in a low window the files have no scroll bar of their own within the pane's", async () => {
+  await showDesk({}, listingOf(...Array.from({ length: 60 }, (_, n) => `${n}.pdf`)));
+  const scrollers = () =>
+    [...document.querySelectorAll("*")].filter(
+      (element) =>
+        getComputedStyle(element).overflowY === "auto" &&
+        element.scrollHeight > element.clientHeight,
+    ).length;
+  expect(scrollers()).toBe(1);
+  await page.viewport(900, 500);
+  expect(scrollers()).toBe(0);
+});
+
 test("a range reaches from the anchor in either direction, shows ahead, and only adds", async () => {
   await showDesk();
   await card("a.pdf").click({ modifiers: ["Shift"] });

@@ -217,7 +217,7 @@ function WorkingRow({ view }: { view: DeskView }) {
 function Table({ view }: { view: DeskView }) {
   const { navigation, truncated, onRemoveFile } = view.props;
   const frame = navigation
-    ? "min-h-56 flex-1 basis-0 overflow-y-auto rounded-lg border bg-surface-medium p-5"
+    ? "min-h-56 flex-1 basis-0 overflow-y-auto rounded-lg border bg-surface-medium p-5 low-window:flex-none low-window:overflow-visible"
     : "flex-1 px-1.5";
   return (
     // A new folder starts at its top.

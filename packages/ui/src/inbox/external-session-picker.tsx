@@ -66,13 +66,13 @@ export function ExternalSessionPicker(props: ExternalSessionPickerProps) {
   }, [importing, onCancel]);
 
   return (
-    <div className="motion-fade-enter absolute inset-0 z-10 flex items-start justify-center bg-background/95 px-6 pt-[12vh]">
+    <div className="motion-fade-enter absolute inset-0 z-10 flex items-start justify-center bg-background/95 px-6 pt-[12vh] low-window:pt-3">
       <div
         ref={panel}
         role="dialog"
         aria-labelledby={titleId}
         tabIndex={-1}
-        className="flex max-h-[70vh] w-full max-w-2xl flex-col rounded-lg border bg-popover shadow-xl outline-none"
+        className="flex max-h-[70vh] w-full max-w-2xl flex-col rounded-lg border bg-popover shadow-xl outline-none low-window:max-h-[calc(100%-0.75rem)]"
       >
         <div className="px-5 pt-4 pb-3">
           <h2 id={titleId} className="font-semibold text-base">
