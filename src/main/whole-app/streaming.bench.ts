@@ -86,6 +86,7 @@ const [argument, word] = await Promise.all([busyTime(writing), busyTime(short)])
 reportRatio("the page's work for a document being written against a reply", argument / word, 1.5);
 
 reportRatio("seconds that Stop takes", await secondsToStop(long), 1);
+clearInterval(growth);
 
 model.answer(
   "Repeat",
@@ -100,7 +101,6 @@ await delay(2500);
 reportRatio("seconds that Stop takes at 20,000 words a second", await secondsToStop(long), 1);
 
 clearInterval(flood);
-clearInterval(growth);
 for (const app of apps) await app.close();
 await model.close();
 
