@@ -27,8 +27,8 @@ async function reviewed(paragraphs: number): Promise<Uint8Array> {
 }
 
 /** Each call reads a document that nothing has read yet. */
-async function readerOf(bytes: Uint8Array) {
-  const fresh = await Promise.all(Array.from({ length: ROUNDS + 1 }, () => open(bytes)));
+async function readerOf(bytes: Uint8Array, calls = ROUNDS + 1) {
+  const fresh = await Promise.all(Array.from({ length: calls }, () => open(bytes)));
   return () => {
     const document = fresh.pop()!;
     return readModel((callback) => read(document, callback));
@@ -51,5 +51,6 @@ await compare({
   limit: 2.5,
   rounds: ROUNDS,
   subject: await readerOf(whole),
-  baseline: await readerOf(await reviewed(5000)),
+  baseline: await readerOf(await reviewed(5000), 2 * (ROUNDS + 1)),
+  baselineRuns: 2,
 });

@@ -36,10 +36,11 @@ const [short, long] = [conversationOf(2_500), conversationOf(5_000)];
 await compare({
   name: "projecting a conversation of 5,000 entries against one of 2,500",
   limit: 2.5,
-  // Timed one by one, so that the median is a projection during which no garbage was collected.
+  // Timed in short rounds, so that the median is one during which no garbage was collected.
   rounds: 601,
   subject: () => projectConversation(long),
   baseline: () => projectConversation(short),
+  baselineRuns: 2,
 });
 
 /** The conversation with one more word of a streamed reply. */

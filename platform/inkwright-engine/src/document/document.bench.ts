@@ -61,4 +61,5 @@ await compare({
   rounds: 5,
   subject: () => changeEveryParagraph(bytes),
   baseline: () => changeEveryParagraph(half),
+  baselineRuns: 2,
 });
