@@ -16,9 +16,10 @@ async function crashWindow(devToolsPort: number): Promise<void> {
   const socket = new WebSocket(
     targets.find(({ type }: { type: string }) => type === "page").webSocketDebuggerUrl,
   );
+  // The browser drops a command whose sender has left.
+  onTestFinished(() => socket.close());
   await once(socket, "open");
   socket.send(JSON.stringify({ id: 1, method: "Page.crash" }));
-  socket.close();
 }
 
 test("a window whose process has died is drawn again, with its menu, views and open question", async () => {
