@@ -82,6 +82,8 @@ test("a task that another process has open is left alone, until that process has
 
   const args = ["run", "--mode", "worker", "--job-id", "job-1", "--workdir", folder];
   const second = startProcess(home, args);
+  // Only a process that has opened the task writes there, and it would go on for ever.
+  second.child.stdout!.once("data", () => second.child.kill("SIGKILL"));
   const [refusal, deletion] = await Promise.all([
     text(second.child.stderr!),
     sessions(home, ["delete", task.sessionPath]),

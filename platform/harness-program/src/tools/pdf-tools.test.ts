@@ -25,6 +25,8 @@ async function toolsOn(host?: LiveHost) {
   const tools = pdfTools(confinedFiles(root), pdfs, "AI - anna@example.com");
   return {
     original,
+    pdfs,
+    file: { path: join(root, "lease.pdf"), name: "lease.pdf" },
     onDisk: () => new Uint8Array(readFileSync(join(root, "lease.pdf"))),
     use: (name: string, args: object) => textFromTool(tools, name, { path: "lease.pdf", ...args }),
   };
@@ -77,4 +79,25 @@ test("a change in a viewer that cannot be saved says that it must not be repeate
     "do not repeat it, but it is not saved: The file has changed on disk.",
   );
   expect((await viewer.listFields()).at(-1)?.value).toBe("Graz");
+});
+
+test.each<[string, (bytes: number[]) => object | null]>([
+  ["a file", () => null],
+  ["a file that the app saves", (bytes) => ({ snapshot: { path: "lease.pdf", hash: "", bytes } })],
+  ["an open viewer", () => ({ record: { sessionId: "viewer:1:lease.pdf" } })],
+])("a change of %s that is stopped before it begins is not made", async (_, held) => {
+  const bytes = [...(await alteredLease(addForm))];
+  const server = await serveLiveHost(() => held(bytes));
+  onTestFinished(server.close);
+  const { pdfs, file, original, onDisk } = await toolsOn(new LiveHost(server.path, "token"));
+  const stopped = {
+    signal: new AbortController().signal,
+    beginChange() {
+      throw new Error("Stopped.");
+    },
+  };
+  const change = pdfs.change(file, stopped, (call) => call("setFields", { city: "Graz" }));
+  await expect(change).rejects.toThrow("Stopped.");
+  expect(server.calls.map(([method]) => method)).toEqual(["pdfSnapshot"]);
+  expect(onDisk()).toEqual(original);
 });

@@ -257,17 +257,30 @@ test("a large document is read and changed while the program goes on", async () 
   expect(bytes().equals(file)).toBe(false);
 });
 
-test("a change that is stopped does not land later", async () => {
-  const { use, tools, bytes } = toolsOn();
-  const replaceText = tools.find(({ name }) => name === "replace-text")!;
-  const args = { path: "a.docx", find: "Deposit", replacement: "Bond" };
-  const stop = new AbortController();
-  const stopped = replaceText.execute("call-1", args, stop.signal);
-  setImmediate(() => stop.abort());
-  await expect(stopped).rejects.toThrow("aborted");
-  await use("list-revisions");
-  expect(bytes().equals(LEASE)).toBe(true);
-});
+test.each(["while it is worked out", "before it is written"])(
+  "a change that is stopped %s does not land later",
+  async (moment) => {
+    const { tools, bytes } = toolsOn();
+    const stop = new AbortController();
+    const { promise: workedOut, resolve } = Promise.withResolvers<void>();
+    const run = THREADS.run.bind(THREADS);
+    vi.spyOn(THREADS, "run").mockImplementationOnce(async (request, options) => {
+      if (moment === "while it is worked out") setImmediate(() => stop.abort());
+      try {
+        return await run(request, options);
+      } finally {
+        stop.abort();
+        resolve();
+      }
+    });
+    const args = { path: "a.docx", find: "Deposit", replacement: "Bond" };
+    const stopped = textFromTool(tools, "replace-text", args, stop.signal);
+    await expect(stopped).rejects.toThrow("aborted");
+    await workedOut;
+    await new Promise(setImmediate);
+    expect(bytes().equals(LEASE)).toBe(true);
+  },
+);
 
 test("changes are tracked unless that is declined, and the agent can take its own back", async () => {
   const { use, idOf } = toolsOn();
