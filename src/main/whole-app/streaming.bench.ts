@@ -17,7 +17,7 @@ const TICKS = Array.from({ length: 20_000 }, (_, index) => `tick${index}`);
 const TICK_MS = 16;
 const GROWTH = TICKS.join(" ");
 
-/** A model that repeats itself, 300 words at each tick, which are about 20,000 a second. */
+/** A model that never ends, 300 words at each tick, which are about 20,000 a second. */
 const REPEATS = Array.from({ length: 250 }, (_, index) => `repeat${index}`);
 
 const folder = temporaryFolder();
@@ -92,7 +92,7 @@ model.answer(
   "Repeat",
   ...REPEATS.flatMap((repeat) => [
     `say ${repeat} ${PARAGRAPH}`,
-    ...Array(2).fill(`say ${PARAGRAPH}`),
+    ...[1, 2].map((page) => `say ${repeat}/${page} ${PARAGRAPH}`),
   ]),
 );
 await long.page.evaluate((id) => kyrIpc.sendPrompt(id, "Repeat"), long.id);

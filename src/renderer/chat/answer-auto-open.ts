@@ -2,6 +2,7 @@ import type { ChatMessage } from "@kyr/desktop-protocol/records.ts";
 import { selectedCanvas } from "../canvas/canvas-store.ts";
 import { deskRoot } from "../desk/desk-listing.ts";
 import { latestAnswer, singleDocumentAnswerCitation } from "../desk/desk-state.ts";
+import { isReadingBehind } from "../desk/read-messages.ts";
 import { reportAs } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
 import { chatMessages, selectedAgent, selectedAgentId } from "../shared/selection.ts";
@@ -24,11 +25,15 @@ export function startAnswerAutoOpen(): () => void {
       return;
     }
     if (!agent || awaitedJob === undefined) return;
-    if (latestAnswer(chatMessages.get()).some(isStreaming)) return;
+    if (latestAnswer(chatMessages.get()).some(isStreaming) || isReadingBehind.get()) return;
     awaitedJob = undefined;
     if (agent.state === "idle" && !selectedCanvas.get()) void openSingleDocument(agent.id);
   };
-  return stopAll(watch(selectedAgent, check), chatMessages.subscribe(check));
+  return stopAll(
+    watch(selectedAgent, check),
+    chatMessages.subscribe(check),
+    isReadingBehind.subscribe(check),
+  );
 }
 
 async function openSingleDocument(agentId: string): Promise<void> {

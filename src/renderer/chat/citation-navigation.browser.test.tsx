@@ -6,6 +6,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { collapseCanvas, openFile } from "../canvas/canvas-operations.ts";
 import { panelError, selectedCanvas, topDocument } from "../canvas/canvas-store.ts";
 import { onScreen } from "../canvas/on-screen.ts";
+import { deskNow } from "../desk/desk-activity.ts";
 import { deskPlace } from "../desk/desk-listing.ts";
 import { toasts } from "../shared/app-toasts.ts";
 import { agents } from "../shared/jobs.ts";
@@ -137,4 +138,20 @@ test.each<[string, AgentDescriptor["state"], (string | ChatPart)[], string | und
   transcript.update("a", "m", message("m", "assistant", ...parts).parts);
   expect(desktop.fsExists.mock.lastCall?.[1]).toBe(opened);
   await expect.poll(() => topDocument.get()?.docPath).toBe(opened);
+});
+
+test("the citations of a very fast answer are read while the page is idle, then its document opens", async () => {
+  const desktop = inJob();
+  onTestFinished(startAnswerAutoOpen());
+  agents.set([job("a", { state: "working" })]);
+  const start = { kind: "text", text: "The", streaming: true } as const;
+  transcript.append("a", message("m", "assistant", start));
+  const text = Array.from({ length: 200 }, (_, n) => `Rent ${n} is due monthly [1](a.pdf#page=1).`);
+  transcript.update("a", "m", message("m", "assistant", text.join("\n\n")).parts);
+  agents.set([job("a")]);
+  expect(deskNow.get().cited.size).toBe(0);
+  expect(desktop.fsExists).not.toHaveBeenCalled();
+
+  await expect.poll(() => topDocument.get()?.docPath).toBe("a.pdf");
+  expect(deskNow.get().cited.get("a.pdf")).toBe(200);
 });

@@ -1,7 +1,8 @@
 import { conversationCitations } from "@kyr/agent-ui/chat/markdown/conversation-citations.ts";
+import { hasSameItems } from "@kyr/agent-ui/lib/has-same-items.ts";
 import type { ChatMessage, ChatPart } from "@kyr/desktop-protocol/records.ts";
-import { chatMessages } from "../shared/selection.ts";
 import { derive } from "../shared/store.ts";
+import { readMessages } from "./read-messages.ts";
 
 /** In characters; what is longer hardly names a file. */
 const LONGEST_PATH = 300;
@@ -11,14 +12,16 @@ const LONGEST_PATH = 300;
  * call, a citation or the end of an answer. A streamed word alone leaves it as it is, also in a
  * document that the agent writes.
  */
-export const deskMessages = derive([chatMessages], (messages) => messages, haveSameOutline);
+export const deskMessages = derive([readMessages], (messages) => messages, haveSameOutline);
 
 /** Only the messages that have changed are read, so a word costs the same in a chat of any length. */
 function haveSameOutline(before: readonly ChatMessage[], after: readonly ChatMessage[]): boolean {
   if (before.length !== after.length) return false;
-  return before.every(
-    (old, index) => old === after[index] || outlineOf(old) === outlineOf(after[index]!),
-  );
+  return before.every((old, index) => {
+    const message = after[index]!;
+    if (old === message || hasSameItems(old.parts, message.parts)) return old.id === message.id;
+    return outlineOf(old) === outlineOf(message);
+  });
 }
 
 function outlineOf(message: ChatMessage): string {

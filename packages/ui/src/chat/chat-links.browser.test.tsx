@@ -1,5 +1,5 @@
 import type { GroundingQuery } from "@kyr/desktop-protocol/grounding.ts";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { message } from "../testing/records.ts";
 import { accessibilityViolations } from "../testing/render-screen.tsx";
@@ -220,4 +220,84 @@ test("a long answer that is redrawn in steps still catches up while it streams",
     await chat.update({ messages: [message("a", "assistant", streaming(start + end))] });
   }
   await expect.element(page.getByTestId("message-a")).toMatchTextContent("one two three");
+});
+
+test("a long answer has the gaps of a short one, wherever it is divided", async () => {
+  const chat = await renderChat();
+  const gapsWith = async (filler: string) => {
+    const text = `# Report${filler}
+
+The lease ends in June.${filler}
+
+## Terms${filler}
+
+### Rent${filler}
+
+- Monthly
+  - in advance
+
+1. One
+
+After the list.${filler}
+
+---
+
+After the rule.${filler}
+
+| Party | Share |
+|---|---|
+| A | 1 |
+
+---
+
+## Code${filler}
+
+\`\`\`
+code
+\`\`\`
+
+After the code.${filler}
+
+> A quotation.
+
+After the quotation.${filler}`;
+    await chat.update({ messages: [message("a", "assistant", text)] });
+    const blocks = [...chat.scrollArea.querySelectorAll(".markdown-prose > *")];
+    return blocks.slice(1).map((block, index) => {
+      const before = blocks[index]!;
+      const gap = block.getBoundingClientRect().top - before.getBoundingClientRect().bottom;
+      return `${before.tagName} ${block.tagName} ${gap.toFixed(1)}`;
+    });
+  };
+  const gaps = await gapsWith("");
+  expect(chat.scrollArea.querySelectorAll(".markdown-prose")).toHaveLength(1);
+  expect(await gapsWith(" word".repeat(1000))).toEqual(gaps);
+  expect(chat.scrollArea.querySelectorAll(".markdown-prose")).toHaveLength(9);
+
+  // The browser has left out what is out of sight by now; selecting and copying must not.
+  const { firstElementChild: first } = chat.scrollArea.querySelector(".markdown-prose")!;
+  await expect.poll(() => first!.checkVisibility({ contentVisibilityAuto: true })).toBe(false);
+  getSelection()!.selectAllChildren(chat.scrollArea);
+  expect(getSelection()!.toString().match(/word/g)).toHaveLength(9000);
+});
+
+test("what a fast answer passed over is drawn as soon as it is scrolled to", async () => {
+  vi.stubGlobal("requestIdleCallback", () => 0);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const paragraphs = Array.from({ length: 400 }, (_, n) => `Paragraph ${n}. ${"word ".repeat(60)}`);
+  const answerOf = (count: number) => [
+    message("a", "assistant", streaming(paragraphs.slice(0, count).join("\n\n"))),
+  ];
+  const chat = await renderChat({ messages: answerOf(1) });
+  await chat.update({ messages: answerOf(400) });
+  await expect.poll(() => chat.scrollArea.textContent).toContain("Paragraph 399.");
+  expect(chat.scrollArea.textContent).not.toContain("Paragraph 200.");
+
+  chat.scrollArea.scrollTop = chat.scrollArea.scrollHeight / 2;
+  const paragraphInSight = () => {
+    const { x, y, width, height } = chat.scrollArea.getBoundingClientRect();
+    const { textContent } = document.elementFromPoint(x + width / 2, y + height / 2)!;
+    return Number(/^Paragraph (\d+)\./.exec(textContent)?.[1]);
+  };
+  await expect.poll(() => Math.abs(paragraphInSight() - 200)).toBeLessThan(50);
 });

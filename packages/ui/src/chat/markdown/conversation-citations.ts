@@ -31,7 +31,7 @@ export interface ConversationCitation {
   target: Pick<CitationPassage, "pageIndex" | "rects" | "block" | "lines">;
 }
 
-type TextPart = Extract<ChatPart, { kind: "text" }>;
+export type TextPart = Extract<ChatPart, { kind: "text" }>;
 type CitationLink = Omit<ConversationCitation, "id" | "messageId" | "partIndex" | "replyNumber">;
 
 const DOCUMENT_SCHEME = "document://";
@@ -41,9 +41,6 @@ const MARKDOWN_OPTIONS = { extensions: [gfm(), JOINED_TEXT], mdastExtensions: [g
 /** Parts are never changed in place, so a streamed word costs the parsing of its own message only. */
 const linksByPart = new WeakMap<TextPart, CitationLink[]>();
 
-/** In characters: how much more of an answer that still grows is searched at each of its changes. */
-const SEARCHED_AT_ONCE = 20_000;
-
 /** The links of each section of the last text that was parsed, which may be one that still grows. */
 let linksBySection = new Map<string, CitationLink[]>();
 
@@ -52,9 +49,7 @@ export function conversationCitations(messages: readonly ChatMessage[]): Convers
   return messages.filter(isReply).flatMap(({ id: messageId, parts }, replyIndex) =>
     parts.flatMap((part, partIndex) => {
       if (part.kind !== "text") return [];
-      const links = linksByPart.get(part) ?? citationLinks(sourceOf(part), part.streaming);
-      linksByPart.set(part, links);
-      return links.map((link) => ({
+      return citationLinks(part).map((link) => ({
         ...link,
         id: citationIdOf(messageId, partIndex, link.offset),
         messageId,
@@ -63,6 +58,20 @@ export function conversationCitations(messages: readonly ChatMessage[]): Convers
       }));
     }),
   );
+}
+
+/** Reads the citations of a long text while the page is idle, so that they are at hand afterwards. */
+export async function readCitationsWhenIdle(part: TextPart): Promise<void> {
+  if (linksByPart.has(part)) return;
+  const reading = readLinks(part);
+  let pause = await idle();
+  while (!reading.next().done) {
+    if (pause.timeRemaining() <= 0) pause = await idle();
+  }
+}
+
+function idle(): Promise<IdleDeadline> {
+  return new Promise((resolve) => requestIdleCallback(resolve));
 }
 
 /** Whether a citation names a passage rather than only a page or a document. */
@@ -74,21 +83,33 @@ function isReply({ role, parts }: ChatMessage): boolean {
   return role === "assistant" && parts.some((part) => part.kind === "text" && /\S/.test(part.text));
 }
 
-function citationLinks(source: string, isGrowing = false): CitationLink[] {
-  const sections = markdownSections(source).filter(({ text }) => text.includes("["));
+function citationLinks(part: TextPart): CitationLink[] {
+  const known = linksByPart.get(part);
+  if (known) return known;
+  const reading = readLinks(part);
+  let step = reading.next();
+  while (!step.done) step = reading.next();
+  return step.value;
+}
+
+/** Stops before each section that has to be parsed. */
+function* readLinks(part: TextPart): Generator<undefined, CitationLink[]> {
   const known = linksBySection;
-  linksBySection = new Map();
-  let searched = 0;
-  return sections.flatMap(({ text, offset }) => {
-    let links = known.get(text) ?? linksBySection.get(text);
-    if (!links) {
-      if (isGrowing && searched > SEARCHED_AT_ONCE) return [];
-      searched += text.length;
-      links = linksInSection(text);
+  const read = new Map<string, CitationLink[]>();
+  const links: CitationLink[] = [];
+  for (const { text, offset } of markdownSections(sourceOf(part))) {
+    if (!text.includes("[")) continue;
+    let found = known.get(text) ?? read.get(text);
+    if (!found) {
+      yield;
+      found = linksInSection(text);
     }
-    linksBySection.set(text, links);
-    return links.map((link) => ({ ...link, offset: offset + link.offset }));
-  });
+    read.set(text, found);
+    for (const link of found) links.push({ ...link, offset: offset + link.offset });
+  }
+  linksBySection = read;
+  linksByPart.set(part, links);
+  return links;
 }
 
 function linksInSection(source: string): CitationLink[] {

@@ -1,5 +1,14 @@
 import type { ChatPart } from "@kyr/desktop-protocol/records.ts";
-import { memo, useContext, useEffect, useEffectEvent, useId, useMemo, useState } from "react";
+import {
+  memo,
+  useContext,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { flushSync } from "react-dom";
 import Markdown, { type Components } from "react-markdown";
 import remarkGfm from "remark-gfm";
@@ -94,7 +103,7 @@ const Prose = memo(function Prose({ source, hasGrown }: ProseProps) {
   const focus = useContext(PartCitationFocusContext);
   const stretches = stretchesOf(markdownSections(source));
   return (
-    <div className="flex min-w-0 flex-col gap-[0.75em]">
+    <div className="flex min-w-0 flex-col">
       {stretches.map((sections, index) => {
         const { offset } = sections[0]!;
         const end = stretches[index + 1]?.[0]?.offset ?? source.length;
@@ -129,21 +138,47 @@ function stretchesOf(sections: readonly MarkdownSection[]): MarkdownSection[][] 
 interface StretchProps {
   readonly sections: readonly MarkdownSection[];
   readonly isLast: boolean;
-  /** Otherwise the stretch first appears when the page has time, and stays from then on. */
+  /** Otherwise the stretch is drawn when the page has time or it is scrolled near, and stays so. */
   readonly isUrgent: boolean;
 }
 
 const Stretch = memo(function Stretch({ sections, isLast, isUrgent }: StretchProps) {
   const [isDrawn, setDrawn] = useState(isUrgent);
   if (isUrgent && !isDrawn) setDrawn(true);
-  useEffect(() => {
-    if (isDrawn) return;
-    // Drawn within the callback, so that the browser sees how long it takes.
-    const idle = requestIdleCallback(() => flushSync(() => setDrawn(true)));
-    return () => cancelIdleCallback(idle);
-  }, [isDrawn]);
-  return isDrawn && <DrawnStretch sections={sections} isLast={isLast} />;
+  if (isDrawn) return <DrawnStretch sections={sections} isLast={isLast} />;
+  const length = sections.reduce((sum, { text }) => sum + text.length, 0);
+  return <UndrawnStretch length={length} onDraw={() => setDrawn(true)} />;
 }, showsTheSame);
+
+/** How many characters make the text one em higher, in a window of the usual width. */
+const CHARS_PER_EM = 55;
+
+interface UndrawnStretchProps {
+  readonly length: number;
+  readonly onDraw: () => void;
+}
+
+/** Takes about the room of the text, so that it can be scrolled to. */
+function UndrawnStretch({ length, onDraw }: UndrawnStretchProps) {
+  const ref = useRef<HTMLDivElement>(null);
+  const draw = useEffectEvent(onDraw);
+  useEffect(() => {
+    // Drawn within the callback, so that the browser sees how long it takes.
+    const idle = requestIdleCallback(() => flushSync(() => draw()));
+    const observer = new IntersectionObserver(
+      (changes) => changes.some(({ isIntersecting }) => isIntersecting) && draw(),
+      { scrollMargin: "50%" },
+    );
+    observer.observe(ref.current!);
+    return () => {
+      cancelIdleCallback(idle);
+      observer.disconnect();
+    };
+  }, []);
+  return (
+    <div ref={ref} className="markdown-prose" style={{ blockSize: `${length / CHARS_PER_EM}em` }} />
+  );
+}
 
 function showsTheSame(
   { sections: a, ...before }: StretchProps,
