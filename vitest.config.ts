@@ -70,6 +70,7 @@ export default defineConfig({
           name: "browser",
           include: ["**/*.browser.test.{ts,tsx}"],
           setupFiles: [
+            "./platform/test-kit/src/without-render-timeline.ts",
             "./platform/test-kit/src/fresh-page.ts",
             "./platform/test-kit/src/hide-finished-page.ts",
           ],

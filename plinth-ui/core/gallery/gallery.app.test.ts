@@ -1,7 +1,9 @@
 import { globSync, readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { basename, join } from "node:path";
+import { fileURLToPath } from "node:url";
 import type { AxeResults } from "axe-core";
+import type { Page } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { openBuiltGallery } from "./built-gallery.ts";
 
@@ -9,11 +11,22 @@ const PAGES = globSync(join(import.meta.dirname, "../../*/src/**/*.gallery.tsx")
   basename(file, ".gallery.tsx"),
 );
 const AXE = createRequire(import.meta.url).resolve("axe-core/axe.min.js");
+const QUIET_REACT = fileURLToPath(import.meta.resolve("@kyr/test-kit/without-render-timeline.ts"));
 
 let gallery: Awaited<ReturnType<typeof openBuiltGallery>>;
+/** Shows one example page after the other. */
+let page: Page;
+/** What the page has logged since the running test began. */
+const complaints: string[] = [];
 
 beforeAll(async () => {
   gallery = await openBuiltGallery();
+  page = await gallery.browser.newPage();
+  await page.addInitScript({ path: QUIET_REACT });
+  page.on("console", (message) => {
+    if (["error", "warning"].includes(message.type())) complaints.push(message.text());
+  });
+  page.on("pageerror", (error) => complaints.push(error.message));
 });
 
 afterAll(() => gallery?.close());
@@ -38,12 +51,7 @@ describe.each(PAGES)("the gallery's %s", (name) => {
   test.each(["dir=ltr&theme=all", "dir=rtl&theme=base-light"])(
     "renders without complaint and for everyone, %s",
     async (settings) => {
-      const page = await gallery.browser.newPage();
-      const complaints: string[] = [];
-      page.on("console", (message) => {
-        if (["error", "warning"].includes(message.type())) complaints.push(message.text());
-      });
-      page.on("pageerror", (error) => complaints.push(error.message));
+      complaints.length = 0;
       await page.goto(`${gallery.stage}?page=${name}&${settings}`);
       await page.locator("[data-example]").first().waitFor();
       await page.addScriptTag({ path: AXE });
@@ -52,7 +60,6 @@ describe.each(PAGES)("the gallery's %s", (name) => {
         nodes.map(({ html }) => `${id}: ${html}`),
       );
       expect([...complaints, ...found]).toEqual([]);
-      await page.close();
     },
   );
 });
