@@ -159,7 +159,13 @@ export function mountSourceEditor(
       options.onChange();
     }),
   });
-  const getText = () => view.state.doc.toString();
+  // Joining the lines of a large file takes long, and several readers ask after each change.
+  let joined = { doc: view.state.doc, text: options.text };
+  const getText = () => {
+    const { doc } = view.state;
+    if (doc !== joined.doc) joined = { doc, text: doc.toString() };
+    return joined.text;
+  };
   return {
     getText,
     lineCount: () => view.state.doc.lines,
