@@ -3,6 +3,7 @@ import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import type { CanvasHostRequest, TavriLiveDocumentRequest } from "@kyr/desktop-protocol/ipc.ts";
 import { startLocalServer } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import type { Frame } from "playwright-core";
 import { startApp } from "./running-app.ts";
 
 /*
@@ -77,6 +78,8 @@ function createPlainPage() {
   return { editor, canvasMessages, events, open, showPage };
 }
 
+export type PlainApp = Awaited<ReturnType<typeof startPlainApp>>;
+
 /** Starts the app with one job in this folder, whose model does what its prompts say. */
 export async function startPlainApp(workspaceRoot: string, env: Record<string, string> = {}) {
   const server = await startLocalServer((_, response) => {
@@ -92,17 +95,30 @@ export async function startPlainApp(workspaceRoot: string, env: Record<string, s
     VELTRANE_TAVRI_PROCESSOR_API_KEY: "test",
     ...env,
   });
-  const { id: agentId } = await app.page.evaluate(async (workspaceRoot) => {
-    await kyrIpc.setApiKey("sk-ant-test");
-    return kyrIpc.createAgent({ title: "Test", workspaceRoot });
-  }, workspaceRoot);
+  await app.page.evaluate(() => kyrIpc.setApiKey("sk-ant-test"));
   return {
     ...app,
-    agentId,
+    agentId: await createJob(app.page, workspaceRoot),
     socketPath: `${app.userData}/live-doc-${app.process.pid}.sock`,
     async close() {
       await app.close();
       await server.close();
     },
   };
+}
+
+/** Loads the page anew, with one job in another folder in place of all others. */
+export async function startOver(app: PlainApp, workspaceRoot: string): Promise<PlainApp> {
+  await app.page.evaluate(async () => {
+    for (const { id } of await kyrIpc.listAgents()) await kyrIpc.deleteJob(id);
+  });
+  const reloaded = app.page.waitForNavigation();
+  await app.page.evaluate(() => location.reload());
+  await reloaded;
+  return { ...app, agentId: await createJob(app.page, workspaceRoot) };
+}
+
+async function createJob(page: Frame, workspaceRoot: string): Promise<string> {
+  const job = { title: "Test", workspaceRoot };
+  return (await page.evaluate((job) => kyrIpc.createAgent(job), job)).id;
 }

@@ -8,15 +8,15 @@ import { groundingStateOf } from "@kyr/desktop-protocol/grounding.ts";
 import { LiveHost } from "@kyr/harness-program/app/live-host.ts";
 import { changesOf, open } from "@kyr/inkwright-engine/testing/documents.ts";
 import { docxOf, paragraph as wordParagraph } from "@kyr/inkwright-engine/testing/docx-fixture.ts";
-import { startTestServices } from "@kyr/local-services/testing/services.ts";
+import { startLocalServices } from "@kyr/local-services/start.ts";
 import { tokensOf } from "@kyr/local-services/testing/visitor.ts";
 import { eventually } from "@kyr/test-kit/eventually.ts";
 import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { expect, onTestFinished, test } from "vitest";
+import { afterAll, expect, onTestFailed, onTestFinished, test } from "vitest";
 import { DOCUMENT_RUNTIME_FOLDER } from "../../../scripts/document-runtime.mjs";
 import { callTool, killHarness, runTurn } from "../testing/agent-turns.ts";
-import { type PlainPage, startPlainApp } from "../testing/plain-page.ts";
+import { type PlainApp, type PlainPage, startOver, startPlainApp } from "../testing/plain-page.ts";
 import { launchApp } from "../testing/running-app.ts";
 
 declare const kyrIpc: DesktopClient;
@@ -25,11 +25,34 @@ declare const plain: PlainPage;
 /** The scripted program runs from its sources, beside which no runtime is staged. */
 const DOCUMENT_RUNTIME = join(import.meta.dirname, "../../..", DOCUMENT_RUNTIME_FOLDER);
 
-async function start(files: Record<string, string | Uint8Array>, env = {}) {
+/** The cloud of this file's tests, which also judges citations. */
+const services = await startLocalServices({ dataFolder: temporaryFolder() });
+const { access_token: judgeKey } = await tokensOf(services.origin);
+
+/** The app that the tests of this file share. */
+let shared: PlainApp | undefined;
+
+afterAll(async () => {
+  await shared?.close();
+  await services.close();
+});
+
+/** Gives the running test a page and a job of its own, in a folder with these files. */
+async function start(files: Record<string, string | Uint8Array>) {
   const folder = temporaryFolder();
   for (const [name, content] of Object.entries(files)) writeFileSync(join(folder, name), content);
-  const app = await startPlainApp(folder, env);
-  onTestFinished(() => app.close());
+  const app = shared
+    ? await startOver(shared, folder)
+    : await startPlainApp(folder, {
+        ZADUVODO_BASE_URL: services.origin,
+        ZADUVODO_API_KEY: judgeKey,
+        VELTRANE_DOC_RUNTIME: DOCUMENT_RUNTIME,
+      });
+  shared = app;
+  onTestFailed(async () => {
+    shared = undefined;
+    await app.close();
+  });
   return { ...app, folder };
 }
 
@@ -140,13 +163,6 @@ test("the agent learns what is on screen, and reads what is not saved yet", asyn
   );
 });
 
-/** The environment of an app whose judge is the local services'. */
-async function withJudge() {
-  const services = await startTestServices();
-  const { access_token: key } = await tokensOf(services.origin);
-  return { ZADUVODO_BASE_URL: services.origin, ZADUVODO_API_KEY: key };
-}
-
 /** Has the agent search for a word and cite what it found. Returns the cited block's id. */
 async function citedBlock(app: Awaited<ReturnType<typeof start>>, word: string): Promise<string> {
   const parts = await runTurn(app, `call search_documents {"query":"${word}"}`, `cite ${word}`);
@@ -156,15 +172,9 @@ async function citedBlock(app: Awaited<ReturnType<typeof start>>, word: string):
 
 test("a citation into a PDF comes back with its place and its grade", async () => {
   const passage = "The kestrel hovers over the motorway at dusk.";
-  const app = await start(
-    {
-      "birds.pdf": await samplePdf([
-        paragraph(100, "Owls hunt by night."),
-        paragraph(500, passage),
-      ]),
-    },
-    await withJudge(),
-  );
+  const app = await start({
+    "birds.pdf": await samplePdf([paragraph(100, "Owls hunt by night."), paragraph(500, passage)]),
+  });
   const blockId = await citedBlock(app, "kestrel");
   const queries = [passage, "Trout swim in the reservoir."].map((claim) => ({ blockId, claim }));
   const resolutions = await app.page.evaluate(
@@ -190,8 +200,7 @@ const NOTICE = "Either party may end the lease with three months of notice.";
 /** A job on a Word file, in which the agent has cited the clause on notice. */
 async function startWithCitedLease() {
   const lease = docxOf([wordParagraph("Lease"), wordParagraph(NOTICE)]);
-  const env = { ...(await withJudge()), VELTRANE_DOC_RUNTIME: DOCUMENT_RUNTIME };
-  const app = await start({ "lease.docx": lease }, env);
+  const app = await start({ "lease.docx": lease });
   const resolve = (blockId: string, ...claims: string[]) =>
     app.page.evaluate(([id, queries]) => kyrIpc.resolveCitationBlocks(id, "lease.docx", queries), [
       app.agentId,

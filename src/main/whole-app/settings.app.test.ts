@@ -238,20 +238,27 @@ test("a refused address stays in its field, and a saved key is nowhere to be see
   expect([events, JSON.stringify(replies), await page.content(), log].join()).not.toContain(key);
 });
 
-test.each([
-  ["light", 1440, 900],
-  ["dark", 900, 600],
-] as const)("every screen is accessible and fits: %s, %i by %i", async (theme, width, height) => {
+const LOOKS = [
+  { theme: "light", width: 1440, height: 900 },
+  { theme: "dark", width: 900, height: 600 },
+] as const;
+
+test("every screen is accessible and fits, in a large light window and a small dark one", async () => {
   const { person, shows } = await sitDownWithLease();
   const { button } = person;
   const { page, window } = person.app;
-  await window.setViewportSize({ width, height });
-  await window.emulateMedia({ colorScheme: theme });
-  await page.locator(theme === "dark" ? "html.dark" : "html:not(.dark)").waitFor();
   const inspect = async (screen: string, text: string | RegExp) => {
+    for (const look of LOOKS) await inspectAs(look, screen, text);
+  };
+  const inspectAs = async (look: (typeof LOOKS)[number], name: string, text: string | RegExp) => {
+    const { theme, width, height } = look;
+    const screen = `${theme}-${name}`;
+    await window.setViewportSize({ width, height });
+    await window.emulateMedia({ colorScheme: theme });
+    await page.locator(theme === "dark" ? "html.dark" : "html:not(.dark)").waitFor();
     await shows(text);
     const violations = await person.accessibilityViolations();
-    await person.look(`${theme}-${screen}`);
+    await person.look(screen);
     expect.soft(violations, screen).toEqual([]);
     const tooWide = await page.evaluate(() =>
       [...document.querySelectorAll("*")]
