@@ -20,6 +20,8 @@ const PAGES = {
       };
     </script>`,
   "/view.html": "<!doctype html><title>View</title><input id='field'>",
+  "/component.html": `<!doctype html><title>Component</title>
+    <div><template shadowrootmode="open"><input></template></div>`,
 };
 
 const chosen: string[] = [];
@@ -249,6 +251,22 @@ test("the menu is used with the keys alone, and gives the page its keyboard back
   await page.getByRole("menuitem", { name: "Edit" }).click();
   await page.getByRole("menuitem", { name: "Undo" }).click();
   await expect.poll(() => text.inputValue()).toBe("some words");
+});
+
+test("a dialog gives the keyboard back to a field inside a component", async () => {
+  const view = window.addView({ devTools: false }, "on-top");
+  view.setBounds({ x: 300, y: 0, width: 300, height: 200 });
+  await view.page.loadUrl("kyr-app://desk/component.html");
+  const { page } = driver;
+  const field = page.frameLocator("iframe").nth(1).locator("input");
+  await field.click();
+  const answer = host.shell.dialogs.showMessageBox(WARNING, window);
+  await page.getByRole("button", { name: "Cancel" }).click();
+  await answer;
+  await expect.poll(() => field.evaluate((element) => element.matches(":focus"))).toBe(true);
+  await page.keyboard.type("more");
+  expect(await field.inputValue()).toBe("more");
+  view.page.close();
 });
 
 test("the Tab key leads from the page to the menu, and from there back", async () => {

@@ -123,7 +123,8 @@ export function startFocusGuard({ reopenedEvent, runsForeignScripts }: FocusGuar
   }
 
   function onFocusChange(event: Event): void {
-    lostFocus = event.type === "focusout" ? event.target : null;
+    // The event's target would be the component whose shadow tree has the element.
+    lostFocus = event.type === "focusout" ? event.composedPath()[0]! : null;
   }
 
   function listen(): void {
