@@ -350,6 +350,20 @@ test("a download is named after the file, and one that is refused says why", asy
   await expect.poll(() => saves.mock.contexts).toMatchObject([{ download: "test.docx" }]);
 });
 
+test("a notice lies above an open card", async () => {
+  const { editor, root } = await mountEditor(REVIEWED, "edit", 600);
+  editor.setToolbarConfig({ items: [{ type: "built-in", id: "d", builtInType: "download-menu" }] });
+  await click(button("Show Change by Bob"));
+  const card = root.querySelector(".card.active > .content")!.getBoundingClientRect();
+  (root.host.parentElement as HTMLElement).style.height = `${card.bottom + 20}px`;
+  await choose("Download", "Download RTF");
+  await expect.element(page.getByRole("alert")).toBeVisible();
+  const notice = root.querySelector(".notice")!;
+  const { right, top, height } = notice.getBoundingClientRect();
+  expect(right).toBeGreaterThan(card.left + 10);
+  expect(root.elementFromPoint(card.left + 10, top + height / 2)).toBe(notice);
+});
+
 test("find counts the matches and selects each in turn", async () => {
   const { editor, select } = await mountEditor(
     docxOf([paragraph("Cat and cat"), paragraph([deleted("cat", ann(1)), "CAT"])]),
