@@ -93,4 +93,8 @@ test("a path that is too long for its tab keeps the file's name in view", async 
   const [folders, name] = page.getByRole("tab").element().querySelectorAll("span > span");
   const isCut = (element?: Element) => element!.scrollWidth > element!.clientWidth;
   expect([isCut(folders), isCut(name)]).toEqual([true, false]);
+  const end = document.createRange();
+  end.selectNodeContents(folders!);
+  const right = (box: Element | Range) => Math.round(box.getBoundingClientRect().right);
+  expect(right(end)).toBe(right(folders!));
 });

@@ -136,14 +136,14 @@ function TabChip({ tab, buttonId, isActive, isUnsaved, onSelect, onClose }: TabC
   );
 }
 
-/** A path that is too long loses its folders first, so that the file's name stays in view. */
+/** A path that is too long loses its folders first, from their start, so that the file's name stays in view. */
 function TabLabel({ text }: { text: string }) {
   const nameStart = text.lastIndexOf("/") + 1;
   return (
     <span className="flex max-w-40 whitespace-pre">
       {nameStart > 0 && (
-        <span className="min-w-3 shrink-9999 overflow-hidden text-ellipsis">
-          {text.slice(0, nameStart)}
+        <span className="min-w-5 shrink-9999 overflow-hidden text-ellipsis [direction:rtl]">
+          <bdi dir="ltr">{text.slice(0, nameStart)}</bdi>
         </span>
       )}
       <span className="overflow-hidden text-ellipsis">{text.slice(nameStart)}</span>
