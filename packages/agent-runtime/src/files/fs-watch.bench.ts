@@ -1,7 +1,6 @@
 import { execFile } from "node:child_process";
 import { mkdirSync, watch } from "node:fs";
 import { join } from "node:path";
-import { monitorEventLoopDelay, performance } from "node:perf_hooks";
 import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
 import { reportRatio } from "@kyr/test-kit/bench.ts";
@@ -13,22 +12,32 @@ const run = promisify(execFile);
 const FOLDERS = 10_000;
 const ROUNDS = 3;
 
-/** How long this process was busy with a piece of work, and the longest time without a pause. */
+/** The processor time that a piece of work took on the main thread, in all and at most without a pause. */
 interface Load {
   busyMs: number;
   standstillMs: number;
 }
 
 async function loadOf(work: () => Promise<void>): Promise<Load> {
-  const delays = monitorEventLoopDelay({ resolution: 1 });
-  const before = performance.eventLoopUtilization();
-  delays.enable();
+  const start = processorMs();
+  let last = start;
+  let standstillMs = 0;
+  const endPause = () => {
+    const now = processorMs();
+    standstillMs = Math.max(standstillMs, now - last);
+    last = now;
+  };
+  const pauses = setInterval(endPause, 1);
   await work();
   // A standstill is recorded when it is over.
   await sleep(20);
-  delays.disable();
-  const { active } = performance.eventLoopUtilization(before);
-  return { busyMs: active, standstillMs: delays.max / 1e6 };
+  clearInterval(pauses);
+  return { busyMs: last - start, standstillMs };
+}
+
+function processorMs(): number {
+  const { user, system } = process.threadCpuUsage();
+  return (user + system) / 1000;
 }
 
 /** Opens the watch of a tree, and has another program delete the tree. */
