@@ -1,4 +1,9 @@
-import type { AgentDescriptor, ChatMessage, InboxItem } from "@kyr/agent-protocol/domain.ts";
+import type {
+  AgentDescriptor,
+  ChatMessage,
+  ChatPart,
+  InboxItem,
+} from "@kyr/agent-protocol/domain.ts";
 import type { ProjectedMessage } from "@kyr/agent-protocol/projection.ts";
 import type { WorkerLink } from "../worker/worker-launch.ts";
 import type { AgentEvents } from "./agent-events.ts";
@@ -155,8 +160,9 @@ export class OpenJob {
       chatRewound.call(this.id, this.copyChat());
       return true;
     }
-    for (const { id, parts } of change.updated)
-      chatUpdated.call(this.id, id, structuredClone(parts));
+    for (const { id, parts } of change.updated) {
+      chatUpdated.call(this.id, id, parts.map(copyPart));
+    }
     for (const message of change.appended) {
       if (message.role === "assistant") this.#seen = false;
       chatAppended.call(this.id, structuredClone(message));
@@ -179,6 +185,11 @@ export class OpenJob {
     if (needsAttention) this.#seen = false;
     if (changed) this.#services.emitInboxUpdated();
   }
+}
+
+/** Both copies hold the same string, so a growing text costs no more with its length. */
+function copyPart(part: ChatPart): ChatPart {
+  return part.kind === "text" ? { ...part } : structuredClone(part);
 }
 
 function withoutActivity({ lastActivityAt: _, ...descriptor }: AgentDescriptor): string {
