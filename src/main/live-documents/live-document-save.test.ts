@@ -11,7 +11,7 @@ import {
 } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import { revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { JOB, pdfRevision, startTestHost } from "../testing/live-documents.ts";
 
 vi.mock("node:fs/promises", { spy: true });
@@ -40,6 +40,28 @@ test("a save writes once, and edits made meanwhile stay unsaved", async () => {
   expect(await save()).toEqual({ path: "a.md", bytes: 4, canonical: file });
   expect([read(file), (await host.dirtyOnScreen())?.dirty]).toEqual(["more", true]);
   expect(onSaved).not.toHaveBeenCalled();
+});
+
+test("a viewer that hangs leaves no save without an answer", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { ui, host, file } = await editing();
+  async function saveWhileHangingAt(hanging: string) {
+    ui.beforeAnswer = (op) => op === hanging && new Promise(() => {});
+    const ended = vi.fn();
+    host.saveOnScreen().then(ended, ended);
+    await vi.waitFor(async () => {
+      await vi.advanceTimersByTimeAsync(200_000);
+      expect(ended).toHaveBeenCalled();
+    });
+    return ended.mock.calls[0]![0];
+  }
+  const refusal = new Error("a.md can't be saved, because its viewer doesn't answer.");
+  expect(await saveWhileHangingAt("readBytes")).toEqual(refusal);
+  expect(read(file)).toBe("old");
+  const markSavedError = "The viewer doesn't answer.";
+  expect(await saveWhileHangingAt("markSaved")).toMatchObject({ result: { markSavedError } });
+  expect(read(file)).toBe("mine");
 });
 
 test("a change on disk is overwritten only by naming its revision", async () => {

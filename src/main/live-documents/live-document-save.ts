@@ -1,3 +1,4 @@
+import { basename } from "node:path";
 import { extensionOf, isZipPackage } from "@kyr/agent-protocol/documents.ts";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { LiveDocumentCalls } from "@kyr/agent-protocol/live-document.ts";
@@ -6,6 +7,7 @@ import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
 import { enumeratePdfRevisions, isPdf } from "@kyr/docbundle/pdf-revisions.ts";
 import { readForUpdate } from "@kyr/node-kit/atomic-write.ts";
 import { isReadOnly, unlessMissing } from "@kyr/node-kit/files.ts";
+import { withinTime } from "@kyr/node-kit/within-time.ts";
 import type { BundleService } from "@kyr/runtime-contract/bundle-service.ts";
 import type { BaseRevision } from "./disk-revisions.ts";
 import {
@@ -18,6 +20,12 @@ import {
 } from "./held-documents.ts";
 import type { DocumentSource } from "./page-document-source.ts";
 import { SaveRefusedError } from "./save-problems.ts";
+
+/**
+ * How long a viewer may take to give its document or to note a save. After this it counts as hung, so
+ * the largest document on a busy machine must need far less.
+ */
+const VIEWER_PATIENCE_MS = 3 * 60_000;
 
 /** What saving needs besides the open documents. */
 export interface SaveServices extends DocumentSources {
@@ -189,11 +197,12 @@ export async function saveSession(
   const opened = await resolveHandle(host, handle);
   // Read before the bytes, so that a reload during this save can't give it a newer base.
   const base = host.diskRevisions.base(opened.canonical, opened.source.id);
-  const { bytes, version: exportVersion, ...exported } = await readLiveBytes(opened);
+  const hangs = `${basename(opened.announcement.docPath)} can't be saved, because its viewer doesn't answer.`;
+  const exported = await withinTime(readLiveBytes(opened), VIEWER_PATIENCE_MS, hangs);
+  const { bytes, version: exportVersion, isBehindDisk } = exported;
   const { source, announcement, canonical } = await resolveHandle(host, handle);
   const { agentId, docPath } = announcement;
   const guard = { kind: "held", holder: source, base, overwrite } as const;
-  const { isBehindDisk } = exported;
   const outcome = await commitSave(host, { agentId, docPath, bytes, isBehindDisk, guard });
   if (outcome.status === "conflict") return { ...outcome, agentId, docPath };
 
@@ -211,7 +220,8 @@ async function markSaved(
 ): Promise<{ markSavedError?: string }> {
   try {
     const { source } = await resolveHandle(host, handle);
-    await source.request({ id: newId(), op: "markSaved", version });
+    const marking = source.request({ id: newId(), op: "markSaved", version });
+    await withinTime(marking, VIEWER_PATIENCE_MS, "The viewer doesn't answer.");
     return {};
   } catch (error) {
     return { markSavedError: describeError(error) };
