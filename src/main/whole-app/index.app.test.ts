@@ -92,9 +92,8 @@ test("the app ends with its window, on macOS too", async () => {
   const script = `data:text/javascript,${encodeURIComponent(BECOME_MAC)}`;
   const closing = await startApp({ NODE_OPTIONS: `--import=${script}` });
   closing.process.kill("SIGUSR2");
-  const ended = once(closing.process, "exit");
   await closing.window.close();
-  expect(await ended).toEqual([0, null]);
+  await expect.poll(() => closing.process.exitCode, { timeout: 60_000 }).toBe(0);
 });
 
 async function browserOf({ window }: RunningApp): Promise<number> {

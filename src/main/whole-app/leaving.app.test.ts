@@ -37,6 +37,10 @@ test("no way of leaving the window drops edits that can't be saved without askin
   // The keys are for the question on top, not for the one in the page.
   await close();
   await question().waitFor();
+  // A dialog of the page would fetch the focus back in its next frame.
+  await page.evaluate(async () => {
+    for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
+  });
   await window.keyboard.press("Escape");
   await question().waitFor({ state: "detached" });
   expect(textOf("notes.md")).toBe("Theirs.");

@@ -268,10 +268,10 @@ test("native dialogs are answered with the keys alone, and with the mouse", asyn
 
   const ask = () => askAboutUnsavedChanges("contracts/Lease.docx");
   // Until the person turns to a button, the keys may be meant for the text that they are writing.
-  expect(await answering(ask(), () => press("Enter", "Space", "Tab", "Enter"))).toBe("save");
-  expect(await answering(ask(), () => press("Tab", "a", "Enter", "Tab", "Tab", "Enter"))).toBe(
+  expect(await answering(ask(), () => press("Enter", "Space", "Tab", "Tab", "Enter"))).toBe(
     "discard",
   );
+  expect(await answering(ask(), () => press("Tab", "a", "Enter", "Tab", "Enter"))).toBe("save");
   expect(await answering(ask(), () => press("Escape"))).toBe("cancel");
   const discard = driver.window.getByRole("button", { name: "Discard" });
   expect(await answering(ask(), () => discard.click())).toBe("discard");
