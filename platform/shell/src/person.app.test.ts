@@ -171,7 +171,7 @@ test("the keyboard follows a view that is swapped or covered, back to its elemen
 
 test("a folder picker takes a typed path without Enter, and shows files dimmed", async () => {
   const folder = temporaryFolder();
-  mkdirSync(join(folder, "Typed"));
+  for (const name of ["Other", "Typed"]) mkdirSync(join(folder, name));
   writeFileSync(join(folder, "March.pdf"), "");
   const { page } = driver;
   const answer = host.shell.dialogs.showOpenDialog({ title: "Choose", pick: "folder" }, window);
@@ -179,6 +179,11 @@ test("a folder picker takes a typed path without Enter, and shows files dimmed",
   await path.fill(folder);
   await path.press("Enter");
   await page.getByRole("option", { name: "March.pdf", disabled: true }).waitFor();
+  // The Tab key leaves the list at once, whether or not an entry is selected.
+  for (const keys of [["Tab"], ["Shift+Tab", "ArrowDown", "Tab"]]) {
+    for (const key of keys) await page.keyboard.press(key);
+    expect(await page.locator(":focus").textContent()).toBe("New Folder");
+  }
   for (const [typed, failure] of [
     [join(folder, "Missing"), "There is nothing at this path."],
     [join(folder, "March.pdf"), "This is a file, not a folder."],

@@ -29,7 +29,8 @@ interface EntryList {
 }
 
 /**
- * A picker's list of files and folders, with arrow keys and type-ahead.
+ * A picker's list of files and folders, with arrow keys and type-ahead. Tab stops at it once, however
+ * long it is.
  *
  * Injected as source text: it must not refer to anything outside itself.
  */
@@ -39,7 +40,6 @@ export function createEntryList({ element, isDimmed, ...on }: EntryListOptions):
     className: "entries",
     role: "listbox",
     "aria-label": "Files and folders",
-    tabIndex: -1,
   });
   let selected: ListedEntry | undefined;
   let typed = "";
@@ -49,7 +49,11 @@ export function createEntryList({ element, isDimmed, ...on }: EntryListOptions):
   function draw(entry: ListedEntry): HTMLElement {
     const select = () => {
       selected = entry;
-      for (const other of options()) other.setAttribute("aria-selected", String(other === option));
+      for (const other of options()) {
+        other.setAttribute("aria-selected", String(other === option));
+        other.tabIndex = other === option ? 0 : -1;
+      }
+      list.tabIndex = -1;
       on.onSelect(entry);
     };
     const option: HTMLElement = element(
@@ -60,6 +64,7 @@ export function createEntryList({ element, isDimmed, ...on }: EntryListOptions):
         className: entry.isFolder ? "folder" : "file",
         disabled: !entry.isFolder && isDimmed(entry.name),
         "aria-selected": "false",
+        tabIndex: -1,
         onclick: select,
         onfocus: select,
         ondblclick: () => on.onOpen(entry),
@@ -111,6 +116,7 @@ export function createEntryList({ element, isDimmed, ...on }: EntryListOptions):
       list.replaceChildren(...drawn);
       if (drawn.length === 0)
         list.append(element("p", { className: "empty" }, "This folder is empty"));
+      list.tabIndex = 0;
       list.focus();
       drawn[entries.findIndex(({ path }) => path === selectedPath)]?.focus();
     },
