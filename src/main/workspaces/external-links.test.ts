@@ -77,7 +77,7 @@ test.each([
 test("what is missing in the workspace is not outside it", async () => {
   expect(await outsideDocumentPath(workspace, outside, at("task"), "gone.pdf")).toBeUndefined();
   const open = (path: string) => documentOpenPath(workspace, outside, at("task"), path);
-  await expect(open("gone.pdf")).rejects.toThrow("ENOENT");
+  await expect(open("gone.pdf")).rejects.toThrow("There is no file at gone.pdf.");
   await expect(open("folder")).rejects.toThrow("folder is not a file.");
 });
 

@@ -10,6 +10,7 @@ import {
 } from "@kyr/desktop-protocol/external-links.ts";
 import { isOutsideWorkspace, markOutsideWorkspace } from "@kyr/desktop-protocol/ipc-errors.ts";
 import { isDeniedRead } from "@kyr/harness/sandbox/manifest.ts";
+import { unlessMissing } from "@kyr/node-kit/files.ts";
 import type { SystemPrograms } from "@kyr/shell/system.ts";
 
 /**
@@ -91,9 +92,11 @@ export async function documentOpenPath(
   if (await outsideDocumentPath(workspace, outside, workspaceRoot, requested)) {
     return { docPath: requested, readOnly: true };
   }
-  if (!(await isRegularFile(await workspace.resolve(workspaceRoot, requested)))) {
-    throw new Error(`${requested} is not a file.`);
-  }
+  const isFile = await unlessMissing(
+    workspace.resolve(workspaceRoot, requested).then(isRegularFile),
+  );
+  if (isFile === null) throw new Error(`There is no file at ${requested}.`);
+  if (!isFile) throw new Error(`${requested} is not a file.`);
   const roots = [resolve(workspaceRoot), await realpath(workspaceRoot)];
   const docPath = roots.map((root) => pathBelow(root, requested)).find(Boolean) ?? requested;
   return { docPath, readOnly: false };
