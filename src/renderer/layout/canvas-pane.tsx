@@ -95,7 +95,7 @@ function FoldedCanvas() {
 function LoneDesk() {
   return (
     <div data-testid="desk-pane" className="flex min-h-0 flex-1 flex-col overflow-clip">
-      <div className="flex h-13 shrink-0 items-center justify-between border-b px-3">
+      <div className="@container flex h-13 shrink-0 items-center justify-between border-b px-3">
         <DeskChip active />
         <ActionButton
           variant="ghost"

@@ -10,14 +10,14 @@ interface DeskChipProps {
   readonly badge?: ReactNode;
 }
 
-/** The chip that stands for the desk in a pane's header. */
+/** The chip that stands for the desk in a pane's header. A narrow header shows its sign only. */
 export function DeskChip({ active, onSelect, badge }: DeskChipProps) {
   const tone = active ? "bg-brand-tint text-foreground" : "text-muted-foreground";
   const className = `flex h-7 shrink-0 items-center gap-1.5 rounded-md px-2.5 font-medium text-xs ${tone}`;
   const content = (
     <>
       <DeskGlyph />
-      Desk
+      <span className="@max-2xs:sr-only">Desk</span>
     </>
   );
   return (

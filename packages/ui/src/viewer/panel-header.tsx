@@ -25,7 +25,7 @@ export function PanelHeader({
   onCollapse,
 }: PanelHeaderProps) {
   return (
-    <div className="flex h-13 shrink-0 items-center gap-1 border-b px-3">
+    <div className="@container flex h-13 shrink-0 items-center gap-1 border-b px-3">
       {children}
       <div className="mx-1 h-5 w-px shrink-0 bg-border" />
       {readOnly && (

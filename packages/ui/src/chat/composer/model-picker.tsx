@@ -149,7 +149,7 @@ function ModelList({ options, modelId, thinkingLevel, onChange }: ModelPickerPro
   return (
     <UNSAFE_ListBox
       aria-label="Models"
-      className="max-h-[min(18rem,100vh-11rem)] p-1"
+      className="low-window:max-h-none max-h-72 p-1"
       items={sections}
       selectionMode="single"
       selectedKeys={modelId === undefined ? [] : [modelId]}
