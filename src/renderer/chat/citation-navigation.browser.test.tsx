@@ -2,7 +2,7 @@ import { job, message } from "@kyr/agent-ui/testing/records.ts";
 import type { DesktopScript } from "@kyr/agent-ui/testing/scripted-desktop.ts";
 import type { AgentDescriptor, ChatPart } from "@kyr/desktop-protocol/records.ts";
 import type { FileExistence } from "@kyr/desktop-protocol/results.ts";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { collapseCanvas, openFile } from "../canvas/canvas-operations.ts";
 import { panelError, selectedCanvas, topDocument } from "../canvas/canvas-store.ts";
 import { onScreen } from "../canvas/on-screen.ts";
@@ -140,18 +140,33 @@ test.each<[string, AgentDescriptor["state"], (string | ChatPart)[], string | und
   await expect.poll(() => topDocument.get()?.docPath).toBe(opened);
 });
 
-test("the citations of a very fast answer are read while the page is idle, then its document opens", async () => {
-  const desktop = inJob();
-  onTestFinished(startAnswerAutoOpen());
-  agents.set([job("a", { state: "working" })]);
-  const start = { kind: "text", text: "The", streaming: true } as const;
-  transcript.append("a", message("m", "assistant", start));
-  const text = Array.from({ length: 200 }, (_, n) => `Rent ${n} is due monthly [1](a.pdf#page=1).`);
-  transcript.update("a", "m", message("m", "assistant", text.join("\n\n")).parts);
-  agents.set([job("a")]);
-  expect(deskNow.get().cited.size).toBe(0);
-  expect(desktop.fsExists).not.toHaveBeenCalled();
+test.each(["idle", "busy"])(
+  "the citations of a very fast answer are read after it, in a page that is %s, and then its document opens",
+  async (state) => {
+    if (state === "busy") {
+      const busy = { didTimeout: true, timeRemaining: () => 0 };
+      vi.stubGlobal(
+        "requestIdleCallback",
+        (run: IdleRequestCallback, { timeout = Infinity }: IdleRequestOptions = {}) =>
+          timeout < Infinity && setTimeout(run, timeout, busy),
+      );
+      onTestFinished(() => void vi.unstubAllGlobals());
+    }
+    const desktop = inJob();
+    onTestFinished(startAnswerAutoOpen());
+    agents.set([job("a", { state: "working" })]);
+    const start = { kind: "text", text: "The", streaming: true } as const;
+    transcript.append("a", message("m", "assistant", start));
+    const text = Array.from(
+      { length: 200 },
+      (_, n) => `Rent ${n} is due monthly [1](a.pdf#page=1).`,
+    );
+    transcript.update("a", "m", message("m", "assistant", text.join("\n\n")).parts);
+    agents.set([job("a")]);
+    expect(deskNow.get().cited.size).toBe(0);
+    expect(desktop.fsExists).not.toHaveBeenCalled();
 
-  await expect.poll(() => topDocument.get()?.docPath).toBe("a.pdf");
-  expect(deskNow.get().cited.get("a.pdf")).toBe(200);
-});
+    await expect.poll(() => topDocument.get()?.docPath).toBe("a.pdf");
+    expect(deskNow.get().cited.get("a.pdf")).toBe(200);
+  },
+);

@@ -60,18 +60,23 @@ export function conversationCitations(messages: readonly ChatMessage[]): Convers
   );
 }
 
+/** A page that is never idle, or hidden, still reads for this long at least this often. */
+const BUSY_SLICE_MS = 10;
+const LONGEST_WAIT_MS = 100;
+
 /** Reads the citations of a long text while the page is idle, so that they are at hand afterwards. */
 export async function readCitationsWhenIdle(part: TextPart): Promise<void> {
   if (linksByPart.has(part)) return;
   const reading = readLinks(part);
-  let pause = await idle();
-  while (!reading.next().done) {
-    if (pause.timeRemaining() <= 0) pause = await idle();
+  for (let isRead = false; !isRead; ) {
+    const pause = await idle();
+    const end = performance.now() + Math.max(pause.timeRemaining(), BUSY_SLICE_MS);
+    while (!isRead && performance.now() < end) isRead = reading.next().done === true;
   }
 }
 
 function idle(): Promise<IdleDeadline> {
-  return new Promise((resolve) => requestIdleCallback(resolve));
+  return new Promise((resolve) => requestIdleCallback(resolve, { timeout: LONGEST_WAIT_MS }));
 }
 
 /** Whether a citation names a passage rather than only a page or a document. */
