@@ -346,6 +346,12 @@ test("the sample suggests what to ask once its first answer is complete", async 
   }
   await chat.update({ messages: [QUESTION, answer(toolCall("read"), "Thirty days.")] });
   await expect.element(page.getByText("Answer available.")).toBeInTheDocument();
+  await page.viewport(450, 270);
+  suggestion.element().closest<HTMLElement>("[style]")!.style.width = "250px";
+  const suggestions = page.elementLocator(suggestion.element().parentElement!).getByRole("button");
+  expect(new Set(suggestions.elements().map((each) => each.getBoundingClientRect().top)).size).toBe(
+    1,
+  );
   await suggestion.click();
   await expect.element(chat.field).toHaveFocus();
   await userEvent.keyboard(" Now.{Enter}");

@@ -46,7 +46,8 @@ export function SampleSuggestions({
 }: SampleSuggestionsProps) {
   if (!showsFirstAnswer && !onOpenPersonalFile) return null;
   return (
-    <div className="motion-fade-enter flex flex-wrap items-center gap-2">
+    // In a low window they stay in one row, so that the transcript keeps its room.
+    <div className="motion-fade-enter flex flex-wrap items-center gap-2 low-window:-m-1 low-window:flex-nowrap low-window:overflow-x-auto low-window:p-1 low-window:*:shrink-0">
       {showsFirstAnswer &&
         SUGGESTIONS.map(({ label, prompt }) => (
           <ActionButton
