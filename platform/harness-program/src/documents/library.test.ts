@@ -179,6 +179,7 @@ test("a search is answered from what is ready, and a document that was still bei
 });
 
 test.each([
+  ["an empty one", "", "it is empty"],
   ["no PDF", "hello", "it is no PDF file"],
   ["a broken one", "%PDF-1.7\nhello", "it is no readable PDF"],
   ["one without text", await samplePdf([[]]), "only pictures"],

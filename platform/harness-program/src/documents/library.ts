@@ -230,6 +230,7 @@ export class DocumentLibrary {
 
   async #readAnew(path: string, size: number): Promise<ReadDocument> {
     const reading = readingOf(path);
+    if (size === 0 && reading !== "text") throw new Error("it is empty");
     if (reading === "word") {
       const { passages, ...remark } = await this.#word.read(path);
       return readDocument({ ...ONE_PAGE, ...remark }, passages);

@@ -114,7 +114,7 @@ function lying(fieldOffset: number, value: number): Uint8Array {
 
 test.each([
   ["encrypted", Uint8Array.fromHex("d0cf11e0a1b11ae1"), "protected by a password"],
-  ["empty", new Uint8Array(), "not a whole ZIP package"],
+  ["empty", new Uint8Array(), "it is empty"],
   ["truncated", mixedDocument().subarray(0, 900), "not a whole ZIP package"],
   ["of a wrong checksum", lying(16, 1), "word/document.xml is damaged"],
   ["larger than it claims", lying(24, 10), "word/document.xml is damaged"],

@@ -35,6 +35,7 @@ const UTF8_NAMES = 0x800;
 /** 1 January 1980, so that equal content gives equal bytes. */
 const FIXED_DATE = 0x21;
 
+const EMPTY = "it is empty";
 const BROKEN = "it is not a whole ZIP package; it may be truncated or damaged";
 const ENCRYPTED = "it is protected by a password, or is in an older binary format";
 
@@ -46,6 +47,7 @@ export function zipEntry(name: string, bytes: Uint8Array, store = false): ZipEnt
 
 /** Unpacks and verifies every file of an archive. Throws the reason why it can't be trusted. */
 export function readZip(bytes: Uint8Array): ZipEntry[] {
+  if (bytes.length === 0) throw new Error(EMPTY);
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
   if (bytes.length >= 4 && view.getUint32(0, true) === COMPOUND_FILE) throw new Error(ENCRYPTED);
   try {
