@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events";
 import { text } from "node:stream/consumers";
 import { startTestServer } from "@kyr/test-kit/local-server.ts";
 import { getClient } from "@sentry/node";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { captureFatalError, initSentry, setSentryCollectionEnabled } from "./sentry.ts";
 import { selectSentryIntegrations, sentryReleaseName } from "./sentry-client.ts";
 
@@ -30,8 +30,10 @@ async function reporting({ isPackaged = true, isOn = true }) {
   };
 }
 
-test("the switch can't be set before the start", () => {
-  expect(() => setSentryCollectionEnabled(true)).toThrow("called before initSentry");
+test("the switch can't be set before the start", async () => {
+  vi.resetModules();
+  const fresh = await import("./sentry.ts");
+  expect(() => fresh.setSentryCollectionEnabled(true)).toThrow("called before initSentry");
 });
 
 test("a working copy sends nothing, whatever the switch says", async () => {
