@@ -28,8 +28,8 @@ interface Victim {
 }
 
 /**
- * In an order that leaves time between the frames and the window that holds them, because the app gives
- * up what crashes twice within a minute.
+ * In an order that starts the app anew between the main page and the window that holds it, because the
+ * app gives up a window that crashes twice within a minute.
  */
 const VICTIMS = {
   viewer: { frame: (place) => viewNamed(place, "viewer="), isViewer: true },
@@ -41,8 +41,8 @@ const VICTIMS = {
   "network process": { process: (place) => processOf(place, "browser's part", "NetworkService") },
   "storage process": { process: (place) => processOf(place, "browser's part", "StorageService") },
   "local services": { process: (place) => processOf(place, "services") },
-  "window's frame": { frame: ({ app }) => app.window.mainFrame(), ends: "page" },
   browser: { process: (place) => processOf(place, "browser"), ends: "app" },
+  "window's frame": { frame: ({ app }) => app.window.mainFrame(), ends: "page" },
   "main process": { process: (place) => processOf(place, "main"), ends: "app" },
   launcher: { process: async ({ app }) => app.process.pid!, ends: "app" },
 } satisfies Record<string, Victim>;
