@@ -14,6 +14,22 @@ const CARDINAL_TYPE = 6;
 /** The events of a window that was shown, or that got its frame from the window manager. */
 const SHOWN_EVENTS = [19, 21];
 
+/** The numbers of the requests to the display. */
+const REQUESTS = {
+  changeAttributes: 2,
+  internAtom: 16,
+  changeProperty: 18,
+  deleteProperty: 19,
+  getProperty: 20,
+  setFocus: 42,
+  getFocus: 43,
+};
+
+/** Names the event mask among a window's attributes. */
+const EVENT_MASK = 1 << 11;
+/** In an event mask: whatever happens to the window's children. */
+const CHILDREN_EVENTS = 1 << 19;
+
 const COOKIE = "MIT-MAGIC-COOKIE-1";
 
 /** How long an answer may take. */
@@ -113,14 +129,31 @@ async function openDisplay(socket: Socket, cookie: Buffer): Promise<number> {
   return setup.readUInt32LE(32 + 4 * Math.ceil(vendorLength / 4) + 8 * formatCount);
 }
 
+interface RequestDetails {
+  /** The byte after the request's number, whose meaning depends on the request. */
+  detail?: number;
+  /** Follows the values. */
+  text?: Buffer;
+}
+
+/** Sends a request with its 32-bit values. */
+function send(
+  socket: Socket,
+  request: keyof typeof REQUESTS,
+  values: readonly number[],
+  { detail = 0, text = Buffer.alloc(0) }: RequestDetails = {},
+): void {
+  const head = Buffer.alloc(4 + 4 * values.length);
+  head[0] = REQUESTS[request];
+  head[1] = detail;
+  head.writeUInt16LE(1 + values.length + Math.ceil(text.length / 4), 2);
+  for (const [index, value] of values.entries()) head.writeUInt32LE(value, 4 + 4 * index);
+  socket.write(Buffer.concat([head, padded(text)]));
+}
+
 /** The atom of a name, or 0 when it doesn't exist yet. */
 async function internAtom(socket: Socket, name: string): Promise<number> {
-  const request = Buffer.alloc(8);
-  request[0] = 16;
-  request[1] = 1;
-  request.writeUInt16LE(2 + Math.ceil(name.length / 4), 2);
-  request.writeUInt16LE(name.length, 4);
-  socket.write(Buffer.concat([request, padded(Buffer.from(name))]));
+  send(socket, "internAtom", [name.length], { detail: 1, text: Buffer.from(name) });
   return (await readBytes(socket, 32)).readUInt32LE(8);
 }
 
@@ -133,14 +166,7 @@ async function readProperty(
 ): Promise<number | undefined> {
   const atom = await internAtom(socket, name);
   if (atom === 0) return undefined;
-  const request = Buffer.alloc(24);
-  request[0] = 20;
-  request.writeUInt16LE(6, 2);
-  request.writeUInt32LE(window, 4);
-  request.writeUInt32LE(atom, 8);
-  request.writeUInt32LE(type, 12);
-  request.writeUInt32LE(1, 20);
-  socket.write(request);
+  send(socket, "getProperty", [window, atom, type, 0, 1]);
   const reply = await readBytes(socket, 32);
   const hasValue = reply[0] === 1 && reply.readUInt32LE(4) === 1;
   return hasValue ? (await readBytes(socket, 4)).readUInt32LE() : undefined;
@@ -158,38 +184,20 @@ async function writeText(
 ): Promise<void> {
   const [atom, type] = [await internAtom(socket, name), await internAtom(socket, "UTF8_STRING")];
   const value = Buffer.from(text);
-  const request = Buffer.alloc(24);
-  request[0] = 18;
-  request.writeUInt16LE(6 + Math.ceil(value.length / 4), 2);
-  request.writeUInt32LE(window, 4);
-  request.writeUInt32LE(atom, 8);
-  request.writeUInt32LE(type, 12);
-  request[16] = 8;
-  request.writeUInt32LE(value.length, 20);
-  socket.write(Buffer.concat([request, padded(value)]));
+  const bitsPerUnit = 8;
+  send(socket, "changeProperty", [window, atom, type, bitsPerUnit, value.length], { text: value });
   await untilHandled(socket);
 }
 
 async function deleteProperty(socket: Socket, window: number, name: string): Promise<void> {
   const atom = await internAtom(socket, name);
-  const request = Buffer.alloc(12);
-  request[0] = 19;
-  request.writeUInt16LE(3, 2);
-  request.writeUInt32LE(window, 4);
-  request.writeUInt32LE(atom, 8);
-  socket.write(request);
+  send(socket, "deleteProperty", [window, atom]);
   await untilHandled(socket);
 }
 
 /** Asks for an event whenever a child of the window comes, goes or changes. */
 function reportChildren(socket: Socket, window: number): void {
-  const request = Buffer.alloc(16);
-  request[0] = 2;
-  request.writeUInt16LE(4, 2);
-  request.writeUInt32LE(window, 4);
-  request.writeUInt32LE(1 << 11, 8);
-  request.writeUInt32LE(1 << 19, 12);
-  socket.write(request);
+  send(socket, "changeAttributes", [window, EVENT_MASK, CHILDREN_EVENTS]);
 }
 
 /** Requests are handled in order, so any reply confirms those before it. */
@@ -204,18 +212,14 @@ interface FocusedWindow {
 }
 
 async function focusedWindow(socket: Socket): Promise<FocusedWindow> {
-  socket.write(Uint8Array.of(43, 0, 1, 0));
+  send(socket, "getFocus", []);
   const answer = await readBytes(socket, 32);
   return { id: answer.readUInt32LE(8), revertTo: answer[1]! };
 }
 
 async function focusWindow(socket: Socket, { id, revertTo }: FocusedWindow): Promise<void> {
-  const request = Buffer.alloc(12);
-  request[0] = 42;
-  request[1] = revertTo;
-  request.writeUInt16LE(3, 2);
-  request.writeUInt32LE(id, 4);
-  socket.write(request);
+  const currentTime = 0;
+  send(socket, "setFocus", [id, currentTime], { detail: revertTo });
   await untilHandled(socket);
 }
 
