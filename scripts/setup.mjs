@@ -28,6 +28,9 @@ export function setUp({ display = false } = {}) {
     requireDebianPackage("xvfb", () => isOnPath("Xvfb"), {
       otherwise: "The tests need the display server Xvfb: install the package xvfb.",
     });
+    requireDebianPackage("x11-utils", () => isOnPath("xprop") && isOnPath("xwininfo"), {
+      otherwise: "The tests need xprop and xwininfo: install the package x11-utils.",
+    });
   }
 }
 
