@@ -12,6 +12,7 @@ export type Diagnostics = ReturnType<typeof composeDiagnostics>;
 
 /** Traces and crash reports, under the person's two switches. */
 export function composeDiagnostics({ shell, env, privacy, appInfo }: Base, { auth }: Account) {
+  // The relay's address is read at each use, because a relay on this machine can move.
   const traceEndpoint = resolveLangfuseEndpoint(env) && {
     get baseUrl() {
       return resolveLangfuseEndpoint(env)!.baseUrl;

@@ -81,8 +81,8 @@ export async function listenAtOwnAddress(server: Server, folder: string): Promis
 }
 
 /**
- * Returns false when another program has the port, after giving it this long to prove that it is a
- * server of the same folder. Then it throws.
+ * Returns false when another program uses the port. Throws an `AlreadyRunningError` when that is a
+ * server of the same folder, which gets `proofMs` to answer.
  */
 async function listenAt(server: Server, address: Address, proofMs = 0): Promise<boolean> {
   const deadline = Date.now() + proofMs;
@@ -94,7 +94,10 @@ async function listenAt(server: Server, address: Address, proofMs = 0): Promise<
   return true;
 }
 
-/** Processes that give up a port together try the same others, so that all but one find that one there. */
+/**
+ * Listens at another port. Every process that leaves a port tries the same ones in the same order, so
+ * that one of them becomes the server and the others find it.
+ */
 async function listenElsewhere(server: Server, { port, instance }: Address): Promise<Address> {
   for (let attempt = 1; attempt <= PORT_ATTEMPTS; attempt++) {
     const address = { port: portAfter(port, attempt), instance };

@@ -4,7 +4,10 @@ import { expressionOf, type RemoteCall, remoteParts } from "./remote-parts.ts";
 
 type Step = (session: DevToolsSession) => unknown;
 
-/** What a call of these operations sets stays, until the next one for the same page. */
+/**
+ * Operations whose effect lasts until the next call, for the same page if they are about one. Their last
+ * calls are repeated in a new document.
+ */
 const LASTING = new Set([
   "menu.show",
   "title.set",
@@ -52,7 +55,7 @@ export class DocumentLink {
   keep(name: string, step: Step): void {
     this.#steps.delete(name);
     this.#steps.set(name, step);
-    // The next document is told all steps together.
+    // Without a document, `opened` does it.
     if (this.#isOpen) this.use(step);
   }
 

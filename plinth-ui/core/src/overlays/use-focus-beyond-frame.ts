@@ -19,7 +19,8 @@ export function useFocusBeyondFrame(modalRef: RefObject<HTMLElement | null>): vo
     on("blur", () => {
       const modal = modalRef.current;
       if (!modal) return;
-      // The scope's turn was requested earlier, so it finds nothing that can take the focus.
+      // The focus scope has asked for the same animation frame, and its callback runs first. It finds
+      // nothing in the modal that can take the focus.
       modal.inert = true;
       requestAnimationFrame(() => {
         modal.inert = false;
