@@ -20,45 +20,51 @@ const PREFIX_LISTS = new Set(["mc:Ignorable", "Requires"]);
 export function parseXml(source: string | Uint8Array): XmlElement {
   // The parser's own namespace handling would double the time.
   const parser = new SaxesParser({ position: false, xmlns: false } as const);
-  const top: XmlNode[] = [];
-  const open = [top];
+  // The children of an element are gathered here until it closes, and then get a list of just their
+  // number. Lists that grow reserve far more room than most elements fill.
+  const nodes: XmlNode[] = [];
+  let count = 0;
+  const open: { name: string; attributes: Attributes | undefined; start: number }[] = [];
   const scopes = [NO_RENAMES];
-  let siblings = top;
-  let hasAttributes = false;
+  let attributes: Record<string, string> | undefined;
   let declares = false;
 
-  parser.on("attribute", ({ name }) => {
-    hasAttributes = true;
+  parser.on("attribute", ({ name, value }) => {
+    attributes ??= {};
+    attributes[name] = value;
     if (name.startsWith("xmlns")) declares = true;
   });
-  parser.on("opentag", ({ name, attributes }) => {
-    if (open.length > MAX_DEPTH) throw new Error("its elements are nested too deeply");
+  parser.on("opentag", ({ name }) => {
+    if (open.length >= MAX_DEPTH) throw new Error("its elements are nested too deeply");
     const outer = scopes[scopes.length - 1]!;
-    const renames = declares ? renamesWith(outer, attributes) : outer;
-    const children: XmlNode[] = [];
-    siblings.push(
-      renames.size === 0
-        ? element(name, hasAttributes ? attributes : undefined, children)
-        : element(renamed(name, renames), renamedAttributes(attributes, renames), children),
-    );
-    hasAttributes = declares = false;
-    open.push(children);
+    const renames = declares ? renamesWith(outer, attributes ?? {}) : outer;
+    const isRenamed = renames.size > 0;
+    open.push({
+      name: isRenamed ? renamed(name, renames) : name,
+      attributes: isRenamed ? renamedAttributes(attributes ?? {}, renames) : attributes,
+      start: count,
+    });
+    attributes = undefined;
+    declares = false;
     scopes.push(renames);
-    siblings = children;
   });
   parser.on("closetag", () => {
-    open.pop();
+    const { name, attributes, start } = open.pop()!;
     scopes.pop();
-    siblings = open[open.length - 1]!;
+    const children = count === start ? undefined : nodes.slice(start, count);
+    nodes[start] = element(name, attributes, children);
+    count = start + 1;
   });
-  const addText = (text: string) => void siblings.push(text);
+  const addText = (text: string) => {
+    nodes[count++] = text;
+  };
   parser.on("text", addText);
   parser.on("cdata", addText);
   parser.on("doctype", () => {
     throw new Error("it has a DOCTYPE, which documents may not have");
   });
   parser.write(typeof source === "string" ? source : decodeText(source)).close();
-  return top.find((node) => typeof node !== "string")!;
+  return nodes.slice(0, count).find((node) => typeof node !== "string")!;
 }
 
 /** Decodes UTF-8, or UTF-16 that starts with a byte-order mark. The mark is dropped. */
