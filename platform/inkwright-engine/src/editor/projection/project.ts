@@ -95,8 +95,6 @@ function blockNodes(
   firstLabel?: string,
 ): Node[] {
   const memos = blocks.map(pass.memoOf);
-  const isAlike = (index: number, other: number) =>
-    other in memos && memos[other]!.styleId === memos[index]!.styleId;
   return blocks.map((block, index) => {
     const memo = memos[index]!;
     if (block.name === "w:tbl") {
@@ -113,8 +111,8 @@ function blockNodes(
         memo.references.length > 0
           ? memo.references.map((reference) => countNote(pass, reference))
           : NO_NUMBERS,
-      before: isAlike(index, index - 1),
-      after: isAlike(index, index + 1),
+      before: index > 0 && memos[index - 1]!.styleId === memo.styleId,
+      after: index < memos.length - 1 && memos[index + 1]!.styleId === memo.styleId,
     };
     if (!memo.around || !isSameSurroundings(memo.around, around)) {
       Object.assign(memo, { around, node: paragraphNode(block, pass, around) });
