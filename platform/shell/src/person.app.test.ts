@@ -368,7 +368,10 @@ test("the View menu changes the size of the page, whose views keep window pixels
 test("a dropped file has its path", async () => {
   const path = join(temporaryFolder(), "Täglich #1.txt");
   writeFileSync(path, "text");
-  const box = (await driver.page.frameLocator("iframe").first().locator("#target").boundingBox())!;
+  const target = driver.page.frameLocator("iframe").first().locator("#target");
+  // Right after a change of the page's size, the browser gives a drag to the frame around the page.
+  await target.hover();
+  const box = (await target.boundingBox())!;
   const place = { x: box.x + 50, y: box.y + 50 };
   const data = { items: [], files: [path], dragOperationsMask: 1 };
   for (const type of ["dragEnter", "dragOver", "drop"] as const) {
