@@ -67,8 +67,8 @@ function BandLabel({ band }: { band: Band }) {
 
 function EmptyInbox() {
   return (
-    <div className="flex h-full flex-1 flex-col items-center justify-center px-4 pb-10 text-center text-muted-foreground">
-      <OutlineGlyph outline={TRAY} className="mb-2 size-7" />
+    <div className="flex h-full flex-1 flex-col items-center justify-center px-4 pb-10 low-window:pb-0 text-center text-muted-foreground">
+      <OutlineGlyph outline={TRAY} className="mb-2 size-7 low-window:hidden" />
       <p className="font-medium text-sm">No tasks yet.</p>
       <p className="mt-0.5 text-xs">Start one and it appears here.</p>
     </div>

@@ -119,7 +119,7 @@ function Fact({ label, children }: { label: string; children: ReactNode }) {
 
 function ExplainedButton({ children, ...button }: ActionButtonProps & { children: string }) {
   return (
-    <div className="flex items-center gap-3">
+    <div className="flex @max-lg:flex-wrap items-center gap-3">
       <ActionButton {...button} variant="secondary" className="min-w-40 shrink-0" />
       <p className={HINT}>{children}</p>
     </div>

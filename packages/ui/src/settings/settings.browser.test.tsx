@@ -90,6 +90,15 @@ describe("MCP servers", () => {
   });
 });
 
+test("a narrow window has the sections in a bar above the pane, which takes the whole width", async () => {
+  await open("mcp-servers");
+  await page.viewport(250, 270);
+  await button("Privacy").click();
+  const pane = page.getByRole("heading", { name: "Privacy" }).element().getBoundingClientRect();
+  expect(pane.width).toBeGreaterThan(200);
+  expect(pane.bottom).toBeLessThan(270 / 2);
+});
+
 test("a privacy switch moves only with the reply, and keeps the focus", async () => {
   const stored = { shareChats: true, sendErrorReports: true, noticeSeen: true };
   const read = Promise.withResolvers<PrivacyPreferences>();

@@ -30,7 +30,7 @@ export interface SettingsProps {
   requestId?: number;
 }
 
-/** The settings: a navigation column and the pane of one section. */
+/** The settings: the pane of one section beside the navigation, or below it in a narrow window. */
 export function Settings({ initialSection = "mcp-servers", requestId, ...host }: SettingsProps) {
   const [section, setSection] = useState(initialSection);
   const [advancedUnlocked, setAdvancedUnlocked] = useState(isAdvanced(initialSection));
@@ -72,13 +72,15 @@ export function Settings({ initialSection = "mcp-servers", requestId, ...host }:
   };
   const groups = advancedUnlocked ? [...SECTION_GROUPS, ADVANCED_GROUP] : SECTION_GROUPS;
   return (
-    <div className="ui-form flex min-h-0 flex-1 text-sm">
-      <Navigation groups={groups} current={navSection(section)} onSelect={show} />
-      <div
-        key={section}
-        className="relative min-w-0 flex-1 select-text overflow-y-auto px-6 py-7 lg:px-10"
-      >
-        <div className="motion-fade-enter flex max-w-160 flex-col gap-6">{panes[section]}</div>
+    <div className="@container min-h-0 flex-1">
+      <div className="ui-form flex h-full @max-lg:flex-col text-sm">
+        <Navigation groups={groups} current={navSection(section)} onSelect={show} />
+        <div
+          key={section}
+          className="relative min-h-0 min-w-0 flex-1 select-text overflow-y-auto px-6 @max-lg:px-4 py-7 @max-lg:py-4 lg:px-10"
+        >
+          <div className="motion-fade-enter flex max-w-160 flex-col gap-6">{panes[section]}</div>
+        </div>
       </div>
     </div>
   );
@@ -94,11 +96,11 @@ function Navigation({ groups, current, onSelect }: NavigationProps) {
   return (
     <nav
       aria-label="Settings sections"
-      className="flex w-56 shrink-0 flex-col gap-5 overflow-y-auto border-r px-3 py-6"
+      className="flex w-56 @max-lg:w-auto shrink-0 flex-col @max-lg:flex-row gap-5 @max-lg:gap-0.5 overflow-y-auto @max-lg:border-r-0 border-r @max-lg:border-b px-3 @max-lg:py-2 py-6"
     >
       {groups.map(({ title, items }) => (
-        <div key={title} className="flex flex-col gap-0.5">
-          <div className="px-2.5 pb-1 font-medium text-[11px] text-muted-foreground uppercase tracking-wider">
+        <div key={title} className="flex flex-col @max-lg:flex-row gap-0.5">
+          <div className="@max-lg:hidden px-2.5 pb-1 font-medium text-[11px] text-muted-foreground uppercase tracking-wider">
             {title}
           </div>
           {items.map(({ id, label }) => (
@@ -106,7 +108,7 @@ function Navigation({ groups, current, onSelect }: NavigationProps) {
               key={id}
               type="button"
               aria-current={id === current ? "page" : undefined}
-              className="h-8 cursor-pointer rounded-md px-2.5 text-left text-muted-foreground -outline-offset-2 transition-colors hover:bg-muted/60 hover:text-foreground aria-[current]:bg-muted aria-[current]:font-medium aria-[current]:text-foreground"
+              className="h-8 cursor-pointer whitespace-nowrap rounded-md px-2.5 text-left text-muted-foreground -outline-offset-2 transition-colors hover:bg-muted/60 hover:text-foreground aria-[current]:bg-muted aria-[current]:font-medium aria-[current]:text-foreground"
               onClick={() => onSelect(id)}
             >
               {label}
