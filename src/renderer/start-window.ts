@@ -3,6 +3,7 @@ import { followTranscriptEvents, seedTranscript } from "@kyr/agent-ui/chat/use-t
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 import type { StartupNotices } from "@kyr/desktop-protocol/results.ts";
+import { followAllowance } from "./account/allowance.ts";
 import { startAppNotices } from "./account/app-notices.ts";
 import { openMenuSettings, restartToUpdate } from "./account/menu-commands.ts";
 import { privacy } from "./account/privacy-notice.ts";
@@ -53,6 +54,7 @@ export function startWindow(ipc: DesktopClient): () => void {
     followTranscriptEvents(ipc, transcript),
     watch(selectedAgentId, (agentId) => seedTranscript(ipc, agentId, transcript)),
     followModelOptions(whileRunning),
+    followAllowance(),
     keepDraft(ipc, "chat", chatDraft),
     keepNewTaskDraft(ipc),
     startDesk({ canvas: selectedCanvas, chatDocked }),

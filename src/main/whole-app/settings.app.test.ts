@@ -54,8 +54,10 @@ test("a person connects a model, buys a plan, changes the server and resets the 
   const quotes = () => person.citation("lease.md");
   await person.signIn();
   await shows("$5.00 of $5.00 left");
+  services.accounts[0]!.usage.fromAllowance = 2_000_000;
   await person.startJob(QUESTION);
   await quotes().first().waitFor();
+  await shows("$3.00 of $5.00 left");
 
   const ollama = await startScriptedModelServer();
   onTestFinished(() => ollama.close());
