@@ -12,8 +12,12 @@ export class SessionInUseError extends Error {
   }
 }
 
+/** How long a command may hold the lock that only adds a note to the job, or deletes it. */
+const COMMAND_MS = 1000;
+
 /** How long the process that had the job before may take to end, even when its app has crashed. */
-const WAIT_MS = 10_000;
+const ENDING_MS = 9000;
+
 const POLL_MS = 50;
 
 /**
@@ -22,17 +26,38 @@ const POLL_MS = 50;
  */
 export async function lockSession(sessionPath: string): Promise<() => Promise<void>> {
   await mkdir(dirname(sessionPath), { recursive: true, mode: 0o700 });
-  const release = await takeFileLock(`${sessionPath}.lock`, {
-    owner: () => `${processIdentity(process.pid)}\n${randomUUID()}`,
-    isAbandoned,
-    waitMs: WAIT_MS,
-    pollMs: POLL_MS,
-  });
+  const lockFile = `${sessionPath}.lock`;
+  let release = await takeLock(lockFile, COMMAND_MS);
+  if (!release && !(await isOfOtherApp(lockFile))) release = await takeLock(lockFile, ENDING_MS);
   if (release) return release;
   throw new SessionInUseError();
 }
 
+function takeLock(lockFile: string, waitMs: number): Promise<(() => Promise<void>) | undefined> {
+  return takeFileLock(lockFile, {
+    owner: () => [process.pid, process.ppid].map(processIdentity).concat(randomUUID()).join("\n"),
+    isAbandoned,
+    waitMs,
+    pollMs: POLL_MS,
+  });
+}
+
 async function isAbandoned(lockFile: string): Promise<boolean> {
-  const [identity = ""] = (await unlessMissing(readFile(lockFile, "utf8")))?.split("\n") ?? [];
-  return identity !== "" && processIdentity(Number.parseInt(identity, 10)) !== identity;
+  const [holder = ""] = await holderOf(lockFile);
+  return holder !== "" && !isRunning(holder);
+}
+
+/** Whether the holder works for another app that is running, and so won't end by itself. */
+async function isOfOtherApp(lockFile: string): Promise<boolean> {
+  const [, app = ""] = await holderOf(lockFile);
+  return app !== processIdentity(process.ppid) && isRunning(app);
+}
+
+/** The identities of the process that holds the lock, and of the app that has started it. */
+async function holderOf(lockFile: string): Promise<string[]> {
+  return (await unlessMissing(readFile(lockFile, "utf8")))?.split("\n") ?? [];
+}
+
+function isRunning(identity: string): boolean {
+  return processIdentity(Number.parseInt(identity, 10)) === identity;
 }
