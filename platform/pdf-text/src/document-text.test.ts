@@ -1,7 +1,7 @@
 import { PDFDocument, PDFName, PDFNumber, PDFString } from "@cantoo/pdf-lib";
 import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { expect, test } from "vitest";
-import { readPages } from "./document-text.ts";
+import { pageTexts, readPages } from "./document-text.ts";
 import { withPdf } from "./open-pdf.ts";
 import { outlineOf } from "./outline.ts";
 
@@ -21,6 +21,59 @@ test("a loop in the page tree loses only the pages behind it", async () => {
     ["Last page"],
   ]);
   expect(pages.map(({ lacksText }) => lacksText)).toEqual([false, true, false]);
+});
+
+/** A Type 1 font with the letter "fi" at code 12. Its second half has to be encrypted. */
+function ligatureFont(): Buffer {
+  const names = "/FontMatrix [0.001 0 0 0.001 0 0] def /Encoding 256 array dup 12 /fi put def";
+  const drawing = "\x8b\xf8\x88\x0d\x0e";
+  const letters = `/lenIV -1 def /CharStrings 1 dict dup begin /fi 5 RD ${drawing} ND end`;
+  let key = 55_665;
+  const encrypted = Buffer.from(`0000 ${letters}`, "latin1").map((byte) => {
+    const cipher = byte ^ (key >> 8);
+    key = ((cipher + key) * 52_845 + 22_719) & 0xffff;
+    return cipher;
+  });
+  return Buffer.concat([
+    Buffer.from(`%!PS-AdobeFont-1.0\n${names}\ncurrentfile eexec\n`),
+    encrypted,
+  ]);
+}
+
+test("a letter that the PDF does not explain is read by its name in the font", async () => {
+  const pdf = await PDFDocument.create();
+  const { context } = pdf;
+  const program = ligatureFont();
+  const length = program.indexOf("eexec\n") + 6;
+  const stream = (content: string | Uint8Array, entries = {}) =>
+    context.register(context.stream(content, entries));
+  const font = {
+    Type: "Font",
+    Subtype: "Type1",
+    BaseFont: "CMR10",
+    FirstChar: 0,
+    LastChar: 127,
+    Widths: Array.from({ length: 128 }, () => 500),
+    ToUnicode: stream(
+      "1 begincodespacerange <00> <ff> endcodespacerange 1 beginbfchar <0b> <fb00> endbfchar",
+    ),
+    FontDescriptor: {
+      Type: "FontDescriptor",
+      FontName: "CMR10",
+      Flags: 4,
+      FontBBox: [0, 0, 500, 700],
+      ItalicAngle: 0,
+      FontFile: stream(program, { Length1: length, Length2: program.length - length }),
+    },
+  };
+  const page = pdf.addPage();
+  page.node.set(PDFName.of("Resources"), context.obj({ Font: { F: font } }));
+  page.node.set(
+    PDFName.of("Contents"),
+    stream("BT /F 12 Tf 72 700 Td (They de\\014ne a sta\\013.) Tj ET"),
+  );
+  const [text] = await withPdf(await pdf.save(), pageTexts);
+  expect(text).toBe("They define a staff.\n");
 });
 
 test("an outline of 20,000 levels is left out", async () => {
