@@ -164,18 +164,18 @@ function useUnsafeListBoxHandle(
 }
 
 /**
- * Has a virtualized list lay out all its sections as soon as there is time. Left to itself, it goes
- * through them again from the top whenever it is scrolled to a new one, and drops frames.
+ * Has a virtualized list lay out all its options as soon as there is time. Left to itself, it goes
+ * through them again from the top whenever it is scrolled to new ones, and drops frames.
  */
 function useEarlyLayout(items: readonly ListEntry[] | undefined): void {
   const { layoutDelegate } = useContext(CollectionRendererContext);
   const last = items?.at(-1);
-  const lastInSection = last && isListSection(last) ? last.children?.at(-1)?.id : undefined;
+  const lastOption = last && isListSection(last) ? last.children?.at(-1)?.id : last?.id;
   useEffect(() => {
-    if (!layoutDelegate || lastInSection === undefined) return;
-    const idle = requestIdleCallback(() => layoutDelegate.getItemRect(lastInSection));
+    if (!layoutDelegate || lastOption === undefined) return;
+    const idle = requestIdleCallback(() => layoutDelegate.getItemRect(lastOption));
     return () => cancelIdleCallback(idle);
-  }, [layoutDelegate, lastInSection]);
+  }, [layoutDelegate, lastOption]);
 }
 
 /** Scrolls a virtualized list to an item that may not be rendered yet. */
