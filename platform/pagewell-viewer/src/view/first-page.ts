@@ -1,5 +1,5 @@
 import { type OpenPdf, pageAt, withDocument } from "../edits/documents.ts";
-import { startPdfWorker } from "./pdfjs.ts";
+import { pdfOpener } from "./pdfjs.ts";
 
 /** Small text is easier to read when it is drawn larger and scaled down by the caller. */
 const OVERSAMPLING = 2;
@@ -8,7 +8,7 @@ let open: OpenPdf | undefined;
 
 /** Draws a PDF's first page for a thumbnail whose longer side has this many pixels. */
 export function drawFirstPage(bytes: Uint8Array, longerSide: number): Promise<HTMLCanvasElement> {
-  open ??= startPdfWorker();
+  open ??= pdfOpener();
   return withDocument(open, bytes, async (pdf) => {
     const page = await pageAt(pdf, 0);
     const { width, height } = page.getViewport({ scale: 1 });

@@ -2,7 +2,7 @@ import { type PDFDocumentProxy, TextLayer } from "pdfjs-dist";
 import type { PDFPageView } from "pdfjs-dist/web/pdf_viewer.mjs";
 import { element } from "./element.ts";
 import { Finder } from "./finder.ts";
-import { assetUrl, EventBus, PDFLinkService, PDFViewer } from "./pdfjs.ts";
+import { assetUrl, EventBus, GenericL10n, PDFLinkService, PDFViewer } from "./pdfjs.ts";
 
 /** The colours that the highlighter offers, by the names that pdf.js has labels for. */
 export const HIGHLIGHT_COLORS = {
@@ -42,9 +42,11 @@ export class Pages {
   constructor(commentManager: object) {
     this.scroller.append(element("div", { className: "pdfViewer" }));
     const services = { eventBus: this.events, linkService: this.links };
+    const l10n = new GenericL10n(undefined);
     // The published types lack the options for comments and the floating highlight button.
     const options = {
       ...services,
+      l10n,
       container: this.scroller,
       findController: this.finder,
       commentManager,
@@ -57,6 +59,8 @@ export class Pages {
     };
     this.viewer = new PDFViewer(options);
     this.links.setViewer(this.viewer);
+    // Left to itself, the viewer labels every page for screen readers before it draws the first.
+    this.events.on("pagesloaded", () => l10n.translate(this.scroller), { once: true });
     this.events.on("textlayerrendered", () => this.#freeEvictedText());
   }
 

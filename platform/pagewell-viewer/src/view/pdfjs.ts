@@ -5,6 +5,7 @@ import type { OpenPdf } from "../edits/documents.ts";
 export {
   EventBus,
   FindState,
+  GenericL10n,
   PDFFindController,
   PDFLinkService,
   PDFViewer,
@@ -15,12 +16,14 @@ export function assetUrl(path: string): string {
   return new URL(path, import.meta.url).href;
 }
 
-/** Returns the function that opens documents in the running worker, or else in a new one. */
-export function startPdfWorker(running?: Worker): OpenPdf {
+/** Returns the function that opens documents in the worker that is starting, or else in a new one. */
+export function pdfOpener(starting?: Promise<Worker>): OpenPdf {
   GlobalWorkerOptions.workerSrc = assetUrl("worker.js");
-  const worker = PDFWorker.create({ port: running, verbosity: VerbosityLevel.ERRORS });
-  return (data) =>
-    getDocument({
+  let worker: PDFWorker | undefined;
+  return async (data) => {
+    const port = await starting;
+    worker ??= PDFWorker.create({ port, verbosity: VerbosityLevel.ERRORS });
+    return getDocument({
       data,
       worker,
       enableXfa: true,
@@ -31,4 +34,5 @@ export function startPdfWorker(running?: Worker): OpenPdf {
       standardFontDataUrl: assetUrl("standard_fonts/"),
       wasmUrl: assetUrl("wasm/"),
     }).promise;
+  };
 }

@@ -58,22 +58,27 @@ function sidebarToggle({ state }: ToolbarParts): HTMLElement {
 }
 
 function pageControls({ pages, place, state }: ToolbarParts): HTMLElement {
-  const count = pages.document.numPages;
+  const { viewer } = pages;
   const goTo = (pageIndex: number) =>
-    place.goTo({ pageIndex: Math.max(0, Math.min(count - 1, pageIndex)) });
+    place.goTo({ pageIndex: Math.max(0, Math.min(viewer.pagesCount - 1, pageIndex)) });
   const previous = iconButton("up", "Previous page", () =>
     goTo(state.current.currentPageIndex - 1),
   );
   const next = iconButton("down", "Next page", () => goTo(state.current.currentPageIndex + 1));
   const field = element("input", { ariaLabel: "Page", inputMode: "numeric" });
-  field.style.width = `calc(${Math.max(2, String(count).length)}ch + 14px)`;
+  const total = element("span", { className: "Ormskel-Hint" });
   const show = () => {
     const pageIndex = state.current.currentPageIndex;
     field.value = String(pageIndex + 1);
     previous.disabled = pageIndex === 0;
-    next.disabled = pageIndex === count - 1;
+    next.disabled = pageIndex === viewer.pagesCount - 1;
   };
   state.follow("currentPageIndex", show);
+  pages.events.on("pagesinit", () => {
+    total.textContent = `of ${viewer.pagesCount}`;
+    field.style.width = `calc(${Math.max(2, String(viewer.pagesCount).length)}ch + 14px)`;
+    show();
+  });
   field.onfocus = () => field.select();
   field.onchange = () => {
     const number = Number.parseInt(field.value, 10);
@@ -84,7 +89,6 @@ function pageControls({ pages, place, state }: ToolbarParts): HTMLElement {
   field.onkeydown = ({ key }) => {
     if (key === "Enter") pages.scroller.focus();
   };
-  const total = element("span", { className: "Ormskel-Hint" }, `of ${count}`);
   return element("div", { className: "Ormskel-Paging" }, previous, next, field, total);
 }
 

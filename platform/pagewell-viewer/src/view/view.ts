@@ -6,7 +6,7 @@ import { EditSession } from "./edit-session.ts";
 import { element } from "./element.ts";
 import { Overlays } from "./overlays.ts";
 import { Pages } from "./pages.ts";
-import { startPdfWorker } from "./pdfjs.ts";
+import { pdfOpener } from "./pdfjs.ts";
 import { PlaceKeeper } from "./place.ts";
 import { SearchBar } from "./search.ts";
 import { copyWholeDocumentOnRequest, textSelection } from "./selection.ts";
@@ -21,12 +21,23 @@ type Parts = ReturnType<typeof createParts>;
 
 /** Fills this frame with a viewer for the document. It never takes the focus. */
 export async function openView({ document: buffer, emit }: ViewOptions): Promise<View> {
-  const open = startPdfWorker(await (window as ViewWindow).pdfWorker);
+  const { pdfWorker } = window as ViewWindow;
+  const open = pdfOpener(pdfWorker);
   const parts = createParts(open, new Uint8Array(buffer), emit);
-  const { bytes, pages, state, protection } = parts;
-  const stage = element("div", { className: "Ormskel-Stage" }, pages.scroller);
-  const row = element("main", { className: "Ormskel-Row" }, stage);
-  document.body.prepend(row);
+  const { bytes, pages, place, protection, search, state, tools } = parts;
+  // All controls are made while the worker is starting, which takes longer.
+  const toolOptions = createToolOptions(pages, tools, state);
+  const stage = [pages.scroller, search.element, toolOptions];
+  document.body.prepend(
+    createToolbar(parts),
+    element(
+      "main",
+      { className: "Ormskel-Row" },
+      createSidebar(pages, place, state),
+      element("div", { className: "Ormskel-Stage" }, ...stage),
+    ),
+  );
+  await pdfWorker;
   try {
     const pdf = await open(new Uint8Array(bytes));
     const [restriction] = await Promise.all([restrictionOf(bytes, pdf), pages.show(pdf)]);
@@ -34,9 +45,6 @@ export async function openView({ document: buffer, emit }: ViewOptions): Promise
   } catch (cause) {
     throw loadFailure(cause);
   }
-  row.before(createToolbar(parts));
-  row.prepend(createSidebar(pages, parts.place, state));
-  stage.append(parts.search.element, createToolOptions(pages, parts.tools, state));
   installShortcuts(parts);
   copyWholeDocumentOnRequest(pages);
   protection.follow(() => (document.body.dataset.access = protection.access));
