@@ -111,7 +111,8 @@ test("the person gets around by wheel, keys, page field, thumbnails and search",
   const viewer = await view(await leasePdf(30));
   const { page, frame } = viewer;
   const expectPage = (number: number) => expect.poll(viewer.pageIndex).toBe(number - 1);
-  await viewer.pdfPage(1).getByText("Section 1").click();
+  const firstPage = frame.getByRole("region", { name: /^Page\W+1\W*$/ });
+  await firstPage.getByText("Section 1").click();
   await page.mouse.wheel(0, 1500);
   await expectPage(2);
   await page.keyboard.press("ArrowRight");
