@@ -59,6 +59,13 @@ test("a script's value comes back whole, and its failure with name and message",
   await expect(run("(() => {")).rejects.toMatchObject({ name: "SyntaxError" });
 });
 
+test("a script gets the bytes that it is given, even if there are none", async () => {
+  for (const bytes of [Buffer.alloc(0), Buffer.alloc(3_000_000, 7)]) {
+    const copy = await window.page.runScript("(bytes) => bytes", bytes);
+    expect(Buffer.compare(copy as Uint8Array, bytes)).toBe(0);
+  }
+});
+
 test("a script's value is what a structured clone gives, also from a nested frame", async () => {
   const value = await run(`{
     const frame = document.body.appendChild(document.createElement("iframe"));

@@ -3,6 +3,7 @@ import { readFileSync } from "node:fs";
 import type { Protocol } from "devtools-protocol/types/protocol.js";
 import { type Download, startBridgeContext } from "../page-scripts/bridge-context.ts";
 import { confineEmbeddedFrame } from "../page-scripts/embedded-frame.ts";
+import { fetchTransfer } from "../page-scripts/fetch-transfer.ts";
 import { startFloodGuard } from "../page-scripts/flood-guard.ts";
 import { startFocusGuard } from "../page-scripts/focus-guard.ts";
 import { startFrameGuard } from "../page-scripts/frame-guard.ts";
@@ -130,6 +131,7 @@ function bridgeScriptsOf(
     createEncoder,
     createDecoder,
     createValuePacking,
+    fetchTransfer,
     messageOrder: createMessageOrder,
     worldLink: createWorldLink,
   });

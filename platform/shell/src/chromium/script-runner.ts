@@ -1,3 +1,4 @@
+import { fetchTransfer } from "../page-scripts/fetch-transfer.ts";
 import { callText } from "../page-scripts/script-text.ts";
 import { createDecoder, createEncoder } from "../page-scripts/value-coding.ts";
 import { createValuePacking } from "../page-scripts/value-packing.ts";
@@ -64,7 +65,7 @@ export async function runScript(
 async function stash(context: ScriptContext, bytes: Uint8Array, transfers: Transfers) {
   const token = transfers.offer([bytes]);
   const stashName = `kyrScript-${token}`;
-  const call = callText(stashInPage, { path: TRANSFER_PATH + token, stashName });
+  const call = callText(stashInPage, { path: TRANSFER_PATH + token, stashName, fetchTransfer });
   await evaluate(context, call).finally(() => transfers.withdraw(token));
   return stashName;
 }
@@ -79,10 +80,15 @@ async function evaluate({ session, uniqueContextId }: ScriptContext, expression:
   return result.value as unknown;
 }
 
+interface StashOptions {
+  path: string;
+  stashName: string;
+  fetchTransfer: typeof fetchTransfer;
+}
+
 /** Runs in the page. */
-async function stashInPage({ path, stashName }: { path: string; stashName: string }) {
-  const response = await fetch(location.origin + path);
-  Reflect.set(globalThis, stashName, await response.bytes());
+async function stashInPage({ path, stashName, fetchTransfer }: StashOptions): Promise<void> {
+  Reflect.set(globalThis, stashName, await fetchTransfer(location.origin + path));
 }
 
 interface RunOptions {

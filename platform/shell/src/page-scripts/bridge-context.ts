@@ -1,4 +1,5 @@
 import type { BridgeContext } from "../page-endpoint.ts";
+import type { fetchTransfer } from "./fetch-transfer.ts";
 import type { createMessageOrder } from "./message-order.ts";
 import type { CodedValue, createDecoder, createEncoder } from "./value-coding.ts";
 import type { createValuePacking } from "./value-packing.ts";
@@ -47,6 +48,7 @@ export interface BridgeContextOptions {
   createEncoder: typeof createEncoder;
   createDecoder: typeof createDecoder;
   createValuePacking: typeof createValuePacking;
+  fetchTransfer: typeof fetchTransfer;
   messageOrder: typeof createMessageOrder;
   worldLink: typeof createWorldLink;
 }
@@ -96,8 +98,7 @@ export function startBridgeContext(options: BridgeContextOptions): void {
   }
 
   async function fetchValue(token: string): Promise<CodedValue> {
-    const response = await fetch(options.transferPath + token);
-    return packing.fromBody(new Uint8Array(await response.arrayBuffer()));
+    return packing.fromBody(await options.fetchTransfer(options.transferPath + token));
   }
 
   function receive(message: MainMessage): void {
