@@ -30,6 +30,12 @@ export function createEncoder(): (value: unknown) => CodedValue {
       return mark(kind, { type });
     }
 
+    /** In the browser, `encode()` takes five times the memory of a long text. */
+    function toUtf8(text: string): Uint8Array {
+      const longest = new Uint8Array(3 * text.length);
+      return longest.subarray(0, new TextEncoder().encodeInto(text, longest).written);
+    }
+
     function write(value: unknown): unknown {
       switch (typeof value) {
         case "undefined":
@@ -41,7 +47,7 @@ export function createEncoder(): (value: unknown) => CodedValue {
           return Number.isFinite(value) ? value : mark("number", { digits: String(value) });
         case "string":
           if (value.length <= LONGEST_INLINE_STRING || !value.isWellFormed()) return value;
-          return binary("string", new TextEncoder().encode(value));
+          return binary("string", toUtf8(value));
         case "boolean":
           return value;
         case "object":
