@@ -151,6 +151,8 @@ const WANTED_FEATURES = [
 ];
 
 const UNWANTED_FEATURES = [
+  // Pages would never get the compiled scripts that the browser has stored, and parse them at each start.
+  "BackgroundResourceFetch",
   // In a process of its own, a sandboxed `srcdoc` frame would start before the shell's guards.
   "IsolateSandboxedIframes",
   "LocalNetworkAccessChecks",
