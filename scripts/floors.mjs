@@ -178,7 +178,7 @@ export const EXCEPTIONS = {
 export const PAGE_FOLDERS = ["src/renderer", "packages/ui", "plinth-ui/*"];
 
 /** Modules that only the named modules may import. */
-export const RESERVED_MODULES = { "src/main/composition.ts": ["src/main/index.ts"] };
+export const RESERVED_MODULES = { "src/main/composition.ts": ["src/main/start-app.ts"] };
 
 /** Tests and benches may also import the layers of the ground, to have something real at the other end. */
 export const TEST_GROUND = "platform/*";

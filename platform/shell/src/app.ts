@@ -28,7 +28,10 @@ export interface DesktopApp {
    */
   userAgent: string;
 
-  /** Resolves when windows can be created, never before the current turn of the event loop ends. */
+  /**
+   * Resolves when windows can be created, never before the current turn of the event loop ends. Call it
+   * once the app has its listeners: addresses to open and changed settings wait for this call.
+   */
   whenReady(): Promise<void>;
   /** How many windows are open. */
   windowCount(): number;

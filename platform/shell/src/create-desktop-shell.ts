@@ -30,7 +30,7 @@ import type { ShellImage } from "./image.ts";
 import type { MenuTemplate } from "./menu.ts";
 import type { SchemePrivileges } from "./session.ts";
 import { drawWithSystem } from "./thumbnails.ts";
-import type { ShellWindow, WindowOptions } from "./window.ts";
+import type { ShellWindow, WindowFrame, WindowOptions } from "./window.ts";
 
 /** The zoom levels of the View menu. */
 const ZOOM_FACTORS = [0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3];
@@ -40,6 +40,15 @@ const MENU_KEY = "F10";
 
 /** How long quitting waits for stored data to be cleared. */
 const CLEARING_TIME_MS = 1_000;
+
+/** A browser that runs, and whose document waits for the window that it is to show. */
+interface StartedBrowser {
+  browser: BrowserProcess;
+  /** Whether the document draws the title and the buttons that a window manager would. */
+  drawsButtons: boolean;
+  giveKeyboardBack: (() => Promise<void>) | undefined;
+  show(window: BrowserWindow): void;
+}
 
 /** Starts the shell on this machine's Chromium. Call it once per process. */
 export function createDesktopShell(options: ShellOptions): DesktopShell {
@@ -57,6 +66,9 @@ class ChromiumShell implements DesktopShell, WindowOwner {
   readonly #proxy: PageProxy;
   readonly #inbox = new AddressInbox((url) => this.#openUrl(url));
   readonly #browsers = new Set<BrowserProcess>();
+  /** Resolves when a browser can start. */
+  readonly #mayShow = Promise.withResolvers<void>();
+  #prepared: Promise<StartedBrowser> | undefined;
   #proxyPort = 0;
   #schemes: SchemePrivileges[] = [];
   #window: BrowserWindow | undefined;
@@ -114,6 +126,11 @@ class ChromiumShell implements DesktopShell, WindowOwner {
 
   registerSchemes(schemes: SchemePrivileges[]): void {
     this.#schemes = schemes;
+  }
+
+  async prepareWindow(frame: WindowFrame): Promise<void> {
+    this.#prepared = this.#startBrowser(frame);
+    await this.#prepared.catch(() => {});
   }
 
   createWindow(options: WindowOptions): ShellWindow {
@@ -176,10 +193,13 @@ class ChromiumShell implements DesktopShell, WindowOwner {
       const { userDataFolder } = this.app;
       const url = addressToOpen();
       if (url && (await handOver(url, userDataFolder))) return this.app.exit(0);
+      this.#mayShow.resolve();
+      await this.app.awaited;
       this.#inbox.open(userDataFolder);
       if (url) this.#openUrl(url);
       this.app.becomeReady();
     } catch (error) {
+      this.#mayShow.reject(error);
       this.app.failToStart(error);
     }
   }
@@ -188,17 +208,32 @@ class ChromiumShell implements DesktopShell, WindowOwner {
     this.app.emit("open-url", { url, preventDefault: () => {} });
   }
 
-  /** Starts a browser for a window. Each window has its own, which ends with it. */
+  /** Shows a window in a browser of its own, which ends with it. */
   async #open(window: BrowserWindow, options: WindowOptions): Promise<void> {
+    const started = this.#prepared ?? this.#startBrowser(options);
+    this.#prepared = undefined;
+    const { browser, drawsButtons, giveKeyboardBack, show } = await started;
+    if (window.isDestroyed()) return browser.close();
+    window.open(browser);
+    show(window);
+    window.bounds.hasManager = !drawsButtons;
+    if (hasDisplay()) window.bounds.fitScreen();
+    if (giveKeyboardBack) void window.untilFocused().then(giveKeyboardBack);
+    const gone = await browser.exited;
+    if (gone) this.app.emit("process-gone", { kind: "browser", ...gone });
+  }
+
+  async #startBrowser(frame: WindowFrame): Promise<StartedBrowser> {
     const headless = !hasDisplay();
     if (headless && !this.#options.automation)
       console.warn("[shell] There is no display here, so nobody can see the window.");
     const drawsButtons = headless || !(await hasWindowManager());
+    await this.#mayShow.promise;
     await Promise.all([...this.#browsers].map((browser) => browser.exited));
-    const giveKeyboardBack = options.inactive ? await rememberFocusedWindow() : undefined;
-    if (window.isDestroyed()) return;
-    const url = this.#proxy.serveWindowDocument(() =>
-      window.html({ icon: iconAddress(options.iconPath), drawsButtons }),
+    const giveKeyboardBack = frame.inactive ? await rememberFocusedWindow() : undefined;
+    const shown = Promise.withResolvers<BrowserWindow>();
+    const url = this.#proxy.serveWindowDocument(async () =>
+      (await shown.promise).html({ icon: iconAddress(frame.iconPath), drawsButtons }),
     );
     const browser = startBrowser({
       url,
@@ -207,19 +242,14 @@ class ChromiumShell implements DesktopShell, WindowOwner {
       dataFolder: join(this.app.userDataFolder, "pages"),
       proxyPort: this.#proxyPort,
       userAgent: this.app.changedUserAgent,
-      width: options.width,
-      height: options.height,
+      width: frame.width,
+      height: frame.height,
       devToolsPort: this.#options.automation?.devToolsPort,
     });
     this.#browsers.add(browser);
-    window.open(browser);
-    if (!drawsButtons && browser.pid) void nameNextWindow(browser.pid, options.title);
-    window.bounds.hasManager = !drawsButtons;
-    if (!headless) window.bounds.fitScreen();
-    if (giveKeyboardBack) void window.untilFocused().then(giveKeyboardBack);
-    const gone = await browser.exited;
-    this.#browsers.delete(browser);
-    if (gone) this.app.emit("process-gone", { kind: "browser", ...gone });
+    void browser.exited.then(() => this.#browsers.delete(browser));
+    if (!drawsButtons && browser.pid) void nameNextWindow(browser.pid, frame.title);
+    return { browser, drawsButtons, giveKeyboardBack, show: shown.resolve };
   }
 
   async #openSmallWindow(title: string): Promise<BrowserWindow | undefined> {

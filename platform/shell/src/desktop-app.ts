@@ -34,12 +34,16 @@ export class AppProcess implements DesktopApp {
   userDataFolder: string;
   readonly #events = new EventHub<AppEvents>();
   readonly #ready = Promise.withResolvers<void>();
+  readonly #awaited = Promise.withResolvers<void>();
+  /** Resolves when the app waits to be ready, and so has its listeners. */
+  readonly awaited = this.#awaited.promise;
   readonly #ending: AppEnding;
   /** Settings that the app writes into its environment must not outlive it. */
   readonly #initialEnvironment = { ...process.env };
   readonly #askLauncher = connectLauncher({
     onGone: () => this.#quitUnattended(),
     onSettings: (changed) => this.#events.emit("settings-changed", changed),
+    awaited: this.awaited,
   });
   #userAgent: string | undefined;
   #isQuitting = false;
@@ -73,6 +77,7 @@ export class AppProcess implements DesktopApp {
   }
 
   whenReady(): Promise<void> {
+    this.#awaited.resolve();
     return this.#ready.promise;
   }
 

@@ -44,7 +44,7 @@ import type { MenuTemplate } from "./menu.ts";
 import type { PageMessages } from "./page-messages.ts";
 import type { SchemePrivileges, ShellSession } from "./session.ts";
 import type { SystemPrograms } from "./system.ts";
-import type { ShellWindow, WindowOptions } from "./window.ts";
+import type { ShellWindow, WindowFrame, WindowOptions } from "./window.ts";
 
 /** The options of `createDesktopShell`. */
 export interface ShellOptions {
@@ -65,6 +65,11 @@ export interface DesktopShell {
   readonly system: SystemPrograms;
   /** Registers all of the app's URL schemes. Call it before the app is ready. */
   registerSchemes(schemes: SchemePrivileges[]): void;
+  /**
+   * Starts the browser for the first window ahead of `createWindow`, which then gets the same frame.
+   * Resolves when its process runs, or can't; `createWindow` reports why.
+   */
+  prepareWindow(frame: WindowFrame): Promise<void>;
   /**
    * Opens the window. It can be used at once: calls are queued until the browser has started.
    * Throws while another window is open.

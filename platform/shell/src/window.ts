@@ -1,7 +1,8 @@
 import type { ShellImage } from "./image.ts";
 import type { ShellPage } from "./page.ts";
 
-export interface WindowOptions {
+/** What the system shows of a window before its page is there. */
+export interface WindowFrame {
   /** Outer size in pixels. */
   width: number;
   height: number;
@@ -11,6 +12,9 @@ export interface WindowOptions {
   iconPath?: string;
   /** Opens the window without taking the focus. */
   inactive?: boolean;
+}
+
+export interface WindowOptions extends WindowFrame {
   page: PageSettings;
 }
 

@@ -3,7 +3,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { Environment } from "@kyr/node-kit/environment.ts";
 import type { DesktopShell } from "@kyr/shell/desktop-shell.ts";
 import type { ShellPage } from "@kyr/shell/page.ts";
-import type { EmbeddedView, PageSettings, ShellWindow } from "@kyr/shell/window.ts";
+import type { EmbeddedView, PageSettings, ShellWindow, WindowFrame } from "@kyr/shell/window.ts";
 import type { AppFiles } from "../app/app-files.ts";
 import { windowsStayInactive } from "../app/environment.ts";
 import type { FatalPath } from "../app/fatal.ts";
@@ -25,15 +25,26 @@ export interface MainWindowParts extends PageParts {
   fatal: FatalPath;
 }
 
-/** Opens the main window on the app's page. */
-export function createWindow(parts: MainWindowParts): ShellWindow {
-  const { shell, files, transport, rendererUrl, env, fatal } = parts;
-  const window = shell.createWindow({
+/** What the system shows of the main window. */
+export function mainWindowFrame({
+  shell,
+  files,
+  env,
+}: Pick<MainWindowParts, "shell" | "files" | "env">): WindowFrame {
+  return {
     width: 1440,
     height: 900,
     title: shell.app.name,
     iconPath: files.icon,
     inactive: windowsStayInactive(env),
+  };
+}
+
+/** Opens the main window on the app's page. */
+export function createWindow(parts: MainWindowParts): ShellWindow {
+  const { shell, files, transport, rendererUrl, env, fatal } = parts;
+  const window = shell.createWindow({
+    ...mainWindowFrame(parts),
     page: pageSettings(parts, files.mainBridge),
   });
   const { page } = window;
