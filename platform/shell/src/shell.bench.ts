@@ -11,7 +11,7 @@ const ROUND_TRIPS = 200;
 
 const { shell, openWindow } = await startTestShell({
   "/index.html": "<!doctype html><title>Desk</title>",
-  "/bytes": "x".repeat(SIZE),
+  "/bytes": BYTES,
   "/": "<!doctype html><title>Canvas</title>",
 });
 

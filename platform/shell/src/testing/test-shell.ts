@@ -34,9 +34,12 @@ export interface TestShell {
   openWindow(): ShellWindow;
 }
 
-/** A shell whose "kyr-app" and "kyr-canvas" pages are given by their path, or by their address. */
+/**
+ * A shell whose "kyr-app" and "kyr-canvas" pages are given by their path, or by their address. Bytes
+ * are served as they are.
+ */
 export async function startTestShell(
-  pages: Record<string, string> = {},
+  pages: Record<string, string | Uint8Array> = {},
   automation: Automation = {},
 ): Promise<TestShell> {
   const folder = temporaryFolder();
@@ -58,7 +61,9 @@ export async function startTestShell(
     shell.session.handleScheme(scheme, async ({ url }) => {
       const body = pages[url] ?? pages[new URL(url).pathname];
       if (body === undefined) return { status: 404 };
-      return { status: 200, headers: { "Content-Type": "text/html; charset=utf-8" }, body };
+      const type =
+        typeof body === "string" ? "text/html; charset=utf-8" : "application/octet-stream";
+      return { status: 200, headers: { "Content-Type": type }, body };
     });
   }
   await shell.app.whenReady();
