@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { freePort } from "@kyr/test-kit/free-port.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { OpenedTarget } from "./automation.ts";
 import type { MessageBoxOptions } from "./dialogs.ts";
 import { connectDriver, type Driver } from "./testing/driver.ts";
@@ -31,6 +31,8 @@ let window: ShellWindow;
 let driver: Driver;
 
 beforeAll(async () => {
+  // File names can be read in spite of it.
+  vi.stubEnv("LC_ALL", "C");
   const devToolsPort = await freePort();
   host = await startTestShell(PAGES, { devToolsPort, onOpen: (target) => opened.push(target) });
   const item = (label: string, accelerator: string) => ({

@@ -1,4 +1,4 @@
-import { execFile, execFileSync, type StdioOptions, spawn } from "node:child_process";
+import { execFile, execFileSync, spawn } from "node:child_process";
 import { createInterface } from "node:readline";
 import type { Readable, Writable } from "node:stream";
 import { promisify } from "node:util";
@@ -60,8 +60,11 @@ export async function browserVersion(): Promise<string> {
 
 /** The browser's version for callers that can't wait. Blocks while the browser prints it. */
 export function browserVersionSync(): string {
-  const stdio: StdioOptions = ["ignore", "pipe", "ignore"];
-  return versionIn(execFileSync(browserPath(), ["--version"], { encoding: "utf8", stdio }));
+  return versionIn(printedBy(browserPath(), "--version"));
+}
+
+function printedBy(program: string, option: string): string {
+  return execFileSync(program, [option], { encoding: "utf8", stdio: ["ignore", "pipe", "ignore"] });
 }
 
 function versionIn(text: string): string {
@@ -72,6 +75,7 @@ function versionIn(text: string): string {
 export function startBrowser(options: BrowserOptions): BrowserProcess {
   const path = browserPath();
   const child = spawn(path, browserArguments(options), {
+    env: { ...process.env, ...(readsFileNames() ? {} : { LC_ALL: "C.UTF-8" }) },
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
     // A group of its own, so that all its processes can be ended together.
     detached: true,
@@ -98,6 +102,20 @@ export function startBrowser(options: BrowserOptions): BrowserProcess {
   };
   const errorOutput = () => [path, ...lines].join("\n");
   return { pid: child.pid, connection, exited, errorOutput, close };
+}
+
+/**
+ * Whether the browser would understand the names of files, which are UTF-8. It goes by the system's
+ * locale, which may be unset, or set to one that is not installed, and then drops all other names.
+ */
+function readsFileNames(): boolean {
+  if (process.platform !== "linux") return true;
+  try {
+    return printedBy("locale", "charmap") === "UTF-8\n";
+  } catch {
+    // Systems without this program know only UTF-8.
+    return true;
+  }
 }
 
 function unexpectedExit(
