@@ -7,6 +7,7 @@ import { NOTHING_SELECTED, selectionProps } from "../lib/request-scope.ts";
 import { deskFile, listingOf } from "../testing/desk-records.ts";
 import { message } from "../testing/records.ts";
 import { accessibilityViolations, renderScreen } from "../testing/render-screen.tsx";
+import { DeskChip } from "../viewer/desk-chip.tsx";
 import { Desk, type DeskProps } from "./desk.tsx";
 import { PreparationRing, PreparationSummary } from "./preparation.tsx";
 
@@ -305,6 +306,16 @@ test("a stack repeats the thumbnails that could be drawn", async () => {
   await expect
     .poll(() => [...document.images].map(({ src }) => src))
     .toEqual(Array(3).fill("data:,2"));
+});
+
+test("the preparation ring hangs on the corner of the chip that leads back to the desk", async () => {
+  const report = { queued: 1, preparing: 0, ready: 0, failed: 0 };
+  await renderScreen(
+    <DeskChip active={false} onSelect={() => {}} badge={<PreparationRing report={report} />} />,
+  );
+  const chip = page.getByRole("button", { name: "Desk" }).element().getBoundingClientRect();
+  const ring = page.getByRole("status").element().getBoundingClientRect();
+  expect([ring.right - chip.right, ring.top - chip.top]).toEqual([4, -4]);
 });
 
 test.each([

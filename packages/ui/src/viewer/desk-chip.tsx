@@ -6,7 +6,7 @@ interface DeskChipProps {
   readonly active: boolean;
   /** Makes the chip a button; without it the chip is a plain label. */
   readonly onSelect?: () => void;
-  /** Follows the chip. */
+  /** Hangs on the chip's corner. */
   readonly badge?: ReactNode;
 }
 
@@ -21,7 +21,7 @@ export function DeskChip({ active, onSelect, badge }: DeskChipProps) {
     </>
   );
   return (
-    <>
+    <span className="relative inline-flex shrink-0">
       {onSelect ? (
         <button
           type="button"
@@ -35,6 +35,6 @@ export function DeskChip({ active, onSelect, badge }: DeskChipProps) {
         <span className={className}>{content}</span>
       )}
       {badge}
-    </>
+    </span>
   );
 }
