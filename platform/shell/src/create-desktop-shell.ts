@@ -9,7 +9,12 @@ import {
 } from "./application-menu.ts";
 import { createAddressMap } from "./chromium/addresses.ts";
 import type { BrowserPage } from "./chromium/browser-page.ts";
-import { type BrowserProcess, hasDisplay, startBrowser } from "./chromium/browser-process.ts";
+import {
+  type BrowserProcess,
+  fileNameLocale,
+  hasDisplay,
+  startBrowser,
+} from "./chromium/browser-process.ts";
 import { BrowserWindow, type WindowOwner } from "./chromium/browser-window.ts";
 import type { DevToolsSession } from "./chromium/devtools.ts";
 import { MessageRouter } from "./chromium/page-messages.ts";
@@ -66,8 +71,8 @@ class ChromiumShell implements DesktopShell, WindowOwner {
   readonly #proxy: PageProxy;
   readonly #inbox = new AddressInbox((url) => this.#openUrl(url));
   readonly #browsers = new Set<BrowserProcess>();
-  /** Resolves when a browser can start. */
-  readonly #mayShow = Promise.withResolvers<void>();
+  /** Resolves when browsers can be started. */
+  readonly #browsersCanStart = Promise.withResolvers<void>();
   #prepared: Promise<StartedBrowser> | undefined;
   #proxyPort = 0;
   #schemes: SchemePrivileges[] = [];
@@ -193,13 +198,14 @@ class ChromiumShell implements DesktopShell, WindowOwner {
       const { userDataFolder } = this.app;
       const url = addressToOpen();
       if (url && (await handOver(url, userDataFolder))) return this.app.exit(0);
-      this.#mayShow.resolve();
-      await this.app.awaited;
+      this.#browsersCanStart.resolve();
+      await this.app.listening;
       this.#inbox.open(userDataFolder);
       if (url) this.#openUrl(url);
       this.app.becomeReady();
     } catch (error) {
-      this.#mayShow.reject(error);
+      this.#browsersCanStart.promise.catch(() => {});
+      this.#browsersCanStart.reject(error);
       this.app.failToStart(error);
     }
   }
@@ -227,8 +233,12 @@ class ChromiumShell implements DesktopShell, WindowOwner {
     const headless = !hasDisplay();
     if (headless && !this.#options.automation)
       console.warn("[shell] There is no display here, so nobody can see the window.");
-    const drawsButtons = headless || !(await hasWindowManager());
-    await this.#mayShow.promise;
+    const [hasManager, env] = await Promise.all([
+      !headless && hasWindowManager(),
+      fileNameLocale(),
+      this.#browsersCanStart.promise,
+    ]);
+    const drawsButtons = !hasManager;
     await Promise.all([...this.#browsers].map((browser) => browser.exited));
     const giveKeyboardBack = frame.inactive ? await rememberFocusedWindow() : undefined;
     const shown = Promise.withResolvers<BrowserWindow>();
@@ -245,6 +255,7 @@ class ChromiumShell implements DesktopShell, WindowOwner {
       width: frame.width,
       height: frame.height,
       devToolsPort: this.#options.automation?.devToolsPort,
+      env,
     });
     this.#browsers.add(browser);
     void browser.exited.then(() => this.#browsers.delete(browser));

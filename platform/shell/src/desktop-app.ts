@@ -34,16 +34,16 @@ export class AppProcess implements DesktopApp {
   userDataFolder: string;
   readonly #events = new EventHub<AppEvents>();
   readonly #ready = Promise.withResolvers<void>();
-  readonly #awaited = Promise.withResolvers<void>();
-  /** Resolves when the app waits to be ready, and so has its listeners. */
-  readonly awaited = this.#awaited.promise;
+  readonly #listening = Promise.withResolvers<void>();
+  /** Resolves when the app has its listeners, which it shows by calling `whenReady`. */
+  readonly listening = this.#listening.promise;
   readonly #ending: AppEnding;
   /** Settings that the app writes into its environment must not outlive it. */
   readonly #initialEnvironment = { ...process.env };
   readonly #askLauncher = connectLauncher({
     onGone: () => this.#quitUnattended(),
     onSettings: (changed) => this.#events.emit("settings-changed", changed),
-    awaited: this.awaited,
+    listening: this.listening,
   });
   #userAgent: string | undefined;
   #isQuitting = false;
@@ -77,7 +77,7 @@ export class AppProcess implements DesktopApp {
   }
 
   whenReady(): Promise<void> {
-    this.#awaited.resolve();
+    this.#listening.resolve();
     return this.#ready.promise;
   }
 
@@ -138,6 +138,8 @@ export class AppProcess implements DesktopApp {
   }
 
   failToStart(error: unknown): void {
+    // The app may call `whenReady` only later, and learns of the failure then.
+    this.#ready.promise.catch(() => {});
     this.#ready.reject(error);
   }
 

@@ -12,22 +12,22 @@ export interface LauncherEvents {
   onGone(): void;
   /** The launcher's services have moved: these variables of the environment have new values. */
   onSettings(changed: Record<string, string>): void;
-  /** Resolves when the app can take settings. */
-  awaited: Promise<void>;
+  /** Resolves when the app listens for new settings. */
+  listening: Promise<void>;
 }
 
 /** Returns the function that asks for a relaunch, or undefined when no launcher started this process. */
 export function connectLauncher({
   onGone,
   onSettings,
-  awaited,
+  listening,
 }: LauncherEvents): (() => void) | undefined {
   const hasLauncher = process.env[LAUNCHER_VARIABLE] === "1";
   // Child processes must not inherit the variable.
   delete process.env[LAUNCHER_VARIABLE];
   if (!hasLauncher || !process.send) return undefined;
   // Node keeps earlier messages for the first listener.
-  void awaited.then(() => process.on("message", onSettings));
+  void listening.then(() => process.on("message", onSettings));
   if (process.connected) process.on("disconnect", onGone);
   else setImmediate(onGone);
   // Sending fails only when the launcher has gone, and the app then quits anyway.

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { PageProxy } from "./chromium/page-proxy.ts";
 import { createDesktopShell } from "./create-desktop-shell.ts";
 
 test("the browser starts before the app listens, which still gets the address that it was started with", async () => {
@@ -32,4 +33,12 @@ test("the browser starts before the app listens, which still gets the address th
   onTestFinished(() => window.close());
   await window.page.loadUrl("kyr-app://desk/index.html");
   expect(await window.page.runScript("document.title")).toBe("Page");
+});
+
+test("an app that waits for the shell only later still learns why it could not start", async () => {
+  vi.spyOn(PageProxy.prototype, "listen").mockRejectedValueOnce(new Error("No port is free."));
+  const options = { name: "Desk", version: "1.2.3", appFolder: temporaryFolder(), automation: {} };
+  const { app } = createDesktopShell(options);
+  await new Promise(setImmediate);
+  await expect(app.whenReady()).rejects.toThrow("No port is free.");
 });

@@ -1,4 +1,4 @@
-import { execFile, execFileSync, spawn } from "node:child_process";
+import { execFile, execFileSync, type StdioOptions, spawn } from "node:child_process";
 import { createInterface } from "node:readline";
 import type { Readable, Writable } from "node:stream";
 import { promisify } from "node:util";
@@ -21,6 +21,8 @@ export interface BrowserOptions {
   height: number;
   headless: boolean;
   devToolsPort: number | undefined;
+  /** Environment variables that differ from those of this process. */
+  env: Readonly<Record<string, string>>;
 }
 
 export interface BrowserProcess {
@@ -34,6 +36,8 @@ export interface BrowserProcess {
   /** Asks the browser to quit, and kills its process group if it doesn't. */
   close(): void;
 }
+
+const run = promisify(execFile);
 
 const ERROR_OUTPUT_LINES = 8;
 
@@ -54,28 +58,36 @@ export function browserPath(): string {
 
 /** The browser's version, such as "156.0.8078.159". */
 export async function browserVersion(): Promise<string> {
-  const { stdout } = await promisify(execFile)(browserPath(), ["--version"]);
+  const { stdout } = await run(browserPath(), ["--version"]);
   return versionIn(stdout);
 }
 
 /** The browser's version for callers that can't wait. Blocks while the browser prints it. */
 export function browserVersionSync(): string {
-  return versionIn(printedBy(browserPath(), "--version"));
-}
-
-function printedBy(program: string, option: string): string {
-  return execFileSync(program, [option], { encoding: "utf8", stdio: ["ignore", "pipe", "ignore"] });
+  const stdio: StdioOptions = ["ignore", "pipe", "ignore"];
+  return versionIn(execFileSync(browserPath(), ["--version"], { encoding: "utf8", stdio }));
 }
 
 function versionIn(text: string): string {
   return /\d+(\.\d+)+/.exec(text)?.[0] ?? "";
 }
 
+/**
+ * The environment variables with which the browser can read the names of all files. It reads them as the
+ * system's locale says. When that is unset, or not installed, names with letters such as "ä" are lost.
+ */
+export async function fileNameLocale(): Promise<Record<string, string>> {
+  if (process.platform !== "linux") return {};
+  // Systems without this program know only UTF-8.
+  const { stdout } = await run("locale", ["charmap"]).catch(() => ({ stdout: "UTF-8\n" }));
+  return stdout === "UTF-8\n" ? {} : { LC_ALL: "C.UTF-8" };
+}
+
 /** Starts the browser with its window. It ends by itself when this process does. */
 export function startBrowser(options: BrowserOptions): BrowserProcess {
   const path = browserPath();
   const child = spawn(path, browserArguments(options), {
-    env: { ...process.env, ...(readsFileNames() ? {} : { LC_ALL: "C.UTF-8" }) },
+    env: { ...process.env, ...options.env },
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
     // A group of its own, so that all its processes can be ended together.
     detached: true,
@@ -102,20 +114,6 @@ export function startBrowser(options: BrowserOptions): BrowserProcess {
   };
   const errorOutput = () => [path, ...lines].join("\n");
   return { pid: child.pid, connection, exited, errorOutput, close };
-}
-
-/**
- * Whether the browser would understand the names of files, which are UTF-8. It goes by the system's
- * locale, which may be unset, or set to one that is not installed, and then drops all other names.
- */
-function readsFileNames(): boolean {
-  if (process.platform !== "linux") return true;
-  try {
-    return printedBy("locale", "charmap") === "UTF-8\n";
-  } catch {
-    // Systems without this program know only UTF-8.
-    return true;
-  }
 }
 
 function unexpectedExit(

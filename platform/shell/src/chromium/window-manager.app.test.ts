@@ -32,6 +32,7 @@ function openWindow(url: string, proxyPort = 1): BrowserProcess {
     height: 300,
     headless: false,
     devToolsPort: undefined,
+    env: {},
   });
   onTestFinished(async () => {
     browser.close();
