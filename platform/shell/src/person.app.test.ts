@@ -31,7 +31,7 @@ let window: ShellWindow;
 let driver: Driver;
 
 beforeAll(async () => {
-  // File names can be read in spite of it.
+  // Left to this locale, the browser could not read the name of the dropped file.
   vi.stubEnv("LC_ALL", "C");
   const devToolsPort = await freePort();
   host = await startTestShell(PAGES, { devToolsPort, onOpen: (target) => opened.push(target) });

@@ -12,7 +12,7 @@ export class SessionInUseError extends Error {
   }
 }
 
-/** How long a command may hold the lock that only adds a note to the job, or deletes it. */
+/** How long a short command may hold the lock, such as one that deletes the job. */
 const COMMAND_MS = 1000;
 
 /** How long the process that had the job before may take to end, even when its app has crashed. */

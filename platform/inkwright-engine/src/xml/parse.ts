@@ -10,6 +10,16 @@ type Renames = ReadonlyMap<string, string>;
 
 const NO_RENAMES: Renames = new Map();
 
+/** An element whose end has not been read yet. */
+interface OpenElement {
+  readonly name: string;
+  readonly attributes: Attributes | undefined;
+  /** The prefixes in scope inside it. */
+  readonly renames: Renames;
+  /** Where its children start among the nodes read so far. */
+  readonly start: number;
+}
+
 /** Attributes whose values are lists of prefixes. */
 const PREFIX_LISTS = new Set(["mc:Ignorable", "Requires"]);
 
@@ -20,12 +30,11 @@ const PREFIX_LISTS = new Set(["mc:Ignorable", "Requires"]);
 export function parseXml(source: string | Uint8Array): XmlElement {
   // The parser's own namespace handling would double the time.
   const parser = new SaxesParser({ position: false, xmlns: false } as const);
-  // The children of an element are gathered here until it closes, and then get a list of just their
-  // number. Lists that grow reserve far more room than most elements fill.
+  // Holds the children of all open elements. When an element closes, its own are copied into a list of
+  // the right size, because a list that grows reserves far more room than most elements fill.
   const nodes: XmlNode[] = [];
   let count = 0;
-  const open: { name: string; attributes: Attributes | undefined; start: number }[] = [];
-  const scopes = [NO_RENAMES];
+  const open: OpenElement[] = [];
   let attributes: Record<string, string> | undefined;
   let declares = false;
 
@@ -36,21 +45,20 @@ export function parseXml(source: string | Uint8Array): XmlElement {
   });
   parser.on("opentag", ({ name }) => {
     if (open.length >= MAX_DEPTH) throw new Error("its elements are nested too deeply");
-    const outer = scopes[scopes.length - 1]!;
+    const outer = open.at(-1)?.renames ?? NO_RENAMES;
     const renames = declares ? renamesWith(outer, attributes ?? {}) : outer;
     const isRenamed = renames.size > 0;
     open.push({
       name: isRenamed ? renamed(name, renames) : name,
       attributes: isRenamed ? renamedAttributes(attributes ?? {}, renames) : attributes,
+      renames,
       start: count,
     });
     attributes = undefined;
     declares = false;
-    scopes.push(renames);
   });
   parser.on("closetag", () => {
     const { name, attributes, start } = open.pop()!;
-    scopes.pop();
     const children = count === start ? undefined : nodes.slice(start, count);
     nodes[start] = element(name, attributes, children);
     count = start + 1;
@@ -64,7 +72,7 @@ export function parseXml(source: string | Uint8Array): XmlElement {
     throw new Error("it has a DOCTYPE, which documents may not have");
   });
   parser.write(typeof source === "string" ? source : decodeText(source)).close();
-  return nodes.slice(0, count).find((node) => typeof node !== "string")!;
+  return nodes.find((node) => typeof node !== "string")!;
 }
 
 /** Decodes UTF-8, or UTF-16 that starts with a byte-order mark. The mark is dropped. */

@@ -37,6 +37,7 @@ export async function openView({ document: buffer, emit }: ViewOptions): Promise
       element("div", { className: "Ormskel-Stage" }, ...stage),
     ),
   );
+  // If the worker can't start, that is no damage of the document, as which it would count below.
   await pdfWorker;
   try {
     const pdf = await open(new Uint8Array(bytes));
