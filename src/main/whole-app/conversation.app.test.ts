@@ -5,6 +5,7 @@ import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { type Person, sitDown } from "../testing/person.ts";
+import { sitDownSignedIn } from "../testing/shared-person.ts";
 
 /** Has what means something else in a link. */
 const REPORT = "Report #2 (50% done).pdf";
@@ -53,7 +54,10 @@ test("a person signs in, asks about documents, answers, stops, and goes on after
   await look("2-answer");
   expect(await kestrel.getAttribute("data-citation-grounding")).not.toBeNull();
   await kestrel.click();
-  await button(`Close tab "${REPORT}"`).click();
+  const closeTab = button(`Close tab "${REPORT}"`);
+  await closeTab.click();
+  // An overview is of the document on screen, if there is one.
+  await closeTab.waitFor({ state: "detached" });
 
   await person.ask("Summarise the documents");
   await person.chat().getByRole("button", { name: "notes.md", exact: true }).click();
@@ -91,6 +95,30 @@ test("a person signs in, asks about documents, answers, stops, and goes on after
   await look("5-after-restart");
   await person.ask("Where does the osprey dive?");
   await citation(`${REPORT} · p.120`).waitFor();
+});
+
+test("a message that follows at once waits for its turn, and a double click on Send stops nothing", async () => {
+  const person = await sitDownSignedIn(temporaryFolder());
+  const model = await person.connectScriptedModel();
+  const { text, working } = chatOf(person);
+  for (const round of ["one", "two", "three"]) {
+    if (round !== "one") await person.button("New task").click();
+    await person.startJob(`say First ${round}.`);
+    await person.ask(`say Second ${round}.`);
+    await text(`First ${round}.`).waitFor();
+    await text(`Second ${round}.`).waitFor();
+  }
+
+  const goOn = model.holdBefore("all.");
+  await person.message().fill("say That is all.");
+  const { mouse } = person.app.window;
+  await person.button("Send").click();
+  await working().waitFor();
+  await person.button("Stop the running agent").waitFor();
+  await mouse.down({ clickCount: 2 });
+  await mouse.up({ clickCount: 2 });
+  goOn();
+  await text("That is all.").waitFor();
 });
 
 test("a task that ends badly says why, and goes on with the next message", async () => {

@@ -3,7 +3,7 @@ import type { DesktopScript } from "@kyr/agent-ui/testing/scripted-desktop.ts";
 import type { AgentDescriptor, ChatPart } from "@kyr/desktop-protocol/records.ts";
 import type { FileExistence } from "@kyr/desktop-protocol/results.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { collapseCanvas, openFile } from "../canvas/canvas-operations.ts";
+import { closeActiveTab, collapseCanvas, openFile } from "../canvas/canvas-operations.ts";
 import { panelError, selectedCanvas, topDocument } from "../canvas/canvas-store.ts";
 import { onScreen } from "../canvas/on-screen.ts";
 import { deskNow } from "../desk/desk-activity.ts";
@@ -138,6 +138,20 @@ test.each<[string, AgentDescriptor["state"], (string | ChatPart)[], string | und
   transcript.update("a", "m", message("m", "assistant", ...parts).parts);
   expect(desktop.fsExists.mock.lastCall?.[1]).toBe(opened);
   await expect.poll(() => topDocument.get()?.docPath).toBe(opened);
+});
+
+test("a document that the person closes while its answer is written stays closed", async () => {
+  const desktop = inJob();
+  onTestFinished(startAnswerAutoOpen());
+  agents.set([job("a", { state: "working" })]);
+  transcript.append("a", message("m", "assistant", ANSWER));
+  await handleCitationClick(PAGE, "a.pdf");
+  closeActiveTab();
+  await expect.poll(selectedCanvas.get).toBeUndefined();
+  agents.set([job("a")]);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(selectedCanvas.get()).toBeUndefined();
+  expect(desktop.notifyCanvasOpened).toHaveBeenCalledOnce();
 });
 
 test.each(["idle", "busy"])(

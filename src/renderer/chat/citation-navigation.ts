@@ -52,19 +52,24 @@ export const focusedCitation = derive([focusRequest, selectedAgentId], (request,
   request?.agentId === agentId ? request?.citation : undefined,
 );
 
-/**
- * Shows a cited place of the selected job: a folder on the desk, a document on the canvas.
- * `unprompted` says that the person did not click the citation itself.
- */
+interface NavigationOptions {
+  /** The person did not click the citation itself. */
+  unprompted?: boolean;
+  /** For what opens by itself: it supersedes no click, and stops as soon as this is false. */
+  isWanted?: () => boolean;
+}
+
+/** Shows a cited place of the selected job: a folder on the desk, a document on the canvas. */
 export async function handleCitationClick(
   target: CitationPassage,
   docPath: string,
-  { unprompted = false } = {},
+  { unprompted = false, isWanted }: NavigationOptions = {},
 ): Promise<void> {
   const agentId = selectedAgentId.get();
   if (agentId === undefined) return;
-  const number = ++latestNavigation;
-  const isCurrent = () => number === latestNavigation && selectedAgentId.get() === agentId;
+  const number = isWanted ? latestNavigation : ++latestNavigation;
+  const isCurrent = () =>
+    number === latestNavigation && selectedAgentId.get() === agentId && isWanted?.() !== false;
 
   const file = await desktop().fsExists(agentId, docPath).catch(reportAs("fsExists"));
   if (!file || !isCurrent()) return;

@@ -4,6 +4,7 @@ import type { Draft } from "@kyr/agent-ui/lib/draft.ts";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import type { CitationPassage } from "@kyr/desktop-protocol/records.ts";
 import { importChosenDocument, importDroppedFiles } from "../shared/dropped-files.ts";
+import { whileSending } from "./messages-under-way.ts";
 
 /** What the page around a job's chat does for it. It must keep its identity across renders. */
 export interface JobChatHost {
@@ -51,14 +52,16 @@ export function jobActions(
     const scoped = text === undefined ? undefined : host.scopePrompt(text);
     let unsent: string | undefined;
     try {
-      await open();
-      const rewound = await ipc.rewindToMessage(agentId, messageId);
-      const original = unframeDeskSelection(rewound.text);
-      // New words keep the selection of the message they replace, unless another is selected now.
-      const keepsSelection = text !== undefined && scoped === text;
-      const prompt = keepsSelection ? frameDeskSelection(text, original.selection) : scoped;
-      unsent = prompt ?? rewound.text;
-      await ipc.sendPrompt(agentId, unsent);
+      await whileSending(agentId, async () => {
+        await open();
+        const rewound = await ipc.rewindToMessage(agentId, messageId);
+        const original = unframeDeskSelection(rewound.text);
+        // New words keep the selection of the message they replace, unless another is selected now.
+        const keepsSelection = text !== undefined && scoped === text;
+        const prompt = keepsSelection ? frameDeskSelection(text, original.selection) : scoped;
+        unsent = prompt ?? rewound.text;
+        await ipc.sendPrompt(agentId, unsent);
+      });
     } catch (error) {
       host.reportError("rewindToMessage", error);
       // A message that could not be taken back still stands in the chat, with the new words.
@@ -70,12 +73,13 @@ export function jobActions(
   return {
     onSend(text) {
       const prompt = host.scopePrompt(text);
-      open()
-        .then(() => ipc.sendPrompt(agentId, prompt))
-        .catch((error) => {
-          host.reportError("sendPrompt", error);
-          giveBack(prompt);
-        });
+      whileSending(agentId, async () => {
+        await open();
+        await ipc.sendPrompt(agentId, prompt);
+      }).catch((error) => {
+        host.reportError("sendPrompt", error);
+        giveBack(prompt);
+      });
     },
     onRetryMessage: (messageId) => void resend(messageId),
     onEditMessage: (messageId, text) => void resend(messageId, text),

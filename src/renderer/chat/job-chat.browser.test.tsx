@@ -5,7 +5,8 @@ import { renderScreen } from "@kyr/agent-ui/testing/render-screen.tsx";
 import { type DesktopScript, scriptedDesktop } from "@kyr/agent-ui/testing/scripted-desktop.ts";
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 import { expect, test, vi } from "vitest";
-import { page } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
+import { freshWindow } from "../testing/fresh-window.ts";
 import { JobChat } from "./job-chat.tsx";
 import { jobActions } from "./job-chat-actions.ts";
 
@@ -99,6 +100,34 @@ test("an edit of a message that can't be taken back leaves its words in the chat
   const prompt = frameDeskSelection("new", ["c.pdf"]);
   await expect.poll(() => chat.host.restoreScope.mock.calls).toEqual([["a", prompt]]);
   expect(chat.draft.read()).toBe("");
+});
+
+test("a chat is busy from the moment that a message is sent, and offers to stop the turn once it runs", async () => {
+  const taken = Promise.withResolvers<undefined>();
+  const desktop = freshWindow({ sendPrompt: () => taken.promise });
+  const chat = (agent: AgentDescriptor) => (
+    <JobChat agentId="a" agent={agent} messages={[]} fsGeneration={0} host={host} draft={draft} />
+  );
+  const [host, draft] = [hostWith(), createDraft()];
+  const { rerender } = await renderScreen(chat(job("a")), desktop);
+  const field = page.getByRole("textbox", { name: "Message" });
+  await field.fill("one");
+  await userEvent.keyboard("{Enter}");
+  await field.fill("two");
+  await userEvent.keyboard("{Enter}");
+  await expect.element(page.getByRole("alert")).toMatchTextContent("Not sent");
+  await expect.element(page.getByRole("button", { name: "Send" })).toBeDisabled();
+
+  await rerender(chat(job("a", { state: "working" })));
+  taken.resolve(undefined);
+  await page.getByRole("button", { name: "Stop the running agent" }).click();
+  expect(desktop.abortAgent.mock.calls).toEqual([["a"]]);
+  await rerender(chat(job("a")));
+  await page.getByRole("button", { name: "Send" }).click();
+  expect(desktop.sendPrompt.mock.calls).toEqual([
+    ["a", "one"],
+    ["a", "two"],
+  ]);
 });
 
 test.each<[string, AgentDescriptor, string | undefined]>([

@@ -7,6 +7,7 @@ import { useMemo } from "react";
 import { useCitationChecks } from "./citation-checks.ts";
 import { type JobChatHost, jobActions, workspaceActions } from "./job-chat-actions.ts";
 import { keptDraft } from "./kept-draft.ts";
+import { useIsSending } from "./messages-under-way.ts";
 
 type PassedThrough = Pick<
   ChatWindowProps,
@@ -50,6 +51,8 @@ export function JobChat(props: JobChatProps) {
   const agent = record?.id === agentId ? record : undefined;
   const root = agent?.workspaceRoot;
   const checks = useCitationChecks(ipc, agentId, fsGeneration);
+  const isWorking = agent?.state === "working";
+  const isSending = useIsSending(agentId);
   const isOnlySaved = agent?.status === "idle-resumable";
   const actions = useMemo(
     () => jobActions(ipc, { agentId, isOnlySaved, draft }, host),
@@ -64,6 +67,9 @@ export function JobChat(props: JobChatProps) {
       {...actions}
       {...folderActions}
       {...chatJobProps(agent, props, actions.onAccessModeChange)}
+      busy={isWorking || isSending}
+      // A turn that has not begun can't be stopped.
+      onStop={isWorking ? actions.onStop : undefined}
       jobId={agentId}
       edit={keptDraft(ipc, messageEditorOf(agentId))}
     />
@@ -79,7 +85,6 @@ function chatJobProps(
   const isRunning = agent?.status === "running";
   const isSample = agent?.sampleAgreement === true;
   return {
-    busy: agent?.state === "working",
     notice: agent?.notice ?? fallbackNotice,
     failure: agent && unreportedFailure(agent, messages.at(-1)),
     model: agent?.model ?? defaultModel,

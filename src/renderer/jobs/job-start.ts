@@ -3,6 +3,7 @@ import { unframeDeskSelection } from "@kyr/agent-protocol/notice-frame.ts";
 import type { ModelChoice, WorkspaceChoice } from "@kyr/agent-ui/inbox/start-screen-props.ts";
 import { openDocument } from "../canvas/canvas-operations.ts";
 import { chatDraft } from "../chat/chat-draft.ts";
+import { whileSending } from "../chat/messages-under-way.ts";
 import { restoreScope } from "../desk/unsent-scope.ts";
 import { reportAs, reportIpcError } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
@@ -77,13 +78,11 @@ export function openPersonalFile(): void {
 
 /** A message that can't be sent waits in the job's composer. */
 function sendFirstMessage(agentId: string, message: string): void {
-  desktop()
-    .sendPrompt(agentId, message)
-    .catch((error) => {
-      reportIpcError("sendPrompt", error);
-      chatDraft.restore(unframeDeskSelection(message).text);
-      restoreScope(agentId, message);
-    });
+  whileSending(agentId, () => desktop().sendPrompt(agentId, message)).catch((error) => {
+    reportIpcError("sendPrompt", error);
+    chatDraft.restore(unframeDeskSelection(message).text);
+    restoreScope(agentId, message);
+  });
 }
 
 /** The name under which a job's folder links a document, unless another one has taken it. */

@@ -61,6 +61,15 @@ test("a disabled button can't be reached, also when it renders another component
   expect(onPress).not.toHaveBeenCalled();
 });
 
+test("a click on a disabled button doesn't cost it the first one after that", async () => {
+  const onPress = vi.fn();
+  const { rerender } = await render(<ActionButton label="Save" isDisabled onPress={onPress} />);
+  await button.click({ force: true });
+  await rerender(<ActionButton label="Save" onPress={onPress} />);
+  await button.click();
+  expect(onPress).toHaveBeenCalledOnce();
+});
+
 test("opens the popover around it and does its own work too", async () => {
   const onPress = vi.fn();
   await render(

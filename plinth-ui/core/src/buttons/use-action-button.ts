@@ -54,7 +54,7 @@ export function useActionButton({
   // A button that is disabled while it has the focus gets no blur event.
   const isFocused = focus.isFocused && !isDisabled;
   const isFocusVisible = focus.isFocusVisible && !isDisabled;
-  const attributes = mergeProps(
+  const attributes: HTMLAttributes<HTMLElement> = mergeProps(
     buttonProps,
     furtherAttributes(props),
     focusProps,
@@ -62,7 +62,9 @@ export function useActionButton({
     isComponent(props.elementType) ? { type: "button", disabled: isDisabled } : {},
   );
   return {
-    buttonProps: attributes,
+    // After a pointer the library waits for the click, which a disabled button never gets. It would
+    // still wait when the button is enabled, and miss the first press.
+    buttonProps: isDisabled ? { ...attributes, onPointerDown: undefined } : attributes,
     ref,
     isPressed,
     isFocused,

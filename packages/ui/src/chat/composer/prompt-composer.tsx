@@ -104,7 +104,8 @@ export function PromptComposer(props: PromptComposerProps) {
           {access && <AccessModePicker {...access} />}
           <div className="flex min-w-0 flex-1 basis-36 items-center justify-end gap-1.5">
             {model && model.options.length > 0 && <ModelPicker {...model} />}
-            <ComposerButton {...props.action} />
+            {/* Each action has a button of its own, so that a press on one never ends on the other. */}
+            <ComposerButton key={props.action.kind} {...props.action} />
           </div>
         </div>
       </div>
@@ -120,7 +121,8 @@ function ComposerButton({ kind, label, disabled, onClick }: ComposerAction) {
       className="ui-compact min-w-16 shrink-0 disabled:text-text-disabled"
       aria-label={isStop ? "Stop the running agent" : undefined}
       isDisabled={disabled}
-      onPress={onClick}
+      // The second click of a double click on "Send" lands on "Stop".
+      onClick={({ detail }) => (isStop && detail === 2 ? undefined : onClick())}
       label={
         <>
           {isStop && <span aria-hidden className="size-2 rounded-[1px] bg-current" />}
