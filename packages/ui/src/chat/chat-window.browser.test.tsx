@@ -251,7 +251,13 @@ test("a sent message is retried or edited in place, but not during a turn", asyn
   await editor.fill("  ");
   await userEvent.keyboard("{Enter}{Escape}");
   await expect.element(button("Edit")).toHaveFocus();
-  await userEvent.keyboard("{Enter}{Shift>}{Enter}{/Shift}In days. {Enter}");
+  await userEvent.keyboard("{Enter}{Shift>}{Enter}{/Shift}In days. ");
+  await chat.update({ busy: true });
+  await userEvent.keyboard("{Enter}");
+  await expect.element(button("Save")).toBeDisabled();
+  expect(onEditMessage).not.toHaveBeenCalled();
+  await chat.update({ busy: false });
+  await userEvent.keyboard("{Enter}");
   expect(onEditMessage.mock.calls).toEqual([["q", "What is the notice period?\nIn days."]]);
   expect(await accessibilityViolations()).toEqual([]);
   await chat.update({ messages: [] });

@@ -41,7 +41,7 @@ interface MessageBlockProps {
   /** The message's last block also shows its selection, controls and editor. */
   readonly isLast: boolean;
   readonly editing: boolean;
-  /** Disables Retry and Edit. */
+  /** Disables Retry and Edit, and the Save of an edit. */
   readonly rewindDisabled: boolean;
   readonly environment: MessageEnvironment;
 }
@@ -92,6 +92,7 @@ function UserMessage(props: MessageBlockProps & { readonly children: ReactNode }
         <MessageEditor
           sentText={textOfChatMessage(message)}
           words={readEdit(edit)?.words}
+          saveDisabled={rewindDisabled}
           onChange={(words) => noteEdit(edit, { messageId: message.id, words })}
           onCancel={cancelEdit}
           onSave={(text) => onEditMessage(message.id, text)}

@@ -6,6 +6,7 @@ interface MessageEditorProps {
   readonly sentText: string;
   /** What an earlier editor of the message was left with. */
   readonly words: string | undefined;
+  readonly saveDisabled: boolean;
   readonly onChange: (words: string) => void;
   readonly onCancel: () => void;
   /** Receives the trimmed text, which is never empty. */
@@ -17,6 +18,7 @@ export function MessageEditor(props: MessageEditorProps) {
   const { sentText, words, onChange, onCancel, onSave } = props;
   const [draft, setDraft] = useState(words ?? sentText);
   const trimmed = draft.trim();
+  const canSave = trimmed !== "" && !props.saveDisabled;
   const fieldRef = useRef<HTMLTextAreaElement>(null);
   const isNew = useRef(words === undefined);
   useEffect(() => {
@@ -30,7 +32,7 @@ export function MessageEditor(props: MessageEditorProps) {
       onCancel();
     } else if (event.key === "Enter" && !event.shiftKey) {
       event.preventDefault();
-      if (trimmed) onSave(trimmed);
+      if (canSave) onSave(trimmed);
     }
   }
 
@@ -58,7 +60,7 @@ export function MessageEditor(props: MessageEditorProps) {
         <ActionButton
           className="ui-compact"
           label="Save"
-          isDisabled={!trimmed}
+          isDisabled={!canSave}
           onPress={() => onSave(trimmed)}
         />
       </div>
