@@ -1,25 +1,11 @@
 import { join } from "node:path";
 import { compare } from "@kyr/test-kit/bench.ts";
-import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { chromium, type Page } from "playwright-core";
-import { build, type InlineConfig, preview } from "vite";
-import { findChromium } from "../../../../platform/shell/src/find-chromium.mjs";
-import { pagePlugins } from "../../../../scripts/page-plugins.ts";
+import type { Page } from "playwright-core";
+import { buildPage } from "../testing/built-page.ts";
 import type { ChatBenchActions } from "./testing/bench-page.tsx";
 
-const root = join(import.meta.dirname, "testing");
-const config: InlineConfig = {
-  root,
-  configFile: false,
-  logLevel: "error",
-  plugins: pagePlugins(),
-  build: { outDir: temporaryFolder(), rolldownOptions: { input: join(root, "bench-page.html") } },
-  preview: { port: 0 },
-};
-await build(config);
-const server = await preview(config);
-const browser = await chromium.launch({ executablePath: findChromium() });
-const [subject, baseline] = [await openPage(), await openPage()];
+const chat = await buildPage(join(import.meta.dirname, "testing"), "bench-page.html");
+const [subject, baseline] = [await chat.open(), await chat.open()];
 
 await compare({
   name: "switching to 2,000 messages against drawing their text as plain elements",
@@ -46,14 +32,7 @@ await compare({
   baseline: () => run(baseline, "streamWords", 100),
 });
 
-await browser.close();
-await server.close();
-
-async function openPage(): Promise<Page> {
-  const page = await browser.newPage();
-  await page.goto(`${server.resolvedUrls?.local[0]}bench-page.html`);
-  return page;
-}
+await chat.close();
 
 function run(page: Page, action: keyof ChatBenchActions, amount: number): Promise<void> {
   return page.evaluate(`chatBench.${action}(${amount})`);

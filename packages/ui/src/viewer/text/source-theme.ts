@@ -29,9 +29,11 @@ export const editorTheme = EditorView.theme({
     fontFamily: "ui-monospace, SFMono-Regular, Menlo, Consolas, monospace",
     lineHeight: "1.5",
   },
-  ".cm-content": { caretColor: FOREGROUND, padding: "8px 0" },
+  ".cm-content": { padding: "8px 0" },
   ".cm-line": { padding: "0 12px" },
-  ".cm-cursor, .cm-dropCursor": { borderLeftColor: FOREGROUND },
+  // The library's own cursor starts an animation at each key, which takes as long as the key itself.
+  ".cm-cursorLayer": { display: "none" },
+  ".cm-scroller .cm-content, .cm-scroller .cm-line": { caretColor: `${FOREGROUND} !important` },
   // The second selector is as specific as the library's own rule for a focused editor.
   ".cm-selectionBackground, &.cm-focused > .cm-scroller > .cm-selectionLayer .cm-selectionBackground":
     { backgroundColor: "hsl(var(--brand) / 0.35)" },

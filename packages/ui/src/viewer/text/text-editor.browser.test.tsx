@@ -72,6 +72,12 @@ test("keys that come faster than the window is drawn are all reported as edits",
   await expect.element(status()).toMatchTextContent("Ln 101, Col 10 words");
 });
 
+test("the caret can be seen", async () => {
+  await open("a.txt", "one");
+  const { caretColor, color } = getComputedStyle(page.getByText("one").element());
+  expect(caretColor).toBe(color);
+});
+
 test("mixed line endings stay until the first edit", async () => {
   const { exported } = await open("a.txt", "a\r\nb\nc\r\n");
   await expect.element(page.getByText(/^Mixed line endings/)).toBeVisible();
