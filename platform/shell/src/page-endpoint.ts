@@ -32,7 +32,8 @@ export function pageEndpoint(): PageEndpoint {
 /**
  * Defines a global in the page. Its functions run in the bridge context, and may be synchronous or
  * return promises. Arguments, results and errors are copied; a function among them stays callable
- * from the other side. An error keeps its name, message and own fields.
+ * from the other side. An error keeps its name, message and own fields. A large `Uint8Array` of the
+ * page's reaches the bridge script as a `Blob`, to be sent on: the main process gets its bytes.
  */
 export function exposeGlobal(name: string, value: object): void {
   context().exposeGlobal(name, value);

@@ -62,7 +62,7 @@ export function startBridgeContext(options: BridgeContextOptions): void {
   // Only the page itself has a bridge, not the frames that it embeds.
   if (window.parent !== window.top) return;
 
-  const encode = options.createEncoder();
+  const encode = options.createEncoder({ takesBlobs: true });
   const decode = options.createDecoder();
   const packing = options.createValuePacking();
   const link = options.worldLink({ side: "bridge", secret: options.secret });
@@ -77,7 +77,7 @@ export function startBridgeContext(options: BridgeContextOptions): void {
     if (text !== undefined) return void kyrPost(text);
     const token = options.uploadPrefix + crypto.randomUUID();
     kyrPost(`@${token}`);
-    const body = new Blob(packing.toBody(coded));
+    const body = new Blob(packing.toBody(coded) as BlobPart[]);
     fetch(options.transferPath + token, { method: "POST", body }).catch(() => {
       kyrPost(`-${token}`);
       if ("id" in message) settle(message.id)?.reject(new Error("The value could not be sent."));

@@ -63,6 +63,13 @@ test("a member called __proto__ stays a member", () => {
   expect(Object.keys(copy)).toStrictEqual(["__proto__", "x"]);
 });
 
+test("a bridge sends a blob as its bytes, whatever its size", async () => {
+  const coded = createEncoder({ takesBlobs: true })([new Blob(["abc"])]);
+  expect(coding.toText(coded)).toBeUndefined();
+  const body = await new Blob(coding.toBody(coded) as BlobPart[]).bytes();
+  expect(coding.decode(coding.fromBody(body))).toEqual([Uint8Array.of(97, 98, 99)]);
+});
+
 test.each([[() => 1], [Symbol("x")], [{ deep: [new Blob()] }]])("%s is refused", (value) => {
   expect(() => coding.encode(value)).toThrow("can't be sent");
 });

@@ -1,8 +1,11 @@
 /** A value in transit between the main process and a page: JSON text, and its binary parts in order. */
-export interface CodedValue {
+export interface CodedValue<Part = Uint8Array> {
   text: string;
-  bytes: Uint8Array[];
+  bytes: Part[];
 }
+
+/** A page's bridge sends a `Blob` as its bytes, without reading it. */
+export type BridgePart = Uint8Array | Blob;
 
 type Fields = Record<string, unknown>;
 
@@ -14,7 +17,13 @@ type Fields = Record<string, unknown>;
  *
  * Injected as source text: it must not refer to anything outside itself.
  */
-export function createEncoder(): (value: unknown) => CodedValue {
+export function createEncoder(): (value: unknown) => CodedValue;
+export function createEncoder(options: {
+  takesBlobs: true;
+}): (value: unknown) => CodedValue<BridgePart>;
+export function createEncoder({
+  takesBlobs = false,
+} = {}): (value: unknown) => CodedValue<BridgePart> {
   const MARK = "$kyr";
   const LONGEST_INLINE_STRING = 16_384;
   const mark = (kind: string, fields?: Fields) => ({ [MARK]: kind, ...fields });
@@ -22,10 +31,10 @@ export function createEncoder(): (value: unknown) => CodedValue {
   const tagOf = (value: unknown) => Object.prototype.toString.call(value).slice(8, -1);
 
   return (root) => {
-    const bytes: Uint8Array[] = [];
+    const bytes: BridgePart[] = [];
     const visited = new Map<object, number>();
 
-    function binary(kind: string, part: Uint8Array, type?: string): Fields {
+    function binary(kind: string, part: BridgePart, type?: string): Fields {
       bytes.push(part);
       return mark(kind, { type });
     }
@@ -69,6 +78,7 @@ export function createEncoder(): (value: unknown) => CodedValue {
           new Uint8Array(value.buffer, value.byteOffset, value.byteLength),
           type,
         );
+      if (takesBlobs && value instanceof Blob) return binary("view", value, "Uint8Array");
       switch (type) {
         case "Object":
           return writeRecord(value as Fields);

@@ -1,12 +1,12 @@
-import type { CodedValue } from "./value-coding.ts";
+import type { BridgePart, CodedValue } from "./value-coding.ts";
 
 /** The two forms in which a coded value travels: a DevTools string, or the body of a request. */
 export interface ValuePacking {
   /** Returns undefined when the value is too large to travel as a string. */
-  toText(coded: CodedValue): string | undefined;
+  toText(coded: CodedValue<BridgePart>): string | undefined;
   fromText(text: string): CodedValue;
   /** The number of parts, their lengths, then the JSON text and the binary parts. */
-  toBody(coded: CodedValue): Uint8Array<ArrayBuffer>[];
+  toBody<Part extends BridgePart>(coded: CodedValue<Part>): (Uint8Array<ArrayBuffer> | Part)[];
   /** Throws when the JSON text is longer than `longestText` bytes, or the body is malformed. */
   fromBody(body: Uint8Array, longestText?: number): CodedValue;
 }
@@ -15,10 +15,13 @@ export interface ValuePacking {
 export function createValuePacking(): ValuePacking {
   const LONGEST_TEXT = 65_536;
 
-  function toText({ text, bytes }: CodedValue): string | undefined {
-    if (bytes.reduce((sum, part) => sum + part.length, text.length) > LONGEST_TEXT)
+  const sizeOf = (part: BridgePart) => (part instanceof Uint8Array ? part.length : part.size);
+
+  function toText({ text, bytes }: CodedValue<BridgePart>): string | undefined {
+    if (bytes.reduce((sum, part) => sum + sizeOf(part), text.length) > LONGEST_TEXT)
       return undefined;
     if (bytes.length === 0) return text;
+    if (!bytes.every((part) => part instanceof Uint8Array)) return undefined;
     return `+${JSON.stringify([text, ...bytes.map((part) => part.toBase64())])}`;
   }
 
@@ -28,9 +31,9 @@ export function createValuePacking(): ValuePacking {
     return { text: first, bytes: parts.map((part) => Uint8Array.fromBase64(part)) };
   }
 
-  function toBody({ text, bytes }: CodedValue): Uint8Array<ArrayBuffer>[] {
-    const parts = [new TextEncoder().encode(text), ...(bytes as Uint8Array<ArrayBuffer>[])];
-    const header = Uint32Array.from([parts.length, ...parts.map((part) => part.length)]);
+  function toBody<Part extends BridgePart>({ text, bytes }: CodedValue<Part>) {
+    const parts = [new TextEncoder().encode(text), ...bytes];
+    const header = Uint32Array.from([parts.length, ...parts.map(sizeOf)]);
     return [new Uint8Array(header.buffer), ...parts];
   }
 

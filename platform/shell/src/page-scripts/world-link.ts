@@ -27,6 +27,12 @@ export function createWorldLink({ side, secret }: WorldLinkOptions): WorldLink {
     | { kind: "settle"; id: number; failed: boolean; value: unknown }
     | { kind: "release"; id: number };
 
+  /**
+   * From this size on, a page's bytes cross as a `Blob`, which the browser doesn't copy again. They are
+   * sent as one anyway.
+   */
+  const LARGE = 65_536;
+
   const page = document;
   const dispatch = page.dispatchEvent.bind(page);
   const CarryingEvent = CustomEvent;
@@ -98,6 +104,8 @@ export function createWorldLink({ side, secret }: WorldLinkOptions): WorldLink {
     if (value instanceof Promise) return packPromise(value);
     if (value instanceof Error) return packError(value);
     if (Array.isArray(value)) return value.map(pack);
+    if (side === "page" && value instanceof Uint8Array && value.length >= LARGE)
+      return new Blob([value as Uint8Array<ArrayBuffer>]);
     return isRecord(value) ? packRecord(value) : value;
   }
 
