@@ -1,8 +1,6 @@
 import { join } from "node:path";
-import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { chromium, type Page } from "playwright-core";
-import { build, type InlineConfig, preview } from "vite";
-import { findChromium } from "../../../../platform/shell/src/find-chromium.mjs";
+import { openBuiltSite } from "@kyr/shell/testing/built-site.ts";
+import type { Page } from "playwright-core";
 import { pagePlugins } from "../../../../scripts/page-plugins.ts";
 
 /** A page that was built for a benchmark, in a browser of its own. */
@@ -13,26 +11,18 @@ export interface BuiltPage {
 
 /** Builds a page with what the app's own page is built with, and starts a browser for it. */
 export async function buildPage(root: string, file: string): Promise<BuiltPage> {
-  const config: InlineConfig = {
+  const { browser, address, close } = await openBuiltSite({
     root,
     configFile: false,
-    logLevel: "error",
     plugins: pagePlugins(),
-    build: { outDir: temporaryFolder(), rolldownOptions: { input: join(root, file) } },
-    preview: { port: 0 },
-  };
-  await build(config);
-  const server = await preview(config);
-  const browser = await chromium.launch({ executablePath: findChromium() });
+    build: { rolldownOptions: { input: join(root, file) } },
+  });
   return {
     async open(query = "") {
       const page = await browser.newPage();
-      await page.goto(`${server.resolvedUrls?.local[0]}${file}${query}`);
+      await page.goto(`${address}${file}${query}`);
       return page;
     },
-    async close() {
-      await browser.close();
-      await server.close();
-    },
+    close,
   };
 }

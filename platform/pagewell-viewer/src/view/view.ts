@@ -37,7 +37,7 @@ export async function openView({ document: buffer, emit }: ViewOptions): Promise
       element("div", { className: "Ormskel-Stage" }, ...stage),
     ),
   );
-  // If the worker can't start, that is no damage of the document, as which it would count below.
+  // Awaited outside the `try`, whose failures are reported as faults of the document.
   await pdfWorker;
   try {
     const pdf = await open(new Uint8Array(bytes));

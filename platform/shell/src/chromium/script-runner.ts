@@ -123,7 +123,7 @@ async function runInPage(options: RunOptions): Promise<string | null> {
   const { toText, toBody } = options.createValuePacking();
   const text = toText(coded);
   if (text !== undefined) return text;
-  const body = new Blob(toBody(coded) as BlobPart[]);
+  const body = new Blob(toBody(coded));
   // The main process reports a failed upload, with a better reason than the page has.
   await fetch(location.origin + options.uploadPath, { method: "POST", body }).catch(() => {});
   return null;

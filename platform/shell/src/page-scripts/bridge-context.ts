@@ -77,7 +77,7 @@ export function startBridgeContext(options: BridgeContextOptions): void {
     if (text !== undefined) return void kyrPost(text);
     const token = options.uploadPrefix + crypto.randomUUID();
     kyrPost(`@${token}`);
-    const body = new Blob(packing.toBody(coded) as BlobPart[]);
+    const body = new Blob(packing.toBody(coded));
     fetch(options.transferPath + token, { method: "POST", body }).catch(() => {
       kyrPost(`-${token}`);
       if ("id" in message) settle(message.id)?.reject(new Error("The value could not be sent."));

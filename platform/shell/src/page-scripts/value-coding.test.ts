@@ -66,7 +66,7 @@ test("a member called __proto__ stays a member", () => {
 test("a bridge sends a blob as its bytes, whatever its size", async () => {
   const coded = createEncoder({ takesBlobs: true })([new Blob(["abc"])]);
   expect(coding.toText(coded)).toBeUndefined();
-  const body = await new Blob(coding.toBody(coded) as BlobPart[]).bytes();
+  const body = await new Blob(coding.toBody(coded)).bytes();
   expect(coding.decode(coding.fromBody(body))).toEqual([Uint8Array.of(97, 98, 99)]);
 });
 

@@ -1,12 +1,14 @@
 import type { BridgePart, CodedValue } from "./value-coding.ts";
 
+type BodyPart<Part> = Uint8Array<ArrayBuffer> | Exclude<Part, Uint8Array>;
+
 /** The two forms in which a coded value travels: a DevTools string, or the body of a request. */
 export interface ValuePacking {
   /** Returns undefined when the value is too large to travel as a string. */
   toText(coded: CodedValue<BridgePart>): string | undefined;
   fromText(text: string): CodedValue;
   /** The number of parts, their lengths, then the JSON text and the binary parts. */
-  toBody<Part extends BridgePart>(coded: CodedValue<Part>): (Uint8Array<ArrayBuffer> | Part)[];
+  toBody<Part extends BridgePart>(coded: CodedValue<Part>): BodyPart<Part>[];
   /** Throws when the JSON text is longer than `longestText` bytes, or the body is malformed. */
   fromBody(body: Uint8Array, longestText?: number): CodedValue;
 }
@@ -34,7 +36,7 @@ export function createValuePacking(): ValuePacking {
   function toBody<Part extends BridgePart>({ text, bytes }: CodedValue<Part>) {
     const parts = [new TextEncoder().encode(text), ...bytes];
     const header = Uint32Array.from([parts.length, ...parts.map(sizeOf)]);
-    return [new Uint8Array(header.buffer), ...parts];
+    return [new Uint8Array(header.buffer), ...parts] as BodyPart<Part>[];
   }
 
   function fromBody(body: Uint8Array, longestText = Infinity): CodedValue {

@@ -28,8 +28,8 @@ export function createWorldLink({ side, secret }: WorldLinkOptions): WorldLink {
     | { kind: "release"; id: number };
 
   /**
-   * From this size on, a page's bytes cross as a `Blob`, which the browser doesn't copy again. They are
-   * sent as one anyway.
+   * Byte arrays of at least this length leave the page as a `Blob`. The browser then passes on a
+   * reference, where it would copy the array twice.
    */
   const LARGE = 65_536;
 

@@ -62,8 +62,8 @@ export function useActionButton({
     isComponent(props.elementType) ? { type: "button", disabled: isDisabled } : {},
   );
   return {
-    // After a pointer the library waits for the click, which a disabled button never gets. It would
-    // still wait when the button is enabled, and miss the first press.
+    // After "pointerdown" the library waits for a click, which a disabled button never gets. It would
+    // still be waiting once the button is enabled, and ignore the first press.
     buttonProps: isDisabled ? { ...attributes, onPointerDown: undefined } : attributes,
     ref,
     isPressed,

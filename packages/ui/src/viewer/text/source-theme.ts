@@ -31,7 +31,8 @@ export const editorTheme = EditorView.theme({
   },
   ".cm-content": { padding: "8px 0" },
   ".cm-line": { padding: "0 12px" },
-  // The library's own cursor starts an animation at each key, which takes as long as the key itself.
+  // The browser draws the caret. The library's own one restarts its animation with each keystroke, which
+  // slows typing down by a third.
   ".cm-cursorLayer": { display: "none" },
   ".cm-scroller .cm-content, .cm-scroller .cm-line": { caretColor: `${FOREGROUND} !important` },
   // The second selector is as specific as the library's own rule for a focused editor.
