@@ -7,7 +7,7 @@ function connect(reply?: unknown) {
   const listeners: [channel: string, listener: (value: unknown) => void][] = [];
   const endpoint = {
     invoke: vi.fn(async (..._call: unknown[]) => reply),
-    send: vi.fn(),
+    send: vi.fn(async () => true),
     addListener: (...entry: (typeof listeners)[number]) => void listeners.push(entry),
     removeListener: (_: string, removed: unknown) => {
       const index = listeners.findIndex(([, listener]) => listener === removed);
@@ -86,6 +86,18 @@ test.each([
     id: "canvas1",
     ok: false,
     error,
+  });
+});
+
+test("a reply that is lost on its way is followed by an error", async () => {
+  const { transport, endpoint, receive } = connect();
+  endpoint.send.mockResolvedValueOnce(false);
+  transport.serveDocumentRequests(async () => ({ bytes: new Uint8Array(99_999), version: 1 }));
+  await receive("kyr:document-request", { id: "d1", op: "readBytes" });
+  expect(endpoint.send).toHaveBeenLastCalledWith("kyr:document-reply", {
+    id: "d1",
+    ok: false,
+    error: "The page's answer could not be sent.",
   });
 });
 

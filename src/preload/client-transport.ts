@@ -5,7 +5,6 @@ import {
   CanvasHostRequestSchema,
   IPC,
   IpcResultSchema,
-  type PageReply,
   TavriLiveDocumentRequestSchema,
 } from "@kyr/desktop-protocol/ipc.ts";
 import { IpcError } from "@kyr/desktop-protocol/ipc-errors.ts";
@@ -14,6 +13,7 @@ import { type PageEndpoint, pageEndpoint } from "@kyr/shell/page-endpoint.ts";
 import type { z } from "zod";
 import { type CanvasRequestHandler, correlateCanvasRequest } from "./canvas-bridge.ts";
 import { correlateDocumentRequest, type DocumentRequestHandler } from "./document-bridge.ts";
+import type { SendReply } from "./page-requests.ts";
 
 /** The page's end of the channels to the main process. */
 export interface ShellClientTransport extends DesktopClientTransport {
@@ -63,7 +63,7 @@ export function createShellClientTransport(
       correlate: correlateCanvasRequest,
     }),
 
-    sendViewerEvent: (event) => endpoint.send(IPC.viewerEvent, event),
+    sendViewerEvent: (event) => void endpoint.send(IPC.viewerEvent, event),
   };
 }
 
@@ -72,7 +72,7 @@ interface RequestKind<Request, Handler> {
   requestChannel: string;
   replyChannel: string;
   schema: z.ZodType<Request>;
-  correlate(request: Request, handler: Handler, send: (reply: PageReply) => void): Promise<void>;
+  correlate(request: Request, handler: Handler, send: SendReply): Promise<void>;
 }
 
 /** Serves one kind of request: a new handler takes the place of the one before. */
@@ -81,7 +81,7 @@ function requestServer<Request, Handler>(
   { label, requestChannel, replyChannel, schema, correlate }: RequestKind<Request, Handler>,
 ): (handler: Handler) => () => void {
   let stopCurrent = () => {};
-  const send = (reply: PageReply) => endpoint.send(replyChannel, reply);
+  const send: SendReply = (reply) => endpoint.send(replyChannel, reply);
   return (handler) => {
     stopCurrent();
     const stop = listen(endpoint, requestChannel, (message) => {
@@ -104,13 +104,8 @@ function listen(
 }
 
 /** Refuses a request that failed its check, if its id can still be read. */
-function refuseUnparsable(
-  raw: unknown,
-  label: string,
-  detail: string,
-  send: (reply: PageReply) => void,
-): void {
+function refuseUnparsable(raw: unknown, label: string, detail: string, send: SendReply): void {
   const id = typeof raw === "object" && raw !== null && "id" in raw ? raw.id : undefined;
   if (typeof id !== "string" || id === "") return;
-  send({ id, ok: false, error: `${label}: payload did not match its schema — ${detail}` });
+  void send({ id, ok: false, error: `${label}: payload did not match its schema — ${detail}` });
 }

@@ -8,7 +8,8 @@
 export interface PageEndpoint {
   /** Calls the main process's handler of a channel, and settles with its result or error. */
   invoke(channel: string, ...values: unknown[]): Promise<unknown>;
-  send(channel: string, value: unknown): void;
+  /** Resolves with false when the value was lost on its way. */
+  send(channel: string, value: unknown): Promise<boolean>;
   addListener(channel: string, listener: (value: unknown) => void): void;
   removeListener(channel: string, listener: (value: unknown) => void): void;
 }

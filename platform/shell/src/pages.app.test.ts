@@ -122,17 +122,19 @@ test("messages keep their order, whatever their size, in both directions", async
   expect(await run("received.length")).toBe(3);
 });
 
-test("a call whose value or answer fails to travel ends with an error, and holds up no other", async () => {
+test("whoever sends a value that fails to travel learns of it, and it holds up no other", async () => {
   host.shell.messages.handle("call", (_, value) =>
     value === "large" ? "x".repeat(99_999) : value,
   );
   await run("desk.refuseTransfers(true)");
   const upload = run("desk.call(new Uint8Array(99_999))");
   await expect(upload).rejects.toThrow("The value could not be sent.");
+  expect(await run("desk.send(new Uint8Array(99_999))")).toBe(false);
   const answer = run("desk.call('large')");
   await expect(answer).rejects.toThrow("The answer could not be sent to the page.");
   expect(await window.page.send("to-page", "x".repeat(99_999))).toBe(false);
   await run("desk.refuseTransfers(false)");
+  expect(await run("desk.send('small')")).toBe(true);
   expect(await run("desk.call('small')")).toBe("small");
   expect(await run("desk.call('large')")).toHaveLength(99_999);
   expect(await window.page.send("to-page", "x".repeat(99_999))).toBe(true);

@@ -49,6 +49,16 @@ test("an app that gets SIGTERM closes its browser and ends with code 0", async (
   expect(app.browserProcesses()).toEqual([]);
 });
 
+test("no process of the browser can take the traffic of its pages with it", async () => {
+  const app = await startSmallApp();
+  const ids = app.browserProcesses().join();
+  const commands = execFileSync("ps", ["-o", "args=", "-p", ids], { encoding: "utf8" });
+  app.child.kill("SIGTERM");
+  await once(app.child, "exit");
+  expect(commands).toContain("--type=renderer");
+  expect(commands).not.toContain("network.mojom");
+});
+
 test("an app without a window runs on until it gets SIGTERM", async () => {
   const app = await startSmallApp("no-window");
   const ended = once(app.child, "exit");

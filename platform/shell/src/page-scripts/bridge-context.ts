@@ -71,17 +71,24 @@ export function startBridgeContext(options: BridgeContextOptions): void {
   const waiting = new Map<number, PromiseWithResolvers<unknown>>();
   let lastId = 0;
 
-  function post(message: PageMessage): void {
+  /** Resolves with false when the message was lost on its way. */
+  async function post(message: PageMessage): Promise<boolean> {
     const coded = encode(message);
     const text = packing.toText(coded);
-    if (text !== undefined) return void kyrPost(text);
+    if (text !== undefined) {
+      kyrPost(text);
+      return true;
+    }
     const token = options.uploadPrefix + crypto.randomUUID();
     kyrPost(`@${token}`);
     const body = new Blob(packing.toBody(coded));
-    fetch(options.transferPath + token, { method: "POST", body }).catch(() => {
+    try {
+      await fetch(options.transferPath + token, { method: "POST", body });
+      return true;
+    } catch {
       kyrPost(`-${token}`);
-      if ("id" in message) settle(message.id)?.reject(new Error("The value could not be sent."));
-    });
+      return false;
+    }
   }
 
   function settle(id: number): PromiseWithResolvers<unknown> | undefined {
@@ -93,7 +100,11 @@ export function startBridgeContext(options: BridgeContextOptions): void {
   function ask(message: PageMessage & { id: number }): Promise<unknown> {
     const answer = Promise.withResolvers<unknown>();
     waiting.set(message.id, answer);
-    post(message);
+    post(message)
+      .then((arrived) => {
+        if (!arrived) throw new Error("The value could not be sent.");
+      })
+      .catch((failure) => settle(message.id)?.reject(failure));
     return answer.promise;
   }
 

@@ -38,7 +38,6 @@ const VICTIMS = {
   harness: { process: (place) => processOf(place, "harness", place.job) },
   "citation worker": { process: startCitationWorker },
   "GPU process": { process: (place) => processOf(place, "browser's part", "gpu-process") },
-  "network process": { process: (place) => processOf(place, "browser's part", "NetworkService") },
   "storage process": { process: (place) => processOf(place, "browser's part", "StorageService") },
   "local services": { process: (place) => processOf(place, "services") },
   browser: { process: (place) => processOf(place, "browser"), ends: "app" },
