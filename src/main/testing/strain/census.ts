@@ -45,15 +45,12 @@ export async function takeCensus(place: Workplace): Promise<Census> {
       add(role, { heap: await heapOf(pid, place.heapReports), ...handlesOf(pid) });
     }
   }
-  for (const { pid } of place.processes("browser")) add("browser", handlesOf(pid));
-  const browsers = place.processes("browser").flatMap(({ pid }) => processesBelow(pid));
-  const connections = countConnections(
-    place.processes("main")[0]!.pid,
-    browsers.map(({ pid }) => pid),
-  );
+  const browsers = place.processes("browser").map(({ pid }) => pid);
+  for (const pid of browsers) add("browser", handlesOf(pid));
+  const connections = countConnections(place.processes("main")[0]!.pid, browsers);
   add("browser", { connections });
-  // These have an allowance of their own, so they don't count among the main process's sockets.
-  add("main", { sockets: -connections });
+  // These have an allowance of their own, so they don't count among the sockets of either process.
+  for (const owner of ["main", "browser"]) add(owner, { sockets: -connections });
   add("app", { processes: processesBelow(launcher.pid!).length });
   add("browser", { targets: await countTargets(place) });
   return census;
