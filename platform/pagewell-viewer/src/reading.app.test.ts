@@ -145,6 +145,26 @@ test("the person gets around by wheel, keys, page field, thumbnails and search",
   expect(await frame.locator(".page canvas").count()).toBeLessThanOrEqual(12);
 });
 
+test("pages and thumbnails are drawn anew after the browser's graphics process has died", async () => {
+  const { page, frame, button, pdfPage } = await view(await leasePdf());
+  await button("Pages and outline").click();
+  const canvases = [button("Page 1"), pdfPage(1), pdfPage(2)].map((it) => it.locator("canvas"));
+  const whiteAtTop = (canvas: Locator) =>
+    canvas.evaluate((element: HTMLCanvasElement) => {
+      const { data } = element.getContext("2d")!.getImageData(0, 0, element.width, 1);
+      return data.every((value) => value === 255);
+    });
+  const areDrawn = async () => (await Promise.all(canvases.map(whiteAtTop))).every(Boolean);
+  await expect.poll(areDrawn).toBe(true);
+  await frame.locator("body").evaluate((body) => {
+    body.addEventListener("contextlost", () => body.classList.add("lost"), true);
+  });
+  const session = await page.context().browser()!.newBrowserCDPSession();
+  await session.send("Browser.crashGpuProcess");
+  await frame.locator(".lost").waitFor();
+  await expect.poll(areDrawn).toBe(true);
+});
+
 /** A lease with a form, and on its last page a text that somebody typed there. */
 async function filledLease(): Promise<Uint8Array> {
   const pdf = unopened(await alteredLease(addForm));

@@ -62,6 +62,8 @@ export class Pages {
     // Left to itself, the viewer labels every page for screen readers before it draws the first.
     this.events.on("pagesloaded", () => l10n.translate(this.scroller), { once: true });
     this.events.on("textlayerrendered", () => this.#freeEvictedText());
+    // The browser empties every canvas when its graphics process dies.
+    this.scroller.addEventListener("contextrestored", () => this.#redraw(), true);
   }
 
   /** The document on show. */
@@ -84,6 +86,19 @@ export class Pages {
     this.viewer.setDocument(document);
     this.links.setDocument(document);
     await Promise.race([laidOut, this.viewer.pagesPromise]);
+  }
+
+  /** Draws the pages anew, and leaves everything else on them as it is. */
+  #redraw(): void {
+    for (const pageView of this.viewer.getCachedPageViews()) {
+      pageView.reset({
+        keepAnnotationLayer: true,
+        keepAnnotationEditorLayer: true,
+        keepXfaLayer: true,
+        keepTextLayer: true,
+      });
+    }
+    this.viewer.update();
   }
 
   /**

@@ -32,6 +32,9 @@ export class Thumbnails {
     pages.events.on("pagesinit", () => {
       for (const picture of this.#pictures) this.#drawWhenInSight(picture);
     });
+    const drawAnew = ({ target }: Event) =>
+      this.#drawWhenInSight((target as HTMLCanvasElement).parentElement!);
+    this.element.addEventListener("contextrestored", drawAnew, true);
   }
 
   markCurrent(pageIndex: number): void {
