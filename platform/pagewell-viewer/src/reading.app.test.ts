@@ -165,6 +165,22 @@ test("pages and thumbnails are drawn anew after the browser's graphics process h
   await expect.poll(areDrawn).toBe(true);
 });
 
+test("pages are as sharp as the screen to which the window is moved", async () => {
+  const { page, button, pdfPage } = await view(await leasePdf());
+  await button("Zoom in").click();
+  const sharpness = () =>
+    pdfPage(1)
+      .locator("canvas")
+      .evaluate((canvas: HTMLCanvasElement) => canvas.width / canvas.clientWidth);
+  const session = await page.context().newCDPSession(page);
+  for (const deviceScaleFactor of [1, 2, 1.5]) {
+    // An emulated page notices another screen only when its size changes too.
+    const screen = { width: 800 + 20 * deviceScaleFactor, height: 700, mobile: false };
+    await session.send("Emulation.setDeviceMetricsOverride", { ...screen, deviceScaleFactor });
+    await expect.poll(sharpness).toBeCloseTo(deviceScaleFactor, 1);
+  }
+});
+
 /** A lease with a form, and on its last page a text that somebody typed there. */
 async function filledLease(): Promise<Uint8Array> {
   const pdf = unopened(await alteredLease(addForm));

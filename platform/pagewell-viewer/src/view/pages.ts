@@ -64,6 +64,7 @@ export class Pages {
     this.events.on("textlayerrendered", () => this.#freeEvictedText());
     // The browser empties every canvas when its graphics process dies.
     this.scroller.addEventListener("contextrestored", () => this.#redraw(), true);
+    this.#followScreen();
   }
 
   /** The document on show. */
@@ -86,6 +87,16 @@ export class Pages {
     this.viewer.setDocument(document);
     this.links.setDocument(document);
     await Promise.race([laidOut, this.viewer.pagesPromise]);
+  }
+
+  /** Draws the pages anew whenever the window comes to a screen with finer or coarser pixels. */
+  #followScreen(): void {
+    const screen = matchMedia(`(resolution: ${devicePixelRatio}dppx)`);
+    const onChange = () => {
+      this.viewer.refresh();
+      this.#followScreen();
+    };
+    screen.addEventListener("change", onChange, { once: true });
   }
 
   /** Draws the pages anew, and leaves everything else on them as it is. */
