@@ -32,6 +32,7 @@ export async function click(locator: Locator): Promise<void> {
       }),
     ),
   );
+  await nextFrame();
 }
 
 /** The element's centre in the browser's window, in which the test's page is a frame. */
@@ -39,13 +40,18 @@ async function pointToClick(element: Element) {
   element.scrollIntoView({ block: "nearest", inline: "nearest" });
   const [x, y] = centreOf(element);
   // The first frame runs the layout that the editor has scheduled.
-  for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
+  for (let frame = 0; frame < 2; frame++) await nextFrame();
   const isAtRest = centreOf(element).join() === [x, y].join();
   const isOnTop = element.contains((element.getRootNode() as ShadowRoot).elementFromPoint?.(x, y));
   if (!isAtRest || !isOnTop || element.matches(":disabled")) return undefined;
   const frame = frameElement!.getBoundingClientRect();
   const scale = frame.width / innerWidth;
   return { x: frame.x + x * scale, y: frame.y + y * scale };
+}
+
+/** The editor shows what a click or key has changed in the next frame. */
+function nextFrame(): Promise<unknown> {
+  return new Promise(requestAnimationFrame);
 }
 
 function centreOf(element: Element): [number, number] {
@@ -64,6 +70,7 @@ export async function press(keys: string): Promise<void> {
     ] as const;
   });
   await Promise.all(events.map((event) => cdp().send("Input.dispatchKeyEvent", event)));
+  await nextFrame();
 }
 
 /**
