@@ -67,6 +67,8 @@ export function useMarquee(onFinish: (crossed: ReadonlySet<string>) => void) {
 
   const marqueeProps = {
     onPointerDown(event: ReactPointerEvent<HTMLElement>) {
+      // On a busy page the next press can come before the timer.
+      swallowsClick.current = false;
       const { currentTarget: desk, clientX: x, clientY: y } = event;
       const target = event.target as Element;
       // React also bubbles presses from the menus and popovers that the cards open.

@@ -283,6 +283,7 @@ test("a parent component gets each press and key on an option once", async () =>
   await trigger.click();
   await option("Copy").click();
   expect(onPress.mock.calls.map(([, id]) => id)).toEqual(["copy"]);
+  await expect.element(trigger).toHaveFocus();
   await userEvent.keyboard("{Enter}");
   await expect.poll(focusedLabel).toBe("OpenEnter");
   await userEvent.keyboard("{ArrowDown}");

@@ -117,9 +117,12 @@ test("a person goes through a long list with the keyboard and never loses the fo
   await expect.element(option("Page 1")).toHaveFocus();
   await userEvent.keyboard(`{ArrowDown>30/}`);
   await expect.element(option("Page 31")).toHaveFocus();
-  const { top, bottom } = option("Page 31").element().getBoundingClientRect();
-  const view = list().getBoundingClientRect();
-  expect(top >= view.top && bottom <= view.bottom).toBe(true);
+  const isInView = () => {
+    const { top, bottom } = option("Page 31").element().getBoundingClientRect();
+    const view = list().getBoundingClientRect();
+    return top >= view.top && bottom <= view.bottom;
+  };
+  await expect.poll(isInView).toBe(true);
 });
 
 test("an option can be chosen as soon as it is scrolled into sight", async () => {
