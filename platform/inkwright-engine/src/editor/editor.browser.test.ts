@@ -375,6 +375,16 @@ test("find counts the matches and selects each in turn", async () => {
   expect(editor.getSelectionContent({ format: "text" })).toBe("CAT");
 });
 
+test("keys that an input method uses while a search is typed do nothing else", async () => {
+  const { select } = await mountEditor(docxOf([paragraph("猫と猫")]));
+  select([0, 0]);
+  await press("{Control+f}");
+  await cdp().send("Input.imeSetComposition", { text: "猫", selectionStart: 1, selectionEnd: 1 });
+  await expect.element(page.getByText("1 of 2")).toBeVisible();
+  await press("{Enter}{Escape}");
+  await expect.element(page.getByText("1 of 2")).toBeVisible();
+});
+
 test("a far location comes into view, and its highlight follows the text", async () => {
   const { editor, document, root } = await mountEditor(longDocument(600));
   const location = await createDocumentLocation(await document.saveDocument(), {

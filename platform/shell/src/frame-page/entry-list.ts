@@ -128,6 +128,7 @@ export function createEntryList({ element, isDimmed, ...on }: EntryListOptions):
       });
       name.onkeydown = (event) => {
         event.stopPropagation();
+        if (event.isComposing) return;
         if (event.key === "Escape") name.remove();
         else if (event.key === "Enter") onName(name.value);
         else return;

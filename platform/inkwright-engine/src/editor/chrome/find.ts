@@ -39,6 +39,7 @@ export class FindBar {
       go(0);
     });
     this.dom.addEventListener("keydown", (event) => {
+      if (event.isComposing) return;
       if (event.key === "Escape") this.#close();
       else if (event.key === "Enter" && event.target === this.#input) go(event.shiftKey ? -1 : 1);
     });

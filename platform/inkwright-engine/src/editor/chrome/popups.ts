@@ -150,7 +150,7 @@ export class Popups {
     };
     popup.addEventListener("toggle", ({ newState }) => newState === "closed" && close());
     popup.addEventListener("keydown", (event) => {
-      if (event.key !== "Escape") return;
+      if (event.key !== "Escape" || event.isComposing) return;
       event.preventDefault();
       close();
     });
