@@ -49,7 +49,7 @@ test("an app that gets SIGTERM closes its browser and ends with code 0", async (
   expect(app.browserProcesses()).toEqual([]);
 });
 
-test("no process of the browser can take the traffic of its pages with it", async () => {
+test("network requests run inside the browser process, not in one of their own", async () => {
   const app = await startSmallApp();
   const ids = app.browserProcesses().join();
   const commands = execFileSync("ps", ["-o", "args=", "-p", ids], { encoding: "utf8" });

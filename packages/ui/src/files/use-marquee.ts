@@ -67,7 +67,7 @@ export function useMarquee(onFinish: (crossed: ReadonlySet<string>) => void) {
 
   const marqueeProps = {
     onPointerDown(event: ReactPointerEvent<HTMLElement>) {
-      // On a busy page the next press can come before the timer.
+      // A busy page may not have run the timer of the last release yet.
       swallowsClick.current = false;
       const { currentTarget: desk, clientX: x, clientY: y } = event;
       const target = event.target as Element;

@@ -99,7 +99,10 @@ export class Pages {
     screen.addEventListener("change", onChange, { once: true });
   }
 
-  /** Draws the pages anew, and leaves everything else on them as it is. */
+  /**
+   * Draws the pages anew, and leaves everything else on them as it is. `refresh` would only stretch the
+   * canvas of a page that is too large to be drawn in full detail.
+   */
   #redraw(): void {
     for (const pageView of this.viewer.getCachedPageViews()) {
       pageView.reset({

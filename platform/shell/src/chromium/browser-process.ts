@@ -164,8 +164,8 @@ const WANTED_FEATURES = [
   // The proxy requests one process per origin with the Origin-Agent-Cluster header. Without this
   // feature the browser discards the process it has prepared when it sees the header, and starts another.
   "OriginKeyedProcessesByDefault",
-  // With a network process of its own, the browser survives that one's death, but pages that are loading
-  // and messages in transfer don't.
+  // By default, network requests run in a process of their own. When that process dies, pages that are
+  // loading and large messages on their way are lost.
   "NetworkServiceInProcess2",
 ];
 

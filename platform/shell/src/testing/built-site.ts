@@ -19,7 +19,7 @@ export async function openBuiltSite(config: InlineConfig) {
     /** Where the built files lie. */
     folder,
     browser,
-    /** The address that the pages' own are relative to. */
+    /** The address of the folder, with a slash at its end. */
     address: server.resolvedUrls!.local[0]!,
     async close() {
       await browser.close();
