@@ -116,7 +116,9 @@ test("a person asks, checks a citation, answers in the floating chat, edits a me
   expect(confirm!.y + confirm!.height).toBeLessThan(reserved!.y + reserved!.height);
   await person.look("4-floating-confirmation");
   await overlay.getByRole("alertdialog").getByRole("button", { name: "Cancel" }).click();
-  await overlay.getByRole("button", { name: "The landlord" }).click();
+  // While a click waits for a control, the driver scrolls, and a question that moves takes no press.
+  const steadyQuestion = overlay.locator('[role="group"]:not([aria-disabled])');
+  await steadyQuestion.getByRole("button", { name: "The landlord" }).click();
   await overlay.getByRole("button", { name: "Minimize the chat" }).click();
   await overlay.getByTestId("chat-pill").waitFor();
   thinking();
