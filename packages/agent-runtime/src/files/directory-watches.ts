@@ -1,5 +1,5 @@
 import { lstatSync, readdirSync, statSync } from "node:fs";
-import { join } from "node:path";
+import { basename, dirname, join } from "node:path";
 
 export interface DirectoryWatcher {
   close(): void;
@@ -42,7 +42,8 @@ const BATCH_MS = 5;
  */
 export class DirectoryWatches {
   readonly #watching: Watching;
-  readonly #root: WatchedDirectory | undefined;
+  #root: WatchedDirectory | undefined;
+  readonly #place: DirectoryWatcher | undefined;
   /**
    * The reasons that have been reported for directories below the root. Where the system allows no
    * more watchers, thousands may fail alike.
@@ -57,15 +58,52 @@ export class DirectoryWatches {
     this.#watching = watching;
     const identity = directoryIdentity(root);
     if (identity === undefined) return;
-    const directory = this.#open(root, identity);
-    this.#root = directory;
-    this.#steps.push(() => this.#examineAll(directory));
+    this.#openRoot(root, identity);
+    this.#place = this.#watchPlace(root);
     this.#work();
   }
 
   close(): void {
+    this.#place?.close();
     if (this.#root) this.#discard(this.#root);
     this.#work();
+  }
+
+  #openRoot(root: string, identity: string): void {
+    const directory = this.#open(root, identity);
+    this.#root = directory;
+    this.#steps.push(() => this.#examineAll(directory));
+  }
+
+  /** Follows the entry that names the root, because another directory can take its place. */
+  #watchPlace(root: string): DirectoryWatcher | undefined {
+    const { watchImpl, stopped, onError } = this.#watching;
+    const place = basename(root);
+    try {
+      const watcher = watchImpl(dirname(root), { recursive: false }, (kind, name) => {
+        if (stopped.aborted || kind === "change" || (name ?? place) !== place) return;
+        this.#steps.push(() => this.#examineRoot(root));
+        this.#workLater();
+      });
+      watcher.on("error", onError);
+      return watcher;
+    } catch {
+      // The folder above may be closed to the person. The root itself is watched all the same.
+      return undefined;
+    }
+  }
+
+  #examineRoot(root: string): void {
+    const identity = directoryIdentity(root);
+    if (this.#watching.stopped.aborted || this.#root?.identity === identity) return;
+    if (this.#root) this.#discard(this.#root);
+    this.#root = undefined;
+    if (identity === undefined) return;
+    try {
+      this.#openRoot(root, identity);
+    } catch (error) {
+      this.#watching.onError(error);
+    }
   }
 
   /** Works through one batch. Returns whether nothing is left. */
