@@ -190,6 +190,8 @@ test("the agent's questions are answered by their cards until they are resolved"
   expect(await accessibilityViolations()).toEqual([]);
   for (const name of ["Allow", "Deny", "Deed", "Submit"]) await button(name).click();
   await userEvent.type(page.getByRole("textbox", { name: "Author" }), " Jo{Enter}");
+  await expect.element(chat.field).toHaveFocus();
+  await expect.element(chat.field).toHaveValue("");
   await button("Cancel").first().click();
   expect(chat.onDecision.mock.calls).toEqual([
     ["c", { kind: "confirm", confirmed: true }],

@@ -73,8 +73,10 @@ export function PermissionCard({ request, resolved = false, onDecision }: Permis
             onChange={setValue}
             onKeyDown={(event) => {
               if (event.key !== "Enter" || event.nativeEvent.isComposing)
-                event.continuePropagation();
-              else onDecision({ kind: "value", value });
+                return event.continuePropagation();
+              // Otherwise the field that gets the focus next would also get a line break.
+              event.preventDefault();
+              onDecision({ kind: "value", value });
             }}
           />
         </CardContent>
