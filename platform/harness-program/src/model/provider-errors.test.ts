@@ -6,6 +6,7 @@ test.each([
   ['400: {"message":"The model is not loaded."}', "The model is not loaded."],
   ["502: <html>", "502: <html>"],
   ["fetch failed", "fetch failed"],
+  ["Connection error.: connect ECONNREFUSED", "Connection error: connect ECONNREFUSED"],
 ])("%s is shown as %s", (reported, shown) => {
   expect(readableError(reported)).toBe(shown);
 });

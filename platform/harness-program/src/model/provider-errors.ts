@@ -7,7 +7,8 @@ const HTTP_ERROR = /^(?:.* API error \()?(\d{3})\)?: (.*)$/s;
 /** Extracts the provider's human-readable message from an error. */
 export function readableError(errorMessage: string): string {
   const [, , body = ""] = HTTP_ERROR.exec(errorMessage) ?? [];
-  return wordsOf(body).message ?? errorMessage;
+  // The model library appends the cause of a lost connection to a whole sentence.
+  return wordsOf(body).message ?? errorMessage.replace(".: ", ": ");
 }
 
 /** Whether the cloud refused a reply for lack of credits, and why. */
