@@ -207,6 +207,18 @@ test("the agent's questions are answered by their cards until they are resolved"
   expect(await accessibilityViolations()).toEqual([]);
 });
 
+test("a half-typed answer is there again when its question comes back on screen", async () => {
+  const request: PendingUiRequest = { id: "tenant", method: "input", title: "Tenant" };
+  const asking = [message("a", "assistant", { kind: "permission", request })];
+  const chat = await renderChat({ messages: asking });
+  const field = page.getByRole("textbox", { name: "Tenant" });
+  await userEvent.type(field, "Jo");
+  await chat.update({ jobId: "other", messages: [] });
+  await expect.element(field).not.toBeInTheDocument();
+  await chat.update({ jobId: "job", messages: asking });
+  await expect.element(field).toHaveValue("Jo");
+});
+
 test("a question takes no press in the first second after it has appeared or moved", async () => {
   const request = { id: "c", method: "confirm", title: "Edit it?" } as const;
   const question = answer({ kind: "permission", request, resolved: false });

@@ -1,7 +1,7 @@
 import { ActionButton, type ActionButtonProps } from "@kyr/core/buttons/action-button.tsx";
 import { TextInput } from "@kyr/core/fields/text-input.tsx";
 import type { PendingUiRequest, UiDecision } from "@kyr/desktop-protocol/records.ts";
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import {
   Card,
   CardContent,
@@ -19,6 +19,9 @@ interface PermissionCardProps {
   readonly onDecision: (decision: UiDecision) => void;
 }
 
+/** What stands in the fields of open questions, by request. A card can leave the screen meanwhile. */
+const typedAnswers = new Map<string, string>();
+
 /** The whole card is dimmed, so the pale colours of disabled controls would be illegible. */
 const RESOLVED_LOOK = "opacity-60 [&_button]:text-muted-foreground [&_input]:text-foreground";
 
@@ -28,9 +31,12 @@ const RESOLVED_LOOK = "opacity-60 [&_button]:text-muted-foreground [&_input]:tex
  */
 export function PermissionCard({ request, resolved = false, onDecision }: PermissionCardProps) {
   const { method, title, message, options = [], placeholder } = request;
-  const [value, setValue] = useState("");
+  const [value, setValue] = useState(() => typedAnswers.get(request.id) ?? "");
   const card = useRef<HTMLDivElement>(null);
   const { isSteady, takesPress } = useSteadiness(card, !resolved);
+  useEffect(() => {
+    if (resolved) typedAnswers.delete(request.id);
+  }, [resolved, request.id]);
   const decides = (decision: UiDecision): ActionButtonProps => ({
     className: "ui-compact",
     isDisabled: resolved,
@@ -70,7 +76,10 @@ export function PermissionCard({ request, resolved = false, onDecision }: Permis
             value={value}
             placeholder={placeholder}
             isDisabled={resolved}
-            onChange={setValue}
+            onChange={(text) => {
+              typedAnswers.set(request.id, text);
+              setValue(text);
+            }}
             onKeyDown={(event) => {
               if (event.key !== "Enter" || event.nativeEvent.isComposing)
                 return event.continuePropagation();
