@@ -99,6 +99,13 @@ test("a PDF that changed on disk is mounted again at its page, once", async () =
   ]);
 });
 
+test("a document that has lost its cited page is shown all the same, and says so", async () => {
+  const message = "This citation names page 2, but the document has 1 pages.";
+  viewing(["a.pdf"], { showViewerCitation: () => Promise.reject(new Error(message)) });
+  await mountTop();
+  await expect.poll(panelError.get).toBe(message);
+});
+
 test("a mount that ends late leaves the next document and its citation alone", async () => {
   const slow = Promise.withResolvers<MountReport>();
   viewing(["b.md", "a.pdf"], { mountViewerDocument: () => slow.promise });

@@ -115,10 +115,15 @@ export async function mountInViewer(
   }
   if (isEditableNatively(document)) announceMountReport(document, { editable: true });
 
-  const citation =
-    takeCitation(document) ??
-    (version === undefined ? await activeCitationTarget(agentId, docPath) : null);
-  if (citation && isCurrent()) await desktop().showViewerCitation(citation);
+  try {
+    const citation =
+      takeCitation(document) ??
+      (version === undefined ? await activeCitationTarget(agentId, docPath) : null);
+    if (citation && isCurrent()) await desktop().showViewerCitation(citation);
+  } catch (error) {
+    // The document may have lost the cited page since. It stays on screen all the same.
+    if (isCurrent()) panelError.set(describeError(error));
+  }
 }
 
 /** Keeps the job's context at the native viewer's page, for which this page gets no event. */
