@@ -291,3 +291,23 @@ test("the cells of a row in Hebrew are read from the right", () => {
   );
   expect(blocks.map((block) => block.text)).toEqual(["שכר דירה 900"]);
 });
+
+test("a number in Hebrew text keeps its distance from the words around it", () => {
+  const drawn: [text: string, left: number, right: number][] = [
+    ["תוך", 72, 97],
+    ["30", 57, 69],
+    ["ימים", 22, 54],
+    ["!", 17, 22],
+  ];
+  const blocks = blocksOf(
+    drawn.map(([text, left, right]) => ({
+      text,
+      origin: [left, 0],
+      angle: 0,
+      length: right - left,
+      size: 12,
+      bounds: { x: left, y: 0, width: right - left, height: 12 },
+    })),
+  );
+  expect(blocks.map((block) => block.text)).toEqual(["תוך 30 ימים!"]);
+});

@@ -24,7 +24,8 @@ export interface Piece {
 /** The pieces that share a baseline, from left to right. */
 export type Line = Piece[];
 
-/** A gap wider than this, in letter sizes, may separate cells or columns. */
+/** In letter sizes: the narrowest space, and the gap that may separate cells or columns. */
+export const NARROWEST_SPACE = 0.15;
 const WIDE_GAP = 0.75;
 
 /** Joins texts that run in one direction into pieces. */
@@ -38,8 +39,11 @@ export function piecesOf(texts: readonly DrawnText[]): Piece[] {
     const right = left + length;
     const run = { text, left, right, baseline, size, first: index, last: index, bounds, entry };
     const chain = chains.at(-1);
-    if (chain && follows(chain.at(-1)!, run)) chain.push(run);
-    else chains.push([run]);
+    if (chain && follows(chain.at(-1)!, run)) {
+      // pdf.js reports the spaces before runs to the right, but none before a run to the left.
+      const gap = chain.at(-1)!.left - right;
+      chain.push(gap > NARROWEST_SPACE * size ? { ...run, text: ` ${text}` } : run);
+    } else chains.push([run]);
   }
   const pieces = chains.map((runs) =>
     merged(runs, textInReadingOrder(runs.map(({ text, left }) => ({ text, x: left })))),

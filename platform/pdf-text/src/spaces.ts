@@ -1,7 +1,6 @@
-import { type Line, merged, type Piece } from "./pieces.ts";
+import { type Line, merged, NARROWEST_SPACE, type Piece } from "./pieces.ts";
 
-/** In letter sizes: the narrowest space, the widest after a full stop, and the widest in justified text. */
-const NARROWEST_SPACE = 0.15;
+/** In letter sizes: the widest space after a full stop, and the widest in justified text. */
 const SENTENCE_SPACE = 1.5;
 const WIDEST_SPACE = 2.5;
 
