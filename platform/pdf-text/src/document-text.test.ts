@@ -76,6 +76,25 @@ test("a letter that the PDF does not explain is read by its name in the font", a
   expect(text).toBe("They define a staff.\n");
 });
 
+test("the letters of an Arabic ligature are read from the right", async () => {
+  const pdf = await PDFDocument.create();
+  const { context } = pdf;
+  const meanings = "<61> <0645> <62> <06440627> <63> <0633>";
+  const cmap = `1 begincodespacerange <00> <ff> endcodespacerange 3 beginbfchar ${meanings} endbfchar`;
+  const font = {
+    Type: "Font",
+    Subtype: "Type1",
+    BaseFont: "Helvetica",
+    ToUnicode: context.register(context.stream(cmap)),
+  };
+  const page = pdf.addPage();
+  page.node.set(PDFName.of("Resources"), context.obj({ Font: { F: font } }));
+  const drawing = context.stream("BT /F 12 Tf 72 700 Td (abc) Tj ET");
+  page.node.set(PDFName.of("Contents"), context.register(drawing));
+  const [text] = await withPdf(await pdf.save(), pageTexts);
+  expect(text).toBe("سلام\n");
+});
+
 test("an outline of 20,000 levels is left out", async () => {
   const pdf = await PDFDocument.load(await samplePdf([paragraph(100, "Lease")]));
   const { context } = pdf;

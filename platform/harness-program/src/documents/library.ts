@@ -316,7 +316,7 @@ function restOf(reason: string) {
 function blockReader(readers: DocumentReaders): RenditionProvider {
   return {
     id: "local",
-    version: "5",
+    version: "6",
     supports: (from, to) => from === "pdf" && to === "irlite",
     async convert(bytes) {
       const limitMs = PDF_LIMIT_MS + (bytes.length / 1e6) * PDF_LIMIT_PER_MEGABYTE_MS;
