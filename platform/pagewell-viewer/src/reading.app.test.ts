@@ -1,4 +1,5 @@
 import { PDFName, PDFNumber, PDFString } from "@cantoo/pdf-lib";
+import { samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import type { Locator } from "playwright-core";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import {
@@ -231,6 +232,20 @@ test("text that was typed onto the pages is found and marked, also when it is ne
   await note.click();
   await page.keyboard.press("ArrowDown");
   await expect.poll(() => match.count()).toBe(0);
+});
+
+test("the search finds words and numbers that are drawn from the right", async () => {
+  const line = ["days", "30", "within"].map((text, index) => ({
+    x: 300 - 45 * index,
+    y: 99,
+    text,
+  }));
+  const { page, frame, button } = await view(await samplePdf([line]));
+  await button("Search").click();
+  await page.keyboard.type("days 30 within");
+  await frame.getByText("1 of 1").waitFor();
+  const marks = frame.locator(".highlight.selected");
+  expect((await marks.allTextContents()).join(" ")).toBe("days 30 within");
 });
 
 test("the outline leads to its pages", async () => {

@@ -1,4 +1,5 @@
 import type { PDFDocumentProxy, PDFPageProxy } from "pdfjs-dist";
+import type { TextItem } from "pdfjs-dist/types/src/display/api.js";
 import { pageAt } from "../edits/documents.ts";
 import { type PageRect, toPageRect } from "../edits/page-geometry.ts";
 import { differences, type Snapshot } from "../edits/snapshot.ts";
@@ -104,9 +105,21 @@ async function readText(page: PDFPageProxy, options: object): Promise<PrintedTex
   const { items } = await page.getTextContent(options);
   const runs = items.filter((item) => "str" in item);
   return {
-    text: runs.map(({ str, hasEOL }) => (hasEOL ? `${str}\n` : str)).join(""),
+    text: runs
+      .map((run, index) => (endsBeforeSpace(run, runs[index + 1]) ? `${run.str}\n` : run.str))
+      .join(""),
     length: runs.reduce((sum, { str }) => sum + str.length, 0),
   };
+}
+
+/** Whether a white space follows that pdf.js doesn't count: a line end, or a gap in text from the right. */
+function endsBeforeSpace({ hasEOL, transform }: TextItem, next?: TextItem): boolean {
+  if (hasEOL || !next) return hasEOL;
+  const [a, b, , , x, y] = transform as number[];
+  const [nextX, nextY] = next.transform.slice(4);
+  const size = Math.hypot(a!, b!);
+  const leftward = ((x! - nextX) * a! + (y! - nextY) * b!) / size;
+  return leftward - next.width > 0.15 * size;
 }
 
 function rectsOf({ page, runs, start: first }: TypedPart, start: number, end: number): PageRect[] {
