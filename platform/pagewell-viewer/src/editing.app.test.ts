@@ -254,6 +254,23 @@ test("a script's change joins the person's unsaved one, in one version and at th
   expect(await (await viewer.save()).listAnnotations(1)).toHaveLength(3);
 });
 
+test("typing in a form goes on while a script changes the document", async () => {
+  const viewer = await view(await alteredLease(addForm));
+  const { page, frame } = viewer;
+  await frame.locator('[name="surname"]').click();
+  const changing = viewer.run(async ({ instance }) => {
+    const [match] = await instance.findText("ninety days", 0);
+    await instance.addAnnotations([{ type: "highlight", ...match! }]);
+  });
+  await page.keyboard.type("Okafor", { delay: 40 });
+  await changing;
+  await page.keyboard.type("-Berg");
+  await expect.poll(() => frame.locator('[name="surname"]').inputValue()).toBe("Okafor-Berg");
+  await viewer.expectEdit("formFieldValues.update");
+  const [surname] = await (await viewer.save()).listFields();
+  expect(surname).toMatchObject({ value: "Okafor-Berg" });
+});
+
 test.each([
   ["the file is damaged", async () => withDamagedRevision(await alteredLease(addForm)), true],
   ["its author forbids changes", () => encryptedLease({ permissions: {} }), true],

@@ -9,6 +9,7 @@ import type { Pages } from "./pages.ts";
 import type { PlaceKeeper } from "./place.ts";
 import { Protection } from "./protection.ts";
 import { Tools } from "./tools.ts";
+import { TypingPlace } from "./typing-place.ts";
 import type { ViewStateStore } from "./view-state.ts";
 
 export interface EditSessionParts {
@@ -67,7 +68,7 @@ export class EditSession implements ScriptTarget {
       throw new Error(`${reason} Nothing was changed.`);
     }
     return this.#enqueue(() =>
-      withoutInput(async () => {
+      withoutInput(this.#parts.pages, async () => {
         // The reload would take the annotation away from under the dialog.
         if (document.querySelector("dialog[open]")) {
           throw new Error("The person is writing a comment. Nothing was changed; try again later.");
@@ -121,13 +122,15 @@ export class EditSession implements ScriptTarget {
 
 /**
  * Blocks input during the work, because an edit made between the last write and the reload would be
- * lost.
+ * lost. What the person types into a form field meanwhile is entered afterwards.
  */
-async function withoutInput<T>(work: () => Promise<T>): Promise<T> {
+async function withoutInput<T>(pages: Pages, work: () => Promise<T>): Promise<T> {
   const done = new AbortController();
+  const typingPlace = new TypingPlace(pages);
   const swallow = (event: Event) => {
     event.preventDefault();
     event.stopImmediatePropagation();
+    if (event instanceof KeyboardEvent) typingPlace.noteKey(event);
   };
   for (const type of ["keydown", "beforeinput", "pointerdown", "pointerup", "click", "paste"]) {
     addEventListener(type, swallow, { capture: true, signal: done.signal });
@@ -135,6 +138,8 @@ async function withoutInput<T>(work: () => Promise<T>): Promise<T> {
   try {
     return await work();
   } finally {
+    await typingPlace.restore();
     done.abort();
+    typingPlace.typeMissedText();
   }
 }
