@@ -1,12 +1,12 @@
 import type { Pages } from "./pages.ts";
 
-/** After this time the field isn't awaited any longer, because a hidden view never draws. */
-const LONGEST_WAIT_MS = 1500;
+/** After this time the field isn't awaited any longer: its page may be one that can't be drawn. */
+const LONGEST_WAIT_MS = 5000;
 
 /** The form field in which the person types, across a reload of the document. */
 export class TypingPlace {
   readonly #events: Pages["events"];
-  readonly #field = document.hasFocus() ? (document.activeElement as HTMLInputElement) : null;
+  readonly #field = fieldInUse();
   readonly #id = this.#field?.dataset.elementId;
   readonly #caret = [
     this.#field?.selectionStart ?? null,
@@ -46,12 +46,23 @@ export class TypingPlace {
       };
       const finish = () => {
         this.#events.off("annotationlayerrendered", look);
+        removeEventListener("blur", finish);
         clearTimeout(timer);
         resolve(find());
       };
       const timer = setTimeout(finish, LONGEST_WAIT_MS);
       this.#events.on("annotationlayerrendered", look);
+      // A view that is hidden loses the focus, and draws nothing.
+      addEventListener("blur", finish);
       look();
     });
   }
+}
+
+/** The focused element, unless it is out of sight: its page would not be drawn anew. */
+function fieldInUse(): HTMLInputElement | null {
+  const element = document.activeElement as HTMLInputElement | null;
+  if (!element || !document.hasFocus()) return null;
+  const { top, bottom } = element.getBoundingClientRect();
+  return bottom > 0 && top < innerHeight ? element : null;
 }
