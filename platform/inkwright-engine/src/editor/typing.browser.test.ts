@@ -232,6 +232,27 @@ test("text that a script inserts counts as typed, and leaves the formatting arou
   expectViewToEqualModel(mounted);
 });
 
+test("a pasted table becomes a line with tabs for each row, also where cells hold paragraphs", async () => {
+  const { document, select, root } = await mountEditor(docxOf(paragraph("")));
+  const clipboardData = new DataTransfer();
+  clipboardData.setData(
+    "text/html",
+    `<p>Prices</p>
+    <table>
+      <tr></tr>
+      <tr><td></td> <td><p>Coffee</p></td> <td><p>Tea</p></td></tr>
+      <tr><td>Tin</td> <td><p>
+        12</p>
+      </td> <td><p>9</p><p>or 8</p></td></tr>
+    </table>`,
+  );
+  select([0, 0]);
+  root
+    .querySelector(".sheets")!
+    .dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  expect(await textsOf(document)).toEqual(["Prices", "\tCoffee\tTea", "Tin\t12\t9", "or 8"]);
+});
+
 test("paste brings text, bold, italic and underline, and copy leaves out deleted text", async () => {
   const { document, select, root, editor } = await mountEditor(docxOf(paragraph([run("ab")])));
   const send = (type: string, clipboardData: DataTransfer) =>

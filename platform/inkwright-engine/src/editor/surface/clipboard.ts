@@ -55,7 +55,7 @@ export function readLines(data: DataTransfer, plain: boolean): Span[][] {
   return text === "" ? [] : text.split(/\r\n?|\n/).map((line) => (line ? [{ text: line }] : []));
 }
 
-function linesOfHtml(body: HTMLElement): Span[][] {
+function linesOfHtml(root: HTMLElement, around: Emphasis = {}, inPreformatted = false): Span[][] {
   const lines: Span[][] = [];
   let spans: Span[] = [];
 
@@ -81,19 +81,29 @@ function linesOfHtml(body: HTMLElement): Span[][] {
     const isBlock = BLOCK_TAGS.test(node.localName);
     if (isBlock) endLine();
     if (node.localName === "br") addSpan(spans, "\n", emphasis);
-    if (node.matches("td + *, th + *")) addSpan(spans, "\t", {});
     const inner = { ...emphasis, ...emphasisOf(node) };
-    for (const each of node.childNodes)
-      visit(
-        each,
-        inner,
-        keepsSpace || node.localName === "pre" || node.style.whiteSpace.startsWith("pre"),
-      );
+    const keepsInner =
+      keepsSpace || node.localName === "pre" || node.style.whiteSpace.startsWith("pre");
+    if (node instanceof HTMLTableRowElement) lines.push(...linesOfRow(node, inner, keepsInner));
+    else for (const each of node.childNodes) visit(each, inner, keepsInner);
     if (isBlock) endLine();
   }
 
-  visit(body, {}, false);
+  visit(root, around, inPreformatted);
   endLine();
+  return lines;
+}
+
+/** Each cell goes on, after a tab, in the line in which the one before it has ended. */
+function linesOfRow(row: HTMLTableRowElement, emphasis: Emphasis, keepsSpace: boolean): Span[][] {
+  const cells = [...row.cells].map((cell) => linesOfHtml(cell, emphasis, keepsSpace));
+  const lines = cells.shift() ?? [];
+  for (const [first = [], ...others] of cells) {
+    const line = lines.pop() ?? [];
+    addSpan(line, "\t", {});
+    for (const { text, ...own } of first) addSpan(line, text, own);
+    lines.push(line, ...others);
+  }
   return lines;
 }
 
