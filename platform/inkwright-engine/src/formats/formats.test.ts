@@ -55,6 +55,46 @@ test.each(["rtf", "odt", "markdown"] as const)(
   },
 );
 
+const odtOf = (styles: string, text: string) =>
+  zipOf({
+    "content.xml": `<office:document-content xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0" xmlns:style="urn:oasis:names:tc:opendocument:xmlns:style:1.0" xmlns:text="urn:oasis:names:tc:opendocument:xmlns:text:1.0"><office:automatic-styles>${styles}</office:automatic-styles><office:body><office:text>${text}</office:text></office:body></office:document-content>`,
+  });
+
+test("the clauses of another program's ODT file keep their numbers", async () => {
+  const levels = [
+    'style:num-format="I" style:num-prefix="Article "',
+    'style:num-format="1" text:display-levels="2"',
+    'style:num-format="a" style:num-prefix="(" style:num-suffix=")" text:start-value="3"',
+  ].map((format, index) => `<text:list-level-style-number text:level="${index + 1}" ${format}/>`);
+  const item = (text: string, ...inner: string[]) =>
+    `<text:list-item>${text && `<text:p>${text}</text:p>`}${inner.length > 0 ? `<text:list>${inner.join("")}</text:list>` : ""}</text:list-item>`;
+  const list = (attribute: string, ...items: string[]) =>
+    `<text:list text:style-name="L" ${attribute}>${items.join("")}</text:list>`;
+  const bytes = odtOf(
+    `<text:list-style style:name="L">${levels.join("")}</text:list-style>`,
+    list('xml:id="l"', item("Rent", item("Amount", item("Base"), item("Extra")), item("Date"))) +
+      "<text:p>Between</text:p>" +
+      list('text:continue-list="l"', item("", item("Late")), item("Term")),
+  );
+  expect(await textsOf(await open(bytes, "a.odt"))).toEqual([
+    "Article I Rent",
+    "I.1 Amount",
+    "(c) Base",
+    "(d) Extra",
+    "I.2 Date",
+    "Between",
+    "I.3 Late",
+    "Article II Term",
+  ]);
+});
+
+test("the clauses of another program's RTF file keep their numbers", async () => {
+  const item = (label: string, text: string) =>
+    `\\pard\\ls1 {\\listtext ${label}\\tab}${text}\\par`;
+  const bytes = bytesOf(`{\\rtf1 ${item("Annex A", "Plans")}${item("Annex B", "Keys")}}`);
+  expect(await textsOf(await open(bytes, "a.rtf"))).toEqual(["Annex A Plans", "Annex B Keys"]);
+});
+
 const ODT = zipOf({
   "content.xml":
     '<o:document-content xmlns:o="urn:oasis:names:tc:opendocument:xmlns:office:1.0" xmlns:t="urn:oasis:names:tc:opendocument:xmlns:text:1.0"><o:body><o:text><t:section><t:p>a<t:s t:c="2"/>b<t:note><t:p>note</t:p></t:note></t:p></t:section></o:text></o:body></o:document-content>',

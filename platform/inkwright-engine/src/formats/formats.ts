@@ -47,9 +47,9 @@ export async function importFile(bytes: Uint8Array, extension: string): Promise<
     case "dotx":
       return whole(asPlainDocument(checkedDocument(readPackage(bytes))));
     case "odt":
-      return fromOutline(readOdt(readPackage(bytes)), "odt", bytes);
+      return fromOutline(withNumbersKept(readOdt(readPackage(bytes))), "odt", bytes);
     case "rtf":
-      return fromOutline(readRtf(bytes), "rtf", bytes);
+      return fromOutline(withNumbersKept(readRtf(bytes)), "rtf", bytes);
     case "md":
     case "markdown":
       return fromOutline(

@@ -3,8 +3,8 @@ import { formatNumber } from "../model/number-formats.ts";
 import { flattened, type OutlineBlock, type OutlineItem, startOf } from "./outline.ts";
 
 /**
- * The writers count a list as 1., a., i. by level. A list that is numbered otherwise, as with "4.2" or
- * "Article IV", gets its numbers as text, so that references to its clauses stay true.
+ * Exports and imports count a list as 1., a., i. by level. A list that is numbered otherwise, as with
+ * "4.2" or "Article IV", gets its numbers as text, so that references to its clauses stay true.
  */
 export function withNumbersKept(outline: readonly OutlineBlock[]): OutlineBlock[] {
   const items = flattened(outline).flatMap(({ item }) => (item?.kind === "numbered" ? item : []));

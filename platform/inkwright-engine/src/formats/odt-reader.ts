@@ -1,3 +1,4 @@
+import { formatNumber } from "../model/number-formats.ts";
 import { type PackageState, partXml } from "../package/package.ts";
 import {
   child,
@@ -22,10 +23,20 @@ const MAX_REPEAT = 63;
 /** Elements that are not part of the running text. */
 const ASIDES = /^(office:annotation|text:note|text:tracked-changes|draw:|.*-source$)/;
 
+/** The names that number formats have in Word documents. */
+const NUMBER_FORMATS: Record<string, string> = {
+  a: "lowerLetter",
+  A: "upperLetter",
+  i: "lowerRoman",
+  I: "upperRoman",
+};
+
 interface OpenList {
   id: number;
   style: XmlElement | undefined;
   level: number;
+  /** The number of the last item on each level. */
+  counts: number[];
 }
 
 /** Reads the paragraphs, headings, emphasis, lists and tables of an OpenDocument text. */
@@ -37,7 +48,7 @@ export function readOdt(file: PackageState): OutlineBlock[] {
   const text = child(child(content, "office:body"), "office:text");
   if (!content || !text) throw new Error("it is not an OpenDocument text");
   const styles = stylesOf([partXml(file, "styles.xml"), content]);
-  const lastIds = new Map<XmlElement | undefined, number>();
+  const lastLists = new Map<XmlElement | undefined, OpenList>();
   let lists = 0;
 
   function openList({ attributes }: XmlElement, outer: OpenList | undefined): OpenList {
@@ -45,9 +56,14 @@ export function readOdt(file: PackageState): OutlineBlock[] {
     const style = styles.get(`text:list-style ${attributes["text:style-name"]}`);
     const continues =
       attributes["text:continue-numbering"] === "true" || "text:continue-list" in attributes;
-    const id = (continues && lastIds.get(style)) || ++lists;
-    lastIds.set(style, id);
-    return { id, style, level: 0 };
+    const list = (continues && lastLists.get(style)) || {
+      id: ++lists,
+      style,
+      level: 0,
+      counts: [],
+    };
+    lastLists.set(style, list);
+    return list;
   }
 
   function blocksOf(node: XmlElement, list?: OpenList): OutlineBlock[] {
@@ -59,11 +75,12 @@ export function readOdt(file: PackageState): OutlineBlock[] {
       case "text:list":
         return inner(openList(node, list));
       case "text:list-item": {
-        const blocks = inner();
-        const [first] = blocks;
-        return list && first?.kind === "paragraph" && !first.item
-          ? blocks.with(0, { ...first, item: itemOf(list) })
-          : blocks;
+        // An item that only holds a deeper list has no number.
+        const hasText = elementsOf(node).some(({ name }) => /^text:[hp]$/.test(name));
+        const item = list && hasText ? itemOf(list, node) : undefined;
+        return inner().map((block, index) =>
+          index === 0 && block.kind === "paragraph" && item ? { ...block, item } : block,
+        );
       }
       case "table:table": {
         const rows = descendants(node, ({ name }) => name === "table:table-row");
@@ -97,12 +114,37 @@ function repeatOf(count: string | undefined): number {
   return Math.min(MAX_REPEAT, Math.max(1, Math.trunc(Number(count)) || 1));
 }
 
-function itemOf({ id, style, level }: OpenList): OutlineItem {
-  const definition = elementsOf(style).find(
-    ({ attributes }) => Number(attributes["text:level"]) === level + 1,
-  );
-  const kind = definition?.name === "text:list-level-style-number" ? "numbered" : "bullet";
-  return { id, kind, level, label: definition?.attributes["text:start-value"] ?? "" };
+/** Counts the item in its list, and labels it as the list's style says. */
+function itemOf({ id, style, level, counts }: OpenList, item: XmlElement): OutlineItem {
+  const definitionOf = (of: number) =>
+    elementsOf(style).find(({ attributes }) => Number(attributes["text:level"]) === of + 1);
+  const definition = definitionOf(level);
+  if (definition?.name !== "text:list-level-style-number")
+    return { id, kind: "bullet", level, label: "" };
+
+  for (let of = 0; of <= level; of++) {
+    const start = startIn(definitionOf(of)) ?? 1;
+    counts[of] ??= of === level ? start - 1 : start;
+  }
+  counts[level] = startIn(item) ?? counts[level]! + 1;
+  counts.length = level + 1;
+  const {
+    "text:display-levels": shown = 1,
+    "style:num-prefix": prefix = "",
+    "style:num-suffix": suffix = "",
+  } = definition.attributes;
+  const numbers = counts.flatMap((count, of) => {
+    const format = definitionOf(of)?.attributes["style:num-format"];
+    return format && of > level - Number(shown)
+      ? formatNumber(count, NUMBER_FORMATS[format] ?? "decimal")
+      : [];
+  });
+  return { id, kind: "numbered", level, label: `${prefix}${numbers.join(".")}${suffix}` };
+}
+
+function startIn(element: XmlElement | undefined): number | undefined {
+  const start = Number(element?.attributes["text:start-value"]);
+  return Number.isInteger(start) ? start : undefined;
 }
 
 function paragraphOf(paragraph: XmlElement, styles: Map<string, XmlElement>): OutlineParagraph {

@@ -25,7 +25,7 @@ export interface OutlineItem {
   id: number;
   kind: ListKind;
   level: number;
-  /** The number or bullet that is shown. An import reads only a list's first number from it. */
+  /** The number or bullet that is shown. */
   label: string;
 }
 

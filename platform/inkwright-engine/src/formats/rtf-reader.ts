@@ -194,7 +194,7 @@ class RtfReader {
     if (label)
       paragraph.item = {
         id: list,
-        kind: /\d|\w[.)]|^[A-Z]+$/.test(label) ? "numbered" : "bullet",
+        kind: /\d|\w[.) ]|^[A-Z]+$/.test(label) ? "numbered" : "bullet",
         level,
         label,
       };
