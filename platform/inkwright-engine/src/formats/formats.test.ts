@@ -55,9 +55,13 @@ test.each(["rtf", "odt", "markdown"] as const)(
   },
 );
 
-const odtOf = (styles: string, text: string) =>
+const ODT_NAMES =
+  'xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0" xmlns:style="urn:oasis:names:tc:opendocument:xmlns:style:1.0" xmlns:text="urn:oasis:names:tc:opendocument:xmlns:text:1.0"';
+
+const odtOf = (automaticStyles: string, text: string, styles = "") =>
   zipOf({
-    "content.xml": `<office:document-content xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0" xmlns:style="urn:oasis:names:tc:opendocument:xmlns:style:1.0" xmlns:text="urn:oasis:names:tc:opendocument:xmlns:text:1.0"><office:automatic-styles>${styles}</office:automatic-styles><office:body><office:text>${text}</office:text></office:body></office:document-content>`,
+    "content.xml": `<office:document-content ${ODT_NAMES}><office:automatic-styles>${automaticStyles}</office:automatic-styles><office:body><office:text>${text}</office:text></office:body></office:document-content>`,
+    "styles.xml": `<office:document-styles ${ODT_NAMES}><office:styles>${styles}</office:styles></office:document-styles>`,
   });
 
 test("the clauses of another program's ODT file keep their numbers", async () => {
@@ -85,6 +89,33 @@ test("the clauses of another program's ODT file keep their numbers", async () =>
     "Between",
     "I.3 Late",
     "Article II Term",
+  ]);
+});
+
+test("the numbered headings of another program's ODT file keep their numbers", async () => {
+  const heading = (text: string, level: number, attribute = "") =>
+    `<text:h text:outline-level="${level}" ${attribute}>${text}</text:h>`;
+  const bytes = odtOf(
+    '<style:style style:name="Plain" style:family="paragraph" style:list-style-name=""/>',
+    heading("Scope", 1) +
+      heading("Goods", 2) +
+      heading("Small print", 3) +
+      heading("Preamble", 1, 'text:style-name="Plain"') +
+      heading("Summary", 1, 'text:is-list-header="true"') +
+      heading("Duties", 1),
+    `<text:outline-style>
+      <text:outline-level-style text:level="1" style:num-format="1"/>
+      <text:outline-level-style text:level="2" style:num-format="1" text:display-levels="2"/>
+      <text:outline-level-style text:level="3" style:num-format=""/>
+    </text:outline-style>`,
+  );
+  expect(await textsOf(await open(bytes, "a.odt"))).toEqual([
+    "1 Scope",
+    "1.1 Goods",
+    "Small print",
+    "Preamble",
+    "Summary",
+    "2 Duties",
   ]);
 });
 

@@ -20,16 +20,18 @@ import {
 /** Limits repeated spaces and cells, of which a few bytes of a file could request any number. */
 const MAX_REPEAT = 63;
 
+const MAX_HEADING_LEVEL = 10;
+
 /** Elements that are not part of the running text. */
 const ASIDES = /^(office:annotation|text:note|text:tracked-changes|draw:|.*-source$)/;
 
 /** The names that number formats have in Word documents. */
-const NUMBER_FORMATS: Record<string, string> = {
-  a: "lowerLetter",
-  A: "upperLetter",
-  i: "lowerRoman",
-  I: "upperRoman",
-};
+const NUMBER_FORMATS = new Map([
+  ["a", "lowerLetter"],
+  ["A", "upperLetter"],
+  ["i", "lowerRoman"],
+  ["I", "upperRoman"],
+]);
 
 interface OpenList {
   id: number;
@@ -50,6 +52,11 @@ export function readOdt(file: PackageState): OutlineBlock[] {
   const styles = stylesOf([partXml(file, "styles.xml"), content]);
   const lastLists = new Map<XmlElement | undefined, OpenList>();
   let lists = 0;
+  const chapters = {
+    id: 0,
+    style: descendant(partXml(file, "styles.xml"), "text:outline-style"),
+    counts: [],
+  };
 
   function openList({ attributes }: XmlElement, outer: OpenList | undefined): OpenList {
     if (outer) return { ...outer, level: outer.level + 1 };
@@ -66,12 +73,25 @@ export function readOdt(file: PackageState): OutlineBlock[] {
     return list;
   }
 
+  /** A heading's place among the numbered chapters, if it has one. */
+  function chapterOf(heading: XmlElement): OutlineItem | undefined {
+    const { attributes } = heading;
+    const style = styles.get(`style:style ${attributes["text:style-name"]}`);
+    const isNumbered =
+      attributes["text:is-list-header"] !== "true" &&
+      style?.attributes["style:list-style-name"] !== "";
+    const level = headingLevelOf(heading) - 1;
+    const item = isNumbered ? itemOf({ ...chapters, level }, heading) : undefined;
+    return item?.label ? item : undefined;
+  }
+
   function blocksOf(node: XmlElement, list?: OpenList): OutlineBlock[] {
     const inner = (within = list) => elementsOf(node).flatMap((each) => blocksOf(each, within));
     switch (node.name) {
       case "text:p":
-      case "text:h":
         return [paragraphOf(node, styles)];
+      case "text:h":
+        return [{ ...paragraphOf(node, styles), item: list ? undefined : chapterOf(node) }];
       case "text:list":
         return inner(openList(node, list));
       case "text:list-item": {
@@ -119,7 +139,7 @@ function itemOf({ id, style, level, counts }: OpenList, item: XmlElement): Outli
   const definitionOf = (of: number) =>
     elementsOf(style).find(({ attributes }) => Number(attributes["text:level"]) === of + 1);
   const definition = definitionOf(level);
-  if (definition?.name !== "text:list-level-style-number")
+  if (!definition || !/^text:(list-level-style-number|outline-level-style)$/.test(definition.name))
     return { id, kind: "bullet", level, label: "" };
 
   for (let of = 0; of <= level; of++) {
@@ -136,7 +156,7 @@ function itemOf({ id, style, level, counts }: OpenList, item: XmlElement): Outli
   const numbers = counts.flatMap((count, of) => {
     const format = definitionOf(of)?.attributes["style:num-format"];
     return format && of > level - Number(shown)
-      ? formatNumber(count, NUMBER_FORMATS[format] ?? "decimal")
+      ? formatNumber(count, NUMBER_FORMATS.get(format) ?? "decimal")
       : [];
   });
   return { id, kind: "numbered", level, label: `${prefix}${numbers.join(".")}${suffix}` };
@@ -169,10 +189,12 @@ function paragraphOf(paragraph: XmlElement, styles: Map<string, XmlElement>): Ou
   }
 
   for (const node of paragraph.children) visit(node, isHeading ? {} : styleOf(paragraph));
-  const heading = isHeading
-    ? Math.max(1, Math.trunc(Number(paragraph.attributes["text:outline-level"])) || 1)
-    : undefined;
-  return { kind: "paragraph", spans, heading };
+  return { kind: "paragraph", spans, heading: isHeading ? headingLevelOf(paragraph) : undefined };
+}
+
+function headingLevelOf({ attributes }: XmlElement): number {
+  const level = Math.trunc(Number(attributes["text:outline-level"])) || 1;
+  return Math.min(Math.max(1, level), MAX_HEADING_LEVEL);
 }
 
 function emphasisOf(style: XmlElement | undefined): Emphasis {
