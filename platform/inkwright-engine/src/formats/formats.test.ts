@@ -9,6 +9,7 @@ import {
   PIXEL_PNG,
   paragraph,
   partsOf,
+  table,
   zipOf,
 } from "../testing/docx-fixture.ts";
 
@@ -52,6 +53,20 @@ test.each(["rtf", "odt", "markdown"] as const)(
     const bytes = await (await open(docxOf(clauses, { numbering: NUMBERING }))).export({ format });
     const texts = await textsOf(await open(bytes, `a.${format}`));
     expect(texts).toEqual(["1. Rent", "1.1. It is due.", "Bullet"]);
+  },
+);
+
+test.each(["rtf", "odt", "markdown"] as const)(
+  "%s keeps the columns of a table with merged cells",
+  async (format) => {
+    const merged = `<w:tcPr><w:gridSpan w:val="2"/></w:tcPr>${paragraph("Total")}`;
+    const rows = table([["Item", "Quantity", "Price"], [merged, "12"], ["VAT"]], {
+      2: '<w:gridBefore w:val="2"/>',
+    });
+    const bytes = await (await open(docxOf(rows))).export({ format });
+    expect(await markdownOf(await open(bytes, `a.${format}`))).toBe(
+      "| Item | Quantity | Price |\n| - | - | - |\n| Total | | 12 |\n| | | VAT |\n",
+    );
   },
 );
 

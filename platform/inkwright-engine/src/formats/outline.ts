@@ -3,7 +3,7 @@ import { formattingOf } from "../model/formatting.ts";
 import { type ListKind, labelCounter, listReaderOf } from "../model/numbering.ts";
 import { bodyOf } from "../model/parts.ts";
 import { OBJECT_CHARACTER, type Piece, piecesOf } from "../model/pieces.ts";
-import { propertyValue } from "../model/properties.ts";
+import { columnsIn, propertyValue } from "../model/properties.ts";
 import { headingLevelOf, type StyleSheet, styleSheetOf } from "../model/styles.ts";
 import type { PackageState } from "../package/package.ts";
 import { child, type XmlElement } from "../xml/tree.ts";
@@ -79,9 +79,21 @@ export function outlineOf(state: PackageState): OutlineBlock[] {
     blocksOf(container).map((block) =>
       block.name === "w:p"
         ? paragraphOf(block)
-        : { kind: "table", rows: rowsOf(block).map((row) => cellsOf(row).map(blocksIn)) },
+        : { kind: "table", rows: rowsOf(block).map(cellsIn) },
     );
+  /** The cells of a row. Empty ones stand for the columns that it skips or merges. */
+  const cellsIn = (row: XmlElement): OutlineBlock[][] => [
+    ...emptyCells(columnsIn(child(row, "w:trPr"), "w:gridBefore", 0)),
+    ...cellsOf(row).flatMap((cell) => [
+      blocksIn(cell),
+      ...emptyCells(columnsIn(child(cell, "w:tcPr"), "w:gridSpan", 1) - 1),
+    ]),
+  ];
   return blocksIn(bodyOf(state));
+}
+
+function emptyCells(count: number): OutlineBlock[][] {
+  return Array.from({ length: count }, () => [{ kind: "paragraph", spans: [] }]);
 }
 
 /** Appends text to a list of spans, extending the last one if it has the same emphasis. */

@@ -52,6 +52,15 @@ export function propertyValue(
   return child(properties, name)?.attributes["w:val"];
 }
 
+/** Word's own limit. */
+const MAX_COLUMNS = 63;
+
+/** How many of a table's columns the property of that name states, such as `w:gridSpan`. */
+export function columnsIn(properties: XmlElement | undefined, name: string, least: number): number {
+  const stated = Math.trunc(Number(propertyValue(properties, name))) || 0;
+  return Math.min(MAX_COLUMNS, Math.max(least, stated));
+}
+
 /** What an on/off property says, or `null` when it is absent. */
 export function switchOf(property: XmlElement | undefined): boolean | null {
   return property ? isTrue(property.attributes["w:val"] ?? "1") : null;

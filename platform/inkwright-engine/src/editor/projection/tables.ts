@@ -2,7 +2,7 @@ import type { Fragment, Node } from "prosemirror-model";
 import { continuesMerge } from "../../edits/merges.ts";
 import { gridOf } from "../../edits/tables.ts";
 import { cellsOf, rowsOf } from "../../model/blocks.ts";
-import { isTrue, propertyValue, twipsOf } from "../../model/properties.ts";
+import { columnsIn, isTrue, propertyValue, twipsOf } from "../../model/properties.ts";
 import { child, childrenNamed, type XmlElement } from "../../xml/tree.ts";
 import { border, css, type Declarations, length, shading } from "./css.ts";
 import {
@@ -73,7 +73,6 @@ const WRITING_MODES: Record<string, string> = {
 
 /** In twips. */
 const DEFAULT_CELL_MARGIN = 108;
-const MAX_SPAN = 63;
 
 /** A part of a long table ends once it has this many cells. */
 const CELLS_OF_PART = 1000;
@@ -112,7 +111,7 @@ export function tableNode(
         blocksIn(each.cell, cellStyles),
       );
     });
-    const skipped = countOf(child(row, "w:trPr"), "w:gridBefore", 0);
+    const skipped = columnsIn(child(row, "w:trPr"), "w:gridBefore", 0);
     const gap = skipped > 0 ? [schema.node("gap", { dom: { colspan: String(skipped) } })] : [];
     return schema.node("row", { dom: rowAttributes(row, context) }, [...gap, ...cells]);
   });
@@ -149,22 +148,15 @@ function endsOfParts(placed: readonly (readonly PlacedCell[])[]): number[] {
   return ends;
 }
 
-function countOf(properties: XmlElement | undefined, name: string, least: number): number {
-  return Math.min(
-    MAX_SPAN,
-    Math.max(least, Math.trunc(Number(propertyValue(properties, name))) || 0),
-  );
-}
-
 function placeCells(rows: readonly XmlElement[]): PlacedCell[][] {
   /** By column, the cell that a merge from above would extend. */
   let above = new Map<number, PlacedCell>();
   return rows.map((element, row) => {
     const own: PlacedCell[] = [];
     const covering = new Map<number, PlacedCell>();
-    let column = countOf(child(element, "w:trPr"), "w:gridBefore", 0);
+    let column = columnsIn(child(element, "w:trPr"), "w:gridBefore", 0);
     for (const cell of cellsOf(element)) {
-      const columns = countOf(child(cell, "w:tcPr"), "w:gridSpan", 1);
+      const columns = columnsIn(child(cell, "w:tcPr"), "w:gridSpan", 1);
       const merged = continuesMerge(cell) ? above.get(column) : undefined;
       if (merged) merged.rows++;
       else own.push({ cell, row, column, columns, rows: 1 });
