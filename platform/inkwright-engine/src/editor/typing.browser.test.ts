@@ -262,7 +262,7 @@ test("paste brings text, bold, italic and underline, and copy leaves out deleted
   const pasted = new DataTransfer();
   pasted.setData(
     "text/html",
-    '<style>p{}</style><p><b>x</b>\n y<img src="https://example.org/a.png"></p><div style="font-style:italic;color:red"><u>z</u></div>',
+    '<style>p{}</style><p><b>x</b>\n y<img src="https://example.org/a.png"></p><div style="font-style:italic;color:red"><u>z</u></div><br class="Apple-interchange-newline">',
   );
   select([0, 1]);
   send("paste", pasted);

@@ -6,7 +6,8 @@ import { child, element, type XmlNode } from "../../xml/tree.ts";
 import { type Snapshot, selectedStretches, selectedText } from "../commands/selection.ts";
 
 const BLOCK_TAGS = /^(p|div|h\d|li|tr|pre|blockquote|section|article|dt|dd|ul|ol|table)$/;
-const UNREAD_TAGS = /^(script|style|template|title|del)$/;
+/** The last is what Chromium adds where a selection reaches beyond the end of a paragraph. */
+const UNREAD = "script, style, template, title, del, br.Apple-interchange-newline";
 
 /** The emphasis that travels through the clipboard, by its tag. */
 const TAGS = { b: "bold", i: "italic", u: "underline" } as const;
@@ -77,7 +78,7 @@ function linesOfHtml(root: HTMLElement, around: Emphasis = {}, inPreformatted = 
         emphasis,
       );
     }
-    if (!(node instanceof HTMLElement) || UNREAD_TAGS.test(node.localName)) return;
+    if (!(node instanceof HTMLElement) || node.matches(UNREAD)) return;
     const isBlock = BLOCK_TAGS.test(node.localName);
     if (isBlock) endLine();
     if (node.localName === "br") addSpan(spans, "\n", emphasis);
