@@ -232,11 +232,9 @@ test("text that a script inserts counts as typed, and leaves the formatting arou
   expectViewToEqualModel(mounted);
 });
 
-test("a pasted table becomes a line with tabs for each row, also where cells hold paragraphs", async () => {
-  const { document, select, root } = await mountEditor(docxOf(paragraph("")));
-  const clipboardData = new DataTransfer();
-  clipboardData.setData(
-    "text/html",
+test.each([
+  [
+    "a table, whose cells may hold paragraphs, as a line with tabs for each row",
     `<p>Prices</p>
     <table>
       <tr></tr>
@@ -245,12 +243,22 @@ test("a pasted table becomes a line with tabs for each row, also where cells hol
         12</p>
       </td> <td><p>9</p><p>or 8</p></td></tr>
     </table>`,
-  );
+    ["Prices", "\tCoffee\tTea", "Tin\t12\t9", "or 8"],
+  ],
+  [
+    "words of a page with the spaces around them",
+    '<span style="color:red"><span>&nbsp;</span>10&nbsp;km<span>&nbsp;</span></span>',
+    [" 10\u00a0km "],
+  ],
+])("paste brings %s", async (_, html, texts) => {
+  const { document, select, root } = await mountEditor(docxOf(paragraph("")));
+  const clipboardData = new DataTransfer();
+  clipboardData.setData("text/html", html);
   select([0, 0]);
   root
     .querySelector(".sheets")!
     .dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
-  expect(await textsOf(document)).toEqual(["Prices", "\tCoffee\tTea", "Tin\t12\t9", "or 8"]);
+  expect(await textsOf(document)).toEqual(texts);
 });
 
 test("paste brings text, bold, italic and underline, and copy leaves out deleted text", async () => {

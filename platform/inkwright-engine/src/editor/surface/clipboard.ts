@@ -8,6 +8,8 @@ import { type Snapshot, selectedStretches, selectedText } from "../commands/sele
 const BLOCK_TAGS = /^(p|div|h\d|li|tr|pre|blockquote|section|article|dt|dd|ul|ol|table)$/;
 /** The last is what Chromium adds where a selection reaches beyond the end of a paragraph. */
 const UNREAD = "script, style, template, title, del, br.Apple-interchange-newline";
+/** What Chromium and WebKit put in the place of a space at the edge of a selection. */
+const EDGE_SPACE = "span:not([class], [style]), .Apple-converted-space";
 
 /** The emphasis that travels through the clipboard, by its tag. */
 const TAGS = { b: "bold", i: "italic", u: "underline" } as const;
@@ -85,7 +87,9 @@ function linesOfHtml(root: HTMLElement, around: Emphasis = {}, inPreformatted = 
     const inner = { ...emphasis, ...emphasisOf(node) };
     const keepsInner =
       keepsSpace || node.localName === "pre" || node.style.whiteSpace.startsWith("pre");
-    if (node instanceof HTMLTableRowElement) lines.push(...linesOfRow(node, inner, keepsInner));
+    if (node.matches(EDGE_SPACE) && node.textContent === "\u00a0") addSpan(spans, " ", inner);
+    else if (node instanceof HTMLTableRowElement)
+      lines.push(...linesOfRow(node, inner, keepsInner));
     else for (const each of node.childNodes) visit(each, inner, keepsInner);
     if (isBlock) endLine();
   }
