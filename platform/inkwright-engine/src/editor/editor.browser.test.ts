@@ -22,6 +22,7 @@ import {
   PIXEL_PNG,
   paragraph,
   partsOf,
+  picture,
   table,
 } from "../testing/docx-fixture.ts";
 import { click, press } from "../testing/input.ts";
@@ -133,6 +134,24 @@ test("a link is inserted and removed, and a pasted picture is stored", async () 
   root
     .querySelector(".sheets")!
     .dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true }));
+  await expect.poll(() => root.querySelector<HTMLImageElement>("img[src]")?.naturalWidth).toBe(1);
+});
+
+test("a picture that is cut can be pasted elsewhere", async () => {
+  const { document, select, root } = await mountEditor(
+    docxOf([paragraph("above"), paragraph([picture()])]),
+  );
+  const clipboardData = new DataTransfer();
+  const send = (type: string) =>
+    root
+      .querySelector(".sheets")!
+      .dispatchEvent(new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true }));
+  select([1, 0], [1, 1]);
+  send("cut");
+  await expect.poll(() => root.querySelector("img[src]")).toBeNull();
+  await click(page.getByText("above"));
+  send("paste");
+  await expect.poll(() => markupOf(document)).toMatch(/<a:blip.*<\/p><p\/>$/);
   await expect.poll(() => root.querySelector<HTMLImageElement>("img[src]")?.naturalWidth).toBe(1);
 });
 

@@ -38,6 +38,17 @@ const addressOf = cached((bytes: Uint8Array) => {
   return info ? `data:image/${info.extension};base64,${bytes.toBase64()}` : null;
 });
 
+/** The address of the picture in a drawing of this part, which holds the picture itself. */
+export function pictureAddress(
+  drawing: XmlElement,
+  state: PackageState,
+  part: string,
+): string | null {
+  const link = relationshipById(state, part, pictureIdOf(chosenCopy(drawing)));
+  const bytes = link && !link.external ? partBytes(state, link.target) : undefined;
+  return bytes ? addressOf(bytes) : null;
+}
+
 /** How a picture, shape or formula is drawn. What can't be drawn is a box with a label. */
 export function drawingOf(piece: Piece, context: ObjectContext): ObjectDrawing {
   if (isFormula(piece)) {
@@ -59,9 +70,7 @@ export function drawingOf(piece: Piece, context: ObjectContext): ObjectDrawing {
     const style = css({ width: size.width, ...floatOf(object), ...shapeColors(object) });
     return { dom: { class: "text-box", style }, blocks };
   }
-  const link = relationshipById(context.state, context.part, pictureIdOf(object));
-  const bytes = link && !link.external ? partBytes(context.state, link.target) : undefined;
-  const src = bytes && addressOf(bytes);
+  const src = pictureAddress(object, context.state, context.part);
   if (src)
     return {
       dom: {

@@ -1,9 +1,11 @@
 import { addSpan, type Emphasis, type Span } from "../../formats/outline.ts";
 import { formattingOf } from "../../model/formatting.ts";
 import { deletionOf, OBJECT_CHARACTER, piecesOf } from "../../model/pieces.ts";
+import { mustLocate } from "../../model/stories.ts";
 import { markupOf, withoutForbidden } from "../../xml/serialize.ts";
 import { child, element, type XmlNode } from "../../xml/tree.ts";
 import { type Snapshot, selectedStretches, selectedText } from "../commands/selection.ts";
+import { pictureAddress } from "../projection/objects.ts";
 
 const BLOCK_TAGS = /^(p|div|h\d|li|tr|pre|blockquote|section|article|dt|dd|ul|ol|table)$/;
 /** The last is what Chromium adds where a selection reaches beyond the end of a paragraph. */
@@ -14,17 +16,21 @@ const EDGE_SPACE = "span:not([class], [style]), .Apple-converted-space";
 /** The emphasis that travels through the clipboard, by its tag. */
 const TAGS = { b: "bold", i: "italic", u: "underline" } as const;
 
-/** Puts the selection on the clipboard, as text and as HTML. */
+/** Puts the selection on the clipboard, as text and as HTML, which also holds its pictures. */
 export function writeSelection(snapshot: Snapshot, data: DataTransfer): void {
+  const { state, selection } = snapshot;
+  const { part } = mustLocate(state, selection.anchor.key);
   const paragraphs = selectedStretches(snapshot).map(({ paragraph, begin, end }) => {
     const pieces = piecesOf(paragraph).filter(
       (piece) =>
         piece.end > begin &&
         piece.begin < end &&
-        piece.text !== OBJECT_CHARACTER &&
+        (piece.text !== OBJECT_CHARACTER || piece.type === "image") &&
         !deletionOf(piece),
     );
     const content = pieces.map((piece) => {
+      if (piece.type === "image")
+        return element("img", { src: pictureAddress(piece.element, state, part.name) ?? "" });
       const formatting = formattingOf(child(piece.run, "w:rPr"));
       const text: XmlNode =
         piece.text === "\n"
@@ -56,6 +62,16 @@ export function readLines(data: DataTransfer, plain: boolean): Span[][] {
   if (lines.length > 0) return lines;
   const text = withoutForbidden(data.getData("text/plain"));
   return text === "" ? [] : text.split(/\r\n?|\n/).map((line) => (line ? [{ text: line }] : []));
+}
+
+/** The picture on the clipboard, as a file or within HTML. */
+export async function readPicture(data: DataTransfer): Promise<Uint8Array | undefined> {
+  const file = [...data.files].find(({ type }) => type.startsWith("image/"));
+  if (file) return file.bytes();
+  const page = new DOMParser().parseFromString(data.getData("text/html"), "text/html");
+  const address = page.querySelector("img")?.getAttribute("src") ?? "";
+  const content = /^data:image\/[^,]*;base64,(.*)/s.exec(address)?.[1];
+  return content ? Uint8Array.fromBase64(content) : undefined;
 }
 
 function linesOfHtml(root: HTMLElement, around: Emphasis = {}, inPreformatted = false): Span[][] {

@@ -9,7 +9,7 @@ import { isCaret, selectedStretches, storyAround } from "../commands/selection.t
 import type { Attempt, Session } from "../commands/session.ts";
 import { goToCell } from "../commands/tables.ts";
 import { breakParagraph, pasteLines } from "../commands/typing.ts";
-import { readLines, writeSelection } from "./clipboard.ts";
+import { readLines, readPicture, writeSelection } from "./clipboard.ts";
 
 /**
  * Turns keys, typed text and the clipboard into commands. The browser never edits the page itself,
@@ -110,9 +110,10 @@ function handleInput(session: Session, { inputType, data, dataTransfer }: InputE
 
 async function paste(session: Session, data: DataTransfer, plain: boolean): Promise<void> {
   const lines = readLines(data, plain);
-  const picture = [...data.files].find(({ type }) => type.startsWith("image/"));
-  if (lines.length > 0) session.run(pasteLines(lines));
-  else if (picture) session.run(insertPicture(await picture.bytes()));
+  const hasText = lines.some((spans) => spans.length > 0);
+  const picture = hasText ? undefined : await readPicture(data);
+  if (picture) session.run(insertPicture(picture));
+  else if (lines.length > 0) session.run(pasteLines(lines));
 }
 
 function selectAll(session: Session, event: Event): void {
