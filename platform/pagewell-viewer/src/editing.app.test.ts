@@ -203,6 +203,18 @@ test("the saved deletion of an annotation that came with the file can be undone"
   expect(await (await viewer.save()).listAnnotations()).toEqual(original);
 });
 
+test("a comment's popup holds its date beside any author", async () => {
+  const prepared = unopened(await leasePdf());
+  const [match] = await prepared.findText("deposit is paid", 0);
+  const author = "AI - anna@example.com";
+  await prepared.addAnnotations([{ type: "highlight", ...match!, comment: "Why?", author }]);
+  const viewer = await view(prepared.export());
+  await viewer.frame.locator(".annotationCommentButton").hover();
+  const popup = viewer.frame.getByRole("dialog");
+  await popup.getByText(author).waitFor();
+  expect(await popup.evaluate((each) => each.scrollWidth - each.clientWidth)).toBe(0);
+});
+
 test("a sticky note shows its text and can be deleted", async () => {
   const viewer = await view(await alteredLease(addStickyNote));
   await viewer.frame.locator(".textAnnotation").click();
