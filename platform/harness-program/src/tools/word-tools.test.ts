@@ -282,6 +282,19 @@ test.each(["while it is worked out", "before it is written"])(
   },
 );
 
+test("items after a heading get numbers, also when the heading is in a list that shows nothing", async () => {
+  const level = (at: number) =>
+    `<w:lvl w:ilvl="${at}"><w:numFmt w:val="none"/><w:suff w:val="nothing"/><w:lvlText w:val=""/><w:pPr><w:ind w:left="0" w:hanging="0"/></w:pPr></w:lvl>`;
+  const levels = Array.from({ length: 9 }, (_, at) => level(at)).join("");
+  const numbering = `<w:abstractNum w:abstractNumId="1">${levels}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="1"/></w:num>`;
+  const { use, idOf } = toolsOn(docxOf([listItem("Terms"), paragraph("End")], { numbering }));
+  await use("insert-block", { after: await idOf("Terms"), text: "1. Rent\n2. Deposit" });
+  const text = await use("read");
+  expect(text).toMatch(/^.*\n\S+\tTerms\n/);
+  expect(text).toContain("{#1} {++Rent++}");
+  expect(text).toContain("{#2} {++Deposit++}");
+});
+
 test("changes are tracked unless that is declined, and the agent can take its own back", async () => {
   const { use, idOf } = toolsOn();
   await use("insert-block", { after: await idOf("Pets"), text: "2. No smoking" });

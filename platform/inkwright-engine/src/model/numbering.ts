@@ -131,14 +131,27 @@ function readLists(root: XmlElement, styles: StyleSheet): Map<string, List> {
     const linkedStyle = link ? styles.find("numbering", link)?.element : undefined;
     const linkedId = propertyValue(child(child(linkedStyle, "w:pPr"), "w:numPr"), "w:numId");
     const abstract = abstractOf(instances.get(linkedId ?? "")) ?? own;
-    lists.set(numId, {
-      counters: abstract?.attributes["w:abstractNumId"] ?? "",
-      levels: Array.from({ length: LIST_LEVELS }, (_, level) =>
-        readLevel(abstract, instance, level),
-      ),
-    });
+    const levels = Array.from({ length: LIST_LEVELS }, (_, level) =>
+      readLevel(abstract, instance, level),
+    );
+    if (levels.every(isInvisible)) continue;
+    lists.set(numId, { counters: abstract?.attributes["w:abstractNumId"] ?? "", levels });
   }
   return lists;
+}
+
+/**
+ * Whether a level gives its paragraphs neither a label nor an indent. Some programs put all headings
+ * into a list of such levels, which is none to a reader.
+ */
+function isInvisible({ element: definition, format }: Level): boolean {
+  const indents = child(child(definition, "w:pPr"), "w:ind")?.attributes ?? {};
+  return (
+    format === "none" &&
+    !propertyValue(definition, "w:lvlText") &&
+    propertyValue(definition, "w:suff") === "nothing" &&
+    Object.values(indents).every((indent) => Number(indent) === 0)
+  );
 }
 
 function readLevel(abstract: XmlElement | undefined, instance: XmlElement, level: number): Level {
