@@ -182,6 +182,22 @@ test("cards accept, reject, reply, edit, resolve and delete", async () => {
   expect(await markupOf(document)).not.toContain("comment");
 });
 
+test.each([
+  ["Change by Ann", "Accept"],
+  ["Comment by Ann", "Resolve"],
+])("the keyboard undoes at once what was pressed in a card: %s, %s", async (card, name) => {
+  const { document } = await mountEditor(REVIEWED, "review");
+  const state = async () => [
+    await changesOf(document),
+    await read(document, (draft) => draft.commentThreads().all()[0]!.resolved),
+  ];
+  const original = await state();
+  await click(page.getByRole("article", { name: card }).getByRole("button", { name }));
+  await expect.poll(state).not.toEqual(original);
+  await press("{Control+z}");
+  await expect.poll(state).toEqual(original);
+});
+
 test("several changes are accepted at once, with all text selected also those outside it", async () => {
   const { document, select } = await mountEditor(
     docxOf(

@@ -52,8 +52,11 @@ export class Margin {
     for (const [id, { dom }] of this.#cards) {
       // A reply that is being written survives scrolling away.
       if (ids.has(id) || (dom.querySelector("textarea")?.value && exists(id))) continue;
+      const isDecided = dom.matches(":focus-within") && !exists(id);
       dom.remove();
       this.#cards.delete(id);
+      // Without the focus in the editor, its keys, such as the one for undoing, would do nothing.
+      if (isDecided) this.#surface.view.focus();
     }
     if (near.length === 0) return;
     const cards = near.map(({ annotation }) => this.#cardOf(annotation));
@@ -125,12 +128,13 @@ export class Margin {
     this.#cards.set(annotation.id, { dom, signature, annotation });
     const [draft, input] = [old?.dom.querySelector("textarea"), dom.querySelector("textarea")];
     const wasWriting = draft?.matches(":focus");
+    const hadFocus = old?.dom.matches(":focus-within");
     old?.dom.replaceWith(dom);
     if (draft && input) input.value = draft.value;
     if (wasWriting) {
       dom.classList.add("active");
       input?.focus();
-    }
+    } else if (hadFocus) this.#surface.view.focus();
     return dom;
   }
 
