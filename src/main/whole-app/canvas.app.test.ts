@@ -66,6 +66,8 @@ test("the application menu edits and saves, and neither its Reload nor Ctrl+W lo
     [["Undo"], "Owls"],
     [["Redo"], ""],
     [["Paste", "Paste"], "OwlsOwls"],
+    [["Undo"], "Owls"],
+    [["Redo"], "OwlsOwls"],
   ] as const;
   for (const [items, text] of edits) {
     for (const item of items) await choose("Edit", item);

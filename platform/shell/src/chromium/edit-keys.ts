@@ -3,7 +3,7 @@ import type { DevToolsSession } from "./devtools.ts";
 
 const EDIT_KEYS: Record<EditCommand, { key: string; code: string; shift?: true }> = {
   undo: { key: "z", code: "KeyZ" },
-  redo: { key: "z", code: "KeyZ", shift: true },
+  redo: { key: "Z", code: "KeyZ", shift: true },
   cut: { key: "x", code: "KeyX" },
   copy: { key: "c", code: "KeyC" },
   paste: { key: "v", code: "KeyV" },
