@@ -97,3 +97,8 @@ export function isMissing(error: unknown): boolean {
 export function hasCode(error: unknown, ...codes: string[]): boolean {
   return error instanceof Error && "code" in error && codes.some((code) => code === error.code);
 }
+
+/** Normalises a name, so that names which some file systems treat as equal compare equal. */
+export function comparableName(name: string): string {
+  return name.normalize().toLowerCase();
+}

@@ -77,6 +77,12 @@ test("the filter narrows this level's names, but no count", async () => {
   expect(listing.summary).toMatchObject({ documentCount: 4, folderCount: 2 });
 });
 
+test("the filter finds a name whose accents are stored as characters of their own", async () => {
+  const root = folderWith("Köln.pdf".normalize("NFD"), "Kassel.pdf");
+  const { groups } = await listDesk(root, { filter: "kö".normalize("NFC") });
+  expect(groups[0]?.files.map(({ name }) => name.normalize("NFC"))).toEqual(["Köln.pdf"]);
+});
+
 test.each([
   [130, 5, 0, { stacks: 120, documents: 0, others: 0, truncated: true }],
   [100, 30, 0, { stacks: 100, documents: 20, others: 0, truncated: true }],

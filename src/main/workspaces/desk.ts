@@ -7,7 +7,7 @@ import type {
   DeskGroup,
   DeskListing,
 } from "@kyr/desktop-protocol/results.ts";
-import { hasCode, unlessCode } from "@kyr/node-kit/files.ts";
+import { comparableName, hasCode, unlessCode } from "@kyr/node-kit/files.ts";
 import { isDocumentPath } from "@kyr/runtime-contract/bundle-service.ts";
 
 /** The most stacks and loose pages of one listing, together. */
@@ -56,8 +56,8 @@ export async function listDesk(
   { directory = "", filter = "", documents }: DeskListingOptions = {},
 ): Promise<DeskListing> {
   await checkedDirectory(root, directory);
-  const wanted = filter.trim().toLowerCase();
-  const matches = ({ name }: { name: string }) => name.toLowerCase().includes(wanted);
+  const wanted = comparableName(filter.trim());
+  const matches = ({ name }: { name: string }) => comparableName(name).includes(wanted);
 
   let documentCount = 0;
   const matchingDocuments = new FilesByName(DESK_FILE_LIMIT);

@@ -2,7 +2,7 @@ import { chmod, mkdir, mkdtemp, readdir, realpath, rm, stat, symlink } from "nod
 import { basename, dirname, isAbsolute, join, resolve, sep } from "node:path";
 import { isDocumentEntry } from "@kyr/harness/added-files.ts";
 import { isDeniedRead } from "@kyr/harness/sandbox/manifest.ts";
-import { isInside, unlessMissing } from "@kyr/node-kit/files.ts";
+import { comparableName, isInside, unlessMissing } from "@kyr/node-kit/files.ts";
 import { KeyedQueue } from "@kyr/node-kit/keyed-queue.ts";
 
 /**
@@ -134,7 +134,7 @@ async function linkInto(root: string, documents: readonly string[]): Promise<Imp
       if (nameByTarget.has(document)) continue;
       const name = freeName(document, taken);
       await symlink(document, join(root, name));
-      taken.add(comparable(name));
+      taken.add(comparableName(name));
       nameByTarget.set(document, name);
     }
   } finally {
@@ -151,16 +151,11 @@ async function existingLinks(root: string) {
   const taken = new Set<string>();
   const nameByTarget = new Map<string, string>();
   for (const name of (await readdir(root)).filter(isDocumentEntry)) {
-    taken.add(comparable(name));
+    taken.add(comparableName(name));
     const target = await unlessMissing(realpath(join(root, name)));
     if (target !== null) nameByTarget.set(target, name);
   }
   return { taken, nameByTarget };
-}
-
-/** Normalises a name, so that names which some file systems treat as equal compare equal. */
-function comparable(name: string): string {
-  return name.normalize().toLowerCase();
 }
 
 /** The document's own name, or that and as many of its folders as it takes to tell it apart. */
@@ -175,7 +170,7 @@ function freeName(document: string, taken: ReadonlySet<string>): string {
   const longerNames = folders.map(
     (_, index) => `${stem} (${folders.slice(-1 - index).join(" - ")})${extension}`,
   );
-  const free = [fileName, ...longerNames].find((name) => !taken.has(comparable(name)));
+  const free = [fileName, ...longerNames].find((name) => !taken.has(comparableName(name)));
   if (free !== undefined) return free;
   throw new Error(
     `${fileName} cannot be added under a name of its own: every name its folders give it is taken`,
