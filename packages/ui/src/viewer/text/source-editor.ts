@@ -25,6 +25,7 @@ import type { LineRange } from "@kyr/agent-protocol/citation-link.ts";
 import { isDeeplyNested } from "./markdown-nesting.ts";
 import { computeReplacement } from "./source-ranges.ts";
 import { CITED_LINE_CLASS, editorTheme, markdownHighlightStyle } from "./source-theme.ts";
+import { caretAtRowEnd } from "./wrapped-caret.ts";
 
 /** A place in the text. Both count from 1, the column in UTF-16 code units. */
 export interface CursorPosition {
@@ -124,6 +125,7 @@ function extensionsFor(options: SourceEditorOptions, onEdit: () => void): Extens
     highlightActiveLineGutter(),
     history(),
     drawSelection(),
+    caretAtRowEnd,
     EditorView.lineWrapping,
     keymap.of([...defaultKeymap, ...historyKeymap]),
     options.language === "markdown" && canHighlight(options.text)

@@ -78,6 +78,22 @@ test("the caret can be seen", async () => {
   expect(caretColor).toBe(color);
 });
 
+test("the caret stays at the end of a wrapped row, after the End key and after a click", async () => {
+  await open("a.txt", "word ".repeat(200));
+  const caretRowStart = async () => {
+    const selection = getSelection()!;
+    await new Promise(requestAnimationFrame);
+    await new Promise(requestAnimationFrame);
+    selection.modify("move", "backward", "lineboundary");
+    return selection.anchorOffset;
+  };
+  await type("{Control>}{Home}{/Control}{End}");
+  expect(await caretRowStart()).toBe(0);
+  const line = page.getByRole("textbox").element().querySelector(".cm-line")!;
+  await userEvent.click(line, { position: { x: line.clientWidth - 2, y: 5 } });
+  expect(await caretRowStart()).toBe(0);
+});
+
 test("mixed line endings stay until the first edit", async () => {
   const { exported } = await open("a.txt", "a\r\nb\nc\r\n");
   await expect.element(page.getByText(/^Mixed line endings/)).toBeVisible();
