@@ -18,7 +18,7 @@ export interface DocumentServices extends RestoreServices {
   windowSources: readonly DocumentSource[];
   /** Null while the host is not running. */
   liveHost(): Pick<LiveDocumentHost, "saveOnScreen" | "dirtyOnScreen"> | null;
-  askAboutUnsavedChanges(docPath: string): Promise<UnsavedChangesAnswer>;
+  askBeforeClosing(docPath: string): Promise<UnsavedChangesAnswer>;
   /** Keeps copies of all unsaved edits, in case the app ends before they are saved. */
   keepUnsavedEdits(): Promise<void>;
 }
@@ -105,7 +105,7 @@ export function createDocumentMethods(
       return outcome && saveAnswerOf(outcome);
     },
     openDocumentDirty: async (givenUp) => requireLiveHost(services).dirtyOnScreen(givenUp),
-    confirmDiscardUnsavedChanges: (docPath) => services.askAboutUnsavedChanges(docPath),
+    confirmDiscardUnsavedChanges: (docPath) => services.askBeforeClosing(docPath),
     setLiveDocument: async (live) => windowDocumentSource.announce(live),
   };
 }

@@ -15,6 +15,7 @@ import {
 } from "../live-documents/live-document-host.ts";
 import { assertSocketPathFitsPlatformCap } from "../live-documents/rpc-server.ts";
 import {
+  askBeforeClosing,
   keepUnsaved,
   saveOnScreenOrKeep,
   saveOrKeepAllEdits,
@@ -93,6 +94,7 @@ export function composeLiveHost(services: Services, postNotice: PostNotice) {
       }
     },
 
+    askBeforeClosing: (docPath: string) => askBeforeClosing(documents, docPath),
     keepUnsavedEdits: () => keepUnsaved(documents),
     recoveredEdits: () => unsavedCopies.recover(),
 

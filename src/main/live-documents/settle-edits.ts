@@ -70,6 +70,24 @@ export async function saveOnScreenOrKeep(
 }
 
 /**
+ * Asks whether to save a document that is about to leave the screen. When its edits are given up, so is
+ * their copy.
+ */
+export async function askBeforeClosing(
+  host: EditServices,
+  docPath: string,
+): Promise<UnsavedChangesAnswer> {
+  const answer = await host.askAboutUnsavedChanges(docPath);
+  if (answer === "discard") {
+    await forEachMount(host, async (mount) => {
+      if (!mount.source.onScreen || mount.announcement.docPath !== docPath) return;
+      await host.unsavedCopies.drop(await pathOf(host, mount));
+    });
+  }
+  return answer;
+}
+
+/**
  * Saves all edits, and asks the person about those that can't be saved, and about those in an agent's
  * page, which are never saved unasked. Resolves to "stay" when the person cancels.
  */

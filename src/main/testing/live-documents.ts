@@ -88,7 +88,7 @@ export async function startTestHost(
     liveHost: () => host,
     agentManager: { postNotice: vi.fn(async () => {}), promptFromApplication: vi.fn() },
     broadcast: (event: DesktopEvent) => void events.push(event),
-    askAboutUnsavedChanges: async () => "cancel" as const,
+    askBeforeClosing: async () => "cancel" as const,
     keepUnsavedEdits: async () => {},
   };
   const context = createWiringContext(services);

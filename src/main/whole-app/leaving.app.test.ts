@@ -63,6 +63,20 @@ test("no way of leaving the window drops edits that can't be saved without askin
   expect(textOf("notes.md")).toBe("Theirs again.");
 });
 
+test("edits that were discarded are not brought back by the next start", async () => {
+  const { person, page, editor, pathOf, typeAtEnd } = await workOn({ "notes.md": "Owls." });
+  const { window } = person.app;
+  chmodSync(pathOf("notes.md"), 0o444);
+  await typeAtEnd(" Mine.");
+  await page.getByText("notes.md can't be saved (it is read-only).").waitFor();
+  await window.keyboard.press("ControlOrMeta+w");
+  await window.getByRole("button", { name: "Discard" }).click();
+  await editor.waitFor({ state: "detached" });
+  await person.restart();
+  const notices = await person.app.page.evaluate(() => kyrIpc.getStartupNotices());
+  expect(notices.recoveredEdits).toEqual([]);
+});
+
 test("edits for which the disk has no space are asked about, and saved once it has", async () => {
   const fullDisk = join(temporaryFolder(), "full-disk");
   const work = await workOn(
