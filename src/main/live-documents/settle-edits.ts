@@ -110,13 +110,25 @@ export async function settleAllEdits(host: EditServices): Promise<LastWorkDecisi
   return "leave";
 }
 
-/** Saves all edits that need no consent, and keeps copies of the others. Never rejects. */
+/** Saves all edits that need no consent, and keeps copies of the others alone. Never rejects. */
 export async function saveOrKeepAllEdits(host: EditServices): Promise<void> {
+  const settled = new Set<string>();
+  // One document can be held twice, with edits in one place only.
+  const unsettled = new Set<string>();
   await forEachMount(host, async (mount) => {
+    const isUnsaved = await hasEdits(mount.source, PAGE_PATIENCE_MS, true);
     // A page that doesn't answer can't give its document either.
-    if (!(await hasEdits(mount.source, PAGE_PATIENCE_MS, true))) return;
-    if (mount.source.holdsForeignCopy || !(await isSaved(host, mount))) await keep(host, mount);
+    if (isUnsaved === undefined) return;
+    const path = await pathOf(host, mount);
+    if (!isUnsaved || (!mount.source.holdsForeignCopy && (await isSaved(host, mount)))) {
+      settled.add(path);
+    } else {
+      unsettled.add(path);
+      await keep(host, mount);
+    }
   });
+  const needless = [...settled.difference(unsettled)];
+  await Promise.allSettled(needless.map((path) => host.unsavedCopies.drop(path)));
 }
 
 /** Keeps a copy of every document that has unsaved edits. Never rejects. */

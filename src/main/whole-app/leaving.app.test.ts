@@ -77,6 +77,18 @@ test("edits that were discarded are not brought back by the next start", async (
   expect(notices.recoveredEdits).toEqual([]);
 });
 
+test("edits that gave way to the disk's version are not brought back by the next start", async () => {
+  const { person, write, typeAtEnd, holdAutosave } = await workOn({ "notes.md": "Owls." });
+  await holdAutosave();
+  await typeAtEnd(" Mine.");
+  write("notes.md", "Theirs.");
+  await person.button("Discard mine, load from disk").click();
+  await person.app.page.getByText("Theirs.").waitFor();
+  await person.restart();
+  const notices = await person.app.page.evaluate(() => kyrIpc.getStartupNotices());
+  expect(notices.recoveredEdits).toEqual([]);
+});
+
 test("edits for which the disk has no space are asked about, and saved once it has", async () => {
   const fullDisk = join(temporaryFolder(), "full-disk");
   const work = await workOn(
