@@ -78,11 +78,12 @@ test.each([
   expect(await textsOf(await openFixture(body))).toEqual(texts);
 });
 
-test("inlines give formatting, extents, text boxes and notes", async () => {
+test("inlines give formatting, extents, text boxes, formulas and notes", async () => {
   const body = paragraph([
     run("a", '<w:b w:val="0"/><w:i/><w:sz w:val="21"/><w:color w:val="auto"/>'),
     picture(72, 36),
     textBox("boxed"),
+    "<m:oMath><m:f><m:num><m:r><m:t>a</m:t></m:r></m:num><m:den><m:r><m:t>2</m:t></m:r></m:den></m:f></m:oMath>",
     noteReference(2),
   ]);
   const document = await openFixture(body, { footnotes: note(2, "noted") });
@@ -107,6 +108,7 @@ test("inlines give formatting, extents, text boxes and notes", async () => {
     { bold: false, italic: true, fontSize: 10.5, color: "none", font: null },
     { width: 72, height: 36 },
     ["boxed"],
+    ["a/2"],
     ["noted"],
   ]);
 });

@@ -3,7 +3,8 @@ import { globalPattern } from "../edits/replace.ts";
 import { type Edited, insertText, replaceRange } from "../edits/text.ts";
 import { extentOf, textBoxesOf } from "../model/drawings.ts";
 import { formattingOf } from "../model/formatting.ts";
-import { type Piece, piecesOf, plainTextOf, type TextRange } from "../model/pieces.ts";
+import { linearFormula } from "../model/formulas.ts";
+import { isFormula, type Piece, piecesOf, plainTextOf, type TextRange } from "../model/pieces.ts";
 import { noteOf } from "../model/stories.ts";
 import { child, element, type XmlElement } from "../xml/tree.ts";
 import type { Container, Inline, TextView } from "./types.ts";
@@ -93,7 +94,7 @@ function inlineOf(workspace: Workspace, piece: Piece, containerOf: ContainerMake
     case "image":
       return { type, plainText, formatting, extent: () => extentOf(piece.element) };
     case "shape": {
-      const boxes = textBoxesOf(piece.element);
+      const boxes = isFormula(piece) ? [formulaBox(piece.element)] : textBoxesOf(piece.element);
       return {
         type,
         plainText,
@@ -115,6 +116,12 @@ function inlineOf(workspace: Workspace, piece: Piece, containerOf: ContainerMake
     default:
       return { type, plainText, formatting };
   }
+}
+
+/** A text box of its own with a formula's text, which can only be read. */
+function formulaBox(formula: XmlElement): XmlElement {
+  const text = element("w:t", {}, [linearFormula(formula)]);
+  return element("w:txbxContent", {}, [element("w:p", {}, [element("w:r", {}, [text])])]);
 }
 
 /** The boxes of a group as one container. Its blocks can be added and removed in the first box only. */

@@ -7,13 +7,13 @@ import {
   pictureIdOf,
   textBoxesOf,
 } from "../../model/drawings.ts";
+import { linearFormula } from "../../model/formulas.ts";
 import { imageInfoOf } from "../../model/image-info.ts";
 import { isFormula, type Piece, plainTextOf } from "../../model/pieces.ts";
 import { type PackageState, partBytes } from "../../package/package.ts";
 import { relationshipById } from "../../package/relationships.ts";
 import { cached, child, descendant, descendants, textOf, type XmlElement } from "../../xml/tree.ts";
 import { color, css, type Declarations } from "./css.ts";
-import { linearFormula } from "./formulas.ts";
 import type { ObjectDrawing } from "./schema.ts";
 
 /** Where an object stands, and how the blocks of a text box are projected. */

@@ -1,4 +1,4 @@
-import { child, childrenNamed, elementsOf, textOf, type XmlElement } from "../../xml/tree.ts";
+import { child, childrenNamed, elementsOf, textOf, type XmlElement } from "../xml/tree.ts";
 
 /** A formula as one line of text, such as "(a+b)/2". */
 export function linearFormula(formula: XmlElement): string {
