@@ -347,7 +347,7 @@ export function paragraphsOf(text: string): Passage[] {
     passages.push({ text: lines.join(" "), pageIndex: 0, target });
     lines = [];
   };
-  for (const [index, line] of [...text.split(/\r?\n/), ""].entries()) {
+  for (const [index, line] of [...text.split("\n"), ""].entries()) {
     const words = line.trim();
     const isHeading = /^#{1,6}\s/.test(words);
     if (!words || isHeading) endAt(index);

@@ -9,18 +9,28 @@ export function bytesOf(path: string): AsyncIterable<Uint8Array> {
   return createReadStream(path, { highWaterMark: PIECE_BYTES });
 }
 
-/** Decodes the bytes chunk by chunk. Throws when they are not text. */
+/**
+ * Decodes the bytes chunk by chunk, with a line feed for every line end, so that lines are counted as
+ * the viewer counts them. Throws when the bytes are not text.
+ */
 export async function* textOf(
   pieces: AsyncIterable<Uint8Array> | Iterable<Uint8Array>,
 ): AsyncGenerator<string> {
   let decoder: TextDecoder | undefined;
+  // A carriage return at the end of a chunk, which may belong to the line feed that follows.
+  let held = "";
   for await (const piece of pieces) {
     decoder ??= new TextDecoder(encodingOf(piece));
-    const text = decoder.decode(piece, { stream: true });
+    const text = held + decoder.decode(piece, { stream: true });
     if (text.includes("\0")) throw new Error("it is no text file");
-    yield text;
+    held = text.endsWith("\r") ? "\r" : "";
+    yield withLineFeeds(text.slice(0, text.length - held.length));
   }
-  yield decoder?.decode() ?? "";
+  yield withLineFeeds(held + (decoder?.decode() ?? ""));
+}
+
+function withLineFeeds(text: string): string {
+  return text.replace(/\r\n?/g, "\n");
 }
 
 /**
@@ -74,5 +84,5 @@ export async function linesOf(
   // A trailing line feed does not start another line.
   const count = isEmpty && number > 1 ? number - 1 : number;
   const wanted = lines.slice(0, Math.max(0, count - from + 1));
-  return { lines: wanted.map((line) => line.replace(/\r$/, "")), count };
+  return { lines: wanted, count };
 }

@@ -77,6 +77,8 @@ test("a text of any size and origin is read by its lines", async () => {
     "empty.txt": "",
     "windows.txt": Buffer.from("Die K\xFCndigung\r\nkostet \x80 5.\r\n", "latin1"),
     "wide.txt": Buffer.from("\uFEFFDie Kündigung\r\n", "utf16le"),
+    "returns.txt": "Rent\rDeposit\r",
+    "parted.txt": `${"x".repeat(1024 * 1024 - 1)}\r\nlast`,
   });
   const read = (path: string, range = {}) => use("read", { path, ...range });
   expect(await read("log.txt", { from: 299_999 })).toMatch(
@@ -87,6 +89,8 @@ test("a text of any size and origin is read by its lines", async () => {
   expect(await read("empty.txt")).toMatch(/line 1 of 1\. .*\n1\t$/);
   expect(await read("windows.txt")).toMatch(/of 2\. .*\n1\tDie Kündigung\n2\tkostet € 5\.$/);
   expect(await read("wide.txt")).toMatch(/line 1 of 1\. .*\n1\tDie Kündigung$/);
+  expect(await read("returns.txt")).toMatch(/of 2\. .*\n1\tRent\n2\tDeposit$/);
+  expect(await read("parted.txt", { from: 2 })).toMatch(/of 2\. .*\n2\tlast$/);
   expect(await use("grep", { pattern: "^die kündigung" })).toMatch(/^2 passages/);
 });
 
@@ -132,6 +136,7 @@ test("an edit changes nothing but its text", async () => {
   const { root, use } = toolsOn({
     "a.md": "\uFEFFone\r\ntwo\r\nthree\r\n",
     "mixed.md": "a\nb\nc\r\nd\n",
+    "returns.md": "a\rb\rc\r",
     "latin.txt": Buffer.from("Stra\xDFe", "latin1"),
   });
   const path = join(root, "a.md");
@@ -145,6 +150,9 @@ test("an edit changes nothing but its text", async () => {
   await use("edit", { path: "mixed.md", oldText: "c\nd", newText: "3\n4" });
   await use("edit", { path: "mixed.md", oldText: "a", newText: "0\r\n1" });
   expect(readFileSync(join(root, "mixed.md"), "utf8")).toBe("0\n1\nb\n3\r\n4\n");
+  await use("edit", { path: "returns.md", oldText: "a\nb", newText: "1\n2" });
+  await use("edit", { path: "returns.md", oldText: "c", newText: "3\n4" });
+  expect(readFileSync(join(root, "returns.md"), "utf8")).toBe("1\r2\r3\r4\r");
 
   await expect(use("edit", { path: "latin.txt", oldText: "Stra", newText: "x" })).rejects.toThrow(
     "not in UTF-8",

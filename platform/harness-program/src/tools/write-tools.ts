@@ -117,8 +117,9 @@ function textOf(bytes: Uint8Array, name: string): string {
  */
 function withLineEndsOf(text: string, old: string, replacement: string) {
   const withEnds = (part: string, end: string) => part.replace(/\r?\n/g, end);
-  const isMostlyCrLf = text.split("\r\n").length > text.split(/(?<!\r)\n/).length;
-  const ends = isMostlyCrLf ? ["\r\n", "\n"] : ["\n", "\r\n"];
+  const present = text.match(/\r\n?|\n/g) ?? [];
+  const countOf = (end: string) => present.filter((one) => one === end).length;
+  const ends = ["\n", "\r\n", "\r"].sort((a, b) => countOf(b) - countOf(a));
   const end = ends.find((one) => text.includes(withEnds(old, one)));
   return {
     old: end ? withEnds(old, end) : old,
