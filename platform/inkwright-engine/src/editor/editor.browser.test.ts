@@ -19,10 +19,13 @@ import {
   deleted,
   docxOf,
   inserted,
+  note,
+  noteReference,
   PIXEL_PNG,
   paragraph,
   partsOf,
   picture,
+  run,
   table,
 } from "../testing/docx-fixture.ts";
 import { click, press } from "../testing/input.ts";
@@ -408,6 +411,19 @@ test("find counts the matches and selects each in turn", async () => {
   await expect.element(page.getByText("3 of 3")).toBeVisible();
   await press("{Escape}");
   expect(editor.getSelectionContent({ format: "text" })).toBe("CAT");
+});
+
+test.each([
+  ["10 000 € a", "10\u00a0000 €\u00a0a year"],
+  ['tenant\'s "own"', "the tenant’s “own” risk"],
+  ["applies to all", [run("applies"), noteReference(2), run(" to all")]],
+])("find takes what is typed, %s, for what a document has in its place", async (typed, text) => {
+  const { select } = await mountEditor(
+    docxOf([paragraph(text)], { footnotes: note(2, "Except for one.") }),
+  );
+  select([0, 0]);
+  await press(`{Control+f}${typed}`);
+  await expect.element(page.getByText("1 of 1")).toBeVisible();
 });
 
 test("keys that an input method uses while a search is typed do nothing else", async () => {

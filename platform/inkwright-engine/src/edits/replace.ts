@@ -17,8 +17,8 @@ export interface Match extends TextRange {
 }
 
 /** A search for literal text, or for a pattern, as a global regular expression. */
-export function globalPattern(pattern: string | RegExp, literalFlags = ""): RegExp {
-  if (typeof pattern === "string") return new RegExp(RegExp.escape(pattern), `g${literalFlags}`);
+export function globalPattern(pattern: string | RegExp): RegExp {
+  if (typeof pattern === "string") return new RegExp(RegExp.escape(pattern), "g");
   return new RegExp(pattern.source, `${pattern.flags.replace(/[gy]/g, "")}g`);
 }
 

@@ -1,4 +1,5 @@
-import { globalPattern, liveMatches } from "../../edits/replace.ts";
+import { liveMatches } from "../../edits/replace.ts";
+import { OBJECT_CHARACTER } from "../../model/pieces.ts";
 import { allParagraphsOf } from "../../model/stories.ts";
 import type { PackageState } from "../../package/package.ts";
 import { cached, type XmlElement } from "../../xml/tree.ts";
@@ -11,6 +12,25 @@ import { create, iconButton } from "./dom.ts";
 
 /** At most this many matches on each side of the current one are highlighted. */
 const MARKED_MATCHES = 150;
+
+/** What a document may have where a keyboard types the plain character. */
+const VARIANTS: readonly [typed: RegExp, pattern: string][] = [
+  [/\s/, "\\s"],
+  [/['‘’]/, "['‘’]"],
+  [/["“”„]/, '["“”„]'],
+  [/[-\u2010\u2011]/, "[-\u2010\u2011]"],
+];
+
+/** Note marks, objects and soft hyphens, which may stand anywhere in the words that are looked for. */
+const PASSED_OVER = `[${OBJECT_CHARACTER}\u00ad]*`;
+
+function patternOf(query: string): RegExp {
+  const characters = Array.from(
+    query,
+    (typed) => VARIANTS.find(([variant]) => variant.test(typed))?.[1] ?? RegExp.escape(typed),
+  );
+  return new RegExp(characters.join(PASSED_OVER), "giu");
+}
 
 /** The bar for case-insensitive text search. The current match is the selection. */
 export class FindBar {
@@ -64,7 +84,7 @@ export class FindBar {
 
   #search(): void {
     const query = this.#input.value;
-    const pattern = globalPattern(query, "iu");
+    const pattern = patternOf(query);
     const matchesOf = cached((paragraph: XmlElement) =>
       liveMatches(paragraph, pattern).map((match) => ({ ...match, key: paragraph.key })),
     );
