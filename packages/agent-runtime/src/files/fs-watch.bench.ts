@@ -61,7 +61,8 @@ async function openAndDelete(folders: number): Promise<{ opening: Load; deletion
   });
   const deletion = await loadOf(async () => {
     await run("rm", ["-r", join(root, "tree")]);
-    while (open > 1) await sleep(5);
+    // The root stays watched, and so does the folder that holds it.
+    while (open > 2) await sleep(5);
   });
   stop();
   return { opening, deletion };
