@@ -18,8 +18,8 @@ const FAULTS = [
     mended:
       "$1$3$2.hasIncludedToUnicodeMap ? ($2.fallbackToUnicode ??= $4) : $2.toUnicode.amend($4)",
   },
-  // pdf.js collects the characters of Arabic and Hebrew from the left and then turns them round. That
-  // would also turn round the letters of a ligature, so it has to collect these from the left, too.
+  // pdf.js collects the characters of Arabic and Hebrew from left to right and reverses the whole text
+  // afterwards. The letters of a ligature are in reading order, so they are reversed here beforehand.
   {
     fault:
       /(saveLastChar\((\w+)\)\) ?\{[^}]*\}\s*(?:if \(!intersector\) \{\s*|\w+\|\|)\w+\.str\.push\()\2\)/,

@@ -110,7 +110,7 @@ export async function settleAllEdits(host: EditServices): Promise<LastWorkDecisi
   return "leave";
 }
 
-/** Saves all edits that need no consent, and keeps copies of the others alone. Never rejects. */
+/** Saves all edits that need no consent, and keeps copies of the others only. Never rejects. */
 export async function saveOrKeepAllEdits(host: EditServices): Promise<void> {
   const settled = new Set<string>();
   // One document can be held twice, with edits in one place only.

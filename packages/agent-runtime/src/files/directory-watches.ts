@@ -43,7 +43,7 @@ const BATCH_MS = 5;
 export class DirectoryWatches {
   readonly #watching: Watching;
   #root: WatchedDirectory | undefined;
-  readonly #place: DirectoryWatcher | undefined;
+  readonly #parentWatcher: DirectoryWatcher | undefined;
   /**
    * The reasons that have been reported for directories below the root. Where the system allows no
    * more watchers, thousands may fail alike.
@@ -59,12 +59,12 @@ export class DirectoryWatches {
     const identity = directoryIdentity(root);
     if (identity === undefined) return;
     this.#openRoot(root, identity);
-    this.#place = this.#watchPlace(root);
+    this.#parentWatcher = this.#watchParent(root);
     this.#work();
   }
 
   close(): void {
-    this.#place?.close();
+    this.#parentWatcher?.close();
     if (this.#root) this.#discard(this.#root);
     this.#work();
   }
@@ -75,20 +75,20 @@ export class DirectoryWatches {
     this.#steps.push(() => this.#examineAll(directory));
   }
 
-  /** Follows the entry that names the root, because another directory can take its place. */
-  #watchPlace(root: string): DirectoryWatcher | undefined {
+  /** Watches the directory above, where another directory can take the place of the root. */
+  #watchParent(root: string): DirectoryWatcher | undefined {
     const { watchImpl, stopped, onError } = this.#watching;
-    const place = basename(root);
+    const rootName = basename(root);
     try {
       const watcher = watchImpl(dirname(root), { recursive: false }, (kind, name) => {
-        if (stopped.aborted || kind === "change" || (name ?? place) !== place) return;
+        if (stopped.aborted || kind === "change" || (name ?? rootName) !== rootName) return;
         this.#steps.push(() => this.#examineRoot(root));
         this.#workLater();
       });
       watcher.on("error", onError);
       return watcher;
     } catch {
-      // The folder above may be closed to the person. The root itself is watched all the same.
+      // The person may have no right to read it. The root itself is watched all the same.
       return undefined;
     }
   }

@@ -118,7 +118,7 @@ function inlineOf(workspace: Workspace, piece: Piece, containerOf: ContainerMake
   }
 }
 
-/** A text box of its own with a formula's text, which can only be read. */
+/** The formula's text as a text box. The document has no such box, so it can only be read. */
 function formulaBox(formula: XmlElement): XmlElement {
   const text = element("w:t", {}, [linearFormula(formula)]);
   return element("w:txbxContent", {}, [element("w:p", {}, [element("w:r", {}, [text])])]);

@@ -1,4 +1,5 @@
 import { formatNumber } from "../model/number-formats.ts";
+import { countItem } from "../model/numbering.ts";
 import { type PackageState, partXml } from "../package/package.ts";
 import {
   child,
@@ -136,26 +137,22 @@ function repeatOf(count: string | undefined): number {
 
 /** Counts the item in its list, and labels it as the list's style says. */
 function itemOf({ id, style, level, counts }: OpenList, item: XmlElement): OutlineItem {
-  const definitionOf = (of: number) =>
-    elementsOf(style).find(({ attributes }) => Number(attributes["text:level"]) === of + 1);
+  const definitionOf = (each: number) =>
+    elementsOf(style).find(({ attributes }) => Number(attributes["text:level"]) === each + 1);
   const definition = definitionOf(level);
   if (!definition || !/^text:(list-level-style-number|outline-level-style)$/.test(definition.name))
     return { id, kind: "bullet", level, label: "" };
 
-  for (let of = 0; of <= level; of++) {
-    const start = startIn(definitionOf(of)) ?? 1;
-    counts[of] ??= of === level ? start - 1 : start;
-  }
-  counts[level] = startIn(item) ?? counts[level]! + 1;
-  counts.length = level + 1;
+  countItem(counts, level, (each) => startIn(definitionOf(each)) ?? 1);
+  counts[level] = startIn(item) ?? counts[level]!;
   const {
     "text:display-levels": shown = 1,
     "style:num-prefix": prefix = "",
     "style:num-suffix": suffix = "",
   } = definition.attributes;
-  const numbers = counts.flatMap((count, of) => {
-    const format = definitionOf(of)?.attributes["style:num-format"];
-    return format && of > level - Number(shown)
+  const numbers = counts.flatMap((count, each) => {
+    const format = definitionOf(each)?.attributes["style:num-format"];
+    return format && each > level - Number(shown)
       ? formatNumber(count, NUMBER_FORMATS.get(format) ?? "decimal")
       : [];
   });

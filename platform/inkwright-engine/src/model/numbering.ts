@@ -61,10 +61,11 @@ export function labelCounter(): (item: ListItem) => string {
     counters.set(list.counters, counts);
     const { start, restarts } = list.levels[level]!;
     const isFirst = restarts && !started.has(`${numId} ${level}`);
-    if (isFirst) started.add(`${numId} ${level}`);
-    for (let outer = 0; outer < level; outer++) counts[outer] ??= list.levels[outer]!.start;
-    counts[level] = isFirst ? start : (counts[level] ?? start - 1) + 1;
-    counts.length = level + 1;
+    if (isFirst) {
+      started.add(`${numId} ${level}`);
+      counts[level] = start - 1;
+    }
+    countItem(counts, level, (each) => list.levels[each]!.start);
     const isLegal = switchOf(child(definition, "w:isLgl"));
     return (propertyValue(definition, "w:lvlText") ?? "").replace(/%([1-9])/g, (_, digit) => {
       const { format, start } = list.levels[digit - 1]!;
@@ -72,6 +73,20 @@ export function labelCounter(): (item: ListItem) => string {
       return formatNumber(counts[digit - 1] ?? start, shown, language);
     });
   };
+}
+
+/**
+ * Counts the next item of a list. `counts` holds the number of the last item on each level, and the levels
+ * below the item's own start anew.
+ */
+export function countItem(
+  counts: number[],
+  level: number,
+  startOf: (level: number) => number,
+): void {
+  for (let outer = 0; outer < level; outer++) counts[outer] ??= startOf(outer);
+  counts[level] = (counts[level] ?? startOf(level) - 1) + 1;
+  counts.length = level + 1;
 }
 
 const readersOf = cached((styles: StyleSheet) =>

@@ -7,6 +7,9 @@ import { boxOf, type Run } from "../edits/text-run.ts";
 import { typedEdits, typedRuns } from "../edits/typed-text.ts";
 import { PDFFindController } from "./pdfjs.ts";
 
+/** In letter sizes. */
+const NARROWEST_SPACE = 0.15;
+
 /** What was typed onto a page. Its characters are counted on from the printed ones. */
 interface TypedPart {
   page: PDFPageProxy;
@@ -112,14 +115,17 @@ async function readText(page: PDFPageProxy, options: object): Promise<PrintedTex
   };
 }
 
-/** Whether a white space follows that pdf.js doesn't count: a line end, or a gap in text from the right. */
+/**
+ * Whether white space follows a run that its text doesn't hold: a line end, or a gap before the next run
+ * of a text that is read from right to left.
+ */
 function endsBeforeSpace({ hasEOL, transform }: TextItem, next?: TextItem): boolean {
   if (hasEOL || !next) return hasEOL;
   const [a, b, , , x, y] = transform as number[];
   const [nextX, nextY] = next.transform.slice(4);
   const size = Math.hypot(a!, b!);
   const leftward = ((x! - nextX) * a! + (y! - nextY) * b!) / size;
-  return leftward - next.width > 0.15 * size;
+  return leftward - next.width > NARROWEST_SPACE * size;
 }
 
 function rectsOf({ page, runs, start: first }: TypedPart, start: number, end: number): PageRect[] {

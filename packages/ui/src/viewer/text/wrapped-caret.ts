@@ -1,8 +1,9 @@
 import { EditorView } from "@codemirror/view";
 
 /**
- * Shows a caret at the end of a wrapped row there. The browser draws one that a script has set at the
- * start of the next row, and the library corrects that only where the browser draws the selection too.
+ * Keeps the caret at the end of a wrapped row after the End key or a click there. Once a script has set
+ * the caret, the browser draws it at the start of the next row instead. CodeMirror corrects that only
+ * without `drawSelection`.
  */
 export const caretAtRowEnd = EditorView.updateListener.of((update) => {
   const { view, docChanged, selectionSet, focusChanged } = update;
