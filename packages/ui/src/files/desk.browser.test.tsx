@@ -216,6 +216,11 @@ test("each finished answer folds the rest of the desk away, and keeps the focus 
   // A citation of a folder shows it.
   await change({ workingKind: "answered", answerKey: "2", navigation: navigation(1) });
   expect(keysOf("")).toBe("a old b c d");
+  // Also after the person has folded the desk under the answer before.
+  await button("Browse all 6 files").click();
+  expect(keysOf("")).toBe("a");
+  await change({ workingKind: "answered", answerKey: "3", navigation: navigation(1) });
+  expect(keysOf("")).toBe("a old b c d");
 });
 
 test("the heading never counts more used files than the folder has", async () => {

@@ -101,10 +101,7 @@ export function Desk(props: DeskProps) {
 function useDeskView(props: DeskProps) {
   const { groups, workingFiles = [], workingKind, answerKey, navigation } = props;
   const reveals = navigation?.reveals ?? 0;
-  const [browse, setBrowse] = useState<{ answerKey?: string; open: boolean; reveals: number }>({
-    open: false,
-    reveals: 0,
-  });
+  const [browse, setBrowse] = useState<{ answerKey?: string; open: boolean; reveals: number }>();
   const [expanded, setExpanded] = useState(false);
 
   const foldable =
@@ -112,8 +109,9 @@ function useDeskView(props: DeskProps) {
     answerKey !== undefined &&
     workingFiles.length > 0 &&
     !!navigation;
-  const isOpened = browse.answerKey === answerKey && browse.open;
-  const folded = foldable && !isOpened && reveals <= browse.reveals;
+  // Each answer folds the desk anew, and the reveals are counted from it.
+  const choice = browse?.answerKey === answerKey ? browse : undefined;
+  const folded = foldable && !choice?.open && reveals <= (choice?.reveals ?? 0);
   const hiddenCount = expanded ? 0 : Math.max(0, workingFiles.length - DESK_WORKING_ROW_LIMIT);
   const workingPaths = new Set(workingFiles.map(({ path }) => path));
   const stacks = groups.filter((group): group is FolderGroup => group.folder !== undefined);
