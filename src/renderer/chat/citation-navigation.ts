@@ -21,7 +21,7 @@ import { deskFor, showDeskAt } from "../desk/use-desk.ts";
 import { pushToast, reportAs } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
 import { selectedAgentId } from "../shared/selection.ts";
-import { createStore, derive } from "../shared/store.ts";
+import { createStore } from "../shared/store.ts";
 import { setChatPresentation } from "./chat-presentation.ts";
 import {
   activateCitation,
@@ -43,14 +43,15 @@ interface Navigation {
 
 let latestNavigation = 0;
 
-const focusRequest = createStore<
-  { agentId: string; citation: ConversationCitation & { requestId: number } } | undefined
+/** The citation that the selected job's chat scrolls to and marks. Each request has a new `requestId`. */
+export const focusedCitation = createStore<
+  (ConversationCitation & { requestId: number }) | undefined
 >(undefined);
 
-/** The citation that the selected job's chat scrolls to and marks. Each request has a new `requestId`. */
-export const focusedCitation = derive([focusRequest, selectedAgentId], (request, agentId) =>
-  request?.agentId === agentId ? request?.citation : undefined,
-);
+const focusRequests = createStore(0);
+
+// The chat scrolls once for a request, not again each time the person comes back to the job.
+selectedAgentId.subscribe(() => focusedCitation.set(undefined));
 
 interface NavigationOptions {
   /** The person did not click the citation itself. */
@@ -197,8 +198,7 @@ function revealDirectory(agentId: string, docPath: string): void {
 }
 
 function focusInChat(citation: ConversationCitation): void {
-  const agentId = selectedAgentId.get();
-  if (agentId === undefined) return;
-  const requestId = (focusRequest.get()?.citation.requestId ?? 0) + 1;
-  focusRequest.set({ agentId, citation: { ...citation, requestId } });
+  if (selectedAgentId.get() === undefined) return;
+  focusRequests.update((count) => count + 1);
+  focusedCitation.set({ ...citation, requestId: focusRequests.get() });
 }
