@@ -42,6 +42,12 @@ test.each<[string, ChatMessage[], ChatMessage[], string]>([
     [message("a", 1), message("ask", 0)],
     "a ask b",
   ],
+  [
+    "a conversation during which the clock was set back",
+    [message("question", 10), message("answer", 11), message("next", 3), message("reply", 4)],
+    [message("next", 3), message("live", 5)],
+    "question answer next reply live",
+  ],
 ])("merges %s", (_, fetched, live, merged) => {
   expect(shown(reconcileChatMessages(fetched, live))).toBe(merged);
 });

@@ -78,18 +78,25 @@ export function seedTranscript(
 }
 
 /**
- * Merges the fetched list with the messages that arrived meanwhile, by time. For a message in both,
- * the fetched version wins.
+ * Merges the messages that arrived meanwhile into the fetched list, each behind the last one that is
+ * not younger. The fetched ones keep their order, which their times need not have: a clock can be
+ * set back. For a message in both lists, the fetched version wins.
  */
 export function reconcileChatMessages(
   fetched: readonly ChatMessage[],
   live: readonly ChatMessage[],
 ): ChatMessage[] {
   const fetchedIds = new Set(fetched.map(({ id }) => id));
+  const times = withTimes(fetched);
   const liveOnly = withTimes(live).filter(({ message }) => !fetchedIds.has(message.id));
-  return [...withTimes(fetched), ...liveOnly]
-    .sort((a, b) => a.time - b.time)
-    .map(({ message }) => message);
+  const placed = Map.groupBy(liveOnly, ({ time }) =>
+    times.findLastIndex((earlier) => earlier.time <= time),
+  );
+  const placedBehind = (index: number) => (placed.get(index) ?? []).map(({ message }) => message);
+  return [
+    ...placedBehind(-1),
+    ...fetched.flatMap((message, index) => [message, ...placedBehind(index)]),
+  ];
 }
 
 /** A message without a timestamp, such as an open question, takes that of the message before it. */
