@@ -18,7 +18,6 @@ export const VIEWER_CONTEXT_TAG = "viewer-context";
 export const UNSHOWN_NOTICE_TAGS: ReadonlySet<string> = new Set([
   "canvas-opened",
   "document-overwritten",
-  "document-restored",
 ]);
 
 /** Keeps a text inside a frame from closing the frame early. */

@@ -82,6 +82,7 @@ test("notices are shown as messages of the system, except those for the agent al
     entry("tessary.notice", { content: "Unframed" }),
   ];
   expect(chat(conversation(notices))).toEqual([
+    ["note:", "a.pdf was cut back. Read it again."],
     ["note:", "Form sent."],
     ["note:", "Unframed"],
   ]);
