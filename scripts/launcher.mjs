@@ -30,7 +30,7 @@ export async function launch(appScript, args) {
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => stop.abort());
   let hasFailed = false;
   /** @type {NodeJS.ProcessEnv} */
-  const env = { ...process.env, [LAUNCHER_VARIABLE]: "1" };
+  const env = { ...process.env };
   /** @type {import("node:child_process").ChildProcess | undefined} */
   let app;
 
@@ -57,7 +57,7 @@ export async function launch(appScript, args) {
   let code = 0;
   for (let isWanted = true; isWanted && !stop.signal.aborted; ) {
     isWanted = false;
-    const running = fork(appScript, args, { env, execArgv: [] });
+    const running = fork(appScript, args, { env: environmentFor(env), execArgv: [] });
     app = running;
     const end = () => running.kill();
     stop.signal.addEventListener("abort", end);
@@ -69,6 +69,16 @@ export async function launch(appScript, args) {
     stop.signal.removeEventListener("abort", end);
   }
   return hasFailed ? 1 : code;
+}
+
+/**
+ * Adds a note of what differs from the launcher's own environment.
+ * @param {NodeJS.ProcessEnv} env
+ */
+function environmentFor(env) {
+  const changed = Object.keys(env).filter((name) => env[name] !== process.env[name]);
+  const earlier = Object.fromEntries(changed.map((name) => [name, process.env[name] ?? null]));
+  return { ...env, [LAUNCHER_VARIABLE]: JSON.stringify(earlier) };
 }
 
 /**

@@ -1,8 +1,8 @@
 import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
-import { readFileSync, writeFileSync } from "node:fs";
+import { chmodSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer, type Server } from "node:net";
-import { dirname, join } from "node:path";
+import { delimiter, dirname, join } from "node:path";
 import { createInterface } from "node:readline";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { untilPasses } from "@kyr/test-kit/until-passes.ts";
@@ -16,20 +16,21 @@ const moduleAt = (path: string) => JSON.stringify(new URL(path, import.meta.url)
  */
 const APP = `
 import { startTestShell } from ${moduleAt("../platform/shell/src/testing/test-shell.ts")};
-const { app } = (await startTestShell()).shell;
+const { shell } = await startTestShell();
+const { app } = shell;
 process.on("SIGUSR2", () => { app.relaunch(); app.exit(0); });
 const print = (settings) =>
   console.log(process.pid, settings.TESSARY_CLOUD_API_URL, settings.TESSARY_TRACE_RELAY_URL);
 app.on("settings-changed", print);
 print(process.env);`;
 
-function startLauncher(folder = temporaryFolder()) {
+function startLauncher(folder = temporaryFolder(), { app = APP, env = process.env } = {}) {
   const script = join(folder, "app.mjs");
-  writeFileSync(script, APP);
+  writeFileSync(script, app);
   const source = `import { launch } from ${moduleAt("./launcher.mjs")};
     process.exit(await launch(${JSON.stringify(script)}, []));`;
   const launcher = spawn(process.execPath, ["--input-type=module", "-e", source], {
-    env: { ...process.env, XDG_DATA_HOME: folder },
+    env: { ...env, XDG_DATA_HOME: folder },
   });
   onTestFinished(() => void launcher.kill());
   const lines = createInterface(launcher.stdout)[Symbol.asyncIterator]();
@@ -112,6 +113,25 @@ test("the app is ended when the services can't come back", async () => {
   killServices();
   // The output closes only when the app, which shares it, has ended too.
   expect(await once(launcher, "close")).toEqual([1, null]);
+});
+
+test("a program that the app opens gets none of the app's own settings", async () => {
+  const folder = temporaryFolder();
+  const received = join(folder, "received");
+  const opener = join(folder, process.platform === "darwin" ? "open" : "xdg-open");
+  writeFileSync(opener, `#!/bin/sh\nenv > '${received}.part'; mv '${received}.part' '${received}'`);
+  chmodSync(opener, 0o755);
+  const app = `${APP}
+    process.env.TAVRI_API_BASE_URL = process.env.TESSARY_CLOUD_API_URL;
+    await shell.system.openExternal("https://outside.example");`;
+  const own = { TESSARY_TRACE_RELAY_URL: "", PATH: folder + delimiter + process.env.PATH };
+  startLauncher(folder, { app, env: { ...process.env, ...own } });
+  await untilPasses(async () => {
+    const names = readFileSync(received, "utf8").match(
+      /^(TESSARY_[CJT]\w+_URL|TAVRI_\w+|KYR_\w+)=.*/gm,
+    );
+    expect(names).toEqual(["TESSARY_TRACE_RELAY_URL="]);
+  });
 });
 
 test("the app ends when its launcher is killed", async () => {

@@ -123,8 +123,10 @@ class ChromiumShell implements DesktopShell, WindowOwner {
       options.name,
       options.automation,
     );
-    this.system = new DesktopSystem(options.automation, (path, longerSide) =>
-      this.#drawThumbnail(path, longerSide),
+    this.system = new DesktopSystem(
+      this.app.initialEnvironment,
+      options.automation,
+      (path, longerSide) => this.#drawThumbnail(path, longerSide),
     );
     void this.#start();
   }

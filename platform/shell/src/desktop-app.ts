@@ -6,7 +6,7 @@ import type { AppEvents, DesktopApp, ShellVersions } from "./app.ts";
 import { browserVersion, browserVersionSync } from "./chromium/browser-process.ts";
 import type { ShellOptions } from "./desktop-shell.ts";
 import { EventHub } from "./event-hub.ts";
-import { connectLauncher } from "./launcher-link.ts";
+import { connectLauncher, environmentBeforeLauncher } from "./launcher-link.ts";
 import type { LastWorkDecision } from "./window.ts";
 
 const A_DAY_MS = 24 * 60 * 60 * 1000;
@@ -38,8 +38,8 @@ export class AppProcess implements DesktopApp {
   /** Resolves when the app has its listeners, which it shows by calling `whenReady`. */
   readonly listening = this.#listening.promise;
   readonly #ending: AppEnding;
-  /** Settings that the app writes into its environment must not outlive it. */
-  readonly #initialEnvironment = { ...process.env };
+  /** For the app's next start and for other programs, which must not get the settings of this run. */
+  readonly initialEnvironment = environmentBeforeLauncher();
   readonly #askLauncher = connectLauncher({
     onGone: () => this.#quitUnattended(),
     onSettings: (changed) => this.#events.emit("settings-changed", changed),
@@ -119,7 +119,7 @@ export class AppProcess implements DesktopApp {
       return;
     }
     const line = [...process.execArgv, ...process.argv.slice(1)];
-    const env = this.#initialEnvironment;
+    const env = this.initialEnvironment;
     spawn(process.execPath, line, { env, detached: true, stdio: "inherit" }).unref();
   };
 

@@ -23,7 +23,9 @@ function systemWithoutOpener({ browser }: { browser: string }) {
   vi.stubEnv("PATH", folder + delimiter + process.env.PATH);
   vi.stubEnv("DISPLAY", ":0");
   vi.stubEnv(BROWSER_SETTING, command("browser", `echo "$@" > '${shown}'; ${browser}`));
-  const system = new DesktopSystem(undefined, () => Promise.reject(new Error("no thumbnails")));
+  const system = new DesktopSystem({ ...process.env }, undefined, () =>
+    Promise.reject(new Error("no thumbnails")),
+  );
   return { system, shown: () => (existsSync(shown) ? readFileSync(shown, "utf8") : "") };
 }
 

@@ -18,13 +18,17 @@ const OPENING_TIME_MS = 3_000;
 
 /** Opens addresses and files with the system's opener command. */
 export class DesktopSystem implements SystemPrograms {
+  readonly #env: NodeJS.ProcessEnv;
   readonly #automation: Automation | undefined;
   readonly #drawThumbnail: (path: string, longerSide: number) => Promise<ShellImage>;
 
+  /** @param env the environment of the programs that are opened */
   constructor(
+    env: NodeJS.ProcessEnv,
     automation: Automation | undefined,
     drawThumbnail: (path: string, longerSide: number) => Promise<ShellImage>,
   ) {
+    this.#env = env;
     this.#automation = automation;
     this.#drawThumbnail = drawThumbnail;
   }
@@ -32,14 +36,14 @@ export class DesktopSystem implements SystemPrograms {
   async openExternal(url: string): Promise<void> {
     if (!/^[a-z][a-z0-9+.-]*:/i.test(url)) throw new Error(`"${url}" is no address.`);
     if (this.#automation?.onOpen) return this.#automation.onOpen({ url });
-    await openWithSystem(url);
+    await this.#openWithSystem(url);
   }
 
   async openPath(path: string): Promise<string> {
     try {
       await stat(path);
       if (this.#automation?.onOpen) this.#automation.onOpen({ path });
-      else await openWithSystem(path);
+      else await this.#openWithSystem(path);
       return "";
     } catch (error) {
       return (error as Error).message;
@@ -49,21 +53,26 @@ export class DesktopSystem implements SystemPrograms {
   thumbnail(path: string, longerSide: number): Promise<ShellImage> {
     return this.#drawThumbnail(path, longerSide);
   }
-}
 
-/** Opens an address or an absolute path. Throws when no program can. */
-async function openWithSystem(target: string): Promise<void> {
-  const [command, ...options] = OPENERS[process.platform] ?? ["xdg-open"];
-  if (await starts(command!, [...options, target])) return;
-  const isForBrowser = /^https?:|\.(pdf|md|txt)$/i.test(target);
-  if (isForBrowser && hasDisplay() && (await starts(browserPath(), browserOptions(target)))) return;
-  if (/^https?:/i.test(target)) {
-    throw new Error(
-      "No web browser could be opened. Choose a default browser in the system's settings, then try again.",
-    );
+  /** Opens an address or an absolute path. Throws when no program can. */
+  async #openWithSystem(target: string): Promise<void> {
+    const [command, ...options] = OPENERS[process.platform] ?? ["xdg-open"];
+    if (await starts(command!, [...options, target], this.#env)) return;
+    const isForBrowser = /^https?:|\.(pdf|md|txt)$/i.test(target);
+    if (
+      isForBrowser &&
+      hasDisplay() &&
+      (await starts(browserPath(), browserOptions(target), this.#env))
+    )
+      return;
+    if (/^https?:/i.test(target)) {
+      throw new Error(
+        "No web browser could be opened. Choose a default browser in the system's settings, then try again.",
+      );
+    }
+    const kind = isAbsolute(target) ? "files" : "links";
+    throw new Error(`No program on this computer opens such ${kind}.`);
   }
-  const kind = isAbsolute(target) ? "files" : "links";
-  throw new Error(`No program on this computer opens such ${kind}.`);
 }
 
 /**
@@ -75,8 +84,12 @@ function browserOptions(target: string): string[] {
 }
 
 /** Whether a program exits with 0, or is still running after `OPENING_TIME_MS`. */
-async function starts(command: string, options: readonly string[]): Promise<boolean> {
-  const child = spawn(command, options, { detached: true, stdio: "ignore" });
+async function starts(
+  command: string,
+  options: readonly string[],
+  env: NodeJS.ProcessEnv,
+): Promise<boolean> {
+  const child = spawn(command, options, { env, detached: true, stdio: "ignore" });
   child.unref();
   const started = AbortSignal.timeout(OPENING_TIME_MS);
   const exit = once(child, "exit").then(

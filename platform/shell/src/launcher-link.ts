@@ -1,8 +1,9 @@
 /**
  * The link to a launcher: a parent process that runs services for the app, and therefore has to start
- * the app again itself. It sets this variable and gives the app Node's IPC channel.
+ * the app again itself. It gives the app Node's IPC channel, and in this variable, as JSON, the earlier
+ * values of those variables that it has changed for the app. A new one was null.
  */
-export const LAUNCHER_VARIABLE = "KYR_HAS_LAUNCHER";
+export const LAUNCHER_VARIABLE = "KYR_BEFORE_LAUNCHER";
 
 /** Asks the launcher to start the app again once it has ended. */
 export const RELAUNCH_MESSAGE = "relaunch";
@@ -16,13 +17,23 @@ export interface LauncherEvents {
   listening: Promise<void>;
 }
 
+/** The environment as it was before a launcher changed it, for other programs that the app starts. */
+export function environmentBeforeLauncher(): NodeJS.ProcessEnv {
+  const { [LAUNCHER_VARIABLE]: changed = "{}", ...env } = process.env;
+  for (const [name, value] of Object.entries<string | null>(JSON.parse(changed))) {
+    if (value === null) delete env[name];
+    else env[name] = value;
+  }
+  return env;
+}
+
 /** Returns the function that asks for a relaunch, or undefined when no launcher started this process. */
 export function connectLauncher({
   onGone,
   onSettings,
   listening,
 }: LauncherEvents): (() => void) | undefined {
-  const hasLauncher = process.env[LAUNCHER_VARIABLE] === "1";
+  const hasLauncher = process.env[LAUNCHER_VARIABLE] !== undefined;
   // Child processes must not inherit the variable.
   delete process.env[LAUNCHER_VARIABLE];
   if (!hasLauncher || !process.send) return undefined;
