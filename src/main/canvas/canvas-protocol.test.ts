@@ -63,6 +63,12 @@ test.for([
   [' <!DOCTYPE x><HEAD lang="de"><title>', '<!doctype html><HEAD lang="de">…<title>'],
   ["<header>", "<!doctype html>…<header>"],
   ["<head", "<!doctype html>…<head"],
+  [
+    "<!-- a > b --><html lang=de>\n<head>x",
+    "<!doctype html><!-- a > b --><html lang=de>\n<head>…x",
+  ],
+  ["<!-- no <head> --><p>", "<!doctype html>…<!-- no <head> --><p>"],
+  ['<script>w("<head><title>")</script>', '<!doctype html>…<script>w("<head><title>")</script>'],
 ])("the additions to %s are those of %s", ([html, expected]) => {
   expect(wrapCanvasPageHtml(html!, "id").replace(/<script>.*<\/style>/s, "…")).toBe(expected);
 });
