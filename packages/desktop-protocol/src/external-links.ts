@@ -7,6 +7,14 @@ export function isExternalFileLinkTarget(target: string): boolean {
   return /^(?:file:|\/(?!\/)|[a-z]:[\\/])/i.test(target);
 }
 
+/**
+ * The link target that names a file by its absolute path. In a link, "#", "?" and "%" mean something
+ * else than in a path.
+ */
+export function fileLinkTarget(path: string): string {
+  return path.startsWith("/") ? path.split("/").map(encodeURIComponent).join("/") : path;
+}
+
 /** Whether the target belongs to another program, such as the browser. */
 export function isExternalProtocolLinkTarget(target: string): boolean {
   if (target.startsWith("//")) return true;

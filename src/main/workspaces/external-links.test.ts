@@ -1,6 +1,7 @@
 import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
+import { fileLinkTarget } from "@kyr/desktop-protocol/external-links.ts";
 import { isOutsideWorkspace } from "@kyr/desktop-protocol/ipc-errors.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { beforeAll, expect, test, vi } from "vitest";
@@ -102,6 +103,16 @@ test.each([
   await open(target);
   expect(opened()).toEqual([expected]);
 });
+
+test.each(["Invoice #123.md", "Why?.md", "Growth 50%.md", "a%20b.md", "a\\b.md"])(
+  "opens a file called %s by its path",
+  async (name) => {
+    writeFileSync(at(name), name);
+    const { open, opened } = opener();
+    await open(fileLinkTarget(at(name)));
+    expect(opened()).toEqual([at(name)]);
+  },
+);
 
 test.each([
   ["ftp://example.com", "The link uses a scheme that Tessary cannot open externally."],

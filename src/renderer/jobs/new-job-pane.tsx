@@ -2,6 +2,7 @@ import { NewJobComposer } from "@kyr/agent-ui/inbox/new-job-composer.tsx";
 import type { NewJobComposerProps } from "@kyr/agent-ui/inbox/start-screen-props.ts";
 import { StartingJob } from "@kyr/agent-ui/inbox/starting-job.tsx";
 import { useIsCoveredByDialog } from "@kyr/agent-ui/lib/covering-dialogs.ts";
+import { fileLinkTarget } from "@kyr/desktop-protocol/external-links.ts";
 import { useEffect } from "react";
 import { setViewerCovered } from "../canvas/viewer-mount.ts";
 import { deskThumbnail } from "../desk/desk-listing.ts";
@@ -46,7 +47,8 @@ const HOST: NewJobComposerProps = {
   onInitialDocumentUsed: () => initialDocument.set(undefined),
   onMessageChange: noteNewTaskDraft,
   onUnsentMessageUsed: () => unsentRequest.set(undefined),
-  onOpenDocument: (path) => desktop().openExternalLink(path).catch(reportAs("openExternalLink")),
+  onOpenDocument: (path) =>
+    desktop().openExternalLink(fileLinkTarget(path)).catch(reportAs("openExternalLink")),
   onOpenMcpServers: () => openSettings("mcp-servers"),
   onDeskListing: (...request) => desktop().deskListing(...request),
   onThumbnail: deskThumbnail,
