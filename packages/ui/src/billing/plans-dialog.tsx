@@ -103,7 +103,8 @@ function usePlansFlow(props: PlansDialogProps): PlansFlow {
 function useFocusKeptInside() {
   const dialogRef = useRef<HTMLElement>(null);
   useEffect(() => {
-    if (document.activeElement?.matches("body, :disabled")) dialogRef.current?.focus();
+    const isLost = document.hasFocus() && document.activeElement?.matches("body, :disabled");
+    if (isLost) dialogRef.current?.focus();
   });
   return dialogRef;
 }

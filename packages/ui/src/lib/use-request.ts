@@ -25,7 +25,8 @@ export function useRequest(): RequestState {
     if (pending) return;
     const control = initiator.current;
     initiator.current = null;
-    if (control instanceof HTMLElement && document.activeElement === document.body) control.focus();
+    const isLost = document.hasFocus() && document.activeElement === document.body;
+    if (control instanceof HTMLElement && isLost) control.focus();
   }, [pending]);
 
   async function run(work: () => Promise<unknown>) {

@@ -1,7 +1,7 @@
 import { stopTimers } from "@kyr/test-kit/stop-timers.ts";
 import { type ComponentProps, type Ref, useState } from "react";
 import { I18nProvider } from "react-aria/I18nProvider";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
 import { ActionButton } from "../buttons/action-button.tsx";
@@ -328,4 +328,16 @@ test("opens where there is room for all of its items", async () => {
   await expect
     .poll(() => bottomOf(row("Delete")))
     .toBeLessThan(trigger.element().getBoundingClientRect().top);
+});
+
+test("an item whose action moves the focus out of the page's frame leaves it there", async () => {
+  const outside = parent.document.body.appendChild(parent.document.createElement("input"));
+  onTestFinished(() => outside.remove());
+  await show({ onAction: () => outside.focus() });
+  await trigger.click();
+  await option("Copy").click();
+  await expect.poll(menus).toHaveLength(0);
+  for (let count = 0; count < 3; count++) await new Promise(requestAnimationFrame);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(parent.document.activeElement).toBe(outside);
 });

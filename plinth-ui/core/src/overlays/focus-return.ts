@@ -7,6 +7,7 @@ const openersByOverlay = new WeakMap<Element, readonly HTMLElement[]>();
 /**
  * Tells which element is to have the focus after an overlay: the one that opened it or, if that went away
  * meanwhile, the one before it. A dialog that an item of a menu opened leads back to the menu's button.
+ * The answer is false while the focus is outside the page's frame, where it has to stay.
  *
  * An overlay that goes with an animation gives the focus back as soon as it starts to, so that a person
  * at the keyboard doesn't wait, and takes it again if it comes back.
@@ -14,10 +15,13 @@ const openersByOverlay = new WeakMap<Element, readonly HTMLElement[]>();
 export function useFocusReturn(
   overlayRef: RefObject<HTMLElement | null>,
   { isExiting, isDisabled }: { isExiting: boolean; isDisabled: boolean },
-): () => HTMLElement | null {
+): () => HTMLElement | null | false {
   // Read while rendering: once the overlay is there, a part of it may have the focus already.
   const [openers] = useState(readOpeners);
-  const findOpener = useCallback(() => openers.find(canHaveFocus) ?? null, [openers]);
+  const findOpener = useCallback(
+    () => document.hasFocus() && (openers.find(canHaveFocus) ?? null),
+    [openers],
+  );
   const focusedInside = useRef<HTMLElement>(null);
   useLayoutEffect(() => {
     const overlay = overlayRef.current;
@@ -40,7 +44,9 @@ export function useFocusReturn(
     // When overlays within overlays close at once, the widget library gives the focus to none.
     return () =>
       afterNextFrame(() => {
-        if (!overlay?.isConnected && !readFocusedElement()) findOpener()?.focus();
+        const isFocusLost = !overlay?.isConnected && !readFocusedElement();
+        const opener = isFocusLost && findOpener();
+        if (opener) opener.focus();
       });
   }, [overlayRef, isDisabled, findOpener]);
   return findOpener;

@@ -19,7 +19,7 @@ export interface OverlayPortalProps {
   /** Keeps Tab inside, as any dialog in it does by itself. */
   readonly shouldContainFocus?: boolean;
   /** Finds the element to give the focus back to; the one that had it before by default. */
-  readonly restoreFocus?: () => HTMLElement | null;
+  readonly restoreFocus?: () => HTMLElement | null | false;
   readonly children?: ReactNode;
 }
 

@@ -1,7 +1,7 @@
 import { stopTimers } from "@kyr/test-kit/stop-timers.ts";
 import { type ComponentProps, type ReactNode, type RefObject, useRef } from "react";
 import { Button } from "react-aria-components/Button";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
 import { Dialog } from "../dialogs/dialog.tsx";
@@ -55,6 +55,10 @@ function Card() {
       <Example placement="bottom start" offset={-12} triggerRef={cardRef} />
     </>
   );
+}
+
+async function nextFrames(): Promise<void> {
+  for (let count = 0; count < 3; count++) await new Promise(requestAnimationFrame);
 }
 
 const heard = vi.fn();
@@ -127,6 +131,29 @@ test("a press outside on a text field leaves the keyboard there", async () => {
   await expect.element(inside()).not.toBeInTheDocument();
   await userEvent.keyboard("typed");
   await expect.element(getByRole("textbox")).toHaveValue("typed");
+});
+
+test("the focus may leave the page's frame, and comes back to where it was", async () => {
+  const { getByText } = await render(
+    <Example>
+      <Dialog aria-label="Details">
+        <input aria-label="Name" />
+      </Dialog>
+    </Example>,
+  );
+  const outside = parent.document.body.appendChild(parent.document.createElement("input"));
+  onTestFinished(() => outside.remove());
+  await getByText("Open", { exact: true }).click();
+  const field = page.getByRole("textbox", { name: "Name" });
+  await field.click();
+  outside.focus();
+  await nextFrames();
+  expect(parent.document.activeElement).toBe(outside);
+  window.focus();
+  await expect.element(field).toHaveFocus();
+  outside.focus();
+  window.focus();
+  await expect.element(field).toHaveFocus();
 });
 
 test("popovers within popovers close one by one", async () => {

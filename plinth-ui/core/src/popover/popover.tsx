@@ -24,6 +24,7 @@ import { overlayContainerContext } from "../overlays/overlay-contexts.ts";
 import type { TargetRect } from "../overlays/overlay-position.ts";
 import { popoverContext, popoverTriggerContext } from "../overlays/popover-contexts.ts";
 import { Portal, usePortalContainer } from "../overlays/portal.tsx";
+import { useFocusBeyondFrame } from "../overlays/use-focus-beyond-frame.ts";
 import { type OverlayKind, useOverlayOpening } from "../overlays/use-overlay-opening.ts";
 import { arrowSideOf } from "../overlays/use-overlay-position.ts";
 import { joinClassNames } from "../styles/join-class-names.ts";
@@ -231,6 +232,7 @@ function PopoverContentCore({
     triggerRef,
     popoverContainerRef,
   );
+  useFocusBeyondFrame(popoverContainerRef);
   const { isOpen } = state;
   const { width } = useElementSize(triggerRef, isOpen);
   const side = arrowSideOf(placement);
