@@ -26,8 +26,8 @@ interface ButtonLook {
 }
 
 const GREYED: Look = { atomic: { color: "text.interactive.disabled" } };
-const GENERAL_FOCUS: Look = { own: { boxShadow: focusRing } };
-const DOUBLE_FOCUS: Look = { own: { boxShadow: doubleFocusRing } };
+const GENERAL_FOCUS: Look = { own: focusRing };
+const DOUBLE_FOCUS: Look = { own: doubleFocusRing };
 
 const LOOKS = {
   primary: filled({
@@ -63,7 +63,7 @@ const LOOKS = {
   popover: {
     atRest: { atomic: { color: "text.primary" }, own: { transition: "none" } },
     hovered: popoverOutline,
-    focusVisible: { own: { boxShadow: focusRing, outline: "none" } },
+    focusVisible: { own: focusRing },
     disabled: GREYED,
     icon: "icon.primary",
   },
@@ -113,7 +113,7 @@ function outlined({ text, icon, line, hoveredFill, hoveredText }: OutlinedColors
   return {
     atRest: { atomic: { color: text }, own: { boxShadow: insetRing(1, line) } },
     hovered: { atomic: hovered, own: { boxShadow: "none" } },
-    focusVisible: { atomic: hovered, own: { boxShadow: doubleFocusRing } },
+    focusVisible: { atomic: hovered, own: doubleFocusRing },
     disabled: {
       atomic: { color: "text.interactive.disabled" },
       own: { boxShadow: insetRing(1, color.border.interactive.disabled) },

@@ -74,7 +74,7 @@ export const actionIconButtonVariants = variantStyles({
     isHovered: { true: {} },
     /** Whether the button is pressed, or the overlay that it opens is open. */
     isActive: { true: {} },
-    isFocusVisible: { true: { own: { boxShadow: focusRing } } },
+    isFocusVisible: { true: { own: focusRing } },
     isDisabled: { true: { own: { cursor: "not-allowed" } } },
   },
   compoundVariants: [

@@ -37,7 +37,7 @@ export const toggleButtonVariants = variantStyles({
     },
     /** Hovered or pressed. */
     isHighlighted: { true: {} },
-    isFocusVisible: { true: { own: { boxShadow: focusRing } } },
+    isFocusVisible: { true: { own: focusRing } },
     isDisabled: { true: { own: { cursor: "not-allowed" } } },
   },
   compoundVariants: [
@@ -48,7 +48,7 @@ export const toggleButtonVariants = variantStyles({
     { when: { variant: "primary", size: "lg" }, looks: { atomic: { borderRadius: "sm" } } },
     {
       when: { isFocusVisible: true, isSelected: true },
-      looks: { own: { boxShadow: doubleFocusRing } },
+      looks: { own: doubleFocusRing },
     },
     {
       when: { isDisabled: true, isSelected: false },

@@ -92,7 +92,7 @@ export const tabVariants = variantStyles({
       when: { variant: "ghost", isSelected: true, isDisabled: true },
       looks: underline(color.border.interactive.disabled),
     },
-    { when: { isFocusVisible: true }, looks: { own: { boxShadow: focusRing } } },
+    { when: { isFocusVisible: true }, looks: { own: focusRing } },
     {
       when: { isDisabled: true },
       looks: {
