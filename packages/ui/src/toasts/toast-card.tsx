@@ -64,7 +64,7 @@ export function ToastCard(props: ToastCardProps) {
         <path d={KIND[kind].glyph} strokeLinecap="round" strokeLinejoin="round" />
       </svg>
       <div className="flex min-w-0 flex-1 flex-col items-start gap-2">
-        <div role={KIND[kind].role} className="wrap-anywhere text-sm">
+        <div role={KIND[kind].role} className="wrap-anywhere select-text text-sm">
           <p className="font-semibold">{title}</p>
           {body && <p className="mt-0.5 text-muted-foreground">{body}</p>}
         </div>

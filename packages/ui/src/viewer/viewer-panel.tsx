@@ -152,7 +152,7 @@ export function ViewerPanel(props: ViewerPanelProps) {
         <p
           role="alert"
           data-testid="canvas-error"
-          className="wrap-anywhere max-h-24 shrink-0 overflow-y-auto border-b bg-support-error-subtler px-3 py-2 text-support-error-strong text-xs"
+          className="wrap-anywhere max-h-24 shrink-0 select-text overflow-y-auto border-b bg-support-error-subtler px-3 py-2 text-support-error-strong text-xs"
         >
           {props.error}
         </p>
