@@ -61,16 +61,18 @@ describe("MCP servers", () => {
     );
   });
 
-  test("removing asks first, by the keyboard too, and sends the other servers as listed", async () => {
+  test("removing asks first, by the keyboard too, and keeps the other servers, new ones included", async () => {
     const desktop = await open("mcp-servers", { getMcpServers });
+    const late = { name: "late", url: "https://late.example/", public: false, signedIn: true };
     await button("Remove mail").click();
     await expect.element(button("Keep mail")).toHaveFocus();
     await userEvent.keyboard("{Enter}");
     await expect.element(button("Remove mail")).toHaveFocus();
+    desktop.getMcpServers.mockResolvedValue({ servers: [notes, mail, late] });
     await userEvent.keyboard("{Enter}{Shift>}{Tab}{/Shift}{Enter}");
-    expect(desktop.setMcpServers.mock.calls).toEqual([
-      [{ notes: { url: notes.url, public: true } }],
-    ]);
+    await expect
+      .poll(() => desktop.setMcpServers.mock.calls)
+      .toEqual([[{ notes: { url: notes.url, public: true }, late: { url: late.url } }]]);
   });
 
   test("a sign-in that replaces a good one can't be cancelled", async () => {

@@ -55,12 +55,18 @@ export function useMcpServers() {
   const signIn = ({ name, signedIn }: ServerEntry) =>
     change(() => ipc.signInMcpServer(name), { name, canCancel: !signedIn });
 
-  function remove(name: string) {
-    const rest = servers
-      .filter((server) => server.name !== name)
-      .map((server) => [server.name, { url: server.url, ...(server.public && { public: true }) }]);
-    change(() => ipc.setMcpServers(Object.fromEntries(rest)));
-  }
+  const remove = (name: string) =>
+    change(async () => {
+      // Another window or a program may have added servers since the list was shown.
+      const latest = await ipc.getMcpServers();
+      const rest = latest.servers
+        .filter((server) => server.name !== name)
+        .map((server) => [
+          server.name,
+          { url: server.url, ...(server.public && { public: true }) },
+        ]);
+      return ipc.setMcpServers(Object.fromEntries(rest));
+    });
 
   /** The running change then fails, and reports the cancellation. */
   const cancel = (name: string) => void ipc.signOutMcpServer(name).catch(() => {});
