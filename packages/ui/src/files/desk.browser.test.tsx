@@ -223,6 +223,12 @@ test("each finished answer folds the rest of the desk away, and keeps the focus 
   expect(keysOf("")).toBe("a old b c d");
 });
 
+test("a filter that nothing matches says so", async () => {
+  const place = { root: "/work", directory: "", onDirectoryChange() {}, onFilterChange() {} };
+  await showDesk({ navigation: { ...place, filter: "zzz" } }, listingOf());
+  await expect.element(page.getByText("Nothing here matches the filter.")).toBeVisible();
+});
+
 test("the heading never counts more used files than the folder has", async () => {
   const workingFiles = ["a.pdf", "notes.md", "gone.pdf"].map((name) => deskFile(name));
   await showDesk({ workingFiles, workingKind: "answered" }, listingOf("a.pdf", "b.pdf"));

@@ -235,6 +235,13 @@ function Table({ view }: { view: DeskView }) {
           </div>
         </section>
       ))}
+      {navigation?.filter &&
+        view.stacks.length === 0 &&
+        view.pageGroups.every(({ files }) => files.length === 0) && (
+          <p className="text-center text-muted-foreground text-xs">
+            Nothing here matches the filter.
+          </p>
+        )}
       {truncated && (
         <p className="text-center text-muted-foreground text-xs">
           Not everything in this folder is on the desk.
