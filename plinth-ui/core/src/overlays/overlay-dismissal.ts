@@ -60,7 +60,8 @@ export function useOverlayDismissal(options: OverlayDismissalOptions, ref: Overl
             if (!wasTopmost) return;
             const pressed = options.focusesPressedElement && focusableBehind(event);
             flushSync(closeIfTopmost);
-            if (pressed) focusSafely(pressed);
+            const beneath = overlayStack.at(-1)?.current;
+            if (pressed && (!beneath || beneath.contains(pressed))) focusSafely(pressed);
           }
         : undefined,
   });
