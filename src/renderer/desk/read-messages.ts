@@ -67,8 +67,11 @@ function lastAnswerText(messages: readonly ChatMessage[]): PlacedText | undefine
 async function readWhenIdle(text: PlacedText): Promise<void> {
   const before = lastRead;
   isReading = true;
-  await readCitationsWhenIdle(text.part);
-  isReading = false;
+  try {
+    await readCitationsWhenIdle(text.part);
+  } finally {
+    isReading = false;
+  }
   if (lastRead === before) lastRead = text;
   idleReadings.update((count) => count + 1);
 }
