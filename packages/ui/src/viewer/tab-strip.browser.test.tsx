@@ -24,8 +24,8 @@ const TABS = Array.from({ length: 8 }, (_, index) => ({
 
 async function showStrip() {
   const events = { onSelectTab: vi.fn(), onCloseTab: vi.fn(), onListOpenChange: vi.fn() };
-  const strip = (activeTabId: string, tabs = TABS, unsavedChanges = false) => (
-    <div style={{ display: "flex", width: 360 }}>
+  const strip = (activeTabId: string, tabs = TABS, unsavedChanges = false, width = 360) => (
+    <div style={{ display: "flex", width }}>
       <TabStrip {...events} {...{ tabs, activeTabId, unsavedChanges }} />
     </div>
   );
@@ -97,4 +97,12 @@ test("a path that is too long for its tab keeps the file's name in view", async 
   end.selectNodeContents(folders!);
   const right = (box: Element | Range) => Math.round(box.getBoundingClientRect().right);
   expect(right(end)).toBe(right(folders!));
+});
+
+test("a tab that is wider than the strip keeps its close button in view", async () => {
+  const { update } = await showStrip();
+  await update("long", [{ id: "long", label: "Rental agreement.docx" }], true, 130);
+  const close = page.getByRole("button", { name: /^Close tab/ }).element().getBoundingClientRect();
+  const strip = page.getByTestId("tab-strip").element().getBoundingClientRect();
+  expect(close.right).toBeLessThanOrEqual(strip.right);
 });

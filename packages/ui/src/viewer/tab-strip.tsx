@@ -95,7 +95,7 @@ function TabChip({ tab, buttonId, isActive, isUnsaved, onSelect, onClose }: TabC
   return (
     <div
       data-tab-id={tab.id}
-      className={`flex h-7 shrink-0 items-center rounded-md pr-0.5 font-medium text-xs transition-colors ${tone}`}
+      className={`flex h-7 max-w-full shrink-0 items-center rounded-md pr-0.5 font-medium text-xs transition-colors ${tone}`}
     >
       <button
         type="button"
@@ -106,7 +106,7 @@ function TabChip({ tab, buttonId, isActive, isUnsaved, onSelect, onClose }: TabC
         title={tab.label}
         onClick={onSelect}
         onKeyDown={focusNeighbour}
-        className={`${CHIP_BUTTON_CLASS} h-full rounded-md pr-1 pl-2.5`}
+        className={`${CHIP_BUTTON_CLASS} h-full min-w-0 rounded-md pr-1 pl-2.5`}
       >
         <TabLabel text={tab.label} />
       </button>
