@@ -24,3 +24,18 @@ test.each([
 ])("from %j to %j", (before, after, hunks) => {
   expect(wordHunks(before, parseInline(after))).toMatchObject(hunks);
 });
+
+test.each([
+  ["a word", (word: string, at: number) => (at === 5000 ? "new" : word)],
+  ["every fiftieth word", (word: string, at: number) => (at % 50 ? word : "new")],
+  ["the order of its words", (_: string, at: number) => `w${(at * 7) % 3000}`],
+])("a paragraph of 10,000 words that changes %s is rebuilt from its changes", (_, change) => {
+  const words = Array.from({ length: 10_000 }, (_, at) => (at % 3 ? "the" : `w${at}`));
+  const [before, after] = [words.join(" "), words.map(change).join(" ")];
+  let [rebuilt, end] = ["", 0];
+  for (const { prefix, old, segments } of wordHunks(before, plain(after))) {
+    rebuilt += before.slice(end, prefix.length) + segments.map(({ text }) => text).join("");
+    end = prefix.length + old.length;
+  }
+  expect(rebuilt + before.slice(end)).toBe(after);
+});

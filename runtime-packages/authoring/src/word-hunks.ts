@@ -27,12 +27,12 @@ export function wordHunks(before: string, after: readonly InlineRun[]): WordHunk
   const newText = after.map(({ text }) => text).join("");
   const a = tokens(before);
   const b = tokens(newText);
-  const textOf = (list: string[], from: number, to: number) => list.slice(from, to).join("");
+  const [oldStarts, newStarts] = [startsOf(a), startsOf(b)];
   return differingSpans(a, b).map(({ oldStart, oldEnd, newStart, newEnd }) => {
-    const prefix = textOf(a, 0, oldStart);
-    const begin = textOf(b, 0, newStart).length;
-    let end = textOf(b, 0, newEnd).length;
-    let old = textOf(a, oldStart, oldEnd);
+    const prefix = before.slice(0, oldStarts[oldStart]);
+    const begin = newStarts[newStart]!;
+    let end = newStarts[newEnd]!;
+    let old = before.slice(oldStarts[oldStart], oldStarts[oldEnd]);
     while (old.length > 1 && old.endsWith(" ") && end - begin > 1 && newText[end - 1] === " ") {
       old = old.slice(0, -1);
       end--;
@@ -40,12 +40,20 @@ export function wordHunks(before: string, after: readonly InlineRun[]): WordHunk
     const segments = runsWithin(after, begin, end);
     if (old !== "") return { prefix, old, segments, anchor: null };
     const next = a[oldStart];
+    const last = a.at(-1) ?? "";
     const anchor: WordHunk["anchor"] =
       next === undefined
-        ? { placement: "after", head: textOf(a, 0, -1), word: a.at(-1) ?? "" }
+        ? { placement: "after", head: before.slice(0, before.length - last.length), word: last }
         : { placement: "before", head: prefix, word: next };
     return { prefix, old, segments, anchor };
   });
+}
+
+/** Where each token starts in its text, and where the last one ends. */
+function startsOf(tokens: readonly string[]): number[] {
+  const starts = [0];
+  for (const token of tokens) starts.push(starts.at(-1)! + token.length);
+  return starts;
 }
 
 /** The words of a text and the gaps between them. */
@@ -55,28 +63,106 @@ function tokens(text: string): string[] {
 
 /** Spaces between two changed words don't end a span; any other common token does. */
 function differingSpans(a: readonly string[], b: readonly string[]): Span[] {
-  const common = commonWeights(a, b);
   const spans: Span[] = [];
   let open: Span | undefined;
-  let i = 0;
-  let j = 0;
-  while (i < a.length || j < b.length) {
-    if (a[i] === b[j]) {
-      if (!/^ +$/.test(a[i]!)) open = undefined;
-      i++;
-      j++;
-      continue;
+  let [i, j] = [0, 0];
+  for (const [nextI, nextJ] of [...commonTokens(a, b), [a.length, b.length] as const]) {
+    if (nextI > i || nextJ > j) {
+      if (!open) {
+        open = { oldStart: i, oldEnd: i, newStart: j, newEnd: j };
+        spans.push(open);
+      }
+      Object.assign(open, { oldEnd: nextI, newEnd: nextJ });
     }
-    if (!open) {
-      open = { oldStart: i, oldEnd: i, newStart: j, newEnd: j };
-      spans.push(open);
-    }
-    if (j < b.length && (i === a.length || common(i, j + 1) >= common(i + 1, j))) j++;
-    else i++;
-    open.oldEnd = i;
-    open.newEnd = j;
+    if (!/^ +$/.test(a[nextI] ?? "")) open = undefined;
+    [i, j] = [nextI + 1, nextJ + 1];
   }
   return spans;
+}
+
+/** The positions of a token in the old and in the new text. */
+type Pair = readonly [number, number];
+
+/** The most pairs of tokens that are compared each with each, which takes some 10 ms. */
+const LARGEST_TABLE = 4_000_000;
+
+/**
+ * The tokens that stay. Long texts are first cut at the words that each of them has only once; what
+ * is still too long between two of those counts as rewritten.
+ */
+function commonTokens(a: readonly string[], b: readonly string[]): Pair[] {
+  if (a.length * b.length <= LARGEST_TABLE) return bestCommonTokens(a, b);
+  const shortest = Math.min(a.length, b.length);
+  let start = 0;
+  while (start < shortest && a[start] === b[start]) start++;
+  let end = 0;
+  while (end < shortest - start && a.at(-1 - end) === b.at(-1 - end)) end++;
+  const [oldEnd, newEnd] = [a.length - end, b.length - end];
+  const pairs: Pair[] = Array.from({ length: start }, (_, index) => [index, index]);
+  let [i, j] = [start, start];
+  for (const [nextI, nextJ] of [...uniqueWords(a, b, start, end), [oldEnd, newEnd] as const]) {
+    if ((nextI - i) * (nextJ - j) <= LARGEST_TABLE) {
+      const between = bestCommonTokens(a.slice(i, nextI), b.slice(j, nextJ));
+      for (const [old, now] of between) pairs.push([i + old, j + now]);
+    }
+    if (nextI < oldEnd) pairs.push([nextI, nextJ]);
+    [i, j] = [nextI + 1, nextJ + 1];
+  }
+  for (let index = 0; index < end; index++) pairs.push([oldEnd + index, newEnd + index]);
+  return pairs;
+}
+
+/** The longest series of words in the same order that both texts have exactly once. */
+function uniqueWords(a: readonly string[], b: readonly string[], start: number, end: number) {
+  const places = (list: readonly string[]) => {
+    const found = new Map<string, number>();
+    for (let index = start; index < list.length - end; index++) {
+      found.set(list[index]!, found.has(list[index]!) ? -1 : index);
+    }
+    return found;
+  };
+  const inNew = places(b);
+  const pairs = [...places(a)].flatMap(([word, old]): Pair[] => {
+    const now = inNew.get(word) ?? -1;
+    return old >= 0 && now >= 0 ? [[old, now]] : [];
+  });
+  return longestAscending(pairs);
+}
+
+interface Link {
+  pair: Pair;
+  before: Link | undefined;
+}
+
+/** Of pairs in the old text's order, the most that are in the new text's order as well. */
+function longestAscending(pairs: readonly Pair[]): Pair[] {
+  /** For each length, the series that ends earliest in the new text. */
+  const ends: Link[] = [];
+  for (const pair of pairs) {
+    let [low, high] = [0, ends.length];
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      if (ends[middle]!.pair[1] < pair[1]) low = middle + 1;
+      else high = middle;
+    }
+    ends[low] = { pair, before: ends[low - 1] };
+  }
+  const series: Pair[] = [];
+  for (let link = ends.at(-1); link; link = link.before) series.push(link.pair);
+  return series.reverse();
+}
+
+/** The common subsequence with the most words, and among those the most gaps. */
+function bestCommonTokens(a: readonly string[], b: readonly string[]): Pair[] {
+  const common = commonWeights(a, b);
+  const pairs: Pair[] = [];
+  let [i, j] = [0, 0];
+  while (i < a.length && j < b.length) {
+    if (a[i] === b[j]) pairs.push([i++, j++]);
+    else if (common(i, j + 1) >= common(i + 1, j)) j++;
+    else i++;
+  }
+  return pairs;
 }
 
 /** The weight of the best common subsequence of the tokens from a[i] and from b[j] on. */
