@@ -77,7 +77,7 @@ export async function startLocalServices(options: LocalServicesOptions): Promise
     faults,
     accounts: store.state.accounts,
     requestCount: (endpoint) => counts.get(endpoint) ?? 0,
-    close: () => (closing ??= store.close().then(stopListening)),
+    close: () => (closing ??= store.close().finally(stopListening)),
   };
 }
 

@@ -1,7 +1,7 @@
 import { createHash, randomUUID } from "node:crypto";
 import { z } from "zod";
 import { equalText, hashSecret, newSecret } from "../data/secrets.ts";
-import type { State, Store } from "../data/state.ts";
+import { type State, type Store, trySave } from "../data/state.ts";
 import { Refusal } from "../server/route.ts";
 import { readJwt, signJwt } from "./jwt.ts";
 
@@ -68,12 +68,21 @@ export function createGrants({ store, origin, accessTokenSeconds }: GrantsOption
     await save();
   }
 
-  /** Renews the grant's refresh token and gives an access token beside it. */
-  async function renew(grant: Grant): Promise<TokenReply> {
-    const secret = newSecret();
-    grant.refreshHash = hashSecret(secret);
+  /**
+   * Renews the grant's refresh token and gives an access token beside it. The old refresh token stays
+   * when the new one can't be saved, or a restart would sign the person out.
+   */
+  async function renew(grant: Grant, oldSecret?: string): Promise<TokenReply> {
+    let secret = newSecret();
+    const { refreshHash } = grant;
+    const newHash = hashSecret(secret);
+    grant.refreshHash = newHash;
     grant.expiresAt = Date.now() + REFRESH_LIFETIME_MS;
-    await save();
+    const isSaved = await trySave(store);
+    if (!isSaved && oldSecret !== undefined && grant.refreshHash === newHash) {
+      grant.refreshHash = refreshHash;
+      secret = oldSecret;
+    }
     return {
       access_token: accessToken(grant),
       ...(grant.scopes.includes("offline_access") && { refresh_token: `${grant.id}.${secret}` }),
@@ -139,7 +148,7 @@ export function createGrants({ store, origin, accessTokenSeconds }: GrantsOption
       const [id, secret = ""] = refreshToken.split(".");
       const grant = grantById(id);
       if (grant?.clientId !== clientId) throw invalidGrant("The refresh token is not valid.");
-      if (equalText(grant.refreshHash, hashSecret(secret))) return renew(grant);
+      if (equalText(grant.refreshHash, hashSecret(secret))) return renew(grant, secret);
       await end(grant.id);
       throw invalidGrant("The refresh token has been used already. Sign in again.");
     },

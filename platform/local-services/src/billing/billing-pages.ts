@@ -109,7 +109,7 @@ function usageEntries(account: Account) {
 function planAction(plan: Plan, account: Account): Html {
   if (plan.id === account.plan.id) return html`<div class="state">Your plan</div>`;
   if (plan.id === FREE_PLAN_ID) {
-    return html`<form method="post" action="/payments/cancel"><button class="plain">Cancel ${planById(account.plan.id)?.name}</button></form>`;
+    return html`<form method="post" action="/payments/cancel?account=${account.organizationId}"><button class="plain">Cancel ${planById(account.plan.id)?.name}</button></form>`;
   }
   const verb = isPaying(account) ? "Switch to" : "Buy";
   return html`<a class="button" href="${checkoutPath(account, plan.id, "monthly")}">${verb} ${plan.name}</a>`;

@@ -84,7 +84,9 @@ export function billingRoutes(
       path: "/payments/cancel",
       async handle(call) {
         assertOwnPage(call);
-        const [account] = people.ofCall(call);
+        // The person may have changed to another account in another tab since the page was shown.
+        const named = call.url.searchParams.get("account");
+        const account = people.ofCall(call).find(({ organizationId }) => organizationId === named);
         if (account) account.plan = { id: FREE_PLAN_ID, period: "monthly" };
         await store.save();
         return seeOther(new URL("/payments", call.url));

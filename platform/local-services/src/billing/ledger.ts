@@ -1,5 +1,5 @@
 import { emptyUsage } from "../account/accounts.ts";
-import type { Account, ProductName, Store } from "../data/state.ts";
+import { type Account, type ProductName, type Store, trySave } from "../data/state.ts";
 import { Refusal } from "../server/route.ts";
 import { FREE_PLAN_ID, planById, WALLET_TERMS } from "./plans.ts";
 
@@ -81,7 +81,7 @@ export function openWallet(account: Account, now = Date.now()) {
 /** Books the price of one use, or refuses it, and gives the reply headers that report it. */
 export async function pay(store: Store, account: Account, product: ProductName, price: number) {
   charge(account, product, price);
-  await store.save();
+  await trySave(store);
   return {
     "x-veltrane-request-cost-usd": formatMicros(price),
     "x-veltrane-balance-usd": balanceOf(account),

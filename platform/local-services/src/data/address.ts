@@ -1,6 +1,6 @@
 import { createHmac } from "node:crypto";
 import { once } from "node:events";
-import { readFile } from "node:fs/promises";
+import { readFile, rm } from "node:fs/promises";
 import type { Server } from "node:http";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -62,8 +62,8 @@ export const originOf = (port: number) => `http://${HOST}:${port}`;
  */
 export async function listenAtOwnAddress(server: Server, folder: string): Promise<Address> {
   const path = join(folder, "address.json");
-  const chosen = { port: randomPort(), instance: crypto.randomUUID() };
-  const isNew = await createPrivateFile(path, JSON.stringify(chosen));
+  // Writes nothing when there is an address, because a full disk must not keep the app from starting.
+  const isNew = !(await hasAddress(path)) && (await chooseAddress(path));
   const deadline = Date.now() + (isNew ? 0 : PATIENCE_MS);
   for (;;) {
     // Read each time, because another process may move the services meanwhile.
@@ -78,6 +78,22 @@ export async function listenAtOwnAddress(server: Server, folder: string): Promis
     if (!isNew) warnOfMove(address.port, moved.port);
     return moved;
   }
+}
+
+async function hasAddress(path: string): Promise<boolean> {
+  const text = await readFile(path, "utf8").catch((error: NodeJS.ErrnoException) => {
+    if (error.code === "ENOENT") return undefined;
+    throw error;
+  });
+  // A power failure can leave an empty file.
+  if (text === "") await rm(path, { force: true });
+  return Boolean(text);
+}
+
+/** Returns false when another process has just chosen one. */
+function chooseAddress(path: string): Promise<boolean> {
+  const chosen = { port: randomPort(), instance: crypto.randomUUID() };
+  return createPrivateFile(path, JSON.stringify(chosen));
 }
 
 /**

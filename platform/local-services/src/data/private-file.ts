@@ -27,7 +27,13 @@ async function throughTemporaryFile(
   const temporary = `${path}.${randomUUID()}.tmp`;
   try {
     const file = await open(temporary, "wx", 0o600);
-    await file.writeFile(text).finally(() => file.close());
+    try {
+      await file.writeFile(text);
+      // After a power failure, the new name could otherwise lead to an empty file.
+      await file.sync();
+    } finally {
+      await file.close();
+    }
     await place(temporary);
   } finally {
     await rm(temporary, { force: true });

@@ -71,6 +71,21 @@ export interface Store {
   close(): Promise<void>;
 }
 
+/**
+ * Saves what need not be on disk before the work goes on: a full disk only delays it to the next save.
+ * Returns whether it is on disk.
+ */
+export async function trySave(store: Store): Promise<boolean> {
+  try {
+    await store.save();
+    return true;
+  } catch (error) {
+    if (!(error as NodeJS.ErrnoException).code) throw error;
+    console.error(`[local-services] The data can't be saved now: ${error}`);
+    return false;
+  }
+}
+
 export async function openStore(folder: string): Promise<Store> {
   const path = join(folder, "state.json");
   const state = (await readState(path)) ?? emptyState();
@@ -118,7 +133,8 @@ async function readState(path: string): Promise<State | undefined> {
     if (error.code === "ENOENT") return undefined;
     throw error;
   });
-  if (text === undefined) return undefined;
+  // A power failure can leave an empty file.
+  if (!text) return undefined;
   try {
     return StateSchema.parse(JSON.parse(text));
   } catch (cause) {

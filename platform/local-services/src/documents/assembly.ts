@@ -35,8 +35,10 @@ export async function assembleTexts(
   uploads: Uploads,
 ): Promise<string[]> {
   const texts: string[] = [];
+  const read = new Map<Uint8Array, string[]>();
   for (const { source, first, count } of await stretchesOf(instructions, uploads)) {
-    const pages = source ? await textsOf(source) : Array<string>(count).fill("");
+    const pages = source ? (read.get(source) ?? (await textsOf(source))) : Array(count).fill("");
+    if (source) read.set(source, pages);
     texts.push(...pages.slice(first, first + count));
   }
   return texts;
