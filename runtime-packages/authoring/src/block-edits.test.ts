@@ -65,6 +65,25 @@ describe.each(ROUTES)("%s", (route) => {
     expect(blocks).toMatchObject([{ markdown: "{++7. Lone one++}" }]);
   });
 
+  test("a number that would read differently as an automatic one stays text", async () => {
+    const body = [listItem("First"), listItem("Second"), paragraph("End")];
+    const document = await opened(body, { numbering: NUMBERING }, route);
+    const after = await idOf(document, "Second");
+    await document.insertBlocks("3. Third\n4. Fourth\n9. Mann sagt ab.\n5. Platz", { after });
+    await document.insertBlocks("7. Seven\n8. Eight", { at: "end" });
+    expect(await markdownOf(document)).toEqual([
+      "#0 First",
+      "#0 Second",
+      "#0 Third",
+      "#0 Fourth",
+      "9. Mann sagt ab.",
+      "5. Platz",
+      "End",
+      "7. Seven",
+      "8. Eight",
+    ]);
+  });
+
   test("cells are filled, reworded and added to; blocks are removed", async () => {
     const body = [paragraph("Intro"), table([["Bolts", ""]]), paragraph("End")];
     const document = await opened(body, {}, route);
@@ -104,6 +123,15 @@ test("after any rewording, accepting gives the new text and rejecting the old", 
     await document[decision]({}, { includeOthers: true });
     expect(await document.text(), JSON.stringify([before, after])).toBe(round % 2 ? after : before);
   }
+});
+
+test.each([
+  ["Fees* and rates* apply from May.", "Fees* and rates* apply from June."],
+  ["3 * 4 * 5 m", "3 * 4 * 6 m"],
+])("the asterisks of %j outlive a rewording", async (before, after) => {
+  const document = await opened(paragraph(before));
+  await document.editBlock(await idOf(document, before), after);
+  expect(await markdownOf(document)).toEqual([after]);
 });
 
 test.each([
@@ -148,9 +176,10 @@ describe("refusals leave the document as it was", async () => {
     paragraph(["Shown ", picture()]),
     paragraph(["Marked ", inserted("up", { id: 1, author: "Ann" })]),
     table([[paragraph("Two") + paragraph("lines"), "Other"]]),
+    paragraph(["Counted ", field("NUMPAGES", "12")]),
   ]);
-  const [shown, marked, cell] = await Promise.all(
-    ["Shown", "Marked", "Two"].map((words) => idOf(document, words)),
+  const [shown, marked, cell, counted] = await Promise.all(
+    ["Shown", "Marked", "Two", "Counted"].map((words) => idOf(document, words)),
   );
   const whole = (await document.elementsNow())[2]!.id;
   const before = await textsOf(document);
@@ -158,6 +187,7 @@ describe("refusals leave the document as it was", async () => {
   test.each<[string, () => Promise<unknown>]>([
     ["block 0 holds an image", () => document.editBlock(shown!, "x")],
     ["carries tracked changes", () => document.editBlock(marked!, "x")],
+    ["holds a [page count] field", () => document.editBlock(counted!, "x")],
     ["is a whole table", () => document.editBlock(whole, "x")],
     ["cell 0,0 of table 2 holds 2 paragraphs", () => document.editBlock(cell!, "x")],
     ["is a table cell", () => document.removeBlocks([shown!, cell!])],

@@ -90,14 +90,34 @@ export async function editBlock(
       `${id} carries tracked changes, so it cannot be rewritten whole. To counter another author's change, leave it and propose your wording beside it — insert-block --after <id> --propose <author>, or replace-text --propose on words outside their change. Accept or reject THEIR change only when the person asked for it.`,
     );
   }
-  const line = parseEditLine(markdown);
   const expected = await document.textAt(path, options);
+  assertNoPageField(id, text, expected);
+  const line = parseEditLine(withOwnAsterisks(markdown, expected));
   const fill = expected === "" ? line.runs : null;
   const hunks = fill ? [] : wordHunks(expected, withEdgesOf(expected, line.runs));
   const style = options.style ?? line.style;
   const op = { op: "edit", target: { path, expected }, hunks, fill, style } as const;
   const count = hunks.length > 0 || fill || style ? await document.runBlockOp(op, options) : 0;
   return { count, blocks: await summariesAt(document, [path]) };
+}
+
+/** A page field is read as "[page count]", where the plain text has its number. */
+function assertNoPageField(id: string, shown: string, plain: string): void {
+  for (const field of ["[page number]", "[page count]"]) {
+    if (shown.split(field).length === plain.split(field).length) continue;
+    throw new Error(
+      `${id} holds a ${field} field, which an edit by words cannot keep its place around — nothing was changed. Use replace-text for words in it, or edit() and the engine's TextView.`,
+    );
+  }
+}
+
+/** Escapes the asterisks of words that the old text has, too: they are characters, not emphasis. */
+function withOwnAsterisks(markdown: string, old: string): string {
+  if (!old.includes("*")) return markdown;
+  const words = new Set(old.split(/\s+/).filter((word) => word.includes("*")));
+  return markdown.replace(/\S+/g, (word) =>
+    words.has(word) ? word.replace(/(?<!\\)\*/g, "\\*") : word,
+  );
 }
 
 /** An edit line is trimmed, so the white space around the old text, such as an indenting tab, is kept. */

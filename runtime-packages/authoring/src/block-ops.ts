@@ -103,16 +103,36 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
     }
   }
 
+  /** The number of the last item of the first level before a position, if it is written in digits. */
+  function numberBefore(container: Container, at: number): number | undefined {
+    const before = container.blocklevels().slice(0, at);
+    const item = before.findLast((block) => block.type !== "paragraph" || !block.list()?.level);
+    if (item?.type !== "paragraph") return undefined;
+    if (item.list()?.kind !== "numbered") return 0;
+    const digits = /(\d+)[^\p{L}\d]*$/u.exec(item.listNumber() ?? "");
+    return digits ? Number(digits[1]) : undefined;
+  }
+
   function insert({ cell, at, anchor, blocks }: InsertOp): number {
     if (anchor) check(anchor);
     const container = cell ? cellAt(cell) : body;
     let previous = container.blocklevels()[at - 1];
+    let last = blocks.some(({ list }) => list?.kind === "numbered")
+      ? numberBefore(container, at)
+      : 0;
     for (const [offset, { style, list, runs }] of blocks.entries()) {
       const precedingKind = previous?.type === "paragraph" ? previous.list()?.kind : undefined;
+      const written = list?.kind === "numbered" ? Number.parseInt(list.marker, 10) : 0;
+      if (precedingKind !== "numbered") last = 0;
+      // "1." stands for the next number, and the last one is repeated to replace its item. Any other
+      // number would read differently as an automatic one, so it stays as it was written.
+      const isOutOfOrder =
+        list?.level === 0 && last !== undefined && ![0, 1, last, last + 1].includes(written);
       const isLoneNumber =
         list?.kind === "numbered" &&
-        precedingKind !== "numbered" &&
-        blocks[offset + 1]?.list?.kind !== "numbered";
+        (isOutOfOrder ||
+          (precedingKind !== "numbered" && blocks[offset + 1]?.list?.kind !== "numbered"));
+      if (written > 0 && list?.level === 0 && last !== undefined) last += 1;
       const marker = isLoneNumber ? [{ text: list.marker, bold: false, italic: false }] : [];
       const index = at + offset;
       const paragraph = container.addParagraph(index);

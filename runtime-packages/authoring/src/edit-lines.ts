@@ -1,5 +1,6 @@
 // The subset of Markdown in which the agent writes new text: one block a line, with bold and
 // italic.
+import { opensWithFigure } from "@kyr/node-kit/prose.ts";
 
 /** A piece of text with one emphasis. */
 export interface InlineRun {
@@ -23,6 +24,9 @@ const HEADING = /^(#{1,6})\s+(.*)$/s;
 const BULLET = /^( *)[-*+]\s+(.*)$/s;
 const NUMBERED = /^( *)(\d+[.)]\s+)(.*)$/s;
 const EMPHASIS = /\*\*\*(.+?)\*\*\*|\*\*(.+?)\*\*|\*(.+?)\*/g;
+
+/** A line that is to begin with what would otherwise make it a list item or a heading: "31\\. März". */
+const ESCAPED_MARKER = /^(\s*)(\d*)\\(?=[-+#.)])/;
 
 /** Holds an escaped asterisk while a line is parsed. */
 const ESCAPED_ASTERISK = "\ue000";
@@ -78,7 +82,10 @@ function linesOf(markdown: string): string[] {
 
 function headingOrParagraphOf(line: string): BlockSpec {
   const heading = HEADING.exec(line);
-  if (!heading) return { style: null, list: null, runs: parseInline(line.trim()) };
+  if (!heading) {
+    const text = line.replace(ESCAPED_MARKER, "$1$2").trim();
+    return { style: null, list: null, runs: parseInline(text) };
+  }
   const style = HEADING_STYLES[heading[1]!.length - 1]!;
   return { style, list: null, runs: parseInline(heading[2]!) };
 }
@@ -91,7 +98,7 @@ function listItemOf(line: string): BlockSpec | undefined {
     return { style: null, list, runs: parseInline(bullet[2]!) };
   }
   const numbered = NUMBERED.exec(line);
-  if (!numbered) return undefined;
+  if (!numbered || opensWithFigure(line)) return undefined;
   const list = { kind: "numbered", level: levelOf(numbered[1]!), marker: numbered[2]! } as const;
   return { style: null, list, runs: parseInline(numbered[3]!) };
 }

@@ -13,6 +13,9 @@ import type { WORD_WORK } from "./word-work.ts";
 
 type Work = typeof WORD_WORK;
 
+const CHANGED_UNSEEN =
+  "The change was made in the open editor, but could not be read back. Read the document before changing more.";
+
 /** The arguments of a piece of work, with the document as the model names it. */
 type Args<Name extends keyof Work> = { path: string } & (Parameters<Work[Name]> extends [
   unknown,
@@ -72,7 +75,10 @@ export class WordAccess {
     return this.#save(file, outcome, stoppable);
   }
 
-  /** Does the work once more when the editor that it began in was closed or loaded anew. */
+  /**
+   * Does the work once more when the editor that it began in was closed or loaded anew. Once the
+   * editor has made the change, a later failure, such as its closing, no longer undoes it.
+   */
   async #run(file: FoundFile, request: WordJob, stoppable: Stoppable): Promise<WordOutcome> {
     let hasChanged = false;
     const attempt = () =>
@@ -82,9 +88,10 @@ export class WordAccess {
     try {
       return await attempt();
     } catch (error) {
+      if (hasChanged) return { text: CHANGED_UNSEEN, isInEditor: true };
       const message = describeError(error);
       const hasLeft = Object.values(VIEWER_LEFT).some((reason) => message.includes(reason));
-      if (hasChanged || !hasLeft) throw error;
+      if (!hasLeft) throw error;
       return attempt();
     }
   }
@@ -112,7 +119,7 @@ export class WordAccess {
           beginChange();
           signal.removeEventListener("abort", stop);
           const result = await host.evaluate(...values);
-          onChanged();
+          if (!isRefused(result)) onChanged();
           return result;
         },
       });
@@ -154,6 +161,12 @@ export class WordAccess {
     });
     return `${file.name} is saved.`;
   }
+}
+
+/** Whether the editor left a decision on tracked changes undone, which it returns as a result. */
+function isRefused(result: unknown): boolean {
+  const { refused } = Object(result) as { refused?: unknown };
+  return Array.isArray(refused) && refused.length > 0;
 }
 
 function requireWord(file: FoundFile): FoundFile {

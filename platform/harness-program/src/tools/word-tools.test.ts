@@ -145,6 +145,22 @@ test("a change that the open editor is making when the agent is stopped is waite
   expect(await use("list-revisions")).toContain("yearly");
 });
 
+test("a change stays reported when the editor closes before it can be read back", async () => {
+  const editor = await openInEditor(LEASE);
+  let hasChanged = false;
+  const { use } = toolsOn(LEASE, "a.docx", {
+    liveDocument: async () => ({ sessionId: "viewer:1:/a.docx", kind: "inkwright" }),
+    async evaluate(_, script, arg, author) {
+      if (hasChanged) throw new Error(VIEWER_LEFT.closed);
+      const result = await editor.evaluate(script, arg, author);
+      hasChanged = arg !== undefined;
+      return result;
+    },
+  });
+  const change = { at: "end", text: "New clause" };
+  expect(await use("insert-block", change)).toContain("The change was made in the open editor");
+});
+
 test("read says when headers and footers have words that it does not show", async () => {
   const remark = "headers and footers is not shown";
   const read = (footer: string) =>
@@ -214,6 +230,8 @@ test.each([
   ["Rent", "1. Fees", "Fees"],
   ["Rent", "1 flat", "1 flat"],
   ["Keys", "2.1 applies.", "2.1 applies."],
+  ["monthly", "2. Oktober 2026 ist der Tag.", "2. Oktober 2026 ist der Tag."],
+  ["Keys", "2.2 CHF are due.", "2.2 CHF are due."],
 ])("a clause's own number is not written into it: %s becomes %j", async (word, text, result) => {
   const { use, idOf } = toolsOn(CONTRACT);
   const said = await use("edit-block", { id: await idOf(word), text, untracked: true });

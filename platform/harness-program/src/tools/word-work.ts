@@ -3,6 +3,7 @@ import type { BlockEditResult, ChangeOptions, InsertPosition } from "@kyr/author
 import { resolveId } from "@kyr/authoring/blocks.ts";
 import type { AuthoringDocument } from "@kyr/authoring/document.ts";
 import type { Decision } from "@kyr/authoring/revision-decision.ts";
+import { opensWithFigure } from "@kyr/node-kit/prose.ts";
 import { blockTarget } from "../documents/citation-target.ts";
 import { CLAUSE_MARKER, clauseNumbersOf } from "../documents/clause-numbers.ts";
 import { counted } from "./tool.ts";
@@ -155,7 +156,7 @@ async function withoutWhatReadAdds(document: AuthoringDocument, id: string, writ
     .find((element) => element.id === target.id)!;
   const numbers = await clauseNumbersOf(document);
   const number = numbers.get(target.kind === "cell" ? `${pointer}/elements/0` : pointer);
-  if (!number || target.text.trimStart().startsWith(number)) return text;
+  if (!number || target.text.trimStart().startsWith(number) || opensWithFigure(text)) return text;
   // Without any punctuation, as in "3 months" or "A tenant", it is the first word of a sentence.
   const stop = /^\w+$/.test(number) ? "[.)]" : "\\.?";
   return text.replace(new RegExp(`^(\\s*(?:#+ |\\*+)?)${RegExp.escape(number)}${stop}\\s+`), "$1");

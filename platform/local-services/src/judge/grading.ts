@@ -1,4 +1,5 @@
 import { readingsOf } from "@kyr/node-kit/broken-words.ts";
+import { type Language, languageOf, opensWithFigure } from "@kyr/node-kit/prose.ts";
 import { haveSynonym } from "../text/synonyms.ts";
 import { sentencesOf, subjectsOf, withoutWordMarkup, wordsOf } from "../text/words.ts";
 import { isShortening } from "./shortening.ts";
@@ -13,30 +14,41 @@ const NO = 0.05;
 const UNRELATED = 1 / 3;
 /** The fewest words that a clause of a claim needs to be matched on its own. */
 const SHORTEST_STATEMENT = 3;
+/** A longer claim is not compared, in characters. */
+const LONGEST_CLAIM = 5000;
+
+/** Passages as they are compared with a claim. Their language decides how numbers are read. */
+interface ReadPassages {
+  sentences: readonly Token[][];
+  language: Language | undefined;
+}
 
 /** How likely it is that the passages state what a claim states. */
 export function support(claim: string, passages: readonly string[]): number {
-  const sentences = passages.flatMap(tokenizePassage);
-  if (isStated(claim, sentences)) return YES;
+  if (claim.length > LONGEST_CLAIM) return CANNOT_TELL;
+  const read = readPassages(passages);
+  if (isStated(claim, read)) return YES;
   const text = passages.join("\n");
   const isRefuted = isUnrelated(claim, text) || hasOtherFigure(claim, text);
-  return isRefuted || isNegated(tokensOf(claim), sentences) ? NO : CANNOT_TELL;
+  return isRefuted || isNegated(tokensOf(claim, read.language), read) ? NO : CANNOT_TELL;
 }
 
 /** How likely it is that one of several passages has something that a claim relies on. */
 export function relevance(claim: string, passage: string): number {
-  const sentences = tokenizePassage(passage);
+  if (claim.length > LONGEST_CLAIM) return CANNOT_TELL;
+  const read = readPassages([passage]);
   const clauses = clausesOf(claim);
-  if ([claim, ...clauses].some((part) => isStated(part, sentences))) return YES;
+  if ([claim, ...clauses].some((part) => isStated(part, read))) return YES;
   return clauses.every((clause) => isUnrelated(clause, passage)) ? NO : CANNOT_TELL;
 }
 
 /** Whether each of a claim's sentences, or else each of its clauses, stands in a sentence. */
-function isStated(claim: string, sentences: readonly Token[][]): boolean {
+function isStated(claim: string, { sentences, language }: ReadPassages): boolean {
+  const mayShorten = knowsConditions(language);
   const isFound = (part: string) => {
-    const tokens = tokensOf(part);
-    const isCutOff = /…\W*$/.test(part);
-    return sentences.some((sentence) => isShortening(tokens, sentence, isCutOff));
+    const tokens = tokensOf(part, language);
+    const isCutOff = /…\P{L}*$/u.test(part);
+    return sentences.some((sentence) => isShortening(tokens, sentence, { isCutOff, mayShorten }));
   };
   const isStatement = (clause: string) => wordsOf(clause).length >= SHORTEST_STATEMENT;
   const parts = statementsOf(claim.replace(/^[“"]/, ""));
@@ -48,32 +60,62 @@ function isStated(claim: string, sentences: readonly Token[][]): boolean {
   );
 }
 
+function knowsConditions(language: Language | undefined): boolean {
+  return language === "en" || language === "de";
+}
+
 function clausesOf(claim: string): string[] {
   return claim.split(/;\s|,?\s(?:and|und)\s(?=(?:the|der|die|das)\s)/i);
 }
 
 /** What the app adds below a Word block about its tracked changes; it quotes deleted text. */
-const CHANGE_LIST = /\n\[This block has [\s\S]*$/;
+const CHANGE_LIST = "\n[This block has ";
 
-const LINK_TARGET = /(?<=\])\([^)\s]*\)/g;
+const STRUCK_OUT = /~~(?=\S)[^~]+(?<=\S)~~/g;
+const LINK_TARGET = /(?<=\])\([^)\s(]*\)/g;
 
-/** The tokens of each of a passage's sentences, without Word markup and Markdown link targets. */
-function tokenizePassage(passage: string): Token[][] {
-  const text = withoutWordMarkup(passage.replace(CHANGE_LIST, "")).replace(LINK_TARGET, "");
-  return readingsOf(text).flatMap(statementsOf).map(tokensOf);
+/** Reads each of the passages' sentences, without Word markup and Markdown link targets. */
+function readPassages(passages: readonly string[]): ReadPassages {
+  const texts = passages.map((passage) =>
+    withoutWordMarkup(passage.split(CHANGE_LIST, 1)[0]!.replace(STRUCK_OUT, " ")).replace(
+      LINK_TARGET,
+      "",
+    ),
+  );
+  const language = languageOf(texts.join("\n"));
+  const sentences = texts
+    .flatMap(readingsOf)
+    .flatMap(statementsOf)
+    .flatMap((sentence) => [sentence, ...withoutNumber(sentence)])
+    .map((sentence) => tokensOf(sentence, language));
+  return { sentences, language };
 }
 
 /** A line break ends a statement only at an empty line, a heading, a list item or a table's row. */
-const BLOCK_BREAK = /\n\s*\n|\n(?=\s*(?:[-*+>•|]\s|#|\d+[.)]\s))|(?<=^#.*)\n/m;
-const LEADING_MARKER = /^\s*(?:[-*+>•]|#+|\d+(?:\.\d+)+|\d+[.)])\s+(?=\P{Ll})/u;
+const BLOCK_START = /^\s*(?:$|[-+*>•|]\s|#|\d{1,9}[.)]\s)/;
+const MARKER = /^\s*(?:[-+*>•]|#{1,6})\s+/;
 
 function statementsOf(text: string): string[] {
-  return text
-    .split(BLOCK_BREAK)
-    .flatMap((block) => sentencesOf(block.replace(/\s+/g, " ")))
-    .map((sentence) => sentence.replace(LEADING_MARKER, ""))
+  const blocks: string[][] = [];
+  let wasHeading = true;
+  for (const line of text.split("\n")) {
+    if (wasHeading || BLOCK_START.test(line)) blocks.push([line]);
+    else blocks.at(-1)!.push(line);
+    wasHeading = line.startsWith("#");
+  }
+  return blocks
+    .flatMap((lines) => sentencesOf(lines.join(" ").replace(/\s+/g, " ")))
+    .map((sentence) => sentence.replace(MARKER, ""))
     .filter((sentence) => wordsOf(sentence).length > 0);
 }
+
+/** A sentence without the number of its clause, which a claim need not repeat. */
+function withoutNumber(sentence: string): string[] {
+  const rest = sentence.replace(CLAUSE_NUMBER, "");
+  return rest === sentence || opensWithFigure(sentence) ? [] : [rest];
+}
+
+const CLAUSE_NUMBER = /^\s*(?:\d{1,4}(?:\.\d{1,4}){1,5}\.?|\d{1,4}[.)]|\(\w{1,4}\))\s+/;
 
 function isUnrelated(claim: string, text: string): boolean {
   const given = new Set(subjectsOf(withoutWordMarkup(text)));
@@ -86,26 +128,38 @@ function isUnrelated(claim: string, text: string): boolean {
  * Matches a reference such as "Section 4", which gives a location that the passage need not repeat.
  */
 const REFERENCE =
-  /(?:\b(?:sections?|clauses?|articles?|art\.|paragraphs?|pages?|chapters?|no\.)|§)\s*\d[\d.]*/gi;
+  /(?:\b(?:sections?|clauses?|articles?|art\.|paragraphs?|pages?|chapters?|no\.)|§) ?\d[\d.]*/gi;
 
-/** Whether the text has figures and the claim has one that is not among them. */
+/** Whether the text has figures and the claim has one that is not among them, however they are read. */
 function hasOtherFigure(claim: string, text: string): boolean {
-  const given = figuresIn(text);
-  return given.length > 0 && figuresIn(claim).some((figure) => !given.includes(figure));
+  const given = new Set(figuresIn(text).flat());
+  const isGiven = (readings: readonly string[]) => readings.some((figure) => given.has(figure));
+  return given.size > 0 && !figuresIn(withoutNumber(claim)[0] ?? claim).every(isGiven);
 }
 
-function figuresIn(text: string): string[] {
-  return wordsOf(text.replace(REFERENCE, "")).filter((word) => /^\d/.test(word));
+/** Each figure of a text with its readings, without the zeros that don't count. */
+function figuresIn(text: string): string[][] {
+  const plain = text.replace(REFERENCE, "");
+  const [first, second] = (["en", "de"] as const).map((language) =>
+    wordsOf(plain, language).filter((word) => /^\d/.test(word)),
+  );
+  return first!.map((figure, index) => [figure, second![index] ?? figure].map(withoutIdleZeros));
+}
+
+function withoutIdleZeros(figure: string): string {
+  const short = figure.replace(/^0+(?=\d)/, "");
+  return short.includes(".") ? short.replace(/(?<!0)0+$/, "").replace(/\.$/, "") : short;
 }
 
 /** Whether the claim contains a whole sentence, except for a "not" that only one of them has. */
-function isNegated(claim: readonly Token[], sentences: readonly Token[][]): boolean {
+function isNegated(claim: readonly Token[], { sentences, language }: ReadPassages): boolean {
+  const mayShorten = knowsConditions(language);
   const affirmed = (tokens: readonly Token[]) =>
     tokens.filter(({ text }) => text !== "not" && text !== "nicht");
   const negations = (tokens: readonly Token[]) => tokens.length - affirmed(tokens).length;
   return sentences.some(
     (sentence) =>
       negations(claim) + negations(sentence) === 1 &&
-      isShortening(affirmed(sentence), affirmed(claim), false),
+      isShortening(affirmed(sentence), affirmed(claim), { isCutOff: false, mayShorten }),
   );
 }

@@ -11,7 +11,7 @@ export interface Verdict {
 }
 
 /** The heading of one of several passages in a text, such as "[2] lease.pdf, page 3:". */
-const HEADING = /^\[(\d+)\] .*:$/gm;
+const HEADING = /(?:^|\n\n)\[(\d+)\] .*:(?=\n)/g;
 const ONE_PASSAGE = /\bpassage \[(\d+)\]/i;
 
 /**
@@ -22,7 +22,9 @@ export function judge(
   { claim = "", passage = "" }: Readonly<Record<string, string>>,
   questions: Readonly<Record<string, Question>>,
 ): Record<string, Verdict> {
-  const passages = passagesIn(passage);
+  // Only with several passages is there a question about each of them, and a heading above it.
+  const hasSeveral = Object.values(questions).some((one) => ONE_PASSAGE.test(one.instructions));
+  const passages = hasSeveral ? passagesIn(passage) : new Map([["1", passage]]);
   const answers = Object.entries(questions).map(([name, { instructions }]) => {
     const [, number] = ONE_PASSAGE.exec(instructions) ?? [];
     const noul = number
@@ -33,10 +35,12 @@ export function judge(
   return Object.fromEntries(answers);
 }
 
-/** The passages by number; a text without headings is a single one. */
+/** The passages by number. A line that looks like a heading out of turn belongs to its passage. */
 function passagesIn(text: string): Map<string, string> {
-  const headings = [...text.matchAll(HEADING)];
-  if (headings.length === 0) return new Map([["1", text]]);
+  const headings: RegExpExecArray[] = [];
+  for (const heading of text.matchAll(HEADING)) {
+    if (Number(heading[1]) === headings.length + 1) headings.push(heading);
+  }
   return new Map(
     headings.map((heading, index) => {
       const start = heading.index + heading[0].length;

@@ -1,137 +1,152 @@
 import type { Token } from "./tokens.ts";
 
-/** The most words that a left-out phrase may have. */
-const LONGEST_PHRASE = 4;
-const MOST_MODIFIERS = 2;
-/** The most phrases in a row that may be left out, as in "signed (by Keller) (in Oslo) on 3 May". */
-const MOST_PHRASES = 3;
+/** A word of a sentence, with the articles and pauses before it. */
+interface Word extends Token {
+  pauses: string;
+  hasArticle: boolean;
+}
+
+interface ShorteningOptions {
+  /** The claim ends in an ellipsis, so the sentence may continue. */
+  isCutOff: boolean;
+  /** Whether the language is one in which conditions are recognised. */
+  mayShorten: boolean;
+}
+
+/** Words that a reader of a contract supplies: "the (monthly) rent", "the deposit (for the flat)". */
+const SELF_EVIDENT = new Set(
+  `all month monthly written flat apartment premises parties heating included
+  wohnung parteien monatsende`.split(/\s+/),
+);
+
 /** The fewest words before an "and" that count as a clause rather than as part of a subject. */
 const SHORTEST_CLAUSE = 3;
-
-/**
- * Whether a claim is a sentence, or a plain shortening of it: its words appear in the sentence in
- * the same order, and the omitted parts can't change their meaning. Those parts may be another
- * clause, an aside, a prepositional phrase or an adjective, but never a qualifier. `isCutOff` is
- * for a claim that ends in an ellipsis, so the sentence may continue.
- */
-export function isShortening(
-  claim: readonly Token[],
-  sentence: readonly Token[],
-  isCutOff: boolean,
-): boolean {
-  const wanted = claim.filter(({ kind }) => kind !== "pause");
-  // "May not smoke in the hall" doesn't say "may not smoke": a qualified clause must stay whole.
-  const mayShorten = !wanted.some(isQualifier);
-  const tried = new Set<number>();
-
-  const matchesFrom = (word: number, at: number): boolean => {
-    const state = word * (sentence.length + 1) + at;
-    if (tried.has(state)) return false;
-    tried.add(state);
-    const next = wanted[word];
-    if (!next) return isCutOff || mayEnd(sentence, at, mayShorten);
-    if (isSame(next, sentence, at) && matchesFrom(word + 1, at + 1)) return true;
-    if (next.kind === "article" && matchesFrom(word + 1, at)) return true;
-    if (isFiller(sentence[at]) && matchesFrom(word, at + 1)) return true;
-    if (!mayShorten || word === 0) return false;
-    const keptLast = isSame(wanted[word - 1]!, sentence, at - 1);
-    return keptLast && gapEnds(sentence, at).some((end) => matchesFrom(word, end));
-  };
-
-  return (
-    wanted.some(({ kind }) => kind !== "article") &&
-    sentence.some((_, at) => mayStart(sentence, at) && matchesFrom(0, at))
-  );
-}
-
-const isQualifier = ({ kind }: Token) => kind === "qualifier";
-
-function isSame(word: Token, sentence: readonly Token[], at: number): boolean {
-  const token = sentence[at];
-  if (!token) return false;
-  if (word.text === token.text || (word.kind === "article" && token.kind === "article"))
-    return true;
-  return sentence[at - 1]?.text === "shall" && word.text === `${token.text}s`;
-}
-
-function isFiller(token: Token | undefined): boolean {
-  return token?.kind === "article" || token?.kind === "pause" || token?.text === "shall";
-}
-
-/** Whether a clause begins here that nothing before it qualifies. */
-function mayStart(sentence: readonly Token[], at: number): boolean {
-  const before = sentence.slice(0, at);
-  const head = before.slice(before.findLastIndex(({ text }) => text === ";") + 1);
-  const last = head.at(-1);
-  if (head.some(isQualifier)) return false;
-  if (!last || last.kind === "pause") return true;
-  const words = head.filter(({ kind }) => kind !== "article");
-  return last.kind === "conjunction" && words.length > SHORTEST_CLAUSE;
-}
-
-/** Whether the rest of the sentence can go: a further clause, or phrases that qualify nothing. */
-function mayEnd(sentence: readonly Token[], at: number, mayShorten: boolean): boolean {
-  const rest = sentence.slice(at);
-  const clauseEnd = rest.findIndex(
-    ({ text }, index) => text === ";" || (text === "," && rest[index + 1]?.text === "and"),
-  );
-  const tail = clauseEnd < 0 ? rest : rest.slice(0, clauseEnd);
-  const [first, second] = tail;
-  if (!first || tail.every(({ kind }) => kind === "pause")) return true;
-  if (!mayShorten || tail.some(isQualifier)) return false;
-  const cutsRange = sentence[at - 1]?.kind === "number" && second?.kind === "number";
-  return !cutsRange && ["pause", "preposition", "conjunction", "article"].includes(first.kind);
-}
-
-/** The positions at which matching may resume when the words from `at` on are omitted. */
-function gapEnds(sentence: readonly Token[], at: number): number[] {
-  const [previous, first] = [sentence[at - 1], sentence[at]];
-  if (!previous || !first) return [];
-  if (first.text === "(" || first.text === ",") return asideEnd(sentence, at);
-  if (first.kind === "preposition" && previous.kind === "content") return phraseEnds(sentence, at);
-  const leadsToNoun =
-    ["article", "preposition", "number"].includes(previous.kind) || /'s?$/.test(previous.text);
-  if (!leadsToNoun) return [];
-  const nouns = runLength(sentence, at, ["content"], MOST_MODIFIERS + 1);
-  return Array.from({ length: Math.max(0, nouns - 1) }, (_, index) => at + index + 1);
-}
 
 /** Words that begin an aside which only describes. Others, such as "asked", may be a condition. */
 const DESCRIBING = /^(?:which|who|founded|based|located|born|registered|named|called)$/;
 
-/** The end of what stands in brackets, or between two commas behind a word that describes. */
-function asideEnd(sentence: readonly Token[], at: number): number[] {
-  const isBracket = sentence[at]?.text === "(";
-  const opening = sentence[at + 1];
-  if (!isBracket && opening?.kind !== "article" && !DESCRIBING.test(opening?.text ?? "")) return [];
-  const close = isBracket ? ")" : ",";
-  const end = sentence.findIndex(({ text }, index) => index > at && text === close);
-  return end < 0 || sentence.slice(at, end).some(isQualifier) ? [] : [end + 1];
-}
+/** Words with which a sentence permits something or makes somebody liable, mostly within limits. */
+const PERMITTING =
+  /^(?:may|can|could|might|entitled|allowed|permitted|authori[sz]ed|free|liable|responsible|right|darf|dürfen|kann|können|berechtigt|erlaubt|gestattet|haftet|haften|recht)$/;
 
 /**
- * The places where a phrase such as "for the flat" can end. Phrases that follow it may go too, but only
- * before a date or an amount: in "fined by the court for fraud by Keller", the last one belongs to the
- * fraud.
+ * Whether a claim is a sentence, or a plain shortening of it: its words appear in the sentence in the
+ * same order, and nothing is omitted but what is known not to matter: another clause, a description,
+ * a person who did something, or a self-evident word.
  */
-function phraseEnds(sentence: readonly Token[], at: number, most = MOST_PHRASES): number[] {
-  const start = at + 1 + runLength(sentence, at + 1, ["article"], 1);
-  const length = runLength(sentence, start, ["content", "number"], LONGEST_PHRASE);
-  const ends = Array.from({ length }, (_, index) => start + index + 1).filter(
-    // A number is never parted from its unit.
-    (end) => ![sentence[end - 1], sentence[end]].some(isNumber) || end === start + length,
-  );
-  const last = start + length;
-  const isFollowed = length > 0 && most > 1 && sentence[last]?.kind === "preposition";
-  if (!isFollowed) return ends;
-  const further = phraseEnds(sentence, last, most - 1);
-  return [...ends, ...further.filter((end) => isNumber(sentence[end + 1]))];
+export function isShortening(
+  claim: readonly Token[],
+  sentence: readonly Token[],
+  { isCutOff, mayShorten }: ShorteningOptions,
+): boolean {
+  const wanted = wordsIn(claim);
+  const words = wordsIn(sentence);
+  if (!wanted.some(({ kind }) => kind !== "other")) return false;
+  // "May not smoke in the hall" doesn't say "may not smoke": a qualified clause must stay whole.
+  const mayOmit = mayShorten && !wanted.some(isQualifier);
+  const isPermission = wanted.some(({ text, isName }) => !isName && PERMITTING.test(text));
+  const lastCondition = words.findLastIndex(({ kind }) => kind === "condition");
+
+  const mayEnd = (at: number) => {
+    const next = words[at];
+    if (isCutOff || !next) return true;
+    if (!mayShorten || lastCondition >= at) return false;
+    if (next.pauses.includes(";")) return true;
+    const following = words[at + 1];
+    const startsClause = following?.hasArticle || /^(?:content|other)$/.test(following?.kind ?? "");
+    return mayOmit && !isPermission && next.kind === "conjunction" && startsClause;
+  };
+
+  const starts = clauseStarts(words, mayShorten);
+  /** How many of the claim's words can have been found before a position. */
+  const reached = new Map<number, Set<number>>();
+  const reach = (at: number, count: number) => {
+    reached.set(at, (reached.get(at) ?? new Set()).add(count));
+  };
+  for (let at = 0; at <= words.length; at++) {
+    const word = words[at];
+    if (starts.has(at)) reach(at, 0);
+    for (const count of reached.get(at) ?? []) {
+      if (count === wanted.length && mayEnd(at)) return true;
+      if (!word) continue;
+      if (wanted[count]?.text === word.text) reach(at + 1, count + 1);
+      if (!mayOmit || (count === wanted.length && isPermission)) continue;
+      const end = count > 0 || SELF_EVIDENT.has(word.text) ? endOfOmission(words, at) : at;
+      if (end > at) reach(end, count);
+    }
+    reached.delete(at);
+  }
+  return false;
 }
 
-const isNumber = (token: Token | undefined) => token?.kind === "number";
+const isQualifier = ({ kind }: Token) => kind === "condition" || kind === "negation";
 
-function runLength(sentence: readonly Token[], at: number, kinds: string[], most: number): number {
-  let length = 0;
-  while (length < most && kinds.includes(sentence[at + length]?.kind ?? "")) length += 1;
-  return length;
+/** The words without articles and pauses; "shall pay" becomes "pays". */
+function wordsIn(tokens: readonly Token[]): Word[] {
+  const words: Word[] = [];
+  let [pauses, hasArticle, isObliged] = ["", false, false];
+  for (const token of tokens) {
+    if (token.kind === "pause") pauses += token.text;
+    else if (token.kind === "article") hasArticle = true;
+    else if (token.text === "shall") isObliged = true;
+    else {
+      const text = isObliged && token.kind === "content" ? `${token.text}s` : token.text;
+      words.push({ ...token, text, pauses, hasArticle });
+      [pauses, hasArticle, isObliged] = ["", false, false];
+    }
+  }
+  return words;
+}
+
+/** Where a clause begins that nothing before it qualifies. */
+function clauseStarts(words: readonly Word[], knowsClauses: boolean): ReadonlySet<number> {
+  const starts = new Set<number>();
+  let start = 0;
+  let isQualified = false;
+  for (const [at, word] of words.entries()) {
+    if (at === 0 || (knowsClauses && /[;:]/.test(word.pauses) && !isQualified)) {
+      starts.add(at);
+      start = at;
+      // "In an emergency, the landlord may enter" begins with its condition.
+      isQualified = !word.hasArticle && word.kind !== "content";
+    }
+    const isJoined = words[at - 1]?.kind === "conjunction" && word.hasArticle;
+    if (isJoined && knowsClauses && !isQualified && at - start > SHORTEST_CLAUSE) starts.add(at);
+    isQualified ||= isQualifier(word);
+  }
+  return starts;
+}
+
+/** The most words that an omission may have. */
+const LONGEST_OMISSION = 8;
+
+/** The end of what may be omitted from here on; the same position when that is nothing. */
+function endOfOmission(words: readonly Word[], at: number): number {
+  const next = words.slice(at, at + LONGEST_OMISSION + 1);
+  const [first, second] = next;
+  // "4 %" may be meant for a month or a year.
+  if (!first || words[at - 1]?.text === "%") return at;
+  if (SELF_EVIDENT.has(first.text)) return at + 1;
+  if (first.kind === "preposition" && SELF_EVIDENT.has(second?.text ?? "")) return at + 2;
+  if (first.text === "by") return at + lengthOfNames(next);
+  // "900 euros (net)" is another amount than 900 euros.
+  const isOfAmount = words.slice(Math.max(0, at - 2), at).some(({ kind }) => kind === "number");
+  const isBracket = first.pauses.endsWith("(") && !isOfAmount;
+  const isAside = first.pauses === "," && (first.hasArticle || DESCRIBING.test(first.text));
+  if (!isBracket && !isAside) return at;
+  const close = isBracket ? ")" : ",";
+  const found = next.findIndex(({ pauses }, index) => index > 0 && pauses.includes(close));
+  const length = found < 0 && isBracket && at + next.length === words.length ? next.length : found;
+  const omitted = next.slice(0, Math.max(0, length));
+  const isDescription = isBracket
+    ? omitted.every(({ kind }) => kind === "content" || kind === "number")
+    : !omitted.some(isQualifier);
+  return isDescription ? at + omitted.length : at;
+}
+
+/** The length of "by Marta Keane in Galway"; 0 when no name follows the "by". */
+function lengthOfNames([, ...words]: readonly Word[]): number {
+  const end = words.findIndex(({ isName, text }) => !isName && text !== "in");
+  const names = end < 0 ? words : words.slice(0, end);
+  return names[0]?.isName && names.at(-1)?.isName ? names.length + 1 : 0;
 }

@@ -17,7 +17,7 @@ const POLITE =
   /^(?:(?:please|now|then|and|also|ok(?:ay)?|so|hi|hello|hey|can you|could you|would you|will you|i(?: woul|')d like you to|i want you to|i need you to|help me(?: to)?|let's|go ahead and)[\s,]+)*/i;
 
 const EDITS =
-  /^(?:write|draft|compose|rewrite|rephrase|reword|edit|change|replace|add|append|delete|remove|insert|fix|correct|translate|create|generate|make|convert|rename|format|fill|sign|redact|merge|split|update|shorten|expand|proofread|save|move|copy|annotate|comment|underline|accept|reject)\b(?! of\b)/i;
+  /^(?:write|draft|compose|rewrite|rephrase|reword|edit|change|replace|add|append|delete|remove|insert|fix|correct|translate|create|generate|make|convert|rename|format|fill|sign|redact|merge|split|update|shorten|expand|proofread|save|move|copy|annotate|comment|underline|accept|reject)\b(?! of\b|-)/i;
 
 /** In order: the first that fits decides. The texts have no polite opening any more. */
 const PATTERNS: readonly (readonly [Intent, RegExp])[] = [
@@ -57,7 +57,9 @@ export function intentOf(message: string): Intent {
   const text = message.slice(0, LONGEST_OPENING);
   const wish = text.replace(POLITE, "");
   const found = PATTERNS.find(([, pattern]) => pattern.test(wish));
-  if (found) return found[0];
+  // "Change fee?" asks for a fee; "Can you change the fee?" for a change.
+  const isTitle = found?.[0] === "edit" && wish === text && /^[^.!\n]{1,40}\?\s*$/.test(text);
+  if (found && !isTitle) return found[0];
   if (isOnly(GREETING, text)) return "greeting";
   return isOnly(THANKS, text) ? "thanks" : "question";
 }

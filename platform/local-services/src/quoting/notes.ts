@@ -1,6 +1,6 @@
 import { requestOf } from "./turn.ts";
 
-const CONVERSATION = /<conversation>\n([\s\S]*)\n<\/conversation>/;
+const [OPENING, CLOSING] = ["<conversation>\n", "\n</conversation>"];
 const MOST_LINES = 100;
 
 /**
@@ -8,8 +8,9 @@ const MOST_LINES = 100;
  * and the quoted passages. Returns nothing for other messages.
  */
 export function notesOn(message: string): string | undefined {
-  const [, transcript] = CONVERSATION.exec(message) ?? [];
-  if (transcript === undefined) return undefined;
+  const [start, end] = [message.indexOf(OPENING), message.lastIndexOf(CLOSING)];
+  if (start < 0 || end < start) return undefined;
+  const transcript = message.slice(start + OPENING.length, end);
   const notes = transcript.split(/\n\n(?=\[|“|- )|\n(?=- )/).flatMap((part) => {
     if (part.startsWith("- ")) return part;
     if (part.startsWith("[person] ")) {

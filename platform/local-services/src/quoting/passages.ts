@@ -1,5 +1,5 @@
 import { brokenWordJoiner } from "@kyr/node-kit/broken-words.ts";
-import { withoutWordMarkup, wordsOf } from "../text/words.ts";
+import { withoutEmphasis, withoutWordMarkup, wordsOf } from "../text/words.ts";
 
 /** A place in a document that can be quoted. */
 export interface Passage {
@@ -25,7 +25,7 @@ const CLAUSE_NUMBER = /\{#([^{}]+)\} ?/g;
  */
 export function passagesIn(result: string): Passage[] {
   const lines = result.split("\n");
-  const [, linesTarget] = /^[^\t]*?(\S+#\S*\blines=)\d+-\d+/.exec(lines[0] ?? "") ?? [];
+  const linesTarget = linesTargetIn(lines[0] ?? "");
   const pairs = linesTarget ? paragraphsIn(lines.slice(1), linesTarget) : lines.map(cutAtTab);
   const withWholeWords = brokenWordJoiner(result);
   return pairs.flatMap(([target, shown]) => {
@@ -38,15 +38,24 @@ export function passagesIn(result: string): Passage[] {
   });
 }
 
+/** The destination by which a text file's lines are cited, up to their numbers. */
+function linesTargetIn(line: string): string | undefined {
+  const example = cutAtTab(`${line}\t`)[0]
+    .split(/\s+/)
+    .find((word) => word.includes("#") && /lines=\d+-\d+/.test(word));
+  return example?.slice(0, example.lastIndexOf("lines=") + "lines=".length);
+}
+
 /** A text as the document's reader sees it. */
 function plainText(target: string, text: string): string {
   const line = text.replace(MARKER, "");
   if (isWordTarget(target)) return withoutWordMarkup(line);
   if (!/\.(?:md|markdown)#/i.test(target)) return line;
-  return line
-    .replace(/^\d+\.\s+/, "")
-    .replace(/!?\[([^\]]*)\]\([^)]*\)/g, "$1")
-    .replace(/(\*\*|__|[*_`])(?=\S)(.+?)(?<=\S)\1/g, "$2");
+  const plain = line
+    .replace(/!?\[([^\][]*)\]\([^()]*\)/g, "$1")
+    .replace(/`([^`]+)`/g, "$1")
+    .replace(/(?<![\p{L}\d_])(__?)(?=[^\s_])([^_]+)(?<=\S)\1(?![\p{L}\d_])/gu, "$2");
+  return withoutEmphasis(plain);
 }
 
 /** Whether a citation's destination lies in a Word document, which has blocks and no pages. */
@@ -103,12 +112,16 @@ function paragraphsIn(lines: readonly string[], linesTarget: string): [string, s
 /** A heading's own number: "2.", "§ 6", "Article 12". */
 const NUMBERING = /^(?:§+|article|section|clause|artikel|abschnitt)?\s?[\d.()]+\s/i;
 
+/** In characters. */
+const LONGEST_HEADING = 300;
+
 /**
  * A few words that end no sentence, with no figure but the heading's own number. The questions of a
  * list of questions and answers count too. What has brackets is an entry of a form.
  */
 function isHeading(text: string): boolean {
   if (/^#{1,6}\s/.test(text)) return true;
+  if (text.length > LONGEST_HEADING) return false;
   if (/\[.*\]|\([x ]\)/.test(text)) return false;
   const words = text.replace(NUMBERING, "");
   return wordsOf(words).length <= 7 && !/[.!:;,)…。！：]$|\d/.test(words) && !MARKER.test(text);

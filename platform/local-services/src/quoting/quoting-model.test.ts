@@ -30,6 +30,13 @@ const DOCUMENTS: Record<string, string[]> = {
     "Article 7 Written form",
     "Changes of this agreement need the written form.",
   ],
+  "miete.md": [
+    "Der Vertrag endet am 31. März 2027 mit der Übergabe der Wohnung.",
+    "",
+    "Die Miete beträgt ca. 900 Euro.",
+    "",
+    "24. Dezember 2026: Das Büro ist geschlossen. Schreiben Sie an max_m_muster@example.org.",
+  ],
   "asia.pdf": [
     "家賃は毎月末日までに支払う。敷金は二十万円とする。",
     "租金每月支付。押金为三千元。",
@@ -133,6 +140,12 @@ test.each([
   // The answer stands in the sentence after the one that has the question's words.
   ["When will the warehouse in Gdansk open?", "It will start operating in February 2027."],
   ["What do the warehouse robots cost?", "Warehouse robots 4 CHF 90,000"],
+  ["Wann endet der Vertrag?", "Der Vertrag endet am 31. März 2027 mit der Übergabe der Wohnung."],
+  ["Wie hoch ist die Miete?", "Die Miete beträgt ca. 900 Euro."],
+  ["Wann ist das Büro geschlossen?", "24. Dezember 2026: Das Büro ist geschlossen."],
+  ["Wie ist die Adresse von muster@example.org?", "an max_m_muster@example.org."],
+  ["Parking?", "One space in the courtyard"],
+  ["Change of agreements?", "Changes of this agreement"],
 ])("%s", (question, expected) => {
   expect(quoteOf(question)).toContain(expected);
 });

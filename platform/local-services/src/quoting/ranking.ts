@@ -207,13 +207,14 @@ function chooseBest(quotes: (Quote & { hasFact: boolean })[], limit: number): Qu
   if (!best || best.score <= 0) return [];
   const chosen = new Map<string, Quote>();
   for (const quote of ranked) {
+    if (chosen.size === limit) break;
     const isAsGood = quote.score >= best.score * AS_GOOD && (quote.hasFact || !best.hasFact);
     const isKnown = [...chosen.values()].some(
       ({ text }) => text.includes(quote.text) || quote.text.includes(text),
     );
     if (isAsGood && !isKnown && !chosen.has(quote.target)) chosen.set(quote.target, quote);
   }
-  return [...chosen.values()].slice(0, limit);
+  return [...chosen.values()];
 }
 
 /** How likely a sentence is to be informative. A heading suggests that the text after it is. */
@@ -225,7 +226,8 @@ function plausibility({ text, isHeading }: Passage): number {
 
 function shorten(text: string): string {
   if (text.length <= LONGEST_QUOTE) return text;
-  const { index = LONGEST_QUOTE } = WORD_SEGMENTER.segment(text).containing(LONGEST_QUOTE) ?? {};
+  const opening = text.slice(0, 2 * LONGEST_QUOTE);
+  const { index = LONGEST_QUOTE } = WORD_SEGMENTER.segment(opening).containing(LONGEST_QUOTE) ?? {};
   return `${text.slice(0, index).trimEnd()} …`;
 }
 

@@ -1,40 +1,30 @@
+import { type Language, valuesOf } from "@kyr/node-kit/prose.ts";
+
 const MONTHS =
   "january february march april may june july august september october november december".split(
     " ",
   );
 
-const ISO_DATE = /\b(\d{4})-(\d\d)-(\d\d)\b/g;
-const DOTTED_DATE = /\b(\d\d?)\.(\d\d?)\.(\d{4})\b/g;
-const DIGITS = /\d+(?:[.,'’\u00a0\u202f]\d+)*/g;
-const ORDINAL_ENDING = /\b(\d+)(?:st|nd|rd|th)\b/gi;
+const ISO_DATE = /(?<!\d)(\d{4})-(\d\d)-(\d\d)(?!\d)/g;
+const DOTTED_DATE = /(?<![\d.])(\d\d?)\.(\d\d?)\.(\d{4})(?!\d)/g;
+const DIGITS =
+  /(?<!\d)\d{1,3}(?:[ \u00a0\u202f]\d{3}(?!\d))+(?:[.,]\d+)?|\d+(?:[.,'’\u00a0\u202f]\d+)*/g;
+const ORDINAL_ENDING = /(?<!\d)(\d+)(?:st|nd|rd|th)(?!\p{L})/giu;
 
 /**
- * Writes a text's dates and digits in one way: "2027-03-01" as "1 march 2027", "1,000.50" and
- * "1.000,50" as "1000.5", "1st" as "1".
+ * Writes a text's dates and digits in one way: "2027-03-01" as "1 march 2027", "1,000.50" as
+ * "1000.50", "1st" as "1". A number that may mean two things is read as in the given language.
  */
-export function plainNumbers(text: string): string {
+export function plainNumbers(text: string, language?: Language): string {
   return text
     .replace(ISO_DATE, (_, year, month, day) => writeDate(day, month, year))
     .replace(DOTTED_DATE, (_, day, month, year) => writeDate(day, month, year))
-    .replace(DIGITS, plainNumber)
+    .replace(DIGITS, (figure) => valuesOf(figure, language)[0]!.replace(/\.00$/, ""))
     .replace(ORDINAL_ENDING, "$1");
 }
 
 function writeDate(day: string, month: string, year: string): string {
   return `${Number(day)} ${MONTHS[Number(month) - 1] ?? month} ${year}`;
-}
-
-function plainNumber(text: string): string {
-  const [first = "", ...groups] = text.split(/\D/);
-  if (groups.length === 0) return text;
-  const separators = new Set(text.replace(/\d/g, ""));
-  const areThousands = (some: string[]) => some.every((group) => group.length === 3);
-  if (separators.size === 1 && areThousands(groups)) return first + groups.join("");
-  // A section's number, such as 4.2.1, is no amount.
-  if (separators.size === 1 && groups.length > 1) return text;
-  const whole = first + groups.slice(0, -1).join("");
-  const decimals = (groups.at(-1) ?? "").replace(/0+$/, "");
-  return decimals ? `${whole}.${decimals}` : whole;
 }
 
 const VALUES = new Map(
@@ -51,6 +41,14 @@ const MULTIPLES = new Map([
   ["thousand", 1000],
   ["million", 1_000_000],
   ["billion", 1_000_000_000],
+  ["tausend", 1000],
+  ["tsd", 1000],
+  ...["mio", "millionen", "millions", "millones", "milioni", "miljoen", "millioner", "mln"].map(
+    (word) => [word, 1_000_000] as const,
+  ),
+  ...["mrd", "milliarden", "milliards", "miliardi", "miljard", "milliarder", "mld"].map(
+    (word) => [word, 1_000_000_000] as const,
+  ),
 ]);
 
 /** "One" is a number in front of these, and mostly a pronoun elsewhere. */
@@ -76,6 +74,10 @@ function numberAt(words: readonly string[], start: number) {
   for (let index = start; index < words.length; index += 1) {
     const word = words[index] ?? "";
     const next = words[index + 1] ?? "";
+    if (word === "and" && length > 0 && current % 100 === 0 && endsHundreds(words, index)) {
+      length += 1;
+      continue;
+    }
     const multiple = length > 0 ? MULTIPLES.get(word) : undefined;
     if (multiple !== undefined) {
       if (multiple === 100) current *= multiple;
@@ -93,7 +95,17 @@ function numberAt(words: readonly string[], start: number) {
     }
     length += 1;
   }
-  return length > 0 ? { value: total + current, length } : undefined;
+  // Products such as 1.1 times a million come out with a tiny error.
+  const value = Math.round((total + current) * 1000) / 1000;
+  return length > 0 ? { value, length } : undefined;
+}
+
+/** Whether an "and" goes on with a number, as in "two hundred and fifty", and doesn't begin the next. */
+function endsHundreds(words: readonly string[], and: number): boolean {
+  const before = words[and - 1] ?? "";
+  const ending = words.slice(and + 1, and + 4).map((word) => VALUES.get(word));
+  const hasValue = ending[0] !== undefined && !words.slice(and + 1, and + 4).includes("hundred");
+  return MULTIPLES.has(before) && hasValue;
 }
 
 function startsNumber(word: string, next: string, length: number): boolean {

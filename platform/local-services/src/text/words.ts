@@ -1,3 +1,4 @@
+import { type Language, sentenceSpans } from "@kyr/node-kit/prose.ts";
 import { foldNumberWords, plainNumbers } from "./numbers.ts";
 
 /**
@@ -116,17 +117,26 @@ export function stemOf(word: string): string {
   }
 }
 
-/** All words of a text in order, stop words included, as they are written but in lower case. */
-export function wordsOf(text: string): string[] {
-  return foldNumberWords(splitWords(plainNumbers(text)));
+/**
+ * All words of a text in order, stop words included, as they are written but in lower case. Its numbers
+ * are read as in the given language.
+ */
+export function wordsOf(text: string, language: Language = "en"): string[] {
+  return foldNumberWords(splitWords(plainNumbers(text, language)));
 }
 
 function splitWords(text: string): string[] {
   return (text.toLowerCase().match(WORD) ?? []).flatMap((run) =>
-    WITHOUT_SPACES.test(run)
-      ? Array.from(WORD_SEGMENTER.segment(run), ({ segment }) => segment)
-      : run,
+    WITHOUT_SPACES.test(run) ? segmentsOf(run) : run,
   );
+}
+
+/** The segmenter's time grows with the square of the text. */
+const LONG_RUN_PIECE = /.{1,500}/gsu;
+
+function segmentsOf(run: string): string[] {
+  const pieces = run.match(LONG_RUN_PIECE) ?? [];
+  return pieces.flatMap((piece) => Array.from(WORD_SEGMENTER.segment(piece), (one) => one.segment));
 }
 
 /** The stems of the words that say what a text is about, in order and as often as they come. */
@@ -146,18 +156,29 @@ export function isSubject(word: string): boolean {
 
 /** A Word block's text as it would read with its tracked changes accepted. */
 export function withoutWordMarkup(text: string): string {
-  return text
-    .replace(/\{--.*?--\}|\{>>.*?<<\}|\{\+\+|\+\+\}|<\/?u>|\[\^(?:en)?\d+\]/gs, "")
-    .replace(/(\*{1,3}|~~)(?=\S)(.+?)(?<=\S)\1/g, "$2")
-    .replaceAll("<br>", " ")
-    .trim();
+  const kept = withoutStretches(withoutStretches(text, "{--", "--}"), "{>>", "<<}");
+  const plain = kept.replace(/\{\+\+|\+\+\}|<\/?u>|\[\^(?:en)?\d+\]/g, "").replaceAll("<br>", " ");
+  return withoutEmphasis(plain).trim();
 }
 
-const SENTENCES = new Intl.Segmenter("en", { granularity: "sentence" });
+/** Removes what stands between two marks, and the marks. */
+function withoutStretches(text: string, open: string, close: string): string {
+  let kept = "";
+  for (let end = 0; ; ) {
+    const start = text.indexOf(open, end);
+    const last = start < 0 ? -1 : text.indexOf(close, start + open.length);
+    if (last < 0) return kept + text.slice(end);
+    kept += text.slice(end, start);
+    end = last + close.length;
+  }
+}
 
-/** Abbreviations after which the segmenter wrongly ends a sentence. */
-const ABBREVIATION_END =
-  /(?:^|[\s(])(?:no|nos|art|sec|cl|para|p|pp|vs|e\.g|i\.e|approx|inc|ltd|co|mr|mrs|ms|dr|st|z\.b|nr|abs|\p{L})\.\s*$|^\s*\d{1,3}\.\s*$/iu;
+/** Removes the asterisks and tildes of emphasis, but not those between figures, as in "3*4*5". */
+export function withoutEmphasis(text: string): string {
+  const withoutInner = (outer: string) =>
+    outer.replace(/(?<!\d)(\*{1,3})(?=\S)([^*]+)(?<=\S)\1/g, "$2");
+  return withoutInner(withoutInner(text)).replace(/~~(?=\S)([^~]+)(?<=\S)~~/g, "$1");
+}
 
 /** Where a list's items were joined to one line. */
 const ITEM_START = /\s[-•*]\s+(?=[\p{Lu}\d])/u;
@@ -167,12 +188,7 @@ export function sentencesOf(text: string): string[] {
 }
 
 function sentencesOfItem(text: string): string[] {
-  const sentences: string[] = [];
-  for (const { segment } of SENTENCES.segment(text)) {
-    const previous = sentences.at(-1);
-    if (previous !== undefined && ABBREVIATION_END.test(previous)) {
-      sentences[sentences.length - 1] = previous + segment;
-    } else sentences.push(segment);
-  }
-  return sentences.map((sentence) => sentence.trim()).filter(Boolean);
+  return sentenceSpans(text)
+    .map(({ start, end }) => text.slice(start, end).trim())
+    .filter(Boolean);
 }

@@ -1,3 +1,4 @@
+import { type Span, sentenceSpans, withoutListMarker } from "@kyr/node-kit/prose.ts";
 import { hasClaimLength, type Prose, withoutLinks } from "./claim-links.ts";
 
 /** The longest claim in code units, before its Markdown is removed. */
@@ -19,11 +20,6 @@ export function claimAt(markdown: string, offset: number | undefined): string | 
   const from = Math.max(sentence.start, Math.min(wanted, sentence.end - MAX_CLAIM_CHARS));
   const claim = tidy(prose.text.slice(from, Math.min(sentence.end, from + MAX_CLAIM_CHARS)));
   return hasClaimLength(claim) ? claim : undefined;
-}
-
-interface Span {
-  start: number;
-  end: number;
 }
 
 /** Finds the span that holds an offset among spans in ascending order, by bisection. */
@@ -59,14 +55,24 @@ function readBlock(markdown: string, offset: number): ReadBlock {
   }
   const span = blockAround(markdown, offset);
   const prose = withoutLinks(markdown.slice(span.start, span.end).replaceAll("\n", " "));
-  const sentences = prose.byCell ? [{ start: 0, end: prose.text.length }] : sentencesOf(prose.text);
+  const sentences = prose.byCell
+    ? [{ start: 0, end: prose.text.length }]
+    : sentenceSpans(prose.text);
   lastBlock = { markdown, span, prose, sentences };
   return lastBlock;
 }
 
 const BLOCK_START = /^\s*(?:(?:[-+*]|\d+[.)]|#{1,6})(?:\s|$)|[>|]|```|~~~)/;
 const HEADING = /^\s*#{1,6}\s/;
-const ENDS_WITH_MARK = /\[\s*\d+\s*\]\((?:<[^>]*>|\S*)\)[.,;:!?]?\s*$/;
+
+/** Whether a line ends with a numbered link, such as "[2](lease.pdf)." */
+function endsWithMark(line: string): boolean {
+  const middle = line.lastIndexOf("](");
+  return (
+    /\[\s*\d+\s*$/.test(line.slice(Math.max(0, middle - 16), Math.max(0, middle))) &&
+    /^(?:<[^>]*>|\S*)\)[.,;:!?]?\s*$/.test(line.slice(middle + 2))
+  );
+}
 
 /** The paragraph, heading, list item, quote line or table row around an offset. */
 function blockAround(markdown: string, offset: number): Span {
@@ -75,10 +81,10 @@ function blockAround(markdown: string, offset: number): Span {
   if (HEADING.test(first.text) || first.text.trim() === "") return first;
   while (first.start > 0 && !BLOCK_START.test(first.text)) {
     const above = lineAt(markdown, first.start - 1);
-    if (!above.text.trim() || HEADING.test(above.text) || ENDS_WITH_MARK.test(above.text)) break;
+    if (!above.text.trim() || HEADING.test(above.text) || endsWithMark(above.text)) break;
     first = above;
   }
-  while (last.end < markdown.length && !ENDS_WITH_MARK.test(last.text)) {
+  while (last.end < markdown.length && !endsWithMark(last.text)) {
     const below = lineAt(markdown, last.end + 1);
     if (!below.text.trim() || BLOCK_START.test(below.text)) break;
     last = below;
@@ -100,29 +106,9 @@ function lastCharBefore(text: string, position: number): number {
   return Math.max(0, end - 1);
 }
 
-const ABBREVIATION_END =
-  /(?:^|[^\p{L}.])(?:Co|Corp|Inc|Ltd|Bros|Cl|Art|Sec|Sch|No|Nos|Para|Ex|p|pp|vs|e\.g|i\.e)\. *$/u;
-
-const sentenceSegmenter = new Intl.Segmenter(undefined, { granularity: "sentence" });
-
-/** Splits into sentences, but not after the "No." of "No. 5", where the segmenter would. */
-function sentencesOf(text: string): Span[] {
-  const sentences: Span[] = [];
-  let previous = "";
-  for (const { segment, index } of sentenceSegmenter.segment(text)) {
-    const end = index + segment.length;
-    if (ABBREVIATION_END.test(previous) && !/^\p{Lu}/u.test(segment)) sentences.at(-1)!.end = end;
-    else sentences.push({ start: index, end });
-    previous = segment;
-  }
-  return sentences;
-}
-
-/** Removes emphasis, a leading block marker, cell borders and stray white space. */
+/** Removes emphasis, but no sign between figures, a leading block marker, cell borders and stray white space. */
 function tidy(text: string): string {
-  return text
-    .replace(/[*`]+|_{2,}|~{2,}/g, "")
-    .replace(/^\s*(?:[-+*]|\d+[.)]|#{1,6}|>)\s+/, "")
+  return withoutListMarker(text.replace(/(?<!\d)\*+|\*+(?!\d)|`+|_{2,}|~{2,}/g, ""))
     .replaceAll("|", " ")
     .replace(/\s+/g, " ")
     .replace(/ (?=[.,;:!?。、！？])/g, "")

@@ -1,0 +1,209 @@
+/**
+ * How prose is written in the languages of the documents: where a sentence ends, which number is a
+ * list's marker and which belongs to the sentence, and what a number's points and commas mean. Where a
+ * text doesn't tell, the answer is the one that leaves the text as it was written.
+ */
+
+/** The commonest small words of each language. They tell it, and open sentences. */
+const SMALL_WORDS = {
+  en: "the a an of to and is are by for with on at from this that it its be shall may any each either if in as or no not",
+  de: "der die das den dem des ein eine einen einer und ist sind für mit von zu zum zur im am auf bei er sie es wird werden nicht oder wenn in kein keine",
+  fr: "le la les un une des du de et est sont pour avec par sur au aux il elle ce cette en dans ne pas ou si",
+  es: "el la los las un una del de y es son para con por sobre al se este esta en no o si",
+  it: "il lo la gli le un una del della dei di e è sono per con da al nel si questo questa in non o se",
+  nl: "de het een van en is zijn voor met door op aan te bij dit deze in niet of als wordt worden",
+  da: "den det en et af og er for med til på ved i som ikke eller hvis skal kan",
+  pl: "i w z na do nie jest są od dla po przez oraz się za o lub jeżeli to ten ta",
+  cs: "a v z na do je jsou od pro po s se k o nebo pokud ten ta to za ve ke",
+} as const;
+
+export type Language = keyof typeof SMALL_WORDS;
+
+const LANGUAGES = Object.keys(SMALL_WORDS) as Language[];
+
+const setOf = (words: string) => new Set(words.split(/\s+/));
+const smallWords = new Map(LANGUAGES.map((language) => [language, setOf(SMALL_WORDS[language])]));
+const openers = new Set([...smallWords.values()].flatMap((words) => [...words]));
+
+/** The names of the months as they stand beside a day, in all the languages. */
+const MONTHS = new Set(
+  LANGUAGES.flatMap((language) => {
+    const format = new Intl.DateTimeFormat(language, {
+      day: "numeric",
+      month: "long",
+      timeZone: "UTC",
+    });
+    return Array.from({ length: 12 }, (_, month) => {
+      const parts = format.formatToParts(Date.UTC(2026, month, 5));
+      return parts.find(({ type }) => type === "month")?.value.toLowerCase() ?? "";
+    });
+  }).concat("jänner jan feb mär mrz apr jun jul aug sep sept okt nov dez dec".split(" ")),
+);
+
+/** What is counted with "1.", "2." and so on, in the languages that write ordinals with a full stop. */
+const ORDINAL_NOUNS = setOf(
+  `quartal halbjahr tertial rate stock stockwerk etage obergeschoss og ug auflage kalenderwoche kw
+  woche monat jahr tag lesung instanz mahnung klasse rang platz jahrhundert weltkrieg lebensjahr
+  nachtrag änderung kvartal halvår rate sal uge måned år dag udgave instans klasse rykker kvartał
+  półrocze rata piętro wydanie tydzień miesiąc rok dzień instancja čtvrtletí pololetí splátka patro
+  vydání týden měsíc rok den instance dodatek des d jeden jedes advent sonntag montag dienstag mittwoch
+  donnerstag freitag samstag vorsitzender vorsitzende senat kammer halbzeit`,
+);
+
+/** Words that follow an amount. Those in small letters need no mention. */
+const UNITS =
+  /^(?:\p{Sc}|[%‰°]|[A-Z]{3}\b(?!\s+\p{Lu}{2})|(?:Kč|Euros?|Franken|Prozent|Promille|Cent|Mio|Mrd|Tsd|Millionen|Milliarden|Tage?n?|Wochen?|Monaten?|Jahren?|Stunden?|Minuten|Uhr|Meter|Liter|Kilogramm|Tonnen|Stück|Quadratmeter)(?!\p{L}))/u;
+
+/** The most characters of a text that its opening or its language is judged by. */
+const OPENING = 80;
+const SAMPLE = 4000;
+
+/** The language that most of a text's small words belong to, unless two have as many. */
+export function languageOf(text: string): Language | undefined {
+  const words =
+    text
+      .slice(0, SAMPLE)
+      .toLowerCase()
+      .match(/\p{L}+/gu) ?? [];
+  const ranked = LANGUAGES.map((language) => {
+    const own = smallWords.get(language)!;
+    return { language, count: words.filter((word) => own.has(word)).length };
+  }).sort((one, other) => other.count - one.count);
+  const [first, second] = ranked;
+  return first!.count > second!.count ? first!.language : undefined;
+}
+
+/**
+ * Whether the number that a text opens with is part of its first sentence, as in "31. März", "3. Rate"
+ * or "12.5 CHF". Otherwise it is the marker of a list item or clause.
+ */
+export function opensWithFigure(text: string): boolean {
+  const opening = text.slice(0, OPENING).replace(/^[\s*_“„"]+/, "");
+  const [marker, number = "", stop] = /^(\d+(?:[.,'’]\d+)*)([.)]?)\s*/.exec(opening) ?? [];
+  if (marker === undefined || stop === ")") return false;
+  const rest = opening.slice(marker.length);
+  if (/^\d{1,2}\.\d{1,2}\.\d{4}$/.test(number + stop + rest.slice(0, 4))) return true;
+  if (/^\d{1,2}\.\d{1,2}\.\d{4}$/.test(number)) return true;
+  if (/^\d{1,2}$/.test(number) && continuesDate(rest)) return true;
+  if (stop) return /^\d+$/.test(number) && continuesOrdinal(rest);
+  return /^\p{Ll}/u.test(rest) || UNITS.test(rest);
+}
+
+/** "31. März", "24. 12. 2026", "1. bis 3. Mai". */
+function continuesDate(rest: string): boolean {
+  return (
+    MONTHS.has(firstWord(rest)) ||
+    /^(?:1[0-2]|0?[1-9])\.\s*(?:\d{4}|\d\d)\b/.test(rest) ||
+    /^(?:(?:[-–—/+&]|und|u\.|bis|oder|og|til|eller|i|do|lub|a|až|nebo)\s*)\d{1,2}\./.test(rest)
+  );
+}
+
+/** "2. Rate"; a word in small letters goes on with the sentence in these languages. */
+function continuesOrdinal(rest: string): boolean {
+  return ORDINAL_NOUNS.has(firstWord(rest));
+}
+
+function firstWord(text: string): string {
+  return /^[\p{L}\p{M}]+/u.exec(text)?.[0].toLowerCase() ?? "";
+}
+
+/** The languages in which "1." can be "the first". */
+const WITH_ORDINALS: ReadonlySet<Language> = new Set(["de", "da", "pl", "cs"]);
+
+/** Abbreviations that need a further word or number: "No. 5", "Dr. Müller", "ca. 900 Euro". */
+const LEADING_ABBREVIATIONS = setOf(
+  `no nos nr nrs art arts artt sec sch cl para paras par p pp pg pag págs pág fig vol ch cap ex exh
+  vs approx mr mrs ms dr prof st sr sra sig m mme mlle dhr mevr e.g i.e z.b d.h u.a i.v i.d.r abs ziff lit
+  ca inkl exkl zzgl abzgl bzw vgl gem ggf evtl mind max min tel mio mrd tsd hr fr str incl excl n núm
+  av env ang jf stk pkt ust poz ul godz tzn np m.in az č čl odst písm tj např cca tzv ing mgr bl.a f.eks
+  dvs kl resp zgl bijv m.b.t o.a jan feb mar apr jun jul aug sep sept oct okt nov dec dez`,
+);
+
+/** Abbreviations that can also end a sentence, if a capital letter follows. */
+const CLOSING_ABBREVIATIONS = setOf("inc ltd co corp bros plc llc jr etc usw osv enz itd itp atd");
+
+export interface Span {
+  start: number;
+  end: number;
+}
+
+/** A full stop, question or exclamation mark with the quotes and brackets that it closes. */
+const POSSIBLE_END =
+  /(?<![.!?…])([.!?…]+)["'”“’»)\]*_]*(?:\s+|$)|[。！？]+["'”’」』）)\]*_]*\s*|[\u2029\u0085]\s*/g;
+
+/** How much of a text before a full stop tells an abbreviation. */
+const LONGEST_ABBREVIATION = 16;
+
+/** The sentences of a text, which cover it without gaps. An unsure end ends none. */
+export function sentenceSpans(text: string): Span[] {
+  const language = languageOf(text);
+  const hasOrdinals = language !== undefined && WITH_ORDINALS.has(language);
+  const spans: Span[] = [];
+  let start = 0;
+  for (const match of text.matchAll(POSSIBLE_END)) {
+    const end = match.index + match[0].length;
+    if (end < text.length && match[1] === "." && goesOn(text, match.index, end, hasOrdinals)) {
+      continue;
+    }
+    if (end < text.length && match[1] === "…" && /\p{Ll}/u.test(text[end]!)) continue;
+    spans.push({ start, end });
+    start = end;
+  }
+  if (start < text.length) spans.push({ start, end: text.length });
+  return spans;
+}
+
+/** Whether the sentence goes on behind the full stop at `stop`, from `next` on. */
+function goesOn(text: string, stop: number, next: number, hasOrdinals: boolean): boolean {
+  const rest = text.slice(next, next + OPENING).replace(/^["'“„«(*_[]+/, "");
+  if (/^\p{Ll}/u.test(rest)) return true;
+  const before = text.slice(Math.max(0, stop - LONGEST_ABBREVIATION), stop);
+  const [word = ""] = /(?:\p{L}[\p{L}\p{M}.]*|(?<![^\s(])\d{1,3})$/u.exec(before) ?? [];
+  const opensSentence = openers.has(firstWord(rest)) && !/^\p{L}\./u.test(rest);
+  if (/^\d/.test(word)) {
+    if (continuesFigure(text, stop - word.length, rest)) return true;
+    return hasOrdinals && !opensSentence;
+  }
+  const plain = word.toLowerCase();
+  if (CLOSING_ABBREVIATIONS.has(plain)) return !/^\p{Lu}/u.test(rest) || UNITS.test(rest);
+  if (!LEADING_ABBREVIATIONS.has(plain) && !/^(?:\p{L}\.)*\p{L}$/u.test(word)) return false;
+  return !opensSentence;
+}
+
+/** Whether "31." is a day or an ordinal, or the number of a clause, rather than a sentence's end. */
+function continuesFigure(text: string, start: number, rest: string): boolean {
+  if (/^\d/.test(rest) || continuesDate(rest) || continuesOrdinal(rest)) return true;
+  return text.slice(Math.max(0, start - OPENING), start).trim() === "";
+}
+
+/** A text without the marker of a list item, heading or quote that it opens with. A doubtful one stays. */
+export function withoutListMarker(text: string): string {
+  if (opensWithFigure(text)) return text;
+  return text.replace(/^\s*(?:[-+*•]|\d{1,9}[.)]|#{1,6}|>)\s+/, "");
+}
+
+/**
+ * The decimal numbers that a figure can stand for, the likeliest first: "1.125" is 1125 in German and
+ * 1.125 in English, and without a language it first stands for itself. So does a clause's number, such
+ * as "4.2.1".
+ */
+export function valuesOf(figure: string, language?: Language): string[] {
+  const separators = figure.match(/\D/g) ?? [];
+  const groups = figure.split(/\D/);
+  const last = groups.at(-1) ?? "";
+  const whole = groups.join("");
+  const decimal = `${groups.slice(0, -1).join("")}.${last}`;
+  const kinds = new Set(separators).size;
+  const areThousands = (some: readonly string[]) => some.every(({ length }) => length === 3);
+  if (separators.length === 0) return [figure];
+  if (kinds === 2 && areThousands(groups.slice(1, -1)) && /[.,]/.test(separators.at(-1)!)) {
+    return [separators.at(-1) === separators[0] ? figure : decimal];
+  }
+  if (kinds > 1) return [figure];
+  if (!areThousands(groups.slice(1)) || /^0|^\d{4}/.test(figure)) {
+    return [separators.length === 1 ? decimal : figure];
+  }
+  if (separators.length > 1 || !/[.,]/.test(separators[0]!)) return [whole];
+  if (!language) return [figure, whole, decimal];
+  return (separators[0] === ".") === (language === "en") ? [decimal, whole] : [whole, decimal];
+}
