@@ -22,8 +22,14 @@ export type Language = keyof typeof SMALL_WORDS;
 const LANGUAGES = Object.keys(SMALL_WORDS) as Language[];
 
 const setOf = (words: string) => new Set(words.split(/\s+/));
-const smallWords = new Map(LANGUAGES.map((language) => [language, setOf(SMALL_WORDS[language])]));
-const openers = new Set([...smallWords.values()].flatMap((words) => [...words]));
+
+/** The languages that each small word belongs to. */
+const languagesOf = new Map<string, Language[]>();
+for (const language of LANGUAGES) {
+  for (const word of setOf(SMALL_WORDS[language])) {
+    languagesOf.set(word, [...(languagesOf.get(word) ?? []), language]);
+  }
+}
 
 /** The names of the months as they stand beside a day, in all the languages. */
 const MONTHS = new Set(
@@ -42,17 +48,22 @@ const MONTHS = new Set(
 
 /** What is counted with "1.", "2." and so on, in the languages that write ordinals with a full stop. */
 const ORDINAL_NOUNS = setOf(
-  `quartal halbjahr tertial rate stock stockwerk etage obergeschoss og ug auflage kalenderwoche kw
-  woche monat jahr tag lesung instanz mahnung klasse rang platz jahrhundert weltkrieg lebensjahr
-  nachtrag änderung kvartal halvår rate sal uge måned år dag udgave instans klasse rykker kvartał
-  półrocze rata piętro wydanie tydzień miesiąc rok dzień instancja čtvrtletí pololetí splátka patro
-  vydání týden měsíc rok den instance dodatek des d jeden jedes advent sonntag montag dienstag mittwoch
-  donnerstag freitag samstag vorsitzender vorsitzende senat kammer halbzeit`,
+  `quartal halbjahr tertial stockwerk etage obergeschoss auflage kalenderwoche kw woche monat jahr
+  lesung instanz mahnung klasse platz jahrhundert weltkrieg lebensjahr nachtrag advent sonntag montag
+  dienstag mittwoch donnerstag freitag samstag vorsitzender senat kammer halbzeit kvartal halvår måned
+  udgave instans rykker kvartał półrocze rata piętro wydanie tydzień miesiąc dzień instancja čtvrtletí
+  pololetí splátka patro vydání týden měsíc dodatek`,
 );
+
+/** Further ones, which also begin list items in other languages: "1. Rate limits", "1. Den lejer …". */
+const SHARED_ORDINAL_NOUNS = setOf("rate rata stock tag rang person sal uge år dag den rok");
+
+/** The languages in which "1." can be "the first". */
+const WITH_ORDINALS: ReadonlySet<Language> = new Set(["de", "da", "pl", "cs"]);
 
 /** Words that follow an amount. Those in small letters need no mention. */
 const UNITS =
-  /^(?:\p{Sc}|[%‰°]|[A-Z]{3}\b(?!\s+\p{Lu}{2})|(?:Kč|Euros?|Franken|Prozent|Promille|Cent|Mio|Mrd|Tsd|Millionen|Milliarden|Tage?n?|Wochen?|Monaten?|Jahren?|Stunden?|Minuten|Uhr|Meter|Liter|Kilogramm|Tonnen|Stück|Quadratmeter)(?!\p{L}))/u;
+  /^(?:\p{Sc}|[%‰°]|(?:EUR|USD|CHF|GBP|PLN|CZK|DKK|SEK|NOK|HUF|JPY|CNY|Kč|Euros?|Franken|Prozent|Promille|Cent|Mio|Mrd|Tsd|Millionen|Milliarden|Tage?n?|Wochen?|Monaten?|Jahren?|Stunden?|Minuten|Uhr|Meter|Liter|Kilogramm|Tonnen|Stück|Quadratmeter)(?!\p{L}))/u;
 
 /** The most characters of a text that its opening or its language is judged by. */
 const OPENING = 80;
@@ -60,17 +71,15 @@ const SAMPLE = 4000;
 
 /** The language that most of a text's small words belong to, unless two have as many. */
 export function languageOf(text: string): Language | undefined {
-  const words =
-    text
-      .slice(0, SAMPLE)
-      .toLowerCase()
-      .match(/\p{L}+/gu) ?? [];
-  const ranked = LANGUAGES.map((language) => {
-    const own = smallWords.get(language)!;
-    return { language, count: words.filter((word) => own.has(word)).length };
-  }).sort((one, other) => other.count - one.count);
-  const [first, second] = ranked;
-  return first!.count > second!.count ? first!.language : undefined;
+  const counts = new Map<Language, number>();
+  for (const [word] of text
+    .slice(0, SAMPLE)
+    .toLowerCase()
+    .matchAll(/\p{L}+/gu)) {
+    for (const one of languagesOf.get(word) ?? []) counts.set(one, (counts.get(one) ?? 0) + 1);
+  }
+  const [first, second] = [...counts].sort(([, one], [, other]) => other - one);
+  return first && first[1] > (second?.[1] ?? 0) ? first[0] : undefined;
 }
 
 /**
@@ -85,7 +94,7 @@ export function opensWithFigure(text: string): boolean {
   if (/^\d{1,2}\.\d{1,2}\.\d{4}$/.test(number + stop + rest.slice(0, 4))) return true;
   if (/^\d{1,2}\.\d{1,2}\.\d{4}$/.test(number)) return true;
   if (/^\d{1,2}$/.test(number) && continuesDate(rest)) return true;
-  if (stop) return /^\d+$/.test(number) && continuesOrdinal(rest);
+  if (stop) return /^\d+$/.test(number) && continuesOrdinal(rest, writesOrdinals(text));
   return /^\p{Ll}/u.test(rest) || UNITS.test(rest);
 }
 
@@ -98,17 +107,20 @@ function continuesDate(rest: string): boolean {
   );
 }
 
-/** "2. Rate"; a word in small letters goes on with the sentence in these languages. */
-function continuesOrdinal(rest: string): boolean {
-  return ORDINAL_NOUNS.has(firstWord(rest));
+/** "2. Quartal"; "2. Rate" only in a text that writes ordinals so. */
+function continuesOrdinal(rest: string, hasOrdinals: boolean): boolean {
+  const noun = firstWord(rest);
+  return ORDINAL_NOUNS.has(noun) || (hasOrdinals && SHARED_ORDINAL_NOUNS.has(noun));
+}
+
+function writesOrdinals(text: string): boolean {
+  const language = languageOf(text);
+  return language !== undefined && WITH_ORDINALS.has(language);
 }
 
 function firstWord(text: string): string {
   return /^[\p{L}\p{M}]+/u.exec(text)?.[0].toLowerCase() ?? "";
 }
-
-/** The languages in which "1." can be "the first". */
-const WITH_ORDINALS: ReadonlySet<Language> = new Set(["de", "da", "pl", "cs"]);
 
 /** Abbreviations that need a further word or number: "No. 5", "Dr. Müller", "ca. 900 Euro". */
 const LEADING_ABBREVIATIONS = setOf(
@@ -136,15 +148,13 @@ const LONGEST_ABBREVIATION = 16;
 
 /** The sentences of a text, which cover it without gaps. An unsure end ends none. */
 export function sentenceSpans(text: string): Span[] {
-  const language = languageOf(text);
-  const hasOrdinals = language !== undefined && WITH_ORDINALS.has(language);
+  const hasOrdinals = writesOrdinals(text);
   const spans: Span[] = [];
   let start = 0;
   for (const match of text.matchAll(POSSIBLE_END)) {
     const end = match.index + match[0].length;
-    if (end < text.length && match[1] === "." && goesOn(text, match.index, end, hasOrdinals)) {
-      continue;
-    }
+    const stop = { start, stop: match.index, next: end };
+    if (end < text.length && match[1] === "." && goesOn(text, stop, hasOrdinals)) continue;
     if (end < text.length && match[1] === "…" && /\p{Ll}/u.test(text[end]!)) continue;
     spans.push({ start, end });
     start = end;
@@ -153,27 +163,29 @@ export function sentenceSpans(text: string): Span[] {
   return spans;
 }
 
-/** Whether the sentence goes on behind the full stop at `stop`, from `next` on. */
-function goesOn(text: string, stop: number, next: number, hasOrdinals: boolean): boolean {
+/** The places of a full stop, of the sentence's start before it and of the next word after it. */
+interface Stop {
+  start: number;
+  stop: number;
+  next: number;
+}
+
+/** Whether a sentence goes on after a full stop. */
+function goesOn(text: string, { start, stop, next }: Stop, hasOrdinals: boolean): boolean {
   const rest = text.slice(next, next + OPENING).replace(/^["'“„«(*_[]+/, "");
   if (/^\p{Ll}/u.test(rest)) return true;
   const before = text.slice(Math.max(0, stop - LONGEST_ABBREVIATION), stop);
   const [word = ""] = /(?:\p{L}[\p{L}\p{M}.]*|(?<![^\s(])\d{1,3})$/u.exec(before) ?? [];
-  const opensSentence = openers.has(firstWord(rest)) && !/^\p{L}\./u.test(rest);
+  const opensSentence = languagesOf.has(firstWord(rest)) && !/^\p{L}\./u.test(rest);
   if (/^\d/.test(word)) {
-    if (continuesFigure(text, stop - word.length, rest)) return true;
-    return hasOrdinals && !opensSentence;
+    const isNumber = start + word.length === stop;
+    const isFigure = /^\d/.test(rest) || continuesDate(rest) || continuesOrdinal(rest, hasOrdinals);
+    return isNumber || isFigure || (hasOrdinals && !opensSentence);
   }
   const plain = word.toLowerCase();
   if (CLOSING_ABBREVIATIONS.has(plain)) return !/^\p{Lu}/u.test(rest) || UNITS.test(rest);
   if (!LEADING_ABBREVIATIONS.has(plain) && !/^(?:\p{L}\.)*\p{L}$/u.test(word)) return false;
   return !opensSentence;
-}
-
-/** Whether "31." is a day or an ordinal, or the number of a clause, rather than a sentence's end. */
-function continuesFigure(text: string, start: number, rest: string): boolean {
-  if (/^\d/.test(rest) || continuesDate(rest) || continuesOrdinal(rest)) return true;
-  return text.slice(Math.max(0, start - OPENING), start).trim() === "";
 }
 
 /** A text without the marker of a list item, heading or quote that it opens with. A doubtful one stays. */

@@ -22,7 +22,7 @@ test.each([
   ["31. März 2027 ist", { list: null, runs: [{ text: "31. März 2027 ist" }] }],
   ["24. 12. 2026: Ende", { list: null, runs: [{ text: "24. 12. 2026: Ende" }] }],
   ["1. bis 3. maja", { list: null, runs: [{ text: "1. bis 3. maja" }] }],
-  ["2. Rate: 500 Euro", { list: null, runs: [{ text: "2. Rate: 500 Euro" }] }],
+  ["2. Quartal: 500 Euro", { list: null, runs: [{ text: "2. Quartal: 500 Euro" }] }],
   ["4\\. Miete", { list: null, runs: [{ text: "4. Miete" }] }],
   ["1. 3 Monate Frist", { list: { marker: "1. " }, runs: [{ text: "3 Monate Frist" }] }],
   ["\t- item", { list: null, runs: [{ text: "- item" }] }],

@@ -25,7 +25,7 @@ interface ChangeArguments {
 export const DEFAULT_AUTHOR = "Document Assistant";
 
 /** What `read` shows of underlining, strikeout and comments. Copied into an edit, it would become text. */
-const SHOWN_MARKUP = /<\/?u>|~~|\{>>.*?<<\}/g;
+const SHOWN_MARKUP = /<\/?u>|~~|\{>>(?:(?!\{>>).)*?<<\}/g;
 
 /** What each tool does to an open document. It returns a description of the outcome. */
 export const WORD_WORK = {

@@ -109,7 +109,7 @@ function statementsOf(text: string): string[] {
     .filter((sentence) => wordsOf(sentence).length > 0);
 }
 
-/** A sentence without the number of its clause, which a claim need not repeat. */
+/** A sentence without the number of its clause, which a claim need not repeat. A day stays. */
 function withoutNumber(sentence: string): string[] {
   const rest = sentence.replace(CLAUSE_NUMBER, "");
   return rest === sentence || opensWithFigure(sentence) ? [] : [rest];

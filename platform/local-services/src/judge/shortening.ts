@@ -25,6 +25,9 @@ const SHORTEST_CLAUSE = 3;
 /** Words that begin an aside which only describes. Others, such as "asked", may be a condition. */
 const DESCRIBING = /^(?:which|who|founded|based|located|born|registered|named|called)$/;
 
+/** Prepositions of phrases that only name what something belongs to, not where or when it holds. */
+const BELONGING = /^(?:for|of|between|zum)$/;
+
 /** Words with which a sentence permits something or makes somebody liable, mostly within limits. */
 const PERMITTING =
   /^(?:may|can|could|might|entitled|allowed|permitted|authori[sz]ed|free|liable|responsible|right|darf|dürfen|kann|können|berechtigt|erlaubt|gestattet|haftet|haften|recht)$/;
@@ -44,17 +47,23 @@ export function isShortening(
   if (!wanted.some(({ kind }) => kind !== "other")) return false;
   // "May not smoke in the hall" doesn't say "may not smoke": a qualified clause must stay whole.
   const mayOmit = mayShorten && !wanted.some(isQualifier);
-  const isPermission = wanted.some(({ text, isName }) => !isName && PERMITTING.test(text));
+  const isPermission = wanted.some(
+    ({ text }, at) => PERMITTING.test(text) && !(text === "may" && isMonth(wanted, at)),
+  );
   const lastCondition = words.findLastIndex(({ kind }) => kind === "condition");
 
-  const mayEnd = (at: number) => {
+  const lastPreposition = words.findLastIndex(({ kind }) => kind === "preposition");
+
+  const mayEnd = (at: number): boolean => {
     const next = words[at];
     if (isCutOff || !next) return true;
     if (!mayShorten || lastCondition >= at) return false;
     if (next.pauses.includes(";")) return true;
+    if (!mayOmit || isPermission || next.kind !== "conjunction") return false;
+    // In "free of interest and fees in the first year", the end belongs to both.
     const following = words[at + 1];
-    const startsClause = following?.hasArticle || /^(?:content|other)$/.test(following?.kind ?? "");
-    return mayOmit && !isPermission && next.kind === "conjunction" && startsClause;
+    const isVerb = /^(?:content|other)$/.test(following?.kind ?? "") && lastPreposition < at;
+    return following?.hasArticle || isVerb;
   };
 
   const starts = clauseStarts(words, mayShorten);
@@ -70,13 +79,20 @@ export function isShortening(
       if (count === wanted.length && mayEnd(at)) return true;
       if (!word) continue;
       if (wanted[count]?.text === word.text) reach(at + 1, count + 1);
-      if (!mayOmit || (count === wanted.length && isPermission)) continue;
-      const end = count > 0 || SELF_EVIDENT.has(word.text) ? endOfOmission(words, at) : at;
-      if (end > at) reach(end, count);
+      // "4 %" may be meant for a month or a year.
+      if (!mayOmit || words[at - 1]?.text === "%") continue;
+      if (count === wanted.length && isPermission) continue;
+      if (SELF_EVIDENT.has(word.text)) reach(at + 1, count);
+      else if (count > 0 && !isPermission) reach(endOfOmission(words, at), count);
     }
     reached.delete(at);
   }
   return false;
+}
+
+/** Whether the "may" at a position is that of "3 May" or "May 2027". */
+function isMonth(words: readonly Word[], at: number): boolean {
+  return [words[at - 1], words[at + 1]].some((word) => word?.kind === "number");
 }
 
 const isQualifier = ({ kind }: Token) => kind === "condition" || kind === "negation";
@@ -104,7 +120,7 @@ function clauseStarts(words: readonly Word[], knowsClauses: boolean): ReadonlySe
   let start = 0;
   let isQualified = false;
   for (const [at, word] of words.entries()) {
-    if (at === 0 || (knowsClauses && /[;:]/.test(word.pauses) && !isQualified)) {
+    if (at === 0 || (knowsClauses && word.pauses.includes(";") && !isQualified)) {
       starts.add(at);
       start = at;
       // "In an emergency, the landlord may enter" begins with its condition.
@@ -120,29 +136,28 @@ function clauseStarts(words: readonly Word[], knowsClauses: boolean): ReadonlySe
 /** The most words that an omission may have. */
 const LONGEST_OMISSION = 8;
 
-/** The end of what may be omitted from here on; the same position when that is nothing. */
+/** The end of the phrase or aside that may be omitted from here on; the same position if none. */
 function endOfOmission(words: readonly Word[], at: number): number {
   const next = words.slice(at, at + LONGEST_OMISSION + 1);
   const [first, second] = next;
-  // "4 %" may be meant for a month or a year.
-  if (!first || words[at - 1]?.text === "%") return at;
-  if (SELF_EVIDENT.has(first.text)) return at + 1;
-  if (first.kind === "preposition" && SELF_EVIDENT.has(second?.text ?? "")) return at + 2;
+  if (!first) return at;
+  if (BELONGING.test(first.text) && SELF_EVIDENT.has(second?.text ?? "")) return at + 2;
   if (first.text === "by") return at + lengthOfNames(next);
-  // "900 euros (net)" is another amount than 900 euros.
-  const isOfAmount = words.slice(Math.max(0, at - 2), at).some(({ kind }) => kind === "number");
-  const isBracket = first.pauses.endsWith("(") && !isOfAmount;
-  const isAside = first.pauses === "," && (first.hasArticle || DESCRIBING.test(first.text));
-  if (!isBracket && !isAside) return at;
-  const close = isBracket ? ")" : ",";
-  const found = next.findIndex(({ pauses }, index) => index > 0 && pauses.includes(close));
-  const length = found < 0 && isBracket && at + next.length === words.length ? next.length : found;
-  const omitted = next.slice(0, Math.max(0, length));
-  const isDescription = isBracket
-    ? omitted.every(({ kind }) => kind === "content" || kind === "number")
-    : !omitted.some(isQualifier);
-  return isDescription ? at + omitted.length : at;
+  if (first.pauses.endsWith("(")) return isDesignation(words, at) ? words.length : at;
+  if (first.pauses !== "," || !(first.hasArticle || DESCRIBING.test(first.text))) return at;
+  const length = next.findIndex(({ pauses }, index) => index > 0 && pauses.includes(","));
+  return length < 0 || next.slice(0, length).some(isQualifier) ? at : at + length;
 }
+
+/** Whether a sentence ends in a designation such as "(grade S235)", which is not that of an amount. */
+function isDesignation(words: readonly Word[], at: number): boolean {
+  const rest = words.slice(at, at + LONGEST_OMISSION);
+  const isAfterAmount = words.slice(Math.max(0, at - 2), at).some(isNumber);
+  const isPlain = rest.every((word) => word.kind === "content" || isNumber(word));
+  return !isAfterAmount && isPlain && rest.some(isNumber) && at + rest.length === words.length;
+}
+
+const isNumber = ({ kind }: Token) => kind === "number";
 
 /** The length of "by Marta Keane in Galway"; 0 when no name follows the "by". */
 function lengthOfNames([, ...words]: readonly Word[]): number {

@@ -173,8 +173,10 @@ describe("dates, amounts and conditions", () => {
   });
 
   test("are written into Word documents as they stand", async () => {
-    const texts = parseBlocks(SENTENCES.join("\n")).map(({ runs }) => runs.map(({ text }) => text));
-    expect(texts).toEqual(SENTENCES.map((sentence) => [sentence]));
+    const texts = parseBlocks(SENTENCES.join("\n")).map(({ list, runs }) =>
+      [list && "marker" in list && list.marker, ...runs.map(({ text }) => text)].join(""),
+    );
+    expect(texts).toEqual(SENTENCES);
     const some = SENTENCES.filter((_, index) => index % VARIANTS < 3);
     const document = await opened(listItem("First"), { numbering: NUMBERING });
     await document.insertBlocks(some.join("\n"), { at: "end" });

@@ -1,0 +1,49 @@
+import { expect, test } from "vitest";
+import { languageOf, opensWithFigure, sentenceSpans, valuesOf } from "./prose.ts";
+
+test.each([
+  ["Der Vertrag endet am 31. März 2027. | Die Miete beträgt ca. 900 Euro."],
+  ["The limit is 30. | Rent is due. | It was sold to Acme Inc. | The notice follows."],
+  ["3. Rent. | The rent is due. | 4. Deposit. | Ms. J. K. Smith keeps it, e.g. in Annex B."],
+  ["Der 1. FC Nürnberg zahlt die 2. Rate am 15. Mai. | Danach ist Ruhe."],
+  ["Umowa z dnia 3. maja 2026 r. wygasa. | Smlouva končí 31. 12. 2026."],
+  ["He said: “Stop!” | Then he left … and came back. | Why?"],
+  ["租期为两年。|通知期限为三十天"],
+])("the sentences of %j", (marked) => {
+  const text = marked.replaceAll("| ", "").replaceAll("|", "");
+  const sentences = sentenceSpans(text).map(({ start, end }) => text.slice(start, end).trim());
+  expect(sentences).toEqual(marked.split("|").map((sentence) => sentence.trim()));
+});
+
+test.each([
+  [true, "31. März 2027"],
+  [true, "24. 12. 2026"],
+  [true, "1. bis 3. Mai"],
+  [true, "3. Quartal"],
+  [true, "12.5 CHF"],
+  [false, "1. Rent"],
+  [false, "1. 3 Monate"],
+  [false, "2.1 The tenant"],
+  [false, "4) May"],
+  [false, "1. Rate limits"],
+])("it is %s that the number of %j belongs to its sentence", (isFigure, text) => {
+  expect(opensWithFigure(text)).toBe(isFigure);
+});
+
+test.each([
+  ["1.125", ["1.125", "1125"], ["1125", "1.125"]],
+  ["1,250", ["1250", "1.250"], ["1.250", "1250"]],
+  ["1.000.000,50", ["1000000.50"], ["1000000.50"]],
+  ["1'850", ["1850"], ["1850"]],
+  ["4.2.1", ["4.2.1"], ["4.2.1"]],
+])("%s in English and in German", (figure, english, german) => {
+  expect([valuesOf(figure, "en"), valuesOf(figure, "de")]).toEqual([english, german]);
+});
+
+test("small words tell the language", () => {
+  expect(["The rent is due.", "Die Miete ist fällig.", "Miete"].map(languageOf)).toEqual([
+    "en",
+    "de",
+    undefined,
+  ]);
+});
