@@ -6,7 +6,13 @@ import { createAuthorize } from "./account/authorize.ts";
 import { ACCESS_TOKEN_SECONDS, createGrants } from "./account/grants.ts";
 import { oauthRoutes } from "./account/oauth-routes.ts";
 import { billingRoutes } from "./billing/billing-routes.ts";
-import { INSTANCE_PATH, listenAtOwnAddress, originOf, proofOf } from "./data/address.ts";
+import {
+  INSTANCE_PATH,
+  isAtAddress,
+  listenAtOwnAddress,
+  originOf,
+  proofOf,
+} from "./data/address.ts";
 import { type Account, openStore, type Store } from "./data/state.ts";
 import { documentRoutes } from "./documents/document-routes.ts";
 import { gatewayRoutes } from "./gateway/gateway-routes.ts";
@@ -58,11 +64,13 @@ export async function startLocalServices(options: LocalServicesOptions): Promise
     server.closeAllConnections();
     await closed;
   };
-  const store = await openStore(dataFolder).catch(async (error: unknown) => {
-    service.reject(error);
-    await stopListening();
-    throw error;
-  });
+  const store = await openStore(dataFolder, () => isAtAddress(dataFolder, address)).catch(
+    async (error: unknown) => {
+      service.reject(error);
+      await stopListening();
+      throw error;
+    },
+  );
 
   const routes = routesOf(store, origin, address.instance, options);
   const faults = new Faults(routes.map(({ method, path }) => `${method} ${path}`));

@@ -66,14 +66,22 @@ describe.each(ROUTES)("%s", (route) => {
   });
 
   test("a number that would read differently as an automatic one stays text", async () => {
-    const body = [listItem("First"), listItem("Second"), paragraph("End")];
+    const body = [
+      listItem("First"),
+      listItem("Second"),
+      paragraph("Aside"),
+      listItem("Detail", 1, 1),
+      paragraph("End"),
+    ];
     const document = await opened(body, { numbering: NUMBERING }, route);
-    const after = await idOf(document, "Second");
+    const after = await idOf(document, "Detail");
     await document.insertBlocks("3. Third\n4. Fourth\n9. Mann sagt ab.\n5. Platz", { after });
     await document.insertBlocks("7. Seven\n8. Eight", { at: "end" });
     expect(await markdownOf(document)).toEqual([
       "#0 First",
       "#0 Second",
+      "Aside",
+      "#1 Detail",
       "#0 Third",
       "#0 Fourth",
       "9. Mann sagt ab.",

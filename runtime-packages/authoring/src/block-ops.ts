@@ -103,14 +103,16 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
     }
   }
 
-  /** The number of the last item of the first level before a position, if it is written in digits. */
+  /** The number of the last item of the first level before a position, if its label has just one. */
   function numberBefore(container: Container, at: number): number | undefined {
     const before = container.blocklevels().slice(0, at);
-    const item = before.findLast((block) => block.type !== "paragraph" || !block.list()?.level);
-    if (item?.type !== "paragraph") return undefined;
-    if (item.list()?.kind !== "numbered") return 0;
-    const digits = /(\d+)[^\p{L}\d]*$/u.exec(item.listNumber() ?? "");
-    return digits ? Number(digits[1]) : undefined;
+    for (const block of before.reverse()) {
+      const list = block.type === "paragraph" ? block.list() : null;
+      if (block.type !== "paragraph" || list?.kind !== "numbered" || list.level > 0) continue;
+      const digits = /^\D*(\d+)\D*$/.exec(block.listNumber() ?? "");
+      return digits ? Number(digits[1]) : undefined;
+    }
+    return undefined;
   }
 
   function insert({ cell, at, anchor, blocks }: InsertOp): number {

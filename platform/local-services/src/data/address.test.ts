@@ -1,4 +1,4 @@
-import { renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import { join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
@@ -66,6 +66,20 @@ test("while nothing can be written, the services start, answer, and sign nobody 
   rmSync(dataFolder);
   renameSync(away, dataFolder);
   expect((await refresh()).refresh_token).not.toBe(refresh_token);
+});
+
+test("services that another copy has replaced leave its data alone", async () => {
+  const dataFolder = temporaryFolder();
+  const { origin } = await startTestServices({ dataFolder });
+  const { refresh_token } = await tokensOf(origin);
+  const path = join(dataFolder, "address.json");
+  const own = readFileSync(path, "utf8");
+  writeFileSync(path, JSON.stringify({ ...JSON.parse(own), port: 21_000 }));
+  onTestFinished(() => writeFileSync(path, own));
+  const before = readFileSync(join(dataFolder, "state.json"), "utf8");
+  const refreshed = await redeem(origin, { grant_type: "refresh_token", refresh_token });
+  expect(refreshed.status).toBe(500);
+  expect(readFileSync(join(dataFolder, "state.json"), "utf8")).toBe(before);
 });
 
 test("files that a power failure left empty count as missing", async () => {

@@ -80,6 +80,15 @@ export async function listenAtOwnAddress(server: Server, folder: string): Promis
   }
 }
 
+/**
+ * Whether the folder's data is still this server's. Another one takes it over when this one has long not
+ * answered, for example because its process was suspended. An address that can't be read tells nothing.
+ */
+export async function isAtAddress(folder: string, { port }: Address): Promise<boolean> {
+  const current = await readAddress(join(folder, "address.json")).catch(() => undefined);
+  return current === undefined || current.port === port;
+}
+
 async function hasAddress(path: string): Promise<boolean> {
   const text = await readFile(path, "utf8").catch((error: NodeJS.ErrnoException) => {
     if (error.code === "ENOENT") return undefined;

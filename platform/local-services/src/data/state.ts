@@ -86,15 +86,19 @@ export async function trySave(store: Store): Promise<boolean> {
   }
 }
 
-export async function openStore(folder: string): Promise<Store> {
+/** `isOwner` tells before each save whether the folder is still this server's to write. */
+export async function openStore(folder: string, isOwner: () => Promise<boolean>): Promise<Store> {
   const path = join(folder, "state.json");
   const state = (await readState(path)) ?? emptyState();
   let writing = Promise.resolve();
   let next: Promise<void> | undefined;
   let isClosed = false;
 
-  const write = () => {
+  const write = async () => {
     next = undefined;
+    if (!(await isOwner())) {
+      throw new Error("Another copy of the local services has taken over their data.");
+    }
     return writePrivateFile(path, `${JSON.stringify(state, null, 2)}\n`);
   };
   async function save() {
