@@ -2,9 +2,9 @@ import { expect, test } from "vitest";
 import { emptyUsage } from "../account/accounts.ts";
 import type { Account } from "../data/state.ts";
 import { startTestServices } from "../testing/services.ts";
-import { tokensOf } from "../testing/visitor.ts";
+import { postForm, tokensOf } from "../testing/visitor.ts";
 import { charge, countersOf, openWallet } from "./ledger.ts";
-import { FREE_PLAN_ID } from "./plans.ts";
+import { FREE_PLAN_ID, PLANS } from "./plans.ts";
 
 const DOLLAR = 1_000_000;
 const MARCH = Date.UTC(2027, 2, 15);
@@ -80,4 +80,19 @@ test("plans need the right to read them", async () => {
     plans: [{ price: "0.00" }, { price: "200.00", monthly_price: "16.67" }, { price: "600.00" }],
     payg: { enabled: false },
   });
+});
+
+test("the plan that is cancelled is that of the account on the page, whoever signed in since", async () => {
+  const { origin, accounts } = await startTestServices();
+  let cookie = "";
+  for (const email of ["anna@example.com", "ben@example.com"]) {
+    const form = { who: "create", email, password: "correct horse" };
+    const reply = await postForm(new URL("/payments?view=create", origin), form, { cookie });
+    cookie = reply.headers.get("set-cookie")!.split(";")[0]!;
+  }
+  for (const account of accounts) account.plan = { id: PLANS.at(-1)!.id, period: "monthly" };
+  const [anna] = accounts;
+  const cancel = new URL(`/payments/cancel?account=${anna!.organizationId}`, origin);
+  expect((await postForm(cancel, {}, { cookie })).headers.get("location")).toBe("/payments");
+  expect(accounts.map(({ plan }) => plan.id)).toEqual([FREE_PLAN_ID, PLANS.at(-1)!.id]);
 });
