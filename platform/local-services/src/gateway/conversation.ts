@@ -64,7 +64,7 @@ export const ToolChoiceSchema = z
   .enum(["auto", "none"], { error: 'This model supports only "auto" and "none"' })
   .nullish();
 
-const PIECE = /\s*(?:\S+\s+){0,3}\S+\s*/g;
+const PIECE = /\s*(?:\S+\s+){0,3}\S+\s*/gy;
 const PIECE_INTERVAL_MS = 8;
 
 /** A text in pieces of a few words, at the pace at which one can see it grow. */
