@@ -11,3 +11,8 @@ test.each([
 ])("%s, beside %j, is written as %s", (text, context, expected) => {
   expect(brokenWordJoiner(`${text}\n${context}`)(text)).toBe(expected);
 });
+
+test("a word of a million letters is read at once", () => {
+  const text = `a pro- ductive ${"gattaca".repeat(150_000)}`;
+  expect(brokenWordJoiner(text)(text)).toHaveLength(text.length - 2);
+});

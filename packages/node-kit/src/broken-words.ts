@@ -10,7 +10,8 @@ export function readingsOf(text: string): string[] {
   return joined === text ? [text] : [text, joined, text.replace(BREAK, "-")];
 }
 
-const BROKEN_WORD = /(\p{L}+)[-\u2010]\s+(\p{Ll}+)/gu;
+/** Tried only at the start of a word, because a document may hold one of a million letters. */
+const BROKEN_WORD = /(?<!\p{L})(\p{L}+)[-\u2010]\s+(\p{Ll}+)/gu;
 /** Words after a hyphen that stands for a shared end, as in "short- and long-term". */
 const JOINS_COMPOUNDS = /^(?:and|or|to|und|oder|bis)$/;
 

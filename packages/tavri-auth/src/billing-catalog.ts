@@ -19,7 +19,7 @@ export async function fetchBillingCatalog(
   period: BillingPeriod,
   request: typeof fetch = fetch,
 ): Promise<BillingCatalogResult> {
-  const base = apiBaseUrl.replace(/\/+$/, "");
+  const base = apiBaseUrl.replace(/(?<!\/)\/+$/, "");
   try {
     const response = await request(`${base}/account/billing/plans?billing_period=${period}`, {
       headers: { authorization: `Bearer ${accessToken}`, accept: "application/json" },

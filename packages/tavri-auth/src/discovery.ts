@@ -14,7 +14,7 @@ export async function discoverSupportedScopes(
   authServerUrl: string,
   request: typeof fetch = fetch,
 ): Promise<Set<string>> {
-  const url = `${authServerUrl.replace(/\/+$/, "")}/.well-known/oauth-authorization-server`;
+  const url = `${authServerUrl.replace(/(?<!\/)\/+$/, "")}/.well-known/oauth-authorization-server`;
   const response = await request(url, {
     headers: { accept: "application/json" },
     signal: AbortSignal.timeout(DISCOVERY_TIMEOUT_MS),

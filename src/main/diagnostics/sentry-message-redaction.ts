@@ -18,8 +18,11 @@ const SEPARATOR = raw`[/\\\u2215\u2216\u2044\u29F8]`;
 const DOTTED = raw`[.\u3002][\p{L}\p{N}]`;
 const SMALL_WORD = "(?:for|of|and|the|by|from|in|on|at|to|with)";
 const CAPITALISED = raw`[\p{Lu}\p{N}\p{P}]\S*`;
-/** The first word may be glued to others, as in "open(Quarterly Report.docx)". */
-const NAME_WORD = raw`(?:${CAPITALISED}|\S*[\p{Lu}\p{N}]\S*|${SMALL_WORD})`;
+/**
+ * The first word may be glued to others, as in "open(Quarterly Report.docx)". A word matches in one
+ * way only, or a row of them would be tried in all combinations.
+ */
+const NAME_WORD = raw`(?:(?=\p{P}|\S*[\p{Lu}\p{N}])\S+|${SMALL_WORD})`;
 /** A word in capitals, a code or a number ends a name. */
 const TAIL_WORD = raw`(?![(-]|[\p{Lu}\p{N}_]+(?:[\s),.;:]|$))${CAPITALISED}`;
 /** Extends a path match over the remaining words of a file or folder name that contains spaces. */

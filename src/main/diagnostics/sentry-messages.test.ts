@@ -50,6 +50,9 @@ test.each([
   [`${" ".repeat(978)}see Big Merger Planning`, "see"],
   ["so ".repeat(99), "so ".repeat(67).slice(0, 200)],
   ["The folder is gone.", "The folder is gone."],
+  // Rows of words that could each begin the name of a file.
+  [`Row${" X4Y8Z2".repeat(8)} is missing`, `Row${" X4Y8Z2".repeat(8)} is missing`],
+  ["CONFIDENTIALITY AGREEMENT ".repeat(4), "CONFIDENTIALITY AGREEMENT ".repeat(4).trim()],
 ])("redaction settles on what is safe, case %#", (message, expected) => {
   expect(redactedMessage(message)).toBe(expected);
   expect(isRedactedMessage(expected)).toBe(true);

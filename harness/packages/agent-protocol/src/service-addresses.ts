@@ -75,7 +75,7 @@ function addressOf(name: ServiceName, settings: Settings): string {
   if (!/^https?:$/.test(URL.parse(value)?.protocol ?? "")) {
     throw new Error(`${variable} must be an http or https address, got "${value}"`);
   }
-  return value.replace(/\/+$/, "");
+  return value.replace(/(?<!\/)\/+$/, "");
 }
 
 /** The element that hands the settings to a page: empty when all defaults hold. */

@@ -67,16 +67,20 @@ function* linksOutsideCode(text: string): Generator<LinkSpan> {
   const code = findCodeRanges(text);
   const closings = closingParentheses(text);
   let nextCode = 0;
+  let labelEnd = -1;
   let start = text.indexOf("[");
   while (start >= 0) {
+    if (labelEnd < start) labelEnd = text.indexOf("]", start);
+    if (labelEnd < 0) return;
     while (nextCode < code.length && code[nextCode]!.end <= start) nextCode++;
     const isInCode = nextCode < code.length && code[nextCode]!.start <= start;
-    const link = isInCode ? undefined : extractLinkSpan(text, start, closings);
+    const link = isInCode ? undefined : linkBetween(text, start, labelEnd, closings);
     if (link) yield link;
     start = text.indexOf("[", link?.end ?? start + 1);
   }
 }
 
+const CLOSING_FENCE = /^([ \t]*(?:`{3,}|~{3,}))[ \t]*$/gm;
 const OPENING_FENCE = /^([ \t]*)(`{3,}|~{3,}).*$/gm;
 
 /** The code blocks and pieces of inline code of a Markdown text, in order. */
@@ -108,33 +112,35 @@ function inlineCode(text: string): TextRange[] {
 
 function fencedBlocks(text: string): TextRange[] {
   const blocks: TextRange[] = [];
-  /** The fences that close nowhere in the rest of the text, so that it is searched once for each. */
-  const unclosed = new Set<string>();
+  /** Where each fence closes, by its indentation and marks; the first comes last. */
+  const closings = new Map<string, number[]>();
+  for (const { index, 0: line, 1: fence } of [...text.matchAll(CLOSING_FENCE)].reverse()) {
+    const ends = closings.get(fence!);
+    if (ends) ends.push(index + line.length);
+    else closings.set(fence!, [index + line.length]);
+  }
   let searchedTo = 0;
   for (const { index: start, 0: line, 1: indent, 2: fence } of text.matchAll(OPENING_FENCE)) {
-    const opening = `${indent}${fence}`;
-    if (start < searchedTo || unclosed.has(opening)) continue;
-    const closing = new RegExp(`^${opening}[ \\t]*$`, "gm");
-    closing.lastIndex = start + line.length + 1;
-    if (!closing.test(text)) {
-      unclosed.add(opening);
-      continue;
-    }
-    searchedTo = closing.lastIndex;
-    blocks.push({ start, end: searchedTo });
+    if (start < searchedTo) continue;
+    const ends = closings.get(`${indent}${fence}`) ?? [];
+    while (ends.length > 0 && ends.at(-1)! <= start + line.length) ends.pop();
+    const end = ends.pop();
+    if (end === undefined) continue;
+    searchedTo = end;
+    blocks.push({ start, end });
   }
   return blocks;
 }
 
-/** The link that opens at a "[", if one does. */
-function extractLinkSpan(
+/** The link that opens at a "[" and whose label ends at the next "]", if there is one. */
+function linkBetween(
   text: string,
   start: number,
-  closings = closingParentheses(text),
+  labelEnd: number,
+  closings: ReadonlyMap<number, number>,
 ): LinkSpan | undefined {
-  const labelEnd = text.indexOf("]", start);
   const hrefEnd = closings.get(labelEnd + 1);
-  if (labelEnd < 0 || hrefEnd === undefined) return undefined;
+  if (hrefEnd === undefined) return undefined;
   const label = text.slice(start + 1, labelEnd);
   return { label, href: text.slice(labelEnd + 2, hrefEnd), start, end: hrefEnd + 1 };
 }

@@ -8,7 +8,7 @@ export function serverNameFor(url: string, taken: ReadonlySet<string>): string |
   const isAddressLiteral = /^[\d.]+$|^\[/.test(host);
   const labels = isAddressLiteral ? [] : host.split(".").slice(0, -1);
   const label = labels.findLast((candidate) => !GENERIC_LABELS.has(candidate)) ?? host;
-  const base = label.replace(/[^a-z0-9-]+/g, "-").replace(/^-+|-+$/g, "") || "server";
+  const base = label.replace(/[^a-z0-9-]+/g, "-").replace(/^-+|(?<!-)-+$/g, "") || "server";
   let name = base;
   for (let suffix = 2; taken.has(name); suffix++) name = `${base}-${suffix}`;
   return name;

@@ -93,7 +93,7 @@ function passagesOf(elements: WordIndex["elements"]): WordPassage[] {
     text: [numberedText, ...comments].join(" ").replace(/\s+/g, " "),
     pageIndex: 0,
     target: (name) => blockTarget(name, 0, ids[index]!),
-    markdown: markdown.replace(/ *\n\n---\n\n| *[\r\n]/g, "<br>"),
+    markdown: markdown.replace(/(?<! ) *(?:\n\n---\n\n|[\r\n])/g, "<br>"),
     within,
   }));
 }

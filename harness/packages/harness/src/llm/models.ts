@@ -340,7 +340,7 @@ export function catalogueFor(provider: ModelProviderId, authFile: string): Model
 function optionOf(model: Model<Api>, provider: ModelProviderId) {
   const catalog = catalogProviderOf(provider);
   const entry = catalog ? lookupModelCostForProvider(model.id, catalog) : costOfConnected(model);
-  const name = model.name.replace(/\s*\(latest\)$/, "");
+  const name = model.name.replace(/(?<!\s)\s*\(latest\)$/, "");
   return {
     id: model.id,
     provider,

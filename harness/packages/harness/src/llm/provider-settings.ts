@@ -33,5 +33,5 @@ export function normalizeEndpoint(text: string, server: string, apiPath: RegExp)
       `Enter an HTTP or HTTPS ${server} endpoint without credentials, a query, or a fragment.`,
     );
   }
-  return url.href.replace(/\/+$/, "").replace(apiPath, "");
+  return url.href.replace(/(?<!\/)\/+$/, "").replace(apiPath, "");
 }

@@ -98,7 +98,7 @@ export class RelayTraceExporter implements SpanExporter {
 
   async #send(spans: ReadableSpan[]): Promise<void> {
     // Read at each export, because a relay on this machine can move.
-    const url = new URL(this.#config.baseUrl.replace(/\/+$/, "") + TRACES_PATH);
+    const url = new URL(this.#config.baseUrl.replace(/(?<!\/)\/+$/, "") + TRACES_PATH);
     const status = await post(url, JsonTraceSerializer.serializeRequest(spans));
     if (status === undefined) throw new Error("OTLP relay returned no HTTP status");
     if (status < 200 || status >= 300) throw new Error(`OTLP relay returned HTTP ${status}`);

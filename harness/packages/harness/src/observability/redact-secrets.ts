@@ -5,11 +5,7 @@ export const REDACTED = "[REDACTED]";
 
 /** Secrets that are known by their form alone. */
 const SECRET_VALUES = [
-  /-----BEGIN [A-Z ]*PRIVATE KEY[A-Z ]*-----.*?(?:-----END [A-Z ]*PRIVATE KEY[A-Z ]*-----|$)/gs,
-  // JSON Web Token
-  /\beyJ[\w-]{10,}\.eyJ[\w-]{10,}\.[\w-]{10,}/g,
-  // OpenAI, Anthropic
-  /\bsk-(?=[\w-]*\d)[\w-]{20,}/g,
+  /-----BEGIN [A-Z ]{0,40}PRIVATE KEY[A-Z ]{0,40}-----.*?(?:-----END [A-Z ]{0,40}PRIVATE KEY[A-Z ]{0,40}-----|$)/gs,
   // Tavri
   /\btvr_(?:live|test)_[A-Za-z0-9]{16,}/g,
   // GitHub, GitLab
@@ -25,6 +21,14 @@ const SECRET_VALUES = [
   // Hugging Face, npm
   /\b(?:hf_[A-Za-z0-9]{30,}|npm_[A-Za-z0-9]{36})\b/g,
 ];
+
+/**
+ * These also match texts that are none, and a second look decides. So such a text is read once, and
+ * not again from each place in it that looks like a start.
+ */
+const WEB_TOKEN = /\beyJ[\w-]{10,}(\.eyJ[\w-]{10,}\.[\w-]{10,})?/g;
+/** OpenAI, Anthropic. */
+const MODEL_KEY = /\bsk-[\w-]{20,}/g;
 
 /** Secrets that are known by what comes before them, which is the first group and stays. */
 const HEADER_LINE =
@@ -46,6 +50,8 @@ export function redactSecrets(text: string): string {
   const keepingLead = `$1${REDACTED}`;
   return redactNamedValues(
     SECRET_VALUES.reduce((result, form) => result.replace(form, REDACTED), text)
+      .replace(WEB_TOKEN, (found, isWhole) => (isWhole ? REDACTED : found))
+      .replace(MODEL_KEY, (found) => (/\d/.test(found) ? REDACTED : found))
       .replace(HEADER_LINE, keepingLead)
       .replace(AUTHORIZATION_SCHEME, `$1 ${REDACTED}`)
       .replace(URL_PASSWORD, keepingLead)

@@ -97,6 +97,9 @@ function pastDeletedText(paragraph: XmlElement, offset: number, direction: Direc
     : deleted.reduce((at, { begin, end }) => (begin <= at && at < end ? end : at), offset);
 }
 
+/** Looks back from the end, so that a long text isn't searched from each of its characters. */
+const WORD_AT_END = /$(?<=((?:[\p{L}\p{M}\p{N}]+|[^ ])? *))/u;
+
 function step(
   text: string,
   offset: number,
@@ -105,7 +108,7 @@ function step(
 ): number {
   if (unit === "word") {
     return direction === "backward"
-      ? offset - (/([\p{L}\p{M}\p{N}]+|[^ ])? *$/u.exec(text.slice(0, offset))?.[0].length ?? 1)
+      ? offset - WORD_AT_END.exec(text.slice(0, offset))![1]!.length
       : offset + /^([\p{L}\p{M}\p{N}]+|[^ ])? */u.exec(text.slice(offset))![0].length;
   }
   const { index, segment } = GRAPHEMES.segment(text).containing(
