@@ -1,3 +1,5 @@
+import { isIntricateMarkdown } from "@kyr/node-kit/intricate-markdown.ts";
+import { JOINED_TEXT } from "@kyr/node-kit/markdown-joined-text.ts";
 import type { List, ListItem, Nodes, PhrasingContent, RootContent, Table } from "mdast";
 import { fromMarkdown } from "mdast-util-from-markdown";
 import { gfmFromMarkdown, gfmToMarkdown } from "mdast-util-gfm";
@@ -22,8 +24,16 @@ const WRAPPERS = [
   ["italic", "emphasis"],
 ] as const;
 
-/** Reads Markdown. Links, code and quotations come as plain text. */
+const PARSER_OPTIONS = { extensions: [gfm(), JOINED_TEXT], mdastExtensions: [gfmFromMarkdown()] };
+
+/**
+ * Reads Markdown. Links, code and quotations come as plain text, and so does everything in a text
+ * that is too intricate.
+ */
 export function readMarkdown(source: string): OutlineBlock[] {
+  if (isIntricateMarkdown(source)) {
+    return source.split(/\r?\n/).map((text) => ({ kind: "paragraph", spans: [{ text }] }));
+  }
   let lists = 0;
 
   function listBlocks({ children, ordered, start }: List, level: number): OutlineBlock[] {
@@ -63,10 +73,7 @@ export function readMarkdown(source: string): OutlineBlock[] {
     }
   }
 
-  return blocksOf(
-    fromMarkdown(source, { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] }),
-    0,
-  );
+  return blocksOf(fromMarkdown(source, PARSER_OPTIONS), 0);
 }
 
 /** Writes Markdown, which has no underlining and no empty paragraphs. */

@@ -1,3 +1,5 @@
+import { maskFences } from "@kyr/node-kit/markdown-fences.ts";
+
 /*
  * Masking replaces code by spaces, so that a search for Markdown syntax skips it. A masked copy has
  * the length and the offsets of the original.
@@ -8,11 +10,6 @@ export const FENCE_MARKER = /^ {0,3}`{3,}/gm;
 
 /** The backticks at either end of a code span. */
 export const CODE_SPAN_MARKER = /`+/g;
-
-/** As many spaces as the text has code units. */
-export function blank(text: string): string {
-  return " ".repeat(text.length);
-}
 
 /** Masks from each odd match of a global pattern through the next one, or to the end of the text. */
 export function maskDelimitedRuns(text: string, pattern: RegExp): string {
@@ -25,30 +22,6 @@ export function maskDelimitedRuns(text: string, pattern: RegExp): string {
     masked += text.slice(masked.length, start) + " ".repeat(end - start);
   }
   return masked + text.slice(masked.length);
-}
-
-/** Masks the blocks fenced by backticks or tildes, and keeps their line feeds. */
-export function maskFences(text: string): string {
-  return readFences(text).masked;
-}
-
-/** The marker that opened the fenced block in which a text ends. */
-export function openFence(text: string): string | undefined {
-  return readFences(text).fence;
-}
-
-function readFences(text: string): { masked: string; fence: string | undefined } {
-  let fence: string | undefined;
-  const lines = text.split("\n").map((line) => {
-    const [marker = "", run] = /^ {0,3}(`{3,}|~{3,})/.exec(line) ?? [];
-    if (fence === undefined) {
-      fence = run;
-      return run ? blank(line) : line;
-    }
-    if (run?.startsWith(fence) && line.slice(marker.length).trim() === "") fence = undefined;
-    return blank(line);
-  });
-  return { masked: lines.join("\n"), fence };
 }
 
 /** Masks fenced blocks and code spans. */

@@ -1,5 +1,7 @@
 import type { CitationLinkTarget } from "@kyr/agent-protocol/citation-link.ts";
 import type { ChatMessage, ChatPart, CitationPassage } from "@kyr/desktop-protocol/records.ts";
+import { isIntricateMarkdown } from "@kyr/node-kit/intricate-markdown.ts";
+import { JOINED_TEXT } from "@kyr/node-kit/markdown-joined-text.ts";
 import type { Nodes } from "mdast";
 import { fromMarkdown } from "mdast-util-from-markdown";
 import { gfmFromMarkdown } from "mdast-util-gfm";
@@ -7,7 +9,6 @@ import { gfm } from "micromark-extension-gfm";
 import { claimAt } from "./citation-claims.ts";
 import { citationIdOf } from "./citation-id.ts";
 import { citedPlaceOf } from "./cited-place.ts";
-import { JOINED_TEXT } from "./joined-text.ts";
 import { markdownSections } from "./markdown-sections.ts";
 import { sourceOf } from "./streaming-markdown.ts";
 
@@ -103,7 +104,7 @@ function* readLinks(part: TextPart): Generator<undefined, CitationLink[]> {
   const read = new Map<string, CitationLink[]>();
   const links: CitationLink[] = [];
   for (const { text, offset } of markdownSections(sourceOf(part))) {
-    if (!text.includes("[")) continue;
+    if (!text.includes("[") || isIntricateMarkdown(text)) continue;
     let found = known.get(text) ?? read.get(text);
     if (!found) {
       yield;

@@ -33,6 +33,8 @@ test.each([
     "See [one] and [^1].\n\nTwo\n\n[one]: a.pdf\n\n[^1]: Three",
     1,
   ],
+  ["brackets before a colon that define nothing", "`a[i]: n`, **[Party A]:**\n\nTwo", 2],
+  ["a definition in a list and one over two lines", "[a] [b\nc]\n\nTwo\n\n- [b\n  c]: d", 1],
   ["a comment with blank lines", "One\n\n<!-- two\n\nThree -->\n\nFour", 1],
   ["nothing", "", 1],
 ])("%s: its sections give the same blocks as the whole", (_, markdown, count) => {
@@ -45,6 +47,13 @@ test.each([
 });
 
 const lines = (line: (index: number) => string) => Array.from({ length: 3000 }, (_, n) => line(n));
+
+test("a long list after a table is cut as a list", () => {
+  const table = `| a | b | c |\n|---|---|---|\n${"| 1 | 2 | 3 |\n".repeat(30)}`;
+  const [first, ...later] = markdownSections(`${table}${"- One\n".repeat(5000)}`);
+  expect(first!.text).toContain(table);
+  expect(later.map(({ text }) => text.slice(0, 6))).toEqual(later.map(() => "- One\n"));
+});
 
 test.each([
   ["a paragraph", "", lines((n) => `word${n}`).join(" "), "paragraph"],

@@ -1,4 +1,4 @@
-import { maskFences, openFence } from "./code-masks.ts";
+import { maskFences, openFence } from "@kyr/node-kit/markdown-fences.ts";
 
 /** A stretch of a Markdown text that means the same alone as in its place. */
 export interface MarkdownSection {
@@ -7,16 +7,19 @@ export interface MarkdownSection {
   text: string;
 }
 
-/** A definition counts for the whole text, and these kinds of HTML go on after a blank line. */
-const SPANS_BLANK_LINES = /\]:|^ {0,3}<(?:[!?]|(?:pre|script|style|textarea)\b)/im;
+/** The definition of a link or a footnote, which may stand in a list or a quotation. */
+const DEFINITION = /^(?:[ \t>]|[-+*][ \t]|\d{1,9}[.)][ \t])*\[(?:[^[\]\\]|\\.){1,999}\]:/ms;
+
+/** These kinds of HTML go on after a blank line. */
+const HTML_BLOCK = /^ {0,3}<(?:[!?]|(?:pre|script|style|textarea)\b)/im;
 
 /** A heading or a paragraph after a blank line, which ends every list and quotation before it. */
-const SECTION_START = /\n[ \t\r]*\n(?=\p{L}|\*\*|#{1,6} )/gu;
+const SECTION_START = /\n[ \t\r]*\n(?=\p{L}|[*_]\S|#{1,6} )/gu;
 
 /** In characters. Hardly any paragraph, list or table is longer. */
 const LONGEST_BLOCK = 20_000;
 
-/** The same for a whole answer with definitions. */
+/** The same for a whole text with definitions. */
 const LONGEST_WHOLE = 60_000;
 
 /**
@@ -25,18 +28,30 @@ const LONGEST_WHOLE = 60_000;
  * words of a model that repeats itself, is cut nevertheless.
  */
 export function markdownSections(markdown: string): MarkdownSection[] {
-  const prose = maskFences(markdown);
-  const isOne = SPANS_BLANK_LINES.test(prose);
-  const starts = isOne
-    ? []
-    : [...prose.matchAll(SECTION_START)].map(({ index, 0: gap }) => index + gap.length);
-  return [0, ...starts].flatMap((offset, section) => [
-    ...piecesOf(
-      markdown.slice(offset, starts[section]),
-      offset,
-      isOne ? LONGEST_WHOLE : LONGEST_BLOCK,
-    ),
+  const starts = sectionStarts(markdown);
+  const longest = starts ? LONGEST_BLOCK : LONGEST_WHOLE;
+  return cutAt(markdown, starts).flatMap(({ text, offset }) => [
+    ...piecesOf(text, offset, longest),
   ]);
+}
+
+/** Cuts a text only where all sections mean the same as in the whole, however long they are. */
+export function unbrokenSections(markdown: string): MarkdownSection[] {
+  return cutAt(markdown, sectionStarts(markdown));
+}
+
+/** Where a text can be cut; undefined when something in it counts for the whole text. */
+function sectionStarts(markdown: string): number[] | undefined {
+  const prose = maskFences(markdown);
+  if (DEFINITION.test(prose) || HTML_BLOCK.test(prose)) return undefined;
+  return [...prose.matchAll(SECTION_START)].map(({ index, 0: gap }) => index + gap.length);
+}
+
+function cutAt(markdown: string, starts: readonly number[] = []): MarkdownSection[] {
+  return [0, ...starts].map((offset, section) => ({
+    offset,
+    text: markdown.slice(offset, starts[section]),
+  }));
 }
 
 /** Each cut depends on the text around it alone, so it stays where it is while the text grows. */
@@ -63,13 +78,30 @@ function cutIn(text: string, from: number, to: number): number {
   return to;
 }
 
-/** The head of a table, with the line below it, whose rows go on to the end of the text. */
-const OPEN_TABLE = /^(.*\|.*\n[ |:-]*-[ |:-]*\n)(?:.*\|.*\n)*(?![\s\S])/m;
-const LINK = /\[([^\]\n]*)\]\([^)\n]*\)/g;
-
 /** What has to stand before the rest of a block that was cut: the start of its code or the head of its table. */
 function openingAfter(piece: string): string {
   const fence = openFence(piece);
-  if (fence) return `${fence}\n`;
-  return OPEN_TABLE.exec(piece)?.[1]?.replace(LINK, "$1") ?? "";
+  return fence ? `${fence}\n` : openTableHead(piece).replace(LINK, "$1");
+}
+
+const LINK = /\[([^\]\n]*)\]\([^)\n]*\)/g;
+
+/** In characters. A wider table is not continued, because each of its pieces repeats the head. */
+const LONGEST_HEAD = 2000;
+
+/** The first two lines of a table whose rows go on to the end of the text, or nothing. */
+function openTableHead(piece: string): string {
+  const lines = piece.split("\n");
+  const end = lines.length - 1;
+  if (lines[end] !== "") return "";
+  let first = end;
+  while (first > 0 && lines[first - 1]!.includes("|")) first--;
+  const ruler = lines.findIndex((line, index) => index > first && isTableRuler(line));
+  const head = ruler < 0 ? "" : `${lines[ruler - 1]}\n${lines[ruler]}\n`;
+  return head.length <= LONGEST_HEAD ? head : "";
+}
+
+/** Whether a line separates the head of a table from its rows. */
+function isTableRuler(line: string): boolean {
+  return line.includes("-") && /^[ |:-]+$/.test(line);
 }

@@ -1,16 +1,9 @@
-import {
-  blank,
-  CODE_SPAN_MARKER,
-  FENCE_MARKER,
-  maskCode,
-  maskDelimitedRuns,
-} from "./code-masks.ts";
-import { fenceIfIntricate } from "./intricate-markdown.ts";
+import { blank } from "@kyr/node-kit/markdown-fences.ts";
+import { CODE_SPAN_MARKER, FENCE_MARKER, maskCode, maskDelimitedRuns } from "./code-masks.ts";
 
 /** The Markdown that is rendered for a text part. Citation offsets count in this text. */
 export function sourceOf(part: { text: string; streaming?: boolean }): string {
-  const shown = safeStreamingMarkdown(part.text, part.streaming === true);
-  return fenceIfIntricate(bracketSpacedLinkDestinations(shown));
+  return bracketSpacedLinkDestinations(safeStreamingMarkdown(part.text, part.streaming === true));
 }
 
 /**

@@ -10,8 +10,8 @@ import {
   useState,
 } from "react";
 import { flushSync } from "react-dom";
-import Markdown, { type Components } from "react-markdown";
-import remarkGfm from "remark-gfm";
+import type { Components } from "react-markdown";
+import { DrawnMarkdown } from "../../lib/drawn-markdown.tsx";
 import { hasSameItems } from "../../lib/has-same-items.ts";
 import { KEYBOARD_SCROLLABLE } from "../../lib/keyboard-scrollable.ts";
 import { skippedOutOfSight, useIsMeasured } from "../../lib/skipped-layout.ts";
@@ -22,7 +22,6 @@ import {
   PartCitationFocusContext,
   SectionOffsetContext,
 } from "./citation-contexts.ts";
-import { remarkJoinedText } from "./joined-text.ts";
 import { citationUrlTransform, MarkdownAnchor } from "./markdown-anchor.tsx";
 import { type MarkdownSection, markdownSections } from "./markdown-sections.ts";
 import { sourceOf } from "./streaming-markdown.ts";
@@ -54,12 +53,20 @@ const CHARS_PER_PAUSE_MS = 250;
 const UNPACED_CHARS = 6000;
 const LONGEST_PAUSE_MS = 250;
 
-/** A long text that still grows is redrawn only now and then, because each redraw reads it. */
+/**
+ * A long text that still grows is redrawn only now and then, because each redraw reads it. At least
+ * half of the time is left for everything else in the page.
+ */
 function usePacedText(text: string, streaming: boolean): string {
   const [held, setHeld] = useState<string>();
   const isPaced = streaming && text.length > UNPACED_CHARS;
   if (isPaced && held === undefined) setHeld(text);
-  const catchUp = useEffectEvent(() => setHeld(text));
+  const lastRedrawMs = useRef(0);
+  const catchUp = useEffectEvent(() => {
+    const start = performance.now();
+    flushSync(() => setHeld(text));
+    lastRedrawMs.current = performance.now() - start;
+  });
   const pauseMs =
     isPaced && held && held !== text
       ? Math.min(held.length / CHARS_PER_PAUSE_MS, LONGEST_PAUSE_MS)
@@ -67,13 +74,12 @@ function usePacedText(text: string, streaming: boolean): string {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each redraw starts a pause of its own
   useEffect(() => {
     if (pauseMs === undefined) return;
-    const timer = setTimeout(() => catchUp(), pauseMs);
+    const timer = setTimeout(() => catchUp(), Math.max(pauseMs, lastRedrawMs.current));
     return () => clearTimeout(timer);
   }, [pauseMs, held]);
   return isPaced ? (held ?? text) : text;
 }
 
-const REMARK_PLUGINS = [remarkGfm, remarkJoinedText];
 const REHYPE_PLUGINS = [() => glueChipPunctuation];
 
 const COMPONENTS: Components = {
@@ -93,6 +99,9 @@ const STRETCH_LENGTH = 5_000;
 /** In characters. Of a text that grows faster, the rest is drawn when the page has time. */
 const DRAWN_AT_ONCE = 5_000;
 
+/** In characters. Of a longer text, all but the end is drawn when the page has time, whatever its age. */
+const LONGEST_DRAWN_WHOLE = 50_000;
+
 interface ProseProps {
   readonly source: string;
   /** Whether the text was still growing when it was first shown. */
@@ -101,6 +110,7 @@ interface ProseProps {
 
 const Prose = memo(function Prose({ source, hasGrown }: ProseProps) {
   const focus = useContext(PartCitationFocusContext);
+  const isDrawnWhole = !hasGrown && source.length < LONGEST_DRAWN_WHOLE;
   const stretches = stretchesOf(markdownSections(source));
   return (
     <div className="flex min-w-0 flex-col">
@@ -113,7 +123,7 @@ const Prose = memo(function Prose({ source, hasGrown }: ProseProps) {
             key={offset}
             sections={sections}
             isLast={end === source.length}
-            isUrgent={!hasGrown || isFocused || source.length - end < DRAWN_AT_ONCE}
+            isUrgent={isDrawnWhole || isFocused || source.length - end < DRAWN_AT_ONCE}
           />
         );
       })}
@@ -203,17 +213,16 @@ function DrawnStretch({ sections, isLast }: Omit<StretchProps, "isUrgent">) {
   );
 }
 
-const Section = memo(function Section({ text }: { readonly text: string }) {
-  const footnotePrefix = useId();
-  return (
-    <Markdown
-      remarkPlugins={REMARK_PLUGINS}
-      remarkRehypeOptions={{ clobberPrefix: footnotePrefix }}
-      rehypePlugins={REHYPE_PLUGINS}
-      components={COMPONENTS}
-      urlTransform={citationUrlTransform}
-    >
-      {text}
-    </Markdown>
+function Section({ text }: { readonly text: string }) {
+  const clobberPrefix = useId();
+  const options = useMemo(
+    () => ({
+      remarkRehypeOptions: { clobberPrefix },
+      rehypePlugins: REHYPE_PLUGINS,
+      components: COMPONENTS,
+      urlTransform: citationUrlTransform,
+    }),
+    [clobberPrefix],
   );
-});
+  return <DrawnMarkdown text={text} options={options} />;
+}

@@ -3,10 +3,10 @@ import {
   isExternalProtocolLinkTarget,
 } from "@kyr/desktop-protocol/external-links.ts";
 import { type ComponentProps, createContext, type MouseEvent, useContext } from "react";
-import Markdown, { defaultUrlTransform } from "react-markdown";
-import remarkGfm from "remark-gfm";
+import { defaultUrlTransform } from "react-markdown";
 import { dispatchExternalLink } from "../../chat/markdown/file-links.ts";
-import { isDeeplyNested } from "./markdown-nesting.ts";
+import { unbrokenSections } from "../../chat/markdown/markdown-sections.ts";
+import { DrawnMarkdown } from "../../lib/drawn-markdown.tsx";
 import { PreviewSections } from "./preview-sections.tsx";
 import { TextEditor, type TextEditorProps } from "./text-editor.tsx";
 
@@ -38,7 +38,6 @@ export function splitFrontmatter(text: string): { body: string; frontmatter?: st
 }
 
 const MARKDOWN_OPTIONS = {
-  remarkPlugins: [remarkGfm],
   components: { a: PreviewLink, input: TaskBox, img: PictureDescription },
   urlTransform: filterUrl,
 };
@@ -48,24 +47,16 @@ function renderPreview(text: string) {
   return (
     <div className="markdown-prose mx-auto max-w-3xl select-text px-6 py-5 text-sm">
       {frontmatter !== undefined && <pre data-testid="frontmatter">{frontmatter}</pre>}
-      <PreviewSections text={body} render={renderMarkdown} />
+      <PreviewSections text={body} render={renderSection} />
     </div>
   );
 }
 
-/**
- * Renders Markdown, or its source when it is nested too deeply. An error here would replace the
- * whole page.
- */
-function renderMarkdown(text: string) {
-  const source = <pre className="whitespace-pre-wrap">{text}</pre>;
-  if (isDeeplyNested(text)) return source;
-  try {
-    return Markdown({ ...MARKDOWN_OPTIONS, children: text });
-  } catch (error) {
-    if (error instanceof RangeError) return source;
-    throw error;
-  }
+/** Drawn in parts, so that one which can't be drawn leaves the others as they are. */
+function renderSection(section: string) {
+  return unbrokenSections(section).map(({ offset, text }) => (
+    <DrawnMarkdown key={offset} text={text} options={MARKDOWN_OPTIONS} />
+  ));
 }
 
 function TaskBox({ checked }: ComponentProps<"input">) {

@@ -204,6 +204,31 @@ test.each([
   await expect.poll(() => page.getByRole("region").element().textContent).toBe(text);
 });
 
+test("a text that can't be drawn is shown as its source, and the text around it as ever", async () => {
+  const stars = "*a_ ".repeat(20_000);
+  await open("a.md", `# Before\n\n${stars}\n\n# After`);
+  await page.getByText("Rendered").click();
+  await expect.element(page.getByRole("heading", { name: "Before" })).toBeVisible();
+  await expect.element(page.getByRole("heading", { name: "After" })).toBeInTheDocument();
+  expect(document.querySelector(".markdown-prose pre")!.textContent).toContain(stars);
+});
+
+test("a long paste ends the highlighting, and its removal brings it back", async () => {
+  const { handle } = await open("a.md", "# One\n");
+  const colours = () =>
+    new Set(
+      Array.from(
+        document.querySelectorAll(".cm-line span"),
+        (word) => getComputedStyle(word).color,
+      ),
+    ).size;
+  await expect.poll(colours).toBeGreaterThan(0);
+  handle.applyDiskBytes!(utf8(`# One\n${"log line\n".repeat(30_000)}`));
+  await expect.poll(colours).toBe(0);
+  handle.applyDiskBytes!(utf8("# One\n"));
+  await expect.poll(colours).toBeGreaterThan(0);
+});
+
 test("a long text is cut for the preview between blocks, never inside a code fence", () => {
   const text = "A paragraph.\n\n````\ncode\n\n```\n\nmore code\n````\n\n".repeat(10_000);
   const sections = splitSections(text);

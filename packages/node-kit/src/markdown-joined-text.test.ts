@@ -3,7 +3,7 @@ import { gfmFromMarkdown } from "mdast-util-gfm";
 import { gfm } from "micromark-extension-gfm";
 import type { Extension } from "micromark-util-types";
 import { expect, test } from "vitest";
-import { JOINED_TEXT } from "./joined-text.ts";
+import { JOINED_TEXT } from "./markdown-joined-text.ts";
 
 function parse(markdown: string, ...more: Extension[]) {
   return fromMarkdown(markdown, {
