@@ -30,7 +30,12 @@ export async function launch(appScript, args) {
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => stop.abort());
   let hasFailed = false;
   /** @type {NodeJS.ProcessEnv} */
-  const env = { ...process.env };
+  const env = {
+    ...process.env,
+    // Calls on a network folder that just stops answering each keep a thread, and there are only
+    // four by default. `folder-state.ts` in node-kit sees to it that no further calls follow.
+    UV_THREADPOOL_SIZE: process.env.UV_THREADPOOL_SIZE ?? "16",
+  };
   /** @type {import("node:child_process").ChildProcess | undefined} */
   let app;
 

@@ -1,25 +1,33 @@
-import { existsSync, mkdirSync, readdirSync, statSync } from "node:fs";
+import type { Dirent } from "node:fs";
+import { mkdir, readdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, extname, join, parse, resolve } from "node:path";
-import { isFolder } from "@kyr/node-kit/files.ts";
+import { exists } from "@kyr/node-kit/files.ts";
+import { folderState } from "@kyr/node-kit/folder-state.ts";
 import type { ListedEntry } from "./frame-page/entry-list.ts";
 import type { ListedFolder, PickerOptions } from "./frame-page/file-picker.ts";
 
 const order = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
 
+/** How long a folder may take to answer when a whole picker or list waits for it. */
+export const QUICK_MS = 300;
+
 /**
  * Lists a folder, subfolders first, without hidden files. For a file it lists the parent folder,
  * with that file selected.
  */
-export function listFolder(path: string): ListedFolder {
+export async function listFolder(path: string, patienceMs?: number): Promise<ListedFolder> {
   try {
     const folder = absolute(path);
-    if (!statSync(folder).isDirectory())
-      return { ...listFolder(dirname(folder)), selected: folder };
-    const entries = readdirSync(folder, { withFileTypes: true })
-      .filter(({ name }) => !name.startsWith("."))
-      .map((entry) => entryOf(folder, entry.name, entry.isDirectory(), entry.isSymbolicLink()))
-      .sort((a, b) => Number(b.isFolder) - Number(a.isFolder) || order.compare(a.name, b.name));
+    if ((await folderState(folder, patienceMs)) === "silent") return silentFolder(folder);
+    if (!(await stat(folder)).isDirectory())
+      return { ...(await listFolder(dirname(folder))), selected: folder };
+    const visible = (await readdir(folder, { withFileTypes: true })).filter(
+      ({ name }) => !name.startsWith("."),
+    );
+    const entries = (await Promise.all(visible.map((entry) => entryOf(folder, entry)))).sort(
+      (a, b) => Number(b.isFolder) - Number(a.isFolder) || order.compare(a.name, b.name),
+    );
     return {
       path: folder,
       parent: parse(folder).root === folder ? undefined : dirname(folder),
@@ -31,14 +39,15 @@ export function listFolder(path: string): ListedFolder {
 }
 
 /** Creates a folder and lists its parent, with the new folder selected. */
-export function createFolder(parent: string, name: string): ListedFolder {
+export async function createFolder(parent: string, name: string): Promise<ListedFolder> {
   try {
+    if ((await folderState(parent)) === "silent") return silentFolder(parent);
     if (!isValidName(name)) {
       return { path: parent, entries: [], failure: "A folder can't have this name." };
     }
     const path = join(parent, name);
-    mkdirSync(path);
-    return { ...listFolder(parent), selected: path };
+    await mkdir(path);
+    return { ...(await listFolder(parent)), selected: path };
   } catch (error) {
     return { path: parent, entries: [], failure: reasonOf(error) };
   }
@@ -54,24 +63,27 @@ interface Choice {
  * Checks what the person chose or typed in a picker. Returns a listing when the picker has to stay
  * open: the folder to show, or a failure.
  */
-export function checkChoice(
+export async function checkChoice(
   { pick, name: suggestedName = "" }: Pick<PickerOptions, "pick" | "name">,
   typedPath: string,
   name: string,
-): Choice | ListedFolder {
+): Promise<Choice | ListedFolder> {
   const refuse = (failure: string) => ({ path: typedPath, entries: [], failure });
   // An empty field must not stand for the home folder.
   if (!typedPath.trim()) return refuse("Type a path, or choose from the list.");
   try {
     const path = absolute(typedPath);
-    const isDirectory = statSync(path).isDirectory();
+    if ((await folderState(path)) === "silent") return silentFolder(path);
+    const isDirectory = (await stat(path)).isDirectory();
     if (pick === "file") return isDirectory ? listFolder(path) : { path };
     if (!isDirectory) return refuse("This is a file, not a folder.");
     if (pick === "folder") return { path };
     if (!isValidName(name)) return refuse("A file can't have this name.");
     const target = join(path, withExtension(name, extname(suggestedName)));
-    if (isFolder(target)) return refuse("A folder with this name is already there.");
-    return { path: target, overwrites: existsSync(target) };
+    const found = await folderState(target);
+    if (found === "silent") return silentFolder(target);
+    if (found === "folder") return refuse("A folder with this name is already there.");
+    return { path: target, overwrites: await exists(target) };
   } catch (error) {
     return refuse(reasonOf(error));
   }
@@ -81,8 +93,8 @@ function withExtension(name: string, extension: string): string {
   return name.toLowerCase().endsWith(extension.toLowerCase()) ? name : name + extension;
 }
 
-/** The usual folders for documents that exist on this machine. */
-export function usualPlaces(): ListedEntry[] {
+/** The usual folders for documents that exist on this machine. One that doesn't answer is among them. */
+export async function usualPlaces(): Promise<ListedEntry[]> {
   const home = homedir();
   const places = ["Desktop", "Documents", "Downloads"].map((name) => ({
     name,
@@ -93,7 +105,10 @@ export function usualPlaces(): ListedEntry[] {
     ...places,
     { name: "Computer", path: parse(home).root },
   ];
-  return all.filter(({ path }) => isFolder(path)).map((place) => ({ ...place, isFolder: true }));
+  const listed = await Promise.all(
+    all.map(async (place) => ({ ...place, isFolder: await mayBeFolder(place.path) })),
+  );
+  return listed.filter(({ isFolder }) => isFolder);
 }
 
 /** A typed path may start with "~", or be relative to the home folder. */
@@ -105,9 +120,19 @@ function isValidName(name: string): boolean {
   return name.trim() !== "" && basename(name) === name && name !== "..";
 }
 
-function entryOf(folder: string, name: string, isDirectory: boolean, isLink: boolean): ListedEntry {
-  const path = join(folder, name);
-  return { name, path, isFolder: isDirectory || (isLink && isFolder(path)) };
+async function entryOf(folder: string, entry: Dirent): Promise<ListedEntry> {
+  const path = join(folder, entry.name);
+  const isFolder = entry.isDirectory() || (entry.isSymbolicLink() && (await mayBeFolder(path)));
+  return { name: entry.name, path, isFolder };
+}
+
+/** A link to a share that doesn't answer counts as a folder, and says so when it is opened. */
+async function mayBeFolder(path: string): Promise<boolean> {
+  return (await folderState(path, QUICK_MS)) !== "other";
+}
+
+function silentFolder(path: string): ListedFolder {
+  return { path, parent: dirname(path), entries: [], failure: `${path} doesn't answer.` };
 }
 
 function reasonOf(error: unknown): string {

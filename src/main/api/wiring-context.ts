@@ -2,7 +2,7 @@ import { basename, resolve } from "node:path";
 import type { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
 import { markOutsideWorkspace } from "@kyr/desktop-protocol/ipc-errors.ts";
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
-import { isFilesModeWorkdir } from "@kyr/harness/added-files.ts";
+import { filesModeWorkdirMatcher } from "@kyr/harness/added-files.ts";
 import { isDeniedRead } from "@kyr/harness/sandbox/manifest.ts";
 import { realpathDeepest } from "@kyr/node-kit/files.ts";
 import type { HarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
@@ -29,7 +29,7 @@ export function createWiringContext(services: ContextServices) {
   const isManagedWorkspace = managedWorkspaceMatcher(jobWorkspacesDir);
   const documentImport: DocumentImportContext = {
     addedFilesParent: addedFilesDir,
-    isLinkedRoot: (root) => isFilesModeWorkdir(root, addedFilesDir),
+    isLinkedRoot: filesModeWorkdirMatcher(addedFilesDir),
     harnessHome: harnessPaths.root,
     deniedReads: outsideDocuments.deniedReads,
   };

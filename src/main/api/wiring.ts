@@ -1,4 +1,5 @@
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
+import { withAnsweringFolders } from "./answering-folders.ts";
 import { type AppServices, createAppMethods } from "./wiring-app.ts";
 import { type CanvasMethodServices, createCanvasMethods } from "./wiring-canvas.ts";
 import { type CitationServices, createCitationMethods } from "./wiring-citations.ts";
@@ -33,7 +34,7 @@ type DesktopServices = ContextServices &
 export function createDesktopApi(services: DesktopServices): DesktopApi {
   const context = createWiringContext(services);
   const jobMethods = createJobMethods(services, context);
-  return {
+  const api = {
     ...jobMethods,
     ...createDocumentMethods(services, context),
     ...createCitationMethods(services, context),
@@ -46,4 +47,5 @@ export function createDesktopApi(services: DesktopServices): DesktopApi {
     ...createSettingsMethods(services),
     ...createAppMethods(services, jobMethods),
   };
+  return withAnsweringFolders(api, context.workspaceRootByAgent);
 }

@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
-import { isFilesModeWorkdir } from "@kyr/harness/added-files.ts";
+import { filesModeWorkdirMatcher } from "@kyr/harness/added-files.ts";
 import { deniedReadPaths, KERNEL_PLACES, linuxSecretPaths } from "@kyr/harness/sandbox/manifest.ts";
 import { realpathIfPresent } from "@kyr/node-kit/files.ts";
 import { createDrafts } from "../workspaces/drafts.ts";
@@ -15,7 +15,7 @@ export type Workspaces = ReturnType<typeof composeWorkspaces>;
 /** Access to files: inside the workspaces of jobs, and outside them. */
 export function composeWorkspaces({ shell: { app, system }, harnessPaths }: Base) {
   const workspaceScratchByRoot = new Map<string, string>();
-  const isLinkedRoot = (root: string) => isFilesModeWorkdir(root, harnessPaths.state.addedFilesDir);
+  const isLinkedRoot = filesModeWorkdirMatcher(harnessPaths.state.addedFilesDir);
   const { secretsDir } = harnessPaths.config;
   const home = homedir();
   const alsoDenyReadOutside = [...KERNEL_PLACES, ...linuxSecretPaths(home)];

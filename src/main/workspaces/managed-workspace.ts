@@ -42,10 +42,12 @@ export function managedWorkspaceMatcher(parent: string): (root: string) => boole
     if (!basename(path).startsWith(PREFIX)) return false;
     realParent ??= realpathIfPresent(writtenParent);
     if (realParent === undefined) return false;
+    // First, because the folder may be anywhere, also on a share that doesn't answer.
+    if (!isRegularFile(ownerMarker(path, realParent))) return false;
     const folder = dirname(path);
-    const isInParent =
-      folder === writtenParent || folder === realParent || realpathDeepest(folder) === realParent;
-    return isInParent && isRegularFile(ownerMarker(path, realParent));
+    return (
+      folder === writtenParent || folder === realParent || realpathDeepest(folder) === realParent
+    );
   };
 }
 

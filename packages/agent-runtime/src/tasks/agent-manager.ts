@@ -97,11 +97,10 @@ export class AgentManager {
   /** Every open job, then every job that is only saved. */
   async listAgents(): Promise<AgentDescriptor[]> {
     const saved = await this.#options.sessionStore.listAll();
+    const idle = await Promise.all(saved.map((job) => toIdleDescriptor(job, this.#options)));
     return [
       ...this.#jobs.values().map((job) => job.toDescriptor()),
-      ...saved
-        .filter(({ agentId }) => !this.#jobs.has(agentId))
-        .map((summary) => toIdleDescriptor(summary, this.#options)),
+      ...idle.filter(({ id }) => !this.#jobs.has(id)),
     ];
   }
 
@@ -128,9 +127,10 @@ export class AgentManager {
   async closeAgent(agentId: string): Promise<void> {
     const job = this.#requireJob(agentId);
     const summary = await this.#stopThen(job, () => this.#findSaved(agentId));
+    const idle = summary && (await toIdleDescriptor(summary, this.#options));
     // The job may have been reopened meanwhile.
     if (this.#jobs.has(agentId)) return;
-    if (summary) this.#events.agentUpdated.call(toIdleDescriptor(summary, this.#options));
+    if (idle) this.#events.agentUpdated.call(idle);
     else this.#events.agentRemoved.call(agentId);
   }
 
@@ -238,7 +238,8 @@ export class AgentManager {
       return await work();
     } catch (error) {
       const summary = { ...job.toDescriptor(), agentId: job.id };
-      this.#events.agentUpdated.call(toIdleDescriptor(summary, this.#options));
+      const idle = await toIdleDescriptor(summary, this.#options);
+      if (!this.#jobs.has(job.id)) this.#events.agentUpdated.call(idle);
       throw error;
     }
   }

@@ -1,6 +1,6 @@
 import { basename } from "node:path";
 import type { AgentDescriptor } from "@kyr/agent-protocol/domain.ts";
-import { isFolder } from "@kyr/node-kit/files.ts";
+import { folderState } from "@kyr/node-kit/folder-state.ts";
 import type { SessionSummary } from "./session-store.ts";
 
 /** What distinguishes the workspaces that the app itself makes. */
@@ -25,18 +25,22 @@ function managedFields(root: string, tests: WorkspaceTests): Partial<AgentDescri
   return { emptyWorkspace: true, ...(isSample && { sampleAgreement: true }) };
 }
 
-/** Describes a job that is only saved. */
-export function toIdleDescriptor(
+/** How long the list of jobs waits for a folder. */
+const PATIENCE_MS = 300;
+
+/** Describes a job that is only saved. A folder that doesn't answer counts as being there. */
+export async function toIdleDescriptor(
   summary: Omit<SessionSummary, "sessionPath">,
   tests: WorkspaceTests,
-): AgentDescriptor {
+): Promise<AgentDescriptor> {
   const { agentId, title, workspaceRoot, lastActivityAt, model } = summary;
+  const state = await folderState(workspaceRoot, PATIENCE_MS);
   return {
     id: agentId,
     title,
     workspaceRoot,
-    ...workspaceKind(workspaceRoot, tests),
-    status: isFolder(workspaceRoot) ? "idle-resumable" : "disappeared",
+    ...(state !== "silent" && workspaceKind(workspaceRoot, tests)),
+    status: state === "other" ? "disappeared" : "idle-resumable",
     lastActivityAt,
     seen: true,
     ...(model !== undefined && { model }),

@@ -404,7 +404,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
         this.dialogs.onMessageAnswer(message.id, message.button);
         break;
       case "picker":
-        this.dialogs.onPickerRequest(message.id, message.request);
+        void this.dialogs.onPickerRequest(message.id, message.request);
         break;
       case "button":
         this.#pressButton(message.button);

@@ -1,6 +1,6 @@
 import { basename, dirname } from "node:path";
 import type { MessageBoxOptions } from "../dialogs.ts";
-import { checkChoice, createFolder, listFolder, usualPlaces } from "../folder-listing.ts";
+import { checkChoice, createFolder, listFolder, QUICK_MS, usualPlaces } from "../folder-listing.ts";
 import type { FilePickers, PickerOptions, PickerRequest } from "../frame-page/file-picker.ts";
 import type { MessageBoxes } from "../frame-page/message-box.ts";
 
@@ -13,7 +13,7 @@ interface DialogParts {
 interface OpenQuestion<Options, Answer> {
   options: Options;
   /** Draws the dialog in the window's document. */
-  ask(): void;
+  ask(): unknown;
   resolve(answer: Answer): void;
 }
 
@@ -22,6 +22,8 @@ export class WindowDialogs {
   readonly #parts: DialogParts;
   readonly #messages = new Map<number, OpenQuestion<MessageBoxOptions, number>>();
   readonly #pickers = new Map<number, OpenQuestion<PickerOptions, string | null>>();
+  /** What each open picker was asked for last. Only its result is shown. */
+  readonly #lastRequests = new Map<number, PickerRequest>();
   #lastId = 0;
 
   constructor(parts: DialogParts) {
@@ -42,10 +44,19 @@ export class WindowDialogs {
   pick(options: PickerOptions, startFolder: string): Promise<string | null> {
     const id = ++this.#lastId;
     return new Promise((resolve) => {
-      const ask = () =>
-        this.#parts.pickers.pick(id, options, usualPlaces(), listFolder(startFolder));
+      let asked = 0;
+      const ask = async () => {
+        const turn = ++asked;
+        const [places, folder] = await Promise.all([
+          usualPlaces(),
+          listFolder(startFolder, QUICK_MS),
+        ]);
+        // Meanwhile the window may have closed, or begun to show its next document.
+        if (turn === asked && this.#pickers.has(id))
+          this.#parts.pickers.pick(id, options, places, folder);
+      };
       this.#pickers.set(id, { options, ask, resolve });
-      ask();
+      void ask();
     });
   }
 
@@ -54,13 +65,16 @@ export class WindowDialogs {
     this.#messages.delete(id);
   }
 
-  onPickerRequest(id: number, request: PickerRequest): void {
-    const { pickers } = this.#parts;
-    if (request.kind === "list") pickers.showFolder(id, listFolder(request.path));
-    else if (request.kind === "create")
-      pickers.showFolder(id, createFolder(request.parent, request.name));
-    else if (request.kind === "choose") void this.#choose(id, request.path, request.name);
-    else this.#finish(id, null);
+  async onPickerRequest(id: number, request: PickerRequest): Promise<void> {
+    const picker = this.#pickers.get(id);
+    if (!picker) return;
+    if (request.kind === "cancel") return this.#finish(id, null);
+    this.#lastRequests.set(id, request);
+    const result = await resultOf(request, picker.options);
+    if (this.#lastRequests.get(id) !== request) return;
+    if ("entries" in result) this.#parts.pickers.showFolder(id, result);
+    else if (!result.overwrites || (await this.#mayReplace(result.path, picker.options)))
+      this.#finish(id, result.path);
   }
 
   /** Draws every open dialog in the window's next document. */
@@ -74,15 +88,7 @@ export class WindowDialogs {
     for (const { resolve } of this.#pickers.values()) resolve(null);
     this.#messages.clear();
     this.#pickers.clear();
-  }
-
-  async #choose(id: number, path: string, name: string): Promise<void> {
-    const picker = this.#pickers.get(id);
-    if (!picker) return;
-    const choice = checkChoice(picker.options, path, name);
-    if ("entries" in choice) this.#parts.pickers.showFolder(id, choice);
-    else if (!choice.overwrites || (await this.#mayReplace(choice.path, picker.options)))
-      this.#finish(id, choice.path);
+    this.#lastRequests.clear();
   }
 
   async #mayReplace(path: string, { name = "" }: PickerOptions): Promise<boolean> {
@@ -101,5 +107,17 @@ export class WindowDialogs {
     this.#parts.pickers.close(id);
     this.#pickers.get(id)?.resolve(path);
     this.#pickers.delete(id);
+    this.#lastRequests.delete(id);
+  }
+}
+
+function resultOf(request: Exclude<PickerRequest, { kind: "cancel" }>, options: PickerOptions) {
+  switch (request.kind) {
+    case "list":
+      return listFolder(request.path);
+    case "create":
+      return createFolder(request.parent, request.name);
+    case "choose":
+      return checkChoice(options, request.path, request.name);
   }
 }

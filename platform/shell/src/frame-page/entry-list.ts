@@ -42,6 +42,7 @@ export function createEntryList({ element, isDimmed, ...on }: EntryListOptions):
     "aria-label": "Files and folders",
   });
   let selected: ListedEntry | undefined;
+  let selectedOption: HTMLElement | undefined;
   let typed = "";
   let forgetTyped: ReturnType<typeof setTimeout> | undefined;
   const options = () => [...list.querySelectorAll<HTMLElement>("[role=option]:enabled")];
@@ -49,10 +50,11 @@ export function createEntryList({ element, isDimmed, ...on }: EntryListOptions):
   function draw(entry: ListedEntry): HTMLElement {
     const select = () => {
       selected = entry;
-      for (const other of options()) {
-        other.setAttribute("aria-selected", String(other === option));
-        other.tabIndex = other === option ? 0 : -1;
-      }
+      selectedOption?.setAttribute("aria-selected", "false");
+      if (selectedOption) selectedOption.tabIndex = -1;
+      option.setAttribute("aria-selected", "true");
+      option.tabIndex = 0;
+      selectedOption = option;
       list.tabIndex = -1;
       on.onSelect(entry);
     };
@@ -111,6 +113,7 @@ export function createEntryList({ element, isDimmed, ...on }: EntryListOptions):
     element: list,
     show(entries, selectedPath) {
       selected = undefined;
+      selectedOption = undefined;
       typed = "";
       const drawn = entries.map(draw);
       list.replaceChildren(...drawn);

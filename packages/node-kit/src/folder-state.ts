@@ -1,0 +1,147 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { dirname, resolve } from "node:path";
+import { TIMED_OUT, valueWithin } from "./within-time.ts";
+
+/*
+ * A call on a network folder whose server is gone may never return. Made synchronously, it stops the
+ * whole process; made asynchronously, it keeps one of the few threads that read all files. So a
+ * helper process touches a folder first, and this process uses it only once it has answered there.
+ * The helper goes down from the top of the disk and touches nothing below a folder that hangs, so
+ * each share that is gone keeps one of the helper's threads, whatever lies in it.
+ */
+
+/** What is known of a path: "silent" when it didn't answer in time, "other" when it is no folder. */
+export type FolderState = "folder" | "other" | "silent";
+
+/** How long a folder may take to answer, as a disk that has to wake up. */
+const PATIENCE_MS = 3000;
+
+/** How long any call waits, because a folder that was silent may answer again. */
+const SHORTEST_WAIT_MS = 50;
+
+/** Far more than there are shares on one machine. */
+const HELPER_THREADS = "64";
+
+interface Look {
+  /** When the helper was asked. That takes longer the first time, when it has to start. */
+  readonly askedAt: Promise<number>;
+  readonly isFolder: Promise<boolean>;
+}
+
+/** The looks that have no answer yet, by path. */
+const looks = new Map<string, Look>();
+
+/** Looks at a folder. One that has been silent for that long already gets hardly any more time. */
+export async function folderState(path: string, patienceMs = PATIENCE_MS): Promise<FolderState> {
+  const folder = resolve(path);
+  const { askedAt, isFolder } = looks.get(folder) ?? look(folder);
+  const end = (await askedAt) + patienceMs;
+  const patienceLeft = Math.max(SHORTEST_WAIT_MS, end - performance.now());
+  const answer = await valueWithin(isFolder, patienceLeft);
+  if (answer === TIMED_OUT) return "silent";
+  return answer ? "folder" : "other";
+}
+
+/** Throws an error that names a file or folder which doesn't answer. Whether it exists doesn't matter. */
+export async function assertAnswers(path: string): Promise<void> {
+  if ((await folderState(path)) !== "silent") return;
+  throw new Error(
+    `${path} doesn't answer. If it is on a network drive, check the connection and try again.`,
+  );
+}
+
+function look(folder: string): Look {
+  helper ??= startHelper();
+  const { isReady } = helper;
+  const isFolder = askHelper(helper, folder).finally(() => looks.delete(folder));
+  const started = { askedAt: isReady.then(() => performance.now()), isFolder };
+  looks.set(folder, started);
+  return started;
+}
+
+interface Helper {
+  readonly process: ChildProcess;
+  /** Resolves once it takes questions, or has ended. */
+  readonly isReady: Promise<void>;
+  readonly answers: Map<number, (isFolder: boolean) => void>;
+}
+
+let helper: Helper | undefined;
+let lastId = 0;
+
+function askHelper({ process, answers }: Helper, folder: string): Promise<boolean> {
+  const id = ++lastId;
+  return new Promise((answer) => {
+    answers.set(id, answer);
+    // A failure is followed by the helper's end.
+    process.send({ id, folder }, () => {});
+  });
+}
+
+function startHelper(): Helper {
+  const child = spawn(process.execPath, ["--eval", `(${answerFromHelper})()`], {
+    // The person's folder may be the current one.
+    cwd: dirname(process.execPath),
+    env: { ...process.env, UV_THREADPOOL_SIZE: HELPER_THREADS },
+    stdio: ["ignore", "ignore", "inherit", "ipc"],
+  });
+  const { promise: isReady, resolve: setReady } = Promise.withResolvers<void>();
+  const started: Helper = { process: child, isReady, answers: new Map() };
+  child.on("message", (message: "ready" | { id: number; isFolder: boolean }) => {
+    if (message === "ready") return setReady();
+    started.answers.get(message.id)?.(message.isFolder);
+    started.answers.delete(message.id);
+  });
+  const end = () => {
+    setReady();
+    if (helper === started) helper = undefined;
+    // Nothing is known now, so the folders are used as if they had answered.
+    for (const answer of started.answers.values()) answer(true);
+    started.answers.clear();
+  };
+  child.on("error", end);
+  child.on("exit", end);
+  // The helper must not keep this process alive.
+  child.unref();
+  child.channel?.unref();
+  return started;
+}
+
+/** Runs in the helper, as source text, so it can use nothing from outside. */
+function answerFromHelper(): void {
+  const { opendir, stat } = process.getBuiltinModule("node:fs/promises");
+  const { dirname } = process.getBuiltinModule("node:path");
+  const visits = new Map<string, Promise<boolean>>();
+
+  /** Visits the folders above first, and each only once at a time. */
+  const visit = (path: string): Promise<boolean> => {
+    const known = visits.get(path);
+    if (known) return known;
+    const visited = touch(path).finally(() => visits.delete(path));
+    visits.set(path, visited);
+    return visited;
+  };
+  const touch = async (path: string): Promise<boolean> => {
+    const parent = dirname(path);
+    if (parent !== path) await visit(parent);
+    try {
+      if (!(await stat(path)).isDirectory()) return false;
+    } catch {
+      return false;
+    }
+    // The system may know the folder itself from before, but has to ask the server to open it.
+    await opendir(path).then(
+      (folder) => folder.close(),
+      () => {},
+    );
+    return true;
+  };
+
+  process.on("message", async ({ id, folder }: { id: number; folder: string }) => {
+    const isFolder = await visit(folder);
+    process.send?.({ id, isFolder }, () => {});
+  });
+  process.send?.("ready", () => {});
+  // An ordinary exit would wait for the calls that hang.
+  process.on("disconnect", () => process.kill(process.pid, "SIGKILL"));
+}
