@@ -83,7 +83,7 @@ export class JudgeClient {
 
   #post(request: JudgeRequest, signal?: AbortSignal): Promise<Response> {
     const { apiKey, baseUrl, defaultModel, request: send = fetch } = this.#options;
-    return send(`${baseUrl.replace(/\/+$/, "")}/v1/systemone`, {
+    return send(`${baseUrl.replace(/(?<!\/)\/+$/, "")}/v1/systemone`, {
       method: "POST",
       headers: { Authorization: `Bearer ${apiKey}`, "Content-Type": "application/json" },
       body: JSON.stringify({ model: defaultModel, ...request }),

@@ -34,6 +34,7 @@ const USED_PATHS: UsedPaths = {
   resolveCitationBlocks: (inJob, agentId, path) => inJob(agentId, path),
   openViewerDocument: (inJob, agentId, path) => inJob(agentId, path),
   mountViewerDocument: (inJob, _slot, agentId, path) => inJob(agentId, path),
+  announceCanvasViewer: (inJob, agentId) => inJob(agentId),
   notifyCanvasOpened: (inJob, agentId, path) => inJob(agentId, path),
 
   deskListing: (_, folder) => [folder],

@@ -1,5 +1,5 @@
 import { homedir } from "node:os";
-import { join, resolve } from "node:path";
+import { basename, join, resolve } from "node:path";
 import { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
 import { filesModeWorkdirMatcher } from "@kyr/harness/added-files.ts";
 import { deniedReadPaths, KERNEL_PLACES, linuxSecretPaths } from "@kyr/harness/sandbox/manifest.ts";
@@ -27,9 +27,17 @@ export function composeWorkspaces({ shell: { app, system }, harnessPaths }: Base
     isLinkedRoot,
     fsBroker: new FsBroker({
       isLinkedRoot,
-      scratchFor: (root) =>
-        workspaceScratchByRoot.get(resolve(root)) ??
-        workspaceScratchByRoot.get(realpathIfPresent(root) ?? ""),
+      scratchFor(root) {
+        const known = workspaceScratchByRoot.get(resolve(root));
+        // Only another name of a known folder is looked up, because the root may be on any share.
+        const isKnownName = workspaceScratchByRoot
+          .keys()
+          .some((own) => basename(own) === basename(root));
+        return (
+          known ??
+          (isKnownName ? workspaceScratchByRoot.get(realpathIfPresent(root) ?? "") : undefined)
+        );
+      },
     }),
     outsideDocuments: createOutsideDocuments(() =>
       deniedReadPaths({ home, secretsDir, alsoDenyReadOutside }),

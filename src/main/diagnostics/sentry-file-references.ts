@@ -10,7 +10,7 @@ export const CODE_ROOT = "app:///";
 /** The pattern of a script of the app's pages. */
 export const PAGE_SCRIPT = String.raw`${RegExp.escape(APP_ORIGIN)}/(?:assets/)?[\w-]+\.js`;
 
-const FILE_REFERENCE = /[/\\]|(?:^|[\s('"`])[^.\s/\\]*\.[A-Za-z0-9]+(?!\w)/;
+const FILE_REFERENCE = /[/\\]|(?:^|[\s('"`])[^.\s/\\('"`]*\.[A-Za-z0-9]+(?!\w)/;
 const REDACTED = "[file reference redacted]";
 const FRAME_PATH_FIELDS = ["filename", "abs_path"];
 const PLAIN_VERSION = /^\d+(?:\.\d+){1,3}$/;

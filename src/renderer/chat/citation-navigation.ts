@@ -182,7 +182,7 @@ function explainPageOnlyCitation({ block, lines, rects }: CitationTarget, viewer
 function revealDirectory(agentId: string, docPath: string): void {
   const root = deskRoot.get();
   if (root === undefined) return;
-  const folder = docPath.replace(/\/+$/, "");
+  const folder = docPath.replace(/(?<!\/)\/+$/, "");
   const isRoot = folder === "" || folder === "." || folder === root;
   const directory = isRoot ? "" : workspaceDocumentPath(folder, root);
   if (directory === null) {

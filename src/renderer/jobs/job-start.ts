@@ -57,7 +57,7 @@ export async function createJobFromComposer(
 /** The path by which a new job names a previewed file; undefined when that can't be known. */
 export function startedDocumentPath(workspace: WorkspaceChoice, file: string): string | undefined {
   if ("folder" in workspace) {
-    const prefix = `${workspace.folder.replace(/[/\\]+$/, "")}/`;
+    const prefix = `${workspace.folder.replace(/(?<![/\\])[/\\]+$/, "")}/`;
     return file.startsWith(prefix) ? file.slice(prefix.length) : undefined;
   }
   if (!("documents" in workspace)) return undefined;

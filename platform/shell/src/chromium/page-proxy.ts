@@ -209,12 +209,14 @@ function withBrowserPolicies(answer: HandlerResponse, addresses: AddressMap): Ha
   if (!answer.body || !type?.startsWith("text/html")) return { ...answer, headers };
   const html =
     typeof answer.body === "string" ? answer.body : Buffer.from(answer.body).toString("utf8");
-  const body = html.replace(/<meta\b[^>]*content-security-policy[^>]*>/gi, (element) =>
-    element.replace(
+  // An element without an end is matched too, so that the rest of the page is read only once.
+  const body = html.replace(/<meta\b[^>]*(?:>|$)/gi, (element) => {
+    if (!element.toLowerCase().includes(POLICY_HEADER)) return element;
+    return element.replace(
       /(content\s*=\s*)(["'])(.*?)\2/is,
       (_, start, quote, policy) => `${start}${quote}${addresses.policyToBrowser(policy)}${quote}`,
-    ),
-  );
+    );
+  });
   return { ...answer, headers, body };
 }
 
