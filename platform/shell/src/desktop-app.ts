@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process";
 import { homedir, release } from "node:os";
 import { join } from "node:path";
+import { endProcess } from "@kyr/node-kit/end-process.ts";
 import packageFile from "../package.json" with { type: "json" };
 import type { AppEvents, DesktopApp, ShellVersions } from "./app.ts";
 import { browserVersion, browserVersionSync } from "./chromium/browser-process.ts";
@@ -101,7 +102,7 @@ export class AppProcess implements DesktopApp {
     if (this.#isQuitting) return;
     this.#isQuitting = true;
     this.#events.emit("before-quit", undefined);
-    void this.#ending.close().finally(() => process.exit(0));
+    void this.#ending.close().finally(() => endProcess());
   }
 
   exit(code: number): void {

@@ -29,14 +29,12 @@ export function composeWorkspaces({ shell: { app, system }, harnessPaths }: Base
       isLinkedRoot,
       scratchFor(root) {
         const known = workspaceScratchByRoot.get(resolve(root));
-        // Only another name of a known folder is looked up, because the root may be on any share.
-        const isKnownName = workspaceScratchByRoot
+        if (known !== undefined) return known;
+        // Any other folder may be on a share that doesn't answer, so only a namesake is looked up.
+        const hasNamesake = workspaceScratchByRoot
           .keys()
           .some((own) => basename(own) === basename(root));
-        return (
-          known ??
-          (isKnownName ? workspaceScratchByRoot.get(realpathIfPresent(root) ?? "") : undefined)
-        );
+        return hasNamesake ? workspaceScratchByRoot.get(realpathIfPresent(root) ?? "") : undefined;
       },
     }),
     outsideDocuments: createOutsideDocuments(() =>

@@ -81,15 +81,19 @@ function* withIds(elements: readonly unknown[], pageAround?: unknown): Generator
 
 const IndexFileSchema = z.object({ elements: z.array(z.unknown()) });
 
+/** More than a conversation cites at a time. That of a long document takes several megabytes. */
+const KEPT_INDEXES = 32;
+
+/** The indexes that were used last, by content hash; the latest comes last. */
 const indexes = new Map<string, Promise<BlockIndex>>();
 
-/** The index with this content hash, which is read once for the life of the process. */
+/** The index with this content hash, which is read once for as long as it is in use. */
 export function loadIndex(file: string, hash: string): Promise<BlockIndex> {
-  const known = indexes.get(hash);
-  if (known) return known;
-  const index = readIndex(file, hash);
+  const index = indexes.get(hash) ?? readIndex(file, hash);
+  const isNew = !indexes.delete(hash);
   indexes.set(hash, index);
-  index.catch(() => indexes.delete(hash));
+  if (isNew) index.catch(() => indexes.delete(hash));
+  if (indexes.size > KEPT_INDEXES) indexes.delete(indexes.keys().next().value!);
   return index;
 }
 

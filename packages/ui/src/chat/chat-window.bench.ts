@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { compare } from "@kyr/test-kit/bench.ts";
 import type { Page } from "playwright-core";
 import { buildPage } from "../testing/built-page.ts";
-import type { ChatBenchActions } from "./testing/bench-page.tsx";
+import type { AwkwardText, ChatBenchActions } from "./testing/bench-page.tsx";
 
 const chat = await buildPage(join(import.meta.dirname, "testing"), "bench-page.html");
 const [subject, baseline] = [await chat.open(), await chat.open()];
@@ -32,8 +32,32 @@ await compare({
   baseline: () => run(baseline, "streamWords", 100),
 });
 
+const awkward: AwkwardText[] = [
+  "table",
+  "list after a table",
+  "footnotes",
+  "brackets before colons",
+  "unclosed brackets",
+  "formulas",
+  "one word",
+];
+for (const kind of awkward) {
+  await compare({
+    name: `an answer of 100,000 characters that streams in, ${kind} against paragraphs`,
+    limit: 4,
+    rounds: 3,
+    subject: () => run(subject, "streamText", 100_000, kind),
+    baseline: () => run(baseline, "streamText", 100_000),
+  });
+}
+
 await chat.close();
 
-function run(page: Page, action: keyof ChatBenchActions, amount: number): Promise<void> {
-  return page.evaluate(`chatBench.${action}(${amount})`);
+function run(
+  page: Page,
+  action: keyof ChatBenchActions,
+  amount: number,
+  kind?: AwkwardText,
+): Promise<void> {
+  return page.evaluate(`chatBench.${action}(${amount}, ${JSON.stringify(kind)})`);
 }

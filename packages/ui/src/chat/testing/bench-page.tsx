@@ -14,6 +14,25 @@ const ANSWER = `Either party may end the lease with **sixty days' notice** [1](l
 - The notice must be in writing, and counts from its receipt [2](lease.pdf#page=3&block=a2).
 - Rent that has been paid in advance is not refunded.`;
 
+/** What each awkward answer of the bench repeats. */
+const AWKWARD = {
+  paragraphs: "An ordinary paragraph of a long answer, with a few words more.\n\n",
+  table: "| Clause | Rent | Term |\n|---|---|---|\n| 4.2 | 1,200 | 5 years |\n",
+  "list after a table": "- The rent is due on the first day of the month.\n",
+  footnotes: "The term is five years.[^1]\n\n[^1]: See the lease.\n\n",
+  "brackets before colons": "Use `a[i]: number` for **[Party A]:** and others.\n\n",
+  "unclosed brackets": "See [the lease (clause [4 and *others ",
+  formulas: "$$\\sum_{i=1}^n x_i^2 * y_{i_1}$$ and $a_i$ ",
+  "one word": "gattaca",
+};
+
+export type AwkwardText = keyof typeof AWKWARD;
+
+function awkwardText(kind: AwkwardText, length: number): string {
+  const start = kind === "list after a table" ? AWKWARD.table + "| a | b | c |\n".repeat(30) : "";
+  return start + AWKWARD[kind].repeat(length / AWKWARD[kind].length);
+}
+
 const ignore = () => {};
 
 const HANDLERS: Omit<ChatWindowProps, "jobId" | "messages"> = {
@@ -86,6 +105,18 @@ const actions = {
         message("last", "assistant", streaming(`${ANSWER}${" word".repeat(words)}`)),
       ]);
     }
+  },
+  /** Streams an answer of this many characters, until its end is on screen. */
+  async streamText(length: number, kind: AwkwardText = "paragraphs") {
+    const text = awkwardText(kind, length);
+    for (let end = length / 10; end <= length; end += length / 10) {
+      drawChat([message("last", "assistant", streaming(text.slice(0, end)))]);
+      await painted();
+    }
+    drawChat([message("last", "assistant", streaming(`${text}\n\nThe end`))]);
+    do await painted();
+    while (!document.body.textContent.includes("The end"));
+    drawChat([]);
   },
   /** Shows one paragraph with this many citations until they are graded. */
   async showCitations(count: number) {
