@@ -9,9 +9,6 @@ import type { ListedFolder, PickerOptions } from "./frame-page/file-picker.ts";
 
 const order = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
 
-/** How long a folder may take to answer when a whole picker or list waits for it. */
-export const QUICK_MS = 300;
-
 /**
  * Lists a folder, subfolders first, without hidden files. For a file it lists the parent folder,
  * with that file selected.
@@ -126,9 +123,12 @@ async function entryOf(folder: string, entry: Dirent): Promise<ListedEntry> {
   return { name: entry.name, path, isFolder };
 }
 
+/** How long a link or a usual place may take to answer. The whole list waits for it. */
+const ENTRY_PATIENCE_MS = 300;
+
 /** A link to a share that doesn't answer counts as a folder, and says so when it is opened. */
 async function mayBeFolder(path: string): Promise<boolean> {
-  return (await folderState(path, QUICK_MS)) !== "other";
+  return (await folderState(path, ENTRY_PATIENCE_MS)) !== "other";
 }
 
 function silentFolder(path: string): ListedFolder {

@@ -1,6 +1,6 @@
 import { basename, dirname } from "node:path";
 import type { MessageBoxOptions } from "../dialogs.ts";
-import { checkChoice, createFolder, listFolder, QUICK_MS, usualPlaces } from "../folder-listing.ts";
+import { checkChoice, createFolder, listFolder, usualPlaces } from "../folder-listing.ts";
 import type { FilePickers, PickerOptions, PickerRequest } from "../frame-page/file-picker.ts";
 import type { MessageBoxes } from "../frame-page/message-box.ts";
 
@@ -16,6 +16,9 @@ interface OpenQuestion<Options, Answer> {
   ask(): unknown;
   resolve(answer: Answer): void;
 }
+
+/** How long a picker waits for its first folder. Then it opens without it, and says why. */
+const FIRST_FOLDER_MS = 1000;
 
 /** The open dialogs of one window. */
 export class WindowDialogs {
@@ -49,7 +52,7 @@ export class WindowDialogs {
         const turn = ++asked;
         const [places, folder] = await Promise.all([
           usualPlaces(),
-          listFolder(startFolder, QUICK_MS),
+          listFolder(startFolder, FIRST_FOLDER_MS),
         ]);
         // Meanwhile the window may have closed, or begun to show its next document.
         if (turn === asked && this.#pickers.has(id))

@@ -1,0 +1,32 @@
+import { expect, test } from "vitest";
+import { isIntricateMarkdown } from "./intricate-markdown.ts";
+
+const lines = (count: number, line: (index: number) => string) =>
+  Array.from({ length: count }, (_, index) => line(index)).join("\n");
+
+test.each([
+  ["quotations in one line", `${">".repeat(100)} a`],
+  ["lists in one line", `${"1. ".repeat(40)}a`],
+  ["lists in the items of the lines before", lines(40, (n) => `${"  ".repeat(n)}- a`)],
+  [
+    "lists that go on after a line of text",
+    lines(80, (n) => (n % 2 ? "text" : `${"  ".repeat(n)}- a`)),
+  ],
+  ["a paragraph of open emphasis", "*a_ ".repeat(2000)],
+  ["a paragraph of closing brackets", "a] ".repeat(3000)],
+  ["headings by underlining", "a\n===\n".repeat(2000)],
+])("parsing would take too long: %s", (_, markdown) => {
+  expect(isIntricateMarkdown(`Before\n\n${markdown}`)).toBe(true);
+});
+
+test.each([
+  ["a rule", `${"- ".repeat(100)}\n\n${"* ".repeat(100)}`],
+  ["deep indentation", lines(100, (n) => `${" ".repeat(n)}a`)],
+  ["a long list with emphasis", "- *a* and _b_\n".repeat(5000)],
+  ["a long table with emphasis", "| *a* | _b_ |\n".repeat(5000)],
+  ["lists that end again", "- a\n  - b\n    - c\n\nText\n\n".repeat(50)],
+  ["code", `\`\`\`\n${"*a_ ".repeat(2000)}\n\`\`\``],
+  ["links", "[1](a.pdf#page=1) ".repeat(3000)],
+])("is drawn: %s", (_, markdown) => {
+  expect(isIntricateMarkdown(markdown)).toBe(false);
+});
