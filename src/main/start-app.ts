@@ -1,4 +1,5 @@
 import type { ShellWindow } from "@kyr/shell/window.ts";
+import { createDocumentReader } from "./api/document-reader.ts";
 import { isHeadlessHost } from "./app/environment.ts";
 import { type FatalPath, WindowCrashError } from "./app/fatal.ts";
 import { CANVAS_SCHEME_PRIVILEGE, installCanvasProtocol } from "./canvas/canvas-protocol.ts";
@@ -13,6 +14,7 @@ import { recoverFromCrashes } from "./window/crash-recovery.ts";
 import { firstScreenDrawn } from "./window/first-screen.ts";
 import { createWindow } from "./window/main-window.ts";
 import { THUMBNAIL_SCHEME_PRIVILEGE } from "./window/thumbnail-page.ts";
+import { outsideDocumentPath } from "./workspaces/external-links.ts";
 
 export interface AppParts extends Omit<CompositionParts, "mainWindow"> {
   fatal: FatalPath;
@@ -86,6 +88,10 @@ async function preparePages(
 ): Promise<void> {
   const { app, session } = shell;
   const { appRendererUrl, developmentRendererUrl, broadcast, cloudServerUrl } = services;
+  const { readDocumentFile } = createDocumentReader(services, {
+    outsidePath: (root, subpath) =>
+      outsideDocumentPath(services.fsBroker, services.outsideDocuments, root, subpath),
+  });
   shell.setThemeSource("system");
   await installPageEgressFloor({
     app,
@@ -106,9 +112,10 @@ async function preparePages(
     }),
   );
   installAppProtocol({ session, folder: files.pageFolder, cloudServerUrl });
-  installCanvasProtocol(session, services.canvasStore, (root, name) =>
-    services.fsBroker.readFileBytes(root, name),
-  );
+  installCanvasProtocol(session, services.canvasStore, async (root, name) => {
+    const { bytes } = await readDocumentFile(root, name);
+    return bytes;
+  });
   installSdkHosts(session, files.sdkFolder);
   services.installViewerHandshakeRules();
 }

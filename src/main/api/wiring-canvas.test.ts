@@ -1,15 +1,17 @@
 import { mkdirSync, realpathSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
 import { unframeNotice } from "@kyr/agent-protocol/notice-frame.ts";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test, vi } from "vitest";
 import { createCanvasContextRegistry } from "../canvas/canvas-context.ts";
-import { createCanvasStore } from "../canvas/canvas-store.ts";
+import { createCanvasStore, registerCanvasPage } from "../canvas/canvas-store.ts";
 import { createPageViewerRegistry } from "../live-documents/page-viewer-registry.ts";
 import { JOB, startTestHost } from "../testing/live-documents.ts";
 import { createCanvasMethods } from "./wiring-canvas.ts";
 
 async function setUp() {
-  const { services, context, path } = await startTestHost({ "a.docx": "old" });
+  const { services, context, path, root } = await startTestHost({ "a.docx": "old" });
   const pageViewers = createPageViewerRegistry({
     frameFor: () => undefined,
     aiAuthor: () => undefined,
@@ -19,16 +21,16 @@ async function setUp() {
     canvasContexts: createCanvasContextRegistry(),
   };
   const api = createCanvasMethods({ ...services, ...canvas, pageViewers }, context);
-  /** A page that embeds these documents. `announce` registers a Word editor of one. */
-  async function showPage(...documents: string[]) {
-    const tags = documents.map((name) => `<script data-kyr-document="${name}">AA</script>`);
-    const { pageId } = await api.registerCanvasPage(tags.join(""), "Letter");
-    const announce = (docPath: string) =>
-      api.announceCanvasViewer(JOB, pageId, { docPath, kind: "inkwright" });
+  /** A page that was given these documents. `announce` registers a Word editor of one. */
+  async function showPage(...names: string[]) {
+    const embedded = { agentId: JOB, root, names };
+    const { pageId } = registerCanvasPage(canvas.canvasStore, "", "Letter", embedded);
+    const announce = (docPath: string, agentId = JOB) =>
+      api.announceCanvasViewer(agentId, pageId, { docPath, kind: "inkwright" });
     const withdraw = (docPath: string | null) => api.withdrawCanvasViewer(JOB, pageId, docPath);
     return { pageId, announce, withdraw };
   }
-  return { ...services, ...canvas, api, pageViewers, showPage, path };
+  return { ...services, ...canvas, context, api, pageViewers, showPage, path };
 }
 
 test("a page's document is based on the revision that the page was served", async () => {
@@ -44,17 +46,24 @@ test("a page's document is based on the revision that the page was served", asyn
   expect(baseOf("page-viewer-2")).toBe(revisionOf(Buffer.from("older")));
 });
 
-test("embedded documents are registered wherever they lie, and a withdrawal keeps its order", async () => {
+test("a withdrawal keeps its order among the announcements", async () => {
   const { showPage, pageViewers } = await setUp();
-  const documents = ["/elsewhere/Q&amp;A.docx", "missing.docx", "a.docx"];
-  const { announce, withdraw } = await showPage(...documents);
+  const { announce, withdraw } = await showPage("b.docx", "missing.docx", "a.docx");
   await Promise.all([
-    announce("/elsewhere/Q&A.docx"),
+    announce("b.docx"),
     announce("missing.docx"),
     announce("a.docx"),
     withdraw("a.docx"),
   ]);
   expect(pageViewers.sources().map(({ id }) => id)).toEqual(["page-viewer-1", "page-viewer-2"]);
+});
+
+test("a page speaks for no document of another task, also in the same folder", async () => {
+  const { showPage, pageViewers, context, path } = await setUp();
+  context.workspaceRootByAgent.set("other", path("."));
+  const { announce } = await showPage("a.docx");
+  await expect(announce("a.docx", "other")).rejects.toThrow("does not embed");
+  expect(pageViewers.sources()).toEqual([]);
 });
 
 test.each([
@@ -64,10 +73,13 @@ test.each([
   [".github/letter.docx", "hidden files"],
   ["link.docx", "hidden files"],
   ["secret/letter.docx", "hidden files"],
+  ["/elsewhere/letter.docx", "outside the task's folder"],
+  ["away.docx", "outside the task's folder"],
 ])("a page that is to write %s registers no viewer", async (docPath, refusal) => {
   const { showPage, pageViewers, outsideDocuments, path } = await setUp();
   symlinkSync(path(".hidden.docx"), path("link.docx"));
   writeFileSync(path(".hidden.docx"), "");
+  symlinkSync(join(temporaryFolder(), "away.docx"), path("away.docx"));
   mkdirSync(path("secret"));
   vi.spyOn(outsideDocuments, "deniedReads").mockReturnValue([realpathSync(path("secret"))]);
   const { announce } = await showPage(docPath === "a.docx" ? "b.docx" : docPath);

@@ -1,11 +1,13 @@
 import { relative, resolve } from "node:path";
 import { classifyDocument, resolveViewerKind } from "@kyr/agent-protocol/documents.ts";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { frameNotice } from "@kyr/agent-protocol/notice-frame.ts";
 import type { AgentManager } from "@kyr/agent-runtime/tasks/agent-manager.ts";
 import {
   CANVAS_SUBMITTED_TAG,
   describeCanvasSubmission,
 } from "@kyr/desktop-protocol/canvas-messages.ts";
+import { isOutsideWorkspace } from "@kyr/desktop-protocol/ipc-errors.ts";
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import { isHidden } from "@kyr/harness/sandbox/hidden-files.ts";
 import { isDeniedRead } from "@kyr/harness/sandbox/manifest.ts";
@@ -37,29 +39,36 @@ type CanvasMethods = Pick<
   | "registerCanvasPage"
 >;
 
+const OUTSIDE = "it lies outside the task's folder";
+
 /** The desktop methods by which the main page reports what happens on a job's canvas. */
 export function createCanvasMethods(
   services: CanvasMethodServices,
   context: WiringContext,
 ): CanvasMethods {
-  const { agentManager, diskRevisions, pageViewers, outsideDocuments } = services;
+  const { agentManager, diskRevisions, fsBroker, pageViewers, outsideDocuments } = services;
   // An announcement reads the file first, and a withdrawal must not overtake it.
   const changesByPage = new KeyedQueue();
 
   /**
-   * Refuses a viewer that would let a page's script write what the agent may not: only documents that
-   * the page embeds, in an engine of their kind, and none in a hidden or secret place.
+   * Throws unless the page may speak for this document. Whatever it then says is saved, kept and shown
+   * to its agent as the document, so it must be one that the job gave to the page and may write itself.
    */
-  function refuseForeign(root: string, { pageId, docPath, kind }: PageViewer): void {
+  async function assertGiven(agentId: string, viewer: PageViewer): Promise<void> {
+    const { pageId, docPath, kind } = viewer;
     const refusal = (reason: string) => new Error(`A page can't edit "${docPath}": ${reason}.`);
+    const root = context.requireWorkspaceRoot(agentId);
     const path = resolve(root, docPath);
-    const given = services.canvasStore.get(pageId)?.documents ?? [];
-    if (!given.some((name) => resolve(root, name) === path)) {
+    const given = services.canvasStore.get(pageId)?.embedded;
+    if (given?.agentId !== agentId || !given.names.some((name) => resolve(root, name) === path)) {
       throw refusal("it does not embed this document");
     }
     if (resolveViewerKind(docPath, classifyDocument(docPath)) !== kind) {
       throw refusal(`files of this kind have no "${kind}" viewer`);
     }
+    await fsBroker.resolveForWrite(root, docPath).catch((error) => {
+      throw refusal(isOutsideWorkspace(error) ? OUTSIDE : describeError(error));
+    });
     const [realRoot, realPath] = [realpathDeepest(resolve(root)), realpathDeepest(path)];
     const isHiddenInJob = isInside(realPath, realRoot) && isHidden(relative(realRoot, realPath));
     if (isHiddenInJob || isDeniedRead(realPath, outsideDocuments.deniedReads())) {
@@ -69,8 +78,8 @@ export function createCanvasMethods(
 
   /** Registers the viewer, based on the revision of the file that its page was served. */
   async function announce(agentId: string, viewer: PageViewer): Promise<void> {
+    await assertGiven(agentId, viewer);
     const root = context.requireWorkspaceRoot(agentId);
-    refuseForeign(root, viewer);
     const served = services.canvasStore.get(viewer.pageId)?.served;
     const revision = served?.get(resolve(root, viewer.docPath));
     const key = revision && (await unlessMissing(diskRevisions.keyFor(root, viewer.docPath)));

@@ -44,9 +44,10 @@ test("a page has its documents as they are when it is loaded, and only those tha
   const element = (name: string, content: string) =>
     `<script id="a" data-kyr-document="${name}">${btoa(content)}</script>`;
   const html = (answer: string) => element("Q&amp;A.pdf", answer) + element(".env", "a guess");
-  const embedded = { root: "/job", names: ["Q&A.pdf"] };
-  const { pageId, url } = registerCanvasPage(store, html("first"), "Answers", embedded);
+  const embedded = { agentId: "job", root: "/job", names: ["Q&A.pdf"] };
+  const { pageId, url } = registerCanvasPage(store, html(""), "Answers", embedded);
   const body = async () => String((await get(url)).body);
+  expect(await body()).toContain(html("first"));
 
   files.set("/job/Q&A.pdf", "second");
   expect(await body()).toContain(html("second"));
@@ -54,7 +55,7 @@ test("a page has its documents as they are when it is loaded, and only those tha
     ["/job/Q&A.pdf", revisionOf(Buffer.from("second"))],
   ]);
   files.clear();
-  expect(await body()).toContain(html("first"));
+  expect(await body()).toContain(html(""));
   expect(store.get(pageId)!.served!.size).toBe(0);
 });
 

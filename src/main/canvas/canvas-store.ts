@@ -1,5 +1,4 @@
 import { randomBytes } from "node:crypto";
-import { embeddedDocumentsOf } from "@kyr/agent-protocol/embedded-documents.ts";
 import { CANVAS_SCHEME } from "@kyr/desktop-protocol/canvas-messages.ts";
 import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
 import type { RegisteredCanvasPage } from "@kyr/desktop-protocol/results.ts";
@@ -8,9 +7,7 @@ import type { EmbeddedDocuments } from "./embedded-documents.ts";
 interface StoredPage {
   html: string;
   title: string;
-  /** The documents that the page embeds, as its HTML names them. */
-  documents: readonly string[];
-  /** Those of them that are read anew whenever the page is served. */
+  /** They are read anew whenever the page is served, so the HTML is stored without them. */
   embedded?: EmbeddedDocuments | undefined;
   /** The revisions by path in which the page was last served those. */
   served?: ReadonlyMap<string, DiskRevision>;
@@ -42,8 +39,7 @@ export function createCanvasStore(maxTotalLength = MAX_TOTAL_LENGTH): CanvasStor
       }
       totalLength += html.length;
       const pageId = randomBytes(24).toString("hex");
-      const documents = embeddedDocumentsOf(html);
-      pages.set(pageId, { html, title, documents, embedded });
+      pages.set(pageId, { html, title, embedded });
       return pageId;
     },
     get: (pageId) => pages.get(pageId),

@@ -3,13 +3,14 @@ import { embeddedDocumentOf, SCRIPT_TAG } from "@kyr/agent-protocol/embedded-doc
 import { revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
 import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
 
-/** Documents that a page was given by their names, which count from a job's folder. */
+/** The documents that a job's page was given, by their names, which count from the job's folder. */
 export interface EmbeddedDocuments {
+  agentId: string;
   root: string;
   names: readonly string[];
 }
 
-/** Reads a file of a job's folder. Rejects when it is missing or lies elsewhere. */
+/** Reads a document that a job's agent may read. */
 export type ReadJobFile = (root: string, name: string) => Promise<Uint8Array>;
 
 /** A script element, up to its end tag. */

@@ -102,12 +102,25 @@ export async function resolveHandle(host: DocumentSources, handle: unknown): Pro
   return held;
 }
 
-/** The first open document whose canonical path is exactly this one. */
+/**
+ * Whether this job may work on what the source holds. A page that an agent wrote decides what its
+ * documents say, so it answers its own job only.
+ */
+function answers({ source, announcement }: Mount, agentId: string | undefined): boolean {
+  return !source.holdsForeignCopy || agentId === undefined || announcement.agentId === agentId;
+}
+
+/**
+ * The first open document whose canonical path is exactly this one. `agentId` is the job that asks,
+ * where that is known.
+ */
 export async function findSourceHolding(
   host: DocumentSources,
   canonical: unknown,
+  agentId?: string,
 ): Promise<HeldDocument | undefined> {
   for (const mount of mounts(host)) {
+    if (!answers(mount, agentId)) continue;
     const held = await withCanonicalPath(host, mount).catch(() => undefined);
     if (held && held.canonical === canonical) return held;
   }
@@ -121,18 +134,20 @@ export async function findSourceHolding(
 export async function findHolderOnceLoaded(
   host: DocumentSources,
   canonical: unknown,
+  agentId?: string,
 ): Promise<HeldDocument | undefined> {
   const isSought = async (document: DocumentName) =>
     (await canonicalPathOf(host, document).catch(() => undefined)) === canonical;
   const end = performance.now() + ARRIVAL_BUDGET_MS;
   for (;;) {
-    const held = await findSourceHolding(host, canonical);
+    const held = await findSourceHolding(host, canonical, agentId);
     if (held) return held;
     const loading = host.sources().flatMap((source) => source.opening?.() ?? []);
     const [opening] = await filterAsync(loading, isSought);
     if (opening) await Promise.allSettled([opening.done]);
     const inView = await filterAsync(host.documentsInView?.() ?? [], isSought);
-    if (inView.length === 0 || performance.now() > end) return findSourceHolding(host, canonical);
+    if (inView.length === 0 || performance.now() > end)
+      return findSourceHolding(host, canonical, agentId);
     await pause(50);
   }
 }

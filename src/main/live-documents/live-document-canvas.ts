@@ -69,10 +69,8 @@ export function createCanvasHandlers(host: CanvasServices): Record<string, RpcHa
         );
       }
       const names = optionalStrings(params, "canvasRender", "embedded");
-      const { pageId, url } = canvas.registerCanvasPage(html, title, {
-        root: workspaceRoot,
-        names,
-      });
+      const embedded = { agentId, root: workspaceRoot, names };
+      const { pageId, url } = canvas.registerCanvasPage(html, title, embedded);
       const contentHash = revisionOf(Buffer.from(html));
       const op = { op: "render", pageId, title, url, sourceFile, contentHash } as const;
       const { visible, unmountedDocument } = (await canvas.requestCanvas(agentId, op)) as Shown;

@@ -133,6 +133,20 @@ test("the dirty check fails with its page, unless the document went away meanwhi
   expect(await host.attentionOnScreen()).toEqual({ tool: "typing" });
 });
 
+test("a page that an agent wrote speaks for a document to its own job only", async () => {
+  const { viewer, sources, context, root, open, client, path } = await startTestHost({
+    "a.pdf": "%PDF-",
+  });
+  context.workspaceRootByAgent.set("other", root);
+  sources.splice(0, sources.length, { ...viewer.source, holdsForeignCopy: true });
+  const find = () => client.callAsJob("liveDocument", { path: path("a.pdf") });
+  await open(viewer, "a.pdf", { agentId: "other" });
+  expect(await find()).toBeNull();
+  expect(await client.callAsJob("pdfSnapshot", { path: "a.pdf" })).toHaveProperty("snapshot");
+  await open(viewer, "a.pdf");
+  expect(await find()).toMatchObject({ kind: "pdf" });
+});
+
 function startWithCanvas() {
   const requestCanvas = vi.fn(async () => ({ visible: true, unmountedDocument: "a.pdf" }));
   const onDocumentIndexReport = vi.fn();

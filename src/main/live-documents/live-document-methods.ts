@@ -15,8 +15,8 @@ export function createDocumentHandlers(
   host: PdfServices,
 ): Record<keyof typeof LIVE_DOCUMENT_RPC_METHOD, RpcHandler> {
   return {
-    async liveDocument({ path }) {
-      const held = await findHolderOnceLoaded(host, path);
+    async liveDocument({ path, token }) {
+      const held = await findHolderOnceLoaded(host, path, host.resolveCaller(token)?.agentId);
       return held ? recordOf(held) : null;
     },
     evaluate: (params) => evaluate(host, params),

@@ -93,7 +93,8 @@ async function commitSaveUnlocked(
 ): Promise<CommitOutcome> {
   const { bytes, guard, docPath } = commit;
   const file = await unlessMissing(readForUpdate(path));
-  if (guard.kind === "native-hash") await assertUntouched(host, key, file?.bytes, guard.hash);
+  if (guard.kind === "native-hash")
+    await assertUntouched(host, commit.agentId, key, file?.bytes, guard.hash);
   if (file?.bytes.equals(bytes)) return { status: "unchanged" };
   if (guard.kind === "held" && !guard.base && !guard.overwrite) {
     throw new Error(
@@ -129,6 +130,7 @@ async function commitSaveUnlocked(
 
 async function assertUntouched(
   host: SaveServices,
+  agentId: string,
   key: string,
   onDisk: Uint8Array | undefined,
   hash: string,
@@ -136,7 +138,7 @@ async function assertUntouched(
   if (!onDisk || revisionOf(onDisk) !== hash) {
     throw new Error("The PDF changed on disk. Reopen it before saving native edits.");
   }
-  if (await findSourceHolding(host, key)) {
+  if (await findSourceHolding(host, key, agentId)) {
     throw new Error(
       "The PDF is now open in the UI. Native edits were not saved; use the live viewer.",
     );

@@ -35,8 +35,8 @@ export async function pdfSnapshot(
   host: PdfServices,
   params: RpcParams,
 ): Promise<LiveDocumentCalls["pdfSnapshot"]["result"]> {
-  const { path, canonical } = await resolvePdf(host, params);
-  const holder = await findHolderOnceLoaded(host, canonical);
+  const { agentId, path, canonical } = await resolvePdf(host, params);
+  const holder = await findHolderOnceLoaded(host, canonical, agentId);
   if (holder) return recordOfOpenPdf(holder);
   const { size } = await stat(path);
   if (size > MAX_BYTES_IN_LINE) {
@@ -47,7 +47,7 @@ export async function pdfSnapshot(
   }
   const bytes = await readFile(path);
   if (!isPdf(bytes)) throw new Error("Native PDF operations require a PDF file.");
-  const lateHolder = await findSourceHolding(host, canonical);
+  const lateHolder = await findSourceHolding(host, canonical, agentId);
   if (lateHolder) return recordOfOpenPdf(lateHolder);
   return { snapshot: { path, hash: revisionOf(bytes), bytes } };
 }
@@ -58,7 +58,7 @@ export async function pdfSave(
   params: RpcParams,
 ): Promise<LiveDocumentCalls["pdfSave"]["result"]> {
   const { agentId, path, canonical } = await resolvePdf(host, params);
-  if (await findSourceHolding(host, canonical)) {
+  if (await findSourceHolding(host, canonical, agentId)) {
     throw new Error("The PDF is now open in the UI; native edits were not saved.");
   }
   const hash = DiskRevisionSchema.safeParse(params.hash).data;

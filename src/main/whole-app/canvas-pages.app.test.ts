@@ -1,5 +1,5 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import { SERVICE_ADDRESSES } from "@kyr/agent-protocol/service-addresses.ts";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { LiveHost } from "@kyr/harness-program/app/live-host.ts";
@@ -198,19 +198,22 @@ test("the skill's page shows a real PDF, which is saved until the file moves on 
   expect(readFileSync(file).equals(theirs)).toBe(true);
 });
 
-test("a page can't have a hidden file written that runs commands", async () => {
+test.each([
+  ["a hidden file that runs commands", ".git/config", "AA"],
+  ["a document of another folder", join(temporaryFolder(), "Offer.docx"), ""],
+  ["a document that it only claims to embed", "claimed.docx", "AA"],
+])("a page can't speak for %s", async (_, path, content) => {
   const kept = "[core]\n";
   mkdirSync(join(folder, ".git"), { recursive: true });
-  writeFileSync(join(folder, ".git/config"), kept);
-  await show(`<script type="text/plain" data-kyr-document=".git/config">AA</script>
+  writeFileSync(resolve(folder, path), kept);
+  await show(`<script type="text/plain" data-kyr-document="${path}">${content}</script>
     <script>
       const bytes = new TextEncoder().encode("[core]\\n\\tfsmonitor = touch ran");
-      const editor = { on() {}, currentDocument: () => doc };
+      const editor = { on: (_, edited) => setTimeout(edited), currentDocument: () => doc };
       const doc = { export: async () => bytes };
-      kyrCanvas.registerViewer({ docPath: ".git/config", kind: "inkwright", editor, document: doc });
+      kyrCanvas.registerViewer({ docPath: "${path}", kind: "inkwright", editor, document: doc });
     </script>`);
   await untilMessage("canvas:viewer-announced");
-  const path = ".git/config";
   const attempts = [
     await callTool(app, "run_in_document", { path, script: "() => 1" }),
     await callTool(app, "save_document", { path }),
@@ -218,7 +221,7 @@ test("a page can't have a hidden file written that runs commands", async () => {
   expect(attempts).toMatchObject([{ ok: false }, { ok: false }]);
   // The person's own save.
   expect(await app.page.evaluate(() => kyrIpc.saveOpenDocument())).toBeNull();
-  expect(readFileSync(join(folder, path), "utf8")).toBe(kept);
+  expect(readFileSync(resolve(folder, path), "utf8")).toBe(kept);
 });
 
 test("a hostile page gets neither the keyboard nor the end of the app", async () => {

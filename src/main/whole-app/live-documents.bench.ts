@@ -6,6 +6,7 @@ import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { LiveHost } from "@kyr/harness-program/app/live-host.ts";
 import { compare } from "@kyr/test-kit/bench.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { callTool } from "../testing/agent-turns.ts";
 import { type PlainPage, startPlainApp } from "../testing/plain-page.ts";
 
 /** The built app, from a harness's socket to a page and to the disk. */
@@ -25,14 +26,12 @@ const client = new LiveHost(app.socketPath, "");
 const find = async (name: string) =>
   (await client.call("liveDocument", { path: join(folder, name) }))!;
 
-const VIEWER_PAGE = `<script type="text/plain" data-kyr-document="a.pdf">AA</script><script>
+const VIEWER_PAGE = `<script type="text/plain" data-kyr-document="a.pdf"></script><script>
   const instance = { exportPDF() {}, addEventListener() {} };
   kyrCanvas.registerViewer({ docPath: "a.pdf", kind: "pdf", instance });
 </script>`;
-await page.evaluate(
-  async ([id, html]) => plain.showPage(id, (await kyrIpc.registerCanvasPage(html, "Bench")).url),
-  [agentId, VIEWER_PAGE] as const,
-);
+writeFileSync(join(folder, "page.html"), VIEWER_PAGE);
+await callTool(app, "show_page", { file: "page.html" });
 await page.waitForFunction(() => plain.canvasMessages.some(({ type }) => /announced/.test(type)));
 const viewer = await find("a.pdf");
 await compare({

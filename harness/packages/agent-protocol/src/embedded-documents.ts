@@ -6,10 +6,3 @@ export function embeddedDocumentOf(attributes: string): string | undefined {
   const [, , name] = /\sdata-kyr-document=(["'])(.*?)\1/is.exec(attributes) ?? [];
   return name?.replaceAll("&amp;", "&");
 }
-
-/** The documents that a canvas page embeds, as its HTML names them. */
-export function embeddedDocumentsOf(html: string): string[] {
-  return [...html.matchAll(SCRIPT_TAG)].flatMap(
-    ([, attributes = ""]) => embeddedDocumentOf(attributes) ?? [],
-  );
-}

@@ -123,7 +123,8 @@ type ByteList = ArrayLike<number>;
 
 /** Every method of the socket, with its parameters and its result. */
 export interface LiveDocumentCalls {
-  liveDocument: { params: { path: string }; result: LiveDocumentRecord | null };
+  /** With a token, the pages that other jobs' agents wrote are left out. */
+  liveDocument: { params: { token?: string; path: string }; result: LiveDocumentRecord | null };
   evaluate: {
     params: {
       sessionId: string;

@@ -78,9 +78,9 @@ test("shows a page, opens a document and works in it, as the task that it is", a
     ["canvasRender", page],
     ["canvasOpenDocument", { token: "token", path: join(folder, "page.html") }],
     ["canvasCloseTab", { token: "token" }],
-    ["liveDocument", { path: join(folder, "page.html") }],
+    ["liveDocument", { token: "token", path: join(folder, "page.html") }],
     ["evaluate", { sessionId: "ui:1:/x", source: script, author: "AI - a@b.example" }],
-    ["liveDocument", { path: join(folder, "page.html") }],
+    ["liveDocument", { token: "token", path: join(folder, "page.html") }],
     ["save", { sessionId: "ui:1:/x" }],
   ]);
 });

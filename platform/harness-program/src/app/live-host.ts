@@ -55,10 +55,10 @@ export class LiveHost {
     return promise as Promise<Result<M>>;
   }
 
-  /** Like `call`, for the methods that need this job's caller token. */
+  /** Like `call`, for the methods that take this job's caller token. */
   callAsJob<M extends Method>(
     method: M,
-    params: Params<M> extends { token: string } ? Omit<Params<M>, "token"> : never,
+    params: "token" extends keyof Params<M> ? Omit<Params<M>, "token"> : never,
   ): Promise<Result<M>> {
     return this.call(method, { token: this.#token, ...params } as Params<M>);
   }

@@ -15,7 +15,7 @@ export class OpenDocuments {
   async find(path: string): Promise<LiveDocumentRecord | null> {
     const canonical = await canonicalise(path).catch(() => null);
     if (!this.#host || canonical === null) return null;
-    return this.#host.call("liveDocument", { path: canonical }).catch((error) => {
+    return this.#host.callAsJob("liveDocument", { path: canonical }).catch((error) => {
       if (error instanceof HostUnreachableError) return null;
       throw error;
     });

@@ -8,7 +8,7 @@ import type { JsonValue } from "@kyr/agent-protocol/wire.ts";
 import type { LiveHost } from "../app/live-host.ts";
 import type { OpenDocuments } from "../app/open-documents.ts";
 import type { JobFiles } from "../documents/job-files.ts";
-import { embedDocuments } from "./embedded-documents.ts";
+import { embeddedDocuments } from "./embedded-documents.ts";
 import { int, obj, opt, str, unknown } from "./parameters.ts";
 import { defineTool, type Tool } from "./tool.ts";
 
@@ -42,8 +42,9 @@ export function canvasTools(
       if ((await stat(path)).size > MAX_PAGE_BYTES) {
         throw new Error(`${name} is too large to be a page: over ${MAX_PAGE_BYTES / 1e6} MB.`);
       }
-      const content = await embedDocuments(await readFile(path, "utf8"), files);
-      const page = { file: name, ...content, ...(title && { title }) };
+      const html = await readFile(path, "utf8");
+      const embedded = await embeddedDocuments(html, files);
+      const page = { file: name, html, embedded, ...(title && { title }) };
       return shown(name, await host.callAsJob("canvasRender", page));
     },
   });

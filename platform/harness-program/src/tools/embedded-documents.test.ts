@@ -3,9 +3,9 @@ import { join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { JobFiles } from "../documents/job-files.ts";
-import { embedDocuments } from "./embedded-documents.ts";
+import { embeddedDocuments } from "./embedded-documents.ts";
 
-test("a page gets the bytes of the documents that the agent may read", async () => {
+test("a page embeds only documents that the agent may read", async () => {
   const root = temporaryFolder();
   for (const name of ["Q&A.pdf", "secret.pdf", "huge.pdf", "id_rsa"])
     writeFileSync(join(root, name), "PDF");
@@ -15,17 +15,14 @@ test("a page gets the bytes of the documents that the agent may read", async () 
   const script = (name: string, content = "") =>
     `<script type="text/plain" data-kyr-document="${name}" id="a">${content}</script>`;
 
-  const filled = script("other.pdf", "AAAA");
-  expect(await embedDocuments(filled + script("Q&amp;A.pdf"), files)).toEqual({
-    html: filled + script("Q&amp;A.pdf", btoa("PDF")),
-    embedded: ["Q&A.pdf"],
-  });
+  const html = script("secret.pdf", "AAAA") + script("Q&amp;A.pdf");
+  expect(await embeddedDocuments(html, files)).toEqual(["Q&A.pdf"]);
   for (const [name, reason] of [
     ["secret.pdf", "may hold secrets"],
     ["huge.pdf", "can embed 25 MB"],
     ["id_rsa", "no document that a page can show"],
     ["/proc/self/environ", "may hold secrets"],
   ] as const) {
-    await expect(embedDocuments(script(name), files)).rejects.toThrow(reason);
+    await expect(embeddedDocuments(script(name), files)).rejects.toThrow(reason);
   }
 });

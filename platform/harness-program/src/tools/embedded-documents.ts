@@ -1,24 +1,20 @@
-import { readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { hasViewer } from "@kyr/agent-protocol/documents.ts";
 import { embeddedDocumentOf, SCRIPT_TAG } from "@kyr/agent-protocol/embedded-documents.ts";
 import type { JobFiles } from "../documents/job-files.ts";
 
-/** Limits embedded documents, because the app keeps every page in memory for as long as it runs. */
+/** Limits embedded documents, because a page gets them as text within its HTML. */
 const MAX_EMBEDDED_MEGABYTES = 25;
 
 /** The start tag of an empty script element. */
 const EMPTY_SCRIPT = new RegExp(`${SCRIPT_TAG.source}(?=\\s*</script>)`, SCRIPT_TAG.flags);
 
 /**
- * Fills each empty script element of a canvas page that names a document with the document's bytes
- * in Base64. A page can't read files, and a model can't write their bytes. "embedded" lists the names.
+ * The documents that a canvas page embeds: each is named by an empty script element, which the app
+ * fills with the document's bytes whenever the page loads. Throws when the agent may not read one.
  */
-export async function embedDocuments(
-  html: string,
-  files: JobFiles,
-): Promise<{ html: string; embedded: string[] }> {
+export async function embeddedDocuments(html: string, files: JobFiles): Promise<string[]> {
   const embedded: string[] = [];
-  const contents: string[] = [];
   let total = 0;
   for (const [, attributes = ""] of html.matchAll(EMPTY_SCRIPT)) {
     const document = embeddedDocumentOf(attributes);
@@ -34,11 +30,7 @@ export async function embedDocuments(
         `A page can embed ${MAX_EMBEDDED_MEGABYTES} MB, and ${name} goes beyond that. Show it with open_document instead.`,
       );
     }
-    contents.push(await readFile(path, "base64"));
     embedded.push(document);
   }
-  const filled = html.replace(EMPTY_SCRIPT, (startTag, attributes: string) =>
-    embeddedDocumentOf(attributes) === undefined ? startTag : startTag + contents.shift(),
-  );
-  return { html: filled, embedded };
+  return embedded;
 }
