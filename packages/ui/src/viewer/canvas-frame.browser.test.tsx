@@ -39,3 +39,20 @@ test("a page that floods the app with messages is closed", async () => {
   expect(onMessage).toHaveBeenCalledTimes(500);
   expect(document.querySelector("iframe")).toBeNull();
 });
+
+test("a lively page outlives a standstill of the window", async () => {
+  const html = `<script>
+    const send = () => parent.postMessage({ type: "canvas:resize", pageId: "p", height: 1 }, "*");
+    setInterval(() => { for (let count = 0; count < 10; count++) send(); }, 50);
+  </script>`;
+  const onMessage = vi.fn();
+  // A page of another site goes on in its own process.
+  const url = `data:text/html,${encodeURIComponent(html)}`;
+  await renderScreen(<CanvasFrame url={url} title="Plan" onMessage={onMessage} />);
+  await expect.poll(() => onMessage.mock.calls.length).toBeGreaterThan(0);
+  const end = performance.now() + 4000;
+  while (performance.now() < end);
+  const before = onMessage.mock.calls.length;
+  await expect.poll(() => onMessage.mock.calls.length).toBeGreaterThan(before + 600);
+  expect(document.querySelector("iframe")).not.toBeNull();
+});

@@ -1,5 +1,6 @@
 import { type CanvasMessage, parseCanvasMessage } from "@kyr/desktop-protocol/canvas-messages.ts";
-import { type RefObject, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
+import { createMessageAllowance } from "@kyr/node-kit/message-allowance.ts";
+import { useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 
 interface CanvasFrameProps {
@@ -18,14 +19,13 @@ const MESSAGES_PER_SECOND = 500;
  */
 export function CanvasFrame({ url, title, onMessage }: CanvasFrameProps) {
   const frame = useRef<HTMLIFrameElement>(null);
-  const recentMessages = useRef(0);
+  const [takesMessage] = useState(() => createMessageAllowance(MESSAGES_PER_SECOND));
   const [isFlooding, setFlooding] = useState(false);
 
   const receive = useEffectEvent(({ source, data }: MessageEvent) => {
     if (!source || source !== frame.current?.contentWindow) return;
     // Rendered at once, because the messages that wait would hold up a later update.
-    if (countRecent(recentMessages) > MESSAGES_PER_SECOND)
-      return flushSync(() => setFlooding(true));
+    if (!takesMessage()) return flushSync(() => setFlooding(true));
     const message = parseCanvasMessage(data);
     if (message) onMessage(message);
   });
@@ -55,13 +55,4 @@ export function CanvasFrame({ url, title, onMessage }: CanvasFrameProps) {
       className="size-full border-0"
     />
   );
-}
-
-/**
- * Counts one more message, and returns how many were sent in its second. A timer that is due waits
- * behind the messages that were sent before, so a busy machine counts the same as a fast one.
- */
-function countRecent(recent: RefObject<number>): number {
-  if (recent.current === 0) setTimeout(() => (recent.current = 0), 1000);
-  return ++recent.current;
 }
