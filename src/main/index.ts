@@ -5,7 +5,7 @@ import { appFilesAround } from "./app/app-files.ts";
 import { automationOf } from "./app/automation.ts";
 import { isHeadlessHost } from "./app/environment.ts";
 import { createFatalPath, endOnUnhandledFailures } from "./app/fatal.ts";
-import { adoptUserPath, chooseUserDataFolder } from "./app/start-up.ts";
+import { adoptUserPath, chooseUserDataFolder, closeFoldersToOthers } from "./app/start-up.ts";
 import { captureFatalError, initSentry } from "./diagnostics/sentry.ts";
 import { createPrivacyPreferences } from "./settings/privacy-preferences.ts";
 import { createSandboxPreferences } from "./settings/sandbox-preferences.ts";
@@ -31,6 +31,7 @@ const fatal = createFatalPath({ app, dialogs: shell.dialogs, env, report: captur
 endOnUnhandledFailures(fatal);
 
 const strandedUserData = chooseUserDataFolder(app, env);
+closeFoldersToOthers(app, env);
 const privacy = createPrivacyPreferences(app.userDataFolder);
 const sandbox = createSandboxPreferences(app.userDataFolder);
 initSentry(() => privacy.current().sendErrorReports, app);

@@ -26,11 +26,17 @@ export async function atomicWrite(
 
 /**
  * Creates a file. Fails with "EEXIST" when there is one already, and leaves nothing behind when the
- * data can't be written whole.
+ * data can't be written whole. A copy of a document names it in `copyOf`, and nobody else may read or
+ * write it who may not do so with the document. Without that document it is the owner's alone.
  */
-export async function createFile(path: string, data: Uint8Array | string): Promise<void> {
+export async function createFile(
+  path: string,
+  data: Uint8Array | string,
+  { copyOf }: { copyOf?: string } = {},
+): Promise<void> {
+  const mode = copyOf && (((await unlessMissing(stat(copyOf)))?.mode ?? 0) & 0o666) | 0o600;
   try {
-    await writeFile(path, data, { flag: "wx", flush: true });
+    await writeFile(path, data, { flag: "wx", flush: true, ...(mode && { mode }) });
   } catch (error) {
     if (!hasCode(error, "EEXIST")) await rm(path, { force: true });
     throw error;

@@ -1,4 +1,7 @@
+import { chmodSync, mkdirSync } from "node:fs";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { Environment } from "@kyr/node-kit/environment.ts";
+import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import type { DesktopApp } from "@kyr/shell/app.ts";
 import { userDataOverride } from "./environment.ts";
 import { FatalStageError } from "./fatal.ts";
@@ -39,6 +42,19 @@ function adoptLegacyData(appData: string, to: string): string | null {
     console.warn(`[main] ${from} still holds data; this app is using ${to}`);
   for (const warning of warnings) console.warn(`[main] userData migration: ${warning}`);
   return status === "kept-both" ? from : null;
+}
+
+/** Closes the folders of the app to other users: they hold copies and texts of the person's documents. */
+export function closeFoldersToOthers(app: DesktopApp, env: Environment): void {
+  for (const folder of [app.userDataFolder, resolveHarnessPaths(env).root]) {
+    try {
+      mkdirSync(folder, { recursive: true });
+      chmodSync(folder, 0o700);
+    } catch (error) {
+      // Some network file systems have no permissions.
+      console.warn(`[main] ${folder} may be open to other users: ${describeError(error)}`);
+    }
+  }
 }
 
 /** Gives this process, and so its children, the PATH of the person's login shell. */

@@ -107,7 +107,7 @@ async function createBeside(path: string, bytes: Uint8Array): Promise<string> {
     const suffix = count === 1 ? "" : ` ${count}`;
     const copy = join(dirname(path), `${name} (unsaved edits${suffix})${ext}`);
     try {
-      await createFile(copy, bytes);
+      await createFile(copy, bytes, { copyOf: path });
       return copy;
     } catch (error) {
       if (!hasCode(error, "EEXIST")) throw error;

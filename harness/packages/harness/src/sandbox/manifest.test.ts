@@ -75,7 +75,11 @@ test("keeps readers out of what Linux programs keep, also where it was moved and
   mkdirSync(join(top, "real/snap"));
   symlinkSync(join(top, "disk/firefox"), join(top, "real/snap/firefox"));
   const denied = linuxSecretPaths(join(top, "home"));
-  for (const path of ["disk/firefox/common/key4.db", "real/.password-store/bank.gpg"]) {
+  for (const path of [
+    "disk/firefox/common/key4.db",
+    "real/.password-store/bank.gpg",
+    "real/.claude/projects/home/1.jsonl",
+  ]) {
     expect(isDeniedRead(join(top, path), denied)).toBe(true);
   }
   expect(isDeniedRead(join(top, "real/snap/notes.md"), denied)).toBe(false);

@@ -75,6 +75,7 @@ const LINUX_SECRET_PATHS_UNDER_HOME = [
   ".config/Signal",
   ".config/Slack",
   ".config/discord",
+  ".purple",
   ".local/share/TelegramDesktop",
   ".local/share/keyrings",
   ".local/share/kwalletd",
@@ -88,6 +89,13 @@ const LINUX_SECRET_PATHS_UNDER_HOME = [
   ".config/glab-cli",
   ".config/containers",
   ".config/rclone",
+  ".config/filezilla",
+  ".config/hub",
+  ".cargo/credentials",
+  ".gem/credentials",
+  ".m2/settings.xml",
+  ".s3cfg",
+  ".terraform.d/credentials.tfrc.json",
   ".pgpass",
   ".my.cnf",
   ".mylogin.cnf",
@@ -95,6 +103,14 @@ const LINUX_SECRET_PATHS_UNDER_HOME = [
   ".local/share/fish/fish_history",
   ".node_repl_history",
   ".psql_history",
+  // Other assistants' sign-ins and conversations.
+  ".claude.json",
+  ".claude/history.jsonl",
+  ".claude/projects",
+  ".codex/config.toml",
+  ".codex/history.jsonl",
+  ".codex/sessions",
+  ".config/github-copilot",
   ".mysql_history",
 ];
 
@@ -106,7 +122,9 @@ export const KERNEL_PLACES = ["/proc", "/sys", "/dev"];
 
 /** What `deniedReadPaths` needs for Linux, as its `alsoDenyReadOutside`. */
 export function linuxSecretPaths(home: string): string[] {
-  return LINUX_SECRET_PATHS_UNDER_HOME.map((entry) => realpathDeepest(join(home, entry)));
+  const containerSignIns = `/run/user/${process.getuid?.()}/containers`;
+  const paths = LINUX_SECRET_PATHS_UNDER_HOME.map((entry) => join(home, entry));
+  return [...paths, containerSignIns].map(realpathDeepest);
 }
 
 /** The secret places of a home folder, those that exist by their real paths. */
