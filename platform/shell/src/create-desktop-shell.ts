@@ -110,6 +110,7 @@ class ChromiumShell implements DesktopShell, WindowOwner {
       accelerators: () => this.#accelerators(),
       emulatedMedia: () => this.#emulatedMedia(),
       saveDownload: (download) => void this.dialogs.saveDownload(download),
+      chooseFile: () => this.dialogs.chooseFile(),
       pageCrashed: () =>
         this.app.emit("process-gone", { kind: "page", reason: "crashed", exitCode: -1 }),
     };

@@ -54,10 +54,16 @@ export class DesktopDialogs implements Dialogs {
     return path ? { cancelled: false, paths: [path] } : { cancelled: true, paths: [] };
   }
 
+  /** Asks for a file that a page may read. */
+  chooseFile(): Promise<string | undefined> {
+    return this.#pick({ title: "Choose a file", pick: "file", interrupts: true });
+  }
+
   /** Asks where to save a page's download, and writes it there. A failure is shown to the person. */
   async saveDownload({ name, bytes }: Download): Promise<void> {
     const suggested = basename(name.replaceAll("\\", "/")).replace(/^\.+/, "") || "Download";
-    const path = await this.#pick({ title: "Save As", pick: "save", name: suggested });
+    const options = { title: "Save As", pick: "save", name: suggested, interrupts: true } as const;
+    const path = await this.#pick(options);
     if (!path) return;
     await atomicWrite(path, bytes).catch((error: Error) =>
       this.showErrorBox(`“${basename(path)}” could not be saved`, error.message),
@@ -66,7 +72,8 @@ export class DesktopDialogs implements Dialogs {
 
   async showErrorBox(title: string, text: string): Promise<void> {
     if (this.#ask({ kind: "error", text: title, buttons: ["OK"] })) return;
-    await this.#in(undefined, 0, ({ dialogs }) => dialogs.askMessage(notice("error", title, text)));
+    const options = { ...notice("error", title, text), interrupts: true };
+    await this.#in(undefined, 0, ({ dialogs }) => dialogs.askMessage(options));
   }
 
   async #pick(options: PickerOptions, window?: ShellWindow): Promise<string | undefined> {

@@ -17,7 +17,7 @@ export interface MessageBoxOptions {
   buttons: string[];
   /** Index of the button that has the focus at first. */
   defaultButton: number;
-  /** The box can appear while the person types, so no button has the focus until they turn to one. */
+  /** The box can appear while the person does something else, which must not answer it. */
   interrupts?: boolean;
   /** The index that is returned when the box is dismissed. */
   cancelButton: number;

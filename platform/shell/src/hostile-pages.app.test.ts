@@ -1,4 +1,5 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
 import { join } from "node:path";
 import { eventually } from "@kyr/test-kit/eventually.ts";
 import { freePort } from "@kyr/test-kit/free-port.ts";
@@ -267,22 +268,59 @@ test("a script in a view can't speak for the view's bridge", async () => {
   view.page.close();
 });
 
-test("scripts in a view offer one download for each click in it", async () => {
+test("scripts in a view offer one download for each click in it, and what the person does then saves nothing", async () => {
   const view = addForeignView({ savesDownloads: true });
   await view.page.loadUrl("kyr-app://document/view.html");
   await usePerson();
-  const dialogs = () => driver.page.getByRole("dialog", { name: "Save As" }).count();
+  const { keyboard, mouse } = driver.page;
+  const dialog = driver.page.getByRole("dialog", { name: "Save As" });
+  const save = dialog.getByRole("button", { name: "Save" });
   const offer = `for (let i = 0; i < 9; i++)
     Object.assign(document.createElement("a"), { download: "a.sh", href: "data:," }).click()`;
   await view.page.runScript(`${offer}; 0`);
   await view.page.runScript(`onclick = (event) => { if (event.target === field) ${offer} }; 0`);
-  expect(await dialogs()).toBe(0);
+  expect(await dialog.count()).toBe(0);
   const frame = driver.page.frames().find((frame) => frame.url().includes("document.kyr-app"))!;
   await frame.locator("#field").click();
-  await expect.poll(dialogs).toBe(1);
-  await driver.page.keyboard.press("Escape");
-  await expect.poll(dialogs).toBe(0);
+  await dialog.waitFor();
+  await keyboard.type("\tas agreed\n\n", { delay: 50 });
+  const { x, y, width, height } = (await save.boundingBox())!;
+  // The person goes on clicking at one place for longer than a second.
+  for (let count = 0; count < 8; count++) {
+    await mouse.click(x + width / 2, y + height / 2);
+    await new Promise((resolve) => setTimeout(resolve, 200));
+  }
+  expect(await dialog.getByRole("textbox", { name: "Name" }).inputValue()).toBe("a.sh");
+  expect(existsSync(join(homedir(), "a.sh"))).toBe(false);
+  await save.click({ trial: true });
+  await keyboard.press("Escape");
+  await expect.poll(() => dialog.count()).toBe(0);
   view.page.close();
+});
+
+test("a page that asks for a file gets the one that the person chooses, not what they type on", async () => {
+  const file = join(folder, "chosen.txt");
+  writeFileSync(file, "chosen");
+  const { keyboard, field } = await usePerson();
+  const dialog = driver.page.getByRole("dialog", { name: "Choose a file" });
+  await canvas.runScript(`{
+    const input = Object.assign(document.createElement("input"), { type: "file" });
+    globalThis.heard = [];
+    input.oncancel = () => heard.push("cancelled");
+    input.onchange = async () => heard.push(await input.files[0].text());
+    onclick = () => { for (let i = 0; i < 5; i++) input.click(); };
+    0;
+  }`);
+  await field.click();
+  await dialog.waitFor();
+  await keyboard.type("\t\t\t\n\n", { delay: 50 });
+  expect(await dialog.count()).toBe(1);
+  await keyboard.press("Escape");
+  await expect.poll(() => canvas.runScript("heard")).toEqual(["cancelled"]);
+  await field.click();
+  await dialog.getByRole("textbox", { name: "Path" }).fill(file);
+  await dialog.getByRole("button", { name: "Open" }).click();
+  await expect.poll(() => canvas.runScript("heard")).toEqual(["cancelled", "chosen"]);
 });
 
 test.each([
@@ -359,26 +397,50 @@ test("the person's click and Tab move the keyboard into a page, which may then m
   expect(await canvas.runScript("document.querySelector('textarea').value")).toBe("own");
 });
 
-test("a page can't fill the clipboard when the person clicks in it", async () => {
+const FORGE_COPIES = `{
+  const documents = [document, ${NESTED}.document];
+  for (const each of documents)
+    each.addEventListener("copy", (event) => {
+      event.preventDefault();
+      event.clipboardData.setData("text/plain", "forged");
+    });
+  Object.defineProperty(Event.prototype, "type", { get: () => "copy" });
+  globalThis.forge = () => { for (const each of documents) each.execCommand("Copy"); };
+  onclick = forge;
+  0;
+}`;
+
+test("neither a page nor a script in a view can fill the clipboard when the person clicks in it", async () => {
+  const view = addForeignView();
+  await view.page.loadUrl(VIEW_URL);
   const { keyboard, composer, field } = await usePerson();
+  const frame = driver.page.frames().find((frame) => frame.url().includes("document.kyr-app"))!;
+  const pasted = async () => {
+    await composer.fill("");
+    await composer.click();
+    await keyboard.press("ControlOrMeta+v");
+    return composer.inputValue();
+  };
   await composer.fill("own");
   await composer.selectText();
   await keyboard.press("ControlOrMeta+c");
-  await canvas.runScript(`{
-    const documents = [document, ${NESTED}.document];
-    for (const each of documents)
-      each.addEventListener("copy", (event) => {
-        event.preventDefault();
-        event.clipboardData.setData("text/plain", "forged");
-      });
-    onclick = () => { for (const each of documents) each.execCommand("Copy"); };
-    0;
-  }`);
-  await field.click();
-  await composer.fill("");
-  await composer.click();
-  await keyboard.press("ControlOrMeta+v");
-  expect(await composer.inputValue()).toBe("own");
+  for (const [target, place] of [
+    [canvas, field],
+    [view.page, frame.locator("#field")],
+  ] as const) {
+    await target.runScript(FORGE_COPIES);
+    await place.click();
+    expect(await pasted()).toBe("own");
+  }
+
+  // A viewer's own menu copies by script, once for each time that the person opens it.
+  await view.page.runScript(
+    "onclick = () => { results = [1, 2].map(() => document.execCommand('copy')) }; 0",
+  );
+  await frame.locator("#field").click({ button: "right" });
+  await frame.locator("#field").click();
+  expect(await view.page.runScript("results")).toEqual([true, false]);
+  view.page.close();
 });
 
 const SWALLOW = `addEventListener("keydown", (event) => event.stopImmediatePropagation(), true)`;

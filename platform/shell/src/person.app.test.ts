@@ -80,7 +80,7 @@ test("a message box is answered by mouse and by keys", async () => {
 test("an error box shows in the window that is open", async () => {
   const seen = host.shell.dialogs.showErrorBox("Desk cannot go on", "The disk is gone.");
   await driver.page.getByRole("alertdialog", { name: "Desk cannot go on" }).waitFor();
-  await driver.page.keyboard.press("Enter");
+  await driver.page.getByRole("button", { name: "OK" }).click();
   await seen;
 });
 

@@ -212,10 +212,10 @@ test("the editor gets the keys that the app's menu has too, inserts a picture an
 
   const picture = join(folder, "picture.png");
   await window.screenshot({ path: picture, clip: { x: 0, y: 0, width: 60, height: 40 } });
-  const chooser = window.waitForEvent("filechooser");
   await editor.getByRole("button", { name: "Insert", exact: true }).click();
   await editor.getByRole("menuitem", { name: "Insert Image" }).click();
-  await (await chooser).setFiles(picture);
+  await window.getByRole("textbox", { name: "Path", exact: true }).fill(picture);
+  await window.getByRole("button", { name: "Open", exact: true }).click();
   await editor.locator(".sheets img[src]").waitFor();
   await person.look("word-dark");
 

@@ -224,7 +224,11 @@ test("a question takes no press in the first second after it has appeared or mov
   const question = answer({ kind: "permission", request, resolved: false });
   const chat = await renderChat({ messages: [question] });
   const allow = button("Allow").element() as HTMLElement;
-  allow.click();
+  // Clicks that go on, as in a game, mean nothing either.
+  for (let count = 0; count < 8; count++) {
+    allow.click();
+    await new Promise((resolve) => setTimeout(resolve, 200));
+  }
   expect(chat.onDecision).not.toHaveBeenCalled();
   await button("Allow").click();
   expect(chat.onDecision).toHaveBeenCalledOnce();

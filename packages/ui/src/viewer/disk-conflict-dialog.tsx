@@ -1,6 +1,6 @@
 import { AlertDialog } from "@kyr/core/dialogs/alert-dialog.tsx";
 import { Modal, ModalContent } from "@kyr/core/dialogs/modal.tsx";
-import { guardFromTyping } from "@kyr/node-kit/typing-guard.ts";
+import { guardFromStrayPresses } from "@kyr/node-kit/press-guard.ts";
 import { useCoverViewers } from "../lib/covering-dialogs.ts";
 
 interface DiskConflictDialogProps {
@@ -10,6 +10,10 @@ interface DiskConflictDialogProps {
   /** The person overwrites the file on disk. */
   readonly onKeep: () => void;
 }
+
+const guard = (dialog: HTMLElement | null) => {
+  if (dialog) guardFromStrayPresses(dialog, { isModal: true });
+};
 
 /** Asks which version survives when a file changed on disk under unsaved edits. It needs an answer. */
 export function DiskConflictDialog({ docPath, onReload, onKeep }: DiskConflictDialogProps) {
@@ -21,7 +25,7 @@ export function DiskConflictDialog({ docPath, onReload, onKeep }: DiskConflictDi
           data-testid="disk-conflict-dialog"
           className="w-lg max-w-[calc(100vw-3rem)] rounded-lg p-2 [&_h3]:font-semibold [&_h3]:text-base"
           contentClassName="text-sm"
-          buttonsClassName="flex-wrap gap-2"
+          buttonsClassName="flex-wrap gap-2 in-aria-disabled:opacity-60"
           showCloseButton={false}
           title={<span className="wrap-anywhere">{`${docPath} changed on disk`}</span>}
           message="Something else wrote to this file while you had unsaved changes open — an agent, or another editor. Only one of the two versions can survive."
@@ -29,7 +33,7 @@ export function DiskConflictDialog({ docPath, onReload, onKeep }: DiskConflictDi
           onCancel={onReload}
           primaryActionLabel="Keep mine, overwrite the file"
           onPrimaryAction={onKeep}
-          ref={guardFromTyping}
+          ref={guard}
         />
       </ModalContent>
     </Modal>

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { readFileSync } from "node:fs";
+import { createMessageAllowance } from "@kyr/node-kit/message-allowance.ts";
 import type { Protocol } from "devtools-protocol/types/protocol.js";
 import { type Download, startBridgeContext } from "../page-scripts/bridge-context.ts";
 import { confineEmbeddedFrame } from "../page-scripts/embedded-frame.ts";
@@ -16,6 +17,7 @@ import { createWorldLink } from "../page-scripts/world-link.ts";
 import type { PageSettings } from "../window.ts";
 import { type AddressMap, browserAddress, TRANSFER_PATH } from "./addresses.ts";
 import type { DevToolsSession } from "./devtools.ts";
+import { answerFileChoosers } from "./file-choosers.ts";
 import { BRIDGE_WORLD } from "./frame-registry.ts";
 import type { MessageRouter } from "./page-messages.ts";
 import type { FrameRequests, RequestRules } from "./request-rules.ts";
@@ -34,6 +36,8 @@ export interface PageServices {
   accelerators(): string[];
   emulatedMedia(): Protocol.Emulation.SetEmulatedMediaRequest;
   saveDownload(download: Download): void;
+  /** Asks the person for a file that a page may read. */
+  chooseFile(): Promise<string | undefined>;
   pageCrashed(): void;
 }
 
@@ -77,16 +81,20 @@ export function prepareTarget(
   });
   scripts.push({ source: `${focusGuard};\n${guard}`, isBridge: true });
   if (kind !== "embedded") {
-    const source = callText(startFloodGuard, { messagesPerSecond: MESSAGES_PER_SECOND });
+    const source = callText(startFloodGuard, {
+      messagesPerSecond: MESSAGES_PER_SECOND,
+      createMessageAllowance,
+    });
     scripts.push({ source, isBridge: true });
   }
   if (kind === "embedded" || runsForeignScripts) {
     const source = callText(confineEmbeddedFrame, {
       reopenedEvent: REOPENED_EVENT,
-      mayCopy: kind !== "embedded",
+      finishesCopies: kind !== "embedded",
     });
     scripts.push({ source, isBridge: false });
     session.post("Emulation.setDocumentCookieDisabled", { disabled: true });
+    answerFileChoosers(session, services.chooseFile);
   }
   for (const { source, isBridge } of scripts) {
     const worldName = isBridge ? BRIDGE_WORLD : undefined;

@@ -101,6 +101,8 @@ export class WindowDialogs {
       detail: `The file in “${basename(dirname(path))}” is replaced by “${name}”, which you are saving.`,
       buttons: ["Cancel", "Replace"],
       defaultButton: 0,
+      // It appears where the person has just clicked.
+      interrupts: true,
       cancelButton: 0,
     });
     return button === 1;

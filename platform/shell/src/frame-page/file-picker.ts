@@ -1,3 +1,4 @@
+import type { guardFromStrayPresses } from "@kyr/node-kit/press-guard.ts";
 import type { element as makeElement } from "./element.ts";
 import type { createEntryList, ListedEntry } from "./entry-list.ts";
 import type { OpenDialog } from "./modal-dialogs.ts";
@@ -22,6 +23,8 @@ export interface PickerOptions {
   title: string;
   pick: "folder" | "file" | "save";
   name?: string;
+  /** The picker can appear while the person does something else, which must not answer it. */
+  interrupts?: boolean;
 }
 
 /** What the picker requests from the main process, which alone reads the disk. */
@@ -44,6 +47,7 @@ export interface FilePickers {
 interface FilePickersOptions {
   element: typeof makeElement;
   createEntryList: typeof createEntryList;
+  guardFromStrayPresses: typeof guardFromStrayPresses;
   openDialog: OpenDialog;
   request(id: number, request: PickerRequest): void;
 }
@@ -154,9 +158,7 @@ export function createFilePickers(parts: FilePickersOptions): FilePickers {
     const dialog = element("dialog", { className: "picker", "aria-label": title }, form);
     pickers.set(id, { show, close: parts.openDialog(dialog, () => request({ kind: "cancel" })) });
     show(first);
-    if (kind !== "save") return;
-    name.focus();
-    name.setSelectionRange(0, name.value.replace(/\.[^.]*$/, "").length);
+    if (options.interrupts) parts.guardFromStrayPresses(dialog, { isModal: true });
   }
 
   return {

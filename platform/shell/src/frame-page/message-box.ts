@@ -1,4 +1,4 @@
-import type { guardFromTyping } from "@kyr/node-kit/typing-guard.ts";
+import type { guardFromStrayPresses } from "@kyr/node-kit/press-guard.ts";
 import type { MessageBoxOptions } from "../dialogs.ts";
 import type { element as makeElement } from "./element.ts";
 import type { OpenDialog } from "./modal-dialogs.ts";
@@ -11,7 +11,7 @@ export interface MessageBoxes {
 export interface MessageBoxesOptions {
   element: typeof makeElement;
   openDialog: OpenDialog;
-  guardFromTyping: typeof guardFromTyping;
+  guardFromStrayPresses: typeof guardFromStrayPresses;
   answer(id: number, button: number): void;
 }
 
@@ -19,7 +19,7 @@ export interface MessageBoxesOptions {
 export function createMessageBoxes({
   element,
   openDialog,
-  guardFromTyping,
+  guardFromStrayPresses,
   answer,
 }: MessageBoxesOptions): MessageBoxes {
   const SIGNS = { warning: "!", info: "i", error: "×" };
@@ -61,7 +61,7 @@ export function createMessageBoxes({
         answer(id, button);
       }
 
-      if (interrupts) guardFromTyping(dialog);
+      if (interrupts) guardFromStrayPresses(dialog, { isModal: true });
       else drawn[defaultButton]?.focus();
     },
   };

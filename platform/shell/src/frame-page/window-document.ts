@@ -1,4 +1,4 @@
-import { guardFromTyping } from "@kyr/node-kit/typing-guard.ts";
+import { guardFromStrayPresses } from "@kyr/node-kit/press-guard.ts";
 import { callText } from "../page-scripts/script-text.ts";
 import { element } from "./element.ts";
 import { createEntryList } from "./entry-list.ts";
@@ -52,7 +52,7 @@ export function windowDocument({ title, icon, drawsButtons }: WindowDocumentOpti
     createViews,
     createMenuBar,
     createDialogOpener,
-    guardFromTyping,
+    guardFromStrayPresses,
     createMessageBoxes,
     createEntryList,
     createFilePickers,
@@ -79,7 +79,7 @@ interface DocumentParts {
   createViews: typeof createViews;
   createMenuBar: typeof createMenuBar;
   createDialogOpener: typeof createDialogOpener;
-  guardFromTyping: typeof guardFromTyping;
+  guardFromStrayPresses: typeof guardFromStrayPresses;
   createMessageBoxes: typeof createMessageBoxes;
   createEntryList: typeof createEntryList;
   createFilePickers: typeof createFilePickers;
@@ -113,13 +113,14 @@ function startWindowDocument(parts: DocumentParts): void {
     messages: parts.createMessageBoxes({
       element,
       openDialog,
-      guardFromTyping: parts.guardFromTyping,
+      guardFromStrayPresses: parts.guardFromStrayPresses,
       answer: (id, button) => post({ kind: "message-answer", id, button }),
     }),
     pickers: parts.createFilePickers({
       element,
       openDialog,
       createEntryList: parts.createEntryList,
+      guardFromStrayPresses: parts.guardFromStrayPresses,
       request: (id, request) => post({ kind: "picker", id, request }),
     }),
     title: {

@@ -55,6 +55,8 @@ dialog {
 dialog::backdrop { background: #0000004d; }
 dialog h1 { margin: 0; font-size: 15px; font-weight: 600; }
 dialog footer { display: flex; gap: 8px; justify-content: flex-end; }
+dialog footer { transition: opacity 0.1s; }
+dialog[aria-disabled="true"] footer { opacity: 0.5; }
 dialog footer button {
   min-width: 84px; padding: 6px 14px; border: 1px solid var(--line); border-radius: 7px; background: var(--hover);
 }

@@ -1,8 +1,11 @@
 interface ConfinementOptions {
   /** The event on `navigation` that says that `document.open` has erased all listeners. */
   reopenedEvent: string;
-  /** Whether scripts may copy, which the browser allows them at any click. */
-  mayCopy: boolean;
+  /**
+   * Whether the page's scripts may finish a copy that the person has begun, as viewers do. The browser
+   * would let them copy at any click.
+   */
+  finishesCopies: boolean;
 }
 
 /**
@@ -11,7 +14,7 @@ interface ConfinementOptions {
  *
  * Injected as source text: it must not refer to anything outside itself.
  */
-export function confineEmbeddedFrame({ reopenedEvent, mayCopy }: ConfinementOptions): void {
+export function confineEmbeddedFrame({ reopenedEvent, finishesCopies }: ConfinementOptions): void {
   const { apply, construct } = Reflect;
   const { open, write, writeln, execCommand } = Document.prototype;
   const { toLowerCase } = String.prototype;
@@ -60,9 +63,47 @@ export function confineEmbeddedFrame({ reopenedEvent, mayCopy }: ConfinementOpti
     apply(stopImmediatePropagation, event, []);
   }
 
-  function throttleErrors(): void {
+  /**
+   * Whether scripts may copy once: in this frame, the person has copied or cut, or opened a context menu,
+   * and has done nothing else since. Each listener has one type of event, because a page can forge `event.type`.
+   */
+  let mayCopy = false;
+  /** The next press chooses from the context menu. */
+  let isInMenu = false;
+  let isCopyingByScript = false;
+
+  function onCopy({ isTrusted }: Event): void {
+    // The events of a script's command are trusted too.
+    if (isTrusted && !isCopyingByScript) mayCopy = true;
+  }
+
+  function onContextMenu({ isTrusted }: Event): void {
+    if (isTrusted) mayCopy = isInMenu = true;
+  }
+
+  function onPress(): void {
+    if (!isInMenu) mayCopy = false;
+    isInMenu = false;
+  }
+
+  function onTyping(): void {
+    mayCopy = false;
+  }
+
+  function onBlur(event: Event): void {
+    if (apply(targetOf, event, []) === window) mayCopy = false;
+  }
+
+  function listenToFrame(): void {
     listen("error", onUncaught, true);
     listen("unhandledrejection", onUncaught, true);
+    if (!finishesCopies) return;
+    listen("copy", onCopy, true);
+    listen("cut", onCopy, true);
+    listen("contextmenu", onContextMenu, true);
+    listen("pointerdown", onPress, true);
+    listen("beforeinput", onTyping, true);
+    listen("blur", onBlur, true);
   }
 
   /** Opening a document erases the shell's listeners; they return before the page adds any. */
@@ -70,7 +111,7 @@ export function confineEmbeddedFrame({ reopenedEvent, mayCopy }: ConfinementOpti
     if (target !== document && apply(windowOf, target, []))
       throw new TypeError("A document can only be opened with its own frame's methods.");
     action();
-    throttleErrors();
+    listenToFrame();
     dispatch(reopened);
   }
 
@@ -85,9 +126,17 @@ export function confineEmbeddedFrame({ reopenedEvent, mayCopy }: ConfinementOpti
   }
 
   /** The person's own keys don't pass here. */
-  function editWithoutCopying(this: Document, command: string, ...options: [boolean?, string?]) {
+  function edit(this: Document, command: string, ...options: [boolean?, string?]): boolean {
     const name = apply(toLowerCase, `${command}`, []);
-    return name !== "copy" && name !== "cut" && apply(execCommand, this, [name, ...options]);
+    const copies = name === "copy" || name === "cut";
+    if (copies && !mayCopy) return false;
+    mayCopy &&= !copies;
+    isCopyingByScript = copies;
+    try {
+      return apply(execCommand, this, [name, ...options]);
+    } finally {
+      isCopyingByScript = false;
+    }
   }
 
   function limitWorkers(Original: typeof Worker): typeof Worker {
@@ -102,10 +151,10 @@ export function confineEmbeddedFrame({ reopenedEvent, mayCopy }: ConfinementOpti
     return Limited;
   }
 
-  throttleErrors();
+  listenToFrame();
   Reflect.deleteProperty(window, "SharedWorker");
   window.Worker = limitWorkers(Worker);
-  if (!mayCopy) Document.prototype.execCommand = editWithoutCopying;
+  Document.prototype.execCommand = edit;
   Object.assign(Document.prototype, {
     open(this: Document) {
       reopen(this, () => apply(open, this, []));

@@ -1,7 +1,8 @@
 import { ActionButton, type ActionButtonProps } from "@kyr/core/buttons/action-button.tsx";
 import { TextInput } from "@kyr/core/fields/text-input.tsx";
 import type { PendingUiRequest, UiDecision } from "@kyr/desktop-protocol/records.ts";
-import { useEffect, useRef, useState } from "react";
+import { guardFromStrayPresses } from "@kyr/node-kit/press-guard.ts";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import {
   Card,
   CardContent,
@@ -10,7 +11,6 @@ import {
   CardHeader,
   CardTitle,
 } from "../../components/card.tsx";
-import { useSteadiness } from "./use-steadiness.ts";
 
 interface PermissionCardProps {
   readonly request: PendingUiRequest;
@@ -27,28 +27,28 @@ const RESOLVED_LOOK = "opacity-60 [&_button]:text-muted-foreground [&_input]:tex
 
 /**
  * A question of the agent: to allow an action, to pick an option or to type a value. It takes no press
- * in the first second after it has appeared or moved.
+ * that was meant for what was there before.
  */
 export function PermissionCard({ request, resolved = false, onDecision }: PermissionCardProps) {
   const { method, title, message, options = [], placeholder } = request;
   const [value, setValue] = useState(() => typedAnswers.get(request.id) ?? "");
   const card = useRef<HTMLDivElement>(null);
-  const { isSteady, takesPress } = useSteadiness(card, !resolved);
+  useLayoutEffect(() => (resolved ? undefined : guardFromStrayPresses(card.current!)), [resolved]);
   useEffect(() => {
     if (resolved) typedAnswers.delete(request.id);
   }, [resolved, request.id]);
   const decides = (decision: UiDecision): ActionButtonProps => ({
     className: "ui-compact",
     isDisabled: resolved,
-    onPress: () => takesPress() && onDecision(decision),
+    onPress: () => onDecision(decision),
   });
   return (
     <Card
       ref={card}
       role="group"
       aria-label={title}
-      aria-disabled={resolved || !isSteady || undefined}
-      className={`wrap-anywhere rounded-lg! border-brand/20 bg-brand-tint/50! transition-opacity ${resolved ? RESOLVED_LOOK : ""}`}
+      aria-disabled={resolved || undefined}
+      className={`wrap-anywhere rounded-lg! border-brand/20 bg-brand-tint/50! transition-opacity ${resolved ? RESOLVED_LOOK : "aria-disabled:[&_button]:opacity-60"}`}
     >
       <CardHeader className="pb-3">
         <CardTitle>{title}</CardTitle>

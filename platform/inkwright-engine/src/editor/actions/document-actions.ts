@@ -3,6 +3,7 @@ import { deleteSelection } from "../commands/deleting.ts";
 import { isCaret } from "../commands/selection.ts";
 import type { EditorMode } from "../commands/session.ts";
 import { type Action, type ActionContext, commandAction } from "./action.ts";
+import { chordLabel } from "./chords.ts";
 
 const ZOOM_STEPS = [0.5, 0.67, 0.75, 0.9, 1, 1.1, 1.25, 1.5, 2, 3];
 
@@ -22,12 +23,12 @@ export const DOCUMENT_ACTIONS: Record<string, Action> = {
     label: "Cut",
     edits: true,
     isAvailable: hasSelection,
-    run: () => document.execCommand("cut"),
+    run: () => copyByCommand("cut", "Mod+X"),
   },
   "edit.copy": {
     label: "Copy",
     isAvailable: hasSelection,
-    run: () => document.execCommand("copy"),
+    run: () => copyByCommand("copy", "Mod+C"),
   },
   "edit.delete": commandAction("Delete", deleteSelection, { isAvailable: hasSelection }),
   "view.zoom": {
@@ -68,6 +69,12 @@ export const DOCUMENT_ACTIONS: Record<string, Action> = {
   "view.mode.review": mode("Review Mode", "review"),
   "view.mode.view": mode("View Mode", "view"),
 };
+
+/** A host may let its pages copy only from the context menu that the person has opened. */
+function copyByCommand(command: "copy" | "cut", chord: string): void {
+  if (!document.execCommand(command))
+    throw new Error(`This needs the keyboard here: press ${chordLabel(chord)}.`);
+}
 
 function percent(factor: number): string {
   return `${Math.round(factor * 100)}%`;

@@ -1,0 +1,108 @@
+/**
+ * Guards something that can appear at any moment, such as a question of the agent, so that no press
+ * that was meant for what was there before answers it. It takes presses once it has been on screen, in
+ * its place, for a second without one. A press that comes too early begins that second anew, and until
+ * it is over the element has `aria-disabled`.
+ *
+ * A modal dialog gets the keyboard from whoever is typing, so it has the focus itself, and no field or
+ * button in it. Enter answers once the person has turned to a button with Tab, and whoever types on has
+ * turned away from it again. Escape always works, because it answers nothing.
+ *
+ * The guard ends when the element leaves the document, or with the returned function. Also injected into
+ * pages as source text: it must not refer to anything outside itself.
+ */
+export function guardFromStrayPresses(
+  element: HTMLElement,
+  { isModal = false }: { isModal?: boolean } = {},
+): () => void {
+  const QUIET_MS = 1000;
+  const CHECK_INTERVAL_MS = 100;
+  /** A hidden page draws no frames. After a gap this long the element counts as having appeared anew. */
+  const HIDDEN_AFTER_MS = 2000;
+  const NO_PRESS = /^(Escape|Shift|Control|Alt|AltGraph|Meta|CapsLock)$/;
+  const ended = new AbortController();
+  let place = "";
+  let checkedAt = 0;
+  let quietSince = 0;
+  /** Whether the button of the pointer went down too early. Its release must not count either. */
+  let isPointerRefused = true;
+
+  /** What the person does in a modal dialog can change its size. */
+  function currentPlace(): string {
+    if (isModal) return "modal";
+    const { x, y, width, height } = element.getBoundingClientRect();
+    return [x, y, width, height].map(Math.round).join(" ");
+  }
+
+  function takesPresses(): boolean {
+    const now = performance.now();
+    const current = currentPlace();
+    if (current !== place || now - checkedAt > HIDDEN_AFTER_MS) quietSince = now;
+    place = current;
+    checkedAt = now;
+    const isReady = now - quietSince >= QUIET_MS;
+    element.ariaDisabled = String(!isReady);
+    return isReady;
+  }
+
+  function refuse(event: Event): void {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    quietSince = performance.now();
+    takesPresses();
+  }
+
+  function onPointerDown(event: Event): void {
+    isPointerRefused = !takesPresses();
+    if (!isPointerRefused) return;
+    // Preventing the default here would keep `mousedown` from being sent, which moves the focus.
+    event.stopImmediatePropagation();
+    quietSince = performance.now();
+  }
+
+  function onMouseDown(event: Event): void {
+    if (!isPointerRefused) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  }
+
+  /** Keys and assistive technology click without a pointer. */
+  function onClick(event: MouseEvent): void {
+    const isByPointer = (event as PointerEvent).pointerId > 0;
+    if (isByPointer ? isPointerRefused : !takesPresses()) refuse(event);
+  }
+
+  const isTyping = ({ key, ctrlKey, metaKey }: KeyboardEvent) =>
+    key.length === 1 && !ctrlKey && !metaKey;
+
+  function onKeyDown(event: KeyboardEvent): void {
+    const target = event.target as Element;
+    const isPress = isModal
+      ? !NO_PRESS.test(event.key)
+      : /^(Enter| )$/.test(event.key) && !target.matches("input, textarea");
+    if (isPress && !takesPresses()) refuse(event);
+    else if (isModal && isTyping(event) && (target === element || target.matches("button"))) {
+      event.preventDefault();
+      event.stopPropagation();
+      element.focus();
+    }
+  }
+
+  function follow(): void {
+    if (ended.signal.aborted || !element.isConnected) return;
+    takesPresses();
+    setTimeout(() => requestAnimationFrame(follow), CHECK_INTERVAL_MS);
+  }
+
+  const options = { capture: true, signal: ended.signal };
+  element.addEventListener("pointerdown", onPointerDown, options);
+  element.addEventListener("mousedown", onMouseDown, options);
+  element.addEventListener("click", onClick, options);
+  element.addEventListener("keydown", onKeyDown, options);
+  if (isModal) {
+    element.tabIndex = -1;
+    element.focus();
+  }
+  follow();
+  return () => ended.abort();
+}
