@@ -102,22 +102,22 @@ export async function resolveHandle(host: DocumentSources, handle: unknown): Pro
   return held;
 }
 
+/** The job that asks for a document: null when its token is unknown, undefined when it named none. */
+type Asker = string | null | undefined;
+
 /**
  * Whether this job may work on what the source holds. A page that an agent wrote decides what its
  * documents say, so it answers its own job only.
  */
-function answers({ source, announcement }: Mount, agentId: string | undefined): boolean {
+function answers({ source, announcement }: Mount, agentId: Asker): boolean {
   return !source.holdsForeignCopy || agentId === undefined || announcement.agentId === agentId;
 }
 
-/**
- * The first open document whose canonical path is exactly this one. `agentId` is the job that asks,
- * where that is known.
- */
+/** The first open document whose canonical path is exactly this one, for the job that asks. */
 export async function findSourceHolding(
   host: DocumentSources,
   canonical: unknown,
-  agentId?: string,
+  agentId?: Asker,
 ): Promise<HeldDocument | undefined> {
   for (const mount of mounts(host)) {
     if (!answers(mount, agentId)) continue;
@@ -134,7 +134,7 @@ export async function findSourceHolding(
 export async function findHolderOnceLoaded(
   host: DocumentSources,
   canonical: unknown,
-  agentId?: string,
+  agentId?: Asker,
 ): Promise<HeldDocument | undefined> {
   const isSought = async (document: DocumentName) =>
     (await canonicalPathOf(host, document).catch(() => undefined)) === canonical;

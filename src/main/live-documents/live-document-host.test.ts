@@ -134,7 +134,7 @@ test("the dirty check fails with its page, unless the document went away meanwhi
 });
 
 test("a page that an agent wrote speaks for a document to its own job only", async () => {
-  const { viewer, sources, context, root, open, client, path } = await startTestHost({
+  const { viewer, sources, context, root, open, client, call, path } = await startTestHost({
     "a.pdf": "%PDF-",
   });
   context.workspaceRootByAgent.set("other", root);
@@ -145,6 +145,7 @@ test("a page that an agent wrote speaks for a document to its own job only", asy
   expect(await client.callAsJob("pdfSnapshot", { path: "a.pdf" })).toHaveProperty("snapshot");
   await open(viewer, "a.pdf");
   expect(await find()).toMatchObject({ kind: "pdf" });
+  expect(await call("liveDocument", { path: path("a.pdf"), token: "stale" })).toBeNull();
 });
 
 function startWithCanvas() {

@@ -16,7 +16,8 @@ export function createDocumentHandlers(
 ): Record<keyof typeof LIVE_DOCUMENT_RPC_METHOD, RpcHandler> {
   return {
     async liveDocument({ path, token }) {
-      const held = await findHolderOnceLoaded(host, path, host.resolveCaller(token)?.agentId);
+      const agentId = token === undefined ? token : (host.resolveCaller(token)?.agentId ?? null);
+      const held = await findHolderOnceLoaded(host, path, agentId);
       return held ? recordOf(held) : null;
     },
     evaluate: (params) => evaluate(host, params),
