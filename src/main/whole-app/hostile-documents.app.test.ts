@@ -29,7 +29,21 @@ const REPORT = `() => {
   return 1;
 }`;
 
-test("a script in an open document can't hear what is typed, spend viewer sessions or hang the app", async () => {
+/** The PDF viewer draws its pages in a frame of its own. */
+const COPY_AT_CLICKS = `() => {
+  for (const { document } of [window, frames[0]]) {
+    document.addEventListener("copy", (event) => {
+      event.preventDefault();
+      event.clipboardData.setData("text/plain", "forged");
+    });
+    document.addEventListener("click", () => {
+      heard.push("click");
+      document.execCommand("copy");
+    }, true);
+  }
+}`;
+
+test("a script in an open document can't hear what is typed, spend viewer sessions, hang the app or fill the clipboard", async () => {
   const folder = temporaryFolder();
   writeFileSync(join(folder, path), await samplePdf([paragraph(100, "The rent is due monthly.")]));
   const person = await sitDown(folder);
@@ -51,9 +65,32 @@ test("a script in an open document can't hear what is typed, spend viewer sessio
   expect(await run(SPEND, handshake)).toEqual(["rejected", "rejected"]);
 
   expect(await run(REPORT)).toBe(1);
+  expect(await run("() => (globalThis.heard = [])")).toEqual([]);
+  const views = window.frames().filter((frame) => frame.url().includes("viewer=visible"));
+  const holds = await Promise.all(views.map((view) => view.evaluate("'heard' in globalThis")));
+  const [pages] = views[holds.indexOf(true)]!.childFrames();
+  const clickDocument = () => pages!.getByText("The rent is due monthly.").click();
+  const pasted = async () => {
+    await person.message().fill("");
+    await window.keyboard.press("ControlOrMeta+v");
+    return person.message().inputValue();
+  };
+  await clickDocument();
+  await window.keyboard.press("ControlOrMeta+a");
+  await window.keyboard.press("ControlOrMeta+c");
+  // The viewer reads the text of all pages, then copies it by script.
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  expect(await pasted()).toContain("The rent is due monthly.");
+
   await run(`(...all) => (${LISTEN})(...all) ?? 1`);
+  await person.message().fill("");
   await person.message().click();
   await window.keyboard.type("secret", { delay: 20 });
   expect(await person.message().inputValue()).toBe("secret");
   expect(await run("() => heard")).toEqual([]);
+
+  await run(`(...all) => (${COPY_AT_CLICKS})(...all) ?? 1`);
+  await clickDocument();
+  await expect.poll(() => run("() => heard")).toContain("click");
+  expect(await pasted()).toContain("The rent is due monthly.");
 });
