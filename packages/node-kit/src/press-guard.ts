@@ -41,7 +41,7 @@ export function guardFromStrayPresses(
     place = current;
     checkedAt = now;
     const isReady = now - quietSince >= QUIET_MS;
-    element.ariaDisabled = String(!isReady);
+    element.ariaDisabled = isReady ? null : "true";
     return isReady;
   }
 

@@ -265,13 +265,21 @@ test("native dialogs are answered with the keys alone, and with the mouse", asyn
   const press = async (...keys: string[]) => {
     for (const key of keys) await keyboard.press(key);
   };
+  const pressLater = async (...keys: string[]) => {
+    await driver.window.locator("dialog:not([aria-disabled])").waitFor();
+    await press(...keys);
+  };
 
   const ask = () => askAboutUnsavedChanges("contracts/Lease.docx");
-  // Until the person turns to a button, the keys may be meant for the text that they are writing.
-  expect(await answering(ask(), () => press("Enter", "Space", "Tab", "Tab", "Enter"))).toBe(
-    "discard",
-  );
-  expect(await answering(ask(), () => press("Tab", "a", "Enter", "Tab", "Enter"))).toBe("save");
+  // The first keys may be meant for the text that the person is writing.
+  const typeOn = async () => {
+    await press("Tab", "Enter", "Space");
+    await pressLater("Enter", "Tab", "Tab", "Enter");
+  };
+  expect(await answering(ask(), typeOn)).toBe("discard");
+  // So are those after a key of text.
+  const turnAway = () => pressLater("Tab", "a", "Enter", "Tab", "Enter");
+  expect(await answering(ask(), turnAway)).toBe("save");
   expect(await answering(ask(), () => press("Escape"))).toBe("cancel");
   const discard = driver.window.getByRole("button", { name: "Discard" });
   expect(await answering(ask(), () => discard.click())).toBe("discard");
