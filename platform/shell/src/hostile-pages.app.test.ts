@@ -434,12 +434,17 @@ test("neither a page nor a script in a view can fill the clipboard when the pers
   }
 
   // A viewer's own menu copies by script, once for each time that the person opens it.
-  await view.page.runScript(
-    "onclick = () => { results = [1, 2].map(() => document.execCommand('copy')) }; 0",
-  );
+  await view.page.runScript(`{
+    const other = ${NESTED}.document;
+    onclick = () => {
+      globalThis.results = [other, document, document].map((each) =>
+        Document.prototype.execCommand.call(each, "copy"));
+    };
+    0;
+  }`);
   await frame.locator("#field").click({ button: "right" });
   await frame.locator("#field").click();
-  expect(await view.page.runScript("results")).toEqual([true, false]);
+  expect(await view.page.runScript("results")).toEqual([false, true, false]);
   view.page.close();
 });
 

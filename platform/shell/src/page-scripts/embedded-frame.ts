@@ -129,7 +129,8 @@ export function confineEmbeddedFrame({ reopenedEvent, finishesCopies }: Confinem
   function edit(this: Document, command: string, ...options: [boolean?, string?]): boolean {
     const name = apply(toLowerCase, `${command}`, []);
     const copies = name === "copy" || name === "cut";
-    if (copies && !mayCopy) return false;
+    // In another frame, the command's events would look like the person's and permit a further copy.
+    if (copies && (!mayCopy || this !== document)) return false;
     mayCopy &&= !copies;
     isCopyingByScript = copies;
     try {
