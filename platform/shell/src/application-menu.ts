@@ -1,3 +1,4 @@
+import { chordOfShortcut, shortcutLabel } from "@kyr/node-kit/key-chord.ts";
 import type {
   LabelledItem,
   MenuEntry,
@@ -39,10 +40,10 @@ export interface DrawnItem {
 /** The application menu: what the window draws, and what its items and its keys do. */
 export interface ApplicationMenu {
   menus: DrawnMenu[];
-  /** Key combinations as the pages report them, such as "Control+Shift+n". */
+  /** The chords of the items, such as "Control+Shift+n". */
   accelerators: string[];
   choose(id: number): void;
-  press(keys: string): void;
+  press(chord: string): void;
 }
 
 type Item = LabelledItem & {
@@ -74,13 +75,13 @@ export function createApplicationMenu(
   for (const item of items) {
     if (item.isPageKey) continue;
     for (const keys of [item.accelerator, item.alias])
-      if (keys) actions.set(pressedKeys(keys, isMac), item);
+      if (keys) actions.set(chordOfShortcut(keys, isMac), item);
   }
   return {
     menus,
     accelerators: [...actions.keys()],
     choose: (id) => items[id]?.action(),
-    press: (keys) => actions.get(keys)?.action(),
+    press: (chord) => actions.get(chord)?.action(),
   };
 }
 
@@ -94,7 +95,7 @@ function drawItem(item: Item, id: number, isMac: boolean): DrawnItem {
   return {
     id,
     label: item.label,
-    keys: item.accelerator ? readableKeys(item.accelerator, isMac) : "",
+    keys: item.accelerator ? shortcutLabel(item.accelerator, isMac) : "",
   };
 }
 
@@ -181,36 +182,4 @@ function standardMenu(
   };
   const labels = { edit: "Edit", view: "View", window: "Window" };
   return { label: labels[role], list: list[role] };
-}
-
-const MODIFIERS = ["Control", "Meta", "Alt", "Shift"];
-
-/** "CmdOrCtrl+Shift+N" as a page reports it when it is pressed: "Control+Shift+n". */
-function pressedKeys(accelerator: string, isMac: boolean): string {
-  const names: Record<string, string> = {
-    CmdOrCtrl: isMac ? "Meta" : "Control",
-    Ctrl: "Control",
-    Cmd: "Meta",
-    Plus: "+",
-  };
-  const parts = accelerator.split("+").map((part) => names[part] ?? part);
-  const key = parts.pop() ?? "";
-  const held = MODIFIERS.filter((modifier) => parts.includes(modifier));
-  return [...held, key.length === 1 ? key.toLowerCase() : key].join("+");
-}
-
-/** "CmdOrCtrl+Shift+N" as the person reads it: "Ctrl+Shift+N", or "⇧⌘N" on macOS. */
-function readableKeys(accelerator: string, isMac: boolean): string {
-  if (!isMac) return accelerator.replace("CmdOrCtrl", "Ctrl").replace("Plus", "+");
-  const signs: Record<string, string> = {
-    CmdOrCtrl: "⌘",
-    Cmd: "⌘",
-    Ctrl: "⌃",
-    Alt: "⌥",
-    Shift: "⇧",
-    Plus: "+",
-  };
-  const parts = accelerator.split("+").map((part) => signs[part] ?? part);
-  const held = ["⌃", "⌥", "⇧", "⌘"].filter((sign) => parts.includes(sign));
-  return [...held, parts.at(-1)].join("");
 }

@@ -328,6 +328,21 @@ test("keys are kept from the browser, but for those of editing and of dialogs", 
     .toMatchObject({ F5: true, F12: true, I: true, p: true, b: false, Escape: false, Tab: false });
 });
 
+test("the keys of editing and of the menu work on a Russian keyboard", async () => {
+  await driver.page.frameLocator("iframe").first().locator("#text").click();
+  await window.page.runScript(`window.kept = {};
+    addEventListener("keydown", ({ key, isTrusted }) => { kept[key] = !isTrusted; }); 0`);
+  chosen.length = 0;
+  for (const [key, letter] of Object.entries({ с: "C", ы: "S", е: "T" })) {
+    const event = { key, code: `Key${letter}`, windowsVirtualKeyCode: letter.charCodeAt(0) };
+    const modifiers = process.platform === "darwin" ? 4 : 2;
+    for (const type of ["rawKeyDown", "keyUp"] as const)
+      await driver.devTools.send("Input.dispatchKeyEvent", { type, modifiers, ...event });
+  }
+  await expect.poll(() => chosen).toEqual(["Save"]);
+  expect(await window.page.runScript("kept")).toEqual({ с: false, ы: true, е: true });
+});
+
 test("a mouse's side buttons don't go back, and its wheel doesn't zoom", async () => {
   await window.page.runScript(`window.kept = [];
     const note = ({ type, defaultPrevented }) => kept.push([type, defaultPrevented]);

@@ -1,3 +1,4 @@
+import { keyChord } from "@kyr/node-kit/key-chord.ts";
 import type { Pages } from "./pages.ts";
 import type { PlaceKeeper } from "./place.ts";
 import type { SearchBar } from "./search.ts";
@@ -36,19 +37,24 @@ function isTyping({ target }: KeyboardEvent): boolean {
 }
 
 function anywhere(event: KeyboardEvent, { zoom, search }: ShortcutParts): Command {
-  const { key, shiftKey } = event;
-  if (key === "Escape" && search.isOpen) return () => search.close();
-  if (key === "F3") return () => search.findAgain(shiftKey);
-  if (!event.ctrlKey && !event.metaKey) return undefined;
+  if (event.key === "Escape" && search.isOpen) return () => search.close();
   const commands: Record<string, Command> = {
-    f: () => search.open(),
-    g: () => search.findAgain(shiftKey),
-    "+": () => zoom.step(1),
-    "=": () => zoom.step(1),
-    "-": () => zoom.step(-1),
-    "0": () => zoom.set("auto"),
+    F3: () => search.findAgain(false),
+    "Shift+F3": () => search.findAgain(true),
+    "Mod+f": () => search.open(),
+    "Mod+g": () => search.findAgain(false),
+    "Mod+Shift+g": () => search.findAgain(true),
+    "Mod++": () => zoom.step(1),
+    "Mod+=": () => zoom.step(1),
+    "Mod+-": () => zoom.step(-1),
+    "Mod+0": () => zoom.set("auto"),
   };
-  return commands[key.toLowerCase()];
+  return commands[chordOf(event)];
+}
+
+/** Both command keys work on every system. */
+function chordOf(event: KeyboardEvent): string {
+  return keyChord(event).replace(/^(Control|Meta)\+/, "Mod+");
 }
 
 function whileReading(event: KeyboardEvent, parts: ShortcutParts): Command {
@@ -56,12 +62,15 @@ function whileReading(event: KeyboardEvent, parts: ShortcutParts): Command {
   const { key, shiftKey } = event;
   const { interactionMode, currentPageIndex } = state.current;
   if (event.ctrlKey || event.metaKey) {
-    const letter = key.toLowerCase();
-    if (letter === "a" && !interactionMode) {
-      return () => document.getSelection()?.selectAllChildren(pages.scroller);
-    }
-    if (letter === "z") return () => tools.travel(shiftKey ? "redo" : "undo");
-    return letter === "y" ? () => tools.travel("redo") : undefined;
+    const commands: Record<string, Command> = {
+      "Mod+a": interactionMode
+        ? () => tools.selectAll()
+        : () => document.getSelection()?.selectAllChildren(pages.scroller),
+      "Mod+z": () => tools.travel("undo"),
+      "Mod+Shift+z": () => tools.travel("redo"),
+      "Mod+y": () => tools.travel("redo"),
+    };
+    return commands[chordOf(event)];
   }
   if (tools.hasSelection || shiftKey) return undefined;
   if (key === "Escape" && interactionMode) return () => state.update({ interactionMode: null });

@@ -81,6 +81,11 @@ export class Tools {
     return { kind, pageIndex: editor.pageIndex, text: text ?? "" };
   }
 
+  /** Selects all annotations. */
+  selectAll(): void {
+    this.#manager?.selectAll();
+  }
+
   /**
    * Undoes or redoes a step. pdf.js needs an active tool for that, so the last one is reactivated.
    */

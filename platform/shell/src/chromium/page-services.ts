@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { readFileSync } from "node:fs";
+import { keyChord } from "@kyr/node-kit/key-chord.ts";
 import { createMessageAllowance } from "@kyr/node-kit/message-allowance.ts";
 import type { Protocol } from "devtools-protocol/types/protocol.js";
 import { type Download, startBridgeContext } from "../page-scripts/bridge-context.ts";
@@ -32,7 +33,7 @@ export interface PageServices {
   readonly messages: MessageRouter;
   readonly session: BrowserSession;
   schemes(): string[];
-  /** The key combinations of the application menu. */
+  /** The chords of the application menu. */
   accelerators(): string[];
   emulatedMedia(): Protocol.Emulation.SetEmulatedMediaRequest;
   saveDownload(download: Download): void;
@@ -70,6 +71,8 @@ export function prepareTarget(
   session.post("Emulation.setEmulatedMedia", services.emulatedMedia());
   const guard = callText(startFrameGuard, {
     accelerators: services.accelerators(),
+    keyChord,
+    isMac: process.platform === "darwin",
     devTools: settings.devTools,
     reopenedEvent: REOPENED_EVENT,
   });

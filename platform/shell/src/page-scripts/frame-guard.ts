@@ -1,13 +1,17 @@
+import type { keyChord } from "@kyr/node-kit/key-chord.ts";
+
 interface FrameGuardOptions {
-  /** The key combinations of the application menu, in the form that `keysOf` returns. */
+  /** The chords of the application menu, as `keyChord` returns them. */
   accelerators: string[];
+  keyChord: typeof keyChord;
+  isMac: boolean;
   devTools: boolean;
   /** The event on `navigation` that says that `document.open` has erased all listeners. */
   reopenedEvent: string;
 }
 
 declare global {
-  /** Replaces the key combinations of the application menu. */
+  /** Replaces the chords of the application menu. */
   var kyrSetAccelerators: (accelerators: string[]) => void;
 }
 
@@ -21,41 +25,30 @@ declare global {
 export function startFrameGuard(options: FrameGuardOptions): void {
   const EDITING =
     /^(Control|Meta)\+([acvxyzbiu]|Shift\+[vzu]|(Shift\+)?(Arrow.*|Home|End|Backspace|Delete|Enter|Insert))$/;
+  const MAC_EDITING = /^(Control\+[a-z]|Alt\+(Shift\+)?Arrow.*)$/;
   const DEV_TOOLS = /^(F12|(Control|Meta)\+(Shift|Alt)\+[ijc])$/;
   const BROWSER_KEYS =
     /^((Shift\+)?F(1|3|5|6|7|11|12)|Shift\+Escape|Browser.*|Alt\+(Shift\+)?(Arrow.*|Home|[a-z])|(Control|Meta)\+.*)$/;
   const isEmbedded = window.parent !== window.top;
   let accelerators = new Set(options.accelerators);
 
-  function keysOf(event: KeyboardEvent): string {
-    const key = event.key.length === 1 ? event.key.toLowerCase() : event.key;
-    // A symbol or digit already reflects Shift.
-    const isSymbol = key.length === 1 && key.toUpperCase() === key;
-    const held = [
-      event.ctrlKey && "Control",
-      event.metaKey && "Meta",
-      event.altKey && "Alt",
-      event.shiftKey && !isSymbol && "Shift",
-    ];
-    return [...held.filter(Boolean), key].join("+");
-  }
-
-  function isBrowserKey(keys: string): boolean {
-    if (options.devTools && DEV_TOOLS.test(keys)) return false;
-    return BROWSER_KEYS.test(keys) && !EDITING.test(keys);
+  function isBrowserKey(chord: string): boolean {
+    if (options.devTools && DEV_TOOLS.test(chord)) return false;
+    if (options.isMac && MAC_EDITING.test(chord)) return false;
+    return BROWSER_KEYS.test(chord) && !EDITING.test(chord);
   }
 
   /** Editors ignore a prevented event, so the page gets a fresh copy of each key that is cancelled. */
   function onKeyDown(event: KeyboardEvent): void {
     // A script must not be able to choose from the menu.
     if (!event.isTrusted || event.isComposing) return;
-    const keys = keysOf(event);
-    if (!accelerators.has(keys) && !isBrowserKey(keys)) return;
+    const chord = options.keyChord(event);
+    if (!accelerators.has(chord) && !isBrowserKey(chord)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
     const isUnhandled = event.composedPath()[0]!.dispatchEvent(new KeyboardEvent("keydown", event));
     // In an embedded frame the binding arrives a moment after the document.
-    if (isUnhandled && accelerators.has(keys)) globalThis.kyrPost?.(`!${keys}`);
+    if (isUnhandled && accelerators.has(chord)) globalThis.kyrPost?.(`!${chord}`);
   }
 
   /** The browser would open a file that is dropped where the page doesn't take it. */

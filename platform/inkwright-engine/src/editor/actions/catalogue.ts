@@ -1,5 +1,5 @@
+import { chordOfShortcut, keyChord, shortcutLabel } from "@kyr/node-kit/key-chord.ts";
 import type { Action, ActionContext, MenuItem } from "./action.ts";
-import { chordLabel, matchesChord } from "./chords.ts";
 import { DOCUMENT_ACTIONS } from "./document-actions.ts";
 import { INSERT_ACTIONS } from "./insert-actions.ts";
 import { LAYOUT_ACTIONS } from "./layout-actions.ts";
@@ -71,9 +71,10 @@ export class Catalogue {
 
   /** The listed action that has this key press as a chord. */
   forKey(event: KeyboardEvent): Action | undefined {
+    const chord = keyChord(event);
     return this.#listed
       .values()
-      .find(({ shortcuts }) => shortcuts?.some((chord) => matchesChord(event, chord)));
+      .find(({ shortcuts }) => shortcuts?.some((each) => chordOfShortcut(each) === chord));
   }
 
   /** Menu entries for groups of actions. What can't be tracked is left out in review mode. */
@@ -100,7 +101,7 @@ export class Catalogue {
     const { label, shortcuts: [chord] = [], run, choices } = action;
     return {
       label: action.labelAt?.(context) ?? label,
-      hint: chord && chordLabel(chord),
+      hint: chord && shortcutLabel(chord),
       disabled: !this.isEnabled(action),
       checked: action.isActive?.(context),
       run: run && (() => run(context)),

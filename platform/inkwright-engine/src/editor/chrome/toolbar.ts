@@ -1,6 +1,6 @@
+import { shortcutLabel } from "@kyr/node-kit/key-chord.ts";
 import type { Action, MenuItem } from "../actions/action.ts";
 import type { Catalogue } from "../actions/catalogue.ts";
-import { chordLabel } from "../actions/chords.ts";
 import { create, icon, moveFocus } from "./dom.ts";
 import type { Popups } from "./popups.ts";
 import { CONTROLS, type Control, DEFAULT_GROUPS } from "./toolbar-controls.ts";
@@ -101,7 +101,7 @@ export class Toolbar {
     const attributes = {
       type: "button",
       "aria-label": label,
-      title: chord ? `${label} (${chordLabel(chord)})` : label,
+      title: chord ? `${label} (${shortcutLabel(chord)})` : label,
       "aria-haspopup": choices && "menu",
     };
     const button = name

@@ -1,3 +1,4 @@
+import { keyChord } from "@kyr/node-kit/key-chord.ts";
 import { keydownHandler } from "prosemirror-keymap";
 import type { EditorProps } from "prosemirror-view";
 import { listReaderOf } from "../../model/numbering.ts";
@@ -50,7 +51,7 @@ export function inputProps(session: Session, attempt: Attempt): EditorProps {
     handleDOMEvents: {
       keydown(_view, event) {
         pastesPlain = event.shiftKey && event.key !== "Insert";
-        const selectsAll = (event.ctrlKey || event.metaKey) && !event.altKey && event.key === "a";
+        const selectsAll = /^(Control|Meta)\+a$/.test(keyChord(event));
         if (selectsAll) selectAll(session, event);
         return selectsAll;
       },
