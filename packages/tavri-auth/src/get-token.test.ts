@@ -1,5 +1,13 @@
 import { execFile } from "node:child_process";
-import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname } from "node:path";
 import { promisify } from "node:util";
 import { startTestServices } from "@kyr/local-services/testing/services.ts";
@@ -182,9 +190,14 @@ describe("while another process holds the lock", () => {
     expect(refreshes()).toBe(0);
   });
 
-  test("one that it left behind is taken over", async () => {
+  test.each([
+    ["one that it left behind", heldSince(Date.now() - 40_000)],
+    ["an empty one, which a power failure left behind,", ""],
+  ])("%s is taken over", async (_, text) => {
     const { config, refreshes, lock } = await start();
-    writeFileSync(lock, heldSince(Date.now() - 40_000));
+    writeFileSync(lock, text);
+    const hourAgo = new Date(Date.now() - 3_600_000);
+    utimesSync(lock, hourAgo, hourAgo);
     await getToken(config);
     expect(refreshes()).toBe(1);
     expect(readdirSync(dirname(lock))).toEqual(["credentials.json"]);

@@ -1,6 +1,6 @@
 import { mkdir, readFile } from "node:fs/promises";
 import { dirname } from "node:path";
-import { takeFileLock } from "@kyr/node-kit/file-lock.ts";
+import { isOlderThan, takeFileLock } from "@kyr/node-kit/file-lock.ts";
 import { z } from "zod";
 import type { Logger } from "./logging.ts";
 import { FETCH_TIMEOUT_MS } from "./token-timeout.ts";
@@ -39,10 +39,11 @@ export async function acquireRotationLock(
   });
 }
 
-/** A lock that can't be read is never taken over. */
 async function isAbandoned(lockFile: string): Promise<boolean> {
   const since = await rotationLockHeldSince(lockFile);
-  return since !== undefined && Date.now() - since > ROTATION_LOCK_STALE_MS;
+  // A power failure can leave a lock without content. Nobody waits this long for one that is in use.
+  if (since === undefined) return isOlderThan(lockFile, 2 * ROTATION_LOCK_WAIT_MS);
+  return Date.now() - since > ROTATION_LOCK_STALE_MS;
 }
 
 /** When the lock was taken, in milliseconds since the epoch; undefined when it does not say. */
