@@ -89,6 +89,8 @@ export abstract class AppUpdater extends EventEmitter<UpdaterEvents> {
     const { version } = info;
     const file = provider.resolveFiles(info).find(({ url }) => url.pathname.endsWith(".zip"));
     if (!file) throw new Error(`The update to ${version} has no zip archive.`);
+    // Otherwise the archive would be downloaded at every check.
+    await this.#installer.assertIsReplaceable();
     this.logger?.info(`[updater] downloading ${version}`);
     await withTemporaryFolder(join(tmpdir(), "app-update-"), async (folder) => {
       const archive = join(folder, "update.zip");

@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
 import { existsSync, renameSync, rmSync } from "node:fs";
-import { mkdtemp, readdir, rm } from "node:fs/promises";
+import { mkdtemp, readdir, rm, rmdir } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { isProcessAlive } from "@kyr/node-kit/processes.ts";
 import { APP_FOLDER, readBuildMarker } from "./installed-build.ts";
@@ -32,12 +32,18 @@ export class Installer extends EventEmitter<{ "update-downloaded": [] }> {
     this.#installation = installation;
   }
 
+  /** Throws when this process may not replace the installed build. */
+  async assertIsReplaceable(): Promise<void> {
+    const { folder } = this.#installation;
+    if (folder !== undefined) await rmdir(await createStage(folder));
+  }
+
   /** Throws unless the archive holds a build of this version for this system and processor. */
   async accept(archive: string, version: string): Promise<void> {
     const { folder, entry } = this.#installation;
     if (folder === undefined) throw new Error("A working copy can't be replaced by an update.");
     await removeAbandonedStages(folder);
-    const stage = await mkdtemp(join(dirname(folder), `${stagePrefix(folder)}${process.pid}-`));
+    const stage = await createStage(folder);
     try {
       await unzip(archive, join(stage, NEW_BUILD));
       assertIsBuild(join(stage, NEW_BUILD), version, entry);
@@ -88,6 +94,11 @@ function assertIsBuild(folder: string, version: string, entry: string): void {
   const found = `${marker.version} for ${marker.platform}-${marker.arch}`;
   const wanted = `${version} for ${process.platform}-${process.arch}`;
   if (found !== wanted) throw new Error(`The update's archive holds ${found}, not ${wanted}.`);
+}
+
+/** An empty folder beside the installed one. */
+function createStage(folder: string): Promise<string> {
+  return mkdtemp(join(dirname(folder), `${stagePrefix(folder)}${process.pid}-`));
 }
 
 function stagePrefix(folder: string): string {

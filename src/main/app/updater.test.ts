@@ -1,6 +1,6 @@
-import { mkdirSync } from "node:fs";
+import { mkdirSync, rmSync } from "node:fs";
 import type { ServerResponse } from "node:http";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { eventually } from "@kyr/test-kit/eventually.ts";
 import { startTestServer } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
@@ -48,7 +48,7 @@ async function appWith(feed: Feed = {}) {
     nativeUpdater: installer,
     createUpdater: () => updater,
   });
-  return { controller, updater, app, broadcast, requests, installAtExit };
+  return { controller, updater, app, broadcast, requests, installAtExit, folder };
 }
 
 test("callers share one check; the update is fetched once, announced, and installed after the reply", async () => {
@@ -101,6 +101,14 @@ test.each<[string, Feed, string]>([
   expect(broadcast).not.toHaveBeenCalled();
   expect(installAtExit).not.toHaveBeenCalled();
   expect(controller.getDownloadedUpdate()).toBeNull();
+});
+
+test("nothing is downloaded for a build that can't be replaced", async () => {
+  const { controller, requests, folder } = await appWith();
+  rmSync(dirname(folder), { recursive: true });
+  await controller.checkForUpdates();
+  await eventually(() => expect(stderr).toHaveBeenCalled());
+  expect(requests).toEqual([`/${MANIFEST_KEY}`]);
 });
 
 test.each([
