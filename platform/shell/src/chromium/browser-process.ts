@@ -1,10 +1,12 @@
 import { execFile, execFileSync, type StdioOptions, spawn } from "node:child_process";
+import { homedir } from "node:os";
+import { join } from "node:path";
 import { createInterface } from "node:readline";
 import type { Readable, Writable } from "node:stream";
 import { promisify } from "node:util";
 import { killGroup } from "@kyr/node-kit/processes.ts";
 import type { ProcessGone } from "../app.ts";
-import { BROWSER_SETTING, findChromium, superuserOptions } from "../find-chromium.mjs";
+import { BROWSER_SETTING, findChromium, isSnap, superuserOptions } from "../find-chromium.mjs";
 import { claimProfile } from "./browser-profile.ts";
 import { DevToolsConnection } from "./devtools.ts";
 
@@ -86,7 +88,8 @@ export async function fileNameLocale(): Promise<Record<string, string>> {
 /** Starts the browser with its window. It ends by itself when this process does. */
 export function startBrowser(options: BrowserOptions): BrowserProcess {
   const path = browserPath();
-  const child = spawn(path, browserArguments(options), {
+  const profile = claimProfile(isSnap(path) ? snapFolder(options.name) : options.dataFolder);
+  const child = spawn(path, browserArguments(options, profile), {
     env: { ...process.env, ...options.env },
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
     // A group of its own, so that all its processes can be ended together.
@@ -127,10 +130,15 @@ function unexpectedExit(
     : { reason: "abnormal-exit", exitCode: code ?? -1 };
 }
 
-function browserArguments(options: BrowserOptions): string[] {
+/** A snap may not write to the hidden folders of the home folder, where apps keep their data. */
+function snapFolder(name: string): string {
+  return join(homedir(), "snap", "chromium", "common", name, "pages");
+}
+
+function browserArguments(options: BrowserOptions, profile: string): string[] {
   return [
     `--app=${options.url}`,
-    `--user-data-dir=${claimProfile(options.dataFolder)}`,
+    `--user-data-dir=${profile}`,
     `--window-size=${options.width},${options.height}`,
     `--class=${options.name}`,
     "--remote-debugging-pipe",

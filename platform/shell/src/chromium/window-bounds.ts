@@ -31,8 +31,8 @@ export class WindowBounds {
       if (fitting.width === width && fitting.height === height) return undefined;
       return {
         ...fitting,
-        left: Math.min(left, screen.width - fitting.width),
-        top: Math.min(top, screen.height - fitting.height),
+        left: Math.min(left, screen.left + screen.width - fitting.width),
+        top: Math.min(top, screen.top + screen.height - fitting.height),
       };
     });
   }
@@ -87,7 +87,11 @@ type BoundsChange = (
 async function apply(session: DevToolsSession, change: BoundsChange): Promise<void> {
   const { windowId, bounds } = await session.send("Browser.getWindowForTarget");
   const { result: screen } = await session.send("Runtime.evaluate", {
-    expression: "({ left: 0, top: 0, width: screen.availWidth, height: screen.availHeight })",
+    // Beside another screen, this one begins elsewhere than at 0.
+    expression: `({
+      left: screen.availLeft, top: screen.availTop,
+      width: screen.availWidth, height: screen.availHeight
+    })`,
     returnByValue: true,
   });
   const changed = change(bounds as Bounds, screen.value);
