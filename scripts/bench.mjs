@@ -8,7 +8,7 @@ runScript(() => {
   const notBuilt = runPinned("node", ["scripts/build.mjs"]);
   if (notBuilt) return notBuilt;
   const wanted = process.argv[2] ?? "";
-  const benches = projectFiles("*.bench.ts").filter((file) => file.includes(wanted));
+  const benches = projectFiles(".bench.ts").filter((file) => file.includes(wanted));
   const failed = benches.filter((file) => {
     console.log(`\n${file}`);
     return runPinned("node", [file]) !== 0;

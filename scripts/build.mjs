@@ -53,14 +53,15 @@ if (changed.length > 0 || credits?.isNew) {
 
 /** @param {Target} target */
 async function buildTarget(target) {
-  const start = performance.now();
+  const start = Date.now();
   const inputs = await target.build(target.output);
   const files = [...SHARED_INPUTS, ...inputs.map((file) => relative(ROOT, file)).filter(isSource)];
   mkdirSync(join(ROOT, "out/.inputs"), { recursive: true });
-  const stamps = files.map((file) => [file, stampOf(file)]);
+  // The build may have missed what was saved while it ran.
+  const stamps = files.map((file) => [file, isOlder(file, start) ? stampOf(file) : ""]);
   const packages = packageFoldersOf(ROOT, inputs);
   writeFileSync(recordOf(target), JSON.stringify({ stamps, packages, settings: BUILD_SETTINGS }));
-  console.log(`Built ${target.name} in ${Math.round(performance.now() - start)} ms`);
+  console.log(`Built ${target.name} in ${Date.now() - start} ms`);
 }
 
 /**
@@ -95,6 +96,15 @@ function recordOf({ name }) {
 function stampOf(file) {
   const stats = statSync(join(ROOT, file), { throwIfNoEntry: false });
   return stats ? `${stats.mtimeMs} ${stats.size}` : "";
+}
+
+/**
+ * @param {string} file
+ * @param {number} time
+ */
+function isOlder(file, time) {
+  const stats = statSync(join(ROOT, file), { throwIfNoEntry: false });
+  return stats !== undefined && stats.mtimeMs < time;
 }
 
 /**

@@ -1,20 +1,29 @@
-import { execFileSync } from "node:child_process";
-import { existsSync } from "node:fs";
-import { join } from "node:path";
+import { readdirSync } from "node:fs";
+import { join, posix } from "node:path";
 import { fileURLToPath } from "node:url";
 
 export const ROOT = fileURLToPath(new URL("..", import.meta.url));
 
+/** What the project builds. */
+const BUILT = ["out", "dist"];
+
 /**
- * The project's own files whose names match, relative to the root: those that git tracks and new ones
- * that it does not ignore.
- * @param {string[]} patterns
+ * The project's own files whose names end in one of these ways, relative to the root.
+ * @param {string[]} endings
  */
-export function projectFiles(...patterns) {
-  const listed = execFileSync("git", ["ls-files", "-co", "--exclude-standard", ...patterns], {
-    cwd: ROOT,
-    encoding: "utf8",
-    maxBuffer: 1 << 26,
+export function projectFiles(...endings) {
+  return filesBelow("").filter((file) => endings.some((ending) => file.endsWith(ending)));
+}
+
+/**
+ * @param {string} folder
+ * @returns {string[]}
+ */
+function filesBelow(folder) {
+  return readdirSync(join(ROOT, folder), { withFileTypes: true }).flatMap((entry) => {
+    const path = posix.join(folder, entry.name);
+    if (!entry.isDirectory()) return path;
+    const isForeign = [".git", "node_modules"].includes(entry.name);
+    return isForeign || BUILT.includes(path) ? [] : filesBelow(path);
   });
-  return listed.split("\n").filter((file) => file && existsSync(join(ROOT, file)));
 }

@@ -3,7 +3,7 @@ import { spawnSync } from "node:child_process";
 import { projectFiles, ROOT } from "./files.mjs";
 import { brokenImportRules } from "./import-rules.mjs";
 
-const problems = brokenImportRules(ROOT, projectFiles("*.ts", "*.tsx"));
+const problems = brokenImportRules(ROOT, projectFiles(".ts", ".tsx"));
 for (const problem of problems) console.error(problem);
 
 const biome = spawnSync("biome", ["check", "--error-on-warnings"], { cwd: ROOT, stdio: "inherit" });

@@ -8,7 +8,26 @@ import { ROOT } from "./files.mjs";
 
 const TOOLS = join(ROOT, "node_modules", ".bin");
 export const PINNED_NODE = join(TOOLS, "node");
+const CLAIM_PINNED_NODE = join(ROOT, "scripts", "claim-pinned-node.cjs");
 const STAMP = join(ROOT, "node_modules", ".installed-packages");
+
+/**
+ * What the project needs of npm, whatever the person's own settings say. Without `--no-save`, older
+ * versions of npm rewrite the lock file.
+ */
+const NPM_OPTIONS = [
+  "--no-save",
+  "--include=dev",
+  "--include=optional",
+  "--include=peer",
+  "--ignore-scripts=false",
+  "--bin-links=true",
+  "--package-lock=true",
+  "--loglevel=error",
+];
+
+/** The build fails in a folder whose path has one of these. */
+const UNUSABLE_IN_PATHS = /['#?*]/;
 
 /** A piece that is missing and can't be installed: its message is all that the person needs. */
 class MissingPieceError extends Error {}
@@ -19,8 +38,16 @@ class MissingPieceError extends Error {}
  * @param {{ display?: boolean }} [options] display: tests also want a display server to open windows on
  */
 export function setUp({ display = false } = {}) {
+  const unusable = UNUSABLE_IN_PATHS.exec(ROOT);
+  if (unusable)
+    throw new MissingPieceError(
+      `Tessary can't be built in a folder with ${unusable[0]} in its path: move it out of ${ROOT}`,
+    );
   installPackages();
   requirePinnedNode();
+  const browser = process.env[BROWSER_SETTING];
+  if (browser && !findChromium())
+    throw new MissingPieceError(`${BROWSER_SETTING} names no program that can be run: ${browser}`);
   requireDebianPackage("chromium", () => findChromium() !== undefined, {
     otherwise: `Tessary needs the Chromium browser: install it, or name its program in ${BROWSER_SETTING}.`,
   });
@@ -68,15 +95,15 @@ export async function runScript(main) {
 }
 
 function installPackages() {
-  const wanted = createHash("sha256")
-    .update(readFileSync(join(ROOT, "package-lock.json")))
-    .digest("hex");
+  const lock = readFileSync(join(ROOT, "package-lock.json"));
+  const wanted = createHash("sha256").update(lock).digest("hex");
   if (existsSync(STAMP) && readFileSync(STAMP, "utf8") === wanted) return;
   const fresh = !existsSync(join(ROOT, "node_modules"));
   console.log("Installing packages …");
-  const { status } = spawnSync("npm", [fresh ? "ci" : "install", "--loglevel=error"], {
-    cwd: ROOT,
-    stdio: "inherit",
+  const { version } = JSON.parse(lock.toString()).packages["node_modules/node"];
+  const status = runNpm([fresh ? "ci" : "install"], {
+    TESSARY_PINNED_NODE: `v${version}`,
+    NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ""} --require=${JSON.stringify(CLAIM_PINNED_NODE)}`,
   });
   if (status !== 0) throw new MissingPieceError("The packages could not be installed: see above.");
   writeFileSync(STAMP, wanted);
@@ -84,11 +111,24 @@ function installPackages() {
 
 function requirePinnedNode() {
   if (runs(PINNED_NODE)) return;
-  spawnSync("npm", ["rebuild", "node", "--loglevel=error"], { cwd: ROOT, stdio: "inherit" });
+  runNpm(["rebuild", "node"]);
   if (runs(PINNED_NODE)) return;
   throw new MissingPieceError(
     "The project's own Node could not be installed: run `npm rebuild node` and see what it says.",
   );
+}
+
+/**
+ * @param {string[]} command
+ * @param {NodeJS.ProcessEnv} [env]
+ */
+function runNpm(command, env) {
+  const { status } = spawnSync("npm", [...command, ...NPM_OPTIONS], {
+    cwd: ROOT,
+    stdio: "inherit",
+    env: { ...process.env, ...env },
+  });
+  return status;
 }
 
 /**

@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import { mkdtempSync, realpathSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -18,6 +19,8 @@ export function createFoldersRoot(): string {
 }
 
 export function removeFolders(path: string): void {
+  // Some tests leave read-only folders, which only the superuser could empty.
+  spawnSync("chmod", ["-R", "u+rwX", path]);
   rmSync(path, { recursive: true, force: true, maxRetries: 3 });
 }
 
