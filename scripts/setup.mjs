@@ -41,7 +41,7 @@ export function setUp({ display = false } = {}) {
   const unusable = UNUSABLE_IN_PATHS.exec(ROOT);
   if (unusable)
     throw new MissingPieceError(
-      `Tessary can't be built in a folder with ${unusable[0]} in its path: move it out of ${ROOT}`,
+      `Tessary can't be built in ${ROOT} because of the ${unusable[0]} in this path: rename or move the folder.`,
     );
   installPackages();
   requirePinnedNode();
