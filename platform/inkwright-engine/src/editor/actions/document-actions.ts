@@ -1,9 +1,9 @@
+import { shortcutLabel } from "@kyr/node-kit/key-chord.ts";
 import { type ExportFormat, exportFile } from "../../formats/formats.ts";
 import { deleteSelection } from "../commands/deleting.ts";
 import { isCaret } from "../commands/selection.ts";
 import type { EditorMode } from "../commands/session.ts";
 import { type Action, type ActionContext, commandAction } from "./action.ts";
-import { chordLabel } from "./chords.ts";
 
 const ZOOM_STEPS = [0.5, 0.67, 0.75, 0.9, 1, 1.1, 1.25, 1.5, 2, 3];
 
@@ -73,7 +73,7 @@ export const DOCUMENT_ACTIONS: Record<string, Action> = {
 /** A host may let its pages copy only from the context menu that the person has opened. */
 function copyByCommand(command: "copy" | "cut", chord: string): void {
   if (!document.execCommand(command))
-    throw new Error(`This needs the keyboard here: press ${chordLabel(chord)}.`);
+    throw new Error(`This needs the keyboard here: press ${shortcutLabel(chord)}.`);
 }
 
 function percent(factor: number): string {
