@@ -97,6 +97,12 @@ test("a PDF that changed on disk is mounted again at its page, once", async () =
     7,
     undefined,
   ]);
+  const marks = { citations: [ACTIVE], activeIndex: 0 };
+  expect(desktop.showViewerCitation.mock.calls).toEqual([
+    [ACTIVE],
+    [{ marks, pageIndex: 7, rects: [] }],
+    [ACTIVE],
+  ]);
 });
 
 test("a document that has lost its cited page is shown all the same, and says so", async () => {

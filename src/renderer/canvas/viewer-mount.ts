@@ -105,6 +105,7 @@ export async function mountInViewer(
   }
   const document = topMountKey.get() === mountKey ? onScreen.get()?.document : undefined;
   const isCurrent = () => document !== undefined && onScreen.get()?.document === document;
+  const isResumed = document !== undefined && onScreen.get()?.startPage !== undefined;
 
   recordMount(agentId, { docPath, version }, await mountAtStartPage(document, agentId, mount));
   if (!document || !isCurrent()) return;
@@ -116,14 +117,22 @@ export async function mountInViewer(
   if (isEditableNatively(document)) announceMountReport(document, { editable: true });
 
   try {
+    const pending = takeCitation(document);
     const citation =
-      takeCitation(document) ??
-      (version === undefined ? await activeCitationTarget(agentId, docPath) : null);
-    if (citation && isCurrent()) await desktop().showViewerCitation(citation);
+      pending ?? (version === undefined ? await activeCitationTarget(agentId, docPath) : null);
+    if (!citation || !isCurrent()) return;
+    const page = isResumed && !pending ? await desktop().viewerPage(CANVAS_SLOT) : null;
+    await desktop().showViewerCitation(page ? marksAround(citation, page.pageIndex) : citation);
   } catch (error) {
     // The document may have lost the cited page since. It stays on screen all the same.
     if (isCurrent()) panelError.set(describeError(error));
   }
+}
+
+/** A target that shows the citation's marks, but leaves the person at their page. */
+function marksAround(citation: CitationTarget, pageIndex: number): CitationTarget {
+  const marks = citation.marks ?? { citations: [citation], activeIndex: 0 };
+  return { marks, pageIndex, rects: [] };
 }
 
 /** Keeps the job's context at the native viewer's page, for which this page gets no event. */
