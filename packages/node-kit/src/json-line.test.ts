@@ -1,8 +1,9 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { jsonLine } from "./json-line.ts";
 import { MAX_LINE_LENGTH } from "./line-splitter.ts";
 
 test("byte arrays are written as lists of numbers, wherever they stand", () => {
+  const slowConversion = vi.spyOn(Buffer.prototype, "toJSON");
   const every = Uint8Array.from({ length: 256 }, (_, byte) => byte);
   const message = { id: "7", result: { bytes: every, list: [Buffer.from([9, 10, 100]), "é\n"] } };
   const line = jsonLine({ ...message, none: new Uint8Array(), absent: undefined });
@@ -13,6 +14,7 @@ test("byte arrays are written as lists of numbers, wherever they stand", () => {
     result: { bytes: [...every], list: [[9, 10, 100], "é\n"] },
     none: [],
   });
+  expect(slowConversion).not.toHaveBeenCalled();
 });
 
 test("a line that its reader would cut off is refused", () => {

@@ -11,12 +11,10 @@ const [ZERO, COMMA] = [48, 44];
  */
 export function jsonLine(message: object): string {
   const lists = new Map<string, Uint8Array>();
-  const text = JSON.stringify(message, function (this: Record<string, unknown>, key, value) {
-    // A buffer arrives here already converted, so it is read from its holder.
-    const original = this[key];
-    if (!(original instanceof Uint8Array)) return value;
+  const text = JSON.stringify(message, (_key, value) => {
+    if (!(value instanceof Uint8Array)) return withoutBuffers(value);
     const mark = crypto.randomUUID();
-    lists.set(mark, original);
+    lists.set(mark, value);
     return mark;
   });
   let line = text;
@@ -26,6 +24,21 @@ export function jsonLine(message: object): string {
   }
   if (line.length <= MAX_LINE_LENGTH) return `${line}\n`;
   throw new Error("The message is too large to be sent.");
+}
+
+/**
+ * Replaces the buffers in an object or list by plain byte arrays. JSON turns each buffer into a list of
+ * numbers before anybody can stop it.
+ */
+function withoutBuffers(value: unknown): unknown {
+  if (typeof value !== "object" || !value) return value;
+  if (!Object.values(value).some(Buffer.isBuffer)) return value;
+  const plain = (member: unknown) =>
+    Buffer.isBuffer(member)
+      ? new Uint8Array(member.buffer, member.byteOffset, member.length)
+      : member;
+  if (Array.isArray(value)) return value.map(plain);
+  return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, plain(member)]));
 }
 
 /** Many times faster than JSON over an array of numbers, which would block the process for seconds. */

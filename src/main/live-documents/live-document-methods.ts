@@ -7,7 +7,7 @@ import {
   resolveHandle,
 } from "./held-documents.ts";
 import { saveSession } from "./live-document-save.ts";
-import { type PdfServices, pdfSave, pdfSnapshot } from "./native-pdf-methods.ts";
+import { assertFitsInLine, type PdfServices, pdfSave, pdfSnapshot } from "./native-pdf-methods.ts";
 import { optionalNumber, optionalString, type RpcHandler, type RpcParams } from "./rpc-params.ts";
 
 /** The socket methods that read, script and save documents. */
@@ -22,7 +22,12 @@ export function createDocumentHandlers(
     },
     evaluate: (params) => evaluate(host, params),
     async readBytes({ sessionId }) {
-      return (await readLiveBytes(await resolveHandle(host, sessionId))).bytes;
+      const { bytes } = await readLiveBytes(await resolveHandle(host, sessionId));
+      assertFitsInLine(
+        bytes.length,
+        "can't be read while it has unsaved edits. Save it with save_document, then read it again.",
+      );
+      return bytes;
     },
     async save({ sessionId }) {
       const outcome = await saveSession(host, sessionId);

@@ -30,6 +30,14 @@ const ByteListSchema = z.custom<number[]>(
   "expected a list of integers from 0 to 255",
 );
 
+/** Throws for a document that is too large for the socket. `advice` says what can be done instead. */
+export function assertFitsInLine(size: number, advice: string): void {
+  if (size <= MAX_BYTES_IN_LINE) return;
+  throw new Error(
+    `A document of more than ${Math.floor(MAX_BYTES_IN_LINE / 1_000_000)} MB ${advice}`,
+  );
+}
+
 /** Returns a PDF's bytes with their hash, or its record when it is open and must be edited there. */
 export async function pdfSnapshot(
   host: PdfServices,
@@ -39,12 +47,10 @@ export async function pdfSnapshot(
   const holder = await findHolderOnceLoaded(host, canonical, agentId);
   if (holder) return recordOfOpenPdf(holder);
   const { size } = await stat(path);
-  if (size > MAX_BYTES_IN_LINE) {
-    const limit = `${Math.floor(MAX_BYTES_IN_LINE / 1_000_000)} MB`;
-    throw new Error(
-      `A PDF of more than ${limit} can only be changed while it is open. Open it with open_document, then make the change again.`,
-    );
-  }
+  assertFitsInLine(
+    size,
+    "can only be changed while it is open. Open it with open_document, then make the change again.",
+  );
   const bytes = await readFile(path);
   if (!isPdf(bytes)) throw new Error("Native PDF operations require a PDF file.");
   const lateHolder = await findSourceHolding(host, canonical, agentId);
