@@ -258,6 +258,18 @@ test("a scan lacks text even with a stamp on it; a title page and a blank one do
   expect(pages.map(({ lacksText }) => lacksText)).toEqual([false, true, true, false]);
 });
 
+test("a page with only handwriting on it counts as unread", async () => {
+  const pdf = await PDFDocument.load(await samplePdf([paragraph(100, "Lease"), [], []]));
+  const { context } = pdf;
+  const strokes = context.register(
+    context.stream("1 w 10 10 m 90 90 l S", { Subtype: "Form", BBox: [0, 0, 100, 100] }),
+  );
+  const ink = { Type: "Annot", Subtype: "Ink", Rect: [100, 100, 200, 200], AP: { N: strokes } };
+  pdf.getPage(1).node.addAnnot(context.register(context.obj(ink)));
+  const pages = await withPdf(await pdf.save(), readPages);
+  expect(pages.map(({ lacksText }) => lacksText)).toEqual([false, true, false]);
+});
+
 test.each([
   [["通知は書面による、", "ものとし", "ます。"], "通知は書面による、ものとします。"],
   [["Notice  of", "ninety days"], "Notice of ninety days"],

@@ -11,14 +11,26 @@ export interface PageContent {
   lacksText: boolean;
 }
 
+/** A page with this many bytes is hardly blank, and to look what is drawn on it may take minutes. */
+const HEAVY_PAGE_BYTES = 100_000;
+
 /** The content of each page, in page order. */
 export async function readPages(document: PDFDocumentProxy): Promise<PageContent[]> {
+  const { length } = await document.getDownloadInfo();
+  const mayBeBlank = length < HEAVY_PAGE_BYTES * document.numPages;
+  return readEach(document, (page, blocks) => lacksText(page, blocks, mayBeBlank));
+}
+
+type Judge = (page: PDFPageProxy, blocks: readonly TextBlock[]) => Promise<boolean>;
+
+/** `isUnread` tells whether a page lacks text whose letters can be decoded. */
+async function readEach(document: PDFDocumentProxy, isUnread: Judge): Promise<PageContent[]> {
   const pages = await openPages(document);
   const missing = pages.flatMap((page, index) => (page ? [] : index));
   const entries = await readEntries(document, new Set(missing));
   const contents: PageContent[] = [];
   for (const [index, page] of pages.entries()) {
-    contents.push(page ? await readPage(page, entries.get(index) ?? []) : MISSING_PAGE);
+    contents.push(page ? await readPage(page, entries.get(index) ?? [], isUnread) : MISSING_PAGE);
   }
   return contents;
 }
@@ -34,18 +46,22 @@ async function openPages(document: PDFDocumentProxy): Promise<(PDFPageProxy | nu
   return pages;
 }
 
-async function readPage(page: PDFPageProxy, entries: readonly PageEntry[]): Promise<PageContent> {
+async function readPage(
+  page: PDFPageProxy,
+  entries: readonly PageEntry[],
+  isUnread: Judge,
+): Promise<PageContent> {
   const form = (await page.getXfa()) as XfaNode | null;
   const blocks = form ? xfaBlocks(form) : await pageBlocks(page, entries);
   const content = isGarbled(blocks)
     ? { blocks: blocks.filter((block) => !isGarbled([block])), lacksText: true }
-    : { blocks, lacksText: await lacksText(page, blocks) };
+    : { blocks, lacksText: await isUnread(page, blocks) };
   page.cleanup();
   return content;
 }
 
 /** The text of each page: its blocks, each on a line that ends with a line feed. */
 export async function pageTexts(document: PDFDocumentProxy): Promise<string[]> {
-  const pages = await readPages(document);
+  const pages = await readEach(document, async () => false);
   return pages.map(({ blocks }) => blocks.map(({ text }) => `${text}\n`).join(""));
 }

@@ -16,14 +16,16 @@ export function isGarbled(blocks: readonly TextBlock[]): boolean {
 
 /**
  * Whether a page's content can't be read: it has no text though something is drawn on it, or only a
- * few words on a large picture.
+ * few words on a large picture. Without `mayBeBlank`, a page without text counts as drawn on.
  */
 export async function lacksText(
   page: PDFPageProxy,
   blocks: readonly TextBlock[],
+  mayBeBlank: boolean,
 ): Promise<boolean> {
   const length = blocks.reduce((sum, { text }) => sum + text.length, 0);
   if (length > MAX_STAMP_LENGTH) return false;
+  if (length === 0 && !mayBeBlank) return true;
   const { hasDrawing, largestPicture } = await drawnOn(page);
   return length === 0 ? hasDrawing || largestPicture > 0.01 : largestPicture > 0.5;
 }
@@ -37,7 +39,8 @@ async function drawnOn(
   page: PDFPageProxy,
 ): Promise<{ hasDrawing: boolean; largestPicture: number }> {
   const { AnnotationMode, OPS } = await import("pdfjs-dist/legacy/build/pdf.mjs");
-  const operators = await page.getOperatorList({ annotationMode: AnnotationMode.DISABLE });
+  // Handwriting and stamps are annotations. A form's fields are left out, as they are read.
+  const operators = await page.getOperatorList({ annotationMode: AnnotationMode.ENABLE_FORMS });
   const drawing = new Set([OPS.constructPath, OPS.showText, OPS.shadingFill]);
   const saved: number[] = [];
   let area = 1;
