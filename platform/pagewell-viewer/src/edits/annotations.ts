@@ -99,6 +99,10 @@ async function indexAnnotations(document: PDFDocumentProxy) {
   return (id: string) => {
     const found = byId.get(id);
     if (!found) throw new Error(`The document has no annotation "${id}". Nothing was changed.`);
+    // pdf.js can only replace an annotation that is an object of its own, which its id then names.
+    if (!/^\d+R/.test(id)) {
+      throw new Error(`The annotation "${id}" is a fixed part of its page. Nothing was changed.`);
+    }
     return found;
   };
 }
@@ -168,8 +172,10 @@ function changedEntry(
     const fontSize =
       (annotation.defaultAppearanceData?.fontSize || DEFAULT_FONT_SIZE) * page.userUnit;
     const rgb = rgbOf(color ?? current.color ?? "#000000");
-    const { left, top } = current.rects[0]!;
-    const entry = freeTextEntry(page, { left, top }, text ?? current.text ?? "", fontSize, rgb);
+    const { left, top, width } = current.rects[0]!;
+    // The lines of a text that stays must not break elsewhere. A new one gets the room it needs.
+    const place = { left, top, ...(text === undefined && { width: width * WIDTH_MARGIN }) };
+    const entry = freeTextEntry(page, place, text ?? current.text ?? "", fontSize, rgb);
     return { ...entry, user: current.author };
   }
   return {
@@ -220,14 +226,27 @@ function freeTextEntry(
 }
 
 function wrap(text: string, limit: number, widthOf: (line: string) => number): string[] {
-  const [first = "", ...words] = text.split(" ");
-  const lines = [first];
-  for (const word of words) {
-    const longer = `${lines.at(-1)} ${word}`;
-    if (widthOf(longer) <= limit) lines[lines.length - 1] = longer;
-    else lines.push(word);
+  const lines: string[] = [];
+  for (const word of text.split(" ")) {
+    const longer = lines.length > 0 ? `${lines.at(-1)} ${word}` : word;
+    if (widthOf(longer) <= limit) lines[Math.max(0, lines.length - 1)] = longer;
+    else for (const part of brokenUp(word, limit, widthOf)) lines.push(part);
   }
   return lines;
+}
+
+/** Breaks a word that is wider than a line. Many scripts put no spaces between words. */
+function brokenUp(word: string, limit: number, widthOf: (line: string) => number): string[] {
+  const parts: string[] = [];
+  let part = "";
+  for (const { segment } of new Intl.Segmenter().segment(word)) {
+    if (part && widthOf(part + segment) > limit) {
+      parts.push(part);
+      part = "";
+    }
+    part += segment;
+  }
+  return [...parts, part];
 }
 
 function rgbOf(hex: string): number[] {

@@ -82,7 +82,8 @@ function faultOf(field: FieldRecord, value: FieldValue): string | undefined {
   if (typeof value === "boolean" || (Array.isArray(value) && !Array.isArray(field.value))) {
     return "takes one text";
   }
-  if (options && ![value].flat().every((option) => options.includes(option))) {
+  const isEmptied = type === "choice" && value === "";
+  if (options && !isEmptied && ![value].flat().every((option) => options.includes(option))) {
     return `takes only ${options.map((option) => `"${option}"`).join(", ")}`;
   }
   return value.length > maxLength ? `takes at most ${maxLength} characters` : undefined;

@@ -1,6 +1,8 @@
+import { PDFName, PDFString } from "@cantoo/pdf-lib";
 import { samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { expect, test } from "vitest";
 import {
+  addAnnotation,
   addForm,
   addStickyNote,
   alteredLease,
@@ -83,6 +85,31 @@ test("all changes between two exports are one version", async () => {
   expect([text!.text, others]).toEqual(["Итог", []]);
 });
 
+test("a text stays on its page and in its box, whatever its script", async () => {
+  const bytes = await alteredLease((pdf) =>
+    addAnnotation(pdf, {
+      Subtype: "FreeText",
+      Rect: [72, 600, 272, 660],
+      DA: PDFString.of("/Helv 12 Tf 0 g"),
+      Contents: PDFString.of("The tenant pays the rent in advance. ".repeat(3).trim()),
+    }),
+  );
+  const pdf = unopened(bytes);
+  const [box] = await pdf.listAnnotations();
+  await pdf.changeAnnotations([{ id: box!.id, color: "#ff0000" }]);
+  const rect = { left: 400, top: 300 };
+  const texts = ["通知は書面による。".repeat(9), `See ${"long/".repeat(30)}`, "ผู้เช่า".repeat(20)];
+  await pdf.addAnnotations(texts.map((text) => ({ type: "freeText", pageIndex: 0, rect, text })));
+  const [changed, ...added] = await pdf.listAnnotations();
+  expect(changed!.rects[0]!.width).toBeLessThan(221);
+  expect(added.map(({ text }) => text?.replaceAll("\n", ""))).toEqual([
+    texts[0],
+    texts[1]!.replace(" ", ""),
+    texts[2],
+  ]);
+  for (const { rects } of added) expect(rects[0]!.width).toBeLessThan(596 - rect.left);
+});
+
 test("fields of every kind are listed and set, also where only the form may be changed", async () => {
   const pdf = unopened(await encryptedLease({ permissions: { fillingForms: true } }));
   await pdf.setFields({ surname: "Müller", agree: true, plan: "monthly", city: "Linz" });
@@ -92,6 +119,8 @@ test("fields of every kind are listed and set, also where only the form may be c
     { name: "plan", type: "radio", value: "monthly", options: ["monthly", "yearly"] },
     { name: "city", type: "choice", value: "Linz", options: ["Graz", "Linz"] },
   ]);
+  await pdf.setFields({ city: "" });
+  expect((await unopened(pdf.export()).listFields()).at(-1)).toMatchObject({ value: "" });
 });
 
 const text = { type: "freeText", pageIndex: 0, rect: { left: 9, top: 9 }, text: "a" } as const;
@@ -114,6 +143,19 @@ test.each<[string, (pdf: UnopenedPdf) => Promise<unknown>]>([
   const bytes = await alteredLease((pdf) => [addForm(pdf), addStickyNote(pdf)]);
   const pdf = unopened(bytes);
   await expect(attempt(pdf)).rejects.toThrow(message);
+  expect(pdf.export()).toEqual(bytes);
+});
+
+test("an annotation that is written into its page's list can't be changed, and says so", async () => {
+  const bytes = await alteredLease((document) => {
+    const { context } = document;
+    const text = { Type: "Annot", Subtype: "FreeText", Rect: [72, 600, 272, 660] };
+    const annotation = context.obj({ ...text, Contents: PDFString.of("Draft") });
+    document.getPage(0).node.set(PDFName.of("Annots"), context.obj([annotation]));
+  });
+  const pdf = unopened(bytes);
+  const [{ id } = { id: "" }] = await pdf.listAnnotations();
+  await expect(pdf.changeAnnotations([{ id, text: "Final" }])).rejects.toThrow("fixed part");
   expect(pdf.export()).toEqual(bytes);
 });
 
