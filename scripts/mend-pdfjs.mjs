@@ -3,12 +3,10 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { dirname, join } from "node:path";
 
-const WORKERS = ["legacy/build/pdf.worker.mjs", "build/pdf.worker.min.mjs"];
-
 const NOTICE = "/* Changed for Tessary by scripts/mend-pdfjs.mjs. */\n";
 
-/** Each fault with the code that takes its place. The patterns fit minified code, too. */
-const FAULTS = [
+/** The faults of the workers, each with the code that takes its place. They fit minified code, too. */
+const WORKER_FAULTS = [
   // A PDF may say what the characters of a font mean, and TeX then lists only those that the font's
   // own names leave open. pdf.js ignores these names as soon as there is a list, which loses "fi" and
   // "fl". With this change it fills the gaps of the list from them.
@@ -27,13 +25,54 @@ const FAULTS = [
   },
 ];
 
+/** The faults of the editors, which matter to whoever types onto a page. */
+const EDITOR_FAULTS = [
+  // pdf.js stores a text only when its typing ends. To save it earlier, one would have to end the
+  // typing, which moves the focus. With these two changes the stored text is the one on the page.
+  {
+    fault: /(#serializeContent\(\) \{\s*return )this\.#content\./,
+    mended: "$1(this.isInEditMode() ? this.#extractText().trimEnd() : this.#content).",
+  },
+  {
+    fault: /(return this\.serializeDeleted\(\);\s*\}\s*)(const color = [^;]*this\.editorDiv)/,
+    mended: "$1if (this.isInEditMode()) this.#setEditorDimensions();\n    $2",
+  },
+  // pdf.js keeps the editors of a page in reading order. Moving one in the DOM takes its caret away.
+  {
+    fault: /(moveEditorInDOM\(editor\) \{\s*if \(!editor\.isAttachedToDOM)\)/,
+    mended: "$1 || editor.isInEditMode())",
+  },
+  // Ctrl+S and Ctrl+P would end the typing, and what is typed next would be lost.
+  {
+    fault: /\[\["ctrl\+s", "mac\+meta\+s", [^\]]*\], proto\.commitOrRemove, \{[^}]*\}\], /,
+    mended: "",
+  },
+  // The space bar would begin a text in the middle of the view whenever somebody types without a
+  // caret. The Enter key still does, for those who use no mouse.
+  {
+    fault: /\[\["Space"\], proto\.addNewEditorFromKeyboard, .*?(?=\[\["Escape"\])/s,
+    mended: "",
+  },
+  // Pages can have a unit of their own, by which everything on them is larger.
+  {
+    fault: /(get parentScale\(\) \{\s*return this\._uiManager\.viewParameters\.realScale);/,
+    mended: "$1 * (this.parent?.viewport.userUnit ?? 1);",
+  },
+];
+
+const FAULTS_BY_FILE = {
+  "legacy/build/pdf.worker.mjs": WORKER_FAULTS,
+  "build/pdf.worker.min.mjs": WORKER_FAULTS,
+  "build/pdf.mjs": EDITOR_FAULTS,
+};
+
 const pdfjs = dirname(createRequire(import.meta.url).resolve("pdfjs-dist/package.json"));
-for (const worker of WORKERS) {
-  const file = join(pdfjs, worker);
+for (const [name, faults] of Object.entries(FAULTS_BY_FILE)) {
+  const file = join(pdfjs, name);
   const code = readFileSync(file, "utf8");
   const isMended = code.startsWith(NOTICE);
   let changed = isMended ? code : NOTICE + code;
-  for (const { fault, mended } of FAULTS) {
+  for (const { fault, mended } of faults) {
     if (!isMended && !fault.test(code)) {
       throw new Error(`${file} has changed: does it still need mending?`);
     }

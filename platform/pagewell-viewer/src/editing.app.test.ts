@@ -1,3 +1,4 @@
+import { PDFName, PDFNumber } from "@cantoo/pdf-lib";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import {
   addForm,
@@ -76,7 +77,7 @@ test("a highlight is made, recoloured, commented on and undone, one version for 
   await viewer.button("Add comment").click();
   await frame.getByRole("textbox", { name: "Comment" }).pressSequentially("Whenx");
   const interruption = viewer.run(({ instance }) => instance.removeAnnotations(["1R"]));
-  await expect(interruption).rejects.toThrow("The person is writing a comment.");
+  await expect(interruption).rejects.toThrow("The person is typing");
   await page.keyboard.press("Backspace");
   await viewer.button("Save").click();
   await viewer.expectEdit("annotations.update");
@@ -103,27 +104,52 @@ test("a highlight is made, recoloured, commented on and undone, one version for 
   expect(await (await viewer.save()).listAnnotations()).toEqual([]);
 });
 
-test("a save in the middle of typing has the text so far and leaves the caret alone", async () => {
-  const viewer = await view(await leasePdf());
+test("saves in the middle of typing have the text so far and leave the caret alone", async () => {
+  const prepared = unopened(await leasePdf());
+  const [match] = await prepared.findText("deposit is paid", 0);
+  await prepared.addAnnotations([{ type: "highlight", ...match! }]);
+  const viewer = await view(prepared.export());
   const { keyboard } = viewer.page;
+  const savedTexts = async () =>
+    (await (await viewer.save()).listAnnotations()).flatMap(({ text }) => text ?? []);
   await viewer.pickTool("Add text", "freetextEditing");
-  await viewer.pdfPage(1).click({ position: { x: 300, y: 500 } });
-  // pdf.js moves a new text in the DOM and gives it the caret back, in two timers.
-  await viewer.frame
-    .locator(".freeTextEditor")
-    .evaluate(() => new Promise((resolve) => setTimeout(() => setTimeout(resolve))));
-  await keyboard.type("Paid May");
-  for (const _ of "May") await keyboard.press("ArrowLeft");
-  await viewer.expectEdit("annotations.update");
-  expect(await (await viewer.save()).listAnnotations()).toMatchObject([{ text: "Paid May" }]);
-  await viewer.expectUnedited();
-
-  await keyboard.type("in ");
-  expect(await (await viewer.save()).listAnnotations()).toMatchObject([{ text: "Paid in May" }]);
-  await keyboard.press("Escape");
+  for (const [y, words] of [
+    [300, ["The", "tenant", "pays"]],
+    [500, ["Paid", "in", "May"]],
+  ] as const) {
+    await viewer.pdfPage(1).click({ position: { x: 300, y } });
+    for (const [index, word] of words.entries()) {
+      await keyboard.type(index > 0 ? ` ${word}` : word);
+      await keyboard.press("Control+s");
+      expect((await savedTexts()).at(-1)).toBe(words.slice(0, index + 1).join(" "));
+      expect(await viewer.takeEdits()).not.toEqual([]);
+      await viewer.expectUnedited();
+    }
+    for (const _ of words.at(-1)!) await keyboard.press("ArrowLeft");
+    await keyboard.type("x");
+    await savedTexts();
+    await keyboard.press("Backspace");
+    await keyboard.press("Escape");
+  }
+  expect(await savedTexts()).toEqual(["The tenant pays", "Paid in May"]);
   await viewer.takeEdits();
   await viewer.button("Zoom in").click();
   await viewer.expectUnedited();
+});
+
+test("a text stands where it was typed, also on a page with a unit of its own", async () => {
+  const bytes = await alteredLease((pdf) =>
+    pdf.getPage(0).node.set(PDFName.of("UserUnit"), PDFNumber.of(3)),
+  );
+  const viewer = await view(bytes);
+  await viewer.pickTool("Add text", "freetextEditing");
+  const { width, height } = (await viewer.pdfPage(1).boundingBox())!;
+  await viewer.pdfPage(1).click({ position: { x: width / 4, y: height / 2 } });
+  await viewer.page.keyboard.type("Here");
+  const [text] = await (await viewer.save()).listAnnotations();
+  const { left, top } = text!.rects[0]!;
+  expect(left / (3 * 595)).toBeCloseTo(0.25, 1);
+  expect(top / (3 * 842)).toBeCloseTo(0.5, 1);
 });
 
 test("a save while a comment is being written has the text so far, which Cancel takes back", async () => {
@@ -245,42 +271,67 @@ test("showing a form is no edit, and values that were saved can be put back", as
 });
 
 test("a script's change joins the person's unsaved one, in one version and at the same place", async () => {
-  const viewer = await view(await leasePdf());
+  const viewer = await view(await alteredLease((pdf) => pdf.getPage(0).setSize(842, 595)));
   await viewer.pickTool("Highlight", "highlightEditing");
   await dragAcross(viewer.page, viewer.pdfPage(2).getByText("The deposit is paid back"));
   await viewer.expectEdit("annotations.create");
   const scrollTop = () =>
     viewer.frame.locator(".Ormskel-Scroll").evaluate((each) => each.scrollTop);
   const before = await scrollTop();
+  const zoom = () => viewer.frame.getByRole("combobox", { name: "Zoom" }).textContent();
+  const zoomBefore = await zoom();
   await viewer.run(async ({ instance }) => {
     const [match] = await instance.findText("ninety days", 1);
     await instance.addAnnotations([{ type: "highlight", ...match! }]);
   });
   expect(await viewer.takeEdits()).toEqual(["annotations.create"]);
   await expect.poll(() => viewer.pdfPage(2).locator(".highlightEditor").count()).toBe(2);
-  expect(await scrollTop()).toBe(before);
+  expect([await scrollTop(), await zoom()]).toEqual([before, zoomBefore]);
   expect(await (await viewer.save()).listAnnotations(1)).toHaveLength(2);
+  await viewer.page.setViewportSize({ width: 700, height: 700 });
+  await expect.poll(async () => (await viewer.pdfPage(2).boundingBox())!.width).toBeLessThan(700);
 
   await dragAcross(viewer.page, viewer.pdfPage(2).getByText("Section 2"));
   await viewer.expectEdit("annotations.create");
   expect(await (await viewer.save()).listAnnotations(1)).toHaveLength(3);
 });
 
-test("typing in a form goes on while a script changes the document", async () => {
+test("a script's change never takes the form or the pen away, whenever the person begins", async () => {
   const viewer = await view(await alteredLease(addForm));
   const { page, frame } = viewer;
-  await frame.locator('[name="surname"]').click();
-  const changing = viewer.run(async ({ instance }) => {
-    const [match] = await instance.findText("ninety days", 0);
-    await instance.addAnnotations([{ type: "highlight", ...match! }]);
-  });
-  await page.keyboard.type("Okafor", { delay: 40 });
-  await changing;
-  await page.keyboard.type("-Berg");
-  await expect.poll(() => frame.locator('[name="surname"]').inputValue()).toBe("Okafor-Berg");
-  await viewer.expectEdit("formFieldValues.update");
-  const [surname] = await (await viewer.save()).listFields();
-  expect(surname).toMatchObject({ value: "Okafor-Berg" });
+  const { keyboard, mouse } = page;
+  const highlight = () =>
+    viewer.run(async ({ instance }) => {
+      const [match] = await instance.findText("ninety days", 0);
+      await instance.addAnnotations([{ type: "highlight", ...match! }]);
+    });
+  const surname = (await frame.locator('[name="surname"]').boundingBox())!;
+  const first = highlight();
+  // The change has begun, and must be called off or be complete before the first letter.
+  await mouse.click(surname.x + 20, surname.y + 5);
+  await keyboard.type("12000");
+  let isChanged = false;
+  const second = highlight().then(() => (isChanged = true));
+  const outcomes = Promise.allSettled([first, second]);
+  await keyboard.press("Backspace");
+  await keyboard.press("Backspace");
+  await page.waitForTimeout(3500);
+  await keyboard.type("50");
+  await viewer.button("Draw").click();
+  for (const x of [300, 340]) {
+    await mouse.move(x, 450);
+    await mouse.down();
+    await mouse.move(x + 100, 500, { steps: 8 });
+    await mouse.up();
+    await page.waitForTimeout(1000);
+  }
+  expect(isChanged).toBe(false);
+  const made = (await outcomes).filter(({ status }) => status === "fulfilled");
+  await highlight();
+  const saved = await viewer.save();
+  expect((await saved.listFields())[0]).toMatchObject({ value: "12050" });
+  const types = (await saved.listAnnotations()).map(({ type }) => type);
+  expect(types.toSorted()).toEqual([...made, 1].map(() => "highlight").concat("ink", "ink"));
 });
 
 test.each([

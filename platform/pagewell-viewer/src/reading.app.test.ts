@@ -310,13 +310,19 @@ test.each([
   expect(await page.locator("iframe").count()).toBe(0);
 });
 
-test("a form that is made of XML is drawn, and can't be filled in", async () => {
+test("a form that is made of XML is drawn and searched, and can't be filled in", async () => {
   const viewer = await view(await xfaForm());
   const field = viewer.pdfPage(1).locator("input");
   expect(await field.inputValue()).toBe("Okafor");
   expect(await field.evaluate((input) => (input as HTMLElement).inert)).toBe(true);
   await viewer.pdfPage(1).getByText("Application for a permit").waitFor();
   await viewer.frame.getByRole("status").getByText("read-only").waitFor();
+  await viewer.button("Search").click();
+  await viewer.page.keyboard.type("permit");
+  await viewer.frame.getByText("1 of 1").waitFor();
+  expect(await viewer.frame.locator(".highlight.selected").allTextContents()).toEqual(["permit"]);
+  const found = viewer.run(({ instance }) => instance.findText("permit"));
+  await expect(found).rejects.toThrow("no text can be located");
 });
 
 test("unloading ends a load under way, and the container can be used again", async () => {

@@ -24,6 +24,9 @@ export interface Changed<T> {
 /** Runs one script operation in an open viewer. */
 const CALL_IN_VIEWER = "({ instance }, { name, values }) => instance[name](...values)";
 
+/** The names of operations that change nothing. */
+const READING = /^(find|get|list)/;
+
 /** Runs the same operations on a PDF whether it is open on screen or only a file. */
 export class PdfAccess {
   readonly #host: LiveHost | undefined;
@@ -45,10 +48,7 @@ export class PdfAccess {
   async change<T>(file: FoundFile, stoppable: Stoppable, work: PdfWork<T>): Promise<Changed<T>> {
     const { signal, beginChange } = stoppable;
     const held = await this.#askHost(file);
-    if (held && "record" in held) {
-      beginChange();
-      return this.#changeInViewer(held.record, work);
-    }
+    if (held && "record" in held) return this.#changeInViewer(held.record, beginChange, work);
     if (!held) return changeOnDisk(file, stoppable, work);
     const { path, hash, bytes } = held.snapshot;
     const { result, edited } = await edit(Uint8Array.from(bytes), signal, work);
@@ -69,8 +69,12 @@ export class PdfAccess {
     });
   }
 
-  async #changeInViewer<T>(open: LiveDocumentRecord, work: PdfWork<T>): Promise<Changed<T>> {
-    const result = await work(this.#callerIn(open));
+  async #changeInViewer<T>(
+    open: LiveDocumentRecord,
+    beginChange: () => void,
+    work: PdfWork<T>,
+  ): Promise<Changed<T>> {
+    const result = await work(this.#callerIn(open, beginChange));
     try {
       const { version } = await this.#host!.call("save", { sessionId: open.sessionId });
       return { result, version };
@@ -82,14 +86,18 @@ export class PdfAccess {
     }
   }
 
-  #callerIn({ sessionId }: LiveDocumentRecord): PdfCall<ScriptOperations> {
-    return async (name, ...values) => {
+  #callerIn({ sessionId }: LiveDocumentRecord, beginChange = () => {}): PdfCall<ScriptOperations> {
+    const evaluate = (name: string, values: unknown[] = []) => {
       const arg = { name, values } as JsonValue;
-      return (await this.#host!.call("evaluate", {
-        sessionId,
-        source: CALL_IN_VIEWER,
-        arg,
-      })) as never;
+      return this.#host!.call("evaluate", { sessionId, source: CALL_IN_VIEWER, arg });
+    };
+    return async (name, ...values) => {
+      if (!READING.test(name)) {
+        // Awaited before the change begins, so that the agent can be stopped meanwhile.
+        await evaluate("untilPause");
+        beginChange();
+      }
+      return (await evaluate(name, values)) as never;
     };
   }
 }

@@ -96,8 +96,12 @@ test.each<[string, (bytes: number[]) => object | null]>([
       throw new Error("Stopped.");
     },
   };
-  const change = pdfs.change(file, stopped, (call) => call("setFields", { city: "Graz" }));
+  const change = pdfs.change(file, stopped, async (call) => {
+    await call("findText", "deposit");
+    return call("setFields", { city: "Graz" });
+  });
   await expect(change).rejects.toThrow("Stopped.");
-  expect(server.calls.map(([method]) => method)).toEqual(["pdfSnapshot"]);
+  expect(server.calls.every(([method]) => /^(pdfSnapshot|evaluate)$/.test(method))).toBe(true);
+  expect(JSON.stringify(server.calls)).not.toContain("setFields");
   expect(onDisk()).toEqual(original);
 });

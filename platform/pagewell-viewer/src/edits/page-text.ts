@@ -27,6 +27,9 @@ export async function findText(
 ): Promise<TextMatch[]> {
   const needle = fold(text);
   if (needle === "") throw new Error("The text to find is empty.");
+  if (document.isPureXfa) {
+    throw new Error("This form is made of XML (XFA). It can be read, but no text can be located.");
+  }
   const matches: TextMatch[] = [];
   for await (const page of pagesOf(document, pageIndex)) {
     const { folded, sources } = foldRuns(await runsOf(page));
@@ -48,7 +51,7 @@ export async function findText(
 async function runsOf(page: PDFPageProxy): Promise<Run[]> {
   const { items, styles } = await page.getTextContent();
   const printed = items.flatMap((item) =>
-    "str" in item ? { ...item, style: styles[item.fontName] } : [],
+    "str" in item ? { ...item, hasEOL: item.hasEOL ?? true, style: styles[item.fontName] } : [],
   );
   const typed = await typedRuns(page);
   const last = printed.pop();

@@ -8,6 +8,7 @@ import {
   entriesToWrite,
   type Place,
   type Verify,
+  type Written,
 } from "./incremental-write.ts";
 import { type Difference, differences, isAnnotationKey, type Snapshot } from "./snapshot.ts";
 
@@ -71,17 +72,17 @@ export class RevisionWriter {
     this.#written = snapshot;
   }
 
-  /**
-   * Writes a script's changes and returns the places of its annotations. The result is the new base:
-   * later snapshots must come from a document loaded from it.
-   */
-  async apply({ changes, verify }: Plan): Promise<Map<string, Place>> {
-    const { bytes, places } = await appendRevision(this.#open, this.#bytes, changes, verify);
+  /** Writes a script's changes into a file of their own, which `rebase` puts in this one's place. */
+  prepare({ changes, verify }: Plan): Promise<Written> {
+    return appendRevision(this.#open, this.#bytes, changes, verify);
+  }
+
+  /** Later snapshots must come from a document loaded from the prepared file. */
+  rebase({ bytes }: Written): void {
     this.#adopt(bytes);
     this.#baseLength = bytes.length;
     this.#written = new Map();
     this.#places = new Map();
-    return places;
   }
 
   async #writeDifferences(found: Difference[]): Promise<void> {

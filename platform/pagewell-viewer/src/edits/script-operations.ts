@@ -27,9 +27,11 @@ export type ChangeEvent =
 
 /** The PDF that a script works on: one in a viewer, or bytes alone. */
 export interface ScriptTarget {
+  /** Resolves when nobody is at work in the document. Throws when that takes too long. */
+  untilPause(): Promise<void>;
   /** Runs the work on the document with all edits so far. */
   read<T>(work: (document: PDFDocumentProxy) => Promise<T>): Promise<T>;
-  /** Plans a change against that document and writes it, whole or not at all. */
+  /** Plans a change against that document and writes it in a pause, whole or not at all. */
   change(
     event: ChangeEvent,
     plan: (document: PDFDocumentProxy) => Promise<Plan>,
@@ -39,8 +41,10 @@ export interface ScriptTarget {
 export type ScriptOperations = ReturnType<typeof createScriptOperations>;
 
 /** What agents' scripts can do with a PDF. Only plain data goes in and comes out. */
-export function createScriptOperations({ read, change }: ScriptTarget) {
+export function createScriptOperations({ untilPause, read, change }: ScriptTarget) {
   return {
+    untilPause,
+
     getPageText: (pageIndex: number) => read((document) => getPageText(document, pageIndex)),
 
     findText: async (text: string, pageIndex?: number) =>

@@ -12,6 +12,7 @@ export interface UnopenedPdf extends ScriptOperations {
 export function editUnopenedPdf(open: OpenPdf, bytes: Uint8Array): UnopenedPdf {
   const writer = new RevisionWriter(open, bytes);
   const operations = createScriptOperations({
+    untilPause: async () => {},
     read: (work) => writer.read(work),
     async change(event, plan) {
       const planned = await writer.read(async (document) => {
@@ -20,7 +21,9 @@ export function editUnopenedPdf(open: OpenPdf, bytes: Uint8Array): UnopenedPdf {
         if (restriction && !isAllowed) throw new Error(restriction.reason);
         return plan(document);
       });
-      return writer.apply(planned);
+      const revision = await writer.prepare(planned);
+      writer.rebase(revision);
+      return revision.places;
     },
   });
   return { ...operations, export: () => writer.export() };

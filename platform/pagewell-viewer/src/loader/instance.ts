@@ -92,6 +92,7 @@ function forwardScriptOperations(view: View, unloaded: AbortSignal): ScriptOpera
       return structuredClone(result);
     }) as ScriptOperations[Name];
   return {
+    untilPause: forward("untilPause"),
     getPageText: forward("getPageText"),
     findText: forward("findText"),
     listAnnotations: forward("listAnnotations"),

@@ -1,16 +1,18 @@
 import type { OpenPdf } from "../edits/documents.ts";
+import type { Place } from "../edits/incremental-write.ts";
 import { RevisionWriter } from "../edits/revision-writer.ts";
-import type { ScriptTarget } from "../edits/script-operations.ts";
+import type { ChangeEvent, ScriptTarget } from "../edits/script-operations.ts";
 import type { Snapshot } from "../edits/snapshot.ts";
 import type { CommentManager } from "./comments.ts";
-import { coverUntilRedrawn } from "./curtain.ts";
 import { EditWatcher } from "./edit-watcher.ts";
 import type { Pages } from "./pages.ts";
-import type { PlaceKeeper } from "./place.ts";
+import { Pauses } from "./pauses.ts";
 import { Protection } from "./protection.ts";
 import { Tools } from "./tools.ts";
-import { TypingPlace } from "./typing-place.ts";
 import type { ViewStateStore } from "./view-state.ts";
+
+/** Scripts are given up after 30 s, and the change takes some time itself. */
+const LONGEST_WAIT_MS = 10_000;
 
 export interface EditSessionParts {
   open: OpenPdf;
@@ -18,7 +20,6 @@ export interface EditSessionParts {
   bytes: Uint8Array;
   pages: Pages;
   comments: CommentManager;
-  place: PlaceKeeper;
   state: ViewStateStore;
   emit: (name: string) => void;
 }
@@ -30,21 +31,22 @@ export class EditSession implements ScriptTarget {
   readonly #parts: EditSessionParts;
   readonly #writer: RevisionWriter;
   readonly #watcher: EditWatcher;
+  readonly #pauses = new Pauses();
   #lastWork: Promise<unknown> = Promise.resolve();
 
   constructor(parts: EditSessionParts) {
     const { open, bytes, pages, state, emit } = parts;
     this.#parts = parts;
     this.#writer = new RevisionWriter(open, bytes);
-    this.#watcher = new EditWatcher(pages, emit);
     this.protection = new Protection(pages, state, () =>
       this.#enqueue(() => this.#writer.tryWriting()),
     );
     const mayAnnotate = async () => (await this.protection.confirmedAccess()) === "all";
     this.tools = new Tools(pages, state, mayAnnotate);
+    this.#watcher = new EditWatcher(pages, this.tools, emit);
   }
 
-  /** All edits so far, but for what is being typed. */
+  /** All edits so far. */
   get current(): Snapshot {
     return this.#watcher.current;
   }
@@ -61,41 +63,59 @@ export class EditSession implements ScriptTarget {
 
   read: ScriptTarget["read"] = (work) => this.#afterPendingEdits(() => this.#writer.read(work));
 
-  /** pdf.js has editors only on drawn pages, so the change goes into the file, which is reloaded. */
+  /** Resolves when `change` need not wait, or throws as it would. */
+  untilPause: ScriptTarget["untilPause"] = () =>
+    this.#pauses.next(performance.now() + LONGEST_WAIT_MS);
+
+  /** Makes a script's change in the next pause of the person's work. */
   change: ScriptTarget["change"] = async (event, plan) => {
+    this.#assertMayChange(event);
+    const deadline = performance.now() + LONGEST_WAIT_MS;
+    for (;;) {
+      await this.#pauses.next(deadline);
+      const places = await this.#enqueue(() =>
+        this.#tryChange(event, plan, () => this.#pauses.isPause),
+      );
+      if (places) return places;
+    }
+  };
+
+  /** Makes a change that the person has just asked for. */
+  changeAtOnce: ScriptTarget["change"] = async (event, plan) =>
+    (await this.#enqueue(() => this.#tryChange(event, plan, () => true))) ??
+    this.change(event, plan);
+
+  /**
+   * pdf.js has editors only on drawn pages, so the change goes into the file, which then replaces the
+   * shown document. Resolves to undefined, without a change, if the person goes on working meanwhile.
+   */
+  async #tryChange(
+    ...[event, plan, mayReplace]: [...Parameters<ScriptTarget["change"]>, () => boolean]
+  ): Promise<Map<string, Place> | undefined> {
+    this.#assertMayChange(event);
+    const { inputs } = this.#pauses;
+    await this.#writePendingEdits();
+    const revision = await this.#writer.prepare(await this.#writer.read(plan));
+    const { open, pages, emit } = this.#parts;
+    const previous = pages.document;
+    const next = await open(new Uint8Array(revision.bytes));
+    const isReplaced = await pages.replace(
+      next,
+      () => this.#pauses.inputs === inputs && mayReplace(),
+    );
+    if (isReplaced) {
+      this.#writer.rebase(revision);
+      emit(event);
+    }
+    await (isReplaced ? previous : next).loadingTask.destroy();
+    return isReplaced ? revision.places : undefined;
+  }
+
+  #assertMayChange(event: ChangeEvent): void {
     const { access, reason = "The viewer is read-only." } = this.protection;
     if (access === "none" || (access === "fields" && event !== "formFieldValues.update")) {
       throw new Error(`${reason} Nothing was changed.`);
     }
-    return this.#enqueue(() =>
-      withoutInput(this.#parts.pages, async () => {
-        // The reload would take the annotation away from under the dialog.
-        if (document.querySelector("dialog[open]")) {
-          throw new Error("The person is writing a comment. Nothing was changed; try again later.");
-        }
-        await this.#writePendingEdits();
-        const places = await this.#writer.apply(await this.#writer.read(plan));
-        try {
-          await this.#reload();
-        } finally {
-          this.#parts.emit(event);
-        }
-        return places;
-      }),
-    );
-  };
-
-  async #reload(): Promise<void> {
-    const { open, pages, place } = this.#parts;
-    const previous = pages.document;
-    const next = await open(new Uint8Array(this.#writer.bytes));
-    const here = place.current;
-    coverUntilRedrawn(pages);
-    const shown = pages.show(next);
-    place.goTo(here);
-    await shown;
-    place.goTo(here);
-    await previous.loadingTask.destroy();
   }
 
   #afterPendingEdits<T>(work: () => Promise<T>): Promise<T> {
@@ -106,40 +126,12 @@ export class EditSession implements ScriptTarget {
   }
 
   #writePendingEdits(): Promise<void> {
-    const commitTyping = () => {
-      this.tools.commitTyping();
-      this.#parts.comments.commitTyping();
-    };
-    return this.#writer.write(this.#watcher.settle(commitTyping));
+    return this.#writer.write(this.#watcher.settle(() => this.#parts.comments.commitTyping()));
   }
 
   #enqueue<T>(work: () => Promise<T>): Promise<T> {
     const result = this.#lastWork.then(work);
     this.#lastWork = result.catch(() => {});
     return result;
-  }
-}
-
-/**
- * Blocks input during the work, because an edit made between the last write and the reload would be
- * lost. What the person types into a form field meanwhile is entered afterwards.
- */
-async function withoutInput<T>(pages: Pages, work: () => Promise<T>): Promise<T> {
-  const done = new AbortController();
-  const typingPlace = new TypingPlace(pages);
-  const swallow = (event: Event) => {
-    event.preventDefault();
-    event.stopImmediatePropagation();
-    if (event instanceof KeyboardEvent) typingPlace.noteKey(event);
-  };
-  for (const type of ["keydown", "beforeinput", "pointerdown", "pointerup", "click", "paste"]) {
-    addEventListener(type, swallow, { capture: true, signal: done.signal });
-  }
-  try {
-    return await work();
-  } finally {
-    await typingPlace.restore();
-    done.abort();
-    typingPlace.typeMissedText();
   }
 }

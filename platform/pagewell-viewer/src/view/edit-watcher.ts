@@ -7,6 +7,7 @@ import {
   type Snapshot,
 } from "../edits/snapshot.ts";
 import type { Pages } from "./pages.ts";
+import type { Tools } from "./tools.ts";
 
 /** After each of these, the annotations may have changed. */
 const INPUT_EVENTS = [
@@ -21,7 +22,7 @@ const INPUT_EVENTS = [
 ];
 
 /** What is typed here reaches the annotation storage only when it is committed. */
-const TYPED_TEXT = ".freeTextEditor .internal, .Ormskel-CommentDialog";
+const COMMENT_DIALOG = ".Ormskel-CommentDialog";
 
 /**
  * Finds the person's edits by comparing snapshots of the annotation storage, and emits an event for
@@ -29,6 +30,7 @@ const TYPED_TEXT = ".freeTextEditor .internal, .Ormskel-CommentDialog";
  */
 export class EditWatcher {
   readonly #pages: Pages;
+  readonly #tools: Tools;
   readonly #emit: (name: string) => void;
   #snapshot: Snapshot = new Map();
   /** Read only after input in a form, because merely showing a page can add form entries. */
@@ -36,8 +38,9 @@ export class EditWatcher {
   #wasFormUsed = false;
   #timer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(pages: Pages, emit: (name: string) => void) {
+  constructor(pages: Pages, tools: Tools, emit: (name: string) => void) {
     this.#pages = pages;
+    this.#tools = tools;
     this.#emit = emit;
     for (const type of INPUT_EVENTS) addEventListener(type, (event) => this.#onInput(event), true);
     pages.events.on("editingstateschanged", () => this.checkSoon());
@@ -65,7 +68,7 @@ export class EditWatcher {
 
   #onInput({ type, target }: Event): void {
     const within = (selector: string) => target instanceof Element && target.closest(selector);
-    if (type === "input" && within(TYPED_TEXT)) this.#emit("annotations.update");
+    if (type === "input" && within(COMMENT_DIALOG)) this.#emit("annotations.update");
     const fillsForm =
       type === "click"
         ? within(".pushButton")
@@ -90,6 +93,7 @@ export class EditWatcher {
   }
 
   #read(): Snapshot {
+    this.#tools.storeTyping();
     const storage: Iterable<[string, Entry]> =
       this.#pages.viewer.pdfDocument?.annotationStorage.serializable.map ?? [];
     if (this.#wasFormUsed) this.#fields = fieldEntries(storage);

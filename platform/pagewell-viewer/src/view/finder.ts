@@ -50,7 +50,11 @@ export class Finder extends PDFFindController {
     });
   }
 
-  override setDocument(document: PDFDocumentProxy | null): void {
+  /** pdf.js's viewers call this, also those that are not on show. */
+  override setDocument(): void {}
+
+  /** Searches this document from now on. */
+  search(document: PDFDocumentProxy): void {
     this.#document = document;
     this.#printed.clear();
     this.#startAfresh();
@@ -117,9 +121,11 @@ async function readText(page: PDFPageProxy, options: object): Promise<PrintedTex
 
 /**
  * Whether white space follows a run that its text doesn't hold: a line end, or a gap before the next run
- * of a text that is read from right to left.
+ * of a text that is read from right to left. In a form that is made of XML, runs have no place, and each
+ * is a line.
  */
 function endsBeforeSpace({ hasEOL, transform }: TextItem, next?: TextItem): boolean {
+  if (!transform) return true;
   if (hasEOL || !next) return hasEOL;
   const [a, b, , , x, y] = transform as number[];
   const [nextX, nextY] = next.transform.slice(4);

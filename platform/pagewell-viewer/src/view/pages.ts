@@ -1,4 +1,4 @@
-import { type PDFDocumentProxy, TextLayer } from "pdfjs-dist";
+import { AnnotationEditorType, type PDFDocumentProxy, TextLayer } from "pdfjs-dist";
 import type { PDFPageView } from "pdfjs-dist/web/pdf_viewer.mjs";
 import { element } from "./element.ts";
 import { Finder } from "./finder.ts";
@@ -13,6 +13,11 @@ export const HIGHLIGHT_COLORS = {
   red: "#FF4F5F",
 };
 
+/** How long pages are awaited that are drawn out of sight: a broken one never comes. */
+const LONGEST_DRAWING_MS = 8000;
+/** The same in a hidden view, which gets no animation frames and so draws nothing. */
+const LONGEST_STANDSTILL_MS = 1000;
+
 /** Shows where an outside link leads, but never follows it: that would replace the viewer. */
 class InertLinkService extends PDFLinkService {
   override externalLinkEnabled = false;
@@ -24,9 +29,38 @@ class InertLinkService extends PDFLinkService {
   }
 }
 
+type PageEvent = [name: string, data: object];
+
+/** The events of whichever viewer is on show. What is dispatched here reaches that viewer, too. */
+class ShownEvents {
+  readonly #listeners = new EventBus();
+  viewerEvents = new EventBus();
+
+  on: EventBus["on"] = (...listener) => this.#listeners.on(...listener);
+  off: EventBus["off"] = (...listener) => this.#listeners.off(...listener);
+  dispatch(...event: PageEvent): void {
+    this.viewerEvents.dispatch(...event);
+  }
+
+  /** Calls the listeners for an event of the viewer. */
+  report(...event: PageEvent): void {
+    this.#listeners.dispatch(...event);
+  }
+}
+
+/** One of pdf.js's viewers, which draws a column of pages. */
+interface Column {
+  viewer: PDFViewer;
+  events: EventBus;
+  /** What has happened in it while it was not on show. */
+  unreported: PageEvent[];
+  remove(): void;
+}
+
 /** The scrolling column of pages: pdf.js's viewer with its services. */
 export class Pages {
-  readonly events = new EventBus();
+  readonly #shownEvents = new ShownEvents();
+  readonly events = this.#shownEvents as unknown as EventBus;
   readonly links = new InertLinkService({ eventBus: this.events, ignoreDestinationZoom: true });
   readonly finder = new Finder({ eventBus: this.events, linkService: this.links });
   readonly scroller = element("div", {
@@ -35,36 +69,70 @@ export class Pages {
     role: "region",
     ariaLabel: "Pages",
   });
-  readonly viewer: PDFViewer;
+  readonly #l10n = new GenericL10n(undefined);
+  readonly #commentManager: object;
+  #column: Column;
   #cached = new Set<PDFPageView>();
 
   /** `commentManager` is what pdf.js calls to show and edit comments. */
   constructor(commentManager: object) {
-    this.scroller.append(element("div", { className: "pdfViewer" }));
-    const services = { eventBus: this.events, linkService: this.links };
-    const l10n = new GenericL10n(undefined);
+    this.#commentManager = commentManager;
+    this.#column = this.#createColumn();
+    this.#shownEvents.viewerEvents = this.#column.events;
+    this.links.setViewer(this.viewer);
+    // Left to itself, the viewer labels every page for screen readers before it draws the first.
+    this.events.on("pagesloaded", () => this.#l10n.translate(this.scroller), { once: true });
+    this.events.on("textlayerrendered", () => this.#freeEvictedText());
+    // The browser empties every canvas when its graphics process dies.
+    this.scroller.addEventListener("contextrestored", () => this.#redraw(), true);
+    this.#followScreen();
+  }
+
+  get viewer(): PDFViewer {
+    return this.#column.viewer;
+  }
+
+  #createColumn(): Column {
+    const unreported: PageEvent[] = [];
+    const report = (...event: PageEvent) => {
+      if (this.#shownEvents.viewerEvents === events) this.#shownEvents.report(...event);
+      else unreported.push(event);
+    };
+    class ReportedEvents extends EventBus {
+      override dispatch(...event: PageEvent): void {
+        super.dispatch(...event);
+        report(...event);
+      }
+    }
+    const events = new ReportedEvents();
+    const pages = element("div", { className: "pdfViewer" });
+    this.scroller.append(pages);
+    const removal = new AbortController();
     // The published types lack the options for comments and the floating highlight button.
     const options = {
-      ...services,
-      l10n,
+      eventBus: events,
+      linkService: this.links,
+      l10n: this.#l10n,
       container: this.scroller,
+      viewer: pages,
       findController: this.finder,
-      commentManager,
+      commentManager: this.#commentManager,
       imageResourcesPath: assetUrl("images/"),
       annotationEditorHighlightColors: Object.entries(HIGHLIGHT_COLORS)
         .map((pair) => pair.join("="))
         .join(","),
       enableHighlightFloatingButton: true,
       enableAutoLinking: false,
+      abortSignal: removal.signal,
     };
-    this.viewer = new PDFViewer(options);
-    this.links.setViewer(this.viewer);
-    // Left to itself, the viewer labels every page for screen readers before it draws the first.
-    this.events.on("pagesloaded", () => l10n.translate(this.scroller), { once: true });
-    this.events.on("textlayerrendered", () => this.#freeEvictedText());
-    // The browser empties every canvas when its graphics process dies.
-    this.scroller.addEventListener("contextrestored", () => this.#redraw(), true);
-    this.#followScreen();
+    const viewer = new PDFViewer(options);
+    const remove = () => {
+      // First, or the view would scroll up as the pages vanish one by one.
+      pages.remove();
+      viewer.setDocument(null as never);
+      removal.abort();
+    };
+    return { viewer, events, unreported, remove };
   }
 
   /** The document on show. */
@@ -86,7 +154,80 @@ export class Pages {
     const laidOut = new Promise((resolve) => this.events.on("pagesinit", resolve, { once: true }));
     this.viewer.setDocument(document);
     this.links.setDocument(document);
+    this.finder.search(document);
     await Promise.race([laidOut, this.viewer.pagesPromise]);
+  }
+
+  /**
+   * Puts a newer version of the document in the place of the shown one, at once and without scrolling:
+   * it is first drawn out of sight, while the shown one stays in use. If it may not replace that one
+   * by then, this resolves to false, and nothing has changed.
+   */
+  async replace(document: PDFDocumentProxy, mayReplace: () => boolean): Promise<boolean> {
+    const shown = this.#column;
+    const next = this.#createColumn();
+    const { classList } = next.viewer.viewer!;
+    classList.add("Ormskel-Hidden");
+    try {
+      await this.#draw(next, document, mayReplace);
+      if (!mayReplace()) return false;
+      classList.remove("Ormskel-Hidden");
+      this.#column = next;
+    } finally {
+      (this.#column === next ? shown : next).remove();
+    }
+    this.#shownEvents.viewerEvents = next.events;
+    this.links.setViewer(next.viewer);
+    this.links.setDocument(document);
+    this.finder.search(document);
+    for (const [name, data] of next.unreported.splice(0)) {
+      // The zoom was only taken over. As news, it would end the fitting to the width.
+      if (name !== "scalechanging") this.#shownEvents.report(name, data);
+    }
+    return true;
+  }
+
+  /**
+   * Resolves when the column has drawn what is in view, with the zoom and the tool of the shown one, or
+   * when it is no longer wanted.
+   */
+  async #draw(
+    { viewer, events }: Column,
+    document: PDFDocumentProxy,
+    isWanted: () => boolean,
+  ): Promise<void> {
+    const { viewer: shown } = this;
+    events.on("pagesinit", () => {
+      // pdf.js would scroll to the first page.
+      viewer.scrollPageIntoView = () => {};
+      if (this.hasSize) viewer.currentScale = shown.currentScale;
+      Reflect.deleteProperty(viewer, "scrollPageIntoView");
+      // The published type is that of the setter.
+      const mode = shown.annotationEditorMode as unknown as number;
+      if (mode !== AnnotationEditorType.DISABLE) viewer.annotationEditorMode = { mode };
+      viewer.update();
+    });
+    const drawn = new Set<number>();
+    events.on("annotationeditorlayerrendered", ({ pageNumber }: { pageNumber: number }) => {
+      drawn.add(pageNumber);
+    });
+    let hasAllSizes = false;
+    const isDrawn = () => {
+      const { ids } = viewer._getVisiblePages() as { ids: Set<number> };
+      return hasAllSizes && ids.size > 0 && ids.isSubsetOf(drawn);
+    };
+    let longestWaitMs = LONGEST_STANDSTILL_MS;
+    requestAnimationFrame(() => (longestWaitMs = LONGEST_DRAWING_MS));
+    const start = performance.now();
+    viewer.setDocument(document);
+    // Until then, every page has the size of the first, and others are in view.
+    viewer.pagesPromise?.then(
+      () => (hasAllSizes = true),
+      () => {},
+    );
+    while (this.hasSize && isWanted() && !isDrawn() && performance.now() - start < longestWaitMs) {
+      await new Promise((resolve) => setTimeout(resolve, 30));
+    }
   }
 
   /** Draws the pages anew whenever the window comes to a screen with finer or coarser pixels. */

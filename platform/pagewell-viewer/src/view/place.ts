@@ -43,7 +43,8 @@ export class PlaceKeeper {
       refit(!hasSize || !hadSize);
       hadSize = hasSize;
     }).observe(pages.scroller);
-    pages.events.on("pagesinit", relayout);
+    // A newer version of the document comes with the zoom and the place of the one before.
+    pages.events.on("pagesinit", relayout, { once: true });
     pages.events.on("pagesloaded", () => this.#scrollToHeld());
     pages.events.on("updateviewarea", () => this.#followScroll());
     pages.scroller.addEventListener("scroll", () => this.#releaseWhenOutOfSight());

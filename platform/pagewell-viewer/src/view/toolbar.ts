@@ -58,9 +58,8 @@ function sidebarToggle({ state }: ToolbarParts): HTMLElement {
 }
 
 function pageControls({ pages, place, state }: ToolbarParts): HTMLElement {
-  const { viewer } = pages;
   const goTo = (pageIndex: number) =>
-    place.goTo({ pageIndex: Math.max(0, Math.min(viewer.pagesCount - 1, pageIndex)) });
+    place.goTo({ pageIndex: Math.max(0, Math.min(pages.viewer.pagesCount - 1, pageIndex)) });
   const previous = iconButton("up", "Previous page", () =>
     goTo(state.current.currentPageIndex - 1),
   );
@@ -71,12 +70,12 @@ function pageControls({ pages, place, state }: ToolbarParts): HTMLElement {
     const pageIndex = state.current.currentPageIndex;
     field.value = String(pageIndex + 1);
     previous.disabled = pageIndex === 0;
-    next.disabled = pageIndex === viewer.pagesCount - 1;
+    next.disabled = pageIndex === pages.viewer.pagesCount - 1;
   };
   state.follow("currentPageIndex", show);
   pages.events.on("pagesinit", () => {
-    total.textContent = `of ${viewer.pagesCount}`;
-    field.style.width = `calc(${Math.max(2, String(viewer.pagesCount).length)}ch + 14px)`;
+    total.textContent = `of ${pages.viewer.pagesCount}`;
+    field.style.width = `calc(${Math.max(2, String(pages.viewer.pagesCount).length)}ch + 14px)`;
     show();
   });
   field.onfocus = () => field.select();

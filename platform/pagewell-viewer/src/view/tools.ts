@@ -23,9 +23,7 @@ interface Editor {
   comment: { text: string | null } | null;
   contentDiv: HTMLElement;
   isInEditMode(): boolean;
-  isEmpty(): boolean;
-  commit(): void;
-  enterInEditMode(): void;
+  addToAnnotationStorage(): void;
 }
 
 /** A request from pdf.js to switch tools, optionally with an annotation to select. */
@@ -42,14 +40,13 @@ export class Tools {
   #manager: AnnotationEditorUIManager | undefined;
   #request: ModeRequest | undefined;
   #lastTool: InteractionMode | null = null;
-  #isComposing = false;
 
   /** `mayAnnotate` is asked before a tool takes effect. */
   constructor(pages: Pages, state: ViewStateStore, mayAnnotate: () => Promise<boolean>) {
     this.#pages = pages;
     this.#state = state;
     this.#mayAnnotate = mayAnnotate;
-    const { events, scroller } = pages;
+    const { events } = pages;
     events.on("annotationeditoruimanager", (event: { uiManager: AnnotationEditorUIManager }) => {
       this.#manager = event.uiManager;
     });
@@ -62,8 +59,6 @@ export class Tools {
     let strokeEnd: ReturnType<typeof setTimeout> | undefined;
     addEventListener("pointerup", () => (strokeEnd = setTimeout(() => this.#commitStroke())));
     addEventListener("pointerdown", () => clearTimeout(strokeEnd), true);
-    scroller.addEventListener("compositionstart", () => (this.#isComposing = true));
-    scroller.addEventListener("compositionend", () => (this.#isComposing = false));
     for (const type of ["paste", "drop"] as const) addEventListener(type, refuseFiles, true);
   }
 
@@ -104,17 +99,10 @@ export class Tools {
     this.#pages.events.dispatch("switchannotationeditorparams", { source: this, type, value });
   }
 
-  /** Puts text that is being typed into the storage, and leaves the caret where it is. */
-  commitTyping(): void {
+  /** Has the storage follow a text from its first letter on. pdf.js adds it when its typing ends. */
+  storeTyping(): void {
     const editor = this.#manager?.getActive() as Editor | null | undefined;
-    if (!editor?.isInEditMode() || editor.isEmpty() || this.#isComposing) return;
-    const selection = document.getSelection();
-    const caret = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : null;
-    editor.commit();
-    editor.enterInEditMode();
-    if (!caret) return;
-    selection?.removeAllRanges();
-    selection?.addRange(caret);
+    if (editor?.isInEditMode()) editor.addToAnnotationStorage();
   }
 
   /** A drawing reaches the storage only when it is committed, which also selects it. */

@@ -1,6 +1,7 @@
 import type { View, ViewOptions, ViewWindow } from "../contract.ts";
 import { loadFailure, markupOn, type OpenPdf, pageAt } from "../edits/documents.ts";
 import { restrictionOf } from "../edits/restriction.ts";
+import type { ScriptTarget } from "../edits/script-operations.ts";
 import { CommentManager } from "./comments.ts";
 import { EditSession } from "./edit-session.ts";
 import { element } from "./element.ts";
@@ -60,8 +61,8 @@ export async function openView({ document: buffer, emit }: ViewOptions): Promise
 
 function createParts(open: OpenPdf, bytes: Uint8Array, emit: ViewOptions["emit"]) {
   const state = new ViewStateStore();
-  const scriptOperations = async () =>
-    (await import("../edits/script-operations.ts")).createScriptOperations(edits);
+  const operationsOn = async (target: ScriptTarget) =>
+    (await import("../edits/script-operations.ts")).createScriptOperations(target);
   const comments = new CommentManager({
     mayEdit: () => edits.protection.access === "all",
     async authorOf(pageIndex, id) {
@@ -70,7 +71,8 @@ function createParts(open: OpenPdf, bytes: Uint8Array, emit: ViewOptions["emit"]
     },
     async removeAnnotation(id) {
       if ((await edits.protection.confirmedAccess()) !== "all") return;
-      await (await scriptOperations()).removeAnnotations([id]);
+      const { read, untilPause, changeAtOnce: change } = edits;
+      await (await operationsOn({ read, untilPause, change })).removeAnnotations([id]);
     },
     onChanged: () => edits.lookForEdits(),
   });
@@ -82,7 +84,6 @@ function createParts(open: OpenPdf, bytes: Uint8Array, emit: ViewOptions["emit"]
     bytes,
     pages,
     comments,
-    place,
     state,
     emit(name) {
       emit(name);
@@ -101,7 +102,7 @@ function createParts(open: OpenPdf, bytes: Uint8Array, emit: ViewOptions["emit"]
     tools,
     protection,
     search,
-    scriptOperations,
+    scriptOperations: () => operationsOn(edits),
   };
 }
 
