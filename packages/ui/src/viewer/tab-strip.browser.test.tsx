@@ -102,7 +102,10 @@ test("a path that is too long for its tab keeps the file's name in view", async 
 test("a tab that is wider than the strip keeps its close button in view", async () => {
   const { update } = await showStrip();
   await update("long", [{ id: "long", label: "Rental agreement.docx" }], true, 130);
-  const close = page.getByRole("button", { name: /^Close tab/ }).element().getBoundingClientRect();
+  const close = page
+    .getByRole("button", { name: /^Close tab/ })
+    .element()
+    .getBoundingClientRect();
   const strip = page.getByTestId("tab-strip").element().getBoundingClientRect();
   expect(close.right).toBeLessThanOrEqual(strip.right);
 });
