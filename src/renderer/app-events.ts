@@ -20,6 +20,7 @@ import { undoDelete } from "./jobs/job-deletion.ts";
 import { openPersonalFile } from "./jobs/job-start.ts";
 import { deselectAgent, openSettings } from "./jobs/navigation.ts";
 import { modelAuthStatus } from "./shared/account-status.ts";
+import { reportIpcError } from "./shared/app-toasts.ts";
 import { routeEvents } from "./shared/desktop-events.ts";
 import { inboxItems, indexReports, upsertAgent } from "./shared/jobs.ts";
 import { fsGeneration, selectedAgentId, transcript } from "./shared/selection.ts";
@@ -80,6 +81,9 @@ function carryOut(action: AppAction): void {
       break;
     case "open-mcp-servers":
       openSettings("mcp-servers");
+      break;
+    case "report-failure":
+      reportIpcError(action.method, new Error(action.message));
       break;
     case "close-tab":
       closeActiveTab();

@@ -2,7 +2,7 @@ import { job, message } from "@kyr/agent-ui/testing/records.ts";
 import { accessibilityViolations, renderScreen } from "@kyr/agent-ui/testing/render-screen.tsx";
 import { scriptedDesktop } from "@kyr/agent-ui/testing/scripted-desktop.ts";
 import { expect, test } from "vitest";
-import { page } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
 import { ChatOverlayApp } from "./chat-overlay.tsx";
 
 const card = page.getByTestId("chat-overlay-card");
@@ -53,6 +53,18 @@ test("follows the selected job from the moment of the event", async () => {
   desktop.emit({ type: "agent-updated", agent: job("c") });
   await expect.element(card).toMatchTextContent("Renamed");
   await expect.element(card).not.toMatchTextContent("For a");
+});
+
+test("a message that can't be sent is reported by the window", async () => {
+  const { desktop, show } = await openOverlay();
+  desktop.sendPrompt.mockRejectedValue(new Error("notes.md can't be saved."));
+  show("a", "card");
+  await composer.fill("Why?");
+  await userEvent.keyboard("{Enter}");
+  const message = "notes.md can't be saved.";
+  await expect
+    .poll(() => desktop.requestAppAction.mock.lastCall)
+    .toEqual([{ kind: "report-failure", method: "sendPrompt", message }]);
 });
 
 test("keeps each job's draft while the card is away", async () => {

@@ -10,7 +10,6 @@ import { useEffect, useMemo, useRef, useState } from "react";
 import { useFsGeneration } from "./chat/citation-checks.ts";
 import { JobChat } from "./chat/job-chat.tsx";
 import type { JobChatHost } from "./chat/job-chat-actions.ts";
-import { keptDraft } from "./chat/kept-draft.ts";
 import { useSwallowStrayFileDrops } from "./shared/stray-file-drops.ts";
 
 type Overlay = Omit<Extract<DesktopEvent, { type: "chat-overlay-changed" }>, "type">;
@@ -62,7 +61,6 @@ export function ChatOverlayApp() {
             messages={messages}
             fsGeneration={fsGeneration}
             host={host}
-            draft={keptDraft(ipc, agentId)}
             onOpenPersonalFile={() => requestAction(ipc, { kind: "open-personal-file", agentId })}
           />
         </ChatOverlayCard>
@@ -93,7 +91,10 @@ function overlayHost(ipc: DesktopClient): JobChatHost {
     openCitation: (target, docPath) =>
       requestAction(ipc, { kind: "open-citation", target, docPath }),
     openMcpServers: () => requestAction(ipc, { kind: "open-mcp-servers" }),
-    reportError: logFailure,
+    reportError(method, error) {
+      const { headline: message } = presentIpcError(error);
+      requestAction(ipc, { kind: "report-failure", method, message });
+    },
     scopePrompt: (text) => text,
     restoreScope: () => {},
   };
@@ -152,7 +153,7 @@ function requestAction(ipc: DesktopClient, action: AppAction): void {
     .catch((error) => logFailure(`requestAppAction ${action.kind}`, error));
 }
 
-/** Logs a failure, because the overlay has no toasts. */
+/** Only logs the failure, of which the person need not know. */
 function logFailure(action: string, error: unknown): void {
   console.error(`${action}:`, presentIpcError(error));
 }

@@ -12,11 +12,8 @@ import { selectedCanvas } from "./canvas/canvas-store.ts";
 import { liveHostRunning } from "./canvas/document-save.ts";
 import { startCanvas } from "./canvas/start-canvas.ts";
 import { startAnswerAutoOpen } from "./chat/answer-auto-open.ts";
-import { chatDraft } from "./chat/chat-draft.ts";
 import { chatDocked, startOverlayReports } from "./chat/chat-presentation.ts";
-import { keepDraft } from "./chat/kept-draft.ts";
 import { startDesk } from "./desk/use-desk.ts";
-import { keepNewTaskDraft } from "./jobs/new-task-draft.ts";
 import { authError, authStatus, modelAuthStatus, modelOptions } from "./shared/account-status.ts";
 import {
   liveHostUnavailableToast,
@@ -55,8 +52,6 @@ export function startWindow(ipc: DesktopClient): () => void {
     watch(selectedAgentId, (agentId) => seedTranscript(ipc, agentId, transcript)),
     followModelOptions(whileRunning),
     followAllowance(),
-    keepDraft(ipc, "chat", chatDraft),
-    keepNewTaskDraft(ipc),
     startDesk({ canvas: selectedCanvas, chatDocked }),
     startCanvas(),
     startOverlayReports(),

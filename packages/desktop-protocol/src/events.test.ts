@@ -3,9 +3,9 @@ import { DESKTOP_EVENT_MEMBERS, DESKTOP_EVENT_SCHEMA } from "./events.ts";
 
 const agentId = "a";
 
-test("there are 28 types of event", () => {
+test("there are 29 types of event", () => {
   const types = DESKTOP_EVENT_MEMBERS.map((member) => member.shape.type.value);
-  expect(new Set(types).size).toBe(28);
+  expect(new Set(types).size).toBe(29);
 });
 
 test.each([

@@ -14,6 +14,7 @@ import {
   TavriAuthStatusSchema,
   VudApiKeyStatusSchema,
 } from "./records.ts";
+import { FieldChangeSchema } from "./typed-words.ts";
 
 /** The events that the main process broadcasts. Every page gets every event. */
 
@@ -38,6 +39,8 @@ export const DESKTOP_EVENT_MEMBERS = [
   event("chat-rewound", transcript),
   event("chat-appended", { agentId, message: ChatMessageSchema }),
   event("chat-updated", { agentId, messageId: text, parts: z.array(ChatPartSchema) }),
+  /** Something was typed or sent in a field that any page may show. */
+  event("words-changed", FieldChangeSchema.shape),
   event("inbox-updated", { items: z.array(InboxItemSchema) }),
 
   // Documents and files

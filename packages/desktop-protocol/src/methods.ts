@@ -23,6 +23,7 @@ import {
   type VudApiKeyStatus,
 } from "./records.ts";
 import type * as result from "./results.ts";
+import { FieldChangeSchema, type KeptText } from "./typed-words.ts";
 import type { ViewerPageReport } from "./viewer-attention.ts";
 
 /**
@@ -55,8 +56,8 @@ function nativeViewer<Args extends ArgumentTuple>(args: Args) {
 const text = z.string();
 const agentId = text;
 const path = text;
-/** Names a composer: "chat", "new-task", the job whose chat floats, or a job's `messageEditorOf`. */
-const composer = text;
+/** Whose words are kept: a job, or `NEW_TASK`. */
+const owner = text;
 const slot = z.number();
 const endpoint = z.string().min(1).max(2048);
 const none = z.tuple([]);
@@ -105,9 +106,10 @@ export const DESKTOP_METHODS = {
   /** (job, message): goes back to before that message of the person and returns its text. */
   rewindToMessage: core(z.tuple([agentId, text]))<{ text: string }>(),
   abortAgent: core(ofAgent)<void>(),
-  /** What a composer held when its page ended, or "". */
-  readDraft: core(z.tuple([composer]))<string>(),
-  keepDraft: core(z.tuple([composer, text]))<void>(),
+  /** What has been typed and not sent yet, by field (see `typed-words.ts`). */
+  readWords: core(z.tuple([owner]))<Record<string, KeptText>>(),
+  /** Returns false when the field has changed meanwhile, and must be read again. */
+  changeWords: core(z.tuple([FieldChangeSchema]))<boolean>(),
   /** (job, request, decision) */
   respondToRequest: core(z.tuple([agentId, text, UiDecisionSchema]))<void>(),
   markSeen: core(ofAgent)<void>(),

@@ -82,6 +82,8 @@ export const AppActionSchema = z.discriminatedUnion("kind", [
     docPath: z.string(),
   }),
   z.object({ kind: z.literal("open-mcp-servers") }),
+  /** A desktop method has failed in the floating chat, which has no place to say so. */
+  z.object({ kind: z.literal("report-failure"), method: z.string(), message: z.string() }),
   /** Closes the tab on top of the canvas. */
   z.object({ kind: z.literal("close-tab") }),
   /** The floating chat has loaded, and waits for the event that says what it shows. */

@@ -4,6 +4,7 @@ import type { AppInfo } from "@kyr/desktop-protocol/results.ts";
 import type { LastWorkDecision } from "@kyr/shell/window.ts";
 import type { FactoryResetService } from "../app/factory-reset.ts";
 import type { NativeDialogs } from "../window/native-dialogs.ts";
+import type { WordKeeper } from "../workspaces/word-keeper.ts";
 import { createServerSwitch, type ServerSwitchServices } from "./server-switch.ts";
 
 /** What the methods about the app need. */
@@ -12,6 +13,7 @@ export type AppServices = ServerSwitchServices &
     fullAppInfo(): Promise<AppInfo>;
     agentManager: Pick<AgentManager, "disposeAll">;
     factoryReset: FactoryResetService;
+    wordKeeper: Pick<WordKeeper, "close">;
     /** Deals with all unsaved edits, which may call the reset off. */
     settleEdits(canAsk: boolean): Promise<LastWorkDecision>;
     /** Starts the app again, after the current turn of the event loop. */
@@ -28,7 +30,7 @@ export function createAppMethods(
   services: AppServices,
   { closeAgent }: Pick<DesktopApi, "closeAgent">,
 ): AppMethods {
-  const { developerSettings, agentManager, factoryReset } = services;
+  const { developerSettings, agentManager, factoryReset, wordKeeper } = services;
   const serverSwitch = createServerSwitch({ ...services, closeAgent });
   return {
     getAppInfo: () => services.fullAppInfo(),
@@ -41,6 +43,7 @@ export function createAppMethods(
       }
       if ((await services.settleEdits(true)) === "stay") return { status: "cancelled" };
       await agentManager.disposeAll();
+      wordKeeper.close();
       const { removed, absent } = await factoryReset.run();
       services.relaunchApp();
       return { status: "reset", removed: removed.length, absent: absent.length };

@@ -10,11 +10,12 @@ import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { putFile } from "@kyr/test-kit/write-files.ts";
 import { expect, test } from "vitest";
-import { createDrafts } from "../workspaces/drafts.ts";
 import { createOutsideDocuments } from "../workspaces/external-links.ts";
 import { createJobRegister } from "../workspaces/job-register.ts";
+import { WordKeeper } from "../workspaces/word-keeper.ts";
 import { createWiringContext } from "./wiring-context.ts";
 import { createJobMethods } from "./wiring-jobs.ts";
+import { createWordMethods } from "./wiring-words.ts";
 
 /** The methods over real folders and processes, for a person who is signed in. */
 function setUp(workerOptions: { bin?: string } = {}) {
@@ -28,7 +29,7 @@ function setUp(workerOptions: { bin?: string } = {}) {
     harnessPaths,
     jobRegister: createJobRegister(harnessPaths.state.docbundlesDir),
     agentManager,
-    drafts: createDrafts(join(harnessPaths.state.sessionsDir, "drafts")),
+    wordKeeper: new WordKeeper(join(harnessPaths.state.sessionsDir, "drafts"), () => {}),
     workspaceScratchByRoot,
     fsBroker: new FsBroker({ isLinkedRoot: () => false, scratchFor: () => undefined }),
     auth: { assertSignedIn: async () => {} },
@@ -40,6 +41,7 @@ function setUp(workerOptions: { bin?: string } = {}) {
   const context = createWiringContext(services);
   return {
     ...createJobMethods(services, context),
+    ...createWordMethods(services, context),
     context,
     launches,
     saved,
@@ -71,11 +73,8 @@ test("a task without a folder gets one, which is watched and ends with the task"
     );
   }
 
-  await api.keepDraft(id, "And the");
-  expect(await api.readDraft(id)).toBe("And the");
   await api.deleteJob(id);
   expect([existsSync(root), existsSync(scratch)]).toEqual([false, false]);
-  expect(await api.readDraft(id)).toBe("");
   expect(api.workspaceScratchByRoot.size).toBe(0);
   expect(() => api.context.requireWorkspaceRoot(id)).toThrow(
     `no workspace root registered for agent ${id}`,

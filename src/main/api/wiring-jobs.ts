@@ -1,10 +1,9 @@
-import { messageEditorOf } from "@kyr/desktop-protocol/composers.ts";
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 import { providerForModel } from "@kyr/harness/llm/models.ts";
 import type { ModelAuthService } from "../account/model-auth-service.ts";
 import type { TavriAuthService } from "../account/tavri-auth-service.ts";
-import type { Drafts } from "../workspaces/drafts.ts";
+import type { WordKeeper } from "../workspaces/word-keeper.ts";
 import { createJobWorkspaces, type JobWorkspaceServices } from "./job-workspaces.ts";
 import type { WiringContext } from "./wiring-context.ts";
 
@@ -12,7 +11,7 @@ import type { WiringContext } from "./wiring-context.ts";
 export interface JobServices extends JobWorkspaceServices {
   auth: Pick<TavriAuthService, "assertSignedIn">;
   modelAuth: Pick<ModelAuthService, "assertAvailable" | "authFile">;
-  drafts: Drafts;
+  wordKeeper: WordKeeper;
 }
 
 type JobMethods = Pick<
@@ -24,12 +23,7 @@ type JobMethods = Pick<
   | "resumeAgent"
   | "closeAgent"
   | "deleteJob"
-  | "sendPrompt"
-  | "rewindToMessage"
   | "abortAgent"
-  | "readDraft"
-  | "keepDraft"
-  | "respondToRequest"
   | "markSeen"
   | "getChat"
   | "setAgentModel"
@@ -38,7 +32,7 @@ type JobMethods = Pick<
 
 /** The desktop methods that start, control and end jobs. */
 export function createJobMethods(services: JobServices, context: WiringContext): JobMethods {
-  const { agentManager, auth, modelAuth, drafts } = services;
+  const { agentManager, auth, modelAuth, wordKeeper } = services;
   const { onceResumed } = context;
   const workspaces = createJobWorkspaces(services, context);
 
@@ -95,20 +89,11 @@ export function createJobMethods(services: JobServices, context: WiringContext):
     deleteJob: onceResumed(async (agentId) => {
       const root = await workspaces.rootOf(agentId);
       await agentManager.deleteJob(agentId);
-      for (const composer of [agentId, messageEditorOf(agentId)]) drafts.keep(composer, "");
+      await wordKeeper.forget(agentId);
       await workspaces.release(agentId, root);
     }),
 
-    sendPrompt: onceResumed((agentId, text) => agentManager.sendPrompt(agentId, text)),
-    rewindToMessage: onceResumed((agentId, messageId) =>
-      agentManager.rewindToMessage(agentId, messageId),
-    ),
     abortAgent: onceResumed((agentId) => agentManager.abortAgent(agentId)),
-    readDraft: (composer) => drafts.read(composer),
-    keepDraft: async (composer, text) => drafts.keep(composer, text),
-    respondToRequest: onceResumed((agentId, requestId, decision) =>
-      agentManager.respondToRequest(agentId, requestId, decision),
-    ),
     markSeen: onceResumed((agentId) => agentManager.markSeen(agentId)),
     getChat: onceResumed((agentId) => agentManager.getChat(agentId)),
 

@@ -12,10 +12,12 @@ import { createSettingsMethods, type SettingsServices } from "./wiring-settings.
 import { createStartupMethods, type StartupServices } from "./wiring-startup.ts";
 import { createUpdateMethods, type UpdateServices } from "./wiring-updates.ts";
 import { createViewerMethods, type ViewerMethodServices } from "./wiring-viewers.ts";
+import { createWordMethods, type WordServices } from "./wiring-words.ts";
 
 /** Each group of methods declares the services that it uses. */
 type DesktopServices = ContextServices &
   JobServices &
+  WordServices &
   DocumentServices &
   CitationServices &
   CanvasMethodServices &
@@ -36,6 +38,7 @@ export function createDesktopApi(services: DesktopServices): DesktopApi {
   const jobMethods = createJobMethods(services, context);
   const api = {
     ...jobMethods,
+    ...createWordMethods(services, context),
     ...createDocumentMethods(services, context),
     ...createCitationMethods(services, context),
     ...createCanvasMethods(services, context),

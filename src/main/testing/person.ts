@@ -165,7 +165,12 @@ export async function startPerson(folder: string, moreEnv: AppEnvironment = {}, 
 async function forgetWork(): Promise<boolean> {
   for (const { id } of await kyrIpc.listAgents()) await kyrIpc.deleteJob(id);
   await kyrIpc.disconnectOllama();
-  await kyrIpc.keepDraft("new-task", "");
+  const { message } = await kyrIpc.readWords("new-task");
+  if (message) {
+    const change = { at: 0, removed: message.text.length, inserted: "" };
+    const revision = message.revision + 1;
+    await kyrIpc.changeWords({ owner: "new-task", field: "message", revision, change });
+  }
   localStorage.clear();
   return (await kyrIpc.getAuthStatus()).signedIn;
 }

@@ -1,6 +1,5 @@
 import { frameDeskSelection, unframeDeskSelection } from "@kyr/agent-protocol/notice-frame.ts";
 import type { ChatWindowProps } from "@kyr/agent-ui/chat/chat-window.tsx";
-import type { Draft } from "@kyr/agent-ui/lib/draft.ts";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import type { CitationPassage } from "@kyr/desktop-protocol/records.ts";
 import { importChosenDocument, importDroppedFiles } from "../shared/dropped-files.ts";
@@ -23,14 +22,12 @@ interface ChatJob {
   agentId: string;
   /** The job has no process, for example because its folder was missing when it was selected. */
   isOnlySaved: boolean;
-  /** Takes the messages that can't be sent. */
-  draft: Draft;
 }
 
 /** The chat window's callbacks, as desktop calls for one job. */
 export function jobActions(
   ipc: DesktopClient,
-  { agentId, isOnlySaved, draft }: ChatJob,
+  { agentId, isOnlySaved }: ChatJob,
   host: JobChatHost,
 ) {
   const reportAs = (action: string) => (error: unknown) => host.reportError(action, error);
@@ -40,12 +37,6 @@ export function jobActions(
   const open = async () => {
     if (isOnlySaved) await ipc.resumeAgent(agentId);
   };
-
-  /** Puts an unsent prompt back where it was written. */
-  function giveBack(prompt: string): void {
-    draft.restore(unframeDeskSelection(prompt).text);
-    host.restoreScope(agentId, prompt);
-  }
 
   /** Rewinds to just before a message of the person's and sends it again, with new words if given. */
   async function resend(messageId: string, text?: string): Promise<void> {
@@ -64,22 +55,21 @@ export function jobActions(
       });
     } catch (error) {
       host.reportError("rewindToMessage", error);
-      // A message that could not be taken back still stands in the chat, with the new words.
-      if (unsent !== undefined) giveBack(unsent);
-      else if (scoped !== undefined) host.restoreScope(agentId, scoped);
+      const prompt = unsent ?? scoped;
+      if (prompt !== undefined) host.restoreScope(agentId, prompt);
     }
   }
 
   return {
     onSend(text) {
       const prompt = host.scopePrompt(text);
-      whileSending(agentId, async () => {
-        await open();
-        await ipc.sendPrompt(agentId, prompt);
-      }).catch((error) => {
-        host.reportError("sendPrompt", error);
-        giveBack(prompt);
-      });
+      // Both at once: the main process has the message from the start, and sends it after the resume.
+      whileSending(agentId, () => Promise.all([open(), ipc.sendPrompt(agentId, prompt)])).catch(
+        (error) => {
+          host.reportError("sendPrompt", error);
+          host.restoreScope(agentId, prompt);
+        },
+      );
     },
     onRetryMessage: (messageId) => void resend(messageId),
     onEditMessage: (messageId, text) => void resend(messageId, text),

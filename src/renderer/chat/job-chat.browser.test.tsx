@@ -1,5 +1,4 @@
 import { frameDeskSelection } from "@kyr/agent-protocol/notice-frame.ts";
-import { createDraft } from "@kyr/agent-ui/lib/draft.ts";
 import { job, message } from "@kyr/agent-ui/testing/records.ts";
 import { renderScreen } from "@kyr/agent-ui/testing/render-screen.tsx";
 import { type DesktopScript, scriptedDesktop } from "@kyr/agent-ui/testing/scripted-desktop.ts";
@@ -28,9 +27,8 @@ function actionsWith(script: DesktopScript, selection?: string[], isOnlySaved = 
     rewindToMessage: () => ({ text: frameDeskSelection("old", OLD_FILES) }),
     ...script,
   });
-  const [host, draft] = [hostWith(selection), createDraft()];
-  const chatJob = { agentId: "a", isOnlySaved, draft };
-  return { desktop, host, draft, ...jobActions(desktop, chatJob, host) };
+  const host = hostWith(selection);
+  return { desktop, host, ...jobActions(desktop, { agentId: "a", isOnlySaved }, host) };
 }
 
 test.each<[string, string | undefined, string[], string]>([
@@ -55,19 +53,15 @@ test("a task that is only saved is opened before it gets a message", async () =>
     .mockImplementationOnce(() => {
       throw new Error("There is no folder.");
     });
-  const { desktop, host, draft, onSend, onEditMessage } = actionsWith(
-    { resumeAgent: opening },
-    [],
-    true,
-  );
+  const { desktop, host, onSend, onEditMessage } = actionsWith({ resumeAgent: opening }, [], true);
   onSend("one");
-  await expect.poll(draft.read).toBe("one");
-  expect(host.reportError).toHaveBeenCalledWith("sendPrompt", new Error("There is no folder."));
-  expect(desktop.sendPrompt).not.toHaveBeenCalled();
+  // The main process has the message meanwhile, and refuses it as the task isn't open.
+  const refusal = new Error("There is no folder.");
+  await expect.poll(() => host.reportError.mock.calls).toEqual([["sendPrompt", refusal]]);
   onSend("two");
-  await expect.poll(() => desktop.sendPrompt.mock.calls).toEqual([["a", "two"]]);
+  expect(desktop.sendPrompt.mock.lastCall).toEqual(["a", "two"]);
   onEditMessage("m", "three");
-  await expect.poll(() => desktop.sendPrompt.mock.calls.length).toBe(2);
+  await expect.poll(() => desktop.sendPrompt.mock.calls.length).toBe(3);
   expect(opening).toHaveBeenCalledTimes(3);
 });
 
@@ -82,11 +76,11 @@ test.each<[string, DesktopScript, (chat: ReturnType<typeof actionsWith>) => void
     "new",
   ],
 ])(
-  "%s that fails is reported, and its words and files return to the composer",
+  "%s that fails is reported, and its files are selected again",
   async (_, script, act, action, words) => {
     const chat = actionsWith(script, ["c.pdf"]);
     act(chat);
-    await expect.poll(chat.draft.read).toBe(words);
+    await expect.poll(() => chat.host.restoreScope.mock.calls.length).toBe(1);
     expect(chat.host.reportError).toHaveBeenCalledExactlyOnceWith(action, new Error("No."));
     const files = words === "old" ? OLD_FILES : ["c.pdf"];
     const prompt = frameDeskSelection(words, files);
@@ -94,21 +88,20 @@ test.each<[string, DesktopScript, (chat: ReturnType<typeof actionsWith>) => void
   },
 );
 
-test("an edit of a message that can't be taken back leaves its words in the chat alone", async () => {
+test("an edit of a message that can't be taken back selects its files again", async () => {
   const chat = actionsWith({ rewindToMessage: refuse }, ["c.pdf"]);
   chat.onEditMessage("m", "new");
   const prompt = frameDeskSelection("new", ["c.pdf"]);
   await expect.poll(() => chat.host.restoreScope.mock.calls).toEqual([["a", prompt]]);
-  expect(chat.draft.read()).toBe("");
 });
 
 test("a chat is busy from the moment that a message is sent, and offers to stop the turn once it runs", async () => {
   const taken = Promise.withResolvers<undefined>();
   const desktop = freshWindow({ sendPrompt: () => taken.promise });
   const chat = (agent: AgentDescriptor) => (
-    <JobChat agentId="a" agent={agent} messages={[]} fsGeneration={0} host={host} draft={draft} />
+    <JobChat agentId="a" agent={agent} messages={[]} fsGeneration={0} host={host} />
   );
-  const [host, draft] = [hostWith(), createDraft()];
+  const host = hostWith();
   const { rerender } = await renderScreen(chat(job("a")), desktop);
   const field = page.getByRole("textbox", { name: "Message" });
   await field.fill("one");
@@ -138,14 +131,7 @@ test.each<[string, AgentDescriptor, string | undefined]>([
 ])("the banner of a failed job says %s", async (_, agent, text) => {
   const messages = [message("m", "assistant", { kind: "error", message: "Said." })];
   await renderScreen(
-    <JobChat
-      agentId="a"
-      agent={agent}
-      messages={messages}
-      fsGeneration={0}
-      host={hostWith()}
-      draft={createDraft()}
-    />,
+    <JobChat agentId="a" agent={agent} messages={messages} fsGeneration={0} host={hostWith()} />,
   );
   const banner = page.getByTestId("chat-failure").query()?.textContent;
   expect(banner).toEqual(text && expect.stringContaining(text));

@@ -1,12 +1,10 @@
 import { ChatWindow, type ChatWindowProps } from "@kyr/agent-ui/chat/chat-window.tsx";
 import { useIpc } from "@kyr/agent-ui/ipc-context.tsx";
-import type { Draft } from "@kyr/agent-ui/lib/draft.ts";
-import { messageEditorOf } from "@kyr/desktop-protocol/composers.ts";
 import type { AgentDescriptor, ChatMessage } from "@kyr/desktop-protocol/records.ts";
 import { useMemo } from "react";
 import { useCitationChecks } from "./citation-checks.ts";
 import { type JobChatHost, jobActions, workspaceActions } from "./job-chat-actions.ts";
-import { keptDraft } from "./kept-draft.ts";
+import { keptDrafts } from "./kept-words.ts";
 import { useIsSending } from "./messages-under-way.ts";
 
 type PassedThrough = Pick<
@@ -31,8 +29,6 @@ interface JobChatProps extends PassedThrough {
   /** Grows with each change in the job's folder. */
   fsGeneration: number;
   host: JobChatHost;
-  /** The composer's text, which the page keeps so that it outlasts this component. */
-  draft: Draft;
 }
 
 /** The chat of one job, bound to the desktop client. Both the window and the overlay show it. */
@@ -46,7 +42,6 @@ export function JobChat(props: JobChatProps) {
     host,
     ...passed
   } = props;
-  const { draft } = passed;
   const ipc = useIpc();
   const agent = record?.id === agentId ? record : undefined;
   const root = agent?.workspaceRoot;
@@ -55,8 +50,8 @@ export function JobChat(props: JobChatProps) {
   const isSending = useIsSending(agentId);
   const isOnlySaved = agent?.status === "idle-resumable";
   const actions = useMemo(
-    () => jobActions(ipc, { agentId, isOnlySaved, draft }, host),
-    [ipc, agentId, isOnlySaved, host, draft],
+    () => jobActions(ipc, { agentId, isOnlySaved }, host),
+    [ipc, agentId, isOnlySaved, host],
   );
   const folderActions = useMemo(() => (root ? workspaceActions(ipc, root) : {}), [ipc, root]);
 
@@ -71,7 +66,7 @@ export function JobChat(props: JobChatProps) {
       // A turn that has not begun can't be stopped.
       onStop={isWorking ? actions.onStop : undefined}
       jobId={agentId}
-      edit={keptDraft(ipc, messageEditorOf(agentId))}
+      drafts={keptDrafts(ipc, agentId)}
     />
   );
 }

@@ -4,10 +4,9 @@ import { job } from "@kyr/agent-ui/testing/records.ts";
 import { renderScreen } from "@kyr/agent-ui/testing/render-screen.tsx";
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 import { stopTimers } from "@kyr/test-kit/stop-timers.ts";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { topDocument } from "../canvas/canvas-store.ts";
-import { chatDraft } from "../chat/chat-draft.ts";
 import { deskScope } from "../desk/desk-selection.ts";
 import { toasts } from "../shared/app-toasts.ts";
 import { agents } from "../shared/jobs.ts";
@@ -17,10 +16,14 @@ import { freshWindow } from "../testing/fresh-window.ts";
 import { DeleteUndoToasts } from "./delete-undo-toast.tsx";
 import { listedAgents, requestDelete } from "./job-deletion.ts";
 import { openImportedClaudeCodeSession } from "./job-import.ts";
-import { createJobFromComposer, openPersonalFile, startedDocumentPath } from "./job-start.ts";
+import {
+  createJobFromComposer,
+  newTaskRequest,
+  openPersonalFile,
+  startedDocumentPath,
+} from "./job-start.ts";
 import { openNewDesk, selectAgent } from "./navigation.ts";
 import { NewJobPane } from "./new-job-pane.tsx";
-import { keepNewTaskDraft } from "./new-task-draft.ts";
 import { deskPreviewHost } from "./preview-host.ts";
 import { recentFolders } from "./recent-folders.ts";
 
@@ -71,11 +74,12 @@ test("the previewed document goes into the job, and its view is spared one relea
   expect(desktop.releaseViewerDocument).toHaveBeenCalledOnce();
 });
 
-test("a first message that can't be sent waits in the job's composer", async () => {
+test("a request is the new job's once it is sent there, even if that fails", async () => {
   freshWindow({ createAgent: () => job("new"), sendPrompt: refuse });
+  newTaskRequest().set("Why? ");
   await start(FOLDER, frameDeskSelection("Why?", ["a.pdf"]));
-  await expect.poll(chatDraft.read).toBe("Why?");
-  expect([selectedAgentId.get(), toasts.get().length]).toEqual(["new", 1]);
+  await expect.poll(() => toasts.get().length).toBe(1);
+  expect([selectedAgentId.get(), newTaskRequest().read()]).toEqual(["new", ""]);
 });
 
 test("a first message that can't be sent keeps its selection", async () => {
@@ -94,7 +98,7 @@ test("a failed start leaves the person's words, on the screen or for the next on
   await page.getByRole("textbox").fill("Why?");
   await userEvent.keyboard("{Enter}");
   openNewDesk("/home/b.pdf");
-  await expect.element(page.getByRole("textbox")).toHaveValue("");
+  await expect.element(page.getByRole("textbox")).toHaveValue("Why?");
   creation.reject(new Error("Refused."));
   await expect.element(page.getByRole("textbox")).toHaveValue("Why?");
   await page.getByRole("button", { name: "Start" }).click();
@@ -102,9 +106,9 @@ test("a failed start leaves the person's words, on the screen or for the next on
   await expect.element(page.getByRole("textbox")).toHaveValue("Why?");
 });
 
-test("a half-written request outlasts its window and the sign-in screen, not a new desk", async () => {
-  const desktop = freshWindow({ readDraft: () => "Which", keepDraft: () => {} });
-  onTestFinished(keepNewTaskDraft(desktop));
+test("a half-written request outlasts its window, the sign-in screen, another task and a new desk", async () => {
+  const kept = { message: { text: "Which", revision: 1 } };
+  const desktop = freshWindow({ readWords: () => kept, changeWords: () => true });
   const request = page.getByRole("textbox");
   initialDocument.set("/home/a.pdf");
   const { unmount } = await renderScreen(<NewJobPane />);
@@ -114,11 +118,13 @@ test("a half-written request outlasts its window and the sign-in screen, not a n
   initialDocument.set("/home/a.pdf");
   await renderScreen(<NewJobPane />);
   await expect.element(request).toHaveValue("Which birds");
-  expect(desktop.keepDraft.mock.calls).toEqual([["new-task", "Which birds"]]);
+  const change = { at: 5, removed: 0, inserted: " birds" };
+  const place = { owner: "new-task", field: "message", revision: 2 };
+  expect(desktop.changeWords.mock.calls).toEqual([[{ ...place, change }]]);
 
+  selectAgent("a");
   openNewDesk("/home/b.pdf");
-  await expect.element(request).toHaveValue("");
-  expect(desktop.keepDraft).toHaveBeenLastCalledWith("new-task", "");
+  await expect.element(request).toHaveValue("Which birds");
 });
 
 test("an own file opens a new desk, unless another job was selected meanwhile", async () => {

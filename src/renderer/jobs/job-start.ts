@@ -1,8 +1,10 @@
 import { classifyDocument } from "@kyr/agent-protocol/documents.ts";
 import { unframeDeskSelection } from "@kyr/agent-protocol/notice-frame.ts";
 import type { ModelChoice, WorkspaceChoice } from "@kyr/agent-ui/inbox/start-screen-props.ts";
+import type { Draft } from "@kyr/agent-ui/lib/draft.ts";
+import { MESSAGE_FIELD, NEW_TASK } from "@kyr/desktop-protocol/typed-words.ts";
 import { openDocument } from "../canvas/canvas-operations.ts";
-import { chatDraft } from "../chat/chat-draft.ts";
+import { keptDrafts } from "../chat/kept-words.ts";
 import { whileSending } from "../chat/messages-under-way.ts";
 import { restoreScope } from "../desk/unsent-scope.ts";
 import { reportAs, reportIpcError } from "../shared/app-toasts.ts";
@@ -14,7 +16,7 @@ import {
   folderLocation,
   lastPathSegment,
 } from "../shared/job-location.ts";
-import { type JobLocation, startingJob, unsentRequest } from "../shared/screens.ts";
+import { type JobLocation, startingJob } from "../shared/screens.ts";
 import { selectedAgentId } from "../shared/selection.ts";
 import { openNewDesk, selectAgent } from "./navigation.ts";
 import { carryPreview } from "./preview-host.ts";
@@ -47,9 +49,6 @@ export async function createJobFromComposer(
     sendFirstMessage(id, firstMessage);
   } catch (error) {
     reportIpcError("createAgent", error);
-    // The screen still holds everything that was written and selected, unless the person has left it.
-    const isOnScreen = startingJob.get() === starting && selectedAgentId.get() === undefined;
-    if (!isOnScreen) unsentRequest.set(unframeDeskSelection(firstMessage).text);
   }
   if (startingJob.get() === starting) startingJob.set(undefined);
 }
@@ -76,13 +75,19 @@ export function openPersonalFile(): void {
   }, reportAs("chooseDocument"));
 }
 
-/** A message that can't be sent waits in the job's composer. */
+/** The request that the person is writing for a new task. */
+export function newTaskRequest(): Draft {
+  return keptDrafts(desktop(), NEW_TASK)(MESSAGE_FIELD);
+}
+
+/** The request is the job's from now on: if it can't be sent, it waits in the job's composer. */
 function sendFirstMessage(agentId: string, message: string): void {
   whileSending(agentId, () => desktop().sendPrompt(agentId, message)).catch((error) => {
     reportIpcError("sendPrompt", error);
-    chatDraft.restore(unframeDeskSelection(message).text);
     restoreScope(agentId, message);
   });
+  const request = newTaskRequest();
+  if (request.read().trim() === unframeDeskSelection(message).text) request.set("");
 }
 
 /** The name under which a job's folder links a document, unless another one has taken it. */

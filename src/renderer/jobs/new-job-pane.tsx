@@ -15,13 +15,11 @@ import {
   initialDocument,
   settingsOpen,
   startingJob,
-  unsentRequest,
 } from "../shared/screens.ts";
 import { useStore } from "../shared/store.ts";
 import { importExternalSession, openImportedClaudeCodeSession } from "./job-import.ts";
-import { createJobFromComposer } from "./job-start.ts";
+import { createJobFromComposer, newTaskRequest } from "./job-start.ts";
 import { openSettings } from "./navigation.ts";
-import { handOnNewTaskDraft, noteNewTaskDraft } from "./new-task-draft.ts";
 import { deskPreviewHost } from "./preview-host.ts";
 import { recentFolders } from "./recent-folders.ts";
 
@@ -45,8 +43,6 @@ const HOST: NewJobComposerProps = {
   onChooseDocument: () => chooseDocument(desktop()),
   onDropDocuments: (files) => checkDroppedFiles(desktop(), files),
   onInitialDocumentUsed: () => initialDocument.set(undefined),
-  onMessageChange: noteNewTaskDraft,
-  onUnsentMessageUsed: () => unsentRequest.set(undefined),
   onOpenDocument: (path) =>
     desktop().openExternalLink(fileLinkTarget(path)).catch(reportAs("openExternalLink")),
   onOpenMcpServers: () => openSettings("mcp-servers"),
@@ -63,8 +59,6 @@ export function NewJobPane() {
   const isCovered = useStore(settingsOpen);
   const starting = useStore(startingJob);
   const isUnderDialog = useIsCoveredByDialog();
-  // The sign-in screen can take this one away in the middle of a word.
-  useEffect(() => handOnNewTaskDraft, []);
   useEffect(() => {
     if (!isUnderDialog) return;
     setViewerCovered(true);
@@ -77,7 +71,7 @@ export function NewJobPane() {
         {...HOST}
         onDropDocuments={isCovered ? undefined : HOST.onDropDocuments}
         initialDocument={useStore(initialDocument)}
-        unsentMessage={useStore(unsentRequest)}
+        request={newTaskRequest()}
         starting={starting && <StartingJob firstMessage={starting.firstMessage} />}
         recentFolders={useStore(recentFolders)}
         modelOptions={useStore(modelOptions)}

@@ -1,6 +1,5 @@
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 import { type CSSProperties, memo, useEffect } from "react";
-import { chatDraft } from "../chat/chat-draft.ts";
 import { chatDocked, chatPresentation } from "../chat/chat-presentation.ts";
 import { focusedCitation, handleCitationClick } from "../chat/citation-navigation.ts";
 import { unverifiedCitation } from "../chat/citation-records.ts";
@@ -105,7 +104,6 @@ const SelectedJobChat = memo(function SelectedJobChat({ agentId }: { agentId: st
       fallbackNotice={useStore(preparationNotice)}
       fsGeneration={useStore(fsGeneration)}
       host={CHAT_HOST}
-      draft={chatDraft}
       selectedDocuments={useStore(selectedDocuments)}
       selectedFolders={useStore(selectedFolders)}
       onRemoveSelectedDocument={removeFromDeskSelection}

@@ -16,6 +16,7 @@ const EVENT_OWNERS = {
   "chat-appended": "app",
   "chat-updated": "app",
   "inbox-updated": "app",
+  "words-changed": "ignored",
   "document-conflict": "save",
   "fs-changed": ["app", "save"],
   "document-index": "app",

@@ -20,14 +20,11 @@ export interface StartingJobState {
 /** The job being created, whose placeholder the new-task screen shows. */
 export const startingJob = createStore<StartingJobState | undefined>(undefined);
 
-/** The identity of the new-task composer: raising it discards the draft and mounts a fresh one. */
+/** The identity of the new-task composer: raising it mounts a fresh one, with the same request. */
 export const composerGeneration = createStore(0);
 
 /** A checked document path that the next new-task composer starts with. */
 export const initialDocument = createStore<string | undefined>(undefined);
-
-/** The request of a failed start whose screen was gone. The next new-task composer starts with it. */
-export const unsentRequest = createStore<string | undefined>(undefined);
 
 /** Whether the settings cover the new-task screen. */
 export const settingsOpen = createStore(false);

@@ -4,7 +4,6 @@ import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 import { vi } from "vitest";
 import { page } from "vitest/browser";
 import { App } from "../app.tsx";
-import { chatDraft } from "../chat/chat-draft.ts";
 import { freshWindow } from "./fresh-window.ts";
 
 /** Renders the whole main window for a person who may use it, over a scripted main process. */
@@ -13,7 +12,6 @@ export async function openWindow(jobs: AgentDescriptor[], script: DesktopScript 
   vi.stubGlobal("kyrCanvasBridge", bridge);
   vi.stubGlobal("kyrDocumentBridge", bridge);
   localStorage.clear();
-  chatDraft.set("");
   await page.viewport(1440, 900);
   const desktop = freshWindow({
     listAgents: () => jobs,

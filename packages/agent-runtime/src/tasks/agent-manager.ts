@@ -277,7 +277,10 @@ export class AgentManager {
     }
     const { state } = job;
     const isBusy = state === "working" || state === "needs-input";
-    if (!isBusy) await job.process.ensureCurrentExecutor();
+    if (!isBusy) {
+      await job.process.ensureCurrentExecutor();
+      await job.process.ensureLiveProcess();
+    }
     const text = isBusy ? wireText : await this.#withTurnContext(job, wireText);
     await job.process.worker.prompt(text, { whenBusy: "followUp" });
     job.noteActivity();

@@ -52,7 +52,7 @@ export class JobChat {
     const { messages, pendingRequests, ...projected } = this.#project({
       view: end ? withoutRun(view) : view,
       history,
-      prompts: snapshot.prompts,
+      prompts: end ? withoutPending(snapshot.prompts) : snapshot.prompts,
     });
     const known = sharedLength(this.#projected, messages);
     const news = messages.slice(known).map((message, index) => {
@@ -68,7 +68,7 @@ export class JobChat {
       conversationId,
       messages: shown,
       runtime: end ? endedRuntime(end, projected.error) : projected,
-      pendingIds: new Set(end ? [] : pendingRequests.map(({ id }) => id)),
+      pendingIds: new Set(pendingRequests.map(({ id }) => id)),
     };
   }
 
@@ -110,6 +110,11 @@ function withoutRun(view: WireView): WireView {
   if (!live) return view;
   const { run: _, ...rest } = live;
   return { ...view, docs: { ...docs, "pi.live": rest } };
+}
+
+/** The questions of a process that has ended: nobody waits for an answer any more. */
+function withoutPending(prompts: JobSnapshot["prompts"]): JobSnapshot["prompts"] {
+  return prompts && { pending: {}, resolved: { ...prompts.resolved, ...prompts.pending } };
 }
 
 /** The state of a job whose process has ended. */

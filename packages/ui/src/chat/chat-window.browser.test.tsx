@@ -1,7 +1,8 @@
 import type { ChatMessage, ChatPart, PendingUiRequest } from "@kyr/desktop-protocol/records.ts";
+import { editField, MESSAGE_FIELD } from "@kyr/desktop-protocol/typed-words.ts";
 import { expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { createDraft } from "../lib/draft.ts";
+import { createDrafts } from "../lib/draft.ts";
 import { message } from "../testing/records.ts";
 import { accessibilityViolations } from "../testing/render-screen.tsx";
 import { conversationCitations } from "./markdown/conversation-citations.ts";
@@ -32,12 +33,14 @@ test("a prompt is sent trimmed, and refused while the agent works", async () => 
   expect(chat.onSend).toHaveBeenCalledOnce();
 });
 
-test("a prompt that could not be sent returns, but never over newer words", async () => {
-  const draft = createDraft();
-  const chat = await renderChat({ draft, onSend: draft.restore });
-  await userEvent.type(chat.field, "Hello{Enter} again");
-  draft.restore("An older prompt");
-  await expect.element(chat.field).toHaveValue("Hello again");
+test("a job's composer shows what its owner holds", async () => {
+  const drafts = createDrafts();
+  const chat = await renderChat({ drafts });
+  await userEvent.type(chat.field, "Hello{Enter}again");
+  drafts(MESSAGE_FIELD).set("Hello\n\nagain");
+  await expect.element(chat.field).toHaveValue("Hello\n\nagain");
+  await chat.update({ jobId: "other", drafts: createDrafts() });
+  await expect.element(chat.field).toHaveValue("");
 });
 
 test("the composer grows with its text up to a limit, and never sideways", async () => {
@@ -252,9 +255,11 @@ test("a message has one row of controls, and Copy takes its texts alone", async 
 
 test("a sent message is retried or edited in place, but not during a turn", async () => {
   const [onRetryMessage, onEditMessage] = [vi.fn(), vi.fn()];
+  const drafts = createDrafts();
   const chat = await renderChat({
     messages: [QUESTION],
     busy: true,
+    drafts,
     onRetryMessage,
     onEditMessage,
   });
@@ -279,6 +284,8 @@ test("a sent message is retried or edited in place, but not during a turn", asyn
   expect(onEditMessage.mock.calls).toEqual([["q", "What is the notice period?\nIn days."]]);
   expect(await accessibilityViolations()).toEqual([]);
   await chat.update({ messages: [] });
+  // As the owner does once the message is taken back.
+  drafts(editField("q")).set("");
   await chat.update({ messages: [QUESTION] });
   await expect.element(editor).not.toBeInTheDocument();
 });

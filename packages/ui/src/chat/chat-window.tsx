@@ -1,7 +1,7 @@
 import type { ChatMessage } from "@kyr/desktop-protocol/records.ts";
-import { memo, useMemo } from "react";
+import { memo, useMemo, useState } from "react";
 import { WorkingMark } from "../components/brand-mark.tsx";
-import type { Draft } from "../lib/draft.ts";
+import { createDrafts, type Drafts } from "../lib/draft.ts";
 import { KEYBOARD_SCROLLABLE } from "../lib/keyboard-scrollable.ts";
 import { useDocumentDrop } from "../lib/use-document-drop.ts";
 import { type ChatComposerProps, ChatComposerRegion } from "./composer/chat-composer-region.tsx";
@@ -21,8 +21,8 @@ export interface ChatWindowProps extends ChatComposerProps, MessageHandlers, Lin
   readonly messages: readonly ChatMessage[];
   /** Adds dropped files to the job's folder. Without it, drops are not accepted. */
   readonly onDropDocuments?: (files: File[]) => DocumentAddition;
-  /** Holds the edit of a sent message. Without it, the edit goes with the window. */
-  readonly edit?: Draft;
+  /** Hold what the person is writing in the job's chat; without them it lasts as long as the window. */
+  readonly drafts?: Drafts;
 }
 
 /** The gutters are as wide as a scroll bar, so the composer lines up with the transcript. */
@@ -32,7 +32,8 @@ const COLUMN = "mx-auto max-w-184";
 /** One job's conversation with the composer under it. Every effect leaves through a callback. */
 export function ChatWindow({ jobId, messages, onDropDocuments, ...given }: ChatWindowProps) {
   const { composerRef, returning } = useReturnToComposer(given);
-  const props = { ...given, ...returning };
+  const [ownDrafts] = useState(createDrafts);
+  const props = { drafts: ownDrafts, ...given, ...returning };
   const { busy = false, focusedCitation } = props;
   const sections = useMemo(() => sectionsOf(messages), [messages]);
   const focusedPart =

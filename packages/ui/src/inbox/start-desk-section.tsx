@@ -44,7 +44,7 @@ export function deskSection(screen: StartScreen): ReactNode {
 function SampleDesk({ screen }: { screen: StartScreen }) {
   function clear(): void {
     screen.cancelSample();
-    screen.change({ message: "" });
+    screen.changeMessage("");
     requestAnimationFrame(() => screen.sampleOfferRef.current?.focus());
   }
   return (

@@ -13,10 +13,10 @@ const GROWING_FIELD = "[&_textarea]:field-sizing-content [&_textarea]:min-h-16";
 
 /** The box in which the first request is written, with its hint and its suggestion. */
 export function requestBox(screen: StartScreen): ReactNode {
-  const { props, message, model, change, submit } = screen;
+  const { props, message, model, changeMessage, submit } = screen;
 
   function suggestComparison(): void {
-    change({ message: COMPARE_REQUEST });
+    changeMessage(COMPARE_REQUEST);
     requestAnimationFrame(() => {
       screen.inputRef.current?.focus();
       screen.inputRef.current?.setSelectionRange(COMPARE_REQUEST.length, COMPARE_REQUEST.length);
@@ -29,7 +29,7 @@ export function requestBox(screen: StartScreen): ReactNode {
         {...(screen.mode === "chat" ? propsWithoutDesk(screen) : propsBesideDesk(screen))}
         scope={scopeChips(screen)}
         message={message}
-        onMessageChange={(text) => change({ message: text })}
+        onMessageChange={changeMessage}
         onEnter={submit}
         inputRef={screen.inputRef}
         autoFocus

@@ -9,6 +9,7 @@ import type { ReactNode } from "react";
 import type { PreviewHost } from "../files/desk-preview.tsx";
 import type { RecentFolder } from "../files/recent-desk.tsx";
 import type { ThumbnailSource } from "../lib/desk-model.ts";
+import type { Draft } from "../lib/draft.ts";
 import type { Projection } from "./external-session-picker.tsx";
 
 /** What a new job works on. */
@@ -58,11 +59,8 @@ export interface NewJobComposerProps extends SessionImportHost {
   /** A checked document that lies on the desk when the screen opens. */
   initialDocument?: string;
   onInitialDocumentUsed?: () => void;
-  /** Called with each new text of the request. */
-  onMessageChange?: (text: string) => void;
-  /** The request of a start that has failed after its screen was closed, or that an earlier screen held. */
-  unsentMessage?: string | undefined;
-  onUnsentMessageUsed?: () => void;
+  /** Holds the request; without it the request goes with the screen. */
+  request?: Draft;
   /** Opens a document that can't be previewed. */
   onOpenDocument?: (absolutePath: string) => void;
   preview?: PreviewHost;

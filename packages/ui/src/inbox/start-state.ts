@@ -7,7 +7,8 @@ export const SAMPLE_QUESTION = "How much notice do we need to give to end this a
 
 /** What the person has gathered for a new job. A folder, documents and the sample exclude each other. */
 export interface StartState {
-  message: string;
+  /** What the request says until the person has written one. */
+  suggestedRequest: string;
   /** The chosen folder; empty without one. */
   folder: string;
   /** The subfolder and the name filter of the folder's desk. */
@@ -36,7 +37,7 @@ export type StartChange = Partial<StartState> | ((state: StartState) => Partial<
 /** The state of a screen that has just opened. */
 export function initialStartState(initialDocument?: string): StartState {
   return {
-    message: "",
+    suggestedRequest: "",
     folder: "",
     directory: "",
     filter: "",
@@ -61,9 +62,9 @@ export function changeStartState(previous: StartState, change: StartChange): Sta
   if ((["folder", "directory", "filter"] as const).some((key) => next[key] !== previous[key])) {
     next.folderDesk = undefined;
   }
-  const isOtherDesk = deskKey(next) !== deskKey(previous);
-  if (isOtherDesk) next.previewing = undefined;
-  if (isOtherDesk || missingOf(next) === undefined) next.refusedPresses = 0;
+  if (deskKey(next) !== deskKey(previous)) {
+    Object.assign(next, { previewing: undefined, refusedPresses: 0 });
+  }
   return next;
 }
 
@@ -72,9 +73,9 @@ function deskKey({ documents, folder }: StartState): string {
 }
 
 /** What keeps the job from being started, as a sentence for the person. */
-export function missingOf({ pendingChecks, message }: StartState): string | undefined {
+export function missingOf({ pendingChecks }: StartState, request: string): string | undefined {
   if (pendingChecks > 0) return "Checking your documents…";
-  if (message.trim() === "") return "Nothing to start yet — describe the task in the box first.";
+  if (request.trim() === "") return "Nothing to start yet — describe the task in the box first.";
   return undefined;
 }
 
@@ -85,17 +86,14 @@ export function workspaceChoiceOf({ sampleState, documents, folder }: StartState
   return folder === "" ? { empty: true } : { folder };
 }
 
-/** Removes the sample, and its question unless the person has edited it. */
-export function withoutSample({ sampleState, message }: StartState): Partial<StartState> {
-  const isSampleQuestion = sampleState === "ready" && message === SAMPLE_QUESTION;
-  return { sampleState: "idle", message: isSampleQuestion ? "" : message };
-}
+/** Removes the sample with its question. */
+export const WITHOUT_SAMPLE: Partial<StartState> = { sampleState: "idle", suggestedRequest: "" };
 
 /** Puts checked documents on the desk, unless a folder was chosen while they were being checked. */
 export function withDocuments(state: StartState, paths: readonly string[]): Partial<StartState> {
   return (
     refuseIntoFolder(state) ?? {
-      ...withoutSample(state),
+      ...WITHOUT_SAMPLE,
       documents: [...new Set([...state.documents, ...paths])],
     }
   );

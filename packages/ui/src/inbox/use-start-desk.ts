@@ -1,6 +1,14 @@
 import { classifyDocument, resolveViewerKind } from "@kyr/agent-protocol/documents.ts";
 import type { DeskFile } from "@kyr/desktop-protocol/results.ts";
-import { useEffect, useEffectEvent, useReducer, useRef } from "react";
+import {
+  useEffect,
+  useEffectEvent,
+  useReducer,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from "react";
+import { createDraft } from "../lib/draft.ts";
 import { errorMessage } from "../lib/error-message.ts";
 import { carriesFiles, useDocumentDrop } from "../lib/use-document-drop.ts";
 import type { NewJobComposerProps } from "./start-screen-props.ts";
@@ -11,8 +19,8 @@ import {
   SAMPLE_QUESTION,
   type StartChange,
   type StartState,
+  WITHOUT_SAMPLE,
   withDocuments,
-  withoutSample,
 } from "./start-state.ts";
 
 type Change = (change: StartChange) => void;
@@ -20,6 +28,9 @@ type Change = (change: StartChange) => void;
 /** The start screen's state, and every way in which something gets on its desk or off it. */
 export function useStartDesk(props: NewJobComposerProps) {
   const { initialDocument, onInitialDocumentUsed, onDropDocuments } = props;
+  const [ownRequest] = useState(createDraft);
+  const { request = ownRequest } = props;
+  const written = useSyncExternalStore(request.subscribe, request.read);
   const [state, change] = useReducer(changeStartState, initialDocument, initialStartState);
   /**
    * Incremented by any action that supersedes staging the sample, so that its late result is
@@ -31,8 +42,6 @@ export function useStartDesk(props: NewJobComposerProps) {
     if (initialDocument !== undefined) onInitialDocumentUsed?.();
   }, [initialDocument, onInitialDocumentUsed]);
 
-  useUnsentMessage(props, state.message, change);
-  useMessageReports(state.message, props.onMessageChange);
   useFolderListing(state, change, props.onDeskListing);
 
   async function stageSample(): Promise<void> {
@@ -42,7 +51,7 @@ export function useStartDesk(props: NewJobComposerProps) {
     const [{ status }] = await Promise.allSettled([props.onPrepareSample()]);
     if (attempt !== sampleAttempt.current) return;
     if (status === "rejected") change({ sampleState: "failed" });
-    else change(({ message }) => ({ sampleState: "ready", message: message || SAMPLE_QUESTION }));
+    else change({ sampleState: "ready", suggestedRequest: SAMPLE_QUESTION });
   }
 
   async function add(check: () => Promise<string[] | null>): Promise<void> {
@@ -65,7 +74,7 @@ export function useStartDesk(props: NewJobComposerProps) {
 
   function cancelSample(): void {
     sampleAttempt.current++;
-    change(withoutSample);
+    change(WITHOUT_SAMPLE);
   }
 
   function openFolder(folder: string): void {
@@ -96,6 +105,11 @@ export function useStartDesk(props: NewJobComposerProps) {
     ...drop,
     state,
     change,
+    message: written || state.suggestedRequest,
+    changeMessage(text: string) {
+      change({ suggestedRequest: "" });
+      request.set(text);
+    },
     checking: state.pendingChecks > 0,
     /** A chooser is open or documents are being checked. */
     busy: state.browsing || state.pendingChecks > 0,
@@ -112,32 +126,6 @@ export function useStartDesk(props: NewJobComposerProps) {
     changeDirectory: (directory: string) => change({ directory, filter: "" }),
     clearDesk: () => change({ folder: "", documents: [] }),
   };
-}
-
-/** Puts an unsent message into the field, unless the person has written something else. */
-function useUnsentMessage(
-  { unsentMessage, onUnsentMessageUsed }: NewJobComposerProps,
-  written: string,
-  change: Change,
-): void {
-  const take = useEffectEvent((message: string) => {
-    if (written.trim() !== "") return;
-    change({ message });
-    onUnsentMessageUsed?.();
-  });
-  useEffect(() => {
-    if (unsentMessage !== undefined) take(unsentMessage);
-  }, [unsentMessage]);
-}
-
-/** Reports the request whenever it has changed; the empty one of a new screen is no change. */
-function useMessageReports(message: string, report: NewJobComposerProps["onMessageChange"]): void {
-  const reported = useRef("");
-  useEffect(() => {
-    if (message === reported.current) return;
-    reported.current = message;
-    report?.(message);
-  }, [message, report]);
 }
 
 /**

@@ -20,7 +20,8 @@ export function useStartScreen(props: NewJobComposerProps) {
   const sampleOfferRef = useRef<HTMLButtonElement>(null);
 
   const workspace = workspaceChoiceOf(desk.state);
-  const missing = missingOf(desk.state);
+  const missing = missingOf(desk.state, desk.message);
+  if (missing === undefined && desk.refusedPresses > 0) desk.change({ refusedPresses: 0 });
   const model = modelInEffect(props, chosen);
   const deskMode = "empty" in workspace ? "landing" : "documents";
 

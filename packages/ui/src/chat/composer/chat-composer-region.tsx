@@ -1,8 +1,9 @@
 import type { AccessMode } from "@kyr/desktop-protocol/records.ts";
 import type { DeskFolder, ModelOption } from "@kyr/desktop-protocol/results.ts";
+import { MESSAGE_FIELD } from "@kyr/desktop-protocol/typed-words.ts";
 import { memo, useRef, useState, useSyncExternalStore } from "react";
 import { baseName } from "../../lib/base-name.ts";
-import { createDraft, type Draft } from "../../lib/draft.ts";
+import type { Draft, Drafts } from "../../lib/draft.ts";
 import { focusAtEnd } from "../../lib/text-area.ts";
 import type { AccessModePickerProps } from "./access-mode-picker.tsx";
 import { folderScopeLabel } from "./desk-request.ts";
@@ -16,8 +17,6 @@ import type { AddedDocuments, DocumentAddition } from "./use-added-documents.ts"
 export interface ChatComposerProps {
   /** Receives the trimmed text, which is never empty. */
   readonly onSend: (text: string) => void;
-  /** Holds the unsent text; without it the text lasts as long as the chat window. */
-  readonly draft?: Draft;
   /** The agent is working on a turn. */
   readonly busy?: boolean;
   readonly onStop?: () => void;
@@ -49,6 +48,7 @@ export interface ChatComposerProps {
 }
 
 interface ChatComposerRegionProps extends ChatComposerProps {
+  readonly drafts: Drafts;
   readonly added: AddedDocuments;
   readonly dropOver: boolean;
   /** The sample job shows its first answer. */
@@ -68,8 +68,7 @@ export const ChatComposerRegion = memo(function ChatComposerRegion(props: ChatCo
     modelOptions,
     onModelChange,
   } = props;
-  const [ownDraft] = useState(createDraft);
-  const draft = props.draft ?? ownDraft;
+  const draft = props.drafts(MESSAGE_FIELD);
   const text = useSyncExternalStore(draft.subscribe, draft.read);
   const fieldRef = useRef<HTMLTextAreaElement>(null);
   const { access, accessChanging } = useAccessPicker(props);
@@ -152,10 +151,10 @@ function useSending(props: ChatComposerRegionProps, draft: Draft, accessChanging
     if (prompt === "" || accessChanging) return;
     if (busy) return setTurn({ ...turn, refusedSends: turn.refusedSends + 1 });
     props.onBeforeSend();
-    // Emptied first, so that a send which fails at once can put the text back.
+    // In this order, so that the words are never with nobody.
+    props.onSend(prompt);
     draft.set("");
     props.added.clear();
-    props.onSend(prompt);
   }
 
   function stop() {

@@ -1,15 +1,15 @@
 import { textOfChatMessage } from "@kyr/agent-protocol/projection.ts";
 import type { ChatMessage, ChatPart, UiDecision } from "@kyr/desktop-protocol/records.ts";
-import { type ReactNode, useMemo, useRef } from "react";
+import { answerField, editField } from "@kyr/desktop-protocol/typed-words.ts";
+import { type ReactNode, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import { flushSync } from "react-dom";
 import { ERROR_BOX } from "../../components/status-boxes.ts";
 import type { ThumbnailSource } from "../../lib/desk-model.ts";
-import type { Draft } from "../../lib/draft.ts";
+import type { Drafts } from "../../lib/draft.ts";
 import { CitationIdentityContext } from "../markdown/citation-contexts.ts";
 import { TextPart } from "../markdown/text-part.tsx";
 import { ActivityGroup } from "./activity-group.tsx";
 import { MessageControls } from "./message-controls.tsx";
-import { noteEdit, readEdit } from "./message-edit.ts";
 import { MessageEditor } from "./message-editor.tsx";
 import { MessageSelection } from "./message-selection.tsx";
 import { PermissionCard } from "./permission-card.tsx";
@@ -30,8 +30,8 @@ export interface MessageHandlers {
 export interface MessageEnvironment extends MessageHandlers {
   /** The time that ages are counted to. */
   readonly now: number;
-  /** Holds the edit of a sent message. */
-  readonly edit: Draft;
+  /** Hold the edits of sent messages and the answers to questions. */
+  readonly drafts: Drafts;
 }
 
 interface MessageBlockProps {
@@ -40,7 +40,6 @@ interface MessageBlockProps {
   readonly parts: readonly ChatPart[];
   /** The message's last block also shows its selection, controls and editor. */
   readonly isLast: boolean;
-  readonly editing: boolean;
   /** Disables Retry and Edit, and the Save of an edit. */
   readonly rewindDisabled: boolean;
   readonly environment: MessageEnvironment;
@@ -53,7 +52,7 @@ export function MessageBlock(props: MessageBlockProps) {
     const partIndex = message.parts.indexOf(part);
     return (
       <IdentifiedPart key={partIndex} messageId={message.id} partIndex={partIndex}>
-        <ChatPartView part={part} onDecision={environment.onDecision} />
+        <ChatPartView part={part} {...environment} />
       </IdentifiedPart>
     );
   });
@@ -70,13 +69,19 @@ export function MessageBlock(props: MessageBlockProps) {
 }
 
 function UserMessage(props: MessageBlockProps & { readonly children: ReactNode }) {
-  const { message, isLast, editing, rewindDisabled, environment, children } = props;
-  const { now, edit, onRetryMessage, onEditMessage, selectionThumbnail } = environment;
+  const { message, isLast, rewindDisabled, environment, children } = props;
+  const { now, drafts, onRetryMessage, onEditMessage, selectionThumbnail } = environment;
   const editRef = useRef<HTMLButtonElement>(null);
-  const isEdited = editing && isLast && onEditMessage !== undefined;
+  const edit = drafts(editField(message.id));
+  const hasNewWords = useSyncExternalStore(edit.subscribe, () => edit.read() !== "");
+  const [isOpen, setOpen] = useState(false);
+  const isEdited = (isOpen || hasNewWords) && isLast && onEditMessage !== undefined;
 
   function cancelEdit() {
-    flushSync(() => noteEdit(edit, undefined));
+    flushSync(() => {
+      setOpen(false);
+      edit.set("");
+    });
     editRef.current?.focus();
   }
 
@@ -91,9 +96,8 @@ function UserMessage(props: MessageBlockProps & { readonly children: ReactNode }
       {isEdited ? (
         <MessageEditor
           sentText={textOfChatMessage(message)}
-          words={readEdit(edit)?.words}
+          draft={edit}
           saveDisabled={rewindDisabled}
-          onChange={(words) => noteEdit(edit, { messageId: message.id, words })}
           onCancel={cancelEdit}
           onSave={(text) => onEditMessage(message.id, text)}
         />
@@ -108,7 +112,7 @@ function UserMessage(props: MessageBlockProps & { readonly children: ReactNode }
               now={now}
               align="end"
               onRetry={onRetryMessage}
-              onEdit={onEditMessage && ((messageId) => noteEdit(edit, { messageId }))}
+              onEdit={onEditMessage && (() => setOpen(true))}
               editRef={editRef}
               disabled={rewindDisabled}
             />
@@ -132,8 +136,9 @@ function IdentifiedPart({ messageId, partIndex, children }: IdentifiedPartProps)
 
 function ChatPartView({
   part,
+  drafts,
   onDecision,
-}: { readonly part: ChatPart } & Pick<MessageHandlers, "onDecision">) {
+}: { readonly part: ChatPart } & Pick<MessageEnvironment, "drafts" | "onDecision">) {
   switch (part.kind) {
     case "text":
       return <TextPart part={part} />;
@@ -146,6 +151,7 @@ function ChatPartView({
           key={part.request.id}
           request={part.request}
           resolved={part.resolved}
+          draft={drafts(answerField(part.request.id))}
           onDecision={(decision) => onDecision(part.request.id, decision)}
         />
       );

@@ -1,13 +1,13 @@
 import { ActionButton } from "@kyr/core/buttons/action-button.tsx";
-import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useRef, useState, useSyncExternalStore } from "react";
+import type { Draft } from "../../lib/draft.ts";
 import { focusAtEnd } from "../../lib/text-area.ts";
 
 interface MessageEditorProps {
   readonly sentText: string;
-  /** What an earlier editor of the message was left with. */
-  readonly words: string | undefined;
+  /** The new words; empty until the person has typed some. */
+  readonly draft: Draft;
   readonly saveDisabled: boolean;
-  readonly onChange: (words: string) => void;
   readonly onCancel: () => void;
   /** Receives the trimmed text, which is never empty. */
   readonly onSave: (text: string) => void;
@@ -15,12 +15,14 @@ interface MessageEditorProps {
 
 /** Edits a sent message in place. Enter saves and Escape cancels. */
 export function MessageEditor(props: MessageEditorProps) {
-  const { sentText, words, onChange, onCancel, onSave } = props;
-  const [draft, setDraft] = useState(words ?? sentText);
-  const trimmed = draft.trim();
+  const { sentText, draft, onCancel, onSave } = props;
+  const words = useSyncExternalStore(draft.subscribe, draft.read);
+  const [isChanged, setChanged] = useState(words !== "");
+  const text = isChanged || words !== "" ? words : sentText;
+  const trimmed = text.trim();
   const canSave = trimmed !== "" && !props.saveDisabled;
   const fieldRef = useRef<HTMLTextAreaElement>(null);
-  const isNew = useRef(words === undefined);
+  const isNew = useRef(words === "");
   useEffect(() => {
     if (isNew.current) focusAtEnd(fieldRef.current);
   }, []);
@@ -42,10 +44,10 @@ export function MessageEditor(props: MessageEditorProps) {
         ref={fieldRef}
         rows={1}
         aria-label="Edit message"
-        value={draft}
+        value={text}
         onChange={({ target }) => {
-          setDraft(target.value);
-          onChange(target.value);
+          setChanged(true);
+          draft.set(target.value);
         }}
         onKeyDown={onKeyDown}
         className="field-sizing-content max-h-60 w-full resize-none rounded-md bg-brand-sunk px-2.5 py-2 text-sm leading-normal outline-none ring-ring focus-visible:ring-1"

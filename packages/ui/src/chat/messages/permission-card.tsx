@@ -2,7 +2,7 @@ import { ActionButton, type ActionButtonProps } from "@kyr/core/buttons/action-b
 import { TextInput } from "@kyr/core/fields/text-input.tsx";
 import type { PendingUiRequest, UiDecision } from "@kyr/desktop-protocol/records.ts";
 import { guardFromStrayPresses } from "@kyr/node-kit/press-guard.ts";
-import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useLayoutEffect, useRef, useState, useSyncExternalStore } from "react";
 import {
   Card,
   CardContent,
@@ -11,16 +11,16 @@ import {
   CardHeader,
   CardTitle,
 } from "../../components/card.tsx";
+import type { Draft } from "../../lib/draft.ts";
 
 interface PermissionCardProps {
   readonly request: PendingUiRequest;
   /** The answer has been taken. Until then the card stays active, also after a press. */
   readonly resolved?: boolean;
+  /** What stands in the field. Whoever takes the answer empties it. */
+  readonly draft: Draft;
   readonly onDecision: (decision: UiDecision) => void;
 }
-
-/** What stands in the fields of open questions, by request. A card can leave the screen meanwhile. */
-const typedAnswers = new Map<string, string>();
 
 /** The whole card is dimmed, so the pale colours of disabled controls would be illegible. */
 const RESOLVED_LOOK = "opacity-60 [&_button]:text-muted-foreground [&_input]:text-foreground";
@@ -29,14 +29,18 @@ const RESOLVED_LOOK = "opacity-60 [&_button]:text-muted-foreground [&_input]:tex
  * A question of the agent: to allow an action, to pick an option or to type a value. It takes no press
  * that was meant for what was there before.
  */
-export function PermissionCard({ request, resolved = false, onDecision }: PermissionCardProps) {
+export function PermissionCard(props: PermissionCardProps) {
+  const { request, resolved = false, draft } = props;
   const { method, title, message, options = [], placeholder } = request;
-  const [value, setValue] = useState(() => typedAnswers.get(request.id) ?? "");
+  const typed = useSyncExternalStore(draft.subscribe, draft.read);
+  const [given, setGiven] = useState("");
+  const value = resolved ? given : typed;
   const card = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => (resolved ? undefined : guardFromStrayPresses(card.current!)), [resolved]);
-  useEffect(() => {
-    if (resolved) typedAnswers.delete(request.id);
-  }, [resolved, request.id]);
+  const onDecision = (decision: UiDecision) => {
+    setGiven(typed);
+    props.onDecision(decision);
+  };
   const decides = (decision: UiDecision): ActionButtonProps => ({
     className: "ui-compact",
     isDisabled: resolved,
@@ -76,10 +80,7 @@ export function PermissionCard({ request, resolved = false, onDecision }: Permis
             value={value}
             placeholder={placeholder}
             isDisabled={resolved}
-            onChange={(text) => {
-              typedAnswers.set(request.id, text);
-              setValue(text);
-            }}
+            onChange={draft.set}
             onKeyDown={(event) => {
               if (event.key !== "Enter" || event.nativeEvent.isComposing)
                 return event.continuePropagation();

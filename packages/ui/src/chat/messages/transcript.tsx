@@ -1,11 +1,10 @@
-import { memo, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
-import { createDraft, type Draft } from "../../lib/draft.ts";
+import { memo, useEffect, useMemo, useState } from "react";
+import type { Drafts } from "../../lib/draft.ts";
 import { hasSameItems } from "../../lib/has-same-items.ts";
 import { MINUTE_MS } from "../../lib/relative-time.ts";
 import { skippedOutOfSight, useIsMeasured } from "../../lib/skipped-layout.ts";
 import { ActivityGroup } from "./activity-group.tsx";
 import { MessageBlock, type MessageEnvironment, type MessageHandlers } from "./message-block.tsx";
-import { noteEdit, readEdit } from "./message-edit.ts";
 import { blockSpacing, type TranscriptBlock } from "./transcript-blocks.ts";
 import type { TranscriptSection } from "./transcript-sections.ts";
 
@@ -14,18 +13,17 @@ interface TranscriptProps extends MessageHandlers {
   /** The index of the first section to draw. */
   readonly from: number;
   readonly busy: boolean;
-  /** Holds the edit of a sent message. Without it, the edit goes with the transcript. */
-  readonly edit?: Draft;
+  readonly drafts: Drafts;
 }
 
 /** The blocks of a conversation. A change renders only the blocks whose parts have changed. */
 export function Transcript(props: TranscriptProps) {
-  const { sections, from, busy, onDecision, onRetryMessage, selectionThumbnail } = props;
+  const { sections, from, busy, drafts } = props;
+  const { onDecision, onRetryMessage, onEditMessage, selectionThumbnail } = props;
   const now = useNow(sections.length > 0);
-  const { edit, editingId, edited, onEditMessage } = useEdit(props);
   const environment = useMemo(
-    () => ({ now, edit, onDecision, onRetryMessage, onEditMessage, selectionThumbnail }),
-    [now, edit, onDecision, onRetryMessage, onEditMessage, selectionThumbnail],
+    () => ({ now, drafts, onDecision, onRetryMessage, onEditMessage, selectionThumbnail }),
+    [now, drafts, onDecision, onRetryMessage, onEditMessage, selectionThumbnail],
   );
   return sections
     .slice(from)
@@ -36,38 +34,9 @@ export function Transcript(props: TranscriptProps) {
         previous={sections[from + offset - 1]?.blocks.at(-1)}
         isLast={section === sections.at(-1)}
         busy={busy}
-        editingId={section === edited ? editingId : undefined}
         environment={environment}
       />
     ));
-}
-
-/** The edit of a sent message, and the section that has the message. */
-function useEdit({ sections, onEditMessage, ...props }: TranscriptProps) {
-  const [ownEdit] = useState(createDraft);
-  const { edit = ownEdit } = props;
-  const editingId = useSyncExternalStore(edit.subscribe, () => readEdit(edit)?.messageId);
-  const edited =
-    editingId === undefined
-      ? undefined
-      : sections.find(({ messages }) => messages.some(({ id }) => id === editingId));
-  const savedId = useRef<string>(undefined);
-  useEffect(() => {
-    // The rewind that follows a save takes the message away. Without a save, it is still to come.
-    if (editingId !== undefined && !edited && savedId.current === editingId) {
-      noteEdit(edit, undefined);
-    }
-  }, [edit, editingId, edited]);
-  const save = useMemo(
-    () =>
-      onEditMessage &&
-      ((messageId: string, text: string) => {
-        savedId.current = messageId;
-        onEditMessage(messageId, text);
-      }),
-    [onEditMessage],
-  );
-  return { edit, editingId, edited, onEditMessage: save };
 }
 
 /** The current time, read again every minute while `running`. */
@@ -89,7 +58,6 @@ interface SectionProps {
   readonly previous: TranscriptBlock | undefined;
   readonly isLast: boolean;
   readonly busy: boolean;
-  readonly editingId: string | undefined;
   readonly environment: MessageEnvironment;
 }
 
@@ -99,7 +67,6 @@ const Section = memo(function Section(props: SectionProps) {
     previous,
     isLast,
     busy,
-    editingId,
     environment,
   } = props;
   const lastBlocks = new Map(
@@ -117,7 +84,6 @@ const Section = memo(function Section(props: SectionProps) {
             spacing={blockSpacing(block, blocks[index - 1] ?? previous)}
             isLast={message ? lastBlocks.get(message) === block : isLast && block === blocks.at(-1)}
             busy={busy}
-            editing={message !== undefined && message.id === editingId}
             environment={environment}
           />
         );
@@ -132,18 +98,10 @@ interface BlockProps {
   /** A message block is the last of its message, an activity block the last of the transcript. */
   readonly isLast: boolean;
   readonly busy: boolean;
-  readonly editing: boolean;
   readonly environment: MessageEnvironment;
 }
 
-const Block = memo(function Block({
-  block,
-  spacing,
-  isLast,
-  busy,
-  editing,
-  environment,
-}: BlockProps) {
+const Block = memo(function Block({ block, spacing, isLast, busy, environment }: BlockProps) {
   return (
     <div className={spacing}>
       {block.kind === "activity" ? (
@@ -153,7 +111,6 @@ const Block = memo(function Block({
           message={block.message}
           parts={block.parts}
           isLast={isLast}
-          editing={editing}
           rewindDisabled={busy}
           environment={environment}
         />

@@ -1,0 +1,111 @@
+import { frameDeskSelection } from "@kyr/agent-protocol/notice-frame.ts";
+import { startManager } from "@kyr/agent-runtime/testing/start-manager.ts";
+import { answerField, editField, MESSAGE_FIELD } from "@kyr/desktop-protocol/typed-words.ts";
+import { eventually } from "@kyr/test-kit/eventually.ts";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { expect, test } from "vitest";
+import { WordKeeper } from "../workspaces/word-keeper.ts";
+import { createWordMethods } from "./wiring-words.ts";
+
+/** A job of the small agent, with the methods that take words to it. */
+async function startJob() {
+  let problem: string | undefined;
+  const { manager, workers } = startManager({
+    beforeTurn: async () => {
+      if (problem !== undefined) throw new Error(problem);
+    },
+  });
+  const wordKeeper = new WordKeeper(temporaryFolder(), () => {});
+  const api = createWordMethods({ agentManager: manager, wordKeeper }, {
+    afterResume: async () => {},
+    onceResumed: (operation: unknown) => operation,
+  } as never);
+  const { id } = await manager.createAgent({ title: "A", workspaceRoot: temporaryFolder() });
+  const textIn = async (field = MESSAGE_FIELD) => (await api.readWords(id))[field]?.text ?? "";
+  return {
+    id,
+    ...api,
+    manager,
+    workers,
+    textIn,
+    failNext: (message: string | undefined) => {
+      problem = message;
+    },
+    async type(inserted: string, field = MESSAGE_FIELD) {
+      const { text = "", revision = 0 } = (await api.readWords(id))[field] ?? {};
+      const change = { at: text.length, removed: 0, inserted };
+      await api.changeWords({ owner: id, field, revision: revision + 1, change });
+    },
+    async say(words: string) {
+      await api.sendPrompt(id, `say ${words}`);
+      await eventually(async () => {
+        const [chat, [agent]] = [await manager.getChat(id), await manager.listAgents()];
+        expect(chat.at(-1)).toMatchObject({ role: "assistant", parts: [{ text: words }] });
+        expect(agent?.state).not.toBe("working");
+      });
+    },
+    /** The ids of the person's messages. */
+    asked: async () =>
+      (await manager.getChat(id)).filter(({ role }) => role === "user").map((each) => each.id),
+  };
+}
+
+test("a message that can't be sent returns without its frame, before what was typed since", async () => {
+  const job = await startJob();
+  await job.type("Why?");
+  job.failNext("The file can't be saved.");
+  const prompt = frameDeskSelection("Why?", ["a.pdf"]);
+  await expect(job.sendPrompt(job.id, prompt)).rejects.toThrow("can't be saved");
+  await job.type(" and");
+  expect(await job.textIn()).toBe("Why? and");
+  job.failNext(undefined);
+  await job.sendPrompt(job.id, "say it");
+  expect(await job.textIn()).toBe("Why? and");
+});
+
+test("a retry keeps the words of its message, and those of the edits that it takes away", async () => {
+  const job = await startJob();
+  await job.say("one");
+  await job.say("two");
+  const [first = "", second = ""] = await job.asked();
+  await job.type("half an edit", editField(second));
+  const { text } = await job.rewindToMessage(job.id, first);
+  expect(await job.asked()).toEqual([]);
+  await eventually(async () => expect(await job.textIn()).toBe("half an edit"));
+
+  job.failNext("No.");
+  await expect(job.sendPrompt(job.id, text)).rejects.toThrow("No.");
+  expect(await job.textIn()).toBe("say one\n\nhalf an edit");
+});
+
+test("an edit that is refused stays in its field", async () => {
+  const job = await startJob();
+  await job.type("new", editField("gone"));
+  await expect(job.rewindToMessage(job.id, "gone")).rejects.toThrow("has no message");
+  // Without its message, the composer has it.
+  await eventually(async () => expect(await job.textIn()).toBe("new"));
+});
+
+test("an answer goes once it is taken, and into the composer when nobody waits for it", async () => {
+  const job = await startJob();
+  const field = answerField("question");
+  const ask = async () => {
+    await job.sendPrompt(job.id, "ask Who?");
+    await eventually(async () =>
+      expect(JSON.stringify(await job.manager.getChat(job.id))).toContain('"permission"'),
+    );
+  };
+  await ask();
+  await job.type("Anna", field);
+  await job.respondToRequest(job.id, "question", { kind: "value", value: "Anna" });
+  expect([await job.textIn(field), await job.textIn()]).toEqual(["", ""]);
+
+  await ask();
+  await job.type("A long answer", field);
+  expect(await job.textIn(field)).toBe("A long answer");
+  await job.workers.at(-1)!.dispose();
+  await eventually(async () =>
+    expect([await job.textIn(field), await job.textIn()]).toEqual(["", "A long answer"]),
+  );
+  expect(JSON.stringify(await job.manager.getChat(job.id))).not.toContain('"resolved":false');
+});

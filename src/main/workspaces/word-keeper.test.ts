@@ -1,0 +1,121 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmdirSync, statSync } from "node:fs";
+import { join } from "node:path";
+import {
+  editField,
+  type FieldChange,
+  MESSAGE_FIELD,
+  NEW_TASK,
+} from "@kyr/desktop-protocol/typed-words.ts";
+import { eventually } from "@kyr/test-kit/eventually.ts";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { putFile } from "@kyr/test-kit/write-files.ts";
+import { expect, test, vi } from "vitest";
+import { WordKeeper } from "./word-keeper.ts";
+
+const JOB = "job/1";
+const FILE = "job%2F1.json";
+
+function keeperIn(folder: string) {
+  const changes: FieldChange[] = [];
+  const keeper = new WordKeeper(folder, (change) => changes.push(change));
+  /** Writes at the end of a field, as a page does. */
+  const type = async (inserted: string, field = MESSAGE_FIELD, owner = JOB) => {
+    const { text = "", revision = 0 } = (await keeper.read(owner))[field] ?? {};
+    const change = { at: text.length, removed: 0, inserted };
+    return keeper.change({ owner, field, revision: revision + 1, change });
+  };
+  const textOf = async (field = MESSAGE_FIELD, owner = JOB) =>
+    (await keeper.read(owner))[field]?.text;
+  return { keeper, changes, type, textOf };
+}
+
+const savedIn = (folder: string) =>
+  eventually(() => JSON.parse(readFileSync(join(folder, FILE), "utf8")) as Record<string, string>);
+
+test("words are on the disk a moment after they were typed, for their owner alone", async () => {
+  const folder = join(temporaryFolder(), "drafts");
+  const { type, keeper } = keeperIn(folder);
+  for (const letter of "Why?") await type(letter);
+  expect(await savedIn(folder)).toEqual({ message: "Why?" });
+  expect(statSync(join(folder, FILE)).mode & 0o777).toBe(0o600);
+  expect(statSync(folder).mode & 0o777).toBe(0o700);
+  expect(await keeperIn(folder).textOf()).toBe("Why?");
+
+  await keeper.clear(JOB, MESSAGE_FIELD, "Why? And");
+  expect(existsSync(join(folder, FILE))).toBe(true);
+  await keeper.clear(JOB, MESSAGE_FIELD, "Why?");
+  await eventually(() => expect(readdirSync(folder)).toEqual([]));
+});
+
+test("a change to an earlier text is refused", async () => {
+  const { keeper, changes, type, textOf } = keeperIn(temporaryFolder());
+  await type("one");
+  const change = { at: 0, removed: 0, inserted: "two" };
+  expect(await keeper.change({ owner: JOB, field: MESSAGE_FIELD, revision: 1, change })).toBe(
+    false,
+  );
+  expect([await textOf(), changes.length]).toEqual(["one", 1]);
+});
+
+test("a message under way is on the disk, and comes back before what was typed meanwhile", async () => {
+  const folder = temporaryFolder();
+  const { keeper, type, textOf } = keeperIn(folder);
+  const sending = Promise.withResolvers<void>();
+  const sent = keeper.whileSending(JOB, "Why?", () => sending.promise);
+  await type("and");
+  expect(await textOf()).toBe("and");
+  expect(await savedIn(folder)).toEqual({ message: "Why?\n\nand" });
+  sending.reject(new Error("No."));
+  await expect(sent).rejects.toThrow("No.");
+  expect(await textOf()).toBe("Why?\n\nand");
+
+  await keeper.whileSending(JOB, "Taken", async () => {});
+  await eventually(async () => expect(await savedIn(folder)).toEqual({ message: "Why?\n\nand" }));
+});
+
+test("a save that fails leaves what was saved, and is made good later", async () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  const folder = temporaryFolder();
+  const { keeper, type } = keeperIn(folder);
+  await type("one");
+  await savedIn(folder);
+  const obstacle = join(folder, `${FILE}.${process.pid}.tmp`);
+  mkdirSync(obstacle);
+  await type(" two");
+  await eventually(() => expect(console.error).toHaveBeenCalled());
+  expect(await savedIn(folder)).toEqual({ message: "one" });
+  rmdirSync(obstacle);
+  keeper.flush();
+  expect(await savedIn(folder)).toEqual({ message: "one two" });
+});
+
+test("the words of a deleted job go, and a reset saves none", async () => {
+  const folder = temporaryFolder();
+  const { keeper, type } = keeperIn(folder);
+  await type("one");
+  await savedIn(folder);
+  await keeper.forget(JOB);
+  await type("two");
+  await type("request", MESSAGE_FIELD, NEW_TASK);
+  keeper.close();
+  keeper.flush();
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(readdirSync(folder)).toEqual([]);
+});
+
+test("drafts of an earlier version are taken over, and a damaged file is set aside", async () => {
+  const folder = temporaryFolder();
+  putFile(join(folder, "chat.txt"), "Docked");
+  putFile(join(folder, "job%2F1.txt"), "Floating");
+  putFile(join(folder, "edit%3Ajob%2F1.txt"), "user:1\nNew\nwords");
+  putFile(join(folder, "new-task.txt"), "Request");
+  putFile(join(folder, "other.json"), '{"message":');
+  const { textOf } = keeperIn(folder);
+  expect(await textOf(MESSAGE_FIELD, NEW_TASK)).toBe("Request");
+  expect(await textOf()).toBe("Floating\n\nDocked");
+  expect(await textOf(editField("user:1"))).toBe("New\nwords");
+  expect(await textOf(MESSAGE_FIELD, "other")).toBeUndefined();
+  await eventually(() =>
+    expect(readdirSync(folder).sort()).toEqual([FILE, "new-task.json", "other.json.damaged"]),
+  );
+});

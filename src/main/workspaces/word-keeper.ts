@@ -1,0 +1,274 @@
+import { mkdirSync, rmSync } from "node:fs";
+import { mkdir, rename, rm, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import {
+  changeBetween,
+  editField,
+  type FieldChange,
+  joinedWords,
+  type KeptText,
+  MESSAGE_FIELD,
+  NEW_TASK,
+  withChange,
+} from "@kyr/desktop-protocol/typed-words.ts";
+import { readIfPresent } from "@kyr/node-kit/files.ts";
+import { replacePrivateFile } from "@kyr/node-kit/secret-file.ts";
+import { z } from "zod";
+
+interface OwnerWords {
+  readonly owner: string;
+  readonly fields: Map<string, KeptText>;
+  /** The messages that have left their field, and that nobody has confirmed yet. */
+  readonly underWay: Set<{ readonly message: string }>;
+  /** What the owner's file holds. */
+  saved: string;
+  /** A save is running or waits. */
+  isSaving: boolean;
+  /** The files of an earlier version whose words are among these. */
+  readonly replaces: string[];
+}
+
+/** How long changes are gathered before they are saved together. */
+const SAVE_DELAY_MS = 200;
+
+/** How long a save waits after one that has failed. */
+const RETRY_DELAY_MS = 5000;
+
+/**
+ * Keeps the words that a person types for agents, until their receiver has them or the person clears
+ * them. They are held in memory and saved in one file for each owner, which no other user can read.
+ * The file has what would stand in the fields if nothing that is under way arrived.
+ */
+export class WordKeeper {
+  readonly #folder: string;
+  readonly #onChange: (change: FieldChange) => void;
+  readonly #opened = new Map<string, Promise<OwnerWords>>();
+  /** Those of `#opened` that have been read. */
+  readonly #owners = new Map<string, OwnerWords>();
+  readonly #takenOver = new Set<string>();
+
+  /** The folder belongs among the saved jobs, because the words are as private as they are. */
+  constructor(folder: string, onChange: (change: FieldChange) => void) {
+    this.#folder = folder;
+    this.#onChange = onChange;
+  }
+
+  /** What stands in the owner's fields. */
+  async read(owner: string): Promise<Record<string, KeptText>> {
+    const { fields } = await this.#open(owner);
+    return Object.fromEntries(fields);
+  }
+
+  /** Returns false, and changes nothing, when the change was made to an earlier revision. */
+  async change({ owner, field, revision, change }: FieldChange): Promise<boolean> {
+    const words = await this.#open(owner);
+    const { text, revision: current } = textIn(words, field);
+    if (revision !== current + 1) return false;
+    this.#set(words, field, withChange(text, change));
+    return true;
+  }
+
+  /**
+   * Keeps a message until `send` has settled. If that fails, the message stands in its field again,
+   * before whatever has been typed there since.
+   */
+  async whileSending<T>(owner: string, message: string, send: () => Promise<T>): Promise<T> {
+    // Words that can't be kept can still be sent.
+    const words = await this.#open(owner).catch(logFailure);
+    if (!words) return send();
+    const parcel = { message };
+    words.underWay.add(parcel);
+    this.#save(words);
+    try {
+      return await send();
+    } catch (error) {
+      this.#putBack(words, message);
+      throw error;
+    } finally {
+      words.underWay.delete(parcel);
+      this.#save(words);
+    }
+  }
+
+  /** Empties a field whose words have arrived. With `sent`, only if it still holds just that. */
+  async clear(owner: string, field: string, sent?: string): Promise<void> {
+    const words = await this.#open(owner);
+    const { text } = textIn(words, field);
+    if (text !== "" && (sent === undefined || text === sent)) this.#set(words, field, "");
+  }
+
+  /** Moves what stands in a field that has gone into the message field. */
+  async moveToMessage(owner: string, field: string): Promise<void> {
+    const words = await this.#open(owner);
+    const { text } = textIn(words, field);
+    if (text === "") return;
+    this.#set(words, field, "");
+    this.#putBack(words, text);
+  }
+
+  /** Deletes the words of a job that has been deleted. What is typed for it later isn't saved. */
+  async forget(owner: string): Promise<void> {
+    const words = await this.#open(owner).catch(logFailure);
+    this.#owners.delete(owner);
+    for (const file of [fileOf(this.#folder, owner), ...(words?.replaces ?? [])]) {
+      await rm(file, { force: true }).catch(logFailure);
+    }
+  }
+
+  /** Saves what is not saved yet, because the process is about to end. */
+  flush(): void {
+    for (const words of this.#owners.values()) {
+      const content = contentOf(words);
+      const file = fileOf(this.#folder, words.owner);
+      if (content === words.saved) continue;
+      try {
+        mkdirSync(this.#folder, { recursive: true, mode: 0o700 });
+        if (content === "") rmSync(file, { force: true });
+        else replacePrivateFile(file, content);
+      } catch (error) {
+        logFailure(error);
+      }
+    }
+  }
+
+  /** Saves nothing any more, because the folder is about to be deleted. */
+  close(): void {
+    this.#owners.clear();
+  }
+
+  #open(owner: string): Promise<OwnerWords> {
+    const known = this.#opened.get(owner);
+    if (known) return known;
+    const opened = this.#load(owner);
+    this.#opened.set(owner, opened);
+    // What could not be read must not be taken for empty, so the next caller tries again.
+    opened.catch(() => this.#opened.delete(owner));
+    return opened;
+  }
+
+  async #load(owner: string): Promise<OwnerWords> {
+    const file = fileOf(this.#folder, owner);
+    const saved = (await readIfPresent(file))?.toString() ?? "";
+    const readable = textsOf(saved);
+    if (!readable) await rename(file, `${file}.damaged`);
+    const texts = readable ?? {};
+    const replaces = await this.#takeOverDrafts(owner, texts);
+    const fields = Object.entries(texts).map(([field, text]) => [field, { text, revision: 1 }]);
+    const words: OwnerWords = {
+      owner,
+      fields: new Map(fields as [string, KeptText][]),
+      underWay: new Set(),
+      saved,
+      isSaving: false,
+      replaces,
+    };
+    this.#owners.set(owner, words);
+    if (replaces.length > 0) this.#save(words);
+    return words;
+  }
+
+  /**
+   * Adds the drafts that an earlier version kept for the owner, and returns their files. The draft of
+   * the docked chat belonged to no job, so it goes to the first one that is opened.
+   */
+  async #takeOverDrafts(owner: string, texts: Record<string, string>): Promise<string[]> {
+    const taken: string[] = [];
+    for (const draft of owner === NEW_TASK ? [owner] : [owner, "chat", `edit:${owner}`]) {
+      const file = join(this.#folder, `${encodeURIComponent(draft)}.txt`);
+      const text = (await readIfPresent(file))?.toString();
+      if (text === undefined || this.#takenOver.has(file)) continue;
+      this.#takenOver.add(file);
+      taken.push(file);
+      const [messageId = "", ...lines] = draft.startsWith("edit:") ? text.split("\n") : ["", text];
+      const field = messageId === "" ? MESSAGE_FIELD : editField(messageId);
+      texts[field] = joinedWords(texts[field] ?? "", lines.join("\n"));
+    }
+    return taken;
+  }
+
+  #set(words: OwnerWords, field: string, text: string): void {
+    const before = textIn(words, field);
+    const revision = before.revision + 1;
+    words.fields.set(field, { text, revision });
+    const change = changeBetween(before.text, text);
+    this.#onChange({ owner: words.owner, field, revision, change });
+    this.#save(words);
+  }
+
+  #putBack(words: OwnerWords, message: string): void {
+    this.#set(words, MESSAGE_FIELD, joinedWords(message, textIn(words, MESSAGE_FIELD).text));
+  }
+
+  #save(words: OwnerWords): void {
+    if (!words.isSaving) void this.#saveUntilDone(words);
+  }
+
+  async #saveUntilDone(words: OwnerWords): Promise<void> {
+    const file = fileOf(this.#folder, words.owner);
+    const isWanted = () => this.#owners.get(words.owner) === words;
+    words.isSaving = true;
+    let wait = SAVE_DELAY_MS;
+    do {
+      await delay(wait, undefined, { ref: false });
+      const content = contentOf(words);
+      if (!isWanted() || content === words.saved) break;
+      try {
+        await replaceFile(file, content);
+        words.saved = content;
+        for (const earlier of words.replaces.splice(0)) await rm(earlier, { force: true });
+        wait = SAVE_DELAY_MS;
+      } catch (error) {
+        logFailure(error);
+        wait = RETRY_DELAY_MS;
+      }
+    } while (isWanted());
+    words.isSaving = false;
+    if (!isWanted()) await rm(file, { force: true }).catch(logFailure);
+  }
+}
+
+function logFailure(error: unknown): void {
+  console.error("[words] what was typed can't be kept:", error);
+}
+
+function fileOf(folder: string, owner: string): string {
+  return join(folder, `${encodeURIComponent(owner)}.json`);
+}
+
+function textIn({ fields }: OwnerWords, field: string): KeptText {
+  return fields.get(field) ?? { text: "", revision: 0 };
+}
+
+/** The fields in a saved file; undefined when something else has damaged it. */
+function textsOf(content: string): Record<string, string> | undefined {
+  if (content === "") return {};
+  try {
+    return z.record(z.string(), z.string()).parse(JSON.parse(content));
+  } catch {
+    return undefined;
+  }
+}
+
+/** The fields as they are saved; empty when nothing stands in them. */
+function contentOf({ fields, underWay }: OwnerWords): string {
+  const texts = new Map(fields.entries().map(([field, { text }]) => [field, text]));
+  const messages = [...underWay].map(({ message }) => message);
+  texts.set(MESSAGE_FIELD, [...messages, texts.get(MESSAGE_FIELD) ?? ""].reduce(joinedWords));
+  const filled = [...texts].filter(([, text]) => text !== "");
+  return filled.length === 0 ? "" : JSON.stringify(Object.fromEntries(filled));
+}
+
+/** Replaces the file in one step, so that a full disk leaves what was saved before. */
+async function replaceFile(file: string, content: string): Promise<void> {
+  if (content === "") return rm(file, { force: true });
+  const temporary = `${file}.${process.pid}.tmp`;
+  await mkdir(dirname(file), { recursive: true, mode: 0o700 });
+  try {
+    await writeFile(temporary, content, { mode: 0o600, flush: true });
+    await rename(temporary, file);
+  } catch (error) {
+    await rm(temporary, { force: true });
+    throw error;
+  }
+}
