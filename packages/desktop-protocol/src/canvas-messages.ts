@@ -35,6 +35,7 @@ const CANVAS_MESSAGE_TYPES = [
   "canvas:open-document",
   "canvas:error",
   "canvas:submit",
+  "canvas:fields",
   "canvas:viewer-announced",
   "canvas:viewer-withdrawn",
 ] as const;
@@ -72,6 +73,19 @@ export interface CanvasSubmitFields {
   payload: CanvasPayload;
 }
 
+/** What the person has filled in on a page and not sent yet, by names that the page's bootstrap gives. */
+export type CanvasFields = Readonly<Record<string, string>>;
+
+/** How much text all fields of a page may have, with their names. */
+const CANVAS_FIELDS_MAX_LENGTH = 200_000;
+
+/** What the app answers to a page. */
+export interface CanvasReply {
+  /** "canvas:fill" has what is to be filled in again, and "canvas:taken" what the agent has got. */
+  readonly type: "canvas:fill" | "canvas:taken";
+  readonly fields: CanvasFields;
+}
+
 interface CanvasMessageFields {
   "canvas:ready": object;
   /** The page's content height in CSS pixels. */
@@ -79,6 +93,7 @@ interface CanvasMessageFields {
   "canvas:open-document": { href: string };
   "canvas:error": { message: string };
   "canvas:submit": CanvasSubmitFields;
+  "canvas:fields": { fields: CanvasFields };
   "canvas:viewer-announced": { docPath: string; kind: CanvasViewerKind };
   "canvas:viewer-withdrawn": { docPath: string };
 }
@@ -101,6 +116,10 @@ const FIELD_READERS: {
       ? { message: message.slice(0, CANVAS_ERROR_MESSAGE_MAX_LENGTH) }
       : undefined,
   "canvas:submit": ({ mode, trigger, payload }) => parseCanvasSubmitFields(mode, trigger, payload),
+  "canvas:fields": ({ fields }) => {
+    const parsed = parseCanvasFields(fields);
+    return parsed && { fields: parsed };
+  },
   "canvas:viewer-announced": ({ docPath, kind }) =>
     isCanvasDocPath(docPath) && isOneOf(CANVAS_VIEWER_KINDS, kind) ? { docPath, kind } : undefined,
   "canvas:viewer-withdrawn": ({ docPath }) => (isCanvasDocPath(docPath) ? { docPath } : undefined),
@@ -114,6 +133,18 @@ export function parseCanvasMessage(data: unknown): CanvasMessage | undefined {
   if (!isOneOf(CANVAS_MESSAGE_TYPES, type) || !isFilledText(pageId)) return undefined;
   const fields = FIELD_READERS[type](raw);
   return fields && ({ type, pageId, ...fields } as CanvasMessage);
+}
+
+/** The fields, unless they are something else or too long. */
+export function parseCanvasFields(value: unknown): CanvasFields | undefined {
+  if (typeof value !== "object" || value === null) return undefined;
+  let room = CANVAS_FIELDS_MAX_LENGTH;
+  const fields = Object.entries(value);
+  for (const [name, text] of fields) {
+    if (typeof text !== "string") return undefined;
+    room -= name.length + text.length;
+  }
+  return room < 0 ? undefined : Object.fromEntries(fields);
 }
 
 function isFilledText(value: unknown): value is string {

@@ -15,6 +15,7 @@ import {
 import { createLiveOperations } from "./bootstrap/live-operations.ts";
 import { createPageViewers } from "./bootstrap/page-viewers.ts";
 import { createSubmissions } from "./bootstrap/submissions.ts";
+import { createTypedFields } from "./bootstrap/typed-fields.ts";
 import { createViewerEngines } from "./bootstrap/viewer-engines.ts";
 
 /*
@@ -29,6 +30,7 @@ import { createViewerEngines } from "./bootstrap/viewer-engines.ts";
 const PARTS = {
   createContext,
   createSubmissions,
+  createTypedFields,
   createPageViewers,
   createViewerEngines,
   createLiveOperations,
@@ -56,10 +58,11 @@ export function canvasBootstrapSource(pageId: string): string {
 }
 
 function start(settings: BootstrapSettings, parts: typeof PARTS): void {
-  const { Element, ResizeObserver } = globalThis;
+  const { Element, MutationObserver, ResizeObserver, setTimeout } = globalThis;
   const context = parts.createContext(settings);
   const submissions = parts.createSubmissions(context);
   const citations = parts.installCitations(context);
+  const fields = parts.createTypedFields(context);
   const { registerViewer, withdrawViewer, select, handleDocumentRequest } = parts.createPageViewers(
     context,
     parts.createViewerEngines(context, parts.keepPlaceAcrossSidebar),
@@ -72,6 +75,12 @@ function start(settings: BootstrapSettings, parts: typeof PARTS): void {
 
   // In the capture phase, where no listener of the page can keep it from running.
   addEventListener("submit", submissions.preventNavigation, true);
+  addEventListener("message", fields.receive, true);
+  for (const type of ["input", "change"]) {
+    addEventListener(type, (event) => event.isTrusted && fields.report(), true);
+  }
+  // A form is emptied only after the event.
+  addEventListener("reset", () => setTimeout(fields.report), true);
   document.addEventListener("submit", submissions.handleSubmit);
   document.addEventListener("click", (event) => {
     if (!(event.target instanceof Element)) return;
@@ -81,6 +90,7 @@ function start(settings: BootstrapSettings, parts: typeof PARTS): void {
   addEventListener("load", () => {
     const root = document.documentElement;
     citations.startMarking();
+    new MutationObserver(fields.restore).observe(document, { childList: true, subtree: true });
     context.post({ type: "canvas:ready" });
     const reportHeight = () => context.post({ type: "canvas:resize", height: root.scrollHeight });
     new ResizeObserver(reportHeight).observe(root);
@@ -111,10 +121,12 @@ function installCitations({ settings, post }: BootstrapContext) {
       new MutationObserver(mark).observe(document, { childList: true, subtree: true });
     },
     handleClick(event: Event, target: Element): void {
-      const href = citationOf(target.closest("a[href]"));
-      if (href === undefined) return;
-      event.preventDefault();
-      post({ type: "canvas:open-document", href });
+      const link = target.closest<HTMLAnchorElement>("a[href]");
+      const href = citationOf(link);
+      if (href !== undefined) post({ type: "canvas:open-document", href });
+      // There is nothing at other addresses of the page's origin: an error would take its place.
+      const leadsNowhere = link?.origin === origin && !link.getAttribute("href")?.startsWith("#");
+      if (href !== undefined || leadsNowhere) event.preventDefault();
     },
   };
 }

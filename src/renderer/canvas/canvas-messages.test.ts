@@ -1,4 +1,5 @@
 import { parseCanvasMessage } from "@kyr/desktop-protocol/canvas-messages.ts";
+import { pageField } from "@kyr/desktop-protocol/typed-words.ts";
 import { expect, test } from "vitest";
 import { canvasWindow, JOB, renderRequest, tabsOf } from "../testing/canvas-window.ts";
 import { resolveCanvasOpenDocument } from "./canvas-links.ts";
@@ -20,7 +21,7 @@ async function showPage() {
       handleCanvasMessage(parseCanvasMessage(data)!, page);
     }
   };
-  return { desktop, post };
+  return { desktop, page, post };
 }
 
 test.each([
@@ -42,6 +43,31 @@ test.each([
   ['document://[{"document":{"documentId":""},"page":1}]', "names an empty document path"],
 ])("the link %s is refused", (href, reason) => {
   expect(() => resolveCanvasOpenDocument(href)).toThrow(reason);
+});
+
+test("what is filled in on a page is kept until the agent has it", async () => {
+  const { desktop, page } = await showPage();
+  const send = (type: string, fields: object = {}) =>
+    handleCanvasMessage(
+      parseCanvasMessage({ type: `canvas:${type}`, pageId: "p", ...fields })!,
+      page,
+    );
+  const [dish, remark] = ['["order","dish"] 0', '["","remark"] 0'];
+  const kept = { text: JSON.stringify({ [dish]: "Soup" }), revision: 1 };
+  desktop.readWords.mockResolvedValue({ [pageField("Plan")]: kept });
+  desktop.changeWords.mockResolvedValue(true);
+  expect(await send("ready")).toEqual({ type: "canvas:fill", fields: { [dish]: "Soup" } });
+
+  send("fields", { fields: { [dish]: "Soup", [remark]: "No salt" } });
+  desktop.submitFromCanvas.mockRejectedValueOnce(new Error("No."));
+  const order = { mode: "run", trigger: "order", payload: {} };
+  expect(await send("submit", order)).toBeUndefined();
+  desktop.submitFromCanvas.mockResolvedValue(undefined);
+  const taken = send("submit", order);
+  send("fields", { fields: { [dish]: "Soup", [remark]: "No salt!" } });
+  expect(await taken).toEqual({ type: "canvas:taken", fields: { [dish]: "Soup" } });
+  const fields = { [remark]: "No salt!" };
+  expect(await send("ready")).toEqual({ type: "canvas:fill", fields });
 });
 
 test("a page has twenty runs and a hundred notes", async () => {

@@ -6,10 +6,11 @@ import {
   CANVAS_SUBMIT_MAX_NOTES_PER_PAGE,
   CANVAS_SUBMIT_MAX_RUNS_PER_PAGE,
   type CanvasMessage,
+  type CanvasReply,
   type CanvasSubmitFields,
 } from "@kyr/desktop-protocol/canvas-messages.ts";
 import type { CanvasPageViewer } from "@kyr/desktop-protocol/records.ts";
-import { reportAs } from "../shared/app-toasts.ts";
+import { reportAs, reportIpcError } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
 import { selectedAgentId } from "../shared/selection.ts";
 import { createStore, derive, type Store, watch } from "../shared/store.ts";
@@ -17,6 +18,7 @@ import { resolveCanvasOpenDocument } from "./canvas-links.ts";
 import { openDocument } from "./canvas-operations.ts";
 import { panelError, topEntry } from "./canvas-store.ts";
 import { pageViewers } from "./context-announcer.ts";
+import { dropSentFields, keepFields, savedFields, sentFields } from "./page-fields.ts";
 
 /** What the app does with the messages of a canvas page, whose script it does not trust. */
 
@@ -54,9 +56,15 @@ export function startPagePruning(): () => void {
   });
 }
 
-/** Acts on a message of the page on screen. The page id in the message itself is ignored. */
-export function handleCanvasMessage(message: CanvasMessage, page: CanvasPage): void {
-  if (message.type === "canvas:ready" || message.type === "canvas:resize") return;
+/**
+ * Acts on a message of the page on screen, and resolves to the reply if there is one. The page id in
+ * the message itself is ignored.
+ */
+export function handleCanvasMessage(
+  message: CanvasMessage,
+  page: CanvasPage,
+): Promise<CanvasReply | undefined> | undefined {
+  if (message.type === "canvas:resize") return;
   const isWithinLimit = () => countUpTo(FLOOD_LIMIT, messageCounts, message.type);
   if (message.type === "canvas:error") {
     if (isWithinLimit()) panelError.set(message.message);
@@ -65,9 +73,13 @@ export function handleCanvasMessage(message: CanvasMessage, page: CanvasPage): v
   const agentId = selectedAgentId.get();
   if (agentId === undefined) return;
   switch (message.type) {
-    case "canvas:submit":
-      submit(agentId, page, message);
+    case "canvas:ready":
+      return savedFields(agentId, page);
+    case "canvas:fields":
+      keepFields(agentId, page, message.fields);
       break;
+    case "canvas:submit":
+      return submit(agentId, page, message);
     case "canvas:open-document":
       if (isWithinLimit()) void followLink(agentId, page, message.href);
       break;
@@ -90,11 +102,11 @@ function countUpTo(limit: number, counts: Store<Counts>, key: string): boolean {
   return count < limit;
 }
 
-function submit(
+async function submit(
   agentId: string,
   page: CanvasPage,
   { mode, trigger, payload }: CanvasSubmitFields,
-): void {
+): Promise<CanvasReply | undefined> {
   const limit = SUBMIT_LIMITS[mode];
   if (!countUpTo(limit, submissionCounts, `${page.pageId} ${mode}`)) {
     panelError.set(
@@ -105,9 +117,13 @@ function submit(
   panelError.set(undefined);
   const { title: pageTitle, sourceFile } = page;
   const origin = { pageTitle, ...(sourceFile !== undefined && { sourceFile }) };
-  desktop()
-    .submitFromCanvas(agentId, { ...origin, mode, trigger, payload })
-    .catch(reportAs("submitFromCanvas"));
+  const sent = sentFields(agentId, page, trigger);
+  try {
+    await desktop().submitFromCanvas(agentId, { ...origin, mode, trigger, payload });
+    return dropSentFields(agentId, page, sent);
+  } catch (error) {
+    reportIpcError("submitFromCanvas", error);
+  }
 }
 
 async function followLink(agentId: string, page: CanvasPage, href: string): Promise<void> {

@@ -38,6 +38,17 @@ export function jobActions(
     if (isOnlySaved) await ipc.resumeAgent(agentId);
   };
 
+  /** Sends a message at once: the main process keeps it while the job is being opened. */
+  async function openAndSend(prompt: string): Promise<void> {
+    const opening = Promise.allSettled([open()]);
+    try {
+      await ipc.sendPrompt(agentId, prompt);
+    } catch (error) {
+      const [opened] = await opening;
+      throw opened.status === "rejected" ? opened.reason : error;
+    }
+  }
+
   /** Rewinds to just before a message of the person's and sends it again, with new words if given. */
   async function resend(messageId: string, text?: string): Promise<void> {
     const scoped = text === undefined ? undefined : host.scopePrompt(text);
@@ -63,13 +74,10 @@ export function jobActions(
   return {
     onSend(text) {
       const prompt = host.scopePrompt(text);
-      // Both at once: the main process has the message from the start, and sends it after the resume.
-      whileSending(agentId, () => Promise.all([open(), ipc.sendPrompt(agentId, prompt)])).catch(
-        (error) => {
-          host.reportError("sendPrompt", error);
-          host.restoreScope(agentId, prompt);
-        },
-      );
+      whileSending(agentId, () => openAndSend(prompt)).catch((error) => {
+        host.reportError("sendPrompt", error);
+        host.restoreScope(agentId, prompt);
+      });
     },
     onRetryMessage: (messageId) => void resend(messageId),
     onEditMessage: (messageId, text) => void resend(messageId, text),

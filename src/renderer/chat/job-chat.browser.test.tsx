@@ -54,8 +54,8 @@ test("a task that is only saved is opened before it gets a message", async () =>
       throw new Error("There is no folder.");
     });
   const { desktop, host, onSend, onEditMessage } = actionsWith({ resumeAgent: opening }, [], true);
+  desktop.sendPrompt.mockRejectedValueOnce(new Error("no agent registered"));
   onSend("one");
-  // The main process has the message meanwhile, and refuses it as the task isn't open.
   const refusal = new Error("There is no folder.");
   await expect.poll(() => host.reportError.mock.calls).toEqual([["sendPrompt", refusal]]);
   onSend("two");

@@ -2,9 +2,9 @@ import { ChatWindow, type ChatWindowProps } from "@kyr/agent-ui/chat/chat-window
 import { useIpc } from "@kyr/agent-ui/ipc-context.tsx";
 import type { AgentDescriptor, ChatMessage } from "@kyr/desktop-protocol/records.ts";
 import { useMemo } from "react";
+import { keptDrafts } from "../shared/kept-words.ts";
 import { useCitationChecks } from "./citation-checks.ts";
 import { type JobChatHost, jobActions, workspaceActions } from "./job-chat-actions.ts";
-import { keptDrafts } from "./kept-words.ts";
 import { useIsSending } from "./messages-under-way.ts";
 
 type PassedThrough = Pick<

@@ -4,7 +4,6 @@ import type { ModelChoice, WorkspaceChoice } from "@kyr/agent-ui/inbox/start-scr
 import type { Draft } from "@kyr/agent-ui/lib/draft.ts";
 import { MESSAGE_FIELD, NEW_TASK } from "@kyr/desktop-protocol/typed-words.ts";
 import { openDocument } from "../canvas/canvas-operations.ts";
-import { keptDrafts } from "../chat/kept-words.ts";
 import { whileSending } from "../chat/messages-under-way.ts";
 import { restoreScope } from "../desk/unsent-scope.ts";
 import { reportAs, reportIpcError } from "../shared/app-toasts.ts";
@@ -16,6 +15,7 @@ import {
   folderLocation,
   lastPathSegment,
 } from "../shared/job-location.ts";
+import { keptDrafts } from "../shared/kept-words.ts";
 import { type JobLocation, startingJob } from "../shared/screens.ts";
 import { selectedAgentId } from "../shared/selection.ts";
 import { openNewDesk, selectAgent } from "./navigation.ts";

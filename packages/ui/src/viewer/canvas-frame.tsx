@@ -1,13 +1,17 @@
-import { type CanvasMessage, parseCanvasMessage } from "@kyr/desktop-protocol/canvas-messages.ts";
+import {
+  type CanvasMessage,
+  type CanvasReply,
+  parseCanvasMessage,
+} from "@kyr/desktop-protocol/canvas-messages.ts";
 import { createMessageAllowance } from "@kyr/node-kit/message-allowance.ts";
 import { useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 
-interface CanvasFrameProps {
+export interface CanvasFrameProps {
   readonly url: string;
   readonly title: string;
-  /** Receives the well-formed messages of this frame's own window. */
-  readonly onMessage: (message: CanvasMessage) => void;
+  /** Receives the well-formed messages of this frame's own window. The page gets the reply, if any. */
+  readonly onMessage: (message: CanvasMessage) => Promise<CanvasReply | undefined> | undefined;
 }
 
 /** How many messages a page may send in a second. One that resizes itself all the time sends 60. */
@@ -22,12 +26,15 @@ export function CanvasFrame({ url, title, onMessage }: CanvasFrameProps) {
   const [takesMessage] = useState(() => createMessageAllowance(MESSAGES_PER_SECOND));
   const [isFlooding, setFlooding] = useState(false);
 
-  const receive = useEffectEvent(({ source, data }: MessageEvent) => {
+  const receive = useEffectEvent(({ source, data, origin }: MessageEvent) => {
     if (!source || source !== frame.current?.contentWindow) return;
     // Rendered at once, because the messages that wait would hold up a later update.
     if (!takesMessage()) return flushSync(() => setFlooding(true));
     const message = parseCanvasMessage(data);
-    if (message) onMessage(message);
+    const replied = message && onMessage(message);
+    void replied?.then(
+      (reply) => reply && frame.current?.contentWindow?.postMessage(reply, origin),
+    );
   });
   useLayoutEffect(() => {
     const listener = (event: MessageEvent) => receive(event);

@@ -12,7 +12,7 @@ import {
   motionSettleMs,
   type PaneSize,
 } from "../lib/settled-layout.ts";
-import { CanvasFrame } from "./canvas-frame.tsx";
+import { CanvasFrame, type CanvasFrameProps } from "./canvas-frame.tsx";
 import { CitationStrip, type CitationStripProps } from "./citation-strip.tsx";
 import { DeskChip } from "./desk-chip.tsx";
 import { DocumentViewer } from "./document-viewer.tsx";
@@ -73,7 +73,10 @@ interface PanelContentProps {
   readonly releaseViewer: (slot: number) => void;
   readonly setViewerBounds: (slot: number, rect: ViewerRect | null) => void;
 
-  readonly onCanvasMessage: (message: CanvasMessage, page: CanvasPage) => void;
+  readonly onCanvasMessage: (
+    message: CanvasMessage,
+    page: CanvasPage,
+  ) => ReturnType<CanvasFrameProps["onMessage"]>;
 }
 
 type ForDocument<Operation> = Operation extends (...args: infer Args) => infer Result

@@ -1,0 +1,132 @@
+import { once } from "node:events";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { expect, test } from "vitest";
+import { sitDown } from "../testing/person.ts";
+import { sitDownSignedIn } from "../testing/shared-person.ts";
+
+declare const kyrIpc: DesktopClient;
+
+test("what a person has typed is in every page, after another task, a reload and a killed app", async () => {
+  const folder = temporaryFolder();
+  writeFileSync(join(folder, "notes.md"), "Owls");
+  const person = await sitDown(folder);
+  const { button, chat, message } = person;
+  const page = () => person.app.page;
+  const editor = (name: string) => chat().getByRole("textbox", { name });
+  await person.signIn();
+  const model = await person.connectScriptedModel();
+  model.answer("First", 'call open_document {"path":"notes.md"}', "say One.");
+  await person.startJob("First");
+  await chat().getByText("One.").waitFor();
+  await chat().getByTestId("message-user:1").hover();
+  await chat().getByRole("button", { name: "Edit" }).first().click();
+  await editor("Edit message").fill("First, but shorter");
+  model.answer("Second", 'call ask {"question":"Who is it for?"}', "say Done.");
+  await person.ask("Second");
+  await editor("Who is it for?").fill("For Anna, and");
+  await message().fill("Half a message 😀");
+
+  // The floating chat shows the same fields.
+  await button(/^Hide the chat/).click();
+  const overlay = await person.overlay();
+  await overlay.getByTestId("chat-pill").click();
+  const floating = overlay.getByRole("textbox", { name: "Message", exact: true });
+  await expect.poll(() => floating.inputValue()).toBe("Half a message 😀");
+  await floating.press("End");
+  await floating.pressSequentially(" more");
+  const shown = (name: string) => overlay.getByRole("textbox", { name }).inputValue();
+  await expect.poll(() => shown("Who is it for?")).toBe("For Anna, and");
+  expect(await shown("Edit message")).toBe("First, but shorter");
+  await button(/^Dock the chat/).click();
+  await expect.poll(() => message().inputValue()).toBe("Half a message 😀 more");
+
+  await button("New task").first().click();
+  await button(/^Open a folder/).click();
+  await message().fill("A long request");
+  await page().getByRole("button", { name: "First" }).first().click();
+  await expect.poll(() => message().inputValue()).toBe("Half a message 😀 more");
+
+  const reloaded = person.app.window.waitForEvent("framenavigated", (frame) => frame === page());
+  await page().evaluate(() => location.reload());
+  await reloaded;
+  await page().getByRole("button", { name: "First" }).first().click();
+  await expect.poll(() => editor("Who is it for?").inputValue()).toBe("For Anna, and");
+  await editor("Who is it for?").fill("For Anna, and Ben");
+  await person.look("answer");
+  await new Promise((resolve) => setTimeout(resolve, 500));
+
+  const { process: app } = person.app;
+  app.kill("SIGKILL");
+  await once(app, "exit");
+  await person.restart();
+  await page().getByRole("button", { name: "First" }).first().click();
+  // Nobody waits for the answer any more.
+  await expect
+    .poll(() => message().inputValue(), { timeout: 20_000 })
+    .toBe("For Anna, and Ben\n\nHalf a message 😀 more");
+  expect(await editor("Edit message").inputValue()).toBe("First, but shorter");
+  await person.look("restarted");
+  await button("New task").first().click();
+  await button(/^Open a folder/).click();
+  await expect.poll(() => message().inputValue()).toBe("A long request");
+});
+
+test("what is filled in on an agent's page stays until the agent has it", async () => {
+  const folder = temporaryFolder();
+  writeFileSync(
+    join(folder, "form.html"),
+    `<form data-kyr-send="order" data-kyr-mode="run">
+      <input name="dish"><label><input type="checkbox" name="tea">Tea</label>
+      <select name="size"><option>small<option>big</select><button>Order</button>
+    </form>
+    <textarea id="remark"></textarea>
+    <a href="/home/anna/Offer.docx">Offer</a> <a href="">Again</a>`,
+  );
+  writeFileSync(join(folder, "notes.md"), "Owls");
+  const person = await sitDownSignedIn(folder);
+  const model = await person.connectScriptedModel();
+  const show = 'call show_page {"file":"form.html"}';
+  model.answer("Show it", show, 'call open_document {"path":"notes.md"}', "say Shown.");
+  await person.startJob("Show it");
+  await person.chat().getByText("Shown.").waitFor();
+  const tab = (name: string) => person.app.page.getByRole("tab", { name });
+  const frame = () => person.app.page.frameLocator("[data-testid=canvas-frame]");
+  const filled = async () => [
+    await frame().locator("[name=dish]").inputValue(),
+    await frame().locator("[name=tea]").isChecked(),
+    await frame().locator("select").inputValue(),
+    await frame().locator("#remark").inputValue(),
+  ];
+
+  await tab("form.html").click();
+  // A page gets the keyboard only by a click.
+  await frame().locator("[name=dish]").click();
+  await frame().locator("[name=dish]").pressSequentially("Soup");
+  await frame().getByText("Tea").click();
+  await frame().locator("select").press("ArrowDown");
+  await frame().locator("#remark").pressSequentially("No salt");
+  for (const name of ["Offer", "Again"]) await frame().getByText(name).click();
+  expect(await filled()).toEqual(["Soup", true, "big", "No salt"]);
+  await tab("notes.md").click();
+  await tab("form.html").click();
+  await expect.poll(filled).toEqual(["Soup", true, "big", "No salt"]);
+  await person.look("form");
+
+  await person.restart();
+  await person.app.page.getByRole("button", { name: "Show it" }).first().click();
+  model.answer("Once more", show, "say There.");
+  await person.ask("Once more");
+  await expect.poll(filled).toEqual(["Soup", true, "big", "No salt"]);
+  await person.chat().getByText("There.").waitFor();
+
+  await frame().getByText("Order").click();
+  const kept = () =>
+    person.app.page.evaluate(async () => {
+      const [agent] = await kyrIpc.listAgents();
+      return Object.values(await kyrIpc.readWords(agent!.id)).flatMap(({ text }) => text || []);
+    });
+  await expect.poll(kept).toEqual([expect.stringMatching(/^[^S]*"No salt"}$/)]);
+});

@@ -1,0 +1,52 @@
+import type { Draft } from "@kyr/agent-ui/lib/draft.ts";
+import type { CanvasPage } from "@kyr/agent-ui/viewer/shared/canvas.ts";
+import {
+  type CanvasFields,
+  type CanvasReply,
+  parseCanvasFields,
+} from "@kyr/desktop-protocol/canvas-messages.ts";
+import { pageField } from "@kyr/desktop-protocol/typed-words.ts";
+import { desktop } from "../shared/desktop.ts";
+import { draftsRead, keptDrafts } from "../shared/kept-words.ts";
+
+// What the person has filled in on the agent's pages. It is kept by a page's content, as one text.
+
+/** What to fill in on a page that has just loaded. */
+export async function savedFields(agentId: string, page: CanvasPage): Promise<CanvasReply> {
+  await draftsRead(desktop(), agentId);
+  return { type: "canvas:fill", fields: fieldsIn(draftOf(agentId, page)) };
+}
+
+export function keepFields(agentId: string, page: CanvasPage, fields: CanvasFields): void {
+  const isEmpty = Object.keys(fields).length === 0;
+  draftOf(agentId, page).set(isEmpty ? "" : JSON.stringify(fields));
+}
+
+/** The fields that a submission sends: those of the trigger's form, or those that stand in none. */
+export function sentFields(agentId: string, page: CanvasPage, trigger: string): CanvasFields {
+  const fields = Object.entries(fieldsIn(draftOf(agentId, page)));
+  const ofForm = (name: string) =>
+    fields.filter(([key]) => key.startsWith(`[${JSON.stringify(name)},`));
+  const own = ofForm(trigger);
+  return Object.fromEntries(own.length > 0 ? own : ofForm(""));
+}
+
+/** Keeps fields no longer that the agent has got, unless they have been changed since. */
+export function dropSentFields(agentId: string, page: CanvasPage, sent: CanvasFields): CanvasReply {
+  const fields = Object.entries(fieldsIn(draftOf(agentId, page)));
+  const unsent = fields.filter(([key, text]) => text !== sent[key]);
+  keepFields(agentId, page, Object.fromEntries(unsent));
+  return { type: "canvas:taken", fields: sent };
+}
+
+function draftOf(agentId: string, { contentHash, pageId }: CanvasPage): Draft {
+  return keptDrafts(desktop(), agentId)(pageField(contentHash ?? pageId));
+}
+
+function fieldsIn(draft: Draft): CanvasFields {
+  try {
+    return parseCanvasFields(JSON.parse(draft.read())) ?? {};
+  } catch {
+    return {};
+  }
+}
