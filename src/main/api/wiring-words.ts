@@ -96,7 +96,7 @@ export function createWordMethods(
     rewindToMessage: onceResumed(async (agentId, messageId) => {
       const field = editField(messageId);
       const message = (await agentManager.getChat(agentId)).find(({ id }) => id === messageId);
-      const { [field]: edited } = await wordKeeper.read(agentId);
+      const { [field]: edited } = await wordKeeper.read(agentId).catch(() => ({ [field]: null }));
       const words = edited?.text || (message ? textOfChatMessage(message) : "");
       const resend = Promise.withResolvers<void>();
       resends.set(agentId, resend);

@@ -79,7 +79,7 @@ test("a save that fails leaves what was saved, and is made good later", async ()
   const { keeper, type } = keeperIn(folder);
   await type("one");
   await savedIn(folder);
-  const obstacle = join(folder, `${FILE}.${process.pid}.tmp`);
+  const obstacle = join(folder, `${FILE}.tmp`);
   mkdirSync(obstacle);
   await type(" two");
   await eventually(() => expect(console.error).toHaveBeenCalled());

@@ -93,9 +93,9 @@ export class WordKeeper {
 
   /** Empties a field whose words have arrived. With `sent`, only if it still holds just that. */
   async clear(owner: string, field: string, sent?: string): Promise<void> {
-    const words = await this.#open(owner);
-    const { text } = textIn(words, field);
-    if (text !== "" && (sent === undefined || text === sent)) this.#set(words, field, "");
+    const words = await this.#open(owner).catch(logFailure);
+    const text = words && textIn(words, field).text;
+    if (text && (sent === undefined || text === sent)) this.#set(words, field, "");
   }
 
   /** Moves what stands in a field that has gone into the message field. */
@@ -111,9 +111,8 @@ export class WordKeeper {
   async forget(owner: string): Promise<void> {
     const words = await this.#open(owner).catch(logFailure);
     this.#owners.delete(owner);
-    for (const file of [fileOf(this.#folder, owner), ...(words?.replaces ?? [])]) {
-      await rm(file, { force: true }).catch(logFailure);
-    }
+    const file = fileOf(this.#folder, owner);
+    await removeAll([file, temporaryOf(file), ...(words?.replaces ?? [])]).catch(logFailure);
   }
 
   /** Saves what is not saved yet, because the process is about to end. */
@@ -216,7 +215,7 @@ export class WordKeeper {
       try {
         await replaceFile(file, content);
         words.saved = content;
-        for (const earlier of words.replaces.splice(0)) await rm(earlier, { force: true });
+        await removeAll(words.replaces.splice(0));
         wait = SAVE_DELAY_MS;
       } catch (error) {
         logFailure(error);
@@ -259,16 +258,25 @@ function contentOf({ fields, underWay }: OwnerWords): string {
   return filled.length === 0 ? "" : JSON.stringify(Object.fromEntries(filled));
 }
 
+/** The same for every save, so that the next one ends what a killed app has left. */
+function temporaryOf(file: string): string {
+  return `${file}.tmp`;
+}
+
+async function removeAll(files: readonly string[]): Promise<void> {
+  for (const file of files) await rm(file, { force: true });
+}
+
 /** Replaces the file in one step, so that a full disk leaves what was saved before. */
 async function replaceFile(file: string, content: string): Promise<void> {
-  if (content === "") return rm(file, { force: true });
-  const temporary = `${file}.${process.pid}.tmp`;
+  const temporary = temporaryOf(file);
+  if (content === "") return removeAll([file, temporary]);
   await mkdir(dirname(file), { recursive: true, mode: 0o700 });
   try {
     await writeFile(temporary, content, { mode: 0o600, flush: true });
     await rename(temporary, file);
   } catch (error) {
-    await rm(temporary, { force: true });
+    await removeAll([temporary]);
     throw error;
   }
 }
