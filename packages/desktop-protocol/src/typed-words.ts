@@ -31,11 +31,15 @@ export function subjectOf(
   return undefined;
 }
 
-/** A text with the number of changes that led to it. */
+/** A text with the number of changes that led to it, and who made the last one. */
 export interface KeptText {
   text: string;
   revision: number;
+  /** A page's own id, or "" for the main process. */
+  writer: string;
 }
+
+export const NO_TEXT: KeptText = { text: "", revision: 0, writer: "" };
 
 const TextChangeSchema = z.object({
   at: z.int().min(0),
@@ -50,6 +54,9 @@ export const FieldChangeSchema = z.object({
   field: z.string(),
   /** The revision that the change leads to. */
   revision: z.int().min(1),
+  writer: z.string(),
+  /** Who made the revision before. A page doesn't wait to hear whether its last change was taken. */
+  follows: z.string(),
   change: TextChangeSchema,
 });
 export type FieldChange = z.infer<typeof FieldChangeSchema>;

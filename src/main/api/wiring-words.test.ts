@@ -1,6 +1,11 @@
 import { frameDeskSelection } from "@kyr/agent-protocol/notice-frame.ts";
 import { startManager } from "@kyr/agent-runtime/testing/start-manager.ts";
-import { answerField, editField, MESSAGE_FIELD } from "@kyr/desktop-protocol/typed-words.ts";
+import {
+  answerField,
+  editField,
+  MESSAGE_FIELD,
+  NO_TEXT,
+} from "@kyr/desktop-protocol/typed-words.ts";
 import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
@@ -32,9 +37,10 @@ async function startJob() {
       problem = message;
     },
     async type(inserted: string, field = MESSAGE_FIELD) {
-      const { text = "", revision = 0 } = (await api.readWords(id))[field] ?? {};
+      const { text, revision, writer: follows } = (await api.readWords(id))[field] ?? NO_TEXT;
       const change = { at: text.length, removed: 0, inserted };
-      await api.changeWords({ owner: id, field, revision: revision + 1, change });
+      const next = { revision: revision + 1, writer: "page", follows, change };
+      await api.changeWords({ owner: id, field, ...next });
     },
     async say(words: string) {
       await api.sendPrompt(id, `say ${words}`);
@@ -52,7 +58,6 @@ async function startJob() {
 
 test("a message that can't be sent returns without its frame, before what was typed since", async () => {
   const job = await startJob();
-  await job.type("Why?");
   job.failNext("The file can't be saved.");
   const prompt = frameDeskSelection("Why?", ["a.pdf"]);
   await expect(job.sendPrompt(job.id, prompt)).rejects.toThrow("can't be saved");

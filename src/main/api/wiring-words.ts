@@ -3,12 +3,7 @@ import { textOfChatMessage } from "@kyr/agent-protocol/projection.ts";
 import type { AgentManager } from "@kyr/agent-runtime/tasks/agent-manager.ts";
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import type { ChatMessage } from "@kyr/desktop-protocol/records.ts";
-import {
-  answerField,
-  editField,
-  MESSAGE_FIELD,
-  subjectOf,
-} from "@kyr/desktop-protocol/typed-words.ts";
+import { answerField, editField, subjectOf } from "@kyr/desktop-protocol/typed-words.ts";
 import type { WordKeeper } from "../workspaces/word-keeper.ts";
 import type { WiringContext } from "./wiring-context.ts";
 
@@ -72,7 +67,17 @@ export function createWordMethods(
   }
 
   const rescue = (agentId: string) => void rescueWords(agentId).catch(logFailure);
-  agentManager.onChatSeeded(rescue);
+  agentManager.onChatSeeded((agentId, messages) => {
+    const hasArrived = (text: string, sentAt: number) =>
+      messages.some(
+        (message) =>
+          message.role === "user" &&
+          message.createdAt >= sentAt &&
+          textOfChatMessage(message) === text,
+      );
+    wordKeeper.dropArrived(agentId, hasArrived).catch(logFailure);
+    rescue(agentId);
+  });
   agentManager.onChatRewound(rescue);
   agentManager.onAgentUpdated(({ id, status, state }) => {
     if (status === "running" && state !== "working") rescue(id);
@@ -87,7 +92,6 @@ export function createWordMethods(
       return wordKeeper.whileSending(agentId, text, async () => {
         resends.get(agentId)?.resolve();
         resends.delete(agentId);
-        await wordKeeper.clear(agentId, MESSAGE_FIELD, text);
         await afterResume(agentId);
         await agentManager.sendPrompt(agentId, prompt);
       });

@@ -168,8 +168,8 @@ async function forgetWork(): Promise<boolean> {
   const { message } = await kyrIpc.readWords("new-task");
   if (message) {
     const change = { at: 0, removed: message.text.length, inserted: "" };
-    const revision = message.revision + 1;
-    await kyrIpc.changeWords({ owner: "new-task", field: "message", revision, change });
+    const next = { revision: message.revision + 1, writer: "", follows: message.writer, change };
+    await kyrIpc.changeWords({ owner: "new-task", field: "message", ...next });
   }
   localStorage.clear();
   return (await kyrIpc.getAuthStatus()).signedIn;

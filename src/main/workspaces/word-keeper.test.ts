@@ -1,10 +1,19 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmdirSync, statSync } from "node:fs";
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmdirSync,
+  statSync,
+} from "node:fs";
 import { join } from "node:path";
 import {
   editField,
   type FieldChange,
   MESSAGE_FIELD,
   NEW_TASK,
+  NO_TEXT,
 } from "@kyr/desktop-protocol/typed-words.ts";
 import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
@@ -20,9 +29,10 @@ function keeperIn(folder: string) {
   const keeper = new WordKeeper(folder, (change) => changes.push(change));
   /** Writes at the end of a field, as a page does. */
   const type = async (inserted: string, field = MESSAGE_FIELD, owner = JOB) => {
-    const { text = "", revision = 0 } = (await keeper.read(owner))[field] ?? {};
+    const { text, revision, writer: follows } = (await keeper.read(owner))[field] ?? NO_TEXT;
     const change = { at: text.length, removed: 0, inserted };
-    return keeper.change({ owner, field, revision: revision + 1, change });
+    const next = { revision: revision + 1, writer: "page", follows, change };
+    return keeper.change({ owner, field, ...next });
   };
   const textOf = async (field = MESSAGE_FIELD, owner = JOB) =>
     (await keeper.read(owner))[field]?.text;
@@ -47,24 +57,33 @@ test("words are on the disk a moment after they were typed, for their owner alon
   await eventually(() => expect(readdirSync(folder)).toEqual([]));
 });
 
-test("a change to an earlier text is refused", async () => {
+test("a change to an earlier text is refused, and so is the one after it", async () => {
   const { keeper, changes, type, textOf } = keeperIn(temporaryFolder());
   await type("one");
+  const place = { owner: JOB, field: MESSAGE_FIELD, writer: "other" };
   const change = { at: 0, removed: 0, inserted: "two" };
-  expect(await keeper.change({ owner: JOB, field: MESSAGE_FIELD, revision: 1, change })).toBe(
-    false,
-  );
+  expect(await keeper.change({ ...place, revision: 1, follows: "", change })).toBe(false);
+  expect(await keeper.change({ ...place, revision: 2, follows: "other", change })).toBe(false);
   expect([await textOf(), changes.length]).toEqual(["one", 1]);
 });
 
 test("a message under way is on the disk, and comes back before what was typed meanwhile", async () => {
+  vi.spyOn(Date, "now").mockReturnValue(1);
   const folder = temporaryFolder();
   const { keeper, type, textOf } = keeperIn(folder);
   const sending = Promise.withResolvers<void>();
   const sent = keeper.whileSending(JOB, "Why?", () => sending.promise);
   await type("and");
   expect(await textOf()).toBe("and");
-  expect(await savedIn(folder)).toEqual({ message: "Why?\n\nand" });
+  expect(await savedIn(folder)).toEqual({ message: "and", [`sent ${Date.now()}`]: "Why?" });
+  for (const hasArrived of [true, false]) {
+    const copy = temporaryFolder();
+    cpSync(folder, copy, { recursive: true });
+    const next = keeperIn(copy);
+    expect(await next.textOf()).toBe("Why?\n\nand");
+    await next.keeper.dropArrived(JOB, (message) => hasArrived && message === "Why?");
+    expect(await next.textOf()).toBe(hasArrived ? "and" : "Why?\n\nand");
+  }
   sending.reject(new Error("No."));
   await expect(sent).rejects.toThrow("No.");
   expect(await textOf()).toBe("Why?\n\nand");
@@ -114,7 +133,7 @@ test("drafts of an earlier version are taken over, and a damaged file is set asi
   expect(await textOf(MESSAGE_FIELD, NEW_TASK)).toBe("Request");
   expect(await textOf()).toBe("Floating\n\nDocked");
   expect(await textOf(editField("user:1"))).toBe("New\nwords");
-  expect(await textOf(MESSAGE_FIELD, "other")).toBeUndefined();
+  expect(await textOf(MESSAGE_FIELD, "other")).toBe("");
   await eventually(() =>
     expect(readdirSync(folder).sort()).toEqual([FILE, "new-task.json", "other.json.damaged"]),
   );

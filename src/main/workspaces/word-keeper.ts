@@ -10,17 +10,26 @@ import {
   type KeptText,
   MESSAGE_FIELD,
   NEW_TASK,
+  NO_TEXT,
   withChange,
 } from "@kyr/desktop-protocol/typed-words.ts";
 import { readIfPresent } from "@kyr/node-kit/files.ts";
 import { replacePrivateFile } from "@kyr/node-kit/secret-file.ts";
 import { z } from "zod";
 
+interface SentMessage {
+  readonly message: string;
+  /** Milliseconds since the Unix epoch. */
+  readonly at: number;
+}
+
 interface OwnerWords {
   readonly owner: string;
   readonly fields: Map<string, KeptText>;
   /** The messages that have left their field, and that nobody has confirmed yet. */
-  readonly underWay: Set<{ readonly message: string }>;
+  readonly underWay: Set<SentMessage>;
+  /** Those that were under way when the app last ended. They stand in the field, but may have arrived. */
+  readonly returned: SentMessage[];
   /** What the owner's file holds. */
   saved: string;
   /** A save is running or waits. */
@@ -38,7 +47,7 @@ const RETRY_DELAY_MS = 5000;
 /**
  * Keeps the words that a person types for agents, until their receiver has them or the person clears
  * them. They are held in memory and saved in one file for each owner, which no other user can read.
- * The file has what would stand in the fields if nothing that is under way arrived.
+ * The file also has the messages that are under way.
  */
 export class WordKeeper {
   readonly #folder: string;
@@ -61,11 +70,11 @@ export class WordKeeper {
   }
 
   /** Returns false, and changes nothing, when the change was made to an earlier revision. */
-  async change({ owner, field, revision, change }: FieldChange): Promise<boolean> {
+  async change({ owner, field, revision, writer, follows, change }: FieldChange): Promise<boolean> {
     const words = await this.#open(owner);
-    const { text, revision: current } = textIn(words, field);
-    if (revision !== current + 1) return false;
-    this.#set(words, field, withChange(text, change));
+    const kept = textIn(words, field);
+    if (revision !== kept.revision + 1 || follows !== kept.writer) return false;
+    this.#set(words, field, withChange(kept.text, change), writer);
     return true;
   }
 
@@ -77,7 +86,7 @@ export class WordKeeper {
     // Words that can't be kept can still be sent.
     const words = await this.#open(owner).catch(logFailure);
     if (!words) return send();
-    const parcel = { message };
+    const parcel = { message, at: Date.now() };
     words.underWay.add(parcel);
     this.#save(words);
     try {
@@ -96,6 +105,19 @@ export class WordKeeper {
     const words = await this.#open(owner).catch(logFailure);
     const text = words && textIn(words, field).text;
     if (text && (sent === undefined || text === sent)) this.#set(words, field, "");
+  }
+
+  /** Takes messages out of their field again that had arrived before the app last ended. */
+  async dropArrived(
+    owner: string,
+    hasArrived: (message: string, sentAt: number) => boolean,
+  ): Promise<void> {
+    const words = await this.#open(owner);
+    for (const { message, at } of words.returned.splice(0)) {
+      const { text } = textIn(words, MESSAGE_FIELD);
+      if (!text.startsWith(message) || !hasArrived(message, at)) continue;
+      this.#set(words, MESSAGE_FIELD, text.slice(message.length).trimStart());
+    }
   }
 
   /** Moves what stands in a field that has gone into the message field. */
@@ -152,12 +174,17 @@ export class WordKeeper {
     const readable = textsOf(saved);
     if (!readable) await rename(file, `${file}.damaged`);
     const texts = readable ?? {};
+    const returned = takeSent(texts);
     const replaces = await this.#takeOverDrafts(owner, texts);
-    const fields = Object.entries(texts).map(([field, text]) => [field, { text, revision: 1 }]);
+    const fields = Object.entries(texts).map(([field, text]) => [
+      field,
+      { text, revision: 1, writer: "" },
+    ]);
     const words: OwnerWords = {
       owner,
       fields: new Map(fields as [string, KeptText][]),
       underWay: new Set(),
+      returned,
       saved,
       isSaving: false,
       replaces,
@@ -186,12 +213,13 @@ export class WordKeeper {
     return taken;
   }
 
-  #set(words: OwnerWords, field: string, text: string): void {
+  #set(words: OwnerWords, field: string, text: string, writer = ""): void {
     const before = textIn(words, field);
     const revision = before.revision + 1;
-    words.fields.set(field, { text, revision });
+    words.fields.set(field, { text, revision, writer });
     const change = changeBetween(before.text, text);
-    this.#onChange({ owner: words.owner, field, revision, change });
+    const { owner } = words;
+    this.#onChange({ owner, field, revision, writer, follows: before.writer, change });
     this.#save(words);
   }
 
@@ -236,7 +264,7 @@ function fileOf(folder: string, owner: string): string {
 }
 
 function textIn({ fields }: OwnerWords, field: string): KeptText {
-  return fields.get(field) ?? { text: "", revision: 0 };
+  return fields.get(field) ?? NO_TEXT;
 }
 
 /** The fields in a saved file; undefined when something else has damaged it. */
@@ -249,11 +277,26 @@ function textsOf(content: string): Record<string, string> | undefined {
   }
 }
 
+/** Names a message in the file that is under way, with the time at which it was sent. */
+const SENT = "sent ";
+
+/** Puts messages that were under way back into the message field, before what stands there. */
+function takeSent(texts: Record<string, string>): SentMessage[] {
+  const names = Object.keys(texts).filter((name) => name.startsWith(SENT));
+  const sent = names.map((name) => ({
+    message: texts[name] ?? "",
+    at: Number(name.slice(SENT.length)),
+  }));
+  for (const name of names) delete texts[name];
+  const messages = [...sent.map(({ message }) => message), texts[MESSAGE_FIELD] ?? ""];
+  texts[MESSAGE_FIELD] = messages.reduce(joinedWords);
+  return sent;
+}
+
 /** The fields as they are saved; empty when nothing stands in them. */
 function contentOf({ fields, underWay }: OwnerWords): string {
   const texts = new Map(fields.entries().map(([field, { text }]) => [field, text]));
-  const messages = [...underWay].map(({ message }) => message);
-  texts.set(MESSAGE_FIELD, [...messages, texts.get(MESSAGE_FIELD) ?? ""].reduce(joinedWords));
+  for (const { message, at } of underWay) texts.set(SENT + at, message);
   const filled = [...texts].filter(([, text]) => text !== "");
   return filled.length === 0 ? "" : JSON.stringify(Object.fromEntries(filled));
 }

@@ -53,7 +53,7 @@ test("what is filled in on a page is kept until the agent has it", async () => {
       page,
     );
   const [dish, remark] = ['["order","dish"] 0', '["","remark"] 0'];
-  const kept = { text: JSON.stringify({ [dish]: "Soup" }), revision: 1 };
+  const kept = { text: JSON.stringify({ [dish]: "Soup" }), revision: 1, writer: "" };
   desktop.readWords.mockResolvedValue({ [pageField("Plan")]: kept });
   desktop.changeWords.mockResolvedValue(true);
   expect(await send("ready")).toEqual({ type: "canvas:fill", fields: { [dish]: "Soup" } });

@@ -107,7 +107,7 @@ test("a failed start leaves the person's words, on the screen or for the next on
 });
 
 test("a half-written request outlasts its window, the sign-in screen, another task and a new desk", async () => {
-  const kept = { message: { text: "Which", revision: 1 } };
+  const kept = { message: { text: "Which", revision: 1, writer: "" } };
   const desktop = freshWindow({ readWords: () => kept, changeWords: () => true });
   const request = page.getByRole("textbox");
   initialDocument.set("/home/a.pdf");
@@ -119,8 +119,10 @@ test("a half-written request outlasts its window, the sign-in screen, another ta
   await renderScreen(<NewJobPane />);
   await expect.element(request).toHaveValue("Which birds");
   const change = { at: 5, removed: 0, inserted: " birds" };
-  const place = { owner: "new-task", field: "message", revision: 2 };
-  expect(desktop.changeWords.mock.calls).toEqual([[{ ...place, change }]]);
+  const place = { owner: "new-task", field: "message", revision: 2, follows: "" };
+  expect(desktop.changeWords.mock.calls).toEqual([
+    [{ ...place, writer: expect.any(String), change }],
+  ]);
 
   selectAgent("a");
   openNewDesk("/home/b.pdf");

@@ -1,34 +1,35 @@
 import { scriptedDesktop } from "@kyr/agent-ui/testing/scripted-desktop.ts";
 import { type KeptText, MESSAGE_FIELD, withChange } from "@kyr/desktop-protocol/typed-words.ts";
+import { KeyedQueue } from "@kyr/node-kit/keyed-queue.ts";
 import { expect, test } from "vitest";
 import { keptDrafts } from "./kept-words.ts";
 
-/** Two pages over a main process that keeps one text, and answers each call a moment later. */
+const moment = () => new Promise((resolve) => setTimeout(resolve, Math.random() * 5));
+
+/** Two pages over a main process that keeps one text, and takes its time for each call. */
 function twoPages(kept: KeptText) {
-  const moment = () => new Promise((resolve) => setTimeout(resolve, Math.random() * 5));
+  const calls = new KeyedQueue();
+  const inTurn = <Result>(answer: () => Result) =>
+    calls.run("", () => moment().then(answer)).finally(moment);
   const open = () =>
     scriptedDesktop({
-      async readWords() {
-        await moment();
-        return { [MESSAGE_FIELD]: { ...kept } };
-      },
-      async changeWords({ owner, field, revision, change }) {
-        await moment();
-        if (revision !== kept.revision + 1) return false;
-        Object.assign(kept, { text: withChange(kept.text, change), revision });
-        for (const page of pages)
-          page.emit({ type: "words-changed", owner, field, revision, change });
-        await moment();
-        return true;
-      },
+      readWords: () => inTurn(() => ({ [MESSAGE_FIELD]: { ...kept } })),
+      changeWords: (next) =>
+        inTurn(() => {
+          const { revision, writer, follows, change } = next;
+          if (revision !== kept.revision + 1 || follows !== kept.writer) return false;
+          Object.assign(kept, { text: withChange(kept.text, change), revision, writer });
+          for (const page of pages) page.emit({ type: "words-changed", ...next });
+          return true;
+        }),
     });
   const pages = [open(), open()];
   const [one, other] = pages.map((page) => keptDrafts(page, "job")(MESSAGE_FIELD));
-  return { one: one!, other: other!, moment, calls: () => pages[0]!.changeWords.mock.calls };
+  return { one: one!, other: other!, sent: pages[0]!.changeWords };
 }
 
 test("what is typed before the kept text has arrived is added to it", async () => {
-  const kept = { text: "Kept", revision: 3 };
+  const kept = { text: "Kept", revision: 3, writer: "" };
   const { one, other } = twoPages(kept);
   one.set("new");
   await expect.poll(other.read).toBe("Kept\n\nnew");
@@ -36,14 +37,14 @@ test("what is typed before the kept text has arrived is added to it", async () =
 });
 
 test("two pages that write at once lose no letter, and end with the same text", async () => {
-  const kept = { text: "-", revision: 1 };
-  const { one, other, moment } = twoPages(kept);
+  const kept = { text: "-", revision: 1, writer: "" };
+  const { one, other } = twoPages(kept);
   await expect.poll(() => one.read() + other.read()).toBe("--");
   for (const letter of "abcdefghijklmnopqrstuvwxyz") {
     one.set(letter + one.read());
-    await moment();
+    if (letter > "m") await moment();
     other.set(other.read() + letter.toUpperCase());
-    await moment();
+    if (letter > "g") await moment();
   }
   await expect.poll(() => one.read() === other.read() && one.read() === kept.text).toBe(true);
   expect([...kept.text].sort().join("")).toBe(
@@ -51,12 +52,12 @@ test("two pages that write at once lose no letter, and end with the same text", 
   );
 });
 
-test("a letter in a long text is sent alone, and quick ones together", async () => {
-  const kept = { text: "long ".repeat(20_000), revision: 1 };
-  const { one, calls } = twoPages(kept);
+test("each letter is sent at once, and alone", async () => {
+  const kept = { text: "long ".repeat(20_000), revision: 1, writer: "" };
+  const { one, sent } = twoPages(kept);
   await expect.poll(one.read).toBe(kept.text);
   for (const letter of "abcdefgh") one.set(one.read() + letter);
+  expect(sent.mock.calls.map(([{ change }]) => change.inserted).join("")).toBe("abcdefgh");
   await expect.poll(() => kept.text.endsWith("abcdefgh")).toBe(true);
-  expect(calls().length).toBe(2);
-  expect(JSON.stringify(calls()).length).toBeLessThan(500);
+  expect(sent).toHaveBeenCalledTimes(8);
 });

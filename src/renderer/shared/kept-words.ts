@@ -5,19 +5,20 @@ import {
   type FieldChange,
   type KeptText,
   mergedText,
+  NO_TEXT,
   withChange,
 } from "@kyr/desktop-protocol/typed-words.ts";
 import { HandlerSet } from "@kyr/node-kit/handler-set.ts";
-
-const NOTHING: KeptText = { text: "", revision: 0 };
 
 /** One field as this page shows it. */
 class Field implements Draft {
   readonly #save: () => void;
   readonly #listeners = new HandlerSet<[]>();
   #text = "";
-  /** What the main process has, as far as this page knows. */
-  kept = NOTHING;
+  /** What the main process has confirmed. */
+  confirmed = NO_TEXT;
+  /** What it has once every change that is under way has arrived. */
+  sent = NO_TEXT;
   /** The latest revision that this page has heard of. */
   newest = 0;
 
@@ -34,10 +35,11 @@ class Field implements Draft {
     this.#save();
   };
 
-  /** Takes what the main process has now, together with what this page has not saved yet. */
+  /** Takes what the main process has now, together with what this page has not saved there yet. */
   adopt(kept: KeptText): void {
-    const text = mergedText(this.kept.text, this.#text, kept.text);
-    this.kept = kept;
+    const text = mergedText(this.confirmed.text, this.#text, kept.text);
+    this.confirmed = kept;
+    this.sent = kept;
     if (text !== this.#text) this.#show(text);
   }
 
@@ -49,21 +51,25 @@ class Field implements Draft {
 
 /**
  * The fields of one owner. The main process has them, and other pages may show the same: this one sends
- * it each change, one after the other, and adopts the changes that others have made.
+ * it each change at once, and adopts the changes that others have made. When both happen at a time, the
+ * main process refuses the later change, and this page reads all fields anew.
  */
 class KeptWords {
+  /** Tells the changes of this page from those of others. */
+  readonly #writer = crypto.randomUUID();
   readonly #ipc: DesktopClient;
   readonly #owner: string;
   readonly #fields = new Map<string, Field>();
   readonly #firstRead = Promise.withResolvers<void>();
-  /** What this page knows of the main process's texts is right, but for changes under way. */
+  /** As far as this page knows, the fields' `sent` is right. */
   #isCurrent = false;
-  #isSaving = false;
+  #isReading = false;
+  #changesUnderWay = 0;
 
   constructor(ipc: DesktopClient, owner: string) {
     this.#ipc = ipc;
     this.#owner = owner;
-    void this.#save();
+    this.#save();
   }
 
   get read(): Promise<void> {
@@ -73,65 +79,84 @@ class KeptWords {
   readonly field = (name: string): Field => {
     const known = this.#fields.get(name);
     if (known) return known;
-    const field = new Field(() => void this.#save());
+    const field = new Field(() => this.#save());
     this.#fields.set(name, field);
     return field;
   };
 
-  receive({ field: name, revision, change }: FieldChange): void {
+  receive({ field: name, revision, writer, change }: FieldChange): void {
     const field = this.field(name);
     field.newest = Math.max(field.newest, revision);
-    // Otherwise it may be this page's own change, which the answer to it will tell.
-    if (this.#isSaving || revision <= field.kept.revision) return;
-    if (revision === field.kept.revision + 1) {
-      field.adopt({ text: withChange(field.kept.text, change), revision });
-    } else {
-      this.#isCurrent = false;
+    // It may be a change of this page's own, which the answer to it will tell.
+    if (this.#changesUnderWay > 0 || this.#isReading || revision <= field.sent.revision) return;
+    if (revision === field.sent.revision + 1) {
+      field.adopt({ text: withChange(field.sent.text, change), revision, writer });
     }
-    void this.#save();
+    this.#noteNews();
+    this.#save();
   }
 
-  /** Works until the main process and this page have the same texts. */
-  async #save(): Promise<void> {
-    if (this.#isSaving) return;
-    this.#isSaving = true;
-    try {
-      for (;;) {
-        const unsaved = this.#fields.entries().find(([, { kept, read }]) => read() !== kept.text);
-        if (!this.#isCurrent) await this.#readAll();
-        else if (unsaved) await this.#send(...unsaved);
-        else break;
+  #save(): void {
+    if (this.#isCurrent) {
+      for (const [name, field] of this.#fields) {
+        if (field.read() !== field.sent.text) void this.#send(name, field);
       }
-    } catch (error) {
-      // Only logged: the text is still in its field, and the next letter tries again.
-      console.error("what was typed can't be kept:", error);
-    } finally {
-      this.#isSaving = false;
+    } else if (this.#changesUnderWay === 0 && !this.#isReading) {
+      void this.#readAll();
     }
   }
 
   async #readAll(): Promise<void> {
+    this.#isReading = true;
     for (const field of this.#fields.values()) field.newest = 0;
-    const words = await this.#ipc.readWords(this.#owner);
-    for (const name of Object.keys(words)) this.field(name);
-    for (const [name, field] of this.#fields) field.adopt(words[name] ?? NOTHING);
+    try {
+      const words = await this.#ipc.readWords(this.#owner);
+      for (const name of Object.keys(words)) this.field(name);
+      for (const [name, field] of this.#fields) field.adopt(words[name] ?? NO_TEXT);
+    } catch (error) {
+      return logFailure(error);
+    } finally {
+      this.#isReading = false;
+    }
+    this.#isCurrent = true;
     this.#noteNews();
     this.#firstRead.resolve();
+    this.#save();
   }
 
-  async #send(name: string, field: Field): Promise<void> {
-    const [text, { text: before, revision }] = [field.read(), field.kept];
-    const next = { owner: this.#owner, field: name, revision: revision + 1 };
-    const isTaken = await this.#ipc.changeWords({ ...next, change: changeBetween(before, text) });
-    if (isTaken) field.kept = { text, revision: revision + 1 };
-    else this.#isCurrent = false;
-    if (isTaken) this.#noteNews();
+  async #send(field: string, shown: Field): Promise<void> {
+    const { text: before, revision: last, writer: follows } = shown.sent;
+    const kept = { text: shown.read(), revision: last + 1, writer: this.#writer };
+    const change = changeBetween(before, kept.text);
+    shown.sent = kept;
+    this.#changesUnderWay++;
+    try {
+      const place = { owner: this.#owner, field, revision: kept.revision, writer: this.#writer };
+      const isTaken = await this.#ipc.changeWords({ ...place, follows, change });
+      if (isTaken) shown.confirmed = kept;
+      else this.#isCurrent = false;
+    } catch (error) {
+      this.#isCurrent = false;
+      return logFailure(error);
+    } finally {
+      this.#changesUnderWay--;
+    }
+    if (this.#changesUnderWay > 0) return;
+    this.#noteNews();
+    this.#save();
   }
 
-  /** Notes whether others have changed something while this page was busy. */
+  /** Notes whether others have changed something that this page has not adopted. */
   #noteNews(): void {
-    this.#isCurrent = this.#fields.values().every(({ newest, kept }) => newest <= kept.revision);
+    for (const { newest, sent } of this.#fields.values()) {
+      if (newest > sent.revision) this.#isCurrent = false;
+    }
   }
+}
+
+/** Only logged: the text is still in its field, and the next letter tries again. */
+function logFailure(error: unknown): void {
+  console.error("what was typed can't be kept:", error);
 }
 
 const clients = new WeakMap<DesktopClient, Map<string, KeptWords>>();

@@ -132,6 +132,12 @@ test("a killed process is reported, and the next prompt continues the conversati
   expect(launches.at(-1)).toMatchObject({ resume: true, unsafe: false, title: "Task" });
   expect(inbox()).toEqual([]);
   expect(events).not.toContain("rewound 3");
+
+  await manager.sendPrompt(id, "die");
+  await until("error");
+  const wireText = frameNotice("canvas-submitted", "Order");
+  await manager.promptFromApplication(id, { displayText: "Order", wireText });
+  await eventually(async () => expect(await chat(id)).toContain("Order"));
 });
 
 test("a process that hangs is replaced with the prompt after the one that it left unanswered", async () => {

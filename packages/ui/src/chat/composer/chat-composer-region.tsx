@@ -151,10 +151,10 @@ function useSending(props: ChatComposerRegionProps, draft: Draft, accessChanging
     if (prompt === "" || accessChanging) return;
     if (busy) return setTurn({ ...turn, refusedSends: turn.refusedSends + 1 });
     props.onBeforeSend();
-    // In this order, so that the words are never with nobody.
-    props.onSend(prompt);
+    // Emptied first, because a send that fails at once puts the text back.
     draft.set("");
     props.added.clear();
+    props.onSend(prompt);
   }
 
   function stop() {
