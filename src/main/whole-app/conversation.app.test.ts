@@ -79,7 +79,7 @@ test("a person signs in, asks about documents, answers, stops, and goes on after
   await message().fill("Which birds");
   await button("New task").click();
   await button(/^Open a folder/).click();
-  await expect.poll(() => message().inputValue()).toBe("");
+  await expect.poll(() => message().inputValue()).toBe("Which birds");
   await button("Where does the kestrel hover? waiting for you").click();
   await expect.poll(() => message().inputValue()).toBe("And where does it");
 
