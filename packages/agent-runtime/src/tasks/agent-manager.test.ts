@@ -140,21 +140,23 @@ test("a killed process is reported, and the next prompt continues the conversati
   await eventually(async () => expect(await chat(id)).toContain("Order"));
 });
 
-test("a process that hangs is replaced with the prompt after the one that it left unanswered", async () => {
-  const { manager, create, answered } = setUp({}, { disposeKillTimeoutMs: 50 });
+test("a process that doesn't take a prompt is ended, so that it can't act on it later", async () => {
+  const { manager, create, answered, latest, chat } = setUp({}, { disposeKillTimeoutMs: 50 });
   const id = await create();
   await manager.sendPrompt(id, "hang");
   // The process writes nothing after this.
   await answered(id, "hang");
-  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  vi.useFakeTimers({ toFake: ["setTimeout"], shouldAdvanceTime: true });
   const unanswered = expect(manager.sendPrompt(id, "say one")).rejects.toThrow(
     "The harness did not acknowledge prompt within 30 seconds.",
   );
   await vi.advanceTimersByTimeAsync(30_000);
-  vi.useRealTimers();
   await unanswered;
+  vi.useRealTimers();
+  expect(latest()).toMatchObject({ state: "error", error: expect.stringContaining("hung") });
   await manager.sendPrompt(id, "say two");
   await answered(id, "two");
+  expect(await chat(id)).toEqual(["hang", "say two", "two"]);
 });
 
 test("Stop ends a process that hangs, and the next prompt starts another", async () => {

@@ -257,8 +257,7 @@ export class AgentManager {
     await job.process.ensureCurrentExecutor();
     await job.process.ensureLiveProcess();
     const turn = await this.#withTurnContext(job, text);
-    // Read only now: preparing the turn may have replaced the worker.
-    await job.process.worker.prompt(turn);
+    await job.process.prompt(turn);
     job.noteActivity();
   }
 
@@ -282,7 +281,7 @@ export class AgentManager {
       await job.process.ensureLiveProcess();
     }
     const text = isBusy ? wireText : await this.#withTurnContext(job, wireText);
-    await job.process.worker.prompt(text, { whenBusy: "followUp" });
+    await job.process.prompt(text, { whenBusy: "followUp" });
     job.noteActivity();
   }
 

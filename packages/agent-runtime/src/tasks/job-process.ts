@@ -91,6 +91,20 @@ export class JobProcess {
     while (this.#recovery || this.#launchedRevision !== this.#revision) await this.#joinRelaunch();
   }
 
+  /**
+   * Gives the agent a text. A process that doesn't acknowledge it is ended: otherwise it could still act
+   * on it when the person has sent it again.
+   */
+  async prompt(...message: Parameters<JobWorkerCore["prompt"]>): Promise<void> {
+    const { worker } = this;
+    try {
+      await worker.prompt(...message);
+    } catch (error) {
+      if (worker.isUnresponsive) await this.#endHung(worker);
+      throw error;
+    }
+  }
+
   /** Stops the turn. A process that doesn't acknowledge that is ended, and the turn with it. */
   async abort(): Promise<void> {
     const { worker } = this;
@@ -99,9 +113,13 @@ export class JobProcess {
     } catch (error) {
       if (worker.hasExited) return;
       if (!worker.isUnresponsive) throw error;
-      this.#fault = "The agent hung, so it was ended. Your next message starts it again.";
-      await worker.dispose();
+      await this.#endHung(worker);
     }
+  }
+
+  async #endHung(worker: JobWorkerCore): Promise<void> {
+    this.#fault = "The agent hung, so it was ended. Your next message starts it again.";
+    await worker.dispose();
   }
 
   /** Ends the process, and any that is being started in its place. */
