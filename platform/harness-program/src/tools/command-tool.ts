@@ -1,6 +1,9 @@
 import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { delimiter } from "node:path";
+import type { Readable } from "node:stream";
 import { killGroup } from "@kyr/node-kit/processes.ts";
+import { TIMED_OUT, valueWithin } from "@kyr/node-kit/within-time.ts";
 import { int, obj, opt, str } from "./parameters.ts";
 import { defineTool, MAX_RESULT_LENGTH, type Tool } from "./tool.ts";
 
@@ -37,31 +40,42 @@ interface Surroundings {
   show: (output: string) => void;
 }
 
-function runCommand(command: string, { folder, env, stop, show }: Surroundings) {
-  const { promise, resolve, reject } = Promise.withResolvers<{ output: string; ending: string }>();
+/** How long output that is on its way is waited for, when something keeps the pipes open. */
+const DRAIN_MS = 500;
+const STILL_RUNNING = "[What this command started in the background is still running.]";
+
+async function runCommand(command: string, { folder, env, stop, show }: Surroundings) {
   // A group of its own, so that stopping the command stops all that it started.
   const child = spawn("bash", ["-c", command], {
     cwd: folder,
     env,
     detached: true,
-    stdio: ["ignore", "pipe", "pipe"],
+    // The last pipe stays open while anything runs that the command started, wherever it writes to.
+    stdio: ["ignore", "pipe", "pipe", "pipe"],
   });
   let output = "";
   const collect = (chunk: string) => {
     output = (output + chunk).slice(-MAX_RESULT_LENGTH);
     show(output);
   };
-  child.stdout.setEncoding("utf8").on("data", collect);
-  child.stderr.setEncoding("utf8").on("data", collect);
+  const [stdout, stderr, background] = child.stdio.slice(1) as [Readable, Readable, Readable];
+  for (const stream of [stdout, stderr]) stream.setEncoding("utf8").on("data", collect);
+  background.resume();
+
   const kill = () => killGroup(child);
   stop.addEventListener("abort", kill, { once: true });
   process.once("exit", kill);
-  child.on("error", reject);
-  child.on("close", (code, ending) => {
+  const closed = once(child, "close").finally(() => process.off("exit", kill));
+  try {
+    const ended = once(child, "exit");
+    if (stop.aborted) kill();
+    const [code, signal] = await ended;
+    const isAllOver = (await valueWithin(closed, DRAIN_MS)) !== TIMED_OUT;
+    const ending = signal ? `ended by ${signal}` : `exit code ${code}`;
+    return { output: isAllOver ? output : `${output.trimEnd()}\n${STILL_RUNNING}`.trim(), ending };
+  } finally {
     stop.removeEventListener("abort", kill);
-    process.off("exit", kill);
-    resolve({ output, ending: ending ? `ended by ${ending}` : `exit code ${code}` });
-  });
-  if (stop.aborted) kill();
-  return promise;
+    // A program in the background would fail if nobody read what it prints.
+    for (const stream of [stdout, stderr]) stream.off("data", collect).resume();
+  }
 }
