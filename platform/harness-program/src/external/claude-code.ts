@@ -57,8 +57,20 @@ function typedOn(line: JsonObject): string {
   if (line.isSidechain || line.isMeta || line.isCompactSummary) return "";
   const content = line.type === "user" ? objectOf(line.message).content : queuedPrompt(line);
   return textsOf(content)
-    .filter((text) => !NOT_TYPED.test(text))
+    .map((text) => (NOT_TYPED.test(text) ? typedCommand(text) : text))
+    .filter(Boolean)
     .join("\n\n");
+}
+
+/** A command with the person's own words after it, as they typed them; nothing for a bare command. */
+function typedCommand(text: string): string {
+  const words = taggedPart(text, "command-args");
+  return words && `${taggedPart(text, "command-name")} ${words}`.trim();
+}
+
+function taggedPart(text: string, tag: string): string {
+  const [, rest = ""] = text.split(`<${tag}>`, 2);
+  return rest.split(`</${tag}>`, 1)[0]!.trim();
 }
 
 /**

@@ -121,6 +121,19 @@ describe("Claude Code", () => {
     ]);
   });
 
+  test("words after a command are the person's, like any others", async () => {
+    const { writeClaudeCode, workdir, transcript } = setUp("claude-code");
+    const command = (args: string) =>
+      person(
+        `<command-message>review</command-message>\n<command-name>/review</command-name>\n<command-args>${args}</command-args>`,
+      );
+    const lines = chain(workdir, [command("Never change clause 4"), reply("Yes."), command("")]);
+    expect(await transcript(writeClaudeCode("a", lines))).toEqual([
+      "person: /review Never change clause 4",
+      "assistant: Yes.",
+    ]);
+  });
+
   test("the list takes titles from the ends of the files, and says what it left out", async () => {
     const { writeClaudeCode: write, workdir, list } = setUp("claude-code");
     const on = (day: number, ...lines: object[]) =>
