@@ -1,12 +1,21 @@
 import type { AssistantMessage } from "@earendil-works/pi-ai";
 import type { CreditRefusalReport } from "@kyr/agent-protocol/live-document.ts";
 
-/** Matches the model library's message for an HTTP error. Some providers give only the status. */
-const HTTP_ERROR = /^(?:.* API error \()?(\d{3})\)?: (.*)$/s;
+/**
+ * Matches the model library's message for an HTTP error. Some providers give only the status, with or
+ * without a colon.
+ */
+const HTTP_ERROR = /^(?:[^({]* API error \()?(\d{3})\)?:? (.*)$/s;
+
+/** What some terse errors mean. */
+const WORDS: Record<string, string> = {
+  Unauthorized: "The sign-in is no longer valid. Sign in to the provider again in the settings.",
+};
 
 /** Extracts the provider's human-readable message from an error. */
 export function readableError(errorMessage: string): string {
-  const [, , body = ""] = HTTP_ERROR.exec(errorMessage) ?? [];
+  // An error in the middle of a reply has no status.
+  const [, , body = errorMessage] = HTTP_ERROR.exec(errorMessage) ?? [];
   // The model library appends the cause of a lost connection to a whole sentence.
   return wordsOf(body).message ?? errorMessage.replace(".: ", ": ");
 }
@@ -23,7 +32,7 @@ export function creditRefusalOf(reply: AssistantMessage): CreditRefusalReport | 
 function wordsOf(body: string): { code?: string; message?: string } {
   try {
     const parsed = JSON.parse(body);
-    const { code, message } = parsed.error ?? parsed;
+    const { code, detail, message = WORDS[detail] ?? detail } = parsed.error ?? parsed;
     return {
       ...(typeof code === "string" && code && { code }),
       ...(typeof message === "string" && message && { message }),
