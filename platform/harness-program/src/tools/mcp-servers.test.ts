@@ -12,7 +12,7 @@ import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import { startTestServer } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { putFile } from "@kyr/test-kit/write-files.ts";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { Permissions } from "../app/permissions.ts";
 import { Questions } from "../app/questions.ts";
 import { agentTool } from "../turn/agent-tool.ts";
@@ -157,6 +157,18 @@ test("a server whose list of tools never ends holds up no turn", async () => {
   const { mcp, skipped } = setUp({ endless });
   expect(await mcp.tools()).toEqual([]);
   expect(skipped).toEqual([["unreachable", ["endless"]]]);
+});
+
+test("a server that greets and then falls silent holds up no turn", async () => {
+  const silent = await startMcpServer({ tools: TOOLS, isSilentAfterGreeting: true });
+  const { mcp, skipped } = setUp({ silent });
+  vi.useFakeTimers({ toFake: ["setTimeout"], shouldAdvanceTime: true });
+  const tools = mcp.tools();
+  await vi.waitFor(() => expect(silent.requests).toHaveLength(2));
+  await vi.advanceTimersByTimeAsync(11_000);
+  expect(await tools).toEqual([]);
+  vi.useRealTimers();
+  expect(skipped).toEqual([["unreachable", ["silent"]]]);
 });
 
 /** A server with sessions, which answers with this status to one that it doesn't know. */

@@ -4,14 +4,14 @@ import { shortAnswer } from "@kyr/harness/mcp/checked-fetch.ts";
 import { loadMcpConfig, type McpConfig } from "@kyr/harness/mcp/config.ts";
 import { mcpOAuthDir } from "@kyr/harness/mcp/oauth-records.ts";
 import type { UrlGuard } from "@kyr/harness/mcp/url-guard.ts";
-import { valueWithin } from "@kyr/node-kit/within-time.ts";
+import { valueWithin, withinTime } from "@kyr/node-kit/within-time.ts";
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import type { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
 import type { CallToolRequest, Tool as ServerTool } from "@modelcontextprotocol/sdk/types.js";
 import type { JsonSchemaValidatorResult } from "@modelcontextprotocol/sdk/validation/types.js";
 import type { Permissions } from "../app/permissions.ts";
 import { type CallResult, resultContent, resultSchema } from "./mcp-results.ts";
-import { checkableSchema } from "./mcp-schema.ts";
+import { serverArguments } from "./mcp-schema.ts";
 import { unsafe } from "./parameters.ts";
 import { defineTool, type Tool } from "./tool.ts";
 
@@ -151,7 +151,12 @@ export class McpServers {
       void client.close();
     };
     try {
-      await client.connect(transport, { timeout: CONNECT_TIMEOUT_MS });
+      // The library's own limit doesn't cover the notice after the greeting.
+      await withinTime(
+        client.connect(transport, { timeout: CONNECT_TIMEOUT_MS }),
+        CONNECT_TIMEOUT_MS,
+        "it did not answer in time",
+      );
       for await (const tool of toolsOf(client)) {
         if (isCallable(tool)) connection.tools.push(this.#toolOf(name, server, tool));
       }
@@ -181,10 +186,11 @@ export class McpServers {
   }
 
   #toolOf(serverName: string, { url }: ServerEntry, tool: ServerTool): Tool {
+    const { schema, forServer } = serverArguments(tool.inputSchema);
     return defineTool({
       name: toolName(serverName, tool.name),
       description: tool.description ?? tool.title ?? tool.name,
-      parameters: unsafe<Record<string, unknown>>(checkableSchema(tool.inputSchema)),
+      parameters: unsafe<Record<string, unknown>>(schema),
       changes: tool.annotations?.readOnlyHint !== true,
       run: async (args, { id, signal }) => {
         // Its arguments go to the server, also when the server says that the tool only reads.
@@ -195,7 +201,7 @@ export class McpServers {
           call: { id, signal },
         });
         return resultContent(
-          await this.#call(serverName, { name: tool.name, arguments: args }, signal),
+          await this.#call(serverName, { name: tool.name, arguments: forServer(args) }, signal),
         );
       },
     });

@@ -29,6 +29,7 @@ export async function startMcpServer({
   tools = [],
   hasEndlessTools = false,
   streamsAnswers = false,
+  isSilentAfterGreeting = false,
 }: {
   /** The app takes public addresses alone, so the server has one; see `admitServers`. */
   host?: string;
@@ -38,6 +39,8 @@ export async function startMcpServer({
   hasEndlessTools?: boolean;
   /** Each answer comes as an event stream. */
   streamsAnswers?: boolean;
+  /** The notice that follows the greeting is never acknowledged. */
+  isSilentAfterGreeting?: boolean;
 } = {}) {
   const settings = { needsSignIn };
   const signIn = new AuthorizationServer(`https://${host}`);
@@ -50,6 +53,7 @@ export async function startMcpServer({
     "POST /mcp": (request) => {
       const isRefused = settings.needsSignIn && !signIn.accepts(request.headers.authorization);
       if (isRefused) return { status: 401 };
+      if (isSilentAfterGreeting && !request.body.includes('"initialize"')) return undefined;
       const reply = answerMessage(request, tools, hasEndlessTools);
       return streamsAnswers && reply.json ? streamed(reply.json) : reply;
     },
