@@ -1,18 +1,20 @@
-import type { ServerResponse } from "node:http";
-import { json } from "node:stream/consumers";
-import type { AssistantMessage } from "@earendil-works/pi-ai";
+import { type AssistantMessage, contentText } from "@earendil-works/pi-ai";
 import {
   stripViewerContext,
   unframeDeskSelection,
   unframeNotice,
 } from "@kyr/agent-protocol/notice-frame.ts";
+import { answerAsProvider, type ModelRequest } from "@kyr/harness-program/testing/model-server.ts";
 import { followScript } from "@kyr/harness-program/testing/scripted-model.ts";
 import { type LocalServer, startLocalServer } from "@kyr/test-kit/local-server.ts";
 
 /** The name under which the server lists its one model. */
 export const SCRIPTED_MODEL = "scripted";
 
-/** A model server of this machine, whose model does what the prompt says, as `scriptedModels` does. */
+/**
+ * A model server of this machine, whose model does what the prompt says, as `scriptedModels` does. It
+ * refuses what the real one can't take.
+ */
 export interface ScriptedModelServer extends LocalServer {
   /** Answers this prompt by the given script, in place of reading the prompt as one. */
   answer(prompt: string, ...script: string[]): void;
@@ -21,16 +23,6 @@ export interface ScriptedModelServer extends LocalServer {
   /** Resolves when the model is next asked, with the request as JSON. */
   nextRequest(): Promise<string>;
 }
-
-interface ChatRequest {
-  messages: { role: string; content: string | { text?: string }[] | null }[];
-}
-
-const ROLES: Record<string, "user" | "assistant" | "toolResult" | undefined> = {
-  user: "user",
-  assistant: "assistant",
-  tool: "toolResult",
-};
 
 /** Starts the server, which the app connects to as it does to Ollama. Whoever starts it closes it. */
 export async function startScriptedModelServer(): Promise<ScriptedModelServer> {
@@ -41,14 +33,17 @@ export async function startScriptedModelServer(): Promise<ScriptedModelServer> {
     "/api/tags": { models: [{ name: SCRIPTED_MODEL }] },
     "/api/show": { capabilities: ["tools"] },
   };
+  const answers = {
+    beforeWord: (word: string) => holds.get(word),
+    replyTo(request: ModelRequest) {
+      asked.resolve(request.body);
+      asked = Promise.withResolvers();
+      return replyTo(request, scripts);
+    },
+  };
   const server = await startLocalServer(async (request, response) => {
-    if (request.url !== "/v1/chat/completions") {
-      return void response.end(JSON.stringify(catalogue[request.url ?? ""]));
-    }
-    const asking = (await json(request)) as ChatRequest;
-    asked.resolve(JSON.stringify(asking));
-    asked = Promise.withResolvers();
-    await stream(replyTo(asking, scripts), response, holds);
+    if (await answerAsProvider(request, response, answers)) return;
+    response.end(JSON.stringify(catalogue[request.url ?? ""]));
   });
   return {
     ...server,
@@ -62,47 +57,15 @@ export async function startScriptedModelServer(): Promise<ScriptedModelServer> {
   };
 }
 
-function replyTo(request: ChatRequest, scripts: ReadonlyMap<string, string>): AssistantMessage {
-  const messages = request.messages.flatMap(({ role: wireRole, content }) => {
-    const role = ROLES[wireRole];
-    const text = Array.isArray(content)
-      ? content.map((part) => part.text).join("")
-      : (content ?? "");
-    const words = role === "user" ? unframeDeskSelection(stripViewerContext(text)).text : text;
-    return role && !unframeNotice(words) ? { role, content: scripts.get(words) ?? words } : [];
+function replyTo(
+  { messages }: ModelRequest,
+  scripts: ReadonlyMap<string, string>,
+): AssistantMessage {
+  const script = messages.flatMap(({ role, content: given }) => {
+    const content = typeof given === "string" ? given : contentText(given, "");
+    const words =
+      role === "user" ? unframeDeskSelection(stripViewerContext(content)).text : content;
+    return unframeNotice(words) ? [] : { role, content: scripts.get(words) ?? words };
   });
-  return followScript({ messages });
-}
-
-/** Sends a reply and the arguments of its call word by word, with a blank line between its pieces of text. */
-async function stream(
-  { content, stopReason, errorMessage }: AssistantMessage,
-  response: ServerResponse,
-  holds: ReadonlyMap<string, Promise<void>>,
-): Promise<void> {
-  if (stopReason === "error") {
-    return void response.writeHead(400).end(JSON.stringify({ error: { message: errorMessage } }));
-  }
-  const send = (delta: object, finish_reason: string | null = null) =>
-    response.write(
-      `data: ${JSON.stringify({ id: "1", choices: [{ index: 0, delta, finish_reason }] })}\n\n`,
-    );
-
-  for (const block of content) if (block.type === "thinking") send({ reasoning: block.thinking });
-  const text = content.flatMap((block) => (block.type === "text" ? block.text : [])).join("\n\n");
-  for (const word of text.match(/\S+\s*/g) ?? []) {
-    await holds.get(word.trim());
-    send({ content: word });
-  }
-  const call = content.find((block) => block.type === "toolCall");
-  if (call) {
-    const invocation = { name: call.name, arguments: "" };
-    send({ tool_calls: [{ index: 0, id: call.id, type: "function", function: invocation }] });
-    for (const word of JSON.stringify(call.arguments).match(/\S+\s*/g) ?? []) {
-      await holds.get(word.trim());
-      send({ tool_calls: [{ index: 0, function: { arguments: word } }] });
-    }
-  }
-  send({}, call ? "tool_calls" : "stop");
-  response.end("data: [DONE]\n\n");
+  return followScript({ messages: script });
 }

@@ -55,7 +55,7 @@ export function scriptedModels({
 const stumbled = new Set<string>();
 
 /** As much of a message as the script reads. */
-type ScriptMessage = Pick<Message, "role" | "content">;
+export type ScriptMessage = Pick<Message, "role" | "content">;
 
 /** The next reply that the script in the last prompt asks for. */
 export function followScript({

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import type { Api, Model } from "@earendil-works/pi-ai";
+import type { Api, Model, ToolCall } from "@earendil-works/pi-ai";
 import { writeSecretJson } from "@kyr/node-kit/secret-file.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { afterEach, expect, test } from "vitest";
@@ -133,7 +133,6 @@ test.each([
   ["claude-sonnet-5", "anthropic", "POST /v1/messages", "anthropic-key"],
   ["gpt-6-sol", "openai", "POST /responses", "Bearer openai-key"],
   ["gpt-6-sol", "openai-codex", "POST /codex/responses", /^Bearer h\..*\.s$/],
-  ["local", "ollama", "POST /v1/chat/completions", /^Bearer /],
   ["m1", "veltrane-gateway", "POST /ai/v1/responses", "Bearer sign-in 1"],
   ["m2", "veltrane-gateway", "POST /ai/v1/chat/completions", "Bearer sign-in 1"],
 ] as const)("%s of %s streams a tool call", async (modelId, provider, line, credential) => {
@@ -162,6 +161,49 @@ test.each([
   const [request] = requests;
   expect(request?.line.replace(/\?.*/, "")).toBe(line);
   expect(request?.authorization ?? request?.headers["x-api-key"]).toMatch(credential);
+});
+
+test("a local model gets its context, and two calls of one reply stay apart", async () => {
+  // The server gives both calls the same index, and neither an id.
+  const calls = ["a.txt", "b.txt"].map((path) => ({
+    function: { index: 0, name: "read", arguments: { path } },
+  }));
+  const pieces = [
+    { message: { role: "assistant", content: "", thinking: "Hm." }, done: false },
+    ...calls.map((call) => ({ message: { content: "", tool_calls: [call] }, done: false })),
+    { message: { content: "" }, done: true, done_reason: "stop", prompt_eval_count: 7 },
+  ];
+  const text = pieces.map((piece) => `${JSON.stringify(piece)}\n`).join("");
+  const { url, requests } = await startServer(() => ({ text }));
+  const authFile = await connectAll(url);
+  const wanted = { requestedModel: "local", authFile, environment: {}, caller: "test" };
+  const reply = await ask(authFile, resolveModel(wanted).model);
+  expect(requests).toMatchObject([
+    { line: "POST /api/chat", body: { model: "local", options: { num_ctx: 8000 } } },
+  ]);
+  expect(reply).toMatchObject({ stopReason: "toolUse", usage: { input: 7 } });
+  const [thoughts, first, second] = reply.content;
+  expect([thoughts, first, second]).toMatchObject([
+    { thinking: "Hm." },
+    { name: "read", arguments: { path: "a.txt" } },
+    { name: "read", arguments: { path: "b.txt" } },
+  ]);
+  expect((first as ToolCall).id).not.toBe((second as ToolCall).id);
+});
+
+test.each([
+  [{ status: 404, json: { error: "model 'local' not found" } }, "Ollama has no model “local”."],
+  [{ text: '{"message":{"content":"Half"},"done":false}\n' }, "ended without its last part"],
+  [{ text: '{"error":"out of memory"}\n' }, "out of memory"],
+])("a local model that fails says why: %j", async (answer, message) => {
+  const { url } = await startServer(() => answer);
+  const authFile = await connectAll(url);
+  const wanted = { requestedModel: "local", authFile, environment: {}, caller: "test" };
+  const reply = await ask(authFile, resolveModel(wanted).model);
+  expect(reply).toMatchObject({
+    stopReason: "error",
+    errorMessage: expect.stringContaining(message),
+  });
 });
 
 test("a gateway without a sign-in says so in the reply", async () => {

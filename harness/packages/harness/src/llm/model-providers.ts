@@ -9,6 +9,7 @@ import { openaiCodexProvider } from "@earendil-works/pi-ai/providers/openai-code
 import { AI_GATEWAY_PROVIDER, activeAiGateway, bearerOf } from "./ai-gateway.ts";
 import { fileCredentialStore } from "./credential-store.ts";
 import { OLLAMA_PROVIDER } from "./ollama.ts";
+import { ollamaChat } from "./ollama-chat.ts";
 
 registerLazyOAuthFlows();
 
@@ -48,7 +49,7 @@ function ollamaProvider() {
     id: OLLAMA_PROVIDER,
     models: [],
     auth: keyless("Ollama"),
-    api: openAICompletionsApi(),
+    api: ollamaChat,
   });
 }
 
