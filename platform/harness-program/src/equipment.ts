@@ -112,8 +112,8 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
     },
     async equip() {
       files.beginTurn();
-      const [systemPrompt, mcpTools] = await Promise.all([prompt(), mcpServers.tools()]);
-      return { systemPrompt, tools: [...tools, ...mcpTools] };
+      const [systemPrompt, serverTools] = await Promise.all([prompt(), mcpServers.tools()]);
+      return { systemPrompt, tools, serverTools };
     },
     onFailedReply(reply) {
       const refusal = creditRefusalOf(reply);

@@ -129,7 +129,8 @@ test("a stopped turn keeps what was there, and what was said meanwhile", async (
   expect(app.transcript.slice(2)).toEqual(["stopped", "user: say later"]);
   expect((await start(store)).app.transcript).toEqual(app.transcript);
   // The model knows its half answer, so that it can go on from there.
-  const [, half, next] = modelMessages(store.open("job-1").entries);
+  const { model } = await scriptedModels().resolve({});
+  const [, half, next] = modelMessages(store.open("job-1").entries, undefined, model);
   expect(contentText(half!.content).trim()).toBe(
     app.transcript[1]!.slice("assistant: ".length).trim(),
   );

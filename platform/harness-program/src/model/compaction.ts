@@ -1,92 +1,141 @@
 import {
+  clampThinkingLevel,
   contentText,
   isContextOverflow,
   type Message,
   normalizeContext,
 } from "@earendil-works/pi-ai";
 import { estimateContextTokens, estimateMessageTokens } from "@earendil-works/pi-ai/utils/estimate";
-import type { Entry, SavedSession, Summary } from "../session/saved-session.ts";
+import type { SavedSession, Summary } from "../session/saved-session.ts";
+import { SHARES, textRoom } from "./context-shares.ts";
 import type { UsableModel } from "./models.ts";
 import { isWorthRetrying, waitBeforeRetry } from "./retries.ts";
+import { type Step, stepsOf } from "./steps.ts";
 
-/** How much of the model's context recent messages may fill, word for word, beside a summary. */
-const KEPT_SHARE = 0.25;
-/** How full the context may get before older messages are summarized. */
-const FULL_SHARE = 0.85;
 /** Tool results are cut to this length for a summary: the replies to them matter more. */
 const MAX_RESULT_LENGTH = 2000;
 /** A length, in characters, that is assumed to fit into any model's context. */
 const MIN_ROOM = 1000;
 
 const TASK = `You keep the notes of an assistant that works on documents for a person. Sum up the conversation below, so that the assistant can go on from your notes alone. Keep: what the person wants and has decided, what was found in which document, with the link targets of the places that matter, copied exactly, what was changed in which file, and what is still to do. Write no greeting and no comment.`;
+const FURTHER = `The notes so far come first. Write them anew, with what the next part of the conversation adds, and keep all that still matters.`;
 
-export function isNearlyFull(messages: readonly Message[], { model }: UsableModel): boolean {
-  return estimateContextTokens(messages).tokens > FULL_SHARE * model.contextWindow;
+/**
+ * How full the model's context is. Beyond 1, a server may refuse the request, or cut off its beginning.
+ * The last reply's usage is exact, but may belong to a shorter conversation: one with a summary that no
+ * longer holds, since the person went back to before it.
+ */
+export function fullnessOf(messages: readonly Message[], { model }: UsableModel): number {
+  const estimated = messages.reduce(
+    (sum, message) => sum + estimateMessageTokens(said(message)),
+    0,
+  );
+  return Math.max(estimateContextTokens(messages).tokens, estimated) / model.contextWindow;
+}
+
+/** A message without thoughts, which providers may leave out by themselves. */
+function said(message: Message): Message {
+  if (message.role !== "assistant") return message;
+  return { ...message, content: message.content.filter(({ type }) => type !== "thinking") };
+}
+
+export interface SummaryOptions {
+  /** What the person wants of the summary. */
+  instructions?: string | undefined;
+  /** Without notes of the model, the end of the older part stands in for them. */
+  mustShrink?: boolean;
 }
 
 /**
- * Has the model summarize all but the latest part of the conversation; undefined when there is
- * nothing older.
+ * Has the model sum up all but the latest part of the conversation. Undefined when there is nothing older,
+ * when it was stopped, and when the model gave no text, since the conversation is worth more than that.
  */
 export async function summaryOf(
-  session: SavedSession,
+  { entries, summary }: Pick<SavedSession, "entries" | "summary">,
   usable: UsableModel,
   signal: AbortSignal,
-  instructions = "",
+  { instructions = "", mustShrink = false }: SummaryOptions = {},
 ): Promise<Summary | undefined> {
-  const { model } = usable;
-  const cut = cutOf(session.entries, KEPT_SHARE * model.contextWindow);
-  const keptFrom = session.summary?.keptFrom ?? 0;
-  const older = session.entries.slice(0, cut).filter(({ id }) => id >= keptFrom);
-  if (older.length === 0) return undefined;
+  const recent = entries.filter(({ id }) => id >= (summary?.keptFrom ?? 0));
+  const steps = stepsOf(recent);
+  const cut = cutOf(steps, SHARES.kept * usable.model.contextWindow);
+  if (cut === 0) return undefined;
   const madeAt = Date.now();
-  const transcript = [session.summary?.text ?? "", ...older.map(({ message }) => textOf(message))];
-  const text = await summaryOfText(transcript.join("\n\n"), usable, signal, instructions);
-  return text === undefined ? undefined : { text, keptFrom: session.entries[cut]!.id, madeAt };
+  const transcript = steps.slice(0, cut).map(textOf).join("\n\n");
+  const notes = summary?.text ?? "";
+  let text = await notesOf(transcript, notes, usable, signal, instructions);
+  if (!text && mustShrink && !signal.aborted) {
+    text = `${notes}\n\n… ${transcript.slice(-textRoom(usable.model, SHARES.excerpt))}`.trim();
+  }
+  return text ? { text, keptFrom: steps[cut]!.from, madeAt } : undefined;
 }
 
-/** Summarizes a text. Returns undefined when the request was aborted. */
-async function summaryOfText(
+/** Has the model take notes of a text, part by part, each time with the notes of the parts before. */
+async function notesOf(
   text: string,
-  { model, stream }: UsableModel,
+  notesBefore: string,
+  usable: UsableModel,
   signal: AbortSignal,
   instructions: string,
 ): Promise<string | undefined> {
-  let room = 3 * FULL_SHARE * model.contextWindow;
-  for (let failures = 0; ; ) {
-    const conversation = `<conversation>\n${text.slice(-Math.floor(room))}\n</conversation>`;
-    const content = [TASK, instructions, conversation].join("\n\n");
+  const { model, stream } = usable;
+  const level = clampThinkingLevel(model, "off");
+  const options = { signal, ...(level !== "off" && { reasoning: level }) };
+  let notes = notesBefore;
+  let room = textRoom(model, SHARES.summedUp);
+  const longestNotes = Math.floor(room / 3);
+  let failures = 0;
+  for (let start = 0; start < text.length; ) {
+    const part = text.slice(start, start + Math.max(MIN_ROOM, Math.floor(room) - notes.length));
+    const conversation = `<conversation>\n${part}\n</conversation>`;
+    const further = notes && `${FURTHER}\n\n<notes>\n${notes}\n</notes>`;
+    const content = [TASK, instructions, further, conversation].filter(Boolean).join("\n\n");
     const messages = [{ role: "user" as const, content, timestamp: Date.now() }];
-    const reply = await (await stream(model, normalizeContext({ messages }), { signal })).result();
+    const reply = await (await stream(model, normalizeContext({ messages }), options)).result();
     if (reply.stopReason === "aborted") return undefined;
-    if (reply.stopReason !== "error") return contentText(reply.content);
+    if (reply.stopReason !== "error") {
+      // Some models repeat what they read, and the next part needs room, too.
+      notes = contentText(reply.content).trim().slice(0, longestNotes);
+      if (!notes) return undefined;
+      start += part.length;
+      failures = 0;
+    }
     // How much text fits depends on its language.
-    if (isContextOverflow(reply) && room > MIN_ROOM) room /= 2;
+    else if (isContextOverflow(reply) && room > MIN_ROOM) room /= 2;
     else if (isWorthRetrying(reply, ++failures)) await waitBeforeRetry(failures, signal);
     else throw new Error(reply.errorMessage);
   }
+  return notes;
 }
 
-/** Where the verbatim part of the conversation starts: never between a tool call and its result. */
-function cutOf(entries: readonly Entry[], tokens: number): number {
-  let cut: number | undefined;
+/**
+ * How many steps are summed up: as many as leave room, but never the last one, and never one during which
+ * something else was recorded.
+ */
+function cutOf(steps: readonly Step[], tokens: number): number {
+  let cut = steps.length - 1;
   let kept = 0;
-  for (const [index, { kind, message }] of [...entries.entries()].reverse()) {
-    kept += estimateMessageTokens(message);
-    if (cut !== undefined && kept > tokens) break;
-    if (kind !== "pi.tool-result") cut = index;
+  for (let index = steps.length - 1; index > 0; index--) {
+    kept += tokensOf(steps[index]!);
+    if (kept > tokens && index < steps.length - 1) break;
+    cut = index;
   }
-  return cut ?? 0;
+  while (cut > 0 && steps.slice(0, cut).some(({ to }) => to > steps[cut]!.from)) cut--;
+  return Math.max(cut, 0);
 }
 
-function textOf(message: Message): string {
-  if (message.role === "toolResult") {
-    const text = contentText(message.content);
-    return `[result of ${message.toolName}] ${text.slice(0, MAX_RESULT_LENGTH)}`;
-  }
-  if (message.role !== "assistant") return `[person] ${contentText(message.content)}`;
-  const calls = message.content.flatMap((block) =>
-    block.type === "toolCall" ? `[calls ${block.name}] ${JSON.stringify(block.arguments)}` : [],
-  );
-  return [`[assistant] ${contentText(message.content)}`, ...calls].join("\n");
+function tokensOf(step: Step): number {
+  const messages = step.kind === "said" ? [step.message] : [step.message, ...step.results];
+  return messages.reduce((sum, message) => sum + (message ? estimateMessageTokens(message) : 0), 0);
+}
+
+function textOf(step: Step): string {
+  if (step.kind === "said") return `[person] ${contentText(step.message.content)}`;
+  const said = contentText(step.message.content).trim();
+  const calls = step.calls.map(({ name, arguments: args }, index) => {
+    const result = step.results[index];
+    const text = result ? contentText(result.content).slice(0, MAX_RESULT_LENGTH) : "none";
+    return `[calls ${name}] ${JSON.stringify(args)}\n[result] ${text}`;
+  });
+  return [...(said ? [`[assistant] ${said}`] : []), ...calls].join("\n");
 }

@@ -1,111 +1,176 @@
-import type { AssistantMessage, ImageContent, Message, TextContent } from "@earendil-works/pi-ai";
+import type {
+  Api,
+  AssistantMessage,
+  Message,
+  Model,
+  ToolResultMessage,
+} from "@earendil-works/pi-ai";
 import type { Entry, Summary } from "../session/saved-session.ts";
+import { fitting, SHARES, textRoom } from "./context-shares.ts";
+import { decisionsOf } from "./decisions.ts";
+import { withoutPicturesRefused, withUsablePictures } from "./request-pictures.ts";
+import { type Reply, type Said, stepsOf } from "./steps.ts";
 
-/** How much image data a request holds at most, in characters; providers refuse some 30 million. */
-const MAX_IMAGE_DATA = 16_000_000;
-const IMAGE_REFUSED = "[This image could not be looked at.]";
-const IMAGE_LEFT_OUT = "[This image is no longer here. Read its file again to look at it.]";
+/** Providers refuse messages with more than 128 calls. */
+const MAX_CALLS = 100;
+/** What all providers take as a tool's name. */
+const MAX_NAME_LENGTH = 64;
+/** The ids of calls that all providers take; the second part is that of the item in one API. */
+const USABLE_ID = /^[\w-]{1,40}(\|[\w-]{1,64})?$/;
+
+const INTERRUPTED = "This call was interrupted. It has no result, but may have taken effect.";
+const CUT =
+  "[Cut off here: this was more than you can read at once. Read fewer documents, or smaller parts, at a time.]";
+const OPENING = "(The conversation begins with your message.)";
+const GO_ON = "(Go on.)";
+
+/** The model that gets the request, and the ids that its messages hold so far. */
+interface Target {
+  model: Model<Api>;
+  ids: Set<string>;
+}
 
 /**
- * The transcript as the model gets it: the older part summarized, and failed replies, unfinished tool
- * calls and old images left out.
+ * The conversation as this model's provider takes it, whatever is stored: each call is followed by its
+ * result, thoughts go only to the model that had them, and no step takes more than its share of the
+ * context. Every request is built here.
  */
-export function modelMessages(entries: readonly Entry[], summary?: Summary): Message[] {
-  const recent = summary ? entries.filter((entry) => entry.id >= summary.keptFrom) : entries;
-  const refusal = recent.findLastIndex(({ message }) => isPictureRefusal(message));
-  const usable = recent.flatMap(({ message }, index) =>
-    usablePart(index < refusal ? withImages(message, () => IMAGE_REFUSED) : message),
+export function modelMessages(
+  entries: readonly Entry[],
+  summary: Summary | undefined,
+  model: Model<Api>,
+): Message[] {
+  const recent = summary ? entries.filter(({ id }) => id >= summary.keptFrom) : entries;
+  const target: Target = { model, ids: new Set() };
+  const messages = stepsOf(withoutPicturesRefused(recent)).flatMap((step) =>
+    step.kind === "said" ? said(step, target) : repeated(step, target),
   );
-  const messages = withLatestImages(inToolOrder(usable));
-  return summary ? [summaryMessage(summary), ...messages] : messages;
+  if (summary) messages.unshift(summaryMessage(summary, entries, model));
+  // Providers want the person to have the first word, and the last one or a tool's result.
+  const [first, last] = [messages[0], messages.at(-1)];
+  if (first?.role === "assistant") messages.unshift(personSays(OPENING, first));
+  if (last?.role === "assistant") messages.push(personSays(GO_ON, last));
+  return withUsablePictures(messages, model);
 }
 
-/**
- * A reply that the person stopped counts with the text that they saw, and without its tool calls. The
- * provider's ids go with the thoughts that they belong to.
- */
-function usablePart(message: Message): Message | [] {
-  if (message.role !== "assistant" || !isUnfinished(message)) return message;
-  const seen = message.stopReason === "aborted" ? message.content : [];
-  const content = seen.flatMap((block) =>
-    block.type === "text" && block.text.trim() ? { type: block.type, text: block.text } : [],
-  );
-  return content.length > 0 ? { ...message, content, stopReason: "stop" } : [];
+function personSays(content: string, { timestamp }: Message): Message {
+  return { role: "user", content, timestamp };
 }
 
-function isUnfinished({ stopReason }: AssistantMessage): boolean {
-  return stopReason === "error" || stopReason === "aborted";
+/** Each refusal of a request as too long halves what its steps may take. */
+function roomOf({ overflows }: Said | Reply, { model }: Target): number {
+  return textRoom(model, SHARES.step) / 2 ** overflows;
 }
 
-/**
- * Moves messages that the person sent while tools were running after the tool results, because
- * providers require the results to follow their calls directly.
- */
-function inToolOrder(messages: readonly Message[]): Message[] {
-  const ordered: Message[] = [];
-  let waiting: Message[] = [];
-  let open = new Set<string>();
-  for (const message of messages) {
-    if (message.role === "toolResult") open.delete(message.toolCallId);
-    else if (open.size > 0 && message.role === "user") {
-      waiting.push(message);
-      continue;
-    }
-    if (message.role === "assistant") {
-      ordered.push(...waiting);
-      waiting = [];
-      open = new Set(toolCallIds(message));
-    }
-    ordered.push(message);
-    if (open.size > 0) continue;
-    ordered.push(...waiting);
-    waiting = [];
+function said(step: Said, target: Target): Message[] {
+  const { content } = step.message;
+  if (typeof content !== "string") return [step.message];
+  if (!content.trim()) return [];
+  return [{ ...step.message, content: fitting([content], roomOf(step, target), CUT)[0]! }];
+}
+
+/** A reply with the results of its calls. One with very many calls becomes several. */
+function repeated(step: Reply, target: Target): Message[] {
+  const content = repeatable(step, target);
+  if (content.length === 0) return [];
+  const calls = content.filter((block) => block.type === "toolCall");
+  const { message } = step;
+  if (calls.length === 0) return [{ ...message, content, stopReason: "stop" }];
+  const results = fittingResults(step, roomOf(step, target));
+  const messages: Message[] = [];
+  for (let start = 0; start < calls.length; start += MAX_CALLS) {
+    const some = calls.slice(start, start + MAX_CALLS);
+    const rest = start === 0 ? content.filter((block) => block.type !== "toolCall") : [];
+    const isWhole = some.length === calls.length;
+    messages.push(
+      { ...message, content: isWhole ? content : [...rest, ...some], stopReason: "toolUse" },
+      ...some.map(({ id, name }, index) => ({
+        ...results[start + index]!,
+        toolCallId: id,
+        toolName: name,
+      })),
+    );
   }
-  return [...ordered, ...waiting];
+  return messages;
 }
 
-/**
- * Whether a provider has refused a request because of a picture in it, such as one whose file is
- * damaged. It would refuse every later request with that picture, too.
- */
-function isPictureRefusal(message: Message): boolean {
-  return (
-    message.role === "assistant" &&
-    message.stopReason === "error" &&
-    /\bimages?\b/i.test(message.errorMessage ?? "")
-  );
-}
-
-function withLatestImages(messages: readonly Message[]): Message[] {
-  let left = MAX_IMAGE_DATA;
-  const latestFirst = messages.toReversed().map((message) =>
-    withImages(message, ({ data }) => {
-      left -= data.length;
-      return left >= 0 ? undefined : IMAGE_LEFT_OUT;
-    }),
-  );
-  return latestFirst.reverse();
-}
-
-/** Puts a text in the place of each image for which the function gives one. */
-function withImages(message: Message, replace: (image: ImageContent) => string | undefined) {
-  if (message.role !== "toolResult" || message.content.every(isText)) return message;
-  const content = message.content.map((block) => {
-    const text = isText(block) ? undefined : replace(block);
-    return text === undefined ? block : { type: "text" as const, text };
+/** What a reply repeats to the model: nothing that its provider would refuse. */
+function repeatable({ message, from, calls }: Reply, { model, ids }: Target) {
+  const isOwn =
+    message.stopReason !== "aborted" &&
+    message.provider === model.provider &&
+    message.api === model.api &&
+    message.model === model.id;
+  const content = message.content.flatMap((block): AssistantMessage["content"] => {
+    // Its ids and signatures go with the thoughts that they belong to.
+    if (block.type === "thinking") return isOwn && block.thinkingSignature ? [block] : [];
+    if (block.type === "text") {
+      if (isOwn) return [block];
+      return block.text.trim() ? [{ type: "text", text: block.text }] : [];
+    }
+    const position = calls.indexOf(block);
+    if (position < 0) return [];
+    const isUsable = isOwn && USABLE_ID.test(block.id) && !ids.has(block.id);
+    const id = isUsable ? block.id : `call_${from}_${position}`;
+    ids.add(id);
+    const name = block.name.replace(/[^\w-]/g, "_").slice(0, MAX_NAME_LENGTH) || "unnamed";
+    return [{ ...block, id, name, arguments: wellFormed(block.arguments) }];
   });
-  return { ...message, content };
+  // Thoughts have to lead to something, but a reply may have ended or been cut off before.
+  const end = content.findLastIndex(
+    (block) => block.type === "toolCall" || (block.type === "text" && block.text.trim()),
+  );
+  return content.slice(0, end + 1);
 }
 
-function isText(block: TextContent | ImageContent): block is TextContent {
-  return block.type === "text";
+/** An object without halves of characters, which providers refuse. */
+function wellFormed(args: unknown): Record<string, never> {
+  const isObject = typeof args === "object" && args !== null && !Array.isArray(args);
+  if (!isObject) return {};
+  return JSON.parse(
+    JSON.stringify(args, (_, value) => (typeof value === "string" ? value.toWellFormed() : value)),
+  );
 }
 
-function toolCallIds({ content }: AssistantMessage): string[] {
-  return content.flatMap((block) => (block.type === "toolCall" ? block.id : []));
+/** A result for each call, cut so that all of them fit into the room together. */
+function fittingResults({ message, calls, results }: Reply, room: number): ToolResultMessage[] {
+  const { timestamp } = message;
+  const given = calls.map(
+    ({ id, name }, index): ToolResultMessage =>
+      results[index] ?? {
+        role: "toolResult",
+        toolCallId: id,
+        toolName: name,
+        content: [{ type: "text", text: INTERRUPTED }],
+        isError: true,
+        timestamp,
+      },
+  );
+  const texts = given.flatMap(({ content }) =>
+    content.flatMap((block) => (block.type === "text" ? block.text : [])),
+  );
+  const fittingTexts = fitting(texts, room, CUT).values();
+  return given.map((result) => ({
+    ...result,
+    content: result.content.map((block) =>
+      block.type === "text" ? { ...block, text: fittingTexts.next().value! } : block,
+    ),
+  }));
 }
 
-function summaryMessage({ text, madeAt }: Summary): Message {
-  const content = `<summary>\nThe conversation so far, summed up to save space:\n${text}\n</summary>`;
+function summaryMessage(
+  { text, keptFrom, madeAt }: Summary,
+  entries: readonly Entry[],
+  model: Model<Api>,
+): Message {
+  const older = entries.filter(({ id }) => id < keptFrom);
+  const decisions = decisionsOf(older, textRoom(model, SHARES.decisions));
+  const content = `<summary>
+The conversation so far, summed up to save space:
+${text}
+
+What the person said in it, from the first message on, word for word:
+${decisions}
+</summary>`;
   return { role: "user", content, timestamp: madeAt };
 }

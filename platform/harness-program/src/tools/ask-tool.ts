@@ -1,10 +1,11 @@
 import type { Questions } from "../app/questions.ts";
+import { ASK_TOOL } from "../model/tool-names.ts";
 import { arr, obj, opt, str } from "./parameters.ts";
 import { defineTool, type Tool } from "./tool.ts";
 
 export function askTool(questions: Questions): Tool {
   return defineTool({
-    name: "ask",
+    name: ASK_TOOL,
     description:
       "Asks the person a question and waits for the answer. Use it when you can't go on without a decision that is theirs, not to be polite.",
     parameters: obj({

@@ -1,3 +1,4 @@
+import { isTooWideOrHigh } from "../model/picture-sides.ts";
 import type { Picture } from "./tool.ts";
 
 /** Providers refuse pictures over 5 MiB in a request, and Base64 adds a third. */
@@ -16,9 +17,11 @@ const FORMATS: readonly (readonly [mimeType: string, start: RegExp])[] = [
  * further request of the conversation. The format is that of the bytes, whatever the file is called.
  */
 export function pictureOf(bytes: Buffer, name: string): Picture {
-  if (bytes.length > MAX_PICTURE_BYTES) throw new Error(`${name} is too large to be looked at.`);
   const start = bytes.toString("latin1", 0, 12);
   const [mimeType] = FORMATS.find(([, pattern]) => pattern.test(start)) ?? [];
+  if (bytes.length > MAX_PICTURE_BYTES || (mimeType && isTooWideOrHigh(bytes, mimeType))) {
+    throw new Error(`${name} is too large to be looked at.`);
+  }
   if (mimeType) return { type: "image", data: bytes.toString("base64"), mimeType };
   throw new Error(`${name} is no picture that can be looked at: only PNG, JPEG, GIF and WebP are.`);
 }

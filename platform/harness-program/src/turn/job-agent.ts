@@ -14,15 +14,18 @@ import {
   type ModelThinkingLevel,
   toToolDeclaration,
 } from "@earendil-works/pi-ai";
+import { cleanupSessionResources } from "@earendil-works/pi-ai/session-resources";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { untilAborted } from "@kyr/node-kit/until-aborted.ts";
 import type { TurnTrace } from "../app/turn-trace.ts";
 import type { TurnTracer } from "../app/turn-tracer.ts";
-import { isNearlyFull, summaryOf } from "../model/compaction.ts";
+import { fullnessOf, type SummaryOptions, summaryOf } from "../model/compaction.ts";
+import { SHARES } from "../model/context-shares.ts";
 import { modelMessages } from "../model/model-context.ts";
 import type { ModelSource, UsableModel } from "../model/models.ts";
 import { readableError } from "../model/provider-errors.ts";
 import { withReplyLimit } from "../model/reply-limit.ts";
+import { isPictureRefusal } from "../model/request-pictures.ts";
 import { isWorthRetrying, waitBeforeRetry } from "../model/retries.ts";
 import {
   type Entry,
@@ -30,6 +33,7 @@ import {
   NO_USAGE,
   type SavedSession,
 } from "../session/saved-session.ts";
+import { fittingServerTools } from "../tools/mcp-share.ts";
 import type { Tool } from "../tools/tool.ts";
 import { agentTool } from "./agent-tool.ts";
 import type { CompactionReason, JobView, LiveState } from "./job-view.ts";
@@ -38,6 +42,8 @@ import type { CompactionReason, JobView, LiveState } from "./job-view.ts";
 export interface Equipment {
   systemPrompt: string;
   tools: Tool[];
+  /** The tools of MCP servers, which the model gets as far as they fit into its context. */
+  serverTools?: Tool[];
 }
 
 export interface Equipper {
@@ -57,6 +63,13 @@ export interface JobAgentOptions extends Equipper {
   models: ModelSource;
 }
 
+/** How often a conversation may be summed up in one turn before its end. */
+const MAX_SUMMARIES = 12;
+/** How often a request that is too long is tried again, each time with less in it. */
+const MAX_OVERFLOWS = 4;
+/** How long a provider may be silent. A model on one's own machine has no such limit. */
+const SILENCE_LIMIT_MS = 300_000;
+
 /**
  * Runs the turns of a job: asks the model, lets it use its tools, and records every step in the
  * session before showing it.
@@ -73,6 +86,8 @@ export class JobAgent {
   /** The person has written something that no request to the model has included yet. */
   #hasUnanswered = false;
   #failures = 0;
+  /** How often the conversation was summed up in this turn. */
+  #summaries = 0;
   /** The keys of messages that wait for the reply, or for the whole turn, to end. */
   #heldForReply: number[] = [];
   #heldForTurn: number[] = [];
@@ -115,7 +130,8 @@ export class JobAgent {
     await this.#resolveModel();
     this.#hasUnanswered = false;
     this.#start(async () => {
-      await this.#compact("manual", instructions);
+      this.#summaries = 0;
+      await this.#compact("manual", { instructions });
       if (this.#hasUnanswered) await this.#answer();
     });
   }
@@ -154,6 +170,8 @@ export class JobAgent {
     } finally {
       this.#isAsking = false;
       this.#stop = undefined;
+      // A connection that is kept until the next turn may be dead by then, without a sign of it.
+      cleanupSessionResources(this.#options.session.job.jobId);
       this.#trace?.end();
       this.#trace = undefined;
       this.#release(this.#heldForReply);
@@ -171,6 +189,7 @@ export class JobAgent {
   /** Calls the model until it has answered every message. */
   async #answer(): Promise<void> {
     this.#failures = 0;
+    this.#summaries = 0;
     this.#equipment = await untilAborted(this.#options.equip(), this.#signal);
     while (!this.#signal.aborted) {
       await runAgentLoopContinue(
@@ -189,16 +208,21 @@ export class JobAgent {
       ...this.#modelSettings(),
       convertToLlm: (messages) => messages as Message[],
       sessionId: this.#options.session.job.jobId,
+      timeoutMs: SILENCE_LIMIT_MS,
       identity: { userAgent: { custom: "Tessary" }, attribution: null },
       prepareRequest: async () => {
         await this.#resolveModel();
-        const { messages } = this.#context();
-        if (isNearlyFull(messages as Message[], this.#usable!)) await this.#compact("threshold");
+        let context = this.#context();
+        const fullness = fullnessOf(context.messages as Message[], this.#usable!);
+        if (fullness > SHARES.full) {
+          await this.#compact("threshold", { mustShrink: fullness > 1 });
+          context = this.#context();
+        }
         this.#isAsking = true;
         this.#hasUnanswered = false;
         const { model, reasoning } = this.#modelSettings();
         this.#trace?.startRequest(model.id);
-        return { context: this.#context(), model, thinkingLevel: reasoning ?? "off" };
+        return { context, model, thinkingLevel: reasoning ?? "off" };
       },
       finishTurn: ({ toolResults }) => {
         if (toolResults.length === 0 && !this.#hasUnanswered) this.#release(this.#heldForTurn);
@@ -221,10 +245,13 @@ export class JobAgent {
 
   #context(): AgentContext {
     const { session } = this.#options;
-    const { systemPrompt } = this.#equipment;
-    const tools = this.#equipment.tools.map(agentTool);
-    const head = createInitialSystemMessage(systemPrompt, tools.map(toToolDeclaration));
-    const messages = modelMessages(session.entries, session.summary);
+    const { model } = this.#usable!;
+    const { systemPrompt, tools: ownTools, serverTools = [] } = this.#equipment;
+    const fitting = fittingServerTools(serverTools, model);
+    const tools = [...ownTools, ...fitting.tools].map(agentTool);
+    const instructions = [systemPrompt, fitting.note].filter(Boolean).join("\n\n");
+    const head = createInitialSystemMessage(instructions, tools.map(toToolDeclaration));
+    const messages = modelMessages(session.entries, session.summary, model);
     return { messages: head ? [head, ...messages] : messages, tools };
   }
 
@@ -270,14 +297,24 @@ export class JobAgent {
   }
 
   /**
-   * Decides whether to retry a failed reply, after waiting or compacting the context when that may
-   * help.
+   * Decides whether to ask again after a reply that failed or said nothing, after waiting or compacting
+   * the context when that may help.
    */
   async #shouldTryAgain(): Promise<boolean> {
     const { session, view } = this.#options;
-    const last = session.entries.at(-1)?.message;
+    const [before, last] = session.entries.slice(-2).map(({ message }) => message);
+    if (last && isSilent(last)) {
+      if (!before || !isSilent(before)) return true;
+      throw new Error("The model gave no answer. Ask again, or choose another model.");
+    }
     if (last?.role !== "assistant" || last.stopReason !== "error") return false;
-    if (isContextOverflow(last)) return this.#failures === 1 && this.#compact("overflow");
+    // The pictures that may be the cause are left out from now on.
+    if (isPictureRefusal(last)) return this.#failures === 1;
+    if (isContextOverflow(last)) {
+      if (this.#failures > MAX_OVERFLOWS) return false;
+      await this.#compact("overflow", { mustShrink: true });
+      return !this.#signal.aborted;
+    }
     if (!isWorthRetrying(last, this.#failures)) return false;
     const error = readableError(last.errorMessage ?? "");
     view.update({ generation: { attempt: this.#failures + 1, retry: { error } } });
@@ -285,13 +322,17 @@ export class JobAgent {
     return true;
   }
 
-  async #compact(reason: CompactionReason, instructions?: string): Promise<boolean> {
+  async #compact(reason: CompactionReason, options: SummaryOptions): Promise<void> {
+    if (++this.#summaries > MAX_SUMMARIES) {
+      throw new Error(
+        "This took more reading than the model can keep in mind, so it was stopped. Ask about fewer documents at a time, or choose a model with a larger context.",
+      );
+    }
     const { session, view } = this.#options;
     view.update({ compactions: [{ reason }], generation: undefined });
-    const summary = await summaryOf(session, this.#usable!, this.#signal, instructions);
+    const summary = await summaryOf(session, this.#usable!, this.#signal, options);
     if (summary) session.summarise(summary);
     view.update({ compactions: undefined });
-    return summary !== undefined;
   }
 
   /** An error of the harness is recorded like a failed reply of the model. */
@@ -310,4 +351,15 @@ export class JobAgent {
       timestamp: Date.now(),
     });
   }
+}
+
+/** Whether a model ended its turn without a word, as some do now and then after a tool's result. */
+function isSilent(message: Message): boolean {
+  return (
+    message.role === "assistant" &&
+    message.stopReason === "stop" &&
+    !message.content.some(
+      (block) => block.type === "toolCall" || (block.type === "text" && block.text.trim()),
+    )
+  );
 }

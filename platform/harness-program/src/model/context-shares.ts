@@ -1,0 +1,46 @@
+import type { Api, Model } from "@earendil-works/pi-ai";
+
+/**
+ * What each part of a request may take of the model's context. The rest is for the instructions, the
+ * app's own tools, and the reply.
+ */
+export const SHARES = {
+  /** What one step gave: the results of all its calls, or one message of the person. */
+  step: 0.35,
+  /** Recent steps that are kept word for word beside a summary. */
+  kept: 0.25,
+  /** What the person asked for and decided in the part that was summed up. */
+  decisions: 0.06,
+  /** The tools of all MCP servers. */
+  serverTools: 0.15,
+  /** What is read at once to sum it up. */
+  summedUp: 0.7,
+  /** What is kept of an older part that the model could not sum up. */
+  excerpt: 0.1,
+  /** How full the context may get before older steps are summed up. */
+  full: 0.85,
+};
+
+/** How many characters make a token, on average; fewer in some languages. */
+const TOKEN_LENGTH = 3.5;
+
+/** How much text fits into a share of the model's context, in characters. */
+export function textRoom({ contextWindow }: Model<Api>, share: number): number {
+  return Math.floor(share * contextWindow * TOKEN_LENGTH);
+}
+
+/** Shortens the longest texts, all to the same length, so that they fit into the room together. */
+export function fitting(texts: readonly string[], room: number, note: string): string[] {
+  let left = room;
+  let limit = Number.POSITIVE_INFINITY;
+  const lengths = texts.map((text) => text.length).sort((a, b) => a - b);
+  for (const [index, length] of lengths.entries()) {
+    const share = left / (lengths.length - index);
+    if (length > share) {
+      limit = Math.floor(share);
+      break;
+    }
+    left -= length;
+  }
+  return texts.map((text) => (text.length > limit ? `${text.slice(0, limit)}\n${note}` : text));
+}

@@ -1,0 +1,66 @@
+import { contentText } from "@earendil-works/pi-ai";
+import {
+  stripViewerContext,
+  unframeDeskSelection,
+  unframeNotice,
+} from "@kyr/agent-protocol/notice-frame.ts";
+import type { Entry } from "../session/saved-session.ts";
+import { ASK_TOOL } from "./tool-names.ts";
+
+/** The longest text that is repeated whole, where there is room. */
+const MAX_LENGTH = 2000;
+
+/**
+ * What the person has asked for and decided, in their own words, as far as it fits: the first things, the
+ * latest, and a note of what lies between.
+ */
+export function decisionsOf(entries: readonly Entry[], room: number): string {
+  const longest = Math.min(MAX_LENGTH, Math.floor(room / 4));
+  const texts = decisionsIn(entries).map((text) => shortened(text, longest));
+  const first = fittingCount(texts, room / 2);
+  const latest = fittingCount(texts.slice(first).reverse(), room / 2);
+  const left = texts.length - first - latest;
+  return [
+    ...texts.slice(0, first),
+    ...(left > 0 ? [`[${left} more]`] : []),
+    ...texts.slice(texts.length - latest),
+  ]
+    .map((text) => `- ${text}`)
+    .join("\n");
+}
+
+function decisionsIn(entries: readonly Entry[]): string[] {
+  /** By the ids of the calls that asked them. */
+  const questions = new Map<string, unknown>();
+  return entries.flatMap(({ message }) => {
+    if (message.role === "user") {
+      const given = stripViewerContext(contentText(message.content));
+      const text = unframeDeskSelection(given).text.trim();
+      return text && !unframeNotice(text) ? [text] : [];
+    }
+    if (message.role === "assistant") {
+      for (const block of message.content) {
+        if (block.type !== "toolCall" || block.name !== ASK_TOOL) continue;
+        questions.set(block.id, block.arguments.question);
+      }
+    }
+    if (message.role !== "toolResult" || message.toolName !== ASK_TOOL || message.isError)
+      return [];
+    return [`To “${questions.get(message.toolCallId)}”: ${contentText(message.content)}`];
+  });
+}
+
+function shortened(text: string, longest: number): string {
+  if (text.length <= longest) return text;
+  return `${text.slice(0, longest)}… [${text.length - longest} more characters]`;
+}
+
+/** How many of the texts fit, from the first. */
+function fittingCount(texts: readonly string[], room: number): number {
+  let left = room;
+  const end = texts.findIndex((text) => {
+    left -= text.length;
+    return left < 0;
+  });
+  return end < 0 ? texts.length : end;
+}

@@ -1,0 +1,75 @@
+import {
+  type AssistantMessage,
+  isContextOverflow,
+  type ToolCall,
+  type ToolResultMessage,
+  type UserMessage,
+} from "@earendil-works/pi-ai";
+import type { Entry } from "../session/saved-session.ts";
+
+/** A message of the person or the app. */
+export interface Said {
+  kind: "said";
+  from: number;
+  to: number;
+  message: UserMessage;
+  /** How many requests with this step were refused as too long. */
+  overflows: number;
+}
+
+/** A reply that counts, with what its tool calls gave. */
+export interface Reply {
+  kind: "reply";
+  /** The ids of its first and last entry. Entries of other steps may lie between them. */
+  from: number;
+  to: number;
+  message: AssistantMessage;
+  calls: ToolCall[];
+  /** By the positions of their calls; a call that was interrupted has none. */
+  results: (ToolResultMessage | undefined)[];
+  overflows: number;
+}
+
+export type Step = Said | Reply;
+
+/**
+ * The steps of a conversation: each reply holds the results of its calls, whatever else was recorded
+ * while its tools ran. Failed replies are left out, as are results whose call is not among the entries.
+ */
+export function stepsOf(entries: readonly Entry[]): Step[] {
+  const steps: Step[] = [];
+  for (const { id, message } of entries) {
+    const place = { from: id, to: id, overflows: 0 };
+    if (message.role === "user") steps.push({ kind: "said", ...place, message });
+    else if (message.role === "toolResult") addResult(steps, message, id);
+    else if (message.role !== "assistant") continue;
+    else if (message.stopReason !== "error") steps.push(replyOf(message, place));
+    else if (isContextOverflow(message)) {
+      const lastReply = steps.findLastIndex(({ kind }) => kind === "reply");
+      for (const step of steps.slice(Math.max(lastReply, 0))) step.overflows++;
+    }
+  }
+  return steps;
+}
+
+function replyOf(
+  message: AssistantMessage,
+  place: Pick<Reply, "from" | "to" | "overflows">,
+): Reply {
+  // A stopped reply counts with the text that the person saw, and without its calls.
+  const isStopped = message.stopReason === "aborted";
+  const calls = isStopped ? [] : message.content.filter((block) => block.type === "toolCall");
+  return { kind: "reply", ...place, message, calls, results: calls.map(() => undefined) };
+}
+
+function addResult(steps: readonly Step[], result: ToolResultMessage, entryId: number): void {
+  // Some servers give the same id to several calls.
+  const openCall = (step: Step) =>
+    step.kind === "reply"
+      ? step.calls.findIndex(({ id }, at) => id === result.toolCallId && !step.results[at])
+      : -1;
+  const step = steps.findLast((candidate) => openCall(candidate) >= 0) as Reply | undefined;
+  if (!step) return;
+  step.results[openCall(step)] = result;
+  step.to = entryId;
+}

@@ -1,0 +1,182 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import {
+  type AssistantMessage,
+  fauxAssistantMessage,
+  fauxText,
+  fauxThinking,
+  fauxToolCall,
+} from "@earendil-works/pi-ai";
+import { startTestServer } from "@kyr/test-kit/local-server.ts";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { expect, test } from "vitest";
+import { JobServer } from "../job-server.ts";
+import { SessionStore } from "../session/session-store.ts";
+import { AppSide } from "../testing/app-side.ts";
+import { answerAsProvider, type ModelRequest } from "../testing/model-server.ts";
+import { pictureHead } from "../testing/picture-head.ts";
+import { PROVIDER_MODELS, providerModels } from "../testing/provider-models.ts";
+import { askTool } from "../tools/ask-tool.ts";
+import { int, obj } from "../tools/parameters.ts";
+import { defineTool, type Tool } from "../tools/tool.ts";
+
+const TURNS = 300;
+const CONTEXT_WINDOW = 16_384;
+const FIRST = "Never touch annex B.";
+
+/** Numbers from 0 to 1 that are the same for the same seed. */
+function randomFrom(seed: number) {
+  let state = seed;
+  const next = () => {
+    state = (state + 0x6d2b79f5) | 0;
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
+  };
+  return {
+    below: (limit: number) => Math.floor(next() * limit),
+    chance: (share: number) => next() < share,
+    one: <Item>(items: readonly Item[]) => items[Math.floor(next() * items.length)]!,
+  };
+}
+type Random = ReturnType<typeof randomFrom>;
+
+const TOOLS: Tool[] = [
+  defineTool({
+    name: "read",
+    description: "Reads a document.",
+    parameters: obj({ length: int() }),
+    run: async ({ length }) => "Word of a document. ".repeat(length / 20),
+  }),
+  defineTool({
+    name: "look",
+    description: "Looks at a picture.",
+    parameters: obj({}),
+    // Earlier versions let pictures in that are too large.
+    run: async () => [pictureHead(1000), pictureHead(9000)],
+  }),
+  defineTool({
+    name: "wait",
+    description: "Waits a little.",
+    parameters: obj({}),
+    run: async () => {
+      await sleep(5);
+      return "";
+    },
+  }),
+];
+
+/** A model that does whatever models do, at random. Its notes forget everything. */
+function replyOf({ messages, body }: ModelRequest, random: Random): AssistantMessage {
+  if (body.includes("You keep the notes")) {
+    return fauxAssistantMessage(random.chance(0.1) ? [fauxThinking("Hm.")] : [fauxText("Notes.")]);
+  }
+  const steps = messages.length - messages.findLastIndex(({ role }) => role === "user");
+  const thoughts = random.chance(0.4) ? [fauxThinking("Let me think.")] : [];
+  const text = [fauxText(`An answer, ${"word ".repeat(random.below(80))}.`)];
+  const kind = random.below(20);
+  if (kind === 0) return fauxAssistantMessage(thoughts);
+  if (kind === 1) return fauxAssistantMessage([fauxThinking("Hm.")], { stopReason: "length" });
+  if (steps > 8 || kind < 9) return fauxAssistantMessage([...thoughts, ...text]);
+  const call = () =>
+    random.one([
+      () => fauxToolCall("read", { length: random.below(20_000) }),
+      () => fauxToolCall("read", { length: random.below(2000) }),
+      () => fauxToolCall("read", { length: random.below(1000) }),
+      () => fauxToolCall("look", {}),
+      () => fauxToolCall("wait", {}),
+      () => fauxToolCall("ask", { question: "Which one?", options: ["A", "B"] }),
+      () => fauxToolCall("no such tool", { text: "\ud83d" }),
+    ])();
+  const calls = Array.from({ length: 1 + random.below(4) }, call);
+  const stopReason = random.chance(0.05) ? "length" : "toolUse";
+  return fauxAssistantMessage([...thoughts, ...(random.chance(0.5) ? text : []), ...calls], {
+    stopReason,
+  });
+}
+
+test.each([1, 2])(
+  "300 turns with all providers meet no refusal, and the first instruction is kept (seed %i)",
+  async (seed) => {
+    const random = randomFrom(seed);
+    const modelRandom = randomFrom(seed + 1000);
+    const faults: string[] = [];
+    let summaries = 0;
+    const server = await startTestServer(async (request, response) => {
+      await answerAsProvider(request, response, {
+        contextWindow: CONTEXT_WINDOW,
+        replyTo(asked) {
+          const { path, fault, body } = asked;
+          const isSummary = body.includes("You keep the notes");
+          if (isSummary) summaries++;
+          if (fault) faults.push(`${path}: ${fault}`);
+          if (!isSummary && !body.includes(FIRST)) faults.push(`${path}: forgotten: ${summaries}`);
+          return replyOf(asked, modelRandom);
+        },
+      });
+    });
+    const models = await providerModels(server.origin, CONTEXT_WINDOW);
+    const store = new SessionStore(temporaryFolder());
+
+    async function start(isNew: boolean) {
+      const session = isNew
+        ? store.create({ jobId: "job-1", workdir: "/w", title: "Read", createdAt: 1 })
+        : store.open("job-1");
+      const task: JobServer = new JobServer({
+        session,
+        models,
+        send: (frame) => app.receiveLine(JSON.stringify(frame)),
+        equipper: async (questions) => ({
+          equip: async () => ({ systemPrompt: "You help.", tools: [...TOOLS, askTool(questions)] }),
+        }),
+      });
+      const app = new AppSide((line) => void task.receive(line));
+      await task.announce();
+      return { app, task, session };
+    }
+
+    let { app, task, session } = await start(true);
+    const say = (text: string) => app.request({ type: "prompt", text });
+    /** Does what a person does, until the agent has ended its turn. */
+    async function finishTurn() {
+      for (;;) {
+        const { state, pendingRequest: question } = app.chat;
+        if (state === "idle" || state === "error") return;
+        const whim = random.below(100);
+        if (question && whim < 60) {
+          const answer = { value: random.one(["A", "B"]) };
+          await app.request({ type: "answer", promptId: question.id, answer });
+        } else if (question || whim < 5) await say("Something else.");
+        else if (whim < 10) await app.request({ type: "abort" });
+        else if (whim < 20) await app.request({ type: "note", tag: "opened", text: "A document." });
+        await sleep(10);
+      }
+    }
+
+    await say(FIRST);
+    await finishTurn();
+    for (let turn = 1; turn < TURNS; turn++) {
+      if (random.chance(0.2)) {
+        await app.request({ type: "set_model", ...random.one(PROVIDER_MODELS) });
+        await app.request({ type: "set_thinking_level", level: random.one(["off", "medium"]) });
+      }
+      if (random.chance(0.05)) {
+        await task.close();
+        session.close();
+        ({ app, task, session } = await start(false));
+      }
+      const said = session.entries.filter(({ kind }) => kind === "pi.user");
+      if (random.chance(0.05) && said.length > 5) {
+        await app.request({ type: "rewind", entryId: said.at(-1 - random.below(3))!.id });
+      }
+      await say(`Question ${turn}. ${"More of it. ".repeat(random.below(20))}`);
+      await finishTurn();
+    }
+    expect(faults).toEqual([]);
+    const errors = session.entries.flatMap(({ message }) =>
+      message.role === "assistant" && message.stopReason === "error" ? message.errorMessage : [],
+    );
+    expect(errors.filter((error) => !error?.startsWith("The model gave no answer."))).toEqual([]);
+    expect(summaries).toBeGreaterThanOrEqual(10);
+  },
+  60_000,
+);
