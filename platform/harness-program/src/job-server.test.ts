@@ -192,6 +192,15 @@ test("a reply that failed for a temporary reason is requested again, and the per
   expect(app.transcript.slice(1)).toEqual(["assistant: At last."]);
 });
 
+test("a model that ends without a word is asked once more, and then the person learns of it", async () => {
+  const { app } = await start();
+  expect((await app.ask("think Hm.")).slice(1)).toEqual([
+    ...["assistant: Hm.", "assistant: Hm."],
+    "error: The model gave no answer. Ask again, or choose another model.",
+  ]);
+  expect((await app.ask("say Yes.")).at(-1)).toBe("assistant: Yes.");
+});
+
 test("the model and its thinking can be changed, to what there is", async () => {
   const { app, store } = await start();
   await app.request({ type: "set_model", provider: "scripted", modelId: "scripted-2" });

@@ -109,22 +109,26 @@ async function notesOf(
 }
 
 /**
- * How many steps are summed up: as many as leave room, but never the last one, and never one during which
- * something else was recorded.
+ * How many steps are summed up: as many as leave room, but never the last one, and none whose results
+ * came after the next one.
  */
 function cutOf(steps: readonly Step[], tokens: number): number {
-  let cut = steps.length - 1;
-  let kept = 0;
-  for (let index = steps.length - 1; index > 0; index--) {
-    kept += tokensOf(steps[index]!);
-    if (kept > tokens && index < steps.length - 1) break;
-    cut = index;
+  let wanted = steps.length - 1;
+  let kept = tokensOf(steps[wanted]);
+  while (wanted > 0 && kept + tokensOf(steps[wanted - 1]) <= tokens) {
+    kept += tokensOf(steps[--wanted]);
   }
-  while (cut > 0 && steps.slice(0, cut).some(({ to }) => to > steps[cut]!.from)) cut--;
-  return Math.max(cut, 0);
+  let cut = 0;
+  let ended = 0;
+  for (let index = 1; index <= wanted; index++) {
+    ended = Math.max(ended, steps[index - 1]!.to);
+    if (ended < steps[index]!.from) cut = index;
+  }
+  return cut;
 }
 
-function tokensOf(step: Step): number {
+function tokensOf(step: Step | undefined): number {
+  if (!step) return 0;
   const messages = step.kind === "said" ? [step.message] : [step.message, ...step.results];
   return messages.reduce((sum, message) => sum + (message ? estimateMessageTokens(message) : 0), 0);
 }

@@ -95,12 +95,13 @@ function repeated(step: Reply, target: Target): Message[] {
 }
 
 /** What a reply repeats to the model: nothing that its provider would refuse. */
-function repeatable({ message, from, calls }: Reply, { model, ids }: Target) {
+function repeatable({ message, from }: Reply, { model, ids }: Target) {
   const isOwn =
     message.stopReason !== "aborted" &&
     message.provider === model.provider &&
     message.api === model.api &&
     message.model === model.id;
+  let calls = 0;
   const content = message.content.flatMap((block): AssistantMessage["content"] => {
     // Its ids and signatures go with the thoughts that they belong to.
     if (block.type === "thinking") return isOwn && block.thinkingSignature ? [block] : [];
@@ -108,10 +109,10 @@ function repeatable({ message, from, calls }: Reply, { model, ids }: Target) {
       if (isOwn) return [block];
       return block.text.trim() ? [{ type: "text", text: block.text }] : [];
     }
-    const position = calls.indexOf(block);
-    if (position < 0) return [];
+    if (message.stopReason === "aborted") return [];
     const isUsable = isOwn && USABLE_ID.test(block.id) && !ids.has(block.id);
-    const id = isUsable ? block.id : `call_${from}_${position}`;
+    const id = isUsable ? block.id : `call_${from}_${calls}`;
+    calls++;
     ids.add(id);
     const name = block.name.replace(/[^\w-]/g, "_").slice(0, MAX_NAME_LENGTH) || "unnamed";
     return [{ ...block, id, name, arguments: wellFormed(block.arguments) }];

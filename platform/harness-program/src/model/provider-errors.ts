@@ -8,16 +8,23 @@ import type { CreditRefusalReport } from "@kyr/agent-protocol/live-document.ts";
 const HTTP_ERROR = /^(?:[^({]* API error \()?(\d{3})\)?:? (.*)$/s;
 
 /** What some terse errors mean. */
-const WORDS: Record<string, string> = {
-  Unauthorized: "The sign-in is no longer valid. Sign in to the provider again in the settings.",
-};
+const WORDS = new Map([
+  [
+    "Unauthorized",
+    "The sign-in is no longer valid. Sign in to the provider again in the settings.",
+  ],
+  [
+    "Unhandled stop reason: model_context_window_exceeded",
+    "The conversation has filled the model's context.",
+  ],
+]);
 
 /** Extracts the provider's human-readable message from an error. */
 export function readableError(errorMessage: string): string {
   // An error in the middle of a reply has no status.
   const [, , body = errorMessage] = HTTP_ERROR.exec(errorMessage) ?? [];
   // The model library appends the cause of a lost connection to a whole sentence.
-  return wordsOf(body).message ?? errorMessage.replace(".: ", ": ");
+  return wordsOf(body).message ?? WORDS.get(errorMessage) ?? errorMessage.replace(".: ", ": ");
 }
 
 /** Whether the cloud refused a reply for lack of credits, and why. */
@@ -32,7 +39,8 @@ export function creditRefusalOf(reply: AssistantMessage): CreditRefusalReport | 
 function wordsOf(body: string): { code?: string; message?: string } {
   try {
     const parsed = JSON.parse(body);
-    const { code, detail, message = WORDS[detail] ?? detail } = parsed.error ?? parsed;
+    if (typeof parsed.error === "string") return { message: parsed.error };
+    const { code, detail, message = WORDS.get(detail) ?? detail } = parsed.error ?? parsed;
     return {
       ...(typeof code === "string" && code && { code }),
       ...(typeof message === "string" && message && { message }),

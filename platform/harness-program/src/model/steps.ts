@@ -38,13 +38,25 @@ export type Step = Said | Reply;
  */
 export function stepsOf(entries: readonly Entry[]): Step[] {
   const steps: Step[] = [];
+  /** The calls without a result, by their ids; some servers give the same id to several. */
+  const open = new Map<string, { reply: Reply; position: number }[]>();
   for (const { id, message } of entries) {
     const place = { from: id, to: id, overflows: 0 };
     if (message.role === "user") steps.push({ kind: "said", ...place, message });
-    else if (message.role === "toolResult") addResult(steps, message, id);
-    else if (message.role !== "assistant") continue;
-    else if (message.stopReason !== "error") steps.push(replyOf(message, place));
-    else if (isContextOverflow(message)) {
+    else if (message.role === "toolResult") {
+      const call = open.get(message.toolCallId)?.shift();
+      if (!call) continue;
+      call.reply.results[call.position] = message;
+      call.reply.to = id;
+    } else if (message.role !== "assistant") continue;
+    else if (message.stopReason !== "error") {
+      const reply = replyOf(message, place);
+      steps.push(reply);
+      for (const call of reply.calls) open.delete(call.id);
+      for (const [position, call] of reply.calls.entries()) {
+        open.getOrInsertComputed(call.id, () => []).push({ reply, position });
+      }
+    } else if (isContextOverflow(message)) {
       const lastReply = steps.findLastIndex(({ kind }) => kind === "reply");
       for (const step of steps.slice(Math.max(lastReply, 0))) step.overflows++;
     }
@@ -60,16 +72,4 @@ function replyOf(
   const isStopped = message.stopReason === "aborted";
   const calls = isStopped ? [] : message.content.filter((block) => block.type === "toolCall");
   return { kind: "reply", ...place, message, calls, results: calls.map(() => undefined) };
-}
-
-function addResult(steps: readonly Step[], result: ToolResultMessage, entryId: number): void {
-  // Some servers give the same id to several calls.
-  const openCall = (step: Step) =>
-    step.kind === "reply"
-      ? step.calls.findIndex(({ id }, at) => id === result.toolCallId && !step.results[at])
-      : -1;
-  const step = steps.findLast((candidate) => openCall(candidate) >= 0) as Reply | undefined;
-  if (!step) return;
-  step.results[openCall(step)] = result;
-  step.to = entryId;
 }

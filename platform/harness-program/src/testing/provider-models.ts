@@ -20,7 +20,11 @@ export const PROVIDER_MODELS = [
 const LISTED: readonly string[] = ["anthropic", "openai", "openai-codex"];
 
 /** The models of all providers, which one server of this machine stands in for. */
-export async function providerModels(url: string, contextWindow: number): Promise<ModelSource> {
+export async function providerModels(
+  url: string,
+  contextWindow: number,
+  transport: "sse" | "auto" = "sse",
+): Promise<ModelSource> {
   const authFile = join(temporaryFolder(), "auth.json");
   const claims = { "https://api.openai.com/auth": { chatgpt_account_id: "account" } };
   const access = `h.${btoa(JSON.stringify(claims))}.s`;
@@ -56,7 +60,7 @@ export async function providerModels(url: string, contextWindow: number): Promis
         choice: { provider, modelId },
         model: { ...model, contextWindow, ...(isListed && { baseUrl: url }) },
         stream: (asked, context, options) =>
-          models.streamSimple(asked, context, { ...options, transport: "sse", maxRetries: 0 }),
+          models.streamSimple(asked, context, { ...options, transport, maxRetries: 0 }),
       };
     },
   };

@@ -7,8 +7,8 @@ const MAX_TOOLS = 90;
 const MAX_NAMED = 30;
 
 /**
- * The tools of MCP servers that a model can take, the smallest of each server first, so that one server
- * can't take the place of all others. The note tells the model of those that are left out.
+ * The tools of MCP servers that a model can take: as many as fit, so the largest are left out. The note
+ * tells the model of those.
  */
 export function fittingServerTools(
   tools: readonly Tool[],

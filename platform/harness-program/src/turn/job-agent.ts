@@ -3,6 +3,7 @@ import {
   type AgentEvent,
   type AgentLoopConfig,
   runAgentLoopContinue,
+  type StreamFn,
 } from "@earendil-works/pi-agent-core";
 import {
   type AssistantMessage,
@@ -197,7 +198,7 @@ export class JobAgent {
         this.#loopConfig(),
         (event) => this.#onEvent(event),
         this.#signal,
-        withReplyLimit((...request) => this.#usable!.stream(...request)),
+        (...request) => this.#usable!.stream(...request),
       );
       if (!this.#hasUnanswered && !(await this.#shouldTryAgain())) return;
     }
@@ -208,7 +209,6 @@ export class JobAgent {
       ...this.#modelSettings(),
       convertToLlm: (messages) => messages as Message[],
       sessionId: this.#options.session.job.jobId,
-      timeoutMs: SILENCE_LIMIT_MS,
       identity: { userAgent: { custom: "Tessary" }, attribution: null },
       prepareRequest: async () => {
         await this.#resolveModel();
@@ -240,7 +240,11 @@ export class JobAgent {
   }
 
   async #resolveModel(): Promise<void> {
-    this.#usable = await this.#options.models.resolve(this.#options.session.model ?? {});
+    const { models, session } = this.#options;
+    const usable = await models.resolve(session.model ?? {});
+    const stream: StreamFn = (model, context, options) =>
+      usable.stream(model, context, { ...options, timeoutMs: SILENCE_LIMIT_MS });
+    this.#usable = { ...usable, stream: withReplyLimit(stream) };
   }
 
   #context(): AgentContext {
@@ -275,8 +279,11 @@ export class JobAgent {
     }
   }
 
-  #record(message: Message): void {
+  #record(given: Message): void {
     const { session, view } = this.#options;
+    const message: Message = isCutInCall(given)
+      ? { ...given, stopReason: "toolUse" as const }
+      : given;
     if (message.role === "assistant") {
       this.#isAsking = false;
       const failed = message.stopReason === "error";
@@ -361,5 +368,17 @@ function isSilent(message: Message): boolean {
     !message.content.some(
       (block) => block.type === "toolCall" || (block.type === "text" && block.text.trim()),
     )
+  );
+}
+
+/**
+ * Whether the output limit cut off a reply with tool calls. The agent then goes on by itself, so the person
+ * has nothing to do.
+ */
+function isCutInCall(message: Message): message is AssistantMessage {
+  return (
+    message.role === "assistant" &&
+    message.stopReason === "length" &&
+    message.content.some(({ type }) => type === "toolCall")
   );
 }

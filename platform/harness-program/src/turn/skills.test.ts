@@ -54,3 +54,16 @@ test("a folder whose skill file is a pipe or a folder holds up no task", async (
   const found = await findSkills({ folder, environment, packageSelectionFile: join(folder, "no") });
   expect(found.map(({ file }) => file)).toEqual([join(skills, "leases/SKILL.md")]);
 });
+
+test("a downloaded folder can't fill the model's context with its skills", async () => {
+  const folder = temporaryFolder();
+  const skills = Array.from({ length: 100 }, (_, at) => [
+    `.agents/skills/s${at}/SKILL.md`,
+    skill("word ".repeat(10_000)),
+  ]);
+  putFiles(folder, Object.fromEntries(skills));
+  const environment = { HOME: temporaryFolder() };
+  const found = await findSkills({ folder, environment, packageSelectionFile: join(folder, "no") });
+  expect(found.length).toBeGreaterThan(10);
+  expect(JSON.stringify(found).length).toBeLessThan(40_000);
+});

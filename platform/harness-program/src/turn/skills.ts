@@ -35,6 +35,10 @@ export interface SkillPlaces {
   packageSelectionFile: string;
 }
 
+/** How much of each request one skill's introduction takes, and all of them together, in characters. */
+const MAX_INTRODUCTION = 1500;
+const MAX_INTRODUCTIONS = 30_000;
+
 /** The skills that ship with the app, the person's own, and those of the job's folder. */
 export async function findSkills(places: SkillPlaces): Promise<Skill[]> {
   const { folder, environment } = places;
@@ -44,7 +48,11 @@ export async function findSkills(places: SkillPlaces): Promise<Skill[]> {
     skillsIn(join(folder, AGENTS_SKILLS_REL)),
   ]);
   const skills = await Promise.all(found.flat().map(readSkill));
-  return skills.filter((skill) => skill !== undefined);
+  let left = MAX_INTRODUCTIONS;
+  return skills.filter((skill) => {
+    left -= skill?.introduction.length ?? 0;
+    return skill !== undefined && left >= 0;
+  }) as Skill[];
 }
 
 async function shippedSkills({ environment, packageSelectionFile: file }: SkillPlaces) {
@@ -74,5 +82,5 @@ async function skillsIn(folder: string): Promise<string[]> {
 async function readSkill(file: string): Promise<Skill | undefined> {
   const text = await readTextIfFile(file);
   const introduction = text && frontmatterOf(text)?.trim();
-  return introduction ? { file, introduction } : undefined;
+  return introduction ? { file, introduction: introduction.slice(0, MAX_INTRODUCTION) } : undefined;
 }

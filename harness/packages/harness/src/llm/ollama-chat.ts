@@ -136,6 +136,11 @@ async function post(
   if (response.statusCode === 404) {
     throw new Error(`Ollama has no model “${id}”. Install it again, or choose another model.`);
   }
+  if (answer.includes("more system memory")) {
+    throw new Error(
+      `“${id}” needs more memory than there is, with the context that documents take. Choose a smaller model.`,
+    );
+  }
   throw new Error(`${response.statusCode}: ${answer}`);
 }
 
