@@ -121,6 +121,19 @@ describe("Claude Code", () => {
     ]);
   });
 
+  test("very many calls in a row are not one message", async () => {
+    const { writeClaudeCode, workdir, saved, importFile } = setUp("claude-code");
+    const calls = Array.from({ length: 130 }, (_, at) => reply(call(`c${at}`, "Read", {}), "m1"));
+    const file = writeClaudeCode("a", chain(workdir, [person("Read all"), ...calls]));
+    const { agentId } = await importFile(file);
+    const session = new SessionStore(saved).open(agentId);
+    session.close();
+    const counts = session.entries.flatMap(({ message }) =>
+      message.role === "assistant" ? message.content.length : [],
+    );
+    expect(counts).toEqual([20, 20, 20, 20, 20, 20, 10]);
+  });
+
   test("words after a command are the person's, like any others", async () => {
     const { writeClaudeCode, workdir, transcript } = setUp("claude-code");
     const command = (args: string) =>

@@ -7,6 +7,9 @@ export type Projection = "narrated" | "verbatim";
 
 const NO_RESULT = { text: "The conversation has no result of this call.", isError: true };
 
+/** The most steps of one message. */
+const MAX_RUN = 20;
+
 /** The most distinct calls named for a run, and the length limit of each one's argument. */
 const MAX_NAMED_CALLS = 5;
 const MAX_SUBJECT_LENGTH = 60;
@@ -64,12 +67,17 @@ function isCall(step: Step): step is Call {
   return step.kind === "call";
 }
 
-/** The steps of each message: a prompt, or the assistant's texts with the calls that follow them. */
+/**
+ * The steps of each message: a prompt, or the assistant's texts with the calls that follow them. Very many
+ * calls become several messages, because the model gets only so much of the results of each.
+ */
 function runsOf(steps: readonly Step[]): Step[][] {
   return groupAdjacent(
     steps,
-    (before, step) =>
-      before.kind !== "person" && (isCall(step) || (step.kind === "assistant" && !isCall(before))),
+    (before, step, count) =>
+      before.kind !== "person" &&
+      count < MAX_RUN &&
+      (isCall(step) || (step.kind === "assistant" && !isCall(before))),
   );
 }
 
@@ -95,11 +103,14 @@ function describeCall({ name, input }: Call): string {
   return `\`${line.replaceAll("`", "'")}\``;
 }
 
-function groupAdjacent(steps: readonly Step[], joins: (before: Step, step: Step) => boolean) {
+function groupAdjacent(
+  steps: readonly Step[],
+  joins: (before: Step, step: Step, count: number) => boolean,
+) {
   const groups: Step[][] = [];
   for (const step of steps) {
     const group = groups.at(-1);
-    if (group && joins(group.at(-1)!, step)) group.push(step);
+    if (group && joins(group.at(-1)!, step, group.length)) group.push(step);
     else groups.push([step]);
   }
   return groups;

@@ -83,7 +83,7 @@ async function notesOf(
   const options = { signal, ...(level !== "off" && { reasoning: level }) };
   let notes = notesBefore;
   let room = textRoom(model, SHARES.summedUp);
-  const longestNotes = Math.floor(room / 3);
+  const longestNotes = textRoom(model, SHARES.notes);
   let failures = 0;
   for (let start = 0; start < text.length; ) {
     const part = text.slice(start, start + Math.max(MIN_ROOM, Math.floor(room) - notes.length));

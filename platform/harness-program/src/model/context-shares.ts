@@ -6,13 +6,15 @@ import type { Api, Model } from "@earendil-works/pi-ai";
  */
 export const SHARES = {
   /** What one step gave: the results of all its calls, or one message of the person. */
-  step: 0.35,
+  step: 0.3,
   /** Recent steps that are kept word for word beside a summary. */
   kept: 0.25,
+  /** What the model writes down of the part that it sums up. */
+  notes: 0.12,
   /** What the person asked for and decided in the part that was summed up. */
   decisions: 0.06,
   /** The tools of all MCP servers. */
-  serverTools: 0.15,
+  serverTools: 0.2,
   /** What is read at once to sum it up. */
   summedUp: 0.7,
   /** What is kept of an older part that the model could not sum up. */

@@ -89,6 +89,8 @@ export class JobAgent {
   #failures = 0;
   /** How often the conversation was summed up in this turn. */
   #summaries = 0;
+  /** The model gave no summary in this turn, so it is only asked for another one in need. */
+  #givesNoSummary = false;
   /** The keys of messages that wait for the reply, or for the whole turn, to end. */
   #heldForReply: number[] = [];
   #heldForTurn: number[] = [];
@@ -191,6 +193,7 @@ export class JobAgent {
   async #answer(): Promise<void> {
     this.#failures = 0;
     this.#summaries = 0;
+    this.#givesNoSummary = false;
     this.#equipment = await untilAborted(this.#options.equip(), this.#signal);
     while (!this.#signal.aborted) {
       await runAgentLoopContinue(
@@ -214,7 +217,7 @@ export class JobAgent {
         await this.#resolveModel();
         let context = this.#context();
         const fullness = fullnessOf(context.messages as Message[], this.#usable!);
-        if (fullness > SHARES.full) {
+        if (fullness > (this.#givesNoSummary ? 1 : SHARES.full)) {
           await this.#compact("threshold", { mustShrink: fullness > 1 });
           context = this.#context();
         }
@@ -339,6 +342,7 @@ export class JobAgent {
     view.update({ compactions: [{ reason }], generation: undefined });
     const summary = await summaryOf(session, this.#usable!, this.#signal, options);
     if (summary) session.summarise(summary);
+    else this.#givesNoSummary = true;
     view.update({ compactions: undefined });
   }
 

@@ -20,7 +20,7 @@ import { int, obj } from "../tools/parameters.ts";
 import { defineTool, type Tool } from "../tools/tool.ts";
 
 const TURNS = 300;
-const CONTEXT_WINDOW = 16_384;
+const CONTEXT_WINDOW = 10_000;
 const FIRST = "Never touch annex B.";
 
 /** Numbers from 0 to 1 that are the same for the same seed. */
@@ -79,7 +79,7 @@ function replyOf({ messages, body }: ModelRequest, random: Random): AssistantMes
   if (steps > 8 || kind < 9) return fauxAssistantMessage([...thoughts, ...text]);
   const call = () =>
     random.one([
-      () => fauxToolCall("read", { length: random.below(20_000) }),
+      () => fauxToolCall("read", { length: random.below(10_000) }),
       () => fauxToolCall("read", { length: random.below(2000) }),
       () => fauxToolCall("read", { length: random.below(1000) }),
       () => fauxToolCall("look", {}),
@@ -159,13 +159,13 @@ test.each([1, 2])(
         await app.request({ type: "set_model", ...random.one(PROVIDER_MODELS) });
         await app.request({ type: "set_thinking_level", level: random.one(["off", "medium"]) });
       }
-      if (random.chance(0.05)) {
+      if (random.chance(0.03)) {
         await task.close();
         session.close();
         ({ app, task, session } = await start(false));
       }
       const said = session.entries.filter(({ kind }) => kind === "pi.user");
-      if (random.chance(0.05) && said.length > 5) {
+      if (random.chance(0.03) && said.length > 5) {
         await app.request({ type: "rewind", entryId: said.at(-1 - random.below(3))!.id });
       }
       await say(`Question ${turn}. ${"More of it. ".repeat(random.below(20))}`);
