@@ -76,6 +76,7 @@ test("a summary holds as long as what it sums up is part of the conversation", (
   const session = new SessionStore(temporaryFolder()).create(TASK);
   const [first, , third] = ["a", "b", "c"].map((text) => session.append("pi.user", said(text)));
   session.summarise({ text: "a and b", keptFrom: third!.id, madeAt: 1 });
+  session.summarise({ text: " ", keptFrom: third!.id, madeAt: 2 });
   session.rewind(third!.id);
   expect(session.summary?.text).toBe("a and b");
   session.rewind(first!.id);

@@ -242,7 +242,8 @@ export class SavedSession {
         this.conversationId = record.conversationId;
         return;
       case "summary":
-        this.#current.summary = record.summary;
+        // Earlier versions saved a summary also when the model gave none, and forgot everything.
+        if (record.summary.text.trim()) this.#current.summary = record.summary;
         return;
       case "answered":
         this.answered.set(record.promptId, record.prompt);

@@ -65,7 +65,10 @@ async function runCommand(command: string, { folder, env, stop, show }: Surround
   const kill = () => killGroup(child);
   stop.addEventListener("abort", kill, { once: true });
   process.once("exit", kill);
-  const closed = once(child, "close").finally(() => process.off("exit", kill));
+  const closed = once(child, "close")
+    // A command that could not be started fails below.
+    .catch(() => {})
+    .finally(() => process.off("exit", kill));
   try {
     const ended = once(child, "exit");
     if (stop.aborted) kill();

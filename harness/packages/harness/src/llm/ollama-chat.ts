@@ -120,9 +120,11 @@ async function post(
     headers: { "Content-Type": "application/json" },
     ...(signal && { signal }),
   });
-  request.setTimeout(SILENCE_LIMIT_MS, () =>
-    request.destroy(new Error("Ollama has not said a word for an hour, so it was given up.")),
-  );
+  request.setTimeout(SILENCE_LIMIT_MS, () => {
+    const error = new Error("Ollama has not said a word for an hour, so it was given up.");
+    promise.then((response) => response.destroy(error)).catch(() => {});
+    request.destroy(error);
+  });
   request.on("response", resolve);
   request.on("error", (cause) => {
     const isAway = (cause as NodeJS.ErrnoException).code === "ECONNREFUSED";
