@@ -12,6 +12,7 @@ import {
   type WireRequest,
   type WireView,
 } from "@kyr/agent-protocol/wire.ts";
+import { UNSEEN } from "./scripted-model.ts";
 
 type RequestBody = WireRequest extends infer Request
   ? Request extends { id: string }
@@ -63,10 +64,11 @@ export class AppSide {
     return projectConversation({ view, history, ...(this.#prompts && { prompts: this.#prompts }) });
   }
 
-  /** The chat as plain text, a line for each part. */
+  /** The chat as plain text, a line for each part that can be seen. */
   get transcript(): string[] {
     return this.chat.messages.flatMap(({ role, parts }) =>
-      parts.map((part) => {
+      parts.flatMap((part) => {
+        if (part.kind === "text" && part.text === UNSEEN) return [];
         if (part.kind === "tool-call")
           return `${part.toolName}: ${part.status} ${part.result ?? ""}`;
         if (part.kind === "permission") return `asks: ${part.request.title}`;

@@ -52,6 +52,9 @@ export function scriptedModels({
   };
 }
 
+/** What the model ends with when its script says nothing: a word that can't be seen. */
+export const UNSEEN = "\u200b";
+
 const stumbled = new Set<string>();
 
 /** As much of a message as the script reads. */
@@ -82,7 +85,7 @@ export function followScript({
     else if (verb === "cite") blocks.push(fauxText(citationOf(messages, rest)));
     else blocks.push(fauxText(line));
   }
-  return fauxAssistantMessage(blocks);
+  return fauxAssistantMessage(blocks.length > 0 ? blocks : UNSEEN);
 }
 
 /**
