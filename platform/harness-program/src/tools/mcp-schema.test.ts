@@ -59,6 +59,9 @@ const REFUSED: Record<string, object> = {
     },
     required: ["size", "size"],
   },
+  "names that objects have by themselves": JSON.parse(
+    '{"type":"object","__proto__":1,"constructor":1,"properties":{"__proto__":{},"toString":{}}}',
+  ),
   "names with signs": { type: "object", properties: { $top: {}, "Due date": {}, "": {}, ü: {} } },
 };
 

@@ -12,22 +12,24 @@ const isNumber = (value: unknown) => typeof value === "number";
 const isCount = (value: unknown) => Number.isInteger(value) && (value as number) >= 0;
 
 /** What is kept of a schema as it stands, if it has the form that the standard wants. */
-const KEPT: Record<string, (value: unknown) => boolean> = {
-  title: isText,
-  description: isText,
-  enum: (value) => Array.isArray(value) && value.length > 0,
-  const: () => true,
-  default: () => true,
-  minimum: isNumber,
-  maximum: isNumber,
-  exclusiveMinimum: isNumber,
-  exclusiveMaximum: isNumber,
-  multipleOf: (value) => isNumber(value) && (value as number) > 0,
-  minLength: isCount,
-  maxLength: isCount,
-  minItems: isCount,
-  maxItems: isCount,
-};
+const KEPT = new Map<string, (value: unknown) => boolean>(
+  Object.entries({
+    title: isText,
+    description: isText,
+    enum: (value) => Array.isArray(value) && value.length > 0,
+    const: () => true,
+    default: () => true,
+    minimum: isNumber,
+    maximum: isNumber,
+    exclusiveMinimum: isNumber,
+    exclusiveMaximum: isNumber,
+    multipleOf: (value) => isNumber(value) && (value as number) > 0,
+    minLength: isCount,
+    maxLength: isCount,
+    minItems: isCount,
+    maxItems: isCount,
+  }),
+);
 
 /** The arguments of an MCP server's tool, as the model gives them. */
 export interface ServerArguments {
@@ -56,7 +58,8 @@ export function serverArguments(root: Schema): ServerArguments {
     const list = (schemas: unknown) =>
       Array.isArray(schemas) ? schemas.map((part) => simplify(part, within)) : [];
     const simple: Schema = {};
-    for (const [key, value] of Object.entries(schema)) if (KEPT[key]?.(value)) simple[key] = value;
+    for (const [key, value] of Object.entries(schema))
+      if (KEPT.get(key)?.(value)) simple[key] = value;
     const types = [schema.type].flat().filter((type) => TYPES.has(type as string));
     if (types.length > 0) simple.type = types.length === 1 ? types[0] : [...new Set(types)];
 
