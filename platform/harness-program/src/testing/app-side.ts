@@ -59,6 +59,17 @@ export class AppSide {
     else this.#activeConversation = frame.value.activeConversationId ?? 0;
   }
 
+  /** Whether a turn is running. Cheaper to ask than the whole chat, which grows. */
+  get isWorking(): boolean {
+    const live = this.#views.get(this.#activeConversation)!.view.docs["pi.live"];
+    return typeof live === "object" && live !== null && "run" in live;
+  }
+
+  /** The ids of the questions that wait for an answer. */
+  get questions(): string[] {
+    return Object.keys(this.#prompts?.pending ?? {});
+  }
+
   get chat(): ConversationProjection {
     const { view, history } = this.#views.get(this.#activeConversation)!;
     return projectConversation({ view, history, ...(this.#prompts && { prompts: this.#prompts }) });

@@ -76,7 +76,7 @@ function replyOf({ messages, body }: ModelRequest, random: Random): AssistantMes
   const kind = random.below(20);
   if (kind === 0) return fauxAssistantMessage(thoughts);
   if (kind === 1) return fauxAssistantMessage([fauxThinking("Hm.")], { stopReason: "length" });
-  if (steps > 8 || kind < 9) return fauxAssistantMessage([...thoughts, ...text]);
+  if (steps > 6 || kind < 11) return fauxAssistantMessage([...thoughts, ...text]);
   const call = () =>
     random.one([
       () => fauxToolCall("read", { length: random.below(10_000) }),
@@ -138,17 +138,16 @@ test.each([1, 2])(
     const say = (text: string) => app.request({ type: "prompt", text });
     /** Does what a person does, until the agent has ended its turn. */
     async function finishTurn() {
-      for (;;) {
-        const { state, pendingRequest: question } = app.chat;
-        if (state === "idle" || state === "error") return;
+      while (app.isWorking) {
+        const [question] = app.questions;
         const whim = random.below(100);
         if (question && whim < 60) {
           const answer = { value: random.one(["A", "B"]) };
-          await app.request({ type: "answer", promptId: question.id, answer });
+          await app.request({ type: "answer", promptId: question, answer });
         } else if (question || whim < 5) await say("Something else.");
         else if (whim < 10) await app.request({ type: "abort" });
         else if (whim < 20) await app.request({ type: "note", tag: "opened", text: "A document." });
-        await sleep(10);
+        await sleep(5);
       }
     }
 
