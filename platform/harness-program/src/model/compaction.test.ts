@@ -6,11 +6,13 @@ import {
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { JobServer } from "../job-server.ts";
+import type { SavedSession } from "../session/saved-session.ts";
 import { SessionStore } from "../session/session-store.ts";
 import { AppSide } from "../testing/app-side.ts";
 import { scriptedModels } from "../testing/scripted-model.ts";
 import { summaryOf } from "./compaction.ts";
 import { modelMessages } from "./model-context.ts";
+import type { UsableModel } from "./models.ts";
 
 const TASK = { jobId: "job-1", workdir: "/w", title: "Read", createdAt: 1 };
 
@@ -61,27 +63,44 @@ test("without a text there is no summary, and the conversation stays whole", asy
   expect(session.summary).toBeUndefined();
 });
 
+/** Has a model with a small context sum up a conversation. */
+async function summedUp(session: Pick<SavedSession, "entries" | "summary">) {
+  const asked: string[] = [];
+  const { model } = await scriptedModels({ contextWindow: 4000 }).resolve({});
+  const usable: UsableModel = {
+    choice: { provider: "scripted", modelId: "scripted-1" },
+    model,
+    stream(_, { messages }) {
+      asked.push(JSON.stringify(messages));
+      const reply = createAssistantMessageEventStream();
+      const message = fauxAssistantMessage(`Notes ${asked.length}.`);
+      reply.push({ type: "done", reason: "stop", message });
+      return reply;
+    },
+  };
+  const summary = await summaryOf(session, usable, new AbortController().signal);
+  return { asked, summary };
+}
+
+test("the long notes of another model are summed up for one with a small context", async () => {
+  const message = { role: "user" as const, content: "Go on.", timestamp: 1 };
+  const { asked, summary } = await summedUp({
+    entries: [{ id: 7, kind: "pi.user", message }],
+    summary: { text: `First. ${"word ".repeat(10_000)}Last.`, keptFrom: 7, madeAt: 1 },
+  });
+  expect(Math.max(...asked.map(({ length }) => length))).toBeLessThan(4000 * 3.5);
+  expect([asked[0], asked.at(-1)]).toEqual([
+    expect.stringContaining("First."),
+    expect.stringContaining("Last."),
+  ]);
+  expect(summary).toMatchObject({ text: `Notes ${asked.length}.`, keptFrom: 7 });
+});
+
 test("what is too long for one summary is summed up part by part, none of it left out", async () => {
   const { app, session } = await start(100_000);
   const texts = ["first", "second", "third", "fourth", "fifth"];
   for (const text of texts) await app.ask(`say ${text} ${"word ".repeat(1500)}`);
-  const asked: string[] = [];
-  const { model } = await scriptedModels({ contextWindow: 4000 }).resolve({});
-  const summary = await summaryOf(
-    session,
-    {
-      choice: { provider: "scripted", modelId: "scripted-1" },
-      model,
-      stream(_, { messages }) {
-        asked.push(JSON.stringify(messages));
-        const reply = createAssistantMessageEventStream();
-        const message = fauxAssistantMessage(`Notes ${asked.length}.`);
-        reply.push({ type: "done", reason: "stop", message });
-        return reply;
-      },
-    },
-    new AbortController().signal,
-  );
+  const { asked, summary } = await summedUp(session);
   expect(asked.length).toBeGreaterThan(3);
   for (const text of texts.slice(0, 4)) expect(asked.join()).toContain(`say ${text}`);
   expect(asked.at(-1)).toContain(`Notes ${asked.length - 1}.`);

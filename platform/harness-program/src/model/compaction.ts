@@ -59,10 +59,14 @@ export async function summaryOf(
   const recent = entries.filter(({ id }) => id >= (summary?.keptFrom ?? 0));
   const steps = stepsOf(recent);
   const cut = cutOf(steps, SHARES.kept * usable.model.contextWindow);
-  if (cut === 0) return undefined;
+  const given = summary?.text ?? "";
+  // Notes that a model with a larger context has taken are summed up themselves.
+  const isTooLong = given.length > textRoom(usable.model, SHARES.excerpt + SHARES.notes);
+  if (cut === 0 && !isTooLong) return undefined;
   const madeAt = Date.now();
-  const transcript = steps.slice(0, cut).map(textOf).join("\n\n");
-  const notes = summary?.text ?? "";
+  const older = steps.slice(0, cut).map(textOf);
+  const transcript = (isTooLong ? [given, ...older] : older).join("\n\n");
+  const notes = isTooLong ? "" : given;
   let text = await notesOf(transcript, notes, usable, signal, instructions);
   if (!text && mustShrink && !signal.aborted) {
     text = `${notes}\n\n… ${transcript.slice(-textRoom(usable.model, SHARES.excerpt))}`.trim();
