@@ -117,7 +117,7 @@ function isSource(file) {
 
 /**
  * What the app can start without lies in parts of its own, which are read when they are needed.
- * The citation-text worker lies beside it.
+ * Its workers lie beside it.
  * @param {string} output
  */
 async function buildMain(output) {
@@ -128,11 +128,16 @@ async function buildMain(output) {
     chunkFileNames: "parts/[name]-[hash].mjs",
     cleanDir: true,
   });
-  const worker = await bundle("src/main/citations/current-citation-text-worker.ts", "node", {
-    file: join(dir, "current-citation-text-worker.mjs"),
-    codeSplitting: false,
-  });
-  return [...main, ...worker];
+  const workers = [
+    "src/main/citations/current-citation-text-worker.ts",
+    "src/main/live-documents/copy-thread.ts",
+  ].map((input) =>
+    bundle(input, "node", {
+      file: join(dir, `${basename(input, ".ts")}.mjs`),
+      codeSplitting: false,
+    }),
+  );
+  return [...main, ...(await Promise.all(workers)).flat()];
 }
 
 /**

@@ -131,7 +131,11 @@ function connectMainWindow(window: ShellWindow, services: Services, fatal: Fatal
     void fatal("window crash", new WindowCrashError(reason));
   window.on("crashed", ({ reason }) => endWithWindow(reason));
   recoverFromCrashes(page, {
-    load: () => withRejectionOrigin(page.loadUrl(services.appRendererUrl), "main-window.loadURL"),
+    async load() {
+      // The viewers have processes of their own, and the new page will release them.
+      await services.settleEdits(false);
+      await withRejectionOrigin(page.loadUrl(services.appRendererUrl), "main-window.loadURL");
+    },
     giveUp: () => endWithWindow("The window keeps crashing."),
   });
   window.beforeClose(services.settleEdits);

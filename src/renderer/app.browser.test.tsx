@@ -94,8 +94,7 @@ test("a job is not left while the person keeps the unsaved edits of its document
       strandedUserData: null,
       recoveredEdits: [],
     }),
-    openDocumentDirty: () => ({ dirty: true, docPath: "a.pdf" }),
-    confirmDiscardUnsavedChanges: () => "cancel",
+    settleEdits: () => ({ status: "kept" }),
   });
   await show("a");
   openPdf(desktop);
@@ -104,14 +103,14 @@ test("a job is not left while the person keeps the unsaved edits of its document
     () => desktop.emit({ type: "new-task-requested" }),
     () => desktop.emit({ type: "settings-requested" }),
   ];
-  const { settledResults } = desktop.confirmDiscardUnsavedChanges.mock;
+  const { settledResults } = desktop.settleEdits.mock;
   for (const [index, leave] of attempts.entries()) {
     leave();
     await expect.poll(() => settledResults).toHaveLength(index + 1);
   }
   expect(desktop.setSelectedAgent).toHaveBeenLastCalledWith("a");
 
-  desktop.confirmDiscardUnsavedChanges.mockResolvedValue("discard");
+  desktop.settleEdits.mockResolvedValue({ status: "settled" });
   await show("b");
 });
 

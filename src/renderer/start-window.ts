@@ -9,7 +9,6 @@ import { openMenuSettings, restartToUpdate } from "./account/menu-commands.ts";
 import { privacy } from "./account/privacy-notice.ts";
 import { type AgentsChange, routeAppEvents } from "./app-events.ts";
 import { selectedCanvas } from "./canvas/canvas-store.ts";
-import { liveHostRunning } from "./canvas/document-save.ts";
 import { startCanvas } from "./canvas/start-canvas.ts";
 import { startAnswerAutoOpen } from "./chat/answer-auto-open.ts";
 import { chatDocked, startOverlayReports } from "./chat/chat-presentation.ts";
@@ -96,7 +95,6 @@ function fetchStatuses(whileRunning: WhileRunning): void {
 
 function showStartupNotices(notices: StartupNotices): void {
   const { liveHost, strandedUserData, recoveredEdits } = notices;
-  liveHostRunning.set(liveHost.running);
   if (liveHost.failure !== null) pushToast(liveHostUnavailableToast(liveHost.failure));
   if (strandedUserData !== null) pushToast(userDataStrandedToast(strandedUserData));
   for (const { path, copy } of recoveredEdits) pushToast(recoveredEditsToast(path, copy));

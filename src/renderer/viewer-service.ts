@@ -162,6 +162,10 @@ class ViewerService {
       }),
       handle.onEdited?.(() => kyrViewerEvents.documentEdited()),
     );
+    if (request.hasUnsavedEdits) {
+      handle.live?.noteUnsaved();
+      kyrViewerEvents.documentEdited();
+    }
     const pageCount = mounted.page?.pageCount;
     if (resumePageIndex === undefined || !pageCount) return;
     const pageIndex = Math.min(resumePageIndex, pageCount - 1);

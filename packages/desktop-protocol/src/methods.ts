@@ -156,13 +156,12 @@ export const DESKTOP_METHODS = {
         .optional(),
     ]),
   )<result.SaveOutcome | null>(),
+  openDocumentDirty: core(none)<result.OpenDocumentState | null>(),
   /**
-   * The argument is for a document that is to leave the screen. It names the paths whose edits the
-   * person has given up, which are left out.
+   * Saves all edits before their documents leave the screen: (whether the person may be asked about
+   * those that can't be saved, a document whose edits they have given up already)
    */
-  openDocumentDirty: core(
-    paddedTuple([z.array(path).optional()]),
-  )<result.OpenDocumentState | null>(),
+  settleEdits: core(paddedTuple([z.boolean(), path.optional()]))<result.SettleOutcome>(),
   confirmDiscardUnsavedChanges: core(z.tuple([path]))<result.UnsavedChangesAnswer>(),
   setLiveDocument: core(z.tuple([LiveDocumentAnnouncementSchema.nullable()]))<void>(),
 

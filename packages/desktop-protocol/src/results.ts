@@ -64,6 +64,8 @@ export interface DocumentBytes {
 
 export interface OpenedDocumentBytes extends DocumentBytes {
   revision: DiskRevision;
+  /** The bytes are not those of the file: an editor that has ended left edits which are not saved. */
+  hasUnsavedEdits?: true;
 }
 
 /** The file on disk, against the revision at which the app opened it. */
@@ -110,6 +112,16 @@ export interface OpenDocumentState {
 }
 
 export type UnsavedChangesAnswer = "save" | "discard" | "cancel";
+
+/** Whether the open documents may leave the screen: only once they are "settled". */
+export type SettleOutcome =
+  | { status: "settled" }
+  /** The person wants to stay. */
+  | { status: "kept" }
+  /** There are edits that nobody has asked to write, and the person must not be asked now. */
+  | { status: "needs-consent" }
+  /** The file has changed on disk, and the person has to choose between the two versions. */
+  | { status: "conflict"; docPath: string; disk: DiskRevision };
 
 // The desk
 

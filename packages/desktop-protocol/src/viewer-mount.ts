@@ -25,6 +25,8 @@ export interface ViewerMountRequest {
   /** How long the page may take, from the arrival of the request, in milliseconds. */
   budgetMs: number;
   readOnly?: true;
+  /** The document holds edits that are not in its file. */
+  hasUnsavedEdits?: true;
   /** The page to turn to, counted from 0. */
   resumePageIndex?: number;
 }

@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { renameSync, statSync } from "node:fs";
-import { chmod, readFile, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
+import { chmod, open, readFile, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { hasCode, unlessMissing } from "./files.ts";
+import { unlessMissing } from "./files.ts";
 
 /** The longest file name, in bytes, that file systems accept. */
 const MAX_NAME_BYTES = 255;
@@ -32,13 +32,14 @@ export async function atomicWrite(
 export async function createFile(
   path: string,
   data: Uint8Array | string,
-  { copyOf }: { copyOf?: string } = {},
+  { mode }: { mode?: number } = {},
 ): Promise<void> {
-  const mode = copyOf && (((await unlessMissing(stat(copyOf)))?.mode ?? 0) & 0o666) | 0o600;
+  // Only a file that this call has created may go again.
+  await (await open(path, "wx", mode)).close();
   try {
-    await writeFile(path, data, { flag: "wx", flush: true, ...(mode && { mode }) });
+    await writeFile(path, data, { flush: true });
   } catch (error) {
-    if (!hasCode(error, "EEXIST")) await rm(path, { force: true });
+    await rm(path, { force: true });
     throw error;
   }
 }
@@ -48,9 +49,10 @@ export interface FileForUpdate {
   bytes: Buffer;
   /**
    * Replaces the file like `atomicWrite`, at its real path when it was reached through a link.
-   * Returns false, and writes nothing, when the file was changed or removed since it was read.
+   * Returns false, and writes nothing, when the file was changed or removed since it was read, or
+   * when `isWanted` says no at the last moment.
    */
-  replace(data: Uint8Array | string): Promise<boolean>;
+  replace(data: Uint8Array | string, isWanted?: () => boolean): Promise<boolean>;
 }
 
 /**
@@ -62,11 +64,11 @@ export async function readForUpdate(path: string): Promise<FileForUpdate> {
   const stamp = stampOf(real);
   return {
     bytes: await readFile(real),
-    async replace(data) {
+    async replace(data, isWanted = () => true) {
       const temporary = temporaryBeside(real);
       try {
         await writeBeside(real, data, { temporary });
-        if (stampOf(real) !== stamp) return false;
+        if (!isWanted() || stampOf(real) !== stamp) return false;
         renameSync(temporary, real);
         return true;
       } finally {

@@ -13,3 +13,28 @@ export class KeyedQueue {
     }
   }
 }
+
+/**
+ * Runs work that does the same thing each time it is asked for. Whoever asks while it runs gets the
+ * result of the next run, which serves all who have asked until it begins.
+ */
+export class JoiningQueue<Result> {
+  readonly #runs = new Map<string, { running: Promise<Result>; next?: Promise<Result> }>();
+
+  run(key: string, work: () => Promise<Result>): Promise<Result> {
+    const runs = this.#runs.get(key);
+    if (!runs) return this.#start(key, work);
+    runs.next ??= Promise.allSettled([runs.running]).then(() => this.#start(key, work));
+    return runs.next;
+  }
+
+  #start(key: string, work: () => Promise<Result>): Promise<Result> {
+    const runs: { running: Promise<Result>; next?: Promise<Result> } = { running: work() };
+    this.#runs.set(key, runs);
+    const end = () => {
+      if (!runs.next) this.#runs.delete(key);
+    };
+    runs.running.then(end, end);
+    return runs.running;
+  }
+}

@@ -5,7 +5,7 @@
  * it is over the element has `aria-disabled`.
  *
  * A modal dialog gets the keyboard from whoever is typing, so it has the focus itself, and no field or
- * button in it. Enter answers once the person has turned to a button with Tab, and whoever types on has
+ * button in it. Enter and the space bar answer once the person has turned to a button with Tab, and whoever types on has
  * turned away from it again. Escape always works, because it answers nothing.
  *
  * The guard ends when the element leaves the document, or with the returned function. Also injected into
@@ -72,8 +72,9 @@ export function guardFromStrayPresses(
     if (isByPointer ? isPointerRefused : !takesPresses()) refuse(event);
   }
 
-  const isTyping = ({ key, ctrlKey, metaKey }: KeyboardEvent) =>
-    key.length === 1 && !ctrlKey && !metaKey;
+  /** A space on a button presses it. */
+  const isTyping = ({ key, ctrlKey, metaKey, target }: KeyboardEvent) =>
+    key.length === 1 && !ctrlKey && !metaKey && (key !== " " || target === element);
 
   function onKeyDown(event: KeyboardEvent): void {
     const target = event.target as Element;

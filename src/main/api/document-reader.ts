@@ -1,4 +1,5 @@
 import { readFile } from "node:fs/promises";
+import { resolve } from "node:path";
 import {
   classifyDocument,
   expectsZipPackage,
@@ -7,7 +8,9 @@ import {
 } from "@kyr/agent-protocol/documents.ts";
 import { revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
 import type { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
+import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
 import type { DocumentBytes, OpenedDocumentBytes } from "@kyr/desktop-protocol/results.ts";
+import { MalformedPdfError } from "@kyr/docbundle/errors.ts";
 import {
   currentPdfVersion,
   enumeratePdfRevisions,
@@ -16,12 +19,21 @@ import {
   sliceRevision,
 } from "@kyr/docbundle/pdf-revisions.ts";
 import type { DiskRevisions } from "../live-documents/disk-revisions.ts";
+import type { KeptEdits } from "../live-documents/kept-edits.ts";
 import type { WiringContext } from "./wiring-context.ts";
+
+/** The base of edits that no version on disk can take, so that the person has to choose. */
+const NO_REVISION: DiskRevision = "0".repeat(64);
 
 /** What reading documents needs. */
 export interface DocumentReaderServices {
   fsBroker: FsBroker;
   diskRevisions: DiskRevisions;
+}
+
+/** What opening documents in an editor needs. */
+export interface DocumentOpenerServices extends DocumentReaderServices {
+  keptEdits: Pick<KeptEdits, "leftBehind">;
 }
 
 /** A document that was read in order to be edited. */
@@ -31,11 +43,13 @@ export interface OpenedDocument extends OpenedDocumentBytes {
    * hold these bytes: until then its saves still belong to its previous copy.
    */
   recordBase(sourceId: string): void;
+  /** Why no viewer can open it. */
+  damage?: MalformedPdfError;
 }
 
 /** The steps that read a job's documents, inside its workspace or outside. */
 export function createDocumentReader(
-  { fsBroker, diskRevisions }: DocumentReaderServices,
+  { fsBroker }: DocumentReaderServices,
   { outsidePath }: Pick<WiringContext, "outsidePath">,
 ) {
   async function readDocumentFile(root: string, subpath: string) {
@@ -46,35 +60,65 @@ export function createDocumentReader(
   }
 
   async function readCurrentDocumentBytes(root: string, subpath: string): Promise<DocumentBytes> {
-    const { bytes, outside } = await readDocumentFile(root, subpath);
-    const version = currentPdfVersion(bytes);
-    return {
-      bytes,
-      ...(version !== undefined && { version }),
-      ...(outside && { readOnly: true }),
-    };
+    const { damage, ...document } = describeBytes(await readDocumentFile(root, subpath));
+    if (damage) throw damage;
+    return document;
   }
 
   return {
     readDocumentFile,
     readCurrentDocumentBytes,
 
-    /** Reads inside the document's queue, so that no save of it is half done. */
-    async openCurrentDocumentBytes(root: string, subpath: string): Promise<OpenedDocument> {
-      const key = await diskRevisions.keyFor(root, subpath);
-      return diskRevisions.serialize(key, async () => {
-        const read = await readCurrentDocumentBytes(root, subpath);
-        const revision = revisionOf(read.bytes);
-        const recordBase = (sourceId: string) => diskRevisions.record(key, sourceId, revision);
-        return { ...read, revision, recordBase };
-      });
-    },
-
     /** The bytes of a PDF's revision, counted from 1. */
     async readVersionBytes(root: string, subpath: string, version: number): Promise<Uint8Array> {
       const { bytes } = await readDocumentFile(root, subpath);
       return sliceRevision(bytes, requireRevision(subpath, enumeratePdfRevisions(bytes), version));
     },
+  };
+}
+
+function describeBytes({
+  bytes,
+  outside,
+}: {
+  bytes: Uint8Array;
+  outside: boolean;
+}): DocumentBytes & Pick<OpenedDocument, "damage"> {
+  const readOnly = outside && { readOnly: true as const };
+  try {
+    const version = currentPdfVersion(bytes);
+    return { bytes, ...(version !== undefined && { version }), ...readOnly };
+  } catch (error) {
+    if (!(error instanceof MalformedPdfError)) throw error;
+    return { bytes, ...readOnly, damage: error };
+  }
+}
+
+/**
+ * Returns the function that opens a job's document for an editor. It reads inside the document's queue,
+ * so that no save of it is half done. Where an editor has ended before its edits were saved, the next
+ * one gets the document with them, on their old base.
+ */
+export function createDocumentOpener(
+  services: DocumentOpenerServices,
+  context: Pick<WiringContext, "outsidePath">,
+): (root: string, subpath: string) => Promise<OpenedDocument> {
+  const { diskRevisions, keptEdits } = services;
+  const { readDocumentFile } = createDocumentReader(services, context);
+  return async (root, subpath) => {
+    const key = await diskRevisions.keyFor(root, subpath);
+    return diskRevisions.serialize(key, async () => {
+      const read = await readDocumentFile(root, subpath).then(describeBytes);
+      const at = (revision: DiskRevision) => ({
+        revision,
+        recordBase: (sourceId: string) => diskRevisions.record(key, sourceId, revision),
+      });
+      const left = await keptEdits.leftBehind(resolve(root, subpath));
+      if (!left || left.bytes.equals(read.bytes)) return { ...read, ...at(revisionOf(read.bytes)) };
+      const base = left.isBehindDisk ? undefined : diskRevisions.base(key, left.sourceId);
+      const revision = base?.revision ?? NO_REVISION;
+      return { ...read, ...at(revision), bytes: left.bytes, hasUnsavedEdits: true };
+    });
   };
 }
 

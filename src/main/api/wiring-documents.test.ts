@@ -7,7 +7,6 @@ import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test, vi } from "vitest";
 import { JOB, pdfRevision, startTestHost } from "../testing/live-documents.ts";
 import { assertEngineBytes, engineFor } from "./document-reader.ts";
-import { createDocumentMethods } from "./wiring-documents.ts";
 
 const FIRST = pdfRevision("first");
 const SECOND = pdfRevision("second", FIRST);
@@ -99,11 +98,24 @@ test("a restore waits for a save that is under way, and then sees it", async () 
   await expect(restored).rejects.toThrow("now has 3 revision(s)");
 });
 
-test("saving needs the host, and a document on screen", async () => {
-  const { api, services, context } = await startTestHost();
+test("a save with nothing on screen does nothing", async () => {
+  const { api } = await startTestHost();
   expect(await api.saveOpenDocument()).toBeNull();
-  const without = createDocumentMethods({ ...services, liveHost: () => null }, context);
-  await expect(without.openDocumentDirty()).rejects.toThrow("host is not running");
+});
+
+test("however often a document is looked at, a save waits for two looks at most", async () => {
+  const { api, services, path } = await startTestHost({ "a.md": "text" });
+  await api.openDocumentBytes(JOB, "a.md");
+  const read = vi.spyOn(services.fsBroker, "readFileBytes");
+  const earlier = Promise.withResolvers<void>();
+  void services.diskRevisions.serialize(path("a.md"), () => earlier.promise);
+  const looks = Array.from({ length: 20 }, () => api.observeOpenDocument(JOB, "a.md"));
+  writeFileSync(path("a.md"), "new");
+  earlier.resolve();
+  expect(await Promise.all(looks)).toEqual(
+    looks.map(() => ({ kind: "moved", disk: revision("new") })),
+  );
+  expect(read).toHaveBeenCalledTimes(2);
 });
 
 test("an engine gets only documents of its own format", () => {

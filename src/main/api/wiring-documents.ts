@@ -1,26 +1,40 @@
 import { revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
-import type { SaveOutcome, UnsavedChangesAnswer } from "@kyr/desktop-protocol/results.ts";
+import type {
+  OpenDocumentObservation,
+  OpenDocumentState,
+  SaveOutcome,
+  SettleOutcome,
+} from "@kyr/desktop-protocol/results.ts";
 import { MalformedPdfError } from "@kyr/docbundle/errors.ts";
 import { enumeratePdfRevisions, type PdfRevision } from "@kyr/docbundle/pdf-revisions.ts";
 import { isMissing, unlessMissing } from "@kyr/node-kit/files.ts";
+import { JoiningQueue } from "@kyr/node-kit/keyed-queue.ts";
 import type { BaseRevision } from "../live-documents/disk-revisions.ts";
-import type { LiveDocumentHost } from "../live-documents/live-document-host.ts";
-import type { LiveSaveOutcome } from "../live-documents/live-document-save.ts";
+import type { LiveSaveOutcome, SaveOptions } from "../live-documents/live-document-save.ts";
 import type { DocumentSource } from "../live-documents/page-document-source.ts";
-import { createDocumentReader } from "./document-reader.ts";
+import type { NativeDialogs } from "../window/native-dialogs.ts";
+import {
+  createDocumentOpener,
+  createDocumentReader,
+  type DocumentOpenerServices,
+} from "./document-reader.ts";
 import { createVersionRestorer, type RestoreServices } from "./version-restore.ts";
 import type { WiringContext } from "./wiring-context.ts";
 
 /** What the methods on documents need. */
-export interface DocumentServices extends RestoreServices {
+export interface DocumentServices
+  extends RestoreServices,
+    DocumentOpenerServices,
+    Pick<NativeDialogs, "askAboutUnsavedChanges"> {
   /** The sources of the main page and of the native viewers, in order of priority. */
   windowSources: readonly DocumentSource[];
-  /** Null while the host is not running. */
-  liveHost(): Pick<LiveDocumentHost, "saveOnScreen" | "dirtyOnScreen"> | null;
-  askBeforeClosing(docPath: string): Promise<UnsavedChangesAnswer>;
-  /** Keeps copies of all unsaved edits, in case the app ends before they are saved. */
-  keepUnsavedEdits(): Promise<void>;
+  /** Both resolve with null when no document is on screen. */
+  saveOnScreen(options?: SaveOptions): Promise<LiveSaveOutcome | null>;
+  dirtyOnScreen(): Promise<OpenDocumentState | null>;
+  settleForPage(mayAsk: boolean, givenUp?: string): Promise<SettleOutcome>;
+  /** Keeps the edits on screen, in case the app ends before they are saved. */
+  keepEditsOnScreen(): Promise<void>;
 }
 
 type DocumentMethods = Pick<
@@ -35,6 +49,7 @@ type DocumentMethods = Pick<
   | "restoreDocumentVersion"
   | "saveOpenDocument"
   | "openDocumentDirty"
+  | "settleEdits"
   | "confirmDiscardUnsavedChanges"
   | "setLiveDocument"
 >;
@@ -47,6 +62,28 @@ export function createDocumentMethods(
   const { fsBroker, diskRevisions, windowDocumentSource } = services;
   const { requireWorkspaceRoot: rootOf } = context;
   const reader = createDocumentReader(services, context);
+  const openDocument = createDocumentOpener(services, context);
+  const observations = new JoiningQueue<OpenDocumentObservation>();
+
+  /** Reads the file inside the document's queue, so that no save of it is half done. */
+  async function observe(agentId: string, subpath: string): Promise<OpenDocumentObservation> {
+    const root = rootOf(agentId);
+    try {
+      const key = await diskRevisions.keyFor(root, subpath);
+      return await diskRevisions.serialize(key, async () => {
+        const base = baseOnScreen(services, key, agentId, subpath);
+        if (!base) return { kind: "not-open" };
+        const disk = revisionOf((await reader.readDocumentFile(root, subpath)).bytes);
+        if (disk === base.revision) return { kind: "unchanged" };
+        // The person may soon be asked which version survives, and until then nothing is saved.
+        void services.keepEditsOnScreen();
+        return { kind: "moved", disk };
+      });
+    } catch (error) {
+      if (isMissing(error)) return { kind: "missing" };
+      throw error;
+    }
+  }
 
   return {
     readFileBytes: async (agentId, subpath) => fsBroker.readFileBytes(rootOf(agentId), subpath),
@@ -54,8 +91,9 @@ export function createDocumentMethods(
       reader.readCurrentDocumentBytes(rootOf(agentId), subpath),
 
     async openDocumentBytes(agentId, subpath) {
-      const opened = await reader.openCurrentDocumentBytes(rootOf(agentId), subpath);
-      const { recordBase, ...read } = opened;
+      const opened = await openDocument(rootOf(agentId), subpath);
+      const { recordBase, damage, ...read } = opened;
+      if (damage) throw damage;
       recordBase(windowDocumentSource.id);
       return read;
     },
@@ -68,24 +106,9 @@ export function createDocumentMethods(
       return { exists: true, kind: "file", readOnly: true };
     },
 
-    async observeOpenDocument(agentId, subpath) {
-      const root = rootOf(agentId);
-      try {
-        const key = await diskRevisions.keyFor(root, subpath);
-        return await diskRevisions.serialize(key, async () => {
-          const base = baseOnScreen(services, key, agentId, subpath);
-          if (!base) return { kind: "not-open" };
-          const disk = revisionOf((await reader.readDocumentFile(root, subpath)).bytes);
-          if (disk === base.revision) return { kind: "unchanged" };
-          // The person may soon be asked which version survives, and until then nothing is saved.
-          void services.keepUnsavedEdits();
-          return { kind: "moved", disk };
-        });
-      } catch (error) {
-        if (isMissing(error)) return { kind: "missing" };
-        throw error;
-      }
-    },
+    // In a busy folder, looks at a large document would otherwise queue up before its saves.
+    observeOpenDocument: (agentId, subpath) =>
+      observations.run(`${agentId} ${subpath}`, () => observe(agentId, subpath)),
 
     async listDocumentVersions(agentId, subpath) {
       const { bytes } = await reader.readDocumentFile(rootOf(agentId), subpath);
@@ -101,11 +124,12 @@ export function createDocumentMethods(
     restoreDocumentVersion: createVersionRestorer(services, context),
 
     async saveOpenDocument(options) {
-      const outcome = await requireLiveHost(services).saveOnScreen(options);
+      const outcome = await services.saveOnScreen(options);
       return outcome && saveAnswerOf(outcome);
     },
-    openDocumentDirty: async (givenUp) => requireLiveHost(services).dirtyOnScreen(givenUp),
-    confirmDiscardUnsavedChanges: (docPath) => services.askBeforeClosing(docPath),
+    openDocumentDirty: () => services.dirtyOnScreen(),
+    settleEdits: (mayAsk, givenUp) => services.settleForPage(mayAsk, givenUp),
+    confirmDiscardUnsavedChanges: (docPath) => services.askAboutUnsavedChanges(docPath),
     setLiveDocument: async (live) => windowDocumentSource.announce(live),
   };
 }
@@ -118,14 +142,6 @@ function revisionsIfKnown(bytes: Uint8Array): PdfRevision[] {
     if (error instanceof MalformedPdfError) return [];
     throw error;
   }
-}
-
-function requireLiveHost({ liveHost }: DocumentServices) {
-  const host = liveHost();
-  if (host) return host;
-  throw new Error(
-    "the live-document host is not running, so nothing here can reach the document you have open. Its startup failure was reported when the window opened; restarting the app is what clears it.",
-  );
 }
 
 /**

@@ -4,6 +4,7 @@ import { classifyDocument } from "@kyr/agent-protocol/documents.ts";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
+import type { DocumentBytes } from "@kyr/desktop-protocol/results.ts";
 import { MalformedPdfError } from "@kyr/docbundle/errors.ts";
 import { lastingCrashTest } from "../window/crash-recovery.ts";
 import type { ViewerPool } from "../window/viewer-pool.ts";
@@ -12,9 +13,11 @@ import { inWindowPixels } from "../window/window-pixels.ts";
 import type { OutsideDocuments } from "../workspaces/external-links.ts";
 import {
   assertEngineBytes,
+  createDocumentOpener,
   createDocumentReader,
-  type DocumentReaderServices,
+  type DocumentOpenerServices,
   engineFor,
+  type OpenedDocument,
 } from "./document-reader.ts";
 import type { WiringContext } from "./wiring-context.ts";
 
@@ -22,7 +25,7 @@ import type { WiringContext } from "./wiring-context.ts";
 const DESK_PREVIEW_AGENT = "desk-preview";
 
 /** What the methods on native viewers need. */
-export interface ViewerMethodServices extends DocumentReaderServices {
+export interface ViewerMethodServices extends DocumentOpenerServices {
   viewerPool: ViewerPool;
   viewerMetering: Pick<ViewerServices, "metered" | "viewerToken" | "hostedBaseUrl">;
   outsideDocuments: OutsideDocuments;
@@ -52,11 +55,16 @@ export function createViewerMethods(
 ): ViewerMethods {
   const { viewerPool, viewerMetering } = services;
   const reader = createDocumentReader(services, context);
+  const openDocument = createDocumentOpener(services, context);
 
-  async function readForMount(root: string, subpath: string, version: number | undefined) {
-    if (version === undefined) return reader.openCurrentDocumentBytes(root, subpath);
+  async function readForMount(
+    root: string,
+    subpath: string,
+    version: number | undefined,
+  ): Promise<DocumentBytes & Partial<OpenedDocument>> {
+    if (version === undefined) return openDocument(root, subpath);
     const bytes = await reader.readVersionBytes(root, subpath, version);
-    return { bytes, version, readOnly: undefined, recordBase: undefined };
+    return { bytes, version };
   }
 
   async function mount(slot: number, target: MountTarget) {
@@ -66,10 +74,16 @@ export function createViewerMethods(
     const inPlace = viewerPool.slot(slot).shows(target.mountKey);
     const wasReleased = viewerPool.slot(slot).watchForRelease();
     const read = await readForMount(root, subpath, target.version).catch(explainDamage);
-    const { bytes, readOnly, recordBase: onHeld, version } = read;
-    assertEngineBytes(subpath, viewerKind, bytes);
-    if (!wasReleased()) {
-      await viewerPool.open(slot, { ...target, bytes, viewerKind, readOnly, onHeld, inPlace });
+    const { bytes, damage, readOnly, hasUnsavedEdits, recordBase: onHeld, version } = read;
+    try {
+      if (damage) explainDamage(damage);
+      assertEngineBytes(subpath, viewerKind, bytes);
+      const opened = { bytes, viewerKind, readOnly, hasUnsavedEdits, onHeld, inPlace };
+      if (!wasReleased()) await viewerPool.open(slot, { ...target, ...opened });
+    } catch (error) {
+      // The file may have been half written. With this base, the page learns when it has changed.
+      if (!inPlace) onHeld?.(viewerPool.slot(slot).source.id);
+      throw error;
     }
     return version === undefined ? { known: false as const } : { known: true as const, version };
   }

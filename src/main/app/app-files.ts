@@ -16,6 +16,8 @@ export interface AppFiles {
   sdkFolder: string;
   /** The script that extracts a changed document's text. */
   citationTextWorker: string;
+  /** The thread that writes the copies of unsaved edits. */
+  copyThread: string;
 }
 
 /** Locates those files relative to the folder of the main bundle. */
@@ -29,5 +31,6 @@ export function appFilesAround(mainFolder: string): AppFiles {
     pageFolder: resolve(mainFolder, "../renderer"),
     sdkFolder: resolve(mainFolder, "../sdk"),
     citationTextWorker: join(mainFolder, "current-citation-text-worker.mjs"),
+    copyThread: join(mainFolder, "copy-thread.mjs"),
   };
 }

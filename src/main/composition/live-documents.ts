@@ -1,6 +1,8 @@
+import { join } from "node:path";
 import { canonicalise } from "@kyr/agent-protocol/live-document-paths.ts";
 import type { ShellPage } from "@kyr/shell/page.ts";
 import { createDiskRevisions } from "../live-documents/disk-revisions.ts";
+import { KeptEdits } from "../live-documents/kept-edits.ts";
 import {
   createPageDocumentSource,
   type DocumentSource,
@@ -44,6 +46,10 @@ export function composeLiveDocuments(
     windowSources,
     documentSources: () => [...windowSources, ...pageViewers.sources()],
     diskRevisions: createDiskRevisions(canonicalise),
+    keptEdits: new KeptEdits(
+      join(services.shell.app.userDataFolder, "unsaved-edits"),
+      services.files.copyThread,
+    ),
     /** Forgets what the main page has reported, now and whenever it loads a new document. */
     followMainPage(page: ShellPage): void {
       forgetPageReports();

@@ -1,28 +1,29 @@
 import { mkdir } from "node:fs/promises";
-import { join } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { TavriRefusalSchema } from "@kyr/desktop-protocol/products.ts";
+import type { SettleOutcome } from "@kyr/desktop-protocol/results.ts";
+import { JoiningQueue } from "@kyr/node-kit/keyed-queue.ts";
 import { removeStaleSockets } from "@kyr/node-kit/socket-files.ts";
 import type { LastWorkDecision } from "@kyr/shell/window.ts";
 import { isHeadlessHost, LIVE_SOCKET_NAME, liveDocumentSocketPath } from "../app/environment.ts";
 import { formatCanvasContext } from "../canvas/canvas-context-text.ts";
 import { registerCanvasPage } from "../canvas/canvas-store.ts";
+import { attentionOnScreen, dirtyOnScreen, editedMount } from "../live-documents/held-documents.ts";
+import { createLeaving } from "../live-documents/leaving.ts";
 import { headlessCallers, type LiveCaller } from "../live-documents/live-callers.ts";
 import {
   type LiveDocumentHost,
   type LiveDocumentHostOptions,
   startLiveDocumentHost,
 } from "../live-documents/live-document-host.ts";
-import { assertSocketPathFitsPlatformCap } from "../live-documents/rpc-server.ts";
 import {
-  askBeforeClosing,
-  keepUnsaved,
-  saveOnScreenOrKeep,
-  saveOrKeepAllEdits,
-  settleAllEdits,
-} from "../live-documents/settle-edits.ts";
+  keepMount,
+  type LiveSaveOutcome,
+  type SaveOptions,
+  saveOnScreen,
+} from "../live-documents/live-document-save.ts";
+import { assertSocketPathFitsPlatformCap } from "../live-documents/rpc-server.ts";
 import { createTurnAttention, createTurnFlush } from "../live-documents/turn-hooks.ts";
-import { createUnsavedCopies } from "../live-documents/unsaved-copies.ts";
 import type { NativeDialogs } from "../window/native-dialogs.ts";
 import { documentOpenPath } from "../workspaces/external-links.ts";
 import type { Account } from "./account.ts";
@@ -38,24 +39,20 @@ export type LiveHost = ReturnType<typeof composeLiveHost>;
 /** Tells a job's agent something, under the notice's tag. */
 export type PostNotice = (agentId: string, text: string, tag: string) => Promise<void>;
 
-/** The live-document host with its callers. If it fails, the app continues without it. */
+/**
+ * The person's work on open documents, and the host through which agents take part in it. If the host
+ * fails, the person works on without it.
+ */
 export function composeLiveHost(services: Services, postNotice: PostNotice) {
   const { env, shell, broadcast, jobRegister } = services;
   const liveCallers = new Map(isHeadlessHost(env) ? headlessCallers(env) : []);
   for (const { agentId, workspaceRoot } of liveCallers.values()) {
     jobRegister.workspaceRootByAgent.set(agentId, workspaceRoot);
   }
-  const { askAboutUnsavedChanges } = services;
-  const unsavedCopies = createUnsavedCopies(join(shell.app.userDataFolder, "unsaved-edits"));
-  const documents = {
-    ...hostServices(services, liveCallers, postNotice),
-    askAboutUnsavedChanges,
-    unsavedCopies,
-  };
+  const documents = hostServices(services, liveCallers, postNotice);
+  const edits = composeEdits(services, documents);
   let host: LiveDocumentHost | null = null;
   let failure: string | null = null;
-  let settling: Promise<LastWorkDecision> | undefined;
-  let hasEnded = false;
 
   function reportLiveHostFailure(context: string, error: unknown): void {
     console.error(`[main] live-document host ${context}; scripts will route headless`, error);
@@ -65,11 +62,12 @@ export function composeLiveHost(services: Services, postNotice: PostNotice) {
   }
 
   return {
+    ...edits,
+    ...composeTurnSteps(services, edits),
     liveCallers,
     liveHost: () => host,
     liveHostFailure: () => failure,
     liveDocumentSocket: () => host?.socketPath,
-    ...composeTurnSteps(services, () => host),
 
     /** Resolves when the host listens, or when its failure has been reported. */
     async startLiveHost(): Promise<void> {
@@ -80,37 +78,11 @@ export function composeLiveHost(services: Services, postNotice: PostNotice) {
         await mkdir(userDataFolder, { recursive: true });
         const onRuntimeError = (error: unknown) =>
           reportLiveHostFailure("failed after starting", error);
-        host = {
-          ...(await startLiveDocumentHost({ ...documents, socketPath, onRuntimeError })),
-          async saveOnScreen(options) {
-            // The person may be giving up the very edits that an autosave wants to write.
-            if (hasEnded || (await settling) === "leave") return null;
-            return saveOnScreenOrKeep(documents, options);
-          },
-        };
+        host = await startLiveDocumentHost({ ...documents, socketPath, onRuntimeError });
         removeStaleSockets(userDataFolder, LIVE_SOCKET_NAME);
       } catch (error) {
         reportLiveHostFailure("failed to start", error);
       }
-    },
-
-    askBeforeClosing: (docPath: string) => askBeforeClosing(documents, docPath),
-    keepUnsavedEdits: () => keepUnsaved(documents),
-    recoveredEdits: () => unsavedCopies.recover(),
-
-    /**
-     * Saves the edits in all open documents before their pages go. The person is asked about those
-     * that can't be saved, and may decide to stay. When nobody can be asked, copies are kept of them.
-     */
-    async settleEdits(canAsk: boolean): Promise<LastWorkDecision> {
-      if (canAsk) {
-        settling = settleAllEdits(documents).finally(() => {
-          settling = undefined;
-        });
-        return settling;
-      }
-      await saveOrKeepAllEdits(documents);
-      return "leave";
     },
 
     /** Starts to close the host, after which nothing is saved. A failure is logged. */
@@ -118,7 +90,50 @@ export function composeLiveHost(services: Services, postNotice: PostNotice) {
       host?.close().catch((error) => {
         console.error("[main] live-document host teardown failed", error);
       });
+      edits.endSaving();
+    },
+  };
+}
+
+/** What the person's own pages do with the edits in open documents. */
+function composeEdits(
+  { askAboutUnsavedChanges }: Services,
+  documents: Omit<LiveDocumentHostOptions, "socketPath">,
+) {
+  const leaving = createLeaving({ ...documents, askAboutUnsavedChanges });
+  let hasEnded = false;
+  return {
+    endSaving(): void {
       hasEnded = true;
+    },
+    async saveOnScreen(options?: SaveOptions): Promise<LiveSaveOutcome | null> {
+      // The person may be giving up the very edits that an autosave wants to write.
+      if (hasEnded || (await leaving.hasJustSettled())) return null;
+      return saveOnScreen(documents, options);
+    },
+    dirtyOnScreen: () => dirtyOnScreen(documents),
+    attentionOnScreen: () => attentionOnScreen(documents),
+    /** Keeps the edits on screen, in case the app ends before they are saved. */
+    async keepEditsOnScreen(): Promise<void> {
+      const mount = await editedMount(documents);
+      if (mount) await keepMount(documents, mount);
+    },
+    recoveredEdits: () => documents.keptEdits.recover(),
+
+    /** Settles all edits before a page lets its documents go. */
+    settleForPage: (mayAsk: boolean, givenUp?: string): Promise<SettleOutcome> =>
+      leaving.settle({ mayAsk, givenUp, returnsConflicts: true }),
+
+    /**
+     * Settles all edits before their pages go. The person may decide to stay. When nobody can be asked,
+     * what can't be saved is kept.
+     */
+    async settleEdits(canAsk: boolean): Promise<LastWorkDecision> {
+      if (canAsk) {
+        return (await leaving.settle({ mayAsk: true })).status === "settled" ? "leave" : "stay";
+      }
+      await leaving.saveOrKeep();
+      return "leave";
     },
   };
 }
@@ -134,6 +149,8 @@ function hostServices(
     documentsInView: services.canvasContexts.documentsInView,
     workspaceRootFor: async (agentId) => jobRegister.requireWorkspaceRoot(agentId),
     diskRevisions: services.diskRevisions,
+    keptEdits: services.keptEdits,
+    saves: new JoiningQueue(),
     resolveWritePath: (root, subpath) => fsBroker.resolveForWrite(root, subpath),
     isLinkedRoot: services.isLinkedRoot,
     resolveCaller: (token) => (typeof token === "string" && liveCallers.get(token)) || null,
@@ -161,22 +178,22 @@ function hostServices(
   };
 }
 
-/** What the agent manager does before it sends a prompt. Without a host nothing is on screen. */
+/** What the agent manager does before it sends a prompt. */
 function composeTurnSteps(
   { canvasContexts, broadcast }: Services,
-  liveHost: () => LiveDocumentHost | null,
+  edits: ReturnType<typeof composeEdits>,
 ) {
   const canvasContext = canvasContexts.get;
   const turnAttention = createTurnAttention({
     canvasContext,
-    attentionOnScreen: async () => liveHost()?.attentionOnScreen() ?? null,
+    attentionOnScreen: edits.attentionOnScreen,
   });
   return {
     beforeTurn: createTurnFlush({
       canvasContext,
-      dirtyOnScreen: async () => liveHost()?.dirtyOnScreen() ?? null,
+      dirtyOnScreen: edits.dirtyOnScreen,
       async saveOnScreen() {
-        const outcome = await liveHost()?.saveOnScreen();
+        const outcome = await edits.saveOnScreen();
         if (outcome?.status !== "conflict") return;
         const { agentId, docPath, disk } = outcome;
         broadcast({ type: "document-conflict", agentId, docPath, disk });

@@ -204,28 +204,22 @@ function onScreenMount(host: DocumentSources): Mount | undefined {
   return mounts(host).find(({ source }) => source.onScreen);
 }
 
-/** The document on screen. Of several in a canvas page it is one with unsaved edits, if there is any. */
-async function editedMount(
+/**
+ * The document on screen, or the one at this path in a canvas page. Of several it is one with unsaved
+ * edits, if there is any.
+ */
+export async function editedMount(
   host: DocumentSources,
-  isWanted: (docPath: string) => boolean = () => true,
+  docPath?: string,
 ): Promise<Mount | undefined> {
   const first = onScreenMount(host);
   if (!first?.source.holdsForeignCopy) return first;
   const wanted = mounts(host).filter(
-    ({ source, announcement }) => source.onScreen && isWanted(announcement.docPath),
+    ({ source, announcement }) =>
+      source.onScreen && (docPath === undefined || announcement.docPath === docPath),
   );
   const [edited] = await filterAsync(wanted, ({ source }) => mayHoldEdits(source));
   return edited ?? wanted[0];
-}
-
-/** The handle of the document on screen, or of the one at this path in a canvas page. */
-export async function handleOnScreen(
-  host: DocumentSources,
-  docPath?: string,
-): Promise<string | undefined> {
-  const isWanted = (path: string) => docPath === undefined || path === docPath;
-  const mount = await editedMount(host, isWanted);
-  return mount && handleOfMount(host, mount);
 }
 
 /** The handle of an open document. Rejects when its file is gone. */
@@ -234,19 +228,14 @@ export async function handleOfMount(host: DocumentSources, mount: Mount): Promis
 }
 
 /**
- * Whether the document on screen has unsaved edits. `givenUp` is for a document that is to leave the
- * screen, and names those whose edits don't count. Asks again when the document is replaced meanwhile.
+ * Whether the document on screen has unsaved edits. Asks again when the document is replaced meanwhile.
  */
-export async function dirtyOnScreen(
-  host: DocumentSources,
-  givenUp?: readonly string[],
-): Promise<OpenDocumentState | null> {
-  const isLeaving = givenUp !== undefined;
+export async function dirtyOnScreen(host: DocumentSources): Promise<OpenDocumentState | null> {
   for (let attempt = 1; ; attempt++) {
-    const mount = await editedMount(host, (docPath) => !givenUp?.includes(docPath));
+    const mount = await editedMount(host);
     if (!mount) return null;
     try {
-      const dirty = await mayLoseEdits(mount.source, isLeaving);
+      const dirty = await mayLoseEdits(mount.source);
       return { docPath: mount.announcement.docPath, dirty };
     } catch (error) {
       const now = onScreenMount(host);
@@ -256,10 +245,10 @@ export async function dirtyOnScreen(
   }
 }
 
-/** A viewer that hangs counts as dirty: the person is asked, and can discard the edits and go on. */
-async function mayLoseEdits(source: DocumentSource, isLeaving: boolean): Promise<boolean> {
+/** A viewer that hangs counts as dirty. */
+async function mayLoseEdits(source: DocumentSource): Promise<boolean> {
   if (source.holdsForeignCopy) return mayHoldEdits(source);
-  return (await valueWithin(askDirty(source, isLeaving), DIRTY_BUDGET_MS)) !== false;
+  return (await valueWithin(askDirty(source), DIRTY_BUDGET_MS)) !== false;
 }
 
 /** Whether the source has unsaved edits. One that fails or hangs may have some. */

@@ -113,24 +113,24 @@ test("a document whose viewer still loads is waited for", async () => {
 });
 
 test("a page that never answers counts as edited on screen, and nobody waits for it", async () => {
-  const { ui, open, call, path, host } = await startTestHost({ "a.md": "" });
+  const { ui, open, call, path, services } = await startTestHost({ "a.md": "" });
   await open(ui, "a.md");
   ui.beforeAnswer = () => new Promise(() => {});
   expect(await call("liveDocument", { path: path("a.md") })).toMatchObject({ dirty: null });
-  expect(await host.dirtyOnScreen()).toEqual({ docPath: "a.md", dirty: true });
-  expect(await host.attentionOnScreen()).toBeNull();
+  expect(await services.dirtyOnScreen()).toEqual({ docPath: "a.md", dirty: true });
+  expect(await services.attentionOnScreen()).toBeNull();
 });
 
 test("the dirty check fails with its page, unless the document went away meanwhile", async () => {
-  const { ui, viewer, open, host } = await startTestHost({ "a.md": "", "b.md": "" });
+  const { ui, viewer, open, services } = await startTestHost({ "a.md": "", "b.md": "" });
   await open(ui, "a.md");
   await open(viewer, "b.md");
   ui.beforeAnswer = () => Promise.reject(new Error("broken"));
-  await expect(host.dirtyOnScreen()).rejects.toThrow("broken");
-  const asked = host.dirtyOnScreen();
+  await expect(services.dirtyOnScreen()).rejects.toThrow("broken");
+  const asked = services.dirtyOnScreen();
   ui.source.announce(null);
   expect(await asked).toEqual({ docPath: "b.md", dirty: false });
-  expect(await host.attentionOnScreen()).toEqual({ tool: "typing" });
+  expect(await services.attentionOnScreen()).toEqual({ tool: "typing" });
 });
 
 test("a page that an agent wrote speaks for a document to its own job only", async () => {

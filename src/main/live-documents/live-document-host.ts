@@ -1,13 +1,9 @@
-import type { OpenDocumentState } from "@kyr/desktop-protocol/results.ts";
-import type { ViewerAttention } from "@kyr/desktop-protocol/viewer-attention.ts";
-import { attentionOnScreen, dirtyOnScreen } from "./held-documents.ts";
 import {
   type CanvasServices,
   createCanvasHandlers,
   createReportHandlers,
 } from "./live-document-canvas.ts";
 import { createDocumentHandlers } from "./live-document-methods.ts";
-import { type LiveSaveOutcome, type SaveOptions, saveOnScreen } from "./live-document-save.ts";
 import type { PdfServices } from "./native-pdf-methods.ts";
 import type { RpcHandler, RpcParams } from "./rpc-params.ts";
 import { type RpcServerOptions, startRpcServer } from "./rpc-server.ts";
@@ -18,13 +14,9 @@ export interface LiveDocumentHostOptions
     CanvasServices,
     Omit<RpcServerOptions, "dispatch"> {}
 
-/** Serves the open documents to harnesses on a local socket, and to the app itself. */
+/** Serves the open documents to harnesses on a local socket. */
 export interface LiveDocumentHost {
   readonly socketPath: string;
-  /** Resolves with null when no document is on screen, as do the next two. */
-  saveOnScreen(options?: SaveOptions): Promise<LiveSaveOutcome | null>;
-  dirtyOnScreen(givenUp?: readonly string[]): Promise<OpenDocumentState | null>;
-  attentionOnScreen(): Promise<ViewerAttention | null>;
   /** Ends all connections and removes the socket. Later calls return the first call's promise. */
   close(): Promise<void>;
 }
@@ -54,11 +46,5 @@ export async function startLiveDocumentHost(
 
   const { socketPath, onRuntimeError } = options;
   const { close } = await startRpcServer({ socketPath, dispatch, onRuntimeError });
-  return {
-    socketPath,
-    saveOnScreen: (saveOptions) => saveOnScreen(options, saveOptions),
-    dirtyOnScreen: (givenUp) => dirtyOnScreen(options, givenUp),
-    attentionOnScreen: () => attentionOnScreen(options),
-    close,
-  };
+  return { socketPath, close };
 }

@@ -30,26 +30,26 @@ async function editing(name = "a.md", content = "old") {
 }
 
 test("a save writes once, and edits made meanwhile stay unsaved", async () => {
-  const { ui, host, file, save, onSaved } = await editing();
-  const outcomes = await Promise.all([host.saveOnScreen(), host.saveOnScreen()]);
+  const { ui, services, file, save, onSaved } = await editing();
+  const outcomes = await Promise.all([services.saveOnScreen(), services.saveOnScreen()]);
   expect(outcomes.map((outcome) => outcome?.status).sort()).toEqual(["saved", "unchanged"]);
-  expect(await host.dirtyOnScreen()).toEqual({ docPath: "a.md", dirty: false });
+  expect(await services.dirtyOnScreen()).toEqual({ docPath: "a.md", dirty: false });
 
   ui.type("more");
   ui.beforeAnswer = (op) => op === "readBytes" && ui.type("most");
   expect(await save()).toEqual({ path: "a.md", bytes: 4, canonical: file });
-  expect([read(file), (await host.dirtyOnScreen())?.dirty]).toEqual(["more", true]);
+  expect([read(file), (await services.dirtyOnScreen())?.dirty]).toEqual(["more", true]);
   expect(onSaved).not.toHaveBeenCalled();
 });
 
 test("a viewer that hangs leaves no save without an answer", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
-  const { ui, host, file } = await editing();
+  const { ui, save, file } = await editing();
   async function saveWhileHangingAt(hanging: string) {
     ui.beforeAnswer = (op) => op === hanging && new Promise(() => {});
     const ended = vi.fn();
-    host.saveOnScreen().then(ended, ended);
+    save().then(ended, ended);
     await vi.waitFor(async () => {
       await vi.advanceTimersByTimeAsync(200_000);
       expect(ended).toHaveBeenCalled();
@@ -60,7 +60,7 @@ test("a viewer that hangs leaves no save without an answer", async () => {
   expect(await saveWhileHangingAt("readBytes")).toEqual(refusal);
   expect(read(file)).toBe("old");
   const markSavedError = "The viewer doesn't answer.";
-  expect(await saveWhileHangingAt("markSaved")).toMatchObject({ result: { markSavedError } });
+  expect(await saveWhileHangingAt("markSaved")).toMatchObject({ markSavedError });
   expect(read(file)).toBe("mine");
 });
 
@@ -167,22 +167,22 @@ test.for<[string, (setup: Editing) => unknown, string]>([
 });
 
 test("a deleted file is not made again, and a file that was never opened is not written", async () => {
-  const { file, save, root, ui, host, path } = await editing();
+  const { file, save, root, ui, services, path } = await editing();
   rmSync(file);
   await expect(save()).rejects.toThrow("ENOENT");
   expect(readdirSync(root)).toEqual([]);
   writeFileSync(path("b.md"), "unseen");
   ui.source.announce({ ...ui.source.announcement()!, docPath: "b.md" });
-  await expect(host.saveOnScreen()).rejects.toThrow('no revision of "b.md" was recorded');
+  await expect(services.saveOnScreen()).rejects.toThrow('no revision of "b.md" was recorded');
 });
 
 test("a linked document is saved at its real path, with its mode", async () => {
-  const { ui, open, host, path, file } = await editing("a.docx");
+  const { ui, open, services, path, file } = await editing("a.docx");
   chmodSync(file, 0o640);
   symlinkSync(file, path("link.docx"));
   await open(ui, "link.docx");
   ui.type("PK\x03\x04");
-  await host.saveOnScreen();
+  await services.saveOnScreen();
   expect(lstatSync(path("link.docx")).isSymbolicLink()).toBe(true);
   expect([read(file), statSync(file).mode & 0o777]).toEqual(["PK\x03\x04", 0o640]);
 });
@@ -221,7 +221,10 @@ test("a PDF that came from elsewhere is saved when it extends the file, or when 
 });
 
 test("of several documents in a canvas page, those with edits are named and saved one by one", async () => {
-  const { ui, viewer, host, open, path } = await startTestHost({ "a.docx": "a", "b.docx": "b" });
+  const { ui, viewer, services, open, path } = await startTestHost({
+    "a.docx": "a",
+    "b.docx": "b",
+  });
   for (const [editor, name] of [
     [ui, "a.docx"],
     [viewer, "b.docx"],
@@ -230,13 +233,12 @@ test("of several documents in a canvas page, those with edits are named and save
     await open(editor, name);
   }
   viewer.type("new b");
-  expect(await host.dirtyOnScreen()).toEqual({ docPath: "b.docx", dirty: true });
+  expect(await services.dirtyOnScreen()).toEqual({ docPath: "b.docx", dirty: true });
   ui.type("new a");
-  expect(await host.dirtyOnScreen()).toEqual({ docPath: "a.docx", dirty: true });
-  expect(await host.dirtyOnScreen(["a.docx"])).toEqual({ docPath: "b.docx", dirty: true });
-  await host.saveOnScreen({ docPath: "b.docx" });
+  expect(await services.dirtyOnScreen()).toEqual({ docPath: "a.docx", dirty: true });
+  await services.saveOnScreen({ docPath: "b.docx" });
   expect([read(path("a.docx")), read(path("b.docx"))]).toEqual(["a", "new b"]);
-  expect((await host.dirtyOnScreen(["a.docx"]))?.dirty).toBe(false);
+  expect(await services.dirtyOnScreen()).toEqual({ docPath: "a.docx", dirty: true });
 });
 
 test("a PDF that is not open is edited through a snapshot", async () => {

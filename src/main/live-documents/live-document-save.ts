@@ -1,4 +1,4 @@
-import { basename } from "node:path";
+import { basename, resolve } from "node:path";
 import { extensionOf, isZipPackage } from "@kyr/agent-protocol/documents.ts";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { LiveDocumentCalls } from "@kyr/agent-protocol/live-document.ts";
@@ -7,25 +7,41 @@ import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
 import { enumeratePdfRevisions, isPdf } from "@kyr/docbundle/pdf-revisions.ts";
 import { readForUpdate } from "@kyr/node-kit/atomic-write.ts";
 import { isReadOnly, unlessMissing } from "@kyr/node-kit/files.ts";
-import { withinTime } from "@kyr/node-kit/within-time.ts";
+import type { JoiningQueue } from "@kyr/node-kit/keyed-queue.ts";
+import { TIMED_OUT, valueWithin, withinTime } from "@kyr/node-kit/within-time.ts";
 import type { BundleService } from "@kyr/runtime-contract/bundle-service.ts";
 import type { BaseRevision } from "./disk-revisions.ts";
 import {
   type DocumentSources,
+  editedMount,
   findSourceHolding,
-  handleOnScreen,
+  handleOfMount,
+  hasEdits,
+  type Mount,
   newId,
   readLiveBytes,
   resolveHandle,
 } from "./held-documents.ts";
+import type { EditsInHand, KeptEdits } from "./kept-edits.ts";
 import type { DocumentSource } from "./page-document-source.ts";
-import { SaveRefusedError } from "./save-problems.ts";
+import {
+  describeSaveFailure,
+  describeSlowSave,
+  EditsGivenUpError,
+  SaveRefusedError,
+} from "./save-problems.ts";
 
 /**
  * How long a viewer may take to give its document or to note a save. After this it counts as hung, so
  * the largest document on a busy machine must need far less.
  */
 const VIEWER_PATIENCE_MS = 3 * 60_000;
+
+/** After this time the person is told that a save takes long, and its edits are kept meanwhile. */
+export const SAVE_PATIENCE_MS = 10_000;
+
+/** How long a busy page may take to say whether it has unsaved edits, when nobody waits for it. */
+export const PAGE_PATIENCE_MS = 10_000;
 
 /** What saving needs besides the open documents. */
 export interface SaveServices extends DocumentSources {
@@ -36,6 +52,9 @@ export interface SaveServices extends DocumentSources {
   onSaved(agentId: string, docPath: string, version: number): Promise<void>;
   /** Called after the person has replaced a version on disk that the editor had not taken in. */
   onOverwritten(agentId: string, docPath: string): void;
+  keptEdits: KeptEdits;
+  /** The ordinary saves of each editor. */
+  saves: JoiningQueue<LiveSaveOutcome>;
 }
 
 /** How a save may differ from the ordinary one. */
@@ -61,8 +80,12 @@ interface Commit {
   docPath: string;
   bytes: Uint8Array;
   /** The bytes lack what the file has, whatever their base says. */
-  isBehindDisk?: boolean;
+  isBehindDisk?: boolean | undefined;
   guard: SaveGuard;
+  /** Whether the person has given up what the bytes hold. It is then not written any more. */
+  areGivenUp?(): boolean;
+  /** Called with whether the file has the bytes now, before any other work on the document. */
+  onEnd?(isWritten: boolean): Promise<void>;
 }
 
 interface Written {
@@ -80,8 +103,14 @@ export async function commitSave(host: SaveServices, commit: Commit): Promise<Co
   const root = await host.workspaceRootFor(commit.agentId);
   const key = await host.diskRevisions.keyFor(root, commit.docPath);
   return host.diskRevisions.serialize(key, async () => {
-    const path = await host.resolveWritePath(root, commit.docPath);
-    return commitSaveUnlocked(host, commit, key, path);
+    let outcome: CommitOutcome | undefined;
+    try {
+      const path = await host.resolveWritePath(root, commit.docPath);
+      outcome = await commitSaveUnlocked(host, commit, key, path);
+      return outcome;
+    } finally {
+      await commit.onEnd?.(outcome !== undefined && outcome.status !== "conflict");
+    }
   });
 }
 
@@ -91,7 +120,8 @@ async function commitSaveUnlocked(
   key: string,
   path: string,
 ): Promise<CommitOutcome> {
-  const { bytes, guard, docPath } = commit;
+  const { bytes, guard, docPath, areGivenUp = () => false } = commit;
+  if (areGivenUp()) throw new EditsGivenUpError(docPath);
   const file = await unlessMissing(readForUpdate(path));
   if (guard.kind === "native-hash")
     await assertUntouched(host, commit.agentId, key, file?.bytes, guard.hash);
@@ -120,7 +150,8 @@ async function commitSaveUnlocked(
   assertFormatFits(docPath, bytes);
   const version = isPdf(bytes) ? enumeratePdfRevisions(bytes).length : undefined;
   // If another program wrote the file meanwhile, repeat the comparison with its new content.
-  if (!(await file.replace(bytes))) return commitSaveUnlocked(host, commit, key, path);
+  if (!(await file.replace(bytes, () => !areGivenUp())))
+    return commitSaveUnlocked(host, commit, key, path);
   if (guard.kind === "held") {
     host.diskRevisions.advance(key, guard.holder.id, guard.base, revisionOf(bytes));
   }
@@ -191,28 +222,140 @@ export async function announceSave(
 }
 
 /** Saves the open document that a handle names, unless its file has changed meanwhile. */
-export async function saveSession(
+export async function saveSession(host: SaveServices, handle: unknown): Promise<LiveSaveOutcome> {
+  return saveMount(host, await resolveHandle(host, handle));
+}
+
+/**
+ * Saves the document on screen, for a person who waits for it. Returns null when there is none. What
+ * goes wrong is told in a sentence that names the document; a save that takes long goes on.
+ */
+export async function saveOnScreen(
   host: SaveServices,
-  handle: unknown,
+  options: SaveOptions = {},
+): Promise<LiveSaveOutcome | null> {
+  const mount = await editedMount(host, options.docPath);
+  if (!mount) return null;
+  const { docPath } = mount.announcement;
+  try {
+    const saving = saveMount(host, mount, options);
+    return await withinTime(saving, SAVE_PATIENCE_MS, `${describeSlowSave(docPath)}.`);
+  } catch (cause) {
+    if (cause instanceof EditsGivenUpError) return null;
+    const problem = describeSaveFailure(docPath, cause);
+    throw problem ? new Error(`${problem}.`, { cause }) : cause;
+  }
+}
+
+/**
+ * Saves an open document, unless its file has changed meanwhile. Its edits are kept as soon as that
+ * fails or takes long.
+ */
+export function saveMount(
+  host: SaveServices,
+  mount: Mount,
   { overwrite }: SaveOptions = {},
 ): Promise<LiveSaveOutcome> {
-  const opened = await resolveHandle(host, handle);
-  // Read before the bytes, so that a reload during this save can't give it a newer base.
-  const base = host.diskRevisions.base(opened.canonical, opened.source.id);
-  const hangs = `${basename(opened.announcement.docPath)} can't be saved, because its viewer doesn't answer.`;
-  const exported = await withinTime(readLiveBytes(opened), VIEWER_PATIENCE_MS, hangs);
-  const { bytes, version: exportVersion, isBehindDisk } = exported;
-  const { source, announcement, canonical } = await resolveHandle(host, handle);
-  const { agentId, docPath } = announcement;
-  const guard = { kind: "held", holder: source, base, overwrite } as const;
-  const outcome = await commitSave(host, { agentId, docPath, bytes, isBehindDisk, guard });
-  if (outcome.status === "conflict") return { ...outcome, agentId, docPath };
+  const save = async () => {
+    const edits = await editsInHand(host, mount);
+    const saving = writeEdits(host, mount, edits, overwrite);
+    void keepWhileSlow(mount, edits, saving);
+    return saving;
+  };
+  // Where a folder hangs, each further save would only hang too.
+  const editor = `${mount.source.id} ${mount.generation}`;
+  return overwrite === undefined ? host.saves.run(editor, save) : save();
+}
 
-  if (overwrite !== undefined && outcome.status === "saved") host.onOverwritten(agentId, docPath);
-  const marked = await markSaved(host, handle, exportVersion);
-  await announceSave(host, agentId, docPath, outcome.written);
-  const result = { path: docPath, bytes: bytes.length, canonical, ...outcome.written, ...marked };
-  return { status: outcome.status, result };
+/** From the moment a save takes long, keeps what is typed while it goes on. */
+async function keepWhileSlow(
+  mount: Mount,
+  edits: EditsInHand,
+  saving: Promise<unknown>,
+): Promise<void> {
+  const isOver = Promise.allSettled([saving]);
+  while ((await valueWithin(isOver, SAVE_PATIENCE_MS)) === TIMED_OUT) await keepEdits(mount, edits);
+}
+
+/** The edits that an editor holds now. */
+export async function editsInHand(host: SaveServices, mount: Mount): Promise<EditsInHand> {
+  return host.keptEdits.inHand(await nameOf(host, mount), mount);
+}
+
+/** The document's path, without a look at the disk. */
+async function nameOf(host: SaveServices, { announcement }: Mount): Promise<string> {
+  return resolve(await host.workspaceRootFor(announcement.agentId), announcement.docPath);
+}
+
+/** Keeps what an editor holds, if it has unsaved edits. Never rejects. */
+async function keepEdits(mount: Mount, edits: EditsInHand): Promise<void> {
+  try {
+    if ((await hasEdits(mount.source, PAGE_PATIENCE_MS)) === false) return;
+    const live = readLiveBytes(mount);
+    await edits.keep(await withinTime(live, VIEWER_PATIENCE_MS, "The viewer doesn't answer."));
+  } catch (error) {
+    reportNotKept(error);
+  }
+}
+
+function reportNotKept(error: unknown): void {
+  console.error("[live-document-host] unsaved edits could not be kept", error);
+}
+
+/** Keeps the unsaved edits of an open document until they are saved or given up. Never rejects. */
+export async function keepMount(host: SaveServices, mount: Mount): Promise<void> {
+  await keepEdits(mount, await editsInHand(host, mount));
+}
+
+/** Notes that the person has given up the edits of an open document. */
+export async function giveUpMount(host: SaveServices, mount: Mount): Promise<void> {
+  await host.keptEdits.giveUp(await nameOf(host, mount), mount);
+}
+
+async function writeEdits(
+  host: SaveServices,
+  mount: Mount,
+  edits: EditsInHand,
+  overwrite: DiskRevision | undefined,
+): Promise<LiveSaveOutcome> {
+  let hasEnded = false;
+  try {
+    const handle = await handleOfMount(host, mount);
+    const opened = await resolveHandle(host, handle);
+    // Read before the bytes, so that a reload during this save can't give it a newer base.
+    const base = host.diskRevisions.base(opened.canonical, opened.source.id);
+    const hangs = `${basename(opened.announcement.docPath)} can't be saved, because its viewer doesn't answer.`;
+    const isEdited = hasEdits(opened.source, PAGE_PATIENCE_MS);
+    const live = await withinTime(readLiveBytes(opened), VIEWER_PATIENCE_MS, hangs);
+    const { source, announcement, canonical } = await resolveHandle(host, handle);
+    const { agentId, docPath } = announcement;
+    const outcome = await commitSave(host, {
+      agentId,
+      docPath,
+      bytes: live.bytes,
+      isBehindDisk: live.isBehindDisk,
+      guard: { kind: "held", holder: source, base, overwrite },
+      areGivenUp: edits.areGivenUp,
+      async onEnd(isWritten) {
+        hasEnded = true;
+        if (isWritten) await edits.noteSaved(live.version);
+        // An editor that crashes now has left at least this.
+        else if ((await isEdited) !== false) await edits.keep(live).catch(reportNotKept);
+      },
+    });
+    if (outcome.status === "conflict") return { ...outcome, agentId, docPath };
+
+    if (overwrite !== undefined && outcome.status === "saved") host.onOverwritten(agentId, docPath);
+    const marked = await markSaved(host, handle, live.version);
+    await announceSave(host, agentId, docPath, outcome.written);
+    const { length } = live.bytes;
+    const result = { path: docPath, bytes: length, canonical, ...outcome.written, ...marked };
+    return { status: outcome.status, result };
+  } catch (error) {
+    // Nobody waits for this, because the viewer may be what has failed.
+    if (!hasEnded) void keepEdits(mount, edits);
+    throw error;
+  }
 }
 
 async function markSaved(
@@ -228,13 +371,4 @@ async function markSaved(
   } catch (error) {
     return { markSavedError: describeError(error) };
   }
-}
-
-/** Saves the document on screen. Returns null when there is none. */
-export async function saveOnScreen(
-  host: SaveServices,
-  options?: SaveOptions,
-): Promise<LiveSaveOutcome | null> {
-  const handle = await handleOnScreen(host, options?.docPath);
-  return handle === undefined ? null : saveSession(host, handle, options);
 }

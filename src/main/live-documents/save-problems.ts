@@ -22,6 +22,18 @@ export class SaveRefusedError extends Error {
   }
 }
 
+/** The person has discarded the edits that a save was about to write. */
+export class EditsGivenUpError extends Error {
+  constructor(docPath: string) {
+    super(`The edits in "${docPath}" were discarded, so they were not written.`);
+  }
+}
+
+/** The sentence for a save that goes on for longer than anybody should wait for it without a word. */
+export function describeSlowSave(docPath: string): string {
+  return `Saving ${basename(docPath)} takes unusually long`;
+}
+
 /**
  * Names the document and the reason, such as "notes.md can't be saved (the disk is full)". Undefined
  * for a failure that is no system error, whose own message says more.

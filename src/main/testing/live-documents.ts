@@ -5,25 +5,34 @@ import { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
 import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
 import type { TavriLiveDocumentRequest } from "@kyr/desktop-protocol/ipc.ts";
 import type { LiveDocumentAnnouncement } from "@kyr/desktop-protocol/records.ts";
+import type { UnsavedChangesAnswer } from "@kyr/desktop-protocol/results.ts";
 import { LiveHost } from "@kyr/harness-program/app/live-host.ts";
+import { JoiningQueue } from "@kyr/node-kit/keyed-queue.ts";
 import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import type { ShellPage } from "@kyr/shell/page.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { onTestFinished, vi } from "vitest";
-import { createDocumentReader } from "../api/document-reader.ts";
+import { createDocumentOpener } from "../api/document-reader.ts";
 import { createWiringContext } from "../api/wiring-context.ts";
 import { createDocumentMethods } from "../api/wiring-documents.ts";
 import { createDiskRevisions } from "../live-documents/disk-revisions.ts";
+import { attentionOnScreen, dirtyOnScreen, editedMount } from "../live-documents/held-documents.ts";
+import { KeptEdits } from "../live-documents/kept-edits.ts";
+import { createLeaving } from "../live-documents/leaving.ts";
 import {
   type LiveDocumentHostOptions,
   startLiveDocumentHost,
 } from "../live-documents/live-document-host.ts";
+import { keepMount, type SaveOptions, saveOnScreen } from "../live-documents/live-document-save.ts";
 import {
   createPageDocumentSource,
   type DocumentSource,
 } from "../live-documents/page-document-source.ts";
 import { createOutsideDocuments } from "../workspaces/external-links.ts";
 import { createJobRegister } from "../workspaces/job-register.ts";
+
+/** The thread that writes the copies of unsaved edits, which runs from its source here. */
+export const COPY_THREAD = join(import.meta.dirname, "../live-documents/copy-thread.ts");
 
 /** The id of the job whose workspace `startTestHost` makes. */
 export const JOB = "job";
@@ -85,11 +94,21 @@ export async function startTestHost(
     diskRevisions: createDiskRevisions(canonicalise),
     windowDocumentSource: ui.source,
     windowSources: [...sources],
-    liveHost: () => host,
+    keptEdits: overrides.keptEdits ?? new KeptEdits(temporaryFolder(), COPY_THREAD),
+    askAboutUnsavedChanges: vi.fn(
+      async (_path: string, _problem?: string): Promise<UnsavedChangesAnswer> => "cancel",
+    ),
+    saveOnScreen: (options?: SaveOptions) => saveOnScreen(hostOptions, options),
+    dirtyOnScreen: () => dirtyOnScreen(hostOptions),
+    attentionOnScreen: () => attentionOnScreen(hostOptions),
+    settleForPage: (mayAsk: boolean, givenUp?: string) =>
+      leaving.settle({ mayAsk, givenUp, returnsConflicts: true }),
+    async keepEditsOnScreen() {
+      const mount = await editedMount(hostOptions);
+      if (mount) await keepMount(hostOptions, mount);
+    },
     agentManager: { postNotice: vi.fn(async () => {}), promptFromApplication: vi.fn() },
     broadcast: (event: DesktopEvent) => void events.push(event),
-    askBeforeClosing: async () => "cancel" as const,
-    keepUnsavedEdits: async () => {},
   };
   const context = createWiringContext(services);
   context.workspaceRootByAgent.set(JOB, root);
@@ -100,6 +119,8 @@ export async function startTestHost(
     sources: () => sources,
     workspaceRootFor: async (agentId) => context.requireWorkspaceRoot(agentId),
     diskRevisions: services.diskRevisions,
+    keptEdits: services.keptEdits,
+    saves: new JoiningQueue(),
     resolveWritePath: (folder, subpath) => services.fsBroker.resolveForWrite(folder, subpath),
     resolveCaller: (token) => (token === "token" ? { agentId: JOB, workspaceRoot: root } : null),
     bundleService: async (agentId) => context.bundleServiceForAgent(agentId),
@@ -107,6 +128,8 @@ export async function startTestHost(
     onOverwritten,
     ...overrides,
   };
+  const { askAboutUnsavedChanges } = services;
+  const leaving = createLeaving({ ...hostOptions, askAboutUnsavedChanges });
   const host = await startLiveDocumentHost(hostOptions);
   onTestFinished(() => host.close());
   const client = new LiveHost(host.socketPath, "token");
@@ -117,8 +140,7 @@ export async function startTestHost(
     docPath: string,
     announced: Partial<LiveDocumentAnnouncement> = {},
   ): Promise<string> {
-    const reader = createDocumentReader(services, context);
-    const opened = await reader.openCurrentDocumentBytes(root, docPath);
+    const opened = await createDocumentOpener(services, context)(root, docPath);
     Object.assign(editor, { text: Buffer.from(opened.bytes).toString(), changes: 0, savedAt: 0 });
     opened.recordBase(editor.source.id);
     const capabilities: LiveDocumentAnnouncement["capabilities"] = ["current-bytes"];
@@ -133,6 +155,7 @@ export async function startTestHost(
     viewer,
     sources,
     host,
+    leaving,
     hostOptions,
     client,
     open,

@@ -38,6 +38,8 @@ export interface ViewerOpenRequest {
   /** A historical revision, which is never announced as live. */
   version?: number | undefined;
   readOnly?: boolean | undefined;
+  /** The bytes are not those of the file. */
+  hasUnsavedEdits?: true | undefined;
   resumePageIndex?: number | undefined;
   /**
    * Gives the document that is mounted under this key the new bytes. The open rejects when that is not
@@ -341,7 +343,7 @@ export class ViewerView {
   }
 
   #termsFor(request: ViewerOpenRequest, metered: boolean): MountTerms {
-    const { subpath, agentId, mountKey, viewerKind, resumePageIndex } = request;
+    const { subpath, agentId, mountKey, viewerKind, resumePageIndex, hasUnsavedEdits } = request;
     const author = viewerKind === "inkwright" ? this.#services.personAuthor() : undefined;
     console.log(`[viewer-view] mounting ${subpath} (${metered ? "metered" : "unmetered"})`);
     if (viewerKind === "inkwright" && !author) {
@@ -359,6 +361,7 @@ export class ViewerView {
       budgetMs: MOUNT_BUDGET_MS,
       ...(author && { inkwrightAuthor: author }),
       ...readOnlyFlag(request),
+      ...(hasUnsavedEdits && { hasUnsavedEdits }),
       ...(resumePageIndex !== undefined && { resumePageIndex }),
     };
   }

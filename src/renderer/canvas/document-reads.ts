@@ -6,6 +6,7 @@ import { desktop } from "../shared/desktop.ts";
 import { selectedAgentId } from "../shared/selection.ts";
 import { withMount } from "./canvas.ts";
 import { updateCanvas } from "./canvas-store.ts";
+import { onScreen, updateOnScreen } from "./on-screen.ts";
 
 /** The bytes and the revisions of the selected job's documents. */
 
@@ -38,7 +39,9 @@ export async function loadBytes(
   }
   if (purpose === "read-through")
     return (await desktop().readDocumentBytes(agentId, docPath)).bytes;
+  const document = onScreen.get()?.document;
   const opened = await desktop().openDocumentBytes(agentId, docPath);
+  updateOnScreen(document, { opensWithEdits: opened.hasUnsavedEdits === true });
   const mount: MountReport =
     opened.version === undefined ? { known: false } : { known: true, version: opened.version };
   recordMount(agentId, { docPath }, mount);

@@ -1,4 +1,5 @@
 import type { DesktopScript } from "@kyr/agent-ui/testing/scripted-desktop.ts";
+import type { SettleOutcome } from "@kyr/desktop-protocol/results.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { toasts } from "../shared/app-toasts.ts";
 import { canvasWindow, JOB, renderRequest, tabIdAt, tabsOf } from "../testing/canvas-window.ts";
@@ -11,13 +12,12 @@ import {
   selectVersion,
 } from "./canvas-operations.ts";
 import { selectedCanvas, topMountKey, updateCanvas } from "./canvas-store.ts";
-import { withDirtyCheckThen, withEditsSettledThen } from "./dirty-check.ts";
+import { withDirtyCheckThen } from "./dirty-check.ts";
 import {
   AUTOSAVE_IDLE_MS,
   AUTOSAVE_LATEST_MS,
   diskConflict,
   handleDocumentEdited,
-  liveHostRunning,
   resolveDiskConflict,
   unsavedChanges,
 } from "./document-save.ts";
@@ -32,6 +32,9 @@ afterEach(() => void vi.useRealTimers().restoreAllMocks());
 
 const pass = (milliseconds = 0) => vi.advanceTimersByTimeAsync(milliseconds);
 const revision = (digit: number) => String(digit).repeat(64);
+const fail = () => {
+  throw new Error("no disk");
+};
 const toastTitles = () => toasts.get().map(({ title }) => title);
 
 /** The text b.md on top of a.md, in front of a main process that guards its writes by revision. */
@@ -55,10 +58,24 @@ function editing(script: DesktopScript = {}) {
       Object.assign(file, { dirty: false, base: disk, writes: file.writes + 1 });
       return { status: "saved", docPath, bytes: 1 };
     },
+    settleEdits(_mayAsk, givenUp) {
+      const { disk } = file;
+      if (givenUp === docPath) file.dirty = false;
+      if (!file.dirty) return { status: "settled" };
+      if (!disk) throw new Error("not found");
+      if (disk !== file.base) return { status: "conflict", docPath, disk };
+      Object.assign(file, { dirty: false, writes: file.writes + 1 });
+      return { status: "settled" };
+    },
     ...script,
   });
   const applyDiskBytes = vi.fn(() => true);
-  const live = { isDirty: () => file.dirty, readBytes: vi.fn(), markSaved: vi.fn() };
+  const live = {
+    isDirty: () => file.dirty,
+    readBytes: vi.fn(),
+    markSaved: vi.fn(),
+    noteUnsaved: vi.fn(),
+  };
   handleViewerReady({ live, applyDiskBytes, showCitation: vi.fn(), destroy: vi.fn() });
   return {
     desktop,
@@ -177,6 +194,7 @@ test("an edit while the disk's bytes are read ends in the question, and no save 
   await pass(AUTOSAVE_IDLE_MS);
   expect([file.writes, applyDiskBytes.mock.calls.length]).toEqual([0, 0]);
   resolveDiskConflict("reload");
+  await pass();
   expect(topMountKey.get()).toBe("job b.md#1");
 });
 
@@ -217,21 +235,20 @@ test.each<[string, (app: Editing) => unknown, string]>([
   ],
   ["the agent's closing of the tab", (app) => app.request({ op: "closeTab" }), "job a.md"],
   ["the agent's page", (app) => app.request(renderRequest("Plan")), "none"],
-])("%s saves the waiting edits first, and asks nothing", async (_, leave, nextMount) => {
+])("%s saves the waiting edits first", async (_, leave, nextMount) => {
   const app = editing();
   app.type();
   leave(app);
   expect(topMountKey.get()).toBe("job b.md");
   await pass();
   expect([app.file.writes, topMountKey.get() ?? "none"]).toEqual([1, nextMount]);
-  expect(app.desktop.confirmDiscardUnsavedChanges).not.toHaveBeenCalled();
 });
 
 test("a keystroke that crosses the answer about unsaved edits is saved too", async () => {
   const { desktop, type, file } = editing();
-  desktop.openDocumentDirty.mockImplementationOnce(async () => {
+  desktop.settleEdits.mockImplementationOnce(async () => {
     type();
-    return { docPath: "b.md", dirty: false };
+    return { status: "settled" };
   });
   expect(await withDirtyCheckThen(() => {})).toBe("proceeded");
   expect(file.writes).toBe(1);
@@ -244,46 +261,26 @@ test("two checks share one save", async () => {
   expect([outcomes, file.writes]).toEqual([["proceeded", "proceeded"], 1]);
 });
 
-test.each([
-  ["cancel", revision(0), "kept", 0],
-  ["discard", revision(0), "proceeded", 0],
-  ["save", revision(0), "proceeded", 1],
-  ["save", revision(1), "refused", 0],
-  ["save", null, "failed", 0],
-] as const)("asked about edits, %s with %s on disk: %s", async (answer, disk, outcome, writes) => {
-  const { file } = editing({ confirmDiscardUnsavedChanges: () => answer });
-  Object.assign(file, { dirty: true, disk });
+test.each<[string, () => SettleOutcome, boolean]>([
+  ["kept", () => ({ status: "kept" }), false],
+  ["proceeded", () => ({ status: "settled" }), false],
+  ["refused", () => ({ status: "conflict", docPath: "b.md", disk: revision(1) }), true],
+  ["failed", () => fail(), false],
+])("a check that ends as %s", async (outcome, settleEdits, asksForVersion) => {
+  const { file, desktop } = editing({ settleEdits });
+  file.dirty = true;
   const proceed = vi.fn();
-  expect([await withDirtyCheckThen(proceed), file.writes]).toEqual([outcome, writes]);
+  expect(await withDirtyCheckThen(proceed)).toBe(outcome);
   expect(proceed).toHaveBeenCalledTimes(outcome === "proceeded" ? 1 : 0);
+  expect(diskConflict.get() !== undefined).toBe(asksForVersion);
+  // What stays on screen is not forgotten.
+  await pass(SAVE_RETRY_MS);
+  const isTriedAgain = outcome === "kept" || outcome === "failed";
+  expect(desktop.saveOpenDocument).toHaveBeenCalledTimes(isTriedAgain ? 1 : 0);
 });
 
-test.each([
-  [revision(0), [], "proceeded", 1],
-  [revision(1), ["save"], "proceeded", 1],
-  [revision(1), ["cancel"], "kept", 0],
-  [null, ["save", "discard"], "proceeded", 0],
-] as const)(
-  "with %s on disk, edits are settled by the answers %j: %s",
-  async (disk, given, outcome, writes) => {
-    const answers = [...given];
-    const { type, file, desktop } = editing({
-      confirmDiscardUnsavedChanges: () => answers.shift()!,
-    });
-    type();
-    file.disk = disk;
-    const proceed = vi.fn();
-    expect(await withEditsSettledThen(proceed)).toBe(outcome);
-    expect(proceed).toHaveBeenCalledTimes(outcome === "proceeded" ? 1 : 0);
-    expect([file.writes, desktop.confirmDiscardUnsavedChanges.mock.calls.length]).toEqual([
-      writes,
-      given.length,
-    ]);
-  },
-);
-
 test("edits that the person keeps turn the agent's requests down, with the document in view", async () => {
-  const { file, request } = editing({ confirmDiscardUnsavedChanges: () => "cancel" });
+  const { file, request } = editing({ settleEdits: () => ({ status: "kept" }) });
   file.dirty = true;
   collapseCanvas();
   await expect(request({ op: "openDocument", docPath: "c.md", readOnly: false })).rejects.toThrow(
@@ -300,12 +297,10 @@ test("while the person is asked about a conflict, the agent is refused at once",
   const { type, changeOnDisk, desktop, request } = editing();
   type();
   await changeOnDisk(revision(1));
-  desktop.openDocumentDirty.mockClear();
   await expect(request({ op: "openDocument", docPath: "c.md", readOnly: false })).rejects.toThrow(
     "the open document changed on disk since it was opened, so its edits were not saved and nothing was opened",
   );
-  expect(desktop.openDocumentDirty).not.toHaveBeenCalled();
-  expect(desktop.confirmDiscardUnsavedChanges).not.toHaveBeenCalled();
+  expect(desktop.settleEdits).not.toHaveBeenCalled();
 });
 
 test.each([
@@ -322,11 +317,12 @@ test.each([
   expect(tabsOf()).toBe("a.md [b.md]");
 });
 
-test("without the live-document host, tabs switch at once", () => {
-  const { type, desktop } = editing();
-  type();
+test("edits are saved also when agents can't reach the document", async () => {
+  const { type, desktop, file } = editing();
   desktop.emit({ type: "live-host-unavailable", reason: "socket in use" });
+  type();
   selectTab(tabIdAt(0));
-  expect([liveHostRunning.get(), tabsOf()]).toEqual([false, "[a.md] b.md"]);
+  await pass();
+  expect([file.writes, tabsOf()]).toEqual([1, "[a.md] b.md"]);
   expect(toastTitles()).toEqual(["Agents will edit a copy"]);
 });

@@ -2,7 +2,7 @@ import type { MountedDocument } from "@kyr/agent-ui/viewer/shared/mounted.ts";
 import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
 import { pushToast, reportAs } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
-import { createStore, derive } from "../shared/store.ts";
+import { derive } from "../shared/store.ts";
 import { reloadKeepingPlace, takeInDiskWrite } from "./disk-reload.ts";
 import { type ConflictChoice, type DiskSyncEvent, stepDiskSync } from "./disk-sync.ts";
 import {
@@ -23,9 +23,6 @@ export const AUTOSAVE_IDLE_MS = 800;
 
 /** How long after the first unsaved edit the document is saved, though the person types on. */
 export const AUTOSAVE_LATEST_MS = 5_000;
-
-/** Whether the main process can reach open documents; undefined until it has said so. */
-export const liveHostRunning = createStore<boolean | undefined>(undefined);
 
 /** Whether the document on screen differs from its file; undefined while that is not known. */
 export const unsavedChanges = derive([onScreen], (mount) => mount?.unsavedChanges);
@@ -58,11 +55,7 @@ export async function saveOpenDocument(options?: {
   updateOnScreen(document, { hasFailedSave: false });
   if (!result) return "nothing-open";
   if (result.status === "conflict") {
-    const { docPath, disk } = result;
-    if (!document) updateOnScreen(undefined, { embeddedPath: docPath });
-    if (!document || document.docPath === docPath) {
-      dispatchDiskSync(document, { type: "refused", disk });
-    }
+    noteConflict(document, result);
     return "refused";
   }
   if (result.markSavedError === undefined) {
@@ -76,6 +69,17 @@ export async function saveOpenDocument(options?: {
     });
   }
   return "saved";
+}
+
+/** Has the person choose, as a save of the document, or of one in the canvas page, was refused. */
+export function noteConflict(
+  document: MountedDocument | undefined,
+  { docPath, disk }: { docPath: string; disk: DiskRevision },
+): void {
+  if (!document) updateOnScreen(undefined, { embeddedPath: docPath });
+  if (!document || document.docPath === docPath) {
+    dispatchDiskSync(document, { type: "refused", disk });
+  }
 }
 
 /** Notes an edit of the document on screen, and saves it once the person pauses, or after a while. */
@@ -104,7 +108,7 @@ async function runAutosave(document: MountedDocument, timer: Autosave["timer"]):
 /** Tries a failed save again, as the disk may have space by now. Its first failure was reported. */
 export function retryFailedSave(): void {
   const mount = onScreen.get();
-  const isBusy = mount?.autosave || mount?.runningCheck || isInConflict();
+  const isBusy = mount?.autosave || isInConflict();
   if (mount?.document && mount.hasFailedSave && !isBusy) saveOpenDocument().catch(() => {});
 }
 
@@ -168,7 +172,9 @@ export function dispatchDiskSync(
       if (document) takeInOrAsk(document).catch(reportAs("openDocumentBytes"));
       break;
     case "discard":
-      void reloadKeepingPlace(document);
+      discardMine(document, document?.docPath ?? mount.embeddedPath).catch(
+        reportAs("saveOpenDocument"),
+      );
       break;
     case "save":
       saveOpenDocument({ overwrite: effect.overwrite, docPath: mount.embeddedPath }).catch(
@@ -176,6 +182,16 @@ export function dispatchDiskSync(
       );
       break;
   }
+}
+
+/** Gives up one document's edits. A canvas page is loaded anew as a whole, so others are settled first. */
+async function discardMine(
+  document: MountedDocument | undefined,
+  docPath: string | undefined,
+): Promise<void> {
+  const outcome = await desktop().settleEdits(true, docPath);
+  if (outcome.status === "settled") await reloadKeepingPlace(document);
+  if (outcome.status === "conflict") noteConflict(document, outcome);
 }
 
 async function takeInOrAsk(document: MountedDocument): Promise<void> {

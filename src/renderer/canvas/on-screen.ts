@@ -35,6 +35,10 @@ export interface OnScreen {
   readonly document?: MountedDocument | undefined;
   /** The viewer has loaded the document. Until then its file is not followed on disk. */
   readonly isLoaded: boolean;
+  /** A native viewer could not open the document, which is tried again when its file has changed. */
+  readonly hasFailedToLoad?: boolean;
+  /** The document comes with edits that an earlier viewer has left behind unsaved. */
+  readonly opensWithEdits?: boolean;
   /** The viewer, when it is part of this page. A native one is reached through the main process. */
   readonly viewer?: ViewerHandle;
   /** Why a native viewer has stopped showing the document. */
@@ -46,8 +50,6 @@ export interface OnScreen {
   readonly autosave?: Autosave | undefined;
   /** The last save has failed, and is tried again. */
   readonly hasFailedSave?: boolean;
-  /** The save or the question that a dirty check has started, which other checks wait for. */
-  readonly runningCheck?: Promise<DirtyCheckOutcome> | undefined;
   readonly diskSync: DiskSyncState;
   /** The document inside a canvas page that a disk conflict is about. */
   readonly embeddedPath?: string;

@@ -8,12 +8,13 @@ import {
 } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
 import { routeEvents } from "../shared/desktop-events.ts";
-import { stopAll, watch } from "../shared/store.ts";
+import { stopAll } from "../shared/store.ts";
+import { withReload } from "./canvas.ts";
+import { updateCanvas } from "./canvas-store.ts";
 import {
   cancelAutosave,
   dispatchDiskSync,
   handleDocumentEdited,
-  liveHostRunning,
   retryFailedSave,
   saveOpenDocument,
 } from "./document-save.ts";
@@ -27,20 +28,13 @@ export const SAVE_RETRY_MS = 10_000;
 
 /** Keeps the document on screen and its file in step. Returns the function that stops it. */
 export function startDocumentSave(): () => void {
-  let stopPoll: (() => void) | undefined;
   const retries = setInterval(retryFailedSave, SAVE_RETRY_MS);
   return stopAll(
-    watch(liveHostRunning, (isRunning) => {
-      stopPoll?.();
-      stopPoll = isRunning ? pollUnsavedChanges() : undefined;
-    }),
+    pollUnsavedChanges(),
     routeEvents("save", {
       "document-edited": handleDocumentEdited,
       "save-requested": () => void saveOpenDocument().catch(reportAs("saveOpenDocument")),
-      "live-host-unavailable": ({ reason }) => {
-        pushToast(liveHostUnavailableToast(reason));
-        liveHostRunning.set(false);
-      },
+      "live-host-unavailable": ({ reason }) => pushToast(liveHostUnavailableToast(reason)),
       "document-conflict": ({ agentId, docPath, disk }) => {
         const document = currentFileOf(agentId);
         if (document?.docPath === docPath) dispatchDiskSync(document, { type: "refused", disk });
@@ -50,7 +44,6 @@ export function startDocumentSave(): () => void {
         if (!change) reconcileDiskChange(agentId).catch(reportAs("observeOpenDocument"));
       },
     }),
-    () => stopPoll?.(),
     () => clearInterval(retries),
     cancelAutosave,
   );
@@ -91,6 +84,7 @@ function currentFileOf(agentId: string): MountedDocument | undefined {
 
 /** Compares the job's document on screen with its file, and hands the result to the disk sync. */
 export async function reconcileDiskChange(agentId: string): Promise<void> {
+  if (onScreen.get()?.hasFailedToLoad) return retryLoading(agentId);
   const document = currentFileOf(agentId);
   const viewer = onScreen.get()?.viewer;
   if (!document || (viewer && !viewer.live)) return;
@@ -103,11 +97,19 @@ export async function reconcileDiskChange(agentId: string): Promise<void> {
   if (dirty !== undefined) dispatchDiskSync(document, { type: "observed", observation, dirty });
 }
 
+/** Opens a document that could not be opened again, if its file has changed since. */
+async function retryLoading(agentId: string): Promise<void> {
+  const document = onScreen.get()?.document;
+  if (document?.agentId !== agentId || document.version !== undefined) return;
+  const observation = await desktop().observeOpenDocument(agentId, document.docPath);
+  if (observation.kind !== "moved" || onScreen.get()?.document !== document) return;
+  updateCanvas(agentId, withReload);
+}
+
 /** Undefined when the native viewer can't be asked, or no longer shows this document. */
 async function isNativeDocumentDirty(document: MountedDocument): Promise<boolean | undefined> {
   // Such a document is not announced as live, and never has edits.
   if (isViewOnlyFormat(document.docPath)) return false;
-  if (!liveHostRunning.get()) return undefined;
   const state = await desktop().openDocumentDirty();
   const isSame = loadedDocument() === document && state?.docPath === document.docPath;
   return isSame ? state.dirty : undefined;

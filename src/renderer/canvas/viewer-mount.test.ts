@@ -130,7 +130,7 @@ test("a mount that ends late leaves the next document and its citation alone", a
 
 test("a text is announced as the live document for as long as it is on top", async () => {
   const desktop = viewing(["a.md", "b.txt"]);
-  const live = { isDirty: vi.fn(), readBytes: vi.fn(), markSaved: vi.fn() };
+  const live = { isDirty: vi.fn(), readBytes: vi.fn(), markSaved: vi.fn(), noteUnsaved: vi.fn() };
   handleViewerReady({ live, showCitation: vi.fn(), destroy() {} });
   expect(desktop.setLiveDocument.mock.lastCall).toMatchObject([{ docPath: "b.txt", agentId: JOB }]);
   selectTab(tabIdAt(0));
@@ -139,7 +139,7 @@ test("a text is announced as the live document for as long as it is on top", asy
 
 test("the person learns when the main process can't save what is on top", async () => {
   viewing(["a.md"], { setLiveDocument: () => Promise.reject(new Error("no source")) });
-  const live = { isDirty: vi.fn(), readBytes: vi.fn(), markSaved: vi.fn() };
+  const live = { isDirty: vi.fn(), readBytes: vi.fn(), markSaved: vi.fn(), noteUnsaved: vi.fn() };
   handleViewerReady({ live, showCitation: vi.fn(), destroy() {} });
   await expect.poll(toasts.get).toMatchObject([{ kind: "error", body: "no source" }]);
 });
@@ -159,4 +159,20 @@ test("failures are put into the person's words", async () => {
   await expect
     .poll(panelError.get)
     .toBe("The viewer could not be hidden for a popup over it (no view).");
+});
+
+test("a document that was half written when it was opened is shown once its file is whole", async () => {
+  let disk = "unchanged";
+  const desktop = viewing(["a.pdf"], {
+    mountViewerDocument: () => Promise.reject(new Error("This PDF is damaged.")),
+    observeOpenDocument: () => (disk === "moved" ? { kind: "moved", disk } : { kind: "unchanged" }),
+  });
+  await expect(mountTop()).rejects.toThrow("damaged");
+  const change = () => desktop.emit({ type: "fs-changed", agentId: JOB, root: "/work" });
+  change();
+  await expect.poll(() => desktop.observeOpenDocument.mock.settledResults).toHaveLength(2);
+  expect(topMountKey.get()).toBe("job a.pdf");
+  disk = "moved";
+  change();
+  await expect.poll(topMountKey.get).toBe("job a.pdf#1");
 });

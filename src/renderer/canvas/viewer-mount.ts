@@ -17,7 +17,7 @@ import { panelError, screenKey, topMountKey } from "./canvas-store.ts";
 import { announceMountReport } from "./context-announcer.ts";
 import { INITIAL_DISK_SYNC } from "./disk-sync.ts";
 import { recordMount } from "./document-reads.ts";
-import { isBehindDisk } from "./document-save.ts";
+import { handleDocumentEdited, isBehindDisk } from "./document-save.ts";
 import { CANVAS_SLOT, onScreen, updateOnScreen } from "./on-screen.ts";
 import { reconcileDiskChange } from "./save-events.ts";
 
@@ -80,6 +80,10 @@ export function handleViewerReady(viewer: ViewerHandle): void {
   const document = onScreen.get()?.document;
   if (!document) return;
   updateOnScreen(document, { viewer, isLoaded: true, diskSync: INITIAL_DISK_SYNC });
+  if (onScreen.get()?.opensWithEdits) {
+    viewer.live?.noteUnsaved();
+    handleDocumentEdited();
+  }
   const announcement = liveDocumentAnnouncement(document, viewer.live);
   setLiveDocument(announcement);
   // A change on disk between the read and now was ignored, as no document was loaded yet.
@@ -107,7 +111,13 @@ export async function mountInViewer(
   const isCurrent = () => document !== undefined && onScreen.get()?.document === document;
   const isResumed = document !== undefined && onScreen.get()?.startPage !== undefined;
 
-  recordMount(agentId, { docPath, version }, await mountAtStartPage(document, agentId, mount));
+  const report = await mountAtStartPage(document, agentId, mount).catch((error) => {
+    updateOnScreen(document, { hasFailedToLoad: true });
+    // A change on disk since the read was ignored, as no document was loaded.
+    reconcileDiskChange(agentId).catch(reportAs("observeOpenDocument"));
+    throw error;
+  });
+  recordMount(agentId, { docPath, version }, report);
   if (!document || !isCurrent()) return;
   if (!onScreen.get()?.isLoaded) void followNativePage(document);
   updateOnScreen(document, { isLoaded: true, diskSync: INITIAL_DISK_SYNC });

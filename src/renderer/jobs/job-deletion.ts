@@ -1,4 +1,4 @@
-import { withEditsSettledThen } from "../canvas/dirty-check.ts";
+import { withDirtyCheckThen } from "../canvas/dirty-check.ts";
 import { reportIpcError } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
 import { agents, findAgent } from "../shared/jobs.ts";
@@ -38,7 +38,7 @@ export function requestDelete(agentId: string): void {
       { id: agentId, title: agent.title, committed: false },
     ]);
   };
-  if (selectedAgentId.get() === agentId) void withEditsSettledThen(hide);
+  if (selectedAgentId.get() === agentId) void withDirtyCheckThen(hide);
   else hide();
 }
 

@@ -11,16 +11,12 @@ type CanvasRequest = Parameters<ReturnType<typeof canvasWindow>["request"]>[0];
 
 /** An agent's page on top of a.md, with a document inside that the person has edited. */
 async function editingInPage() {
-  const answers: ("cancel" | "discard")[] = ["cancel", "discard", "discard"];
-  const { desktop, request } = canvasWindow(["a.md"], {
-    confirmDiscardUnsavedChanges: () => answers.shift()!,
-  });
+  const { desktop, request } = canvasWindow(["a.md"]);
   agents.set([job(JOB), job("other")]);
   await request(renderRequest("Plan"));
-  desktop.openDocumentDirty.mockImplementation(async (givenUp = []) => {
-    const docPath = ["lease.pdf", "letter.docx"].find((path) => !givenUp.includes(path));
-    return docPath === undefined ? null : { docPath, dirty: true };
-  });
+  desktop.settleEdits.mockClear().mockImplementation(async (mayAsk) => ({
+    status: mayAsk ? "kept" : "needs-consent",
+  }));
   const place = () => `${selectedAgentId.get()}: ${tabsOf()}`;
   return { desktop, request, place };
 }
@@ -34,19 +30,13 @@ test.each<[string, () => unknown, string]>([
   ["another tab", () => selectTab(tabIdAt(0)), "job: [a.md] Plan"],
 ])("%s comes only when the edits in an agent's page may go", async (_, leave, left) => {
   const { desktop, place } = await editingInPage();
-  for (const expected of ["job: a.md [Plan]", left]) {
-    leave();
-    await expect
-      .poll(() => desktop.confirmDiscardUnsavedChanges.mock.calls.length)
-      .toBeGreaterThan(0);
-    await expect.poll(place).toBe(expected);
-  }
-  expect(desktop.confirmDiscardUnsavedChanges.mock.calls).toEqual([
-    ["lease.pdf"],
-    ["lease.pdf"],
-    ["letter.docx"],
-  ]);
-  expect(desktop.saveOpenDocument).not.toHaveBeenCalled();
+  leave();
+  await expect.poll(() => desktop.settleEdits.mock.settledResults).toHaveLength(1);
+  expect(place()).toBe("job: a.md [Plan]");
+  desktop.settleEdits.mockResolvedValue({ status: "settled" });
+  leave();
+  await expect.poll(place).toBe(left);
+  expect(desktop.settleEdits.mock.calls).toEqual([[true], [true]]);
 });
 
 test.each<[CanvasRequest, string]>([

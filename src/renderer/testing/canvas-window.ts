@@ -6,7 +6,6 @@ import type { CanvasHostRequest } from "@kyr/desktop-protocol/ipc.ts";
 import { onTestFinished, vi } from "vitest";
 import { showDocument } from "../canvas/canvas.ts";
 import { canvases } from "../canvas/canvas-store.ts";
-import { liveHostRunning } from "../canvas/document-save.ts";
 import { startCanvas } from "../canvas/start-canvas.ts";
 import { selectedAgentId } from "../shared/selection.ts";
 import { freshWindow } from "./fresh-window.ts";
@@ -18,13 +17,16 @@ type WithoutSender<Request> = Request extends unknown ? Omit<Request, "id" | "ag
 
 /** Starts the canvas room with one job selected, whose tabs show these documents, the last on top. */
 export function canvasWindow(docPaths: string[], script: DesktopScript = {}) {
-  const desktop = freshWindow({ openDocumentDirty: () => null, ...script });
+  const desktop = freshWindow({
+    openDocumentDirty: () => null,
+    settleEdits: () => ({ status: "settled" }),
+    ...script,
+  });
   const onCanvasRequest = vi.fn<typeof kyrCanvasBridge.onRequest>(() => () => {});
   vi.stubGlobal("kyrCanvasBridge", { onRequest: onCanvasRequest });
   vi.stubGlobal("kyrDocumentBridge", { onRequest: () => () => {} });
   onTestFinished(startCanvas());
   selectedAgentId.set(JOB);
-  liveHostRunning.set(true);
   for (const docPath of docPaths) {
     canvases.update((all) =>
       showDocument(all, JOB, { docPath, docKind: classifyDocument(docPath) }),

@@ -17,6 +17,7 @@ export async function openWindow(jobs: AgentDescriptor[], script: DesktopScript 
     listAgents: () => jobs,
     getAuthStatus: () => ({ signedIn: false, required: false }),
     fsExists: () => ({ exists: true, kind: "file" }),
+    settleEdits: () => ({ status: "settled" }),
     ...script,
   });
   await renderScreen(<App />, desktop);

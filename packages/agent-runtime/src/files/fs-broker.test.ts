@@ -1,10 +1,11 @@
-import { mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join, relative } from "node:path";
 import { serializeIpcError } from "@kyr/desktop-protocol/ipc-errors.ts";
 import { isFilesModeWorkdir } from "@kyr/harness/added-files.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { describe, expect, test } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { FsBroker } from "./fs-broker.ts";
+import { WATCH_DEBOUNCE_MS } from "./fs-watch.ts";
 
 /**
  * A disk with a workspace (also reached by a link), a job's folder of links with its scratch
@@ -146,4 +147,29 @@ test("reads the document behind a link, and sees at once when it is gone", async
   rmSync(at("work/report.pdf"));
   await expect(read()).rejects.toThrow("the document report.pdf links to is gone");
   expect(readdirSync(at("added/job"))).toContain("report.pdf");
+});
+
+test("a job on picked documents hears of changes where they lie, also of one added later", async () => {
+  const { at, broker } = disk();
+  rmSync(at("added/job/stray.txt"));
+  const heard = vi.fn();
+  const stop = broker.watch(at("added/job"), heard);
+  onTestFinished(stop);
+  const changed = { type: "changed", root: at("added/job") };
+  async function hears(change: () => void) {
+    heard.mockClear();
+    change();
+    await vi.waitFor(() => expect(heard).toHaveBeenCalledWith(changed));
+  }
+  await hears(() => writeFileSync(at("work/report.pdf"), "new"));
+  await hears(() => {
+    writeFileSync(at("work/report.tmp"), "newer");
+    renameSync(at("work/report.tmp"), at("work/report.pdf"));
+  });
+  await hears(() => symlinkSync(at("outside/secret.txt"), at("added/job/secret.txt")));
+  await hears(() => writeFileSync(at("outside/secret.txt"), "new"));
+  heard.mockClear();
+  writeFileSync(at("outside/other.txt"), "");
+  await new Promise((resolve) => setTimeout(resolve, 2 * WATCH_DEBOUNCE_MS));
+  expect(heard).not.toHaveBeenCalled();
 });

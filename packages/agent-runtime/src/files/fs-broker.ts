@@ -3,12 +3,18 @@ import { isAbsolute, resolve } from "node:path";
 import type { FileExistence } from "@kyr/desktop-protocol/results.ts";
 import { isInside, realpathIfPresent, unlessCode } from "@kyr/node-kit/files.ts";
 import { resolveUnderRoot, resolveUnderRootAllowingMissing } from "./folder-paths.ts";
-import { SharedWatches, type WatchListener, type WatchOptions } from "./fs-watch.ts";
+import {
+  SharedWatches,
+  WATCH_DEBOUNCE_MS,
+  type WatchListener,
+  type WatchOptions,
+} from "./fs-watch.ts";
 import {
   resolveLinkedDocument,
   resolveLinkedEntry,
   resolveLinkedWrite,
 } from "./linked-documents.ts";
+import { LinkedWatches } from "./linked-watches.ts";
 
 export interface FsBrokerOptions extends WatchOptions {
   /** Whether a job's folder holds nothing but links to hand-picked documents. */
@@ -77,9 +83,26 @@ export class FsBroker {
     throw new Error(`"${subpath}" is neither a file nor a directory`);
   }
 
-  /** Reports changes anywhere below the folder until the returned function is called. */
+  /**
+   * Reports changes anywhere below the folder, and of the documents that it links to, until the
+   * returned function is called.
+   */
   watch(root: string, callback: WatchListener): () => void {
-    return this.#watches.watch(root, callback);
+    if (!this.#options.isLinkedRoot(root)) return this.#watches.watch(root, callback);
+    let timer: NodeJS.Timeout | undefined;
+    const linked = new LinkedWatches(root, () => {
+      clearTimeout(timer);
+      timer = setTimeout(() => callback({ type: "changed", root }), WATCH_DEBOUNCE_MS);
+    });
+    const stop = this.#watches.watch(root, (event) => {
+      linked.renew();
+      callback(event);
+    });
+    return () => {
+      clearTimeout(timer);
+      linked.close();
+      stop();
+    };
   }
 }
 

@@ -5,7 +5,12 @@ import type { LiveOps } from "./viewer-handle.ts";
 
 const entry: MountedDocument = { agentId: "job", docPath: "lease.pdf", docKind: "pdf" };
 const exported = { bytes: new Uint8Array([1]), version: 2 };
-const live: LiveOps = { isDirty: () => true, readBytes: async () => exported, markSaved: vi.fn() };
+const live: LiveOps = {
+  isDirty: () => true,
+  readBytes: async () => exported,
+  markSaved: vi.fn(),
+  noteUnsaved: vi.fn(),
+};
 const bare = { showCitation: async () => {}, destroy() {} };
 const handle = { ...bare, live };
 

@@ -12,6 +12,8 @@ export interface LiveOps {
   readBytes(): Promise<LiveBytes>;
   /** Records that the bytes of an export were written. Throws for a version never handed out. */
   markSaved(version: number): void;
+  /** Notes that the content as it is now is in no file yet. */
+  noteUnsaved(): void;
   /** Runs an operation against the engine. */
   evaluate?(source: string, arg: unknown): Promise<unknown>;
 }
@@ -40,7 +42,7 @@ export interface ViewerHandle {
 }
 
 /** Ensures that a mount is marked as saved only with a version that one of its exports returned. */
-export interface SaveWatermark extends Pick<LiveOps, "isDirty" | "markSaved"> {
+export interface SaveWatermark extends Pick<LiveOps, "isDirty" | "markSaved" | "noteUnsaved"> {
   /** Notes that an export with this version is handed out, and returns the version. */
   issue(version: number): number;
   /** Notes that the content of this version came from disk. */
@@ -62,6 +64,9 @@ export function createSaveWatermark(owner: string, changeCount: () => number): S
     },
     noteLoaded(version) {
       savedAt = version;
+    },
+    noteUnsaved() {
+      savedAt = -1;
     },
     markSaved(version) {
       if (highestIssued === null) {
@@ -85,11 +90,10 @@ export function createExportingLiveOps(
   changeCount: () => number,
   exportBytes: () => Promise<ArrayBuffer | Uint8Array>,
 ): LiveOps & { noteLoaded(): void } {
-  const { isDirty, markSaved, issue, noteLoaded } = createSaveWatermark(owner, changeCount);
+  const { issue, noteLoaded, ...watermark } = createSaveWatermark(owner, changeCount);
   let lastExport: LiveBytes | undefined;
   return {
-    isDirty,
-    markSaved,
+    ...watermark,
     /** Notes that the current content has come from disk. */
     noteLoaded: () => noteLoaded(changeCount()),
     async readBytes() {

@@ -98,16 +98,19 @@ export interface TextLiveSource {
 
 /** The live operations of a text document. Until it is edited, it exports the file's own bytes. */
 export function createTextLiveOps(source: TextLiveSource): LiveOps {
-  const { isDirty, markSaved, issue } = createSaveWatermark("text document", () =>
-    source.changeCount(),
-  );
+  const { issue, ...watermark } = createSaveWatermark("text document", () => source.changeCount());
+  let isFromFile = true;
   return {
-    isDirty,
-    markSaved,
+    isDirty: watermark.isDirty,
+    markSaved: watermark.markSaved,
+    noteUnsaved() {
+      isFromFile = false;
+      watermark.noteUnsaved();
+    },
     async readBytes() {
       const at = source.changeCount();
       const bytes =
-        at === 0
+        at === 0 && isFromFile
           ? await source.readOriginal()
           : encodeSource(source.currentText(), source.encoding());
       return { bytes, version: issue(at) };

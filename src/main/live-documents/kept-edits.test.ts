@@ -1,0 +1,168 @@
+import { spawnSync } from "node:child_process";
+import {
+  chmodSync,
+  existsSync,
+  globSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { join } from "node:path";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { COPY_THREAD, JOB, startTestHost } from "../testing/live-documents.ts";
+import { KeptEdits } from "./kept-edits.ts";
+
+/** A document that can't be saved, with edits. */
+async function editingReadOnly() {
+  const folder = temporaryFolder();
+  const keptEdits = new KeptEdits(folder, COPY_THREAD);
+  const setup = await startTestHost({ "a.md": "old" }, { keptEdits });
+  const file = setup.path("a.md");
+  chmodSync(file, 0o444);
+  await setup.open(setup.ui, "a.md");
+  setup.ui.type("mine");
+  const copies = () =>
+    globSync(join(folder, "*/*/content")).map((path) => readFileSync(path, "utf8"));
+  const save = () => setup.api.saveOpenDocument();
+  return { ...setup, folder, file, copies, save };
+}
+
+test("edits are kept from the save that fails until they are saved", async () => {
+  const { file, ui, copies, save, folder } = await editingReadOnly();
+  await expect(save()).rejects.toThrow("a.md can't be saved (it is read-only).");
+  expect(copies()).toEqual(["mine"]);
+  const modes = ["*", "*/*", "*/*/content"].map(
+    (pattern) => statSync(globSync(join(folder, pattern))[0]!).mode & 0o777,
+  );
+  expect(modes).toEqual([0o700, 0o700, 0o600]);
+  ui.type("more");
+  await expect(save()).rejects.toThrow();
+  expect(copies()).toEqual(["more"]);
+  chmodSync(file, 0o644);
+  await save();
+  expect([copies(), readFileSync(file, "utf8")]).toEqual([[], "more"]);
+});
+
+test("edits are kept while their folder hangs, and discarded ones are not written when it is back", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { file, ui, copies, save, services, api, hostOptions } = await editingReadOnly();
+  chmodSync(file, 0o644);
+  const folder = Promise.withResolvers<void>();
+  const { resolveWritePath } = hostOptions;
+  hostOptions.resolveWritePath = async (...path) => {
+    await folder.promise;
+    return resolveWritePath(...path);
+  };
+  /** Lets time pass until these copies are there. The thread that writes them needs real time. */
+  const untilKept = (expected: string[]) =>
+    vi.waitFor(
+      async () => {
+        await vi.advanceTimersByTimeAsync(5_000);
+        expect(copies()).toEqual(expected);
+      },
+      { timeout: 10_000 },
+    );
+  const saving = expect(save()).rejects.toThrow("Saving a.md takes unusually long.");
+  await untilKept(["mine"]);
+  await saving;
+  ui.type("more");
+  await untilKept(["more"]);
+  services.askAboutUnsavedChanges.mockResolvedValue("discard");
+  const left = api.settleEdits(true);
+  await untilKept([]);
+  expect(await left).toEqual({ status: "settled" });
+  folder.resolve();
+  vi.useRealTimers();
+  await expect(save()).resolves.toMatchObject({ status: "saved" });
+  expect(readFileSync(file, "utf8")).toBe("more");
+});
+
+test("the next editor gets the edits of one that has crashed, on their old base", async () => {
+  const { file, ui, copies, save, api, open } = await editingReadOnly();
+  await expect(save()).rejects.toThrow();
+  ui.source.announce(null);
+  expect(await api.openDocumentBytes(JOB, "a.md")).toMatchObject({
+    bytes: Buffer.from("mine"),
+    hasUnsavedEdits: true,
+  });
+  await open(ui, "a.md");
+  expect(ui.text).toBe("mine");
+  ui.type("mine and more");
+  chmodSync(file, 0o644);
+  writeFileSync(file, "theirs");
+  expect(await save()).toMatchObject({ status: "conflict" });
+  expect(copies()).toEqual(["mine and more"]);
+  await api.settleEdits(true, "a.md");
+  await open(ui, "a.md");
+  expect([ui.text, copies()]).toEqual(["theirs", []]);
+});
+
+test("a copy that can't be written leaves nothing behind, and an earlier one in place", async () => {
+  const logged = vi.spyOn(console, "error").mockImplementation(() => {});
+  const { ui, copies, save, folder } = await editingReadOnly();
+  writeFileSync(join(folder, String(process.pid)), "in the way");
+  await expect(save()).rejects.toThrow("read-only");
+  expect(logged).toHaveBeenCalled();
+  rmSync(join(folder, String(process.pid)));
+  await expect(save()).rejects.toThrow("read-only");
+  const [place] = globSync(join(folder, "*/*"));
+  mkdirSync(join(place!, "content.tmp"));
+  ui.type("more");
+  await expect(save()).rejects.toThrow("read-only");
+  expect([copies(), readdirSync(place!).sort()]).toEqual([["mine"], ["content", "origin.txt"]]);
+});
+
+/** The copies of a run that was killed, one a document, in the form of every version so far. */
+function leaveCopies(folder: string, copies: Record<string, string>) {
+  const { pid } = spawnSync(process.execPath, ["--version"]);
+  for (const [index, [path, content]] of Object.entries(copies).entries()) {
+    const place = join(folder, String(pid), `copy${index}`);
+    mkdirSync(place, { recursive: true });
+    writeFileSync(join(place, "origin.txt"), path);
+    writeFileSync(join(place, "content"), content);
+  }
+  return String(pid);
+}
+
+test("copies that a killed run has kept are found beside their documents, once", async () => {
+  const [folder, documents] = [temporaryFolder(), temporaryFolder()];
+  const pathOf = (name: string) => join(documents, name);
+  writeFileSync(pathOf("changed.md"), "theirs", { mode: 0o600 });
+  writeFileSync(pathOf("changed (unsaved edits).md"), "from an earlier day");
+  writeFileSync(pathOf("same.md"), "mine");
+  symlinkSync(pathOf("changed.md"), pathOf("link.md"));
+  const pid = leaveCopies(folder, {
+    [pathOf("link.md")]: "mine",
+    [pathOf("same.md")]: "mine",
+    [pathOf("gone/2024-05-12 Offer.md")]: "mine",
+  });
+  const running = join(folder, String(process.ppid), "kept");
+  mkdirSync(running, { recursive: true });
+
+  const recovered = await new KeptEdits(folder, COPY_THREAD).recover();
+  const found = [
+    { path: pathOf("changed.md"), copy: pathOf("changed (unsaved edits 2).md") },
+    {
+      path: pathOf("gone/2024-05-12 Offer.md"),
+      copy: join(folder, "2024-05-12 Offer (unsaved edits).md"),
+    },
+  ];
+  expect(recovered).toEqual(found);
+  for (const { copy } of found) {
+    expect([readFileSync(copy, "utf8"), statSync(copy).mode & 0o777]).toEqual(["mine", 0o600]);
+  }
+  expect(readdirSync(folder)).not.toContain(pid);
+  expect(existsSync(running)).toBe(true);
+
+  // A recovered document with a date in its name is no folder of a run.
+  leaveCopies(folder, { [pathOf("late.md")]: "mine" });
+  expect(await new KeptEdits(folder, COPY_THREAD).recover()).toEqual([
+    { path: pathOf("late.md"), copy: pathOf("late (unsaved edits).md") },
+  ]);
+});

@@ -1,0 +1,200 @@
+import { createHash } from "node:crypto";
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { Worker } from "node:worker_threads";
+import type { LiveBytes } from "@kyr/desktop-protocol/ipc.ts";
+import { CONTENT, type CopyReply, type CopyTask } from "./copy-files.ts";
+import type { AnnouncedDocument, DocumentSource } from "./page-document-source.ts";
+import { type RecoveredEdits, recoverCopies } from "./recovered-edits.ts";
+
+/** The edits that one editor holds, as one attempt to save them found them. */
+export interface EditsInHand {
+  /** Whether the person has given them up since. */
+  areGivenUp(): boolean;
+  /** Keeps the document as the editor had it at this version, in place of an older copy. */
+  keep(live: LiveBytes): Promise<void>;
+  /** Notes that this version is in the file, and removes the copy unless that is newer. */
+  noteSaved(version: number): Promise<void>;
+}
+
+/** An editor with the document that it holds. */
+type Editor = AnnouncedDocument & { source: DocumentSource };
+
+/** A document as an editor has left it, with the id of that editor's source. */
+export interface LostEdits extends Pick<KeptCopy, "isBehindDisk"> {
+  bytes: Buffer;
+  sourceId: string;
+}
+
+interface KeptCopy {
+  place: string;
+  /** The editor whose edits it holds, and how many it had. */
+  editor: Editor;
+  version: number;
+  /** The editor's base is a version of the file that these edits were not made on. */
+  isBehindDisk: boolean;
+  /** How often it was given back to an editor that has kept nothing since. */
+  returns: number;
+}
+
+/** A document that can't even be opened with its edits is then opened without them. */
+const MOST_RETURNS = 2;
+
+/**
+ * The edits that are in no file yet, as copies of their documents on disk. A copy ends when its edits
+ * are saved or the person gives them up, and in no other way. So one whose editor has gone holds lost
+ * work: the next editor of the document gets it back, or the next start of the app puts it beside the
+ * document.
+ *
+ * Every running app has a folder of its own in `folder`, named by its process id.
+ */
+export class KeptEdits {
+  readonly #folder: string;
+  readonly #copies = new Map<string, KeptCopy>();
+  /** How often the person has given up the edits of each editor. */
+  readonly #giveUps = new WeakMap<DocumentSource, number>();
+  readonly #thread: CopyThread;
+  #count = 0;
+  #recovered: Promise<RecoveredEdits[]> | undefined;
+
+  /** `threadModule` is the file of the thread that writes the copies. */
+  constructor(folder: string, threadModule: string) {
+    this.#folder = folder;
+    this.#thread = new CopyThread(threadModule);
+  }
+
+  /** `path` names the document, without a look at the disk, which may hang. */
+  inHand(path: string, editor: Editor): EditsInHand {
+    const { source, generation } = editor;
+    const giveUps = this.#giveUps.get(source);
+    const areGivenUp = () => this.#giveUps.get(source) !== giveUps;
+    const key = keyOf(path, source);
+    return {
+      areGivenUp,
+      keep: async (live) => {
+        if (!areGivenUp()) await this.#keep(key, path, editor, live);
+      },
+      noteSaved: async (version) => {
+        const copy = this.#copies.get(key);
+        if (copy && !isNewer(copy, generation, version)) await this.#remove(key, copy);
+      },
+    };
+  }
+
+  /** Removes the document's copy: the person has given up these edits. */
+  async giveUp(path: string, { source }: Editor): Promise<void> {
+    this.#giveUps.set(source, (this.#giveUps.get(source) ?? 0) + 1);
+    const key = keyOf(path, source);
+    const copy = this.#copies.get(key);
+    if (copy) await this.#remove(key, copy);
+  }
+
+  /**
+   * The document with the edits of an editor that has ended before they were saved; undefined when there
+   * are none. The copy stays until the new editor has saved them.
+   */
+  async leftBehind(path: string): Promise<LostEdits | undefined> {
+    const copy = this.#copies.get(path);
+    if (!copy || copy.editor.source.current()?.generation === copy.editor.generation) return;
+    copy.returns += 1;
+    try {
+      if (copy.returns > MOST_RETURNS) throw new Error("no editor could open it");
+      const bytes = await readFile(join(copy.place, CONTENT));
+      return { bytes, sourceId: copy.editor.source.id, isBehindDisk: copy.isBehindDisk };
+    } catch (error) {
+      console.error("[kept-edits] a copy is left for the next start", error);
+      this.#copies.delete(path);
+      return undefined;
+    }
+  }
+
+  /**
+   * Puts the copies that earlier runs have left beside their documents, or where that fails into the
+   * folder of the copies. Later calls resolve to the same list.
+   */
+  recover(): Promise<readonly RecoveredEdits[]> {
+    this.#recovered ??= recoverCopies(this.#folder);
+    return this.#recovered;
+  }
+
+  async #keep(key: string, path: string, editor: Editor, live: LiveBytes): Promise<void> {
+    const { bytes, version, isBehindDisk = false } = live;
+    const earlier = this.#copies.get(key);
+    if (earlier && isNewer(earlier, editor.generation, version - 1)) return;
+    const place = earlier?.place ?? this.#newPlace(key);
+    const copy = { place, editor, version, isBehindDisk, returns: 0 };
+    this.#copies.set(key, copy);
+    try {
+      await this.#thread.run({ place, content: { origin: path, bytes } });
+    } catch (error) {
+      if (this.#copies.get(key) === copy) {
+        if (earlier) this.#copies.set(key, earlier);
+        else this.#copies.delete(key);
+      }
+      throw error;
+    }
+  }
+
+  /** What can't be removed is found by the next start, which compares it with its document. */
+  async #remove(key: string, copy: KeptCopy): Promise<void> {
+    this.#copies.delete(key);
+    await this.#thread.run({ place: copy.place }).catch((error) => {
+      console.error("[kept-edits] a copy that is no longer needed stays", error);
+    });
+  }
+
+  /** Never the place of an earlier copy, which may have been left for the next start. */
+  #newPlace(key: string): string {
+    const name = createHash("sha256").update(key).digest("hex");
+    return join(this.#folder, String(process.pid), `${name}-${++this.#count}`);
+  }
+}
+
+/** A page of the agent edits a copy of its own, which no other editor gets. */
+function keyOf(path: string, { id, holdsForeignCopy }: DocumentSource): string {
+  return holdsForeignCopy ? `${path}\0${id}` : path;
+}
+
+/** A document is always held by the same source, so a later generation has taken over the copy. */
+function isNewer({ editor, version }: KeptCopy, generation: number, than: number): boolean {
+  return editor.generation === generation ? version > than : editor.generation > generation;
+}
+
+/** The thread that writes the copies. It starts with the first one. */
+class CopyThread {
+  readonly #module: string;
+  readonly #waiting = new Map<number, PromiseWithResolvers<void>>();
+  #worker: Worker | undefined;
+  #count = 0;
+
+  constructor(module: string) {
+    this.#module = module;
+  }
+
+  run(task: Omit<CopyTask, "id">): Promise<void> {
+    const id = ++this.#count;
+    const done = Promise.withResolvers<void>();
+    this.#waiting.set(id, done);
+    this.#worker ??= this.#start();
+    this.#worker.postMessage({ id, ...task } satisfies CopyTask);
+    return done.promise;
+  }
+
+  #start(): Worker {
+    const worker = new Worker(this.#module);
+    worker.on("message", ({ id, error }: CopyReply) => {
+      const done = this.#waiting.get(id);
+      this.#waiting.delete(id);
+      if (error === undefined) done?.resolve();
+      else done?.reject(new Error(error));
+    });
+    worker.on("error", (error) => {
+      for (const done of this.#waiting.values()) done.reject(error);
+      this.#waiting.clear();
+      this.#worker = undefined;
+    });
+    // It must not hold up the end of the app, which waits for what is still to be written.
+    worker.unref();
+    return worker;
+  }
+}

@@ -1,0 +1,118 @@
+import { chmodSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import type { UnsavedChangesAnswer } from "@kyr/desktop-protocol/results.ts";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { startTestHost } from "../testing/live-documents.ts";
+
+/** An edited document, in front of a person who gives these answers. */
+async function editing(...answers: UnsavedChangesAnswer[]) {
+  const setup = await startTestHost({ "a.md": "old" });
+  await setup.open(setup.ui, "a.md");
+  setup.ui.type("mine");
+  const { askAboutUnsavedChanges } = setup.services;
+  askAboutUnsavedChanges.mockImplementation(async () => {
+    const answer = answers.shift();
+    if (!answer) throw new Error("The person was asked once too often.");
+    return answer;
+  });
+  const file = setup.path("a.md");
+  return {
+    ...setup,
+    file,
+    leave: async () => (await setup.leaving.settle({ mayAsk: true })).status,
+    problems: () => askAboutUnsavedChanges.mock.calls.map(([, problem]) => problem),
+    read: () => readFileSync(file, "utf8"),
+  };
+}
+
+const CHANGED = "a.md has changed on disk. Saving replaces that version.";
+const GONE = "a.md can't be saved (it was deleted or moved).";
+const PROTECTED = "a.md can't be saved (it is read-only).";
+const change = (file: string) => writeFileSync(file, "theirs");
+const remove = (file: string) => rmSync(file);
+const protect = (file: string) => chmodSync(file, 0o444);
+
+test.for<[string, (file: string) => void, UnsavedChangesAnswer[], string[], string, string]>([
+  ["a file that can be saved", () => {}, [], [], "settled", "mine"],
+  ["a changed file, saved", change, ["save"], [CHANGED], "settled", "mine"],
+  ["a changed file, given up", change, ["discard"], [CHANGED], "settled", "theirs"],
+  ["a changed file, kept on screen", change, ["cancel"], [CHANGED], "kept", "theirs"],
+  ["a deleted file, saved", remove, ["save"], [GONE], "settled", "mine"],
+  ["a read-only file", protect, ["save", "discard"], [PROTECTED, PROTECTED], "settled", "old"],
+])("%s", async ([, prepare, answers, problems, status, content]) => {
+  const app = await editing(...answers);
+  prepare(app.file);
+  expect(await app.leave()).toBe(status);
+  expect(app.problems()).toEqual(problems);
+  expect(app.read()).toBe(content);
+});
+
+test("a page gets the question about a changed file back, and may forbid every other", async () => {
+  const { api, file, ui, read } = await editing();
+  writeFileSync(file, "theirs");
+  expect(await api.settleEdits(true)).toMatchObject({ status: "conflict", docPath: "a.md" });
+  protect(file);
+  writeFileSync(file, "old", { mode: 0o444 });
+  await expect(api.settleEdits(false)).rejects.toThrow("read-only");
+  Object.assign(ui.source, { holdsForeignCopy: true });
+  expect(await api.settleEdits(false)).toEqual({ status: "needs-consent" });
+  expect(read()).toBe("old");
+});
+
+test("giving up the edits in one document settles those in the others", async () => {
+  const { ui, viewer, open, services, api, path } = await startTestHost({ a: "old a", b: "old b" });
+  await open(ui, "a");
+  await open(viewer, "b");
+  for (const editor of [ui, viewer]) {
+    Object.assign(editor.source, { holdsForeignCopy: true });
+    editor.type("mine");
+  }
+  services.askAboutUnsavedChanges.mockResolvedValueOnce("save");
+  expect(await api.settleEdits(true, "a")).toEqual({ status: "settled" });
+  expect(services.askAboutUnsavedChanges.mock.calls).toEqual([["b", undefined]]);
+  expect([readFileSync(path("a"), "utf8"), readFileSync(path("b"), "utf8")]).toEqual([
+    "old a",
+    "mine",
+  ]);
+});
+
+test("who leaves twice is asked once", async () => {
+  const app = await editing("discard");
+  app.ui.source.announce({ ...app.ui.source.announcement()! });
+  protect(app.file);
+  expect(await Promise.all([app.leave(), app.leave()])).toEqual(["settled", "settled"]);
+});
+
+test("a viewer that never counts as saved can be left", async () => {
+  const app = await editing("discard");
+  app.ui.beforeAnswer = (op) => op === "markSaved" && Promise.reject(new Error("late"));
+  expect(await app.leave()).toBe("settled");
+  expect([app.problems(), app.read()]).toEqual([[undefined], "mine"]);
+});
+
+test("a slow save goes on while the person is asked, and is not given up", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const app = await editing("save");
+  const disk = Promise.withResolvers<void>();
+  app.ui.beforeAnswer = (op) => op === "readBytes" && disk.promise;
+  const decision = app.leave();
+  await vi.waitFor(async () => {
+    await vi.advanceTimersByTimeAsync(5_000);
+    expect(app.problems()).toEqual(["Saving a.md takes unusually long."]);
+  });
+  disk.resolve();
+  expect([await decision, app.read()]).toEqual(["settled", "mine"]);
+});
+
+test("a save that a full disk refuses names the document", async () => {
+  const full = Object.assign(new Error("ENOSPC: no space left on device"), { code: "ENOSPC" });
+  const setup = await startTestHost(
+    { "a.md": "" },
+    { resolveWritePath: () => Promise.reject(full) },
+  );
+  await setup.open(setup.ui, "a.md");
+  setup.ui.type("mine");
+  await expect(setup.api.saveOpenDocument()).rejects.toThrow(
+    "a.md can't be saved (the disk is full).",
+  );
+});
