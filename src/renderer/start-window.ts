@@ -87,9 +87,7 @@ function fetchStatuses(whileRunning: WhileRunning): void {
     }),
   );
   ipc.getModelAuthStatus().then(whileRunning(modelAuthStatus.set), reportAs("getModelAuthStatus"));
-  ipc
-    .getStartupNotices()
-    .then(whileRunning(showStartupNotices), whileRunning(warnOfUnknownLiveHost));
+  ipc.getStartupNotices().then(whileRunning(showStartupNotices), reportAs("getStartupNotices"));
   ipc.getPrivacyPreferences().then(whileRunning(privacy.set), reportAs("getPrivacyPreferences"));
 }
 
@@ -98,15 +96,6 @@ function showStartupNotices(notices: StartupNotices): void {
   if (liveHost.failure !== null) pushToast(liveHostUnavailableToast(liveHost.failure));
   if (strandedUserData !== null) pushToast(userDataStrandedToast(strandedUserData));
   for (const { path, copy } of recoveredEdits) pushToast(recoveredEditsToast(path, copy));
-}
-
-function warnOfUnknownLiveHost(error: unknown): void {
-  reportIpcError("getStartupNotices", error);
-  pushToast({
-    kind: "error",
-    title: "The unsaved-changes indicator is off",
-    body: "Tessary could not confirm the live-document host is running, so the indicator will not update for the rest of this session.",
-  });
 }
 
 /** Lists the models now and after each change of the model sign-in. Only the last answer counts. */

@@ -115,9 +115,8 @@ export function createDocumentOpener(
       });
       const left = await keptEdits.leftBehind(resolve(root, subpath));
       if (!left || left.bytes.equals(read.bytes)) return { ...read, ...at(revisionOf(read.bytes)) };
-      const base = left.isBehindDisk ? undefined : diskRevisions.base(key, left.sourceId);
-      const revision = base?.revision ?? NO_REVISION;
-      return { ...read, ...at(revision), bytes: left.bytes, hasUnsavedEdits: true };
+      const { bytes, base = NO_REVISION } = left;
+      return { ...read, ...at(base), bytes, hasUnsavedEdits: true };
     });
   };
 }

@@ -129,11 +129,11 @@ function composeEdits(
      * what can't be saved is kept.
      */
     async settleEdits(canAsk: boolean): Promise<LastWorkDecision> {
-      if (canAsk) {
-        return (await leaving.settle({ mayAsk: true })).status === "settled" ? "leave" : "stay";
-      }
-      await leaving.saveOrKeep();
-      return "leave";
+      const isSettled = canAsk
+        ? (await leaving.settle({ mayAsk: true })).status === "settled"
+        : await leaving.saveOrKeep().then(() => true);
+      await documents.keptEdits.flush();
+      return isSettled ? "leave" : "stay";
     },
   };
 }

@@ -19,6 +19,8 @@ export interface DiskRevisions {
   serialize<T>(key: string, work: () => Promise<T>): Promise<T>;
   /** The base of the copy that the holder opened last. */
   base(key: string, holder: string): BaseRevision | undefined;
+  /** The base of whatever the holder opened last, without a look at the disk. */
+  latest(holder: string): BaseRevision | undefined;
   /** Notes that the holder has a new copy, read at this revision. */
   record(key: string, holder: string, revision: DiskRevision): void;
   /**
@@ -34,12 +36,18 @@ export function createDiskRevisions(
 ): DiskRevisions {
   const queue = new KeyedQueue();
   const bases = new Map<string, { revision: DiskRevision }>();
+  const latest = new Map<string, { revision: DiskRevision }>();
   const entryOf = (key: string, holder: string) => `${holder}:${key}`;
   return {
     keyFor: (root, subpath) => canonicalise(resolve(root, subpath)),
     serialize: (key, work) => queue.run(key, work),
     base: (key, holder) => bases.get(entryOf(key, holder)),
-    record: (key, holder, revision) => void bases.set(entryOf(key, holder), { revision }),
+    latest: (holder) => latest.get(holder),
+    record(key, holder, revision) {
+      const base = { revision };
+      bases.set(entryOf(key, holder), base);
+      latest.set(holder, base);
+    },
     advance(key, holder, from, revision) {
       const entry = entryOf(key, holder);
       if (bases.get(entry) === from) bases.set(entry, Object.assign(from ?? {}, { revision }));

@@ -15,7 +15,9 @@ import { join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { COPY_THREAD, JOB, startTestHost } from "../testing/live-documents.ts";
+import { mounts } from "./held-documents.ts";
 import { KeptEdits } from "./kept-edits.ts";
+import { keepMount, saveMount } from "./live-document-save.ts";
 
 /** A document that can't be saved, with edits. */
 async function editingReadOnly() {
@@ -26,8 +28,10 @@ async function editingReadOnly() {
   chmodSync(file, 0o444);
   await setup.open(setup.ui, "a.md");
   setup.ui.type("mine");
-  const copies = () =>
-    globSync(join(folder, "*/*/content")).map((path) => readFileSync(path, "utf8"));
+  const copies = async () => {
+    await keptEdits.flush();
+    return globSync(join(folder, "*/*/content")).map((path) => readFileSync(path, "utf8"));
+  };
   const save = () => setup.api.saveOpenDocument();
   return { ...setup, folder, file, copies, save };
 }
@@ -35,17 +39,17 @@ async function editingReadOnly() {
 test("edits are kept from the save that fails until they are saved", async () => {
   const { file, ui, copies, save, folder } = await editingReadOnly();
   await expect(save()).rejects.toThrow("a.md can't be saved (it is read-only).");
-  expect(copies()).toEqual(["mine"]);
+  expect(await copies()).toEqual(["mine"]);
   const modes = ["*", "*/*", "*/*/content"].map(
     (pattern) => statSync(globSync(join(folder, pattern))[0]!).mode & 0o777,
   );
   expect(modes).toEqual([0o700, 0o700, 0o600]);
   ui.type("more");
   await expect(save()).rejects.toThrow();
-  expect(copies()).toEqual(["more"]);
+  expect(await copies()).toEqual(["more"]);
   chmodSync(file, 0o644);
   await save();
-  expect([copies(), readFileSync(file, "utf8")]).toEqual([[], "more"]);
+  expect([await copies(), readFileSync(file, "utf8")]).toEqual([[], "more"]);
 });
 
 test("edits are kept while their folder hangs, and discarded ones are not written when it is back", async () => {
@@ -64,7 +68,7 @@ test("edits are kept while their folder hangs, and discarded ones are not writte
     vi.waitFor(
       async () => {
         await vi.advanceTimersByTimeAsync(5_000);
-        expect(copies()).toEqual(expected);
+        expect(await copies()).toEqual(expected);
       },
       { timeout: 10_000 },
     );
@@ -97,10 +101,24 @@ test("the next editor gets the edits of one that has crashed, on their old base"
   chmodSync(file, 0o644);
   writeFileSync(file, "theirs");
   expect(await save()).toMatchObject({ status: "conflict" });
-  expect(copies()).toEqual(["mine and more"]);
+  expect(await copies()).toEqual(["mine and more"]);
   await api.settleEdits(true, "a.md");
   await open(ui, "a.md");
-  expect([ui.text, copies()]).toEqual(["theirs", []]);
+  expect([ui.text, await copies()]).toEqual(["theirs", []]);
+});
+
+test("a document that has left meanwhile is not kept with the content of the next", async () => {
+  const { ui, copies, api, open, path, hostOptions } = await editingReadOnly();
+  const [mount] = mounts(hostOptions);
+  writeFileSync(path("b.md"), "other");
+  await open(ui, "b.md");
+  ui.type("other edits");
+  await expect(saveMount(hostOptions, mount!)).rejects.toThrow();
+  await keepMount(hostOptions, mount!);
+  expect(await copies()).toEqual([]);
+  await keepMount(hostOptions, mounts(hostOptions)[0]!);
+  expect(await copies()).toEqual(["other edits"]);
+  expect(await api.openDocumentBytes(JOB, "a.md")).toMatchObject({ bytes: Buffer.from("old") });
 });
 
 test("a copy that can't be written leaves nothing behind, and an earlier one in place", async () => {
@@ -115,7 +133,10 @@ test("a copy that can't be written leaves nothing behind, and an earlier one in 
   mkdirSync(join(place!, "content.tmp"));
   ui.type("more");
   await expect(save()).rejects.toThrow("read-only");
-  expect([copies(), readdirSync(place!).sort()]).toEqual([["mine"], ["content", "origin.txt"]]);
+  expect([await copies(), readdirSync(place!).sort()]).toEqual([
+    ["mine"],
+    ["content", "origin.txt"],
+  ]);
 });
 
 /** The copies of a run that was killed, one a document, in the form of every version so far. */

@@ -3,6 +3,8 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { Worker } from "node:worker_threads";
 import type { LiveBytes } from "@kyr/desktop-protocol/ipc.ts";
+import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
+import { valueWithin } from "@kyr/node-kit/within-time.ts";
 import { CONTENT, type CopyReply, type CopyTask } from "./copy-files.ts";
 import type { AnnouncedDocument, DocumentSource } from "./page-document-source.ts";
 import { type RecoveredEdits, recoverCopies } from "./recovered-edits.ts";
@@ -11,19 +13,21 @@ import { type RecoveredEdits, recoverCopies } from "./recovered-edits.ts";
 export interface EditsInHand {
   /** Whether the person has given them up since. */
   areGivenUp(): boolean;
-  /** Keeps the document as the editor had it at this version, in place of an older copy. */
-  keep(live: LiveBytes): Promise<void>;
+  /**
+   * Keeps the document as the editor had it at this version, in place of an older copy. `base` is the
+   * revision of the file that the editor started from.
+   */
+  keep(live: LiveBytes, base: DiskRevision | undefined): Promise<void>;
   /** Notes that this version is in the file, and removes the copy unless that is newer. */
-  noteSaved(version: number): Promise<void>;
+  noteSaved(version: number): void;
 }
 
 /** An editor with the document that it holds. */
 type Editor = AnnouncedDocument & { source: DocumentSource };
 
-/** A document as an editor has left it, with the id of that editor's source. */
-export interface LostEdits extends Pick<KeptCopy, "isBehindDisk"> {
+/** A document as an editor has left it. */
+export interface LostEdits extends Pick<KeptCopy, "base"> {
   bytes: Buffer;
-  sourceId: string;
 }
 
 interface KeptCopy {
@@ -31,14 +35,19 @@ interface KeptCopy {
   /** The editor whose edits it holds, and how many it had. */
   editor: Editor;
   version: number;
-  /** The editor's base is a version of the file that these edits were not made on. */
-  isBehindDisk: boolean;
+  /** The revision of the file that the edits were made on; undefined when that is not known. */
+  base: DiskRevision | undefined;
+  /** Settles when the copy is on disk, or could not be written. */
+  written: Promise<void>;
   /** How often it was given back to an editor that has kept nothing since. */
   returns: number;
 }
 
 /** A document that can't even be opened with its edits is then opened without them. */
 const MOST_RETURNS = 2;
+
+/** How long the end of the app waits for the thread, whose disk may hang. */
+const FLUSH_PATIENCE_MS = 3000;
 
 /**
  * The edits that are in no file yet, as copies of their documents on disk. A copy ends when its edits
@@ -71,22 +80,27 @@ export class KeptEdits {
     const key = keyOf(path, source);
     return {
       areGivenUp,
-      keep: async (live) => {
-        if (!areGivenUp()) await this.#keep(key, path, editor, live);
+      keep: async (live, base) => {
+        if (!areGivenUp()) await this.#keep(key, path, editor, live, base);
       },
-      noteSaved: async (version) => {
+      noteSaved: (version) => {
         const copy = this.#copies.get(key);
-        if (copy && !isNewer(copy, generation, version)) await this.#remove(key, copy);
+        if (copy && !isNewer(copy, generation, version)) this.#remove(key, copy);
       },
     };
   }
 
   /** Removes the document's copy: the person has given up these edits. */
-  async giveUp(path: string, { source }: Editor): Promise<void> {
+  giveUp(path: string, { source }: Editor): void {
     this.#giveUps.set(source, (this.#giveUps.get(source) ?? 0) + 1);
     const key = keyOf(path, source);
     const copy = this.#copies.get(key);
-    if (copy) await this.#remove(key, copy);
+    if (copy) this.#remove(key, copy);
+  }
+
+  /** Resolves when every copy is written or removed as asked so far, or after a few seconds. */
+  async flush(): Promise<void> {
+    await valueWithin(this.#thread.idle(), FLUSH_PATIENCE_MS);
   }
 
   /**
@@ -94,13 +108,14 @@ export class KeptEdits {
    * are none. The copy stays until the new editor has saved them.
    */
   async leftBehind(path: string): Promise<LostEdits | undefined> {
+    await this.#copies.get(path)?.written.catch(() => {});
     const copy = this.#copies.get(path);
     if (!copy || copy.editor.source.current()?.generation === copy.editor.generation) return;
     copy.returns += 1;
     try {
       if (copy.returns > MOST_RETURNS) throw new Error("no editor could open it");
       const bytes = await readFile(join(copy.place, CONTENT));
-      return { bytes, sourceId: copy.editor.source.id, isBehindDisk: copy.isBehindDisk };
+      return { bytes, base: copy.base };
     } catch (error) {
       console.error("[kept-edits] a copy is left for the next start", error);
       this.#copies.delete(path);
@@ -117,15 +132,23 @@ export class KeptEdits {
     return this.#recovered;
   }
 
-  async #keep(key: string, path: string, editor: Editor, live: LiveBytes): Promise<void> {
-    const { bytes, version, isBehindDisk = false } = live;
+  async #keep(
+    key: string,
+    path: string,
+    editor: Editor,
+    { bytes, version, isBehindDisk }: LiveBytes,
+    revision: DiskRevision | undefined,
+  ): Promise<void> {
+    // Reading a change on disk has moved the editor's base, but did not reach these edits.
+    const base = isBehindDisk ? undefined : revision;
     const earlier = this.#copies.get(key);
-    if (earlier && isNewer(earlier, editor.generation, version - 1)) return;
+    if (earlier && isNewer(earlier, editor.generation, version - 1)) return earlier.written;
     const place = earlier?.place ?? this.#newPlace(key);
-    const copy = { place, editor, version, isBehindDisk, returns: 0 };
+    const written = this.#thread.run({ place, content: { origin: path, bytes } });
+    const copy = { place, editor, version, base, written, returns: 0 };
     this.#copies.set(key, copy);
     try {
-      await this.#thread.run({ place, content: { origin: path, bytes } });
+      await written;
     } catch (error) {
       if (this.#copies.get(key) === copy) {
         if (earlier) this.#copies.set(key, earlier);
@@ -135,10 +158,13 @@ export class KeptEdits {
     }
   }
 
-  /** What can't be removed is found by the next start, which compares it with its document. */
-  async #remove(key: string, copy: KeptCopy): Promise<void> {
+  /**
+   * Saves don't wait for the disk here. What stays there is found by the next start, which compares it
+   * with its document.
+   */
+  #remove(key: string, copy: KeptCopy): void {
     this.#copies.delete(key);
-    await this.#thread.run({ place: copy.place }).catch((error) => {
+    this.#thread.run({ place: copy.place }).catch((error) => {
       console.error("[kept-edits] a copy that is no longer needed stays", error);
     });
   }
@@ -178,6 +204,10 @@ class CopyThread {
     this.#worker ??= this.#start();
     this.#worker.postMessage({ id, ...task } satisfies CopyTask);
     return done.promise;
+  }
+
+  async idle(): Promise<void> {
+    await Promise.allSettled(Array.from(this.#waiting.values(), ({ promise }) => promise));
   }
 
   #start(): Worker {

@@ -82,6 +82,12 @@ test("who leaves twice is asked once", async () => {
   expect(await Promise.all([app.leave(), app.leave()])).toEqual(["settled", "settled"]);
 });
 
+test("a document whose task is gone can be left", async () => {
+  const app = await editing("discard");
+  app.context.workspaceRootByAgent.clear();
+  expect([await app.leave(), app.read()]).toEqual(["settled", "old"]);
+});
+
 test("a viewer that never counts as saved can be left", async () => {
   const app = await editing("discard");
   app.ui.beforeAnswer = (op) => op === "markSaved" && Promise.reject(new Error("late"));

@@ -182,6 +182,6 @@ async function recreate(host: LeavingServices, mount: Mount): Promise<SaveResult
   await createFile(path, bytes);
   host.diskRevisions.record(await canonicalise(path), mount.source.id, revisionOf(bytes));
   await mount.source.request({ id: newId(), op: "markSaved", version });
-  await edits.noteSaved(version);
+  edits.noteSaved(version);
   return { status: "saved" };
 }

@@ -259,7 +259,7 @@ export function saveMount(
   const save = async () => {
     const edits = await editsInHand(host, mount);
     const saving = writeEdits(host, mount, edits, overwrite);
-    void keepWhileSlow(mount, edits, saving);
+    void keepWhileSlow(host, mount, edits, saving);
     return saving;
   };
   // Where a folder hangs, each further save would only hang too.
@@ -269,12 +269,14 @@ export function saveMount(
 
 /** From the moment a save takes long, keeps what is typed while it goes on. */
 async function keepWhileSlow(
+  host: SaveServices,
   mount: Mount,
   edits: EditsInHand,
   saving: Promise<unknown>,
 ): Promise<void> {
   const isOver = Promise.allSettled([saving]);
-  while ((await valueWithin(isOver, SAVE_PATIENCE_MS)) === TIMED_OUT) await keepEdits(mount, edits);
+  while ((await valueWithin(isOver, SAVE_PATIENCE_MS)) === TIMED_OUT)
+    await keepEdits(host, mount, edits);
 }
 
 /** The edits that an editor holds now. */
@@ -288,11 +290,14 @@ async function nameOf(host: SaveServices, { announcement }: Mount): Promise<stri
 }
 
 /** Keeps what an editor holds, if it has unsaved edits. Never rejects. */
-async function keepEdits(mount: Mount, edits: EditsInHand): Promise<void> {
+async function keepEdits(host: SaveServices, mount: Mount, edits: EditsInHand): Promise<void> {
   try {
     if ((await hasEdits(mount.source, PAGE_PATIENCE_MS)) === false) return;
-    const live = readLiveBytes(mount);
-    await edits.keep(await withinTime(live, VIEWER_PATIENCE_MS, "The viewer doesn't answer."));
+    const reading = readLiveBytes(mount);
+    const live = await withinTime(reading, VIEWER_PATIENCE_MS, "The viewer doesn't answer.");
+    // Another document in its place would be kept, and opened later, as this one.
+    if (mount.source.current()?.generation !== mount.generation) return;
+    await edits.keep(live, host.diskRevisions.latest(mount.source.id)?.revision);
   } catch (error) {
     reportNotKept(error);
   }
@@ -304,12 +309,15 @@ function reportNotKept(error: unknown): void {
 
 /** Keeps the unsaved edits of an open document until they are saved or given up. Never rejects. */
 export async function keepMount(host: SaveServices, mount: Mount): Promise<void> {
-  await keepEdits(mount, await editsInHand(host, mount));
+  const edits = await editsInHand(host, mount).catch(reportNotKept);
+  if (edits) await keepEdits(host, mount, edits);
 }
 
 /** Notes that the person has given up the edits of an open document. */
 export async function giveUpMount(host: SaveServices, mount: Mount): Promise<void> {
-  await host.keptEdits.giveUp(await nameOf(host, mount), mount);
+  // Of a job that is gone, nothing was kept.
+  const name = await nameOf(host, mount).catch(() => undefined);
+  if (name !== undefined) host.keptEdits.giveUp(name, mount);
 }
 
 async function writeEdits(
@@ -338,9 +346,10 @@ async function writeEdits(
       areGivenUp: edits.areGivenUp,
       async onEnd(isWritten) {
         hasEnded = true;
-        if (isWritten) await edits.noteSaved(live.version);
+        if (isWritten) edits.noteSaved(live.version);
         // An editor that crashes now has left at least this.
-        else if ((await isEdited) !== false) await edits.keep(live).catch(reportNotKept);
+        else if ((await isEdited) !== false)
+          await edits.keep(live, base?.revision).catch(reportNotKept);
       },
     });
     if (outcome.status === "conflict") return { ...outcome, agentId, docPath };
@@ -353,7 +362,7 @@ async function writeEdits(
     return { status: outcome.status, result };
   } catch (error) {
     // Nobody waits for this, because the viewer may be what has failed.
-    if (!hasEnded) void keepEdits(mount, edits);
+    if (!hasEnded) void keepEdits(host, mount, edits);
     throw error;
   }
 }

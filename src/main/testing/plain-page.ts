@@ -60,10 +60,15 @@ function createPlainPage() {
   }
 
   async function open(agentId: string, docPath: string): Promise<void> {
-    const { bytes } = await kyrIpc.openDocumentBytes(agentId, docPath);
+    const { bytes, hasUnsavedEdits } = await kyrIpc.openDocumentBytes(agentId, docPath);
     editor.text = editor.saved = new TextDecoder().decode(bytes);
     const capabilities = ["current-bytes" as const];
     await kyrIpc.setLiveDocument({ agentId, docPath, kind: "inkwright", capabilities });
+    if (hasUnsavedEdits) {
+      // A test begins with what is on disk, as if the person had discarded the rest.
+      await kyrIpc.settleEdits(true, docPath);
+      return open(agentId, docPath);
+    }
     await kyrIpc.setCanvasContext(agentId, {
       kind: "document",
       agentId,
