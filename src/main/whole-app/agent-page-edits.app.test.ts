@@ -79,3 +79,62 @@ test("edits in an agent's page are asked about, saved and shown again", async ()
   await person.button("Discard mine, load from disk").click();
   await expect.poll(() => letter.inputValue()).toBe("Theirs");
 });
+
+/** A page with an editor for each of these documents. */
+const pageOf = (...names: string[]) =>
+  "<body>" +
+  names
+    .map(
+      (name) => `<script type="text/plain" data-kyr-document="${name}"></script>
+<textarea aria-label="${name}"></textarea>`,
+    )
+    .join("\n") +
+  `<script>
+  for (const field of document.querySelectorAll("textarea")) {
+    field.value = atob(field.previousElementSibling.textContent);
+    const doc = { export: async () => new TextEncoder().encode(field.value).buffer };
+    const on = (_, listener) => field.addEventListener("input", listener);
+    const editor = { on, currentDocument: () => doc };
+    const docPath = field.ariaLabel;
+    kyrCanvas.registerViewer({ docPath, kind: "inkwright", editor, document: doc });
+  }
+</script>`;
+
+test("of two documents in a page, each is asked about once, and only with its own edits given up", async () => {
+  const { person, page, agent, write, textOf } = await workOn({
+    "notes.md": "Owls.",
+    "letter.docx": "Letter",
+    "memo.docx": "Memo",
+    "both.html": pageOf("letter.docx", "memo.docx"),
+  });
+  const { window } = person.app;
+  const field = (name: string) =>
+    page.frameLocator("[data-testid=canvas-frame]").getByLabel(name, { exact: true });
+  const question = (name: string) =>
+    window.getByRole("alertdialog", { name: `Save changes to ${name}?` });
+  expect(await agent("show_page", { file: "both.html" })).toMatchObject({ ok: true });
+  await expect.poll(() => field("letter.docx").inputValue()).toBe("Letter");
+  async function type(name: string) {
+    await field(name).click();
+    await window.keyboard.press("ControlOrMeta+End");
+    await window.keyboard.type(" of mine");
+    await page.getByRole("img", { name: "Unsaved changes" }).waitFor();
+  }
+  await type("letter.docx");
+  await type("memo.docx");
+  write("letter.docx", "Theirs");
+  await person.button("New task").click();
+  await question("letter.docx").getByRole("button", { name: "Save" }).click();
+  await person.button("Discard mine, load from disk").click();
+  await question("memo.docx").getByRole("button", { name: "Save" }).click();
+  await expect.poll(() => field("letter.docx").inputValue()).toBe("Theirs");
+  expect([textOf("letter.docx"), textOf("memo.docx")]).toEqual(["Theirs", "Memo of mine"]);
+
+  await type("letter.docx");
+  await person.button("New task").dblclick();
+  await question("letter.docx").getByRole("button", { name: "Discard" }).click();
+  await person.button(/^Open a folder/).waitFor();
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 1000)));
+  expect(await question("letter.docx").count()).toBe(0);
+  expect(textOf("letter.docx")).toBe("Theirs");
+});
