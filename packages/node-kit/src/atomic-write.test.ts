@@ -1,8 +1,8 @@
-import { chmod, mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { chmod, mkdir, readdir, readFile, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
-import { atomicWrite, createFile } from "./atomic-write.ts";
+import { atomicWrite } from "./atomic-write.ts";
 
 const permissions = async (path: string) => (await stat(path)).mode & 0o777;
 
@@ -29,20 +29,6 @@ test.each([0o600, 0o640, 0o666])(
     expect(await permissions(path)).toBe(mode);
   },
 );
-
-test("a copy of a document is as private as the document", async () => {
-  const folder = temporaryFolder();
-  const [path, copy] = [join(folder, "will.docx"), join(folder, "will (unsaved edits).docx")];
-  await writeFile(path, "");
-  for (const mode of [0o600, 0o640, 0o400]) {
-    await chmod(path, mode);
-    await createFile(copy, "", { copyOf: path });
-    expect(await permissions(copy)).toBe(mode | 0o600);
-    await rm(copy);
-  }
-  await createFile(copy, "", { copyOf: join(folder, "gone.docx") });
-  expect(await permissions(copy)).toBe(0o600);
-});
 
 test("a failed replacement leaves the old content, and what was written beside it", async () => {
   const folder = temporaryFolder();

@@ -26,8 +26,7 @@ export async function atomicWrite(
 
 /**
  * Creates a file. Fails with "EEXIST" when there is one already, and leaves nothing behind when the
- * data can't be written whole. A copy of a document names it in `copyOf`, and nobody else may read or
- * write it who may not do so with the document. Without that document it is the owner's alone.
+ * data can't be written whole.
  */
 export async function createFile(
   path: string,

@@ -5,8 +5,8 @@
  * it is over the element has `aria-disabled`.
  *
  * A modal dialog gets the keyboard from whoever is typing, so it has the focus itself, and no field or
- * button in it. Enter and the space bar answer once the person has turned to a button with Tab, and whoever types on has
- * turned away from it again. Escape always works, because it answers nothing.
+ * button in it. Enter and the space bar answer once the person has turned to a button with Tab, and
+ * whoever types on has turned away from it again. Escape always works, because it answers nothing.
  *
  * The guard ends when the element leaves the document, or with the returned function. Also injected into
  * pages as source text: it must not refer to anything outside itself.
