@@ -77,9 +77,12 @@ describe.each(ROUTES)("%s", (route) => {
     const after = await idOf(document, "Detail");
     await document.insertBlocks("3. Third\n4. Fourth\n9. Mann sagt ab.\n5. Platz", { after });
     await document.insertBlocks("7. Seven\n8. Eight", { at: "end" });
+    await document.insertBlocks("1. New\n2. Newer", { after: await idOf(document, "Second") });
     expect(await markdownOf(document)).toEqual([
       "#0 First",
       "#0 Second",
+      "#0 New",
+      "#0 Newer",
       "Aside",
       "#1 Detail",
       "#0 Third",

@@ -103,38 +103,44 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
     }
   }
 
-  /** The number of the last item of the first level before a position, if its label has just one. */
-  function numberBefore(container: Container, at: number): number | undefined {
+  /** The number of the last item of the first level before a position; `Infinity` if it has several. */
+  function numberBefore(container: Container, at: number): number {
     const before = container.blocklevels().slice(0, at);
     for (const block of before.reverse()) {
       const list = block.type === "paragraph" ? block.list() : null;
       if (block.type !== "paragraph" || list?.kind !== "numbered" || list.level > 0) continue;
       const digits = /^\D*(\d+)\D*$/.exec(block.listNumber() ?? "");
-      return digits ? Number(digits[1]) : undefined;
+      return digits ? Number(digits[1]) : Number.POSITIVE_INFINITY;
     }
-    return undefined;
+    return Number.POSITIVE_INFINITY;
   }
 
   function insert({ cell, at, anchor, blocks }: InsertOp): number {
     if (anchor) check(anchor);
     const container = cell ? cellAt(cell) : body;
     let previous = container.blocklevels()[at - 1];
-    let last = blocks.some(({ list }) => list?.kind === "numbered")
-      ? numberBefore(container, at)
-      : 0;
+    let next = blocks.some(({ list }) => list?.kind === "numbered")
+      ? numberBefore(container, at) + 1
+      : 1;
+    /** The number of the item above, if it is one of the new blocks. */
+    let above: number | undefined;
     for (const [offset, { style, list, runs }] of blocks.entries()) {
       const precedingKind = previous?.type === "paragraph" ? previous.list()?.kind : undefined;
-      const written = list?.kind === "numbered" ? Number.parseInt(list.marker, 10) : 0;
-      if (precedingKind !== "numbered") last = 0;
-      // "1." stands for the next number, and the last one is repeated to replace its item. Any other
+      if (precedingKind !== "numbered") [next, above] = [1, undefined];
+      const written =
+        list?.kind === "numbered" && list.level === 0
+          ? Number.parseInt(list.marker, 10)
+          : undefined;
+      // New items are numbered from 1, from where they go, or like the ones that they replace. Any other
       // number would read differently as an automatic one, so it stays as it was written.
       const isOutOfOrder =
-        list?.level === 0 && last !== undefined && ![0, 1, last, last + 1].includes(written);
+        written !== undefined &&
+        (above === undefined ? written > next : ![above, above + 1].includes(written));
       const isLoneNumber =
         list?.kind === "numbered" &&
         (isOutOfOrder ||
           (precedingKind !== "numbered" && blocks[offset + 1]?.list?.kind !== "numbered"));
-      if (written > 0 && list?.level === 0 && last !== undefined) last += 1;
+      above = written ?? above;
       const marker = isLoneNumber ? [{ text: list.marker, bold: false, italic: false }] : [];
       const index = at + offset;
       const paragraph = container.addParagraph(index);
