@@ -7,6 +7,7 @@ test.each([
   ["3. Rent. | The rent is due. | 4. Deposit. | Ms. J. K. Smith keeps it, e.g. in Annex B."],
   ["Der 1. FC Nürnberg zahlt die 2. Rate am 15. Mai. | Danach ist Ruhe."],
   ["Umowa z dnia 3. maja 2026 r. wygasa. | Smlouva končí 31. 12. 2026."],
+  ["Am **31**. März endet er. | Rent . . . . . 900, deposit ..... 1,800"],
   ["He said: “Stop!” | Then he left … and came back. | Why?"],
   ["租期为两年。|通知期限为三十天"],
 ])("the sentences of %j", (marked) => {

@@ -154,6 +154,7 @@ export function sentenceSpans(text: string): Span[] {
   for (const match of text.matchAll(POSSIBLE_END)) {
     const end = match.index + match[0].length;
     const stop = { start, stop: match.index, next: end };
+    if (end < text.length && match[1]?.startsWith("....")) continue;
     if (end < text.length && match[1] === "." && goesOn(text, stop, hasOrdinals)) continue;
     if (end < text.length && match[1] === "…" && /\p{Ll}/u.test(text[end]!)) continue;
     spans.push({ start, end });
@@ -174,8 +175,10 @@ interface Stop {
 function goesOn(text: string, { start, stop, next }: Stop, hasOrdinals: boolean): boolean {
   const rest = text.slice(next, next + OPENING).replace(/^["'“„«(*_[]+/, "");
   if (/^\p{Ll}/u.test(rest)) return true;
-  const before = text.slice(Math.max(0, stop - LONGEST_ABBREVIATION), stop);
-  const [word = ""] = /(?:\p{L}[\p{L}\p{M}.]*|(?<![^\s(])\d{1,3})$/u.exec(before) ?? [];
+  const before = text.slice(Math.max(0, stop - LONGEST_ABBREVIATION), stop).replace(/[*_]+$/, "");
+  // Dots lead from an entry to its figure: "Rent . . . 900".
+  if (/^\./.test(rest) || /\.\s$/.test(before)) return true;
+  const [word = ""] = /(?:\p{L}[\p{L}\p{M}.]*|(?<![^\s(*_])\d{1,3})$/u.exec(before) ?? [];
   const opensSentence = languagesOf.has(firstWord(rest)) && !/^\p{L}\./u.test(rest);
   if (/^\d/.test(word)) {
     const isNumber = start + word.length === stop;

@@ -13,11 +13,15 @@ interface ShorteningOptions {
   mayShorten: boolean;
 }
 
-/** Words that a reader of a contract supplies: "the (monthly) rent", "the deposit (for the flat)". */
-const SELF_EVIDENT = new Set(
-  `all month monthly written flat apartment premises parties heating included
-  wohnung parteien monatsende`.split(/\s+/),
-);
+/** Words that a reader of a contract supplies: "the (monthly) rent", "900 euros (a month)". */
+const SELF_EVIDENT = /^(?:month|monthly|written)$/;
+
+/** What a phrase names that a reader supplies, too: "the deposit (for the flat)". */
+const BELONGINGS = /^(?:all|month|flat|apartment|premises|parties|wohnung|parteien|monatsende)$/;
+
+/** Words with which a later clause comes back to what an earlier one says, often to limit it. */
+const REFERRING =
+  /^(?:this|that|these|those|it|its|he|him|his|she|her|they|them|their|then|apply|applies|es|er|ihm|ihn|sie|ihr|ihnen|dies|diese[mnrs]?|dann|danach|davon|gilt|gelten)$/;
 
 /** The fewest words before an "and" that count as a clause rather than as part of a subject. */
 const SHORTEST_CLAUSE = 3;
@@ -50,20 +54,21 @@ export function isShortening(
   const isPermission = wanted.some(
     ({ text }, at) => PERMITTING.test(text) && !(text === "may" && isMonth(wanted, at)),
   );
-  const lastCondition = words.findLastIndex(({ kind }) => kind === "condition");
-
+  const lastCondition = words.findLastIndex(
+    ({ kind, text }) => kind === "condition" || REFERRING.test(text),
+  );
   const lastPreposition = words.findLastIndex(({ kind }) => kind === "preposition");
 
   const mayEnd = (at: number): boolean => {
     const next = words[at];
     if (isCutOff || !next) return true;
     if (!mayShorten || lastCondition >= at) return false;
-    if (next.pauses.includes(";")) return true;
+    if (next.pauses.includes(";")) return next.kind !== "preposition";
     if (!mayOmit || isPermission || next.kind !== "conjunction") return false;
     // In "free of interest and fees in the first year", the end belongs to both.
     const following = words[at + 1];
-    const isVerb = /^(?:content|other)$/.test(following?.kind ?? "") && lastPreposition < at;
-    return following?.hasArticle || isVerb;
+    const isClause = following?.hasArticle || /^(?:content|other)$/.test(following?.kind ?? "");
+    return isClause && lastPreposition < at;
   };
 
   const starts = clauseStarts(words, mayShorten);
@@ -82,7 +87,7 @@ export function isShortening(
       // "4 %" may be meant for a month or a year.
       if (!mayOmit || words[at - 1]?.text === "%") continue;
       if (count === wanted.length && isPermission) continue;
-      if (SELF_EVIDENT.has(word.text)) reach(at + 1, count);
+      if (SELF_EVIDENT.test(word.text)) reach(at + 1, count);
       else if (count > 0 && !isPermission) reach(endOfOmission(words, at), count);
     }
     reached.delete(at);
@@ -101,9 +106,11 @@ const isQualifier = ({ kind }: Token) => kind === "condition" || kind === "negat
 function wordsIn(tokens: readonly Token[]): Word[] {
   const words: Word[] = [];
   let [pauses, hasArticle, isObliged] = ["", false, false];
-  for (const token of tokens) {
+  for (const [at, token] of tokens.entries()) {
+    // "This lease" is the lease, but "this ends" is more than that.
+    const isPronoun = token.text === "this" && tokens[at + 1]?.kind !== "content";
     if (token.kind === "pause") pauses += token.text;
-    else if (token.kind === "article") hasArticle = true;
+    else if (token.kind === "article" && !isPronoun) hasArticle = true;
     else if (token.text === "shall") isObliged = true;
     else {
       const text = isObliged && token.kind === "content" ? `${token.text}s` : token.text;
@@ -141,7 +148,8 @@ function endOfOmission(words: readonly Word[], at: number): number {
   const next = words.slice(at, at + LONGEST_OMISSION + 1);
   const [first, second] = next;
   if (!first) return at;
-  if (BELONGING.test(first.text) && SELF_EVIDENT.has(second?.text ?? "")) return at + 2;
+  if (BELONGING.test(first.text) && BELONGINGS.test(second?.text ?? "")) return at + 2;
+  if (first.text === "heating" && second?.text === "included") return at + 2;
   if (first.text === "by") return at + lengthOfNames(next);
   if (first.pauses.endsWith("(")) return isDesignation(words, at) ? words.length : at;
   if (first.pauses !== "," || !(first.hasArticle || DESCRIBING.test(first.text))) return at;

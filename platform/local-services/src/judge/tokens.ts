@@ -28,7 +28,7 @@ const KINDS = new Map(
     // German ones tell who does something to whom.
     article: "a an the this",
     preposition:
-      "of in on at for by to from with under within per between am im von für mit bei zu zum zur",
+      "of in on at for by to from with under within per between after before during since am im von für mit bei zu zum zur bis ab an auf nach vor seit",
     conjunction: "and und",
     negation: "not no never none neither nor nothing nobody cannot nicht nie kein keine keinen",
     condition: `without only or if unless except excluding until when where provided subject case
@@ -82,6 +82,9 @@ export function tokensOf(sentence: string, language: Language | undefined): Toke
 function plainDash(dash: string, at: number, text: string): string {
   const [before = "", after = ""] = [text[at - 1], text[at + dash.length]];
   const isTight = !dash.includes(" ");
+  // Accounts also write a loss as "1,200-".
+  const isBehindFigure = /\d/.test(before) && !dash.startsWith(" ");
+  if (isBehindFigure && !(isTight ? /[\p{L}\d\p{Sc}]/u : /[\d\p{Sc}]/u).test(after)) return " − ";
   // A sign stands close to what follows it, also to a currency: "was -CHF 5".
   if ((at === 0 || dash.startsWith(" ")) && !dash.endsWith(" ")) return " −";
   if (/[\d\p{Sc}]/u.test(after)) {

@@ -9,6 +9,8 @@ const ISO_DATE = /(?<!\d)(\d{4})-(\d\d)-(\d\d)(?!\d)/g;
 const DOTTED_DATE = /(?<![\d.])(\d\d?)\.(\d\d?)\.(\d{4})(?!\d)/g;
 const DIGITS =
   /(?<!\d)\d{1,3}(?:[ \u00a0\u202f]\d{3}(?!\d))+(?:[.,]\d+)?|\d+(?:[.,'’\u00a0\u202f]\d+)*/g;
+/** The point of ".5", which is half. */
+const LEADING_POINT = /(?<![\p{L}\d.])\.(?=\d)/gu;
 const ORDINAL_ENDING = /(?<!\d)(\d+)(?:st|nd|rd|th)(?!\p{L})/giu;
 
 /**
@@ -19,6 +21,7 @@ export function plainNumbers(text: string, language?: Language): string {
   return text
     .replace(ISO_DATE, (_, year, month, day) => writeDate(day, month, year))
     .replace(DOTTED_DATE, (_, day, month, year) => writeDate(day, month, year))
+    .replace(LEADING_POINT, "0.")
     .replace(DIGITS, (figure) => valuesOf(figure, language)[0]!.replace(/\.00$/, ""))
     .replace(ORDINAL_ENDING, "$1");
 }

@@ -111,6 +111,6 @@ function tidy(text: string): string {
   return withoutListMarker(text.replace(/(?<!\d)\*+|\*+(?!\d)|`+|_{2,}|~{2,}/g, ""))
     .replaceAll("|", " ")
     .replace(/\s+/g, " ")
-    .replace(/ (?=[.,;:!?。、！？])/g, "")
+    .replace(/ (?=[.,;:!?。、！？](?![\p{L}\d]))/gu, "")
     .trim();
 }
