@@ -99,7 +99,7 @@ function statementsOf(text: string): string[] {
   const blocks: string[][] = [];
   let wasHeading = true;
   for (const line of text.split("\n")) {
-    if (wasHeading || BLOCK_START.test(line)) blocks.push([line]);
+    if (wasHeading || (BLOCK_START.test(line) && !opensWithFigure(line))) blocks.push([line]);
     else blocks.at(-1)!.push(line);
     wasHeading = line.startsWith("#");
   }

@@ -46,6 +46,7 @@ describe("a passage supports a quotation or a plain shortening", () => {
     ["It costs 250,000 euros.", "It costs two hundred and fifty thousand euros."],
     ["It costs 1,000,000 euros.", "It costs 1 000 000 euros."],
     ["The result was (€1,200) in 2026.", "7.1 The result was (€1,200) in 2026."],
+    ["Der Vertrag endet am 31. März 2027.", "Der Vertrag endet am\n31. März 2027."],
     ["Notes matter here.", "Notes matter here.\n[1] Notes:\nNone."],
   ])("%s", (claim, passage) => {
     expect(grade(claim, passage)).toBeGreaterThanOrEqual(0.7);

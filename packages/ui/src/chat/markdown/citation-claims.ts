@@ -1,4 +1,9 @@
-import { type Span, sentenceSpans, withoutListMarker } from "@kyr/node-kit/prose.ts";
+import {
+  opensWithFigure,
+  type Span,
+  sentenceSpans,
+  withoutListMarker,
+} from "@kyr/node-kit/prose.ts";
 import { hasClaimLength, type Prose, withoutLinks } from "./claim-links.ts";
 
 /** The longest claim in code units, before its Markdown is removed. */
@@ -65,6 +70,8 @@ function readBlock(markdown: string, offset: number): ReadBlock {
 const BLOCK_START = /^\s*(?:(?:[-+*]|\d+[.)]|#{1,6})(?:\s|$)|[>|]|```|~~~)/;
 const HEADING = /^\s*#{1,6}\s/;
 
+const startsBlock = (line: string) => BLOCK_START.test(line) && !opensWithFigure(line);
+
 /** Whether a line ends with a numbered link, such as "[2](lease.pdf)." */
 function endsWithMark(line: string): boolean {
   const middle = line.lastIndexOf("](");
@@ -79,14 +86,14 @@ function blockAround(markdown: string, offset: number): Span {
   let first = lineAt(markdown, offset);
   let last = first;
   if (HEADING.test(first.text) || first.text.trim() === "") return first;
-  while (first.start > 0 && !BLOCK_START.test(first.text)) {
+  while (first.start > 0 && !startsBlock(first.text)) {
     const above = lineAt(markdown, first.start - 1);
     if (!above.text.trim() || HEADING.test(above.text) || endsWithMark(above.text)) break;
     first = above;
   }
   while (last.end < markdown.length && !endsWithMark(last.text)) {
     const below = lineAt(markdown, last.end + 1);
-    if (!below.text.trim() || BLOCK_START.test(below.text)) break;
+    if (!below.text.trim() || startsBlock(below.text)) break;
     last = below;
   }
   return { start: first.start, end: last.end };
