@@ -6,6 +6,7 @@ test.each([
   ["The limit is 30. | Rent is due. | It was sold to Acme Inc. | The notice follows."],
   ["3. Rent. | The rent is due. | 4. Deposit. | Ms. J. K. Smith keeps it, e.g. in Annex B."],
   ["Der 1. FC Nürnberg zahlt die 2. Rate am 15. Mai. | Danach ist Ruhe."],
+  ["Tiere verbietet Ziffer 4. | Kinder sind gern gesehen, auch im 3. Hof."],
   ["Umowa z dnia 3. maja 2026 r. wygasa. | Smlouva končí 31. 12. 2026."],
   ["Am **31**. März endet er. | Rent . . . . . 900, deposit ..... 1,800"],
   ["He said: “Stop!” | Then he left … and came back. | Why?"],

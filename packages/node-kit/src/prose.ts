@@ -131,6 +131,10 @@ const LEADING_ABBREVIATIONS = setOf(
   dvs kl resp zgl bijv m.b.t o.a jan feb mar apr jun jul aug sep sept oct okt nov dec dez`,
 );
 
+/** A number that names a place, such as "§ 4" or "Ziffer 4", and so is no "fourth". */
+const REFERENCE =
+  /(?:§|ziffer|ziff\.|nr\.|absatz|abs\.|satz|artikel|art\.|anlage|seite|punkt|pkt\.?|stk\.|ust\.|čl\.|odst\.)\s?\d{1,3}$/i;
+
 /** Abbreviations that can also end a sentence, if a capital letter follows. */
 const CLOSING_ABBREVIATIONS = setOf("inc ltd co corp bros plc llc jr etc usw osv enz itd itp atd");
 
@@ -181,6 +185,7 @@ function goesOn(text: string, { start, stop, next }: Stop, hasOrdinals: boolean)
   const [word = ""] = /(?:\p{L}[\p{L}\p{M}.]*|(?<![^\s(*_])\d{1,3})$/u.exec(before) ?? [];
   const opensSentence = languagesOf.has(firstWord(rest)) && !/^\p{L}\./u.test(rest);
   if (/^\d/.test(word)) {
+    if (REFERENCE.test(before)) return /^\d/.test(rest);
     const isNumber = start + word.length === stop;
     const isFigure = /^\d/.test(rest) || continuesDate(rest) || continuesOrdinal(rest, hasOrdinals);
     return isNumber || isFigure || (hasOrdinals && !opensSentence);
