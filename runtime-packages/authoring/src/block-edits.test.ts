@@ -76,7 +76,7 @@ describe.each(ROUTES)("%s", (route) => {
     const document = await opened(body, { numbering: NUMBERING }, route);
     const after = await idOf(document, "Detail");
     await document.insertBlocks("3. Third\n4. Fourth\n9. Mann sagt ab.\n5. Platz", { after });
-    await document.insertBlocks("7. Seven\n8. Eight", { at: "end" });
+    await document.insertBlocks("7. Seven\n8. Eight\n0. Zero\n1. One", { at: "end" });
     await document.insertBlocks("1. New\n2. Newer", { after: await idOf(document, "Second") });
     expect(await markdownOf(document)).toEqual([
       "#0 First",
@@ -92,6 +92,8 @@ describe.each(ROUTES)("%s", (route) => {
       "End",
       "7. Seven",
       "8. Eight",
+      "0. Zero",
+      "1. One",
     ]);
   });
 

@@ -135,7 +135,9 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
       // number would read differently as an automatic one, so it stays as it was written.
       const isOutOfOrder =
         written !== undefined &&
-        (above === undefined ? written > next : ![above, above + 1].includes(written));
+        (above === undefined
+          ? written === 0 || written > next
+          : ![above, above + 1].includes(written));
       const isLoneNumber =
         list?.kind === "numbered" &&
         (isOutOfOrder ||
