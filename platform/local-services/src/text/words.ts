@@ -173,11 +173,11 @@ function withoutStretches(text: string, open: string, close: string): string {
   }
 }
 
-/** Removes the asterisks and tildes of emphasis, but not those between figures, as in "3*4*5". */
+/** Removes the asterisks of emphasis, but not those between figures, as in "3*4*5". */
 export function withoutEmphasis(text: string): string {
   const withoutInner = (outer: string) =>
     outer.replace(/(?<!\d)(\*{1,3})(?=\S)([^*]+)(?<=\S)\1/g, "$2");
-  return withoutInner(withoutInner(text)).replace(/~~(?=\S)([^~]+)(?<=\S)~~/g, "$1");
+  return withoutInner(withoutInner(text));
 }
 
 /** Where a list's items were joined to one line. */

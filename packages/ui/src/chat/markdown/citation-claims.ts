@@ -113,9 +113,13 @@ function lastCharBefore(text: string, position: number): number {
   return Math.max(0, end - 1);
 }
 
-/** Removes emphasis, but no sign between figures, a leading block marker, cell borders and stray white space. */
+const STRUCK_OUT = /~~(?=\S)[^~]+(?<=\S)~~/g;
+
+/** Removes struck text, emphasis, but no sign between figures, a leading block marker, cell borders and stray white space. */
 function tidy(text: string): string {
-  return withoutListMarker(text.replace(/(?<!\d)\*+|\*+(?!\d)|`+|_{2,}|~{2,}/g, ""))
+  return withoutListMarker(
+    text.replace(STRUCK_OUT, "").replace(/(?<!\d)\*+|\*+(?!\d)|`+|_{2,}|~{2,}/g, ""),
+  )
     .replaceAll("|", " ")
     .replace(/\s+/g, " ")
     .replace(/ (?=[.,;:!?。、！？](?![\p{L}\d]))/gu, "")
