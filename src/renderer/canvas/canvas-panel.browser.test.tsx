@@ -100,8 +100,12 @@ test("the conflict dialog covers the viewer and takes nothing but an answer", as
     .element(page.getByTestId("disk-conflict-dialog"))
     .toMatchTextContent("b.pdf changed on disk");
   expect(isCovered()).toBe(true);
+  // Each of these presses came too early, and began the quiet second anew.
+  await expect.element(page.getByRole("alertdialog")).not.toHaveAttribute("aria-disabled");
   await userEvent.keyboard("{Tab}{Tab}{Enter}");
-  expect(desktop.saveOpenDocument.mock.calls).toEqual([[{ overwrite: disk }]]);
+  await expect
+    .poll(() => desktop.saveOpenDocument.mock.calls)
+    .toEqual([[{ overwrite: disk }]]);
   await expect.poll(isCovered).toBe(false);
 });
 

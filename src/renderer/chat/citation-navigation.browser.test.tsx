@@ -31,6 +31,7 @@ function inJob(script: DesktopScript = {}) {
   const desktop = freshWindow({
     fsExists: () => FILE,
     showViewerCitation: () => true,
+    settleEdits: () => ({ status: "settled" }),
     resolveCitationBlock: (_job, _path, block) =>
       block === "rent"
         ? { ok: true, pageIndex: 4, rects: [RECT] }
