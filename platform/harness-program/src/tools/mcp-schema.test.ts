@@ -72,6 +72,13 @@ test.each(Object.entries(REFUSED))("every provider takes the schema of %s", (_, 
   ).toBeUndefined();
 });
 
+test("of a choice of objects, each can be given", () => {
+  const choice = (kind: string) => ({ properties: { "the kind": { const: kind } } });
+  const { schema, forServer } = serverArguments({ oneOf: [choice("file"), choice("url")] });
+  expect(schema.properties).toEqual({ the_kind: { anyOf: [{ const: "file" }, { const: "url" }] } });
+  expect(forServer({ the_kind: "file" })).toEqual({ "the kind": "file" });
+});
+
 test("the server gets its own names back, wherever they stand", () => {
   const filter = { type: "object", properties: { "Due date": { type: "string" } } };
   const { schema, forServer } = serverArguments({

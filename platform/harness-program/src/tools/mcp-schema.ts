@@ -117,7 +117,10 @@ export function serverArguments(root: Schema): ServerArguments {
       );
       const others = schemas.flatMap(({ additionalProperties }) => additionalProperties ?? []);
       const inner = (properties.length > 0 ? properties : others).flatMap(choicesOf);
-      return [givenNames.get(properties[0]) ?? name, withGivenNames(part, inner)];
+      const givenName = inner
+        .map((schema) => givenNames.get(schema))
+        .find((given) => given !== undefined);
+      return [givenName ?? name, withGivenNames(part, inner)];
     });
     return Object.fromEntries(parts);
   }
@@ -136,13 +139,22 @@ export function serverArguments(root: Schema): ServerArguments {
 function objectSchema({ anyOf, allOf, title, description, ...own }: Schema): Schema {
   const joined = schemasIn(allOf).map(objectSchema);
   const parts = [...schemasIn(anyOf).map(objectSchema), ...joined];
-  const properties = [...parts, own].flatMap((part) => Object.entries(part.properties ?? {}));
+  const properties = Map.groupBy(
+    [...parts, own].flatMap((part) => Object.entries(part.properties ?? {})),
+    ([name]) => name,
+  );
   const required = [...joined, own].flatMap((part) => (part.required as string[]) ?? []);
   return {
     ...(title !== undefined && { title }),
     ...(description !== undefined && { description }),
     type: "object",
-    properties: Object.fromEntries(properties),
+    properties: Object.fromEntries(
+      Array.from(properties, ([name, [first, ...others]]) => [
+        name,
+        // Each choice may want another value here, such as its own kind.
+        others.length > 0 ? { anyOf: [first!, ...others].map(([, schema]) => schema) } : first![1],
+      ]),
+    ),
     ...(required.length > 0 && { required: [...new Set(required)] }),
     ...(parts.length === 0 &&
       own.additionalProperties !== undefined && { additionalProperties: own.additionalProperties }),
