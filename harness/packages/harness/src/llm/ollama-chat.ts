@@ -39,7 +39,8 @@ const pieceSchema = z.object({
           z.object({
             function: z.object({
               name: z.string(),
-              arguments: z.record(z.string(), z.json()).default({}),
+              // Some servers write "null" for none.
+              arguments: z.record(z.string(), z.json()).catch({}),
             }),
           }),
         )
@@ -92,11 +93,18 @@ async function ask(
     options: { num_ctx: model.contextWindow, num_predict: model.maxTokens },
     // The app makes room itself, and keeps what matters.
     truncate: false,
+    shift: false,
     ...(model.reasoning && effort && { think: thinkOf(model, effort) }),
   });
   const lines = new LineSplitter();
-  for await (const bytes of response) {
-    for (const line of lines.push(bytes)) if (line) reply.add(pieceSchema.parse(JSON.parse(line)));
+  try {
+    for await (const bytes of response) {
+      for (const line of lines.push(bytes))
+        if (line) reply.add(pieceSchema.parse(JSON.parse(line)));
+    }
+  } catch (error) {
+    // When the connection breaks, the reply only lacks its end.
+    if ((error as NodeJS.ErrnoException).code !== "ECONNRESET") throw error;
   }
 }
 
@@ -108,14 +116,17 @@ function thinkOf({ thinkingLevelMap }: Model<Api>, effort: string): boolean | st
 
 /** Sends a request. Unlike `fetch`, this waits for the first word as long as it takes. */
 async function post(
-  { baseUrl, id }: Model<Api>,
+  model: Model<Api>,
   signal: AbortSignal | undefined,
   body: object,
+  redirected?: URL,
 ): Promise<IncomingMessage> {
+  const { baseUrl, id } = model;
   const endpoint = baseUrl.replace(/\/v1$/, "");
+  const address = redirected ?? new URL(`${endpoint}/api/chat`);
   const { promise, resolve, reject } = Promise.withResolvers<IncomingMessage>();
-  const send = endpoint.startsWith("https:") ? httpsRequest : httpRequest;
-  const request = send(`${endpoint}/api/chat`, {
+  const send = address.protocol === "https:" ? httpsRequest : httpRequest;
+  const request = send(address, {
     method: "POST",
     headers: { "Content-Type": "application/json" },
     ...(signal && { signal }),
@@ -135,6 +146,11 @@ async function post(
   const response = await promise;
   if (response.statusCode === 200) return response;
   const answer = await text(response);
+  const { location } = response.headers;
+  // Servers behind a proxy are often moved on to its secure address.
+  if (response.statusCode === 308 && location && !redirected) {
+    return post(model, signal, body, new URL(location, address));
+  }
   if (response.statusCode === 404) {
     throw new Error(`Ollama has no model “${id}”. Install it again, or choose another model.`);
   }
@@ -240,7 +256,12 @@ class ReplyWriter {
 
   fail(errorMessage: string, isAborted: boolean): void {
     const reason = isAborted ? "aborted" : "error";
-    Object.assign(this.#message, { stopReason: reason, errorMessage });
+    // By other words, the app doesn't see that it has to make room.
+    const isTooLong = errorMessage.includes("exceeds the context length");
+    Object.assign(this.#message, {
+      stopReason: reason,
+      errorMessage: isTooLong ? "The prompt is too long for the model's context." : errorMessage,
+    });
     this.#events.push({ type: "error", reason, error: this.#message });
   }
 
