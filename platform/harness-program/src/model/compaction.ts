@@ -20,17 +20,25 @@ const MIN_ROOM = 1000;
 const TASK = `You keep the notes of an assistant that works on documents for a person. Sum up the conversation below, so that the assistant can go on from your notes alone. Keep: what the person wants and has decided, what was found in which document, with the link targets of the places that matter, copied exactly, what was changed in which file, and what is still to do. Write no greeting and no comment.`;
 const FURTHER = `The notes so far come first. Write them anew, with what the next part of the conversation adds, and keep all that still matters.`;
 
+/** How much of the model's context is taken. */
+export interface Fill {
+  /** Beyond 1, a server may refuse the request, or cut off its beginning. */
+  fullness: number;
+  /** How many tokens there are for each estimated one: several in some languages. */
+  density: number;
+}
+
 /**
- * How full the model's context is. Beyond 1, a server may refuse the request, or cut off its beginning.
  * The last reply's usage is exact, but may belong to a shorter conversation: one with a summary that no
  * longer holds, since the person went back to before it.
  */
-export function fullnessOf(messages: readonly Message[], { model }: UsableModel): number {
+export function fillOf(messages: readonly Message[], { model }: UsableModel): Fill {
   const estimated = messages.reduce(
     (sum, message) => sum + estimateMessageTokens(said(message)),
     0,
   );
-  return Math.max(estimateContextTokens(messages).tokens, estimated) / model.contextWindow;
+  const tokens = Math.max(estimateContextTokens(messages).tokens, estimated);
+  return { fullness: tokens / model.contextWindow, density: tokens / estimated };
 }
 
 /** A message without thoughts, which providers may leave out by themselves. */
@@ -42,7 +50,8 @@ function said(message: Message): Message {
 export interface SummaryOptions {
   /** What the person wants of the summary. */
   instructions?: string | undefined;
-  /** Without notes of the model, the end of the older part stands in for them. */
+  density?: number;
+  /** All but the last step may be summed up. Without notes of the model, their end stands in for them. */
   mustShrink?: boolean;
 }
 
@@ -54,11 +63,16 @@ export async function summaryOf(
   { entries, summary }: Pick<SavedSession, "entries" | "summary">,
   usable: UsableModel,
   signal: AbortSignal,
-  { instructions = "", mustShrink = false }: SummaryOptions = {},
+  { instructions = "", density = 1, mustShrink = false }: SummaryOptions = {},
 ): Promise<Summary | undefined> {
   const recent = entries.filter(({ id }) => id >= (summary?.keptFrom ?? 0));
   const steps = stepsOf(recent);
-  const cut = cutOf(steps, SHARES.kept * usable.model.contextWindow);
+  let kept = (SHARES.kept * usable.model.contextWindow) / density;
+  let cut = cutOf(steps, kept);
+  while (cut === 0 && mustShrink && kept > 1) {
+    kept /= 2;
+    cut = cutOf(steps, kept);
+  }
   const given = summary?.text ?? "";
   // Notes that a model with a larger context has taken are summed up themselves.
   const isTooLong = given.length > textRoom(usable.model, SHARES.excerpt + SHARES.notes);

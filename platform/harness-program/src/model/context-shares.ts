@@ -31,6 +31,13 @@ export function textRoom({ contextWindow }: Model<Api>, share: number): number {
   return Math.floor(share * contextWindow * TOKEN_LENGTH);
 }
 
+/** Shortens what a person wrote. What they ask often stands after the text that it is about. */
+export function withoutMiddle(text: string, room: number, note: string): string {
+  if (text.length <= room) return text;
+  const half = Math.floor(room / 2);
+  return text.slice(0, half) + note + text.slice(text.length - half);
+}
+
 /** Shortens the longest texts, all to the same length, so that they fit into the room together. */
 export function fitting(texts: readonly string[], room: number, note: string): string[] {
   let left = room;

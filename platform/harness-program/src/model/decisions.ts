@@ -5,10 +5,12 @@ import {
   unframeNotice,
 } from "@kyr/agent-protocol/notice-frame.ts";
 import type { Entry } from "../session/saved-session.ts";
+import { withoutMiddle } from "./context-shares.ts";
 import { ASK_TOOL } from "./tool-names.ts";
 
 /** The longest text that is repeated whole, where there is room. */
 const MAX_LENGTH = 2000;
+const LEFT_OUT = " [… the middle is left out …] ";
 
 /**
  * What the person has asked for and decided, in their own words, as far as it fits: the first things, the
@@ -16,7 +18,7 @@ const MAX_LENGTH = 2000;
  */
 export function decisionsOf(entries: readonly Entry[], room: number): string {
   const longest = Math.min(MAX_LENGTH, Math.floor(room / 4));
-  const texts = decisionsIn(entries).map((text) => shortened(text, longest));
+  const texts = decisionsIn(entries).map((text) => withoutMiddle(text, longest, LEFT_OUT));
   const first = fittingCount(texts, room / 2);
   const latest = fittingCount(texts.slice(first).reverse(), room / 2);
   const left = texts.length - first - latest;
@@ -48,11 +50,6 @@ function decisionsIn(entries: readonly Entry[]): string[] {
       return [];
     return [`To “${questions.get(message.toolCallId)}”: ${contentText(message.content)}`];
   });
-}
-
-function shortened(text: string, longest: number): string {
-  if (text.length <= longest) return text;
-  return `${text.slice(0, longest)}… [${text.length - longest} more characters]`;
 }
 
 /** How many of the texts fit, from the first. */

@@ -103,6 +103,24 @@ async function textsOf(messages: readonly object[]): Promise<string[]> {
   );
 }
 
+test("a model that said nothing is told to go on, and not asked the same again", async () => {
+  const done = [person("Hi"), reply(call("a")), result("a", text("A"))];
+  expect(await textsOf([...done, reply(thoughts)])).toEqual([
+    ...["user Hi", "assistant ", "toolResult A", "user (Go on.)"],
+  ]);
+  expect((await textsOf([...done, reply(thoughts), person("So?")])).at(-1)).toBe("user So?");
+});
+
+test("of a message that is too long, the question at its end stays; a short one stays whole", async () => {
+  const failures = Array(20).fill(failure("prompt is too long"));
+  const asked = [person(`Annex. ${"word ".repeat(200_000)}What is the rent?`), person("Well?")];
+  const [long, short] = await textsOf([...asked, ...failures]);
+  expect(long).toMatch(
+    /^user Annex\..*the middle of this message is left out.*What is the rent\?$/is,
+  );
+  expect(short).toBe("user Well?");
+});
+
 test("what the person wrote while tools were running follows their results", async () => {
   const [a, b] = [result("a", text("A")), result("b", text("B"))];
   const both = reply(text("Well."), call("a"), call("b"));

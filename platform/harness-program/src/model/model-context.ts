@@ -6,13 +6,14 @@ import type {
   ToolResultMessage,
 } from "@earendil-works/pi-ai";
 import type { Entry, Summary } from "../session/saved-session.ts";
-import { fitting, SHARES, textRoom } from "./context-shares.ts";
+import { fitting, SHARES, textRoom, withoutMiddle } from "./context-shares.ts";
 import { decisionsOf } from "./decisions.ts";
 import { withoutPicturesRefused, withUsablePictures } from "./request-pictures.ts";
 import { type Reply, type Said, stepsOf } from "./steps.ts";
 
 /** Providers refuse messages with more than 128 calls. */
 const MAX_CALLS = 100;
+const MAX_HALVINGS = 4;
 /** What all providers take as a tool's name. */
 const MAX_NAME_LENGTH = 64;
 /** The ids of calls that all providers take; the second part is that of the item in one API. */
@@ -21,8 +22,10 @@ const USABLE_ID = /^[\w-]{1,40}(\|[\w-]{1,64})?$/;
 const INTERRUPTED = "This call was interrupted. It has no result, but may have taken effect.";
 const CUT =
   "[Cut off here: this was more than you can read at once. Read fewer documents, or smaller parts, at a time.]";
+const LEFT_OUT =
+  "\n[The middle of this message is left out: it is longer than you can read at once. Tell the person so.]\n";
 const OPENING = "(The conversation begins with your message.)";
-const GO_ON = "(Go on.)";
+export const GO_ON = "(Go on.)";
 
 /** The model that gets the request, and the ids that its messages hold so far. */
 interface Target {
@@ -42,14 +45,18 @@ export function modelMessages(
 ): Message[] {
   const recent = summary ? entries.filter(({ id }) => id >= summary.keptFrom) : entries;
   const target: Target = { model, ids: new Set() };
-  const messages = stepsOf(withoutPicturesRefused(recent)).flatMap((step) =>
+  const steps = stepsOf(withoutPicturesRefused(recent));
+  const messages = steps.flatMap((step) =>
     step.kind === "said" ? said(step, target) : repeated(step, target),
   );
   if (summary) messages.unshift(summaryMessage(summary, entries, model));
   // Providers want the person to have the first word, and the last one or a tool's result.
-  const [first, last] = [messages[0], messages.at(-1)];
+  const [first, last] = [messages[0], steps.at(-1)];
   if (first?.role === "assistant") messages.unshift(personSays(OPENING, first));
-  if (last?.role === "assistant") messages.push(personSays(GO_ON, last));
+  // A model that ended its turn without a word would do so again if it were only asked the same.
+  if (last?.kind === "reply" && last.calls.length === 0) {
+    messages.push(personSays(GO_ON, last.message));
+  }
   return withUsablePictures(messages, model);
 }
 
@@ -57,16 +64,19 @@ function personSays(content: string, { timestamp }: Message): Message {
   return { role: "user", content, timestamp };
 }
 
-/** Each refusal of a request as too long halves what its steps may take. */
+/**
+ * Each refusal of a request as too long halves what its steps may take. What is short stays whole, however
+ * often the person has tried.
+ */
 function roomOf({ overflows }: Said | Reply, { model }: Target): number {
-  return textRoom(model, SHARES.step) / 2 ** overflows;
+  return textRoom(model, SHARES.step) / 2 ** Math.min(overflows, MAX_HALVINGS);
 }
 
 function said(step: Said, target: Target): Message[] {
   const { content } = step.message;
   if (typeof content !== "string") return [step.message];
   if (!content.trim()) return [];
-  return [{ ...step.message, content: fitting([content], roomOf(step, target), CUT)[0]! }];
+  return [{ ...step.message, content: withoutMiddle(content, roomOf(step, target), LEFT_OUT) }];
 }
 
 /** A reply with the results of its calls. One with very many calls becomes several. */

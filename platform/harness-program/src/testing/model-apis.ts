@@ -500,7 +500,11 @@ const OLLAMA: ModelApi = {
       { most: 1000, formats: ["png", "jpeg", "webp"] },
     );
   },
-  errorBody: (error) => ({ error }),
+  errorBody: (message) => ({
+    error: message.startsWith("prompt is too long")
+      ? "the input length exceeds the context length"
+      : message,
+  }),
   messagesOf: chatMessagesOf,
   *piecesOf({ content, stopReason }, { input, output }) {
     const line = (piece: object, word?: string) => ({

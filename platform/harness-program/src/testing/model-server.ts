@@ -21,12 +21,11 @@ export interface ModelAnswers {
   replyTo: (request: ModelRequest) => AssistantMessage;
   /** The longest request that the models take, in tokens. */
   contextWindow?: number;
+  /** How many characters a token has: fewer in some languages. */
+  tokenLength?: number;
   /** Called before each word of a reply. */
   beforeWord?: (word: string) => Promise<void> | undefined;
 }
-
-/** Tokens have four characters here. */
-const TOKEN_LENGTH = 4;
 
 /**
  * Answers a request to any provider's model as that provider does: refuses what it would refuse, and
@@ -35,7 +34,7 @@ const TOKEN_LENGTH = 4;
 export async function answerAsProvider(
   request: IncomingMessage,
   response: ServerResponse,
-  { replyTo, contextWindow = Number.POSITIVE_INFINITY, beforeWord }: ModelAnswers,
+  { replyTo, contextWindow = Number.POSITIVE_INFINITY, tokenLength = 4, beforeWord }: ModelAnswers,
 ): Promise<boolean> {
   const api = modelApiAt(request.url);
   if (!api) return false;
@@ -44,7 +43,7 @@ export async function answerAsProvider(
   const body = (isPacked ? zstdDecompressSync(sent) : sent).toString();
   const asking = JSON.parse(body) as never;
   const { model } = asking as { model: string };
-  const input = Math.ceil(body.length / TOKEN_LENGTH);
+  const input = Math.ceil(body.length / tokenLength);
   const fault =
     input > contextWindow
       ? `prompt is too long: ${input} tokens > ${contextWindow} maximum`
@@ -60,7 +59,7 @@ export async function answerAsProvider(
   response.writeHead(200, { "content-type": "text/event-stream" });
   const usage = {
     input,
-    output: Math.ceil(JSON.stringify(reply.content).length / TOKEN_LENGTH),
+    output: Math.ceil(JSON.stringify(reply.content).length / tokenLength),
   };
   for (const { word, data } of api.piecesOf(reply, usage, model)) {
     if (word !== undefined) await beforeWord?.(word);

@@ -9,6 +9,7 @@ import {
   fauxToolCall,
   type Message,
 } from "@earendil-works/pi-ai";
+import { GO_ON } from "../model/model-context.ts";
 import type { ModelSource } from "../model/models.ts";
 
 /**
@@ -93,7 +94,9 @@ export function followScript({
  * that was answered before all documents had been read is made again.
  */
 function remainingLines(messages: readonly ScriptMessage[]): string[] {
-  const last = messages.findLastIndex((message) => message.role === "user");
+  const last = messages.findLastIndex(
+    (message) => message.role === "user" && textOf(message) !== GO_ON,
+  );
   const turn = messages.slice(last);
   const early = turn.filter(
     (message) => message.role === "toolResult" && textOf(message).includes("still being read"),

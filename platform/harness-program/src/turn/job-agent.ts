@@ -20,7 +20,7 @@ import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { untilAborted } from "@kyr/node-kit/until-aborted.ts";
 import type { TurnTrace } from "../app/turn-trace.ts";
 import type { TurnTracer } from "../app/turn-tracer.ts";
-import { fullnessOf, type SummaryOptions, summaryOf } from "../model/compaction.ts";
+import { fillOf, type SummaryOptions, summaryOf } from "../model/compaction.ts";
 import { SHARES } from "../model/context-shares.ts";
 import { modelMessages } from "../model/model-context.ts";
 import type { ModelSource, UsableModel } from "../model/models.ts";
@@ -68,6 +68,8 @@ export interface JobAgentOptions extends Equipper {
 const MAX_SUMMARIES = 12;
 /** How often a request that is too long is tried again, each time with less in it. */
 const MAX_OVERFLOWS = 4;
+/** How many replies in a row may be cut off within a tool call, which the model then makes again. */
+const MAX_CUT_CALLS = 3;
 /** How long a provider may be silent. A model on one's own machine has no such limit. */
 const SILENCE_LIMIT_MS = 300_000;
 
@@ -87,6 +89,7 @@ export class JobAgent {
   /** The person has written something that no request to the model has included yet. */
   #hasUnanswered = false;
   #failures = 0;
+  #cutCalls = 0;
   /** How often the conversation was summed up in this turn. */
   #summaries = 0;
   /** The model gave no summary in this turn, so it is only asked for another one in need. */
@@ -192,6 +195,7 @@ export class JobAgent {
   /** Calls the model until it has answered every message. */
   async #answer(): Promise<void> {
     this.#failures = 0;
+    this.#cutCalls = 0;
     this.#summaries = 0;
     this.#givesNoSummary = false;
     this.#equipment = await untilAborted(this.#options.equip(), this.#signal);
@@ -214,11 +218,16 @@ export class JobAgent {
       sessionId: this.#options.session.job.jobId,
       identity: { userAgent: { custom: "Tessary" }, attribution: null },
       prepareRequest: async () => {
+        if (this.#cutCalls >= MAX_CUT_CALLS) {
+          throw new Error(
+            "The model tried to write more at once than it can, again and again. Ask for it in smaller parts, or choose another model.",
+          );
+        }
         await this.#resolveModel();
         let context = this.#context();
-        const fullness = fullnessOf(context.messages as Message[], this.#usable!);
+        const { fullness, density } = fillOf(context.messages as Message[], this.#usable!);
         if (fullness > (this.#givesNoSummary ? 1 : SHARES.full)) {
-          await this.#compact("threshold", { mustShrink: fullness > 1 });
+          await this.#compact("threshold", { density, mustShrink: fullness > 1 });
           context = this.#context();
         }
         this.#isAsking = true;
@@ -284,10 +293,10 @@ export class JobAgent {
 
   #record(given: Message): void {
     const { session, view } = this.#options;
-    const message: Message = isCutInCall(given)
-      ? { ...given, stopReason: "toolUse" as const }
-      : given;
+    const isCut = isCutInCall(given);
+    const message: Message = isCut ? { ...given, stopReason: "toolUse" as const } : given;
     if (message.role === "assistant") {
+      this.#cutCalls = isCut ? this.#cutCalls + 1 : 0;
       this.#isAsking = false;
       const failed = message.stopReason === "error";
       this.#failures = failed ? this.#failures + 1 : 0;
@@ -342,7 +351,7 @@ export class JobAgent {
     view.update({ compactions: [{ reason }], generation: undefined });
     const summary = await summaryOf(session, this.#usable!, this.#signal, options);
     if (summary) session.summarise(summary);
-    else this.#givesNoSummary = true;
+    this.#givesNoSummary = !summary && reason === "threshold";
     view.update({ compactions: undefined });
   }
 
