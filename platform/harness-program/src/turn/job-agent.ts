@@ -64,7 +64,7 @@ export interface JobAgentOptions extends Equipper {
   models: ModelSource;
 }
 
-/** How often a conversation may be summed up in one turn before its end. */
+/** How often a conversation may be summed up in one turn while the model only repeats its tool calls. */
 const MAX_SUMMARIES = 12;
 /** How often a request that is too long is tried again, each time with less in it. */
 const MAX_OVERFLOWS = 4;
@@ -90,7 +90,8 @@ export class JobAgent {
   #hasUnanswered = false;
   #failures = 0;
   #cutCalls = 0;
-  /** How often the conversation was summed up in this turn. */
+  /** The tool calls of this turn, and how often the conversation was summed up since the last new one. */
+  readonly #calls = new Set<string>();
   #summaries = 0;
   /** The model gave no summary in this turn, so it is only asked for another one in need. */
   #givesNoSummary = false;
@@ -196,6 +197,7 @@ export class JobAgent {
   async #answer(): Promise<void> {
     this.#failures = 0;
     this.#cutCalls = 0;
+    this.#calls.clear();
     this.#summaries = 0;
     this.#givesNoSummary = false;
     this.#equipment = await untilAborted(this.#options.equip(), this.#signal);
@@ -297,6 +299,12 @@ export class JobAgent {
     const message: Message = isCut ? { ...given, stopReason: "toolUse" as const } : given;
     if (message.role === "assistant") {
       this.#cutCalls = isCut ? this.#cutCalls + 1 : 0;
+      for (const block of message.content) {
+        if (block.type !== "toolCall") continue;
+        const { size } = this.#calls;
+        this.#calls.add(JSON.stringify([block.name, block.arguments]));
+        if (this.#calls.size > size) this.#summaries = 0;
+      }
       this.#isAsking = false;
       const failed = message.stopReason === "error";
       this.#failures = failed ? this.#failures + 1 : 0;
@@ -321,7 +329,9 @@ export class JobAgent {
    */
   async #shouldTryAgain(): Promise<boolean> {
     const { session, view } = this.#options;
-    const [before, last] = session.entries.slice(-2).map(({ message }) => message);
+    // The app may have recorded something while the model was asked.
+    const said = session.entries.filter(({ kind }) => kind !== "tessary.notice");
+    const [before, last] = said.slice(-2).map(({ message }) => message);
     if (last && isSilent(last)) {
       if (!before || !isSilent(before)) return true;
       throw new Error("The model gave no answer. Ask again, or choose another model.");

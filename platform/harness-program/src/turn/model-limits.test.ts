@@ -7,9 +7,17 @@ import { SessionStore } from "../session/session-store.ts";
 import { AppSide } from "../testing/app-side.ts";
 import { answerAsProvider, type ModelAnswers } from "../testing/model-server.ts";
 import { providerModels } from "../testing/provider-models.ts";
+import { int, obj } from "../tools/parameters.ts";
+import { defineTool } from "../tools/tool.ts";
 
 const CONTEXT_WINDOW = 20_000;
 const INSTRUCTIONS = "You help. ".repeat(300);
+const READ = defineTool({
+  name: "read",
+  description: "Reads a document.",
+  parameters: obj({ document: int() }),
+  run: async ({ document }) => `Document ${document}. `.repeat(2000),
+});
 
 async function start(provider: string, modelId: string, answers: ModelAnswers) {
   const { origin } = await startTestServer(async (request, response) => {
@@ -23,7 +31,7 @@ async function start(provider: string, modelId: string, answers: ModelAnswers) {
     session,
     models: await providerModels(origin, CONTEXT_WINDOW),
     send: (frame) => app.receiveLine(JSON.stringify(frame)),
-    equipper: async () => ({ equip: async () => ({ systemPrompt: INSTRUCTIONS, tools: [] }) }),
+    equipper: async () => ({ equip: async () => ({ systemPrompt: INSTRUCTIONS, tools: [READ] }) }),
   });
   const app = new AppSide((line) => void task.receive(line));
   await task.announce();
@@ -57,4 +65,36 @@ test("a model that keeps writing more at once than it can is not asked for ever"
   });
   expect((await app.ask("Write a book.")).at(-1)).toContain("Ask for it in smaller parts");
   expect(requests).toBe(3);
+});
+
+test("a reply that failed is asked for again, also when something happened meanwhile", async () => {
+  const replies = [
+    fauxAssistantMessage([], { stopReason: "error", errorMessage: "overloaded" }),
+    fauxAssistantMessage([]),
+    fauxAssistantMessage("At last."),
+  ];
+  const app = await start("ollama", "local", {
+    replyTo() {
+      void app.request({ type: "note", tag: "opened", text: "A document." });
+      return replies.shift()!;
+    },
+  });
+  expect(await app.ask("Hi")).toContain("assistant: At last.");
+});
+
+test.each([
+  ["any number of documents can be read in one turn", (document: number) => document, "All read."],
+  ["reading the same again and again has an end", (document: number) => document % 3, "stopped"],
+])("%s", async (_, documentOf, end) => {
+  let reads = 0;
+  const app = await start("ollama", "local", {
+    replyTo({ body }) {
+      if (body.includes("You keep the notes")) return fauxAssistantMessage("Notes.");
+      if (reads === 60) return fauxAssistantMessage("All read.");
+      return fauxAssistantMessage([fauxToolCall("read", { document: documentOf(++reads) })], {
+        stopReason: "toolUse",
+      });
+    },
+  });
+  expect((await app.ask("Read them all.")).at(-1)).toContain(end);
 });
