@@ -8,7 +8,7 @@ import {
 } from "@earendil-works/pi-ai";
 import { startTestServer } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { expect, test } from "vitest";
+import { describe, expect, test } from "vitest";
 import { JobServer } from "../job-server.ts";
 import { SessionStore } from "../session/session-store.ts";
 import { AppSide } from "../testing/app-side.ts";
@@ -19,7 +19,8 @@ import { askTool } from "../tools/ask-tool.ts";
 import { int, obj } from "../tools/parameters.ts";
 import { defineTool, type Tool } from "../tools/tool.ts";
 
-const TURNS = 300;
+/** Each conversation has three parts of so many turns, and goes on in each as after a restart. */
+const TURNS = 100;
 const CONTEXT_WINDOW = 10_000;
 const FIRST = "Never touch annex B.";
 
@@ -72,7 +73,7 @@ function replyOf({ messages, body }: ModelRequest, random: Random): AssistantMes
   }
   const steps = messages.length - messages.findLastIndex(({ role }) => role === "user");
   const thoughts = random.chance(0.4) ? [fauxThinking("Let me think.")] : [];
-  const text = [fauxText(`An answer, ${"word ".repeat(random.below(80))}.`)];
+  const text = [fauxText(`An answer, ${"word_".repeat(random.below(80))}.`)];
   const kind = random.below(20);
   if (kind === 0) return fauxAssistantMessage(thoughts);
   if (kind === 1) return fauxAssistantMessage([fauxThinking("Hm.")], { stopReason: "length" });
@@ -94,88 +95,97 @@ function replyOf({ messages, body }: ModelRequest, random: Random): AssistantMes
   });
 }
 
-test.each([1, 2])(
-  "300 turns with all providers meet no refusal, and the first instruction is kept (seed %i)",
-  async (seed) => {
-    const random = randomFrom(seed);
-    const modelRandom = randomFrom(seed + 1000);
-    const faults: string[] = [];
-    let summaries = 0;
-    const server = await startTestServer(async (request, response) => {
-      await answerAsProvider(request, response, {
-        contextWindow: CONTEXT_WINDOW,
-        replyTo(asked) {
-          const { path, fault, body } = asked;
-          const isSummary = body.includes("You keep the notes");
-          if (isSummary) summaries++;
-          if (fault) faults.push(`${path}: ${fault}`);
-          if (!isSummary && !body.includes(FIRST)) faults.push(`${path}: forgotten: ${summaries}`);
-          return replyOf(asked, modelRandom);
-        },
+describe.each([1, 2])("seed %i", (seed) => {
+  const store = new SessionStore(temporaryFolder());
+
+  test.each([1, 2, 3])(
+    "turns with all providers meet no refusal, and the first instruction is kept (part %i)",
+    async (part) => {
+      const random = randomFrom(10 * seed + part);
+      const modelRandom = randomFrom(1000 * seed + part);
+      const faults: string[] = [];
+      let summaries = 0;
+      const server = await startTestServer(async (request, response) => {
+        await answerAsProvider(request, response, {
+          contextWindow: CONTEXT_WINDOW,
+          replyTo(asked) {
+            const { path, fault, body } = asked;
+            const isSummary = body.includes("You keep the notes");
+            if (isSummary) summaries++;
+            if (fault) faults.push(`${path}: ${fault}`);
+            if (!isSummary && !body.includes(FIRST))
+              faults.push(`${path}: forgotten: ${summaries}`);
+            return replyOf(asked, modelRandom);
+          },
+        });
       });
-    });
-    const models = await providerModels(server.origin, CONTEXT_WINDOW);
-    const store = new SessionStore(temporaryFolder());
+      const models = await providerModels(server.origin, CONTEXT_WINDOW);
 
-    async function start(isNew: boolean) {
-      const session = isNew
-        ? store.create({ jobId: "job-1", workdir: "/w", title: "Read", createdAt: 1 })
-        : store.open("job-1");
-      const task: JobServer = new JobServer({
-        session,
-        models,
-        send: (frame) => app.receiveLine(JSON.stringify(frame)),
-        equipper: async (questions) => ({
-          equip: async () => ({ systemPrompt: "You help.", tools: [...TOOLS, askTool(questions)] }),
-        }),
-      });
-      const app = new AppSide((line) => void task.receive(line));
-      await task.announce();
-      return { app, task, session };
-    }
+      async function start(isNew: boolean) {
+        const session = isNew
+          ? store.create({ jobId: "job-1", workdir: "/w", title: "Read", createdAt: 1 })
+          : store.open("job-1");
+        const task: JobServer = new JobServer({
+          session,
+          models,
+          send: (frame) => app.receiveLine(JSON.stringify(frame)),
+          equipper: async (questions) => ({
+            equip: async () => ({
+              systemPrompt: "You help.",
+              tools: [...TOOLS, askTool(questions)],
+            }),
+          }),
+        });
+        const app = new AppSide((line) => void task.receive(line));
+        await task.announce();
+        return { app, task, session };
+      }
 
-    let { app, task, session } = await start(true);
-    const say = (text: string) => app.request({ type: "prompt", text });
-    /** Does what a person does, until the agent has ended its turn. */
-    async function finishTurn() {
-      while (app.isWorking) {
-        const [question] = app.questions;
-        const whim = random.below(100);
-        if (question && whim < 60) {
-          const answer = { value: random.one(["A", "B"]) };
-          await app.request({ type: "answer", promptId: question, answer });
-        } else if (question || whim < 5) await say("Something else.");
-        else if (whim < 10) await app.request({ type: "abort" });
-        else if (whim < 20) await app.request({ type: "note", tag: "opened", text: "A document." });
-        await sleep(5);
+      let { app, task, session } = await start(part === 1);
+      const say = (text: string) => app.request({ type: "prompt", text });
+      /** Does what a person does, until the agent has ended its turn. */
+      async function finishTurn() {
+        while (app.isWorking) {
+          const [question] = app.questions;
+          const whim = random.below(100);
+          if (question && whim < 60) {
+            const answer = { value: random.one(["A", "B"]) };
+            await app.request({ type: "answer", promptId: question, answer });
+          } else if (question || whim < 5) await say("Something else.");
+          else if (whim < 10) await app.request({ type: "abort" });
+          else if (whim < 20)
+            await app.request({ type: "note", tag: "opened", text: "A document." });
+          await sleep(5);
+        }
       }
-    }
 
-    await say(FIRST);
-    await finishTurn();
-    for (let turn = 1; turn < TURNS; turn++) {
-      if (random.chance(0.2)) {
-        await app.request({ type: "set_model", ...random.one(PROVIDER_MODELS) });
-        await app.request({ type: "set_thinking_level", level: random.one(["off", "medium"]) });
-      }
-      if (random.chance(0.03)) {
-        await task.close();
-        session.close();
-        ({ app, task, session } = await start(false));
-      }
-      const said = session.entries.filter(({ kind }) => kind === "pi.user");
-      if (random.chance(0.03) && said.length > 5) {
-        await app.request({ type: "rewind", entryId: said.at(-1 - random.below(3))!.id });
-      }
-      await say(`Question ${turn}. ${"More of it. ".repeat(random.below(20))}`);
+      if (part === 1) await say(FIRST);
       await finishTurn();
-    }
-    expect(faults).toEqual([]);
-    const errors = session.entries.flatMap(({ message }) =>
-      message.role === "assistant" && message.stopReason === "error" ? message.errorMessage : [],
-    );
-    expect(errors.filter((error) => !error?.startsWith("The model gave no answer."))).toEqual([]);
-    expect(summaries).toBeGreaterThanOrEqual(10);
-  },
-  60_000,
-);
+      for (let turn = 1; turn <= TURNS; turn++) {
+        if (random.chance(0.2)) {
+          await app.request({ type: "set_model", ...random.one(PROVIDER_MODELS) });
+          await app.request({ type: "set_thinking_level", level: random.one(["off", "medium"]) });
+        }
+        if (random.chance(0.03)) {
+          await task.close();
+          session.close();
+          ({ app, task, session } = await start(false));
+        }
+        const said = session.entries.filter(({ kind }) => kind === "pi.user");
+        if (random.chance(0.03) && said.length > 5) {
+          await app.request({ type: "rewind", entryId: said.at(-1 - random.below(3))!.id });
+        }
+        await say(`Question ${turn}. ${"More of it. ".repeat(random.below(20))}`);
+        await finishTurn();
+      }
+      expect(faults).toEqual([]);
+      const errors = session.entries.flatMap(({ message }) =>
+        message.role === "assistant" && message.stopReason === "error" ? message.errorMessage : [],
+      );
+      expect(errors.filter((error) => !error?.startsWith("The model gave no answer."))).toEqual([]);
+      expect(summaries).toBeGreaterThanOrEqual(4);
+      await task.close();
+      session.close();
+    },
+  );
+});
