@@ -140,6 +140,17 @@ test("a focused citation is scrolled to for every request, however far back it l
   }
 });
 
+test("a citation in the middle of a very long answer is scrolled to while the rest is drawn", async () => {
+  // Each is much higher than its room is estimated.
+  const code = `\`\`\`\n${"a\n".repeat(500)}\`\`\``;
+  const sections = Array.from({ length: 60 }, (_, n) => `See [1](a${n}.pdf#page=1)\n\n${code}\n\n`);
+  const messages = [answer(sections.join("")), message("b", "assistant", "The end")];
+  const citation = conversationCitations(messages)[30]!;
+  await renderChat({ messages, focusedCitation: { ...citation, requestId: 1 } });
+  const cited = document.querySelector("[data-citation-active=true] button");
+  await expect.element(page.elementLocator(cited!)).toBeInViewport();
+});
+
 test("an answer that streams does not pull the view away from a focused citation", async () => {
   const earlier = LONG.slice(0, 20);
   const chat = await renderChat({ messages: earlier, busy: true });

@@ -117,13 +117,14 @@ const Prose = memo(function Prose({ source, hasGrown }: ProseProps) {
       {stretches.map((sections, index) => {
         const { offset } = sections[0]!;
         const end = stretches[index + 1]?.[0]?.offset ?? source.length;
-        const isFocused = focus !== undefined && focus.offset >= offset && focus.offset < end;
+        // What is drawn above a citation later would move it away from where the scroll is heading.
+        const leadsToFocus = focus !== undefined && focus.offset >= offset;
         return (
           <Stretch
             key={offset}
             sections={sections}
             isLast={end === source.length}
-            isUrgent={isDrawnWhole || isFocused || source.length - end < DRAWN_AT_ONCE}
+            isUrgent={isDrawnWhole || leadsToFocus || source.length - end < DRAWN_AT_ONCE}
           />
         );
       })}
