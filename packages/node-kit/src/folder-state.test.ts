@@ -21,7 +21,9 @@ test("a folder that doesn't answer is named within the time, and used again once
   expect(await Promise.all(states)).toEqual(["folder", "other", "other"]);
   signalHelper("SIGSTOP");
   expect(await folderState(folder, 100)).toBe("silent");
+  const clock = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 60_000);
   await expect(assertAnswers(folder)).rejects.toThrow(`${folder} doesn't answer.`);
+  clock.mockRestore();
   signalHelper("SIGCONT");
   await vi.waitFor(async () => expect(await folderState(folder)).toBe("folder"));
 });

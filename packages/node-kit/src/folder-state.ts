@@ -13,8 +13,8 @@ import { TIMED_OUT, valueWithin } from "./within-time.ts";
 /** What is known of a path: "silent" when it didn't answer in time, "other" when it is no folder. */
 export type FolderState = "folder" | "other" | "silent";
 
-/** How long a folder may take to answer, as a disk that has to wake up. */
-const PATIENCE_MS = 3000;
+/** How long a folder may take to answer. A disk that has to spin up again needs most of it. */
+const PATIENCE_MS = 10_000;
 
 /** How long any call waits, because a folder that was silent may answer again. */
 const SHORTEST_WAIT_MS = 50;
@@ -107,38 +107,46 @@ function startHelper(): Helper {
   return started;
 }
 
+interface Visit {
+  isFolder: boolean;
+  device?: number;
+}
+
 /** Runs in the helper, as source text, so it can use nothing from outside. */
 function answerFromHelper(): void {
   const { opendir, stat } = process.getBuiltinModule("node:fs/promises");
   const { dirname } = process.getBuiltinModule("node:path");
-  const visits = new Map<string, Promise<boolean>>();
+  const visits = new Map<string, Promise<Visit>>();
 
   /** Visits the folders above first, and each only once at a time. */
-  const visit = (path: string): Promise<boolean> => {
+  const visit = (path: string): Promise<Visit> => {
     const known = visits.get(path);
     if (known) return known;
     const visited = touch(path).finally(() => visits.delete(path));
     visits.set(path, visited);
     return visited;
   };
-  const touch = async (path: string): Promise<boolean> => {
+  const touch = async (path: string): Promise<Visit> => {
     const parent = dirname(path);
-    if (parent !== path) await visit(parent);
+    const above = parent === path ? undefined : await visit(parent);
     try {
-      if (!(await stat(path)).isDirectory()) return false;
+      const found = await stat(path);
+      const isFolder = found.isDirectory();
+      // The system may know all folders of a share from before, but has to ask the server to open one.
+      if (isFolder && found.dev !== above?.device) {
+        await opendir(path).then(
+          (folder) => folder.close(),
+          () => {},
+        );
+      }
+      return { isFolder, device: found.dev };
     } catch {
-      return false;
+      return { isFolder: false };
     }
-    // The system may know the folder itself from before, but has to ask the server to open it.
-    await opendir(path).then(
-      (folder) => folder.close(),
-      () => {},
-    );
-    return true;
   };
 
   process.on("message", async ({ id, folder }: { id: number; folder: string }) => {
-    const isFolder = await visit(folder);
+    const { isFolder } = await visit(folder);
     process.send?.({ id, isFolder }, () => {});
   });
   process.send?.("ready", () => {});

@@ -11,35 +11,29 @@ type UsedPaths = {
 
 /**
  * The methods that use folders and documents of the person, and which. Those that only control a job
- * are not among them: a job whose folder doesn't answer can be stopped, closed and deleted.
+ * are not among them: a job whose folder doesn't answer can be stopped, closed and deleted. Methods that
+ * later calls must not overtake ask the folder themselves, once they have taken their turn.
  */
 const USED_PATHS: UsedPaths = {
   createAgent: (_, request) => {
     if ("workspaceRoot" in request) return [request.workspaceRoot];
     return "documents" in request ? request.documents : [];
   },
-  resumeAgent: (inJob, agentId) => inJob(agentId),
   sendPrompt: (inJob, agentId) => inJob(agentId),
   importExternalSession: (_, _source, _file, workdir) => [workdir],
 
   fsExists: (inJob, agentId, path) => inJob(agentId, path),
   readFileBytes: (inJob, agentId, path) => inJob(agentId, path),
   readDocumentBytes: (inJob, agentId, path) => inJob(agentId, path),
-  openDocumentBytes: (inJob, agentId, path) => inJob(agentId, path),
-  observeOpenDocument: (inJob, agentId, path) => inJob(agentId, path),
   listDocumentVersions: (inJob, agentId, path) => inJob(agentId, path),
   readDocumentVersion: (inJob, agentId, path) => inJob(agentId, path),
   restoreDocumentVersion: (inJob, agentId, path) => inJob(agentId, path),
   resolveCitationBlock: (inJob, agentId, path) => inJob(agentId, path),
   resolveCitationBlocks: (inJob, agentId, path) => inJob(agentId, path),
   openViewerDocument: (inJob, agentId, path) => inJob(agentId, path),
-  mountViewerDocument: (inJob, _slot, agentId, path) => inJob(agentId, path),
-  announceCanvasViewer: (inJob, agentId) => inJob(agentId),
-  notifyCanvasOpened: (inJob, agentId, path) => inJob(agentId, path),
 
   deskListing: (_, folder) => [folder],
   documentThumbnail: (_, path) => [path],
-  previewDeskDocument: (_, _slot, path) => [path],
   checkDocuments: (_, paths) => paths,
   importDroppedDocuments: (_, paths) => paths,
 };

@@ -12,6 +12,7 @@ import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import { isHidden } from "@kyr/harness/sandbox/hidden-files.ts";
 import { isDeniedRead } from "@kyr/harness/sandbox/manifest.ts";
 import { isInside, realpathDeepest, unlessMissing } from "@kyr/node-kit/files.ts";
+import { assertAnswers } from "@kyr/node-kit/folder-state.ts";
 import { KeyedQueue } from "@kyr/node-kit/keyed-queue.ts";
 import type { CanvasContextRegistry } from "../canvas/canvas-context.ts";
 import { type CanvasStore, registerCanvasPage } from "../canvas/canvas-store.ts";
@@ -78,8 +79,9 @@ export function createCanvasMethods(
 
   /** Registers the viewer, based on the revision of the file that its page was served. */
   async function announce(agentId: string, viewer: PageViewer): Promise<void> {
-    await assertGiven(agentId, viewer);
     const root = context.requireWorkspaceRoot(agentId);
+    await assertAnswers(root);
+    await assertGiven(agentId, viewer);
     const served = services.canvasStore.get(viewer.pageId)?.served;
     const revision = served?.get(resolve(root, viewer.docPath));
     const key = revision && (await unlessMissing(diskRevisions.keyFor(root, viewer.docPath)));

@@ -5,6 +5,7 @@ import { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
 import { startManager } from "@kyr/agent-runtime/testing/start-manager.ts";
 import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
 import { isOutsideWorkspace } from "@kyr/desktop-protocol/ipc-errors.ts";
+import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
@@ -13,6 +14,7 @@ import { expect, test } from "vitest";
 import { createOutsideDocuments } from "../workspaces/external-links.ts";
 import { createJobRegister } from "../workspaces/job-register.ts";
 import { WordKeeper } from "../workspaces/word-keeper.ts";
+import { withAnsweringFolders } from "./answering-folders.ts";
 import { createWiringContext } from "./wiring-context.ts";
 import { createJobMethods } from "./wiring-jobs.ts";
 import { createWordMethods } from "./wiring-words.ts";
@@ -39,9 +41,12 @@ function setUp(workerOptions: { bin?: string } = {}) {
     broadcast: (event: DesktopEvent) => events.push(event),
   };
   const context = createWiringContext(services);
-  return {
+  const api = {
     ...createJobMethods(services, context),
     ...createWordMethods(services, context),
+  } as DesktopApi;
+  return {
+    ...withAnsweringFolders(api, context.workspaceRootByAgent),
     context,
     launches,
     saved,
@@ -131,6 +136,7 @@ test("whatever is asked of a task that is being resumed waits for that", async (
   api.launches.length = 0;
 
   const resumed = [api.resumeAgent(id), api.resumeAgent(id)];
+  expect(await api.getChat(id)).toEqual([]);
   await api.sendPrompt(id, "say hello");
   expect(api.launches).toHaveLength(1);
   expect(await resumed[0]).toBe(await resumed[1]);

@@ -1,7 +1,9 @@
+import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import { expect, test, vi } from "vitest";
 import { JOB, pdfRevision, startTestHost } from "../testing/live-documents.ts";
 import type { ViewerPool } from "../window/viewer-pool.ts";
 import type { ViewerOpenRequest } from "../window/viewer-view.ts";
+import { withAnsweringFolders } from "./answering-folders.ts";
 import { createViewerMethods, type ViewerMethodServices } from "./wiring-viewers.ts";
 
 test("a document whose viewer crashes is shown again, but not twice within a minute", async () => {
@@ -35,4 +37,24 @@ test("a document whose viewer crashes is shown again, but not twice within a min
     3,
     [["The viewer of a.pdf keeps crashing."]],
   ]);
+});
+
+test("a document that is released while its folder is still asked isn't shown", async () => {
+  const { services, context } = await startTestHost({ "a.pdf": pdfRevision("first") });
+  let releases = 0;
+  const open = vi.fn();
+  const watchForRelease = () => {
+    const before = releases;
+    return () => releases !== before;
+  };
+  const viewerPool = { slot: () => ({ watchForRelease, shows: () => false }), open };
+  const methods = createViewerMethods(
+    { ...services, viewerPool } as unknown as ViewerMethodServices,
+    context,
+  );
+  const api = withAnsweringFolders(methods as DesktopApi, context.workspaceRootByAgent);
+  const mounted = api.mountViewerDocument(0, JOB, "a.pdf", "key");
+  releases++;
+  await mounted;
+  expect(open).not.toHaveBeenCalled();
 });

@@ -1,11 +1,12 @@
 import { readFile } from "node:fs/promises";
-import { basename } from "node:path";
+import { basename, resolve } from "node:path";
 import { classifyDocument } from "@kyr/agent-protocol/documents.ts";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import type { DocumentBytes } from "@kyr/desktop-protocol/results.ts";
 import { MalformedPdfError } from "@kyr/docbundle/errors.ts";
+import { assertAnswers } from "@kyr/node-kit/folder-state.ts";
 import { lastingCrashTest } from "../window/crash-recovery.ts";
 import type { ViewerPool } from "../window/viewer-pool.ts";
 import type { ViewerOpenRequest, ViewerServices } from "../window/viewer-view.ts";
@@ -73,6 +74,7 @@ export function createViewerMethods(
     const viewerKind = engineFor("mountViewerDocument", subpath);
     const inPlace = viewerPool.slot(slot).shows(target.mountKey);
     const wasReleased = viewerPool.slot(slot).watchForRelease();
+    await assertAnswers(resolve(root, subpath));
     const read = await readForMount(root, subpath, target.version).catch(explainDamage);
     const { bytes, damage, readOnly, hasUnsavedEdits, recordBase: onHeld, version } = read;
     try {
@@ -142,6 +144,7 @@ export function createViewerMethods(
       }
       const viewerKind = engineFor("previewDeskDocument", file);
       const wasReleased = viewerPool.slot(slot).watchForRelease();
+      await assertAnswers(file);
       const real = await services.outsideDocuments.resolvePreview(file);
       const bytes = await readFile(real);
       assertEngineBytes(file, viewerKind, bytes);

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { canonicalise } from "@kyr/agent-protocol/live-document-paths.ts";
+import { assertAnswers } from "@kyr/node-kit/folder-state.ts";
 import type { ShellPage } from "@kyr/shell/page.ts";
 import { createDiskRevisions } from "../live-documents/disk-revisions.ts";
 import { KeptEdits } from "../live-documents/kept-edits.ts";
@@ -45,7 +46,10 @@ export function composeLiveDocuments(
     /** The main page's source, then those of the native viewers. */
     windowSources,
     documentSources: () => [...windowSources, ...pageViewers.sources()],
-    diskRevisions: createDiskRevisions(canonicalise),
+    diskRevisions: createDiskRevisions(async (path) => {
+      await assertAnswers(path);
+      return canonicalise(path);
+    }),
     keptEdits: new KeptEdits(
       join(services.shell.app.userDataFolder, "unsaved-edits"),
       services.files.copyThread,

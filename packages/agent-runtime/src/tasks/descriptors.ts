@@ -39,7 +39,7 @@ export async function toIdleDescriptor(
     id: agentId,
     title,
     workspaceRoot,
-    ...(state !== "silent" && workspaceKind(workspaceRoot, tests)),
+    ...workspaceKind(workspaceRoot, tests),
     status: state === "other" ? "disappeared" : "idle-resumable",
     lastActivityAt,
     seen: true,
