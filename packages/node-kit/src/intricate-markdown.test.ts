@@ -26,6 +26,7 @@ test.each([
   ["a long table with emphasis", "| *a* | _b_ |\n".repeat(5000)],
   ["lists that end again", "- a\n  - b\n    - c\n\nText\n\n".repeat(50)],
   ["code", `\`\`\`\n${"*a_ ".repeat(2000)}\n\`\`\``],
+  ["a form to fill in", `Name: ${"_".repeat(40)}\n`.repeat(100)],
   ["links", "[1](a.pdf#page=1) ".repeat(3000)],
 ])("is drawn: %s", (_, markdown) => {
   expect(isIntricateMarkdown(markdown)).toBe(false);

@@ -9,8 +9,11 @@ const MAX_DEPTH = 32;
 const MAX_PARAGRAPH_MARKS = 2000;
 const MAX_UNDERLINES = 1000;
 
-/** Marks that make the parser search backwards for a partner. */
-const MARK = /[*_~]|\](?!\()/g;
+/**
+ * Marks that make the parser search backwards for a partner. Those before a space open nothing, so they
+ * do that only once, as in a form with a line to fill in.
+ */
+const MARK = /(?<![*_~])[*_~]+(?!\S)|[*_~]|\](?!\()/g;
 
 /** Ends a paragraph, as a blank line does. */
 const NEW_BLOCK = /^[ \t]*(?:[-+*] |\d{1,9}[.)] |\|)/;

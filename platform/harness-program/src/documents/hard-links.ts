@@ -1,5 +1,5 @@
 import { type BigIntStats, lstatSync } from "node:fs";
-import { lstat, readdir } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { isDeniedRead } from "@kyr/harness/sandbox/manifest.ts";
 
@@ -34,12 +34,12 @@ function sharedIdentity(stats: BigIntStats | undefined): string | undefined {
 async function sharedIdentitiesIn(denied: readonly string[]): Promise<Set<string>> {
   const identities = new Set<string>();
   const visit = async (path: string): Promise<void> => {
-    const stats = await lstat(path, { bigint: true }).catch(() => undefined);
+    const stats = statsOf(path);
     const identity = sharedIdentity(stats);
     if (identity) identities.add(identity);
-    if (stats?.isDirectory()) await Promise.all((await entriesOf(path)).map(visit));
+    if (stats?.isDirectory()) for (const entry of await entriesOf(path)) await visit(entry);
   };
-  for (const place of denied) await Promise.all((await pathsOf(place)).map(visit));
+  for (const place of denied) for (const path of await pathsOf(place)) await visit(path);
   return identities;
 }
 
