@@ -43,7 +43,8 @@ function searchable(text: string): string {
 }
 
 const BOUNDARY_AT_OTHER_LETTER = /\\b(?!\p{ASCII})\p{L}|(?!\p{ASCII})\p{L}\\b/u;
-const ESCAPE_OR_CLASS = /\\.|\[\^?\]?(?:\[:\^?\w+:\]|\\.|[^\]\\])*\]/gs;
+/** A class without an end is matched too, so that what follows is read only once. */
+const ESCAPE_OR_CLASS = /\\.|\[\^?\]?(?:\[:\^?\w+:\]|\\.|[^\]\\])*(?:\]|\\?$)/gs;
 const WORD_CHARACTERS = "\\w\\p{L}\\p{M}\\p{N}";
 
 /** Makes \w match the letters of all languages, of which RE2 leaves out all but a to z. */
