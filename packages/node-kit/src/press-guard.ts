@@ -27,11 +27,12 @@ export function guardFromStrayPresses(
   /** Whether the button of the pointer went down too early. Its release must not count either. */
   let isPointerRefused = true;
 
-  /** What the person does in a modal dialog can change its size. */
+  /** What the person does in a modal dialog can change its size, but another dialog can cover it. */
   function currentPlace(): string {
-    if (isModal) return "modal";
     const { x, y, width, height } = element.getBoundingClientRect();
-    return [x, y, width, height].map(Math.round).join(" ");
+    if (!isModal) return [x, y, width, height].map(Math.round).join(" ");
+    const atCentre = document.elementFromPoint(x + width / 2, y + height / 2);
+    return element.contains(atCentre) ? "on top" : "covered";
   }
 
   function takesPresses(): boolean {
@@ -72,9 +73,13 @@ export function guardFromStrayPresses(
     if (isByPointer ? isPointerRefused : !takesPresses()) refuse(event);
   }
 
-  /** A space on a button presses it. */
-  const isTyping = ({ key, ctrlKey, metaKey, target }: KeyboardEvent) =>
-    key.length === 1 && !ctrlKey && !metaKey && (key !== " " || target === element);
+  /** Space is a press too. */
+  const isTyping = ({ key, ctrlKey, metaKey }: KeyboardEvent) =>
+    key.length === 1 && key !== " " && !ctrlKey && !metaKey;
+
+  /** Fields and lists take letters. */
+  const takesLetters = (target: Element) =>
+    target !== element && !target.matches("button:not([role=option])");
 
   function onKeyDown(event: KeyboardEvent): void {
     const target = event.target as Element;
@@ -82,7 +87,7 @@ export function guardFromStrayPresses(
       ? !NO_PRESS.test(event.key)
       : /^(Enter| )$/.test(event.key) && !target.matches("input, textarea");
     if (isPress && !takesPresses()) refuse(event);
-    else if (isModal && isTyping(event) && (target === element || target.matches("button"))) {
+    else if (isModal && isTyping(event) && !takesLetters(target)) {
       event.preventDefault();
       event.stopPropagation();
       element.focus();

@@ -298,6 +298,34 @@ test("scripts in a view offer one download for each click in it, and what the pe
   view.page.close();
 });
 
+test("a dialog that another has covered takes no press that was meant for that one", async () => {
+  const view = addForeignView({ savesDownloads: true });
+  await view.page.loadUrl(`${VIEW_URL}view.html`);
+  await usePerson();
+  const { keyboard, mouse } = driver.page;
+  await view.page.runScript(`{
+    const input = Object.assign(document.createElement("input"), { type: "file" });
+    onclick = () => {
+      Object.assign(document.createElement("a"), { download: "covered.sh", href: "data:," }).click();
+      setTimeout(() => input.click(), 50);
+    };
+    0;
+  }`);
+  const frame = driver.page.frames().find((frame) => frame.url().includes("document.kyr-app"))!;
+  await frame.locator("#field").click();
+  const dialogs = driver.page.locator("dialog:not([aria-disabled])");
+  await expect.poll(() => dialogs.count()).toBe(2);
+  const save = dialogs.getByRole("button", { name: "Save", includeHidden: true });
+  const { x, y, width, height } = (await save.boundingBox())!;
+  await keyboard.press("Escape");
+  await expect.poll(() => driver.page.locator("dialog").count()).toBe(1);
+  await mouse.click(x + width / 2, y + height / 2);
+  await save.click({ trial: true });
+  expect(existsSync(join(homedir(), "covered.sh"))).toBe(false);
+  await keyboard.press("Escape");
+  view.page.close();
+});
+
 test("a page that asks for a file gets the one that the person chooses, not what they type on", async () => {
   const file = join(folder, "chosen.txt");
   writeFileSync(file, "chosen");
@@ -318,8 +346,12 @@ test("a page that asks for a file gets the one that the person chooses, not what
   await keyboard.press("Escape");
   await expect.poll(() => canvas.runScript("heard")).toEqual(["cancelled"]);
   await field.click();
-  await dialog.getByRole("textbox", { name: "Path" }).fill(file);
-  await dialog.getByRole("button", { name: "Open" }).click();
+  await dialog.getByRole("textbox", { name: "Path" }).fill(folder);
+  await keyboard.press("Enter");
+  await dialog.getByRole("option", { name: "browser" }).click();
+  await keyboard.type("ch");
+  await dialog.getByRole("button", { name: "Open" }).focus();
+  await keyboard.press("Space");
   await expect.poll(() => canvas.runScript("heard")).toEqual(["cancelled", "chosen"]);
 });
 
