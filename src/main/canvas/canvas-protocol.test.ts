@@ -43,7 +43,9 @@ test("a page has its documents as they are when it is loaded, and only those tha
   const { store, get } = serve(files);
   const element = (name: string, content: string) =>
     `<script id="a" data-kyr-document="${name}">${btoa(content)}</script>`;
-  const html = (answer: string) => element("Q&amp;A.pdf", answer) + element(".env", "a guess");
+  // Each filled element costs memory, so one with a text of its own stays as it is.
+  const others = element(".env", "a guess") + element("Q&amp;A.pdf", "another");
+  const html = (answer: string) => element("Q&amp;A.pdf", answer) + others;
   const embedded = { agentId: "job", root: "/job", names: ["Q&A.pdf"] };
   const { pageId, url } = registerCanvasPage(store, html(""), "Answers", embedded);
   const body = async () => String((await get(url)).body);

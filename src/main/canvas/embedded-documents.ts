@@ -1,5 +1,5 @@
 import { resolve } from "node:path";
-import { embeddedDocumentOf, SCRIPT_TAG } from "@kyr/agent-protocol/embedded-documents.ts";
+import { EMPTY_SCRIPT, embeddedDocumentOf } from "@kyr/agent-protocol/embedded-documents.ts";
 import { revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
 import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
 
@@ -13,9 +13,6 @@ export interface EmbeddedDocuments {
 /** Reads a document that a job's agent may read. */
 export type ReadJobFile = (root: string, name: string) => Promise<Uint8Array>;
 
-/** A script element, up to its end tag. */
-const SCRIPT = new RegExp(`(${SCRIPT_TAG.source})[^<]*`, SCRIPT_TAG.flags);
-
 /**
  * Fills a page's embedded documents with the files as they are now, and returns their revisions by
  * path. A file that can't be read leaves its element as it is.
@@ -28,14 +25,15 @@ export async function embedCurrentFiles(
   const revisions = new Map<string, DiskRevision>();
   const pieces: string[] = [];
   let end = 0;
-  for (const { 0: element, 1: startTag = "", 2: attributes = "", index } of html.matchAll(SCRIPT)) {
+  for (const { 0: startTag, 1: attributes = "", index } of html.matchAll(EMPTY_SCRIPT)) {
     const name = embeddedDocumentOf(attributes);
     if (name === undefined || !names.includes(name)) continue;
     const bytes = await read(root, name).catch(() => undefined);
     if (!bytes) continue;
     revisions.set(resolve(root, name), revisionOf(bytes));
-    pieces.push(html.slice(end, index), startTag, Buffer.from(bytes).toString("base64"));
-    end = index + element.length;
+    const start = index + startTag.length;
+    pieces.push(html.slice(end, start), Buffer.from(bytes).toString("base64"));
+    end = start;
   }
   return { html: [...pieces, html.slice(end)].join(""), revisions };
 }

@@ -22,6 +22,7 @@ test("a page embeds only documents that the agent may read", async () => {
     ["huge.pdf", "can embed 25 MB"],
     ["id_rsa", "no document that a page can show"],
     ["/proc/self/environ", "may hold secrets"],
+    ["Q%26A.pdf", 'by its path: "Q&A.pdf"'],
   ] as const) {
     await expect(embeddedDocuments(script(name), files)).rejects.toThrow(reason);
   }

@@ -1,13 +1,12 @@
 import { stat } from "node:fs/promises";
+import { resolve } from "node:path";
 import { hasViewer } from "@kyr/agent-protocol/documents.ts";
-import { embeddedDocumentOf, SCRIPT_TAG } from "@kyr/agent-protocol/embedded-documents.ts";
+import { EMPTY_SCRIPT, embeddedDocumentOf } from "@kyr/agent-protocol/embedded-documents.ts";
+import { exists } from "@kyr/node-kit/files.ts";
 import type { JobFiles } from "../documents/job-files.ts";
 
 /** Limits embedded documents, because a page gets them as text within its HTML. */
 const MAX_EMBEDDED_MEGABYTES = 25;
-
-/** The start tag of an empty script element. */
-const EMPTY_SCRIPT = new RegExp(`${SCRIPT_TAG.source}(?=\\s*</script>)`, SCRIPT_TAG.flags);
 
 /**
  * The documents that a canvas page embeds: each is named by an empty script element, which the app
@@ -20,6 +19,9 @@ export async function embeddedDocuments(html: string, files: JobFiles): Promise<
     const document = embeddedDocumentOf(attributes);
     if (document === undefined) continue;
     const { path, name } = await files.toRead(document);
+    // The app, which fills the page, knows no citations.
+    if (!(await exists(resolve(files.root, document))))
+      throw new Error(`A page names a document by its path: "${name}", not "${document}".`);
     const stats = await stat(path);
     if (!stats.isFile() || !hasViewer(path)) {
       throw new Error(`${name} is no document that a page can show, so it can't embed it.`);
