@@ -27,12 +27,11 @@ export function guardFromStrayPresses(
   /** Whether the button of the pointer went down too early. Its release must not count either. */
   let isPointerRefused = true;
 
-  /** What the person does in a modal dialog can change its size, but another dialog can cover it. */
+  /** What the person does in a modal dialog can change its size. */
   function currentPlace(): string {
+    if (isModal) return "modal";
     const { x, y, width, height } = element.getBoundingClientRect();
-    if (!isModal) return [x, y, width, height].map(Math.round).join(" ");
-    const atCentre = document.elementFromPoint(x + width / 2, y + height / 2);
-    return element.contains(atCentre) ? "on top" : "covered";
+    return [x, y, width, height].map(Math.round).join(" ");
   }
 
   function takesPresses(): boolean {
@@ -49,6 +48,13 @@ export function guardFromStrayPresses(
   function refuse(event: Event): void {
     event.preventDefault();
     event.stopImmediatePropagation();
+    quietSince = performance.now();
+    takesPresses();
+  }
+
+  /** The shell's window tells its pages when a dialog closes, which may have covered the element. */
+  function onMessage({ source, data }: MessageEvent): void {
+    if (source !== window.top || data !== "kyr-dialog-closed") return;
     quietSince = performance.now();
     takesPresses();
   }
@@ -73,21 +79,18 @@ export function guardFromStrayPresses(
     if (isByPointer ? isPointerRefused : !takesPresses()) refuse(event);
   }
 
-  /** Space is a press too. */
-  const isTyping = ({ key, ctrlKey, metaKey }: KeyboardEvent) =>
-    key.length === 1 && key !== " " && !ctrlKey && !metaKey;
-
-  /** Fields and lists take letters. */
-  const takesLetters = (target: Element) =>
-    target !== element && !target.matches("button:not([role=option])");
-
   function onKeyDown(event: KeyboardEvent): void {
+    const { key, ctrlKey, metaKey } = event;
     const target = event.target as Element;
+    const isTyped = key.length === 1 && !ctrlKey && !metaKey;
+    const isOnButton = target.matches("button:not([role=option])");
+    // The person has turned to a field or a list, which takes text.
+    if (isTyped && target !== element && !isOnButton) return;
     const isPress = isModal
-      ? !NO_PRESS.test(event.key)
-      : /^(Enter| )$/.test(event.key) && !target.matches("input, textarea");
+      ? !NO_PRESS.test(key)
+      : /^(Enter| )$/.test(key) && !target.matches("input, textarea");
     if (isPress && !takesPresses()) refuse(event);
-    else if (isModal && isTyping(event) && !takesLetters(target)) {
+    else if (isModal && isTyped && !(isOnButton && key === " ")) {
       event.preventDefault();
       event.stopPropagation();
       element.focus();
@@ -95,12 +98,14 @@ export function guardFromStrayPresses(
   }
 
   function follow(): void {
-    if (ended.signal.aborted || !element.isConnected) return;
+    if (!element.isConnected) ended.abort();
+    if (ended.signal.aborted) return;
     takesPresses();
     setTimeout(() => requestAnimationFrame(follow), CHECK_INTERVAL_MS);
   }
 
   const options = { capture: true, signal: ended.signal };
+  window.addEventListener("message", onMessage, options);
   element.addEventListener("pointerdown", onPointerDown, options);
   element.addEventListener("mousedown", onMouseDown, options);
   element.addEventListener("click", onClick, options);

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { guardFromStrayPresses } from "@kyr/node-kit/press-guard.ts";
 import { eventually } from "@kyr/test-kit/eventually.ts";
 import { freePort } from "@kyr/test-kit/free-port.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
@@ -298,7 +299,7 @@ test("scripts in a view offer one download for each click in it, and what the pe
   view.page.close();
 });
 
-test("a dialog that another has covered takes no press that was meant for that one", async () => {
+test("what a dialog has covered takes no press that was meant for the dialog", async () => {
   const view = addForeignView({ savesDownloads: true });
   await view.page.loadUrl(`${VIEW_URL}view.html`);
   await usePerson();
@@ -313,8 +314,16 @@ test("a dialog that another has covered takes no press that was meant for that o
   }`);
   const frame = driver.page.frames().find((frame) => frame.url().includes("document.kyr-app"))!;
   await frame.locator("#field").click();
+  await window.page.runScript(`{
+    const question = document.getElementById("composer");
+    (${guardFromStrayPresses})(question);
+    globalThis.changes = [];
+    new MutationObserver(() => changes.push(question.ariaDisabled)).observe(question, { attributes: true });
+    0;
+  }`);
   const dialogs = driver.page.locator("dialog:not([aria-disabled])");
   await expect.poll(() => dialogs.count()).toBe(2);
+  await expect.poll(() => window.page.runScript("changes.splice(0).at(-1)")).toBeNull();
   const save = dialogs.getByRole("button", { name: "Save", includeHidden: true });
   const { x, y, width, height } = (await save.boundingBox())!;
   await keyboard.press("Escape");
@@ -322,6 +331,7 @@ test("a dialog that another has covered takes no press that was meant for that o
   await mouse.click(x + width / 2, y + height / 2);
   await save.click({ trial: true });
   expect(existsSync(join(homedir(), "covered.sh"))).toBe(false);
+  expect(await window.page.runScript("changes")).toContain("true");
   await keyboard.press("Escape");
   view.page.close();
 });
