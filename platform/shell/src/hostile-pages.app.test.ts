@@ -452,7 +452,7 @@ const FORGE_COPIES = `{
   0;
 }`;
 
-test("neither a page nor a script in a view can fill the clipboard when the person clicks in it", async () => {
+test("neither a page nor a script in a view can fill the clipboard or take the pointer at a click", async () => {
   const view = addForeignView();
   await view.page.loadUrl(VIEW_URL);
   const { keyboard, composer, field } = await usePerson();
@@ -487,6 +487,7 @@ test("neither a page nor a script in a view can fill the clipboard when the pers
   await frame.locator("#field").click({ button: "right" });
   await frame.locator("#field").click();
   expect(await view.page.runScript("results")).toEqual([false, true, false]);
+  expect(await view.page.runScript(`"EyeDropper" in ${NESTED}`)).toBe(false);
   view.page.close();
 });
 

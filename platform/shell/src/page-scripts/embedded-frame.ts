@@ -27,6 +27,8 @@ export function confineEmbeddedFrame({ reopenedEvent, finishesCopies }: Confinem
 
   // Cookies can be shared by all hosts of a scheme. The browser turns off `document.cookie` only.
   Reflect.deleteProperty(window, "cookieStore");
+  // It would take the person's next click, wherever that is, and read the colour there.
+  Reflect.deleteProperty(window, "EyeDropper");
 
   // Each message, uncaught error or worker costs time in the browser process, which all pages need.
   const MOST_PER_SECOND = 50;
