@@ -19,7 +19,6 @@ const USED_PATHS: UsedPaths = {
     if ("workspaceRoot" in request) return [request.workspaceRoot];
     return "documents" in request ? request.documents : [];
   },
-  sendPrompt: (inJob, agentId) => inJob(agentId),
   importExternalSession: (_, _source, _file, workdir) => [workdir],
 
   fsExists: (inJob, agentId, path) => inJob(agentId, path),

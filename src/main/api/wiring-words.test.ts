@@ -8,9 +8,16 @@ import {
 } from "@kyr/desktop-protocol/typed-words.ts";
 import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { WordKeeper } from "../workspaces/word-keeper.ts";
+import { withAnsweringFolders } from "./answering-folders.ts";
 import { createWordMethods } from "./wiring-words.ts";
+
+const { assertAnswers } = vi.hoisted(() => ({ assertAnswers: vi.fn(async () => {}) }));
+vi.mock("@kyr/node-kit/folder-state.ts", async (original) => ({
+  ...(await original<object>()),
+  assertAnswers,
+}));
 
 /** A job of the small agent, with the methods that take words to it. */
 async function startJob() {
@@ -21,11 +28,16 @@ async function startJob() {
     },
   });
   const wordKeeper = new WordKeeper(temporaryFolder(), () => {});
-  const api = createWordMethods({ agentManager: manager, wordKeeper }, {
+  const workspaceRootByAgent = new Map<string, string>();
+  const methods = createWordMethods({ agentManager: manager, wordKeeper }, {
+    workspaceRootByAgent,
     afterResume: async () => {},
     onceResumed: (operation: unknown) => operation,
   } as never);
-  const { id } = await manager.createAgent({ title: "A", workspaceRoot: temporaryFolder() });
+  const api = withAnsweringFolders(methods as never, workspaceRootByAgent);
+  const workspaceRoot = temporaryFolder();
+  const { id } = await manager.createAgent({ title: "A", workspaceRoot });
+  workspaceRootByAgent.set(id, workspaceRoot);
   const textIn = async (field = MESSAGE_FIELD) => (await api.readWords(id))[field]?.text ?? "";
   return {
     id,
@@ -66,6 +78,13 @@ test("a message that can't be sent returns without its frame, before what was ty
   job.failNext(undefined);
   await job.sendPrompt(job.id, "say it");
   expect(await job.textIn()).toBe("Why? and");
+});
+
+test("a message to a job whose folder doesn't answer returns", async () => {
+  const job = await startJob();
+  assertAnswers.mockRejectedValueOnce(new Error("It doesn't answer."));
+  await expect(job.sendPrompt(job.id, "Why?")).rejects.toThrow("doesn't answer");
+  expect(await job.textIn()).toBe("Why?");
 });
 
 test("a retry keeps the words of its message, and those of the edits that it takes away", async () => {

@@ -4,6 +4,7 @@ import type { AgentManager } from "@kyr/agent-runtime/tasks/agent-manager.ts";
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import type { ChatMessage } from "@kyr/desktop-protocol/records.ts";
 import { answerField, editField, subjectOf } from "@kyr/desktop-protocol/typed-words.ts";
+import { assertAnswers } from "@kyr/node-kit/folder-state.ts";
 import type { WordKeeper } from "../workspaces/word-keeper.ts";
 import type { WiringContext } from "./wiring-context.ts";
 
@@ -28,7 +29,7 @@ const RESEND_PATIENCE_MS = 10_000;
  */
 export function createWordMethods(
   { agentManager, wordKeeper }: WordServices,
-  { onceResumed, afterResume }: WiringContext,
+  { onceResumed, afterResume, workspaceRootByAgent }: WiringContext,
 ): WordMethods {
   /** The fields that are being sent, by job. Their subject may go before that is confirmed. */
   const fieldsUnderWay = new Set<string>();
@@ -93,6 +94,8 @@ export function createWordMethods(
         resends.get(agentId)?.resolve();
         resends.delete(agentId);
         await afterResume(agentId);
+        const root = workspaceRootByAgent.get(agentId);
+        if (root !== undefined) await assertAnswers(root);
         await agentManager.sendPrompt(agentId, prompt);
       });
     },
