@@ -62,7 +62,7 @@ function start(settings: BootstrapSettings, parts: typeof PARTS): void {
   const context = parts.createContext(settings);
   const submissions = parts.createSubmissions(context);
   const citations = parts.installCitations(context);
-  const fields = parts.createTypedFields(context);
+  const fields = parts.createTypedFields(context, submissions);
   const { registerViewer, withdrawViewer, select, handleDocumentRequest } = parts.createPageViewers(
     context,
     parts.createViewerEngines(context, parts.keepPlaceAcrossSidebar),
@@ -77,10 +77,10 @@ function start(settings: BootstrapSettings, parts: typeof PARTS): void {
   addEventListener("submit", submissions.preventNavigation, true);
   addEventListener("message", fields.receive, true);
   for (const type of ["input", "change"]) {
-    addEventListener(type, (event) => event.isTrusted && fields.report(), true);
+    addEventListener(type, (event) => event.isTrusted && fields.report(event.target), true);
   }
   // A form is emptied only after the event.
-  addEventListener("reset", () => setTimeout(fields.report), true);
+  addEventListener("reset", () => setTimeout(() => fields.report()), true);
   document.addEventListener("submit", submissions.handleSubmit);
   document.addEventListener("click", (event) => {
     if (!(event.target instanceof Element)) return;

@@ -82,7 +82,14 @@ test("what is filled in on an agent's page stays until the agent has it", async 
       <input name="dish"><label><input type="checkbox" name="tea">Tea</label>
       <select name="size"><option>small<option>big</select><button>Order</button>
     </form>
-    <textarea id="remark"></textarea>
+    <textarea id="remark"></textarea> <button data-kyr-send="help" data-kyr-mode="note">Help</button>
+    <label>Price <input id="price" type="number"></label> <input id="guest">
+    <output></output>
+    <script>
+      guest.value = "Anna";
+      price.oninput = () => { document.querySelector("output").value = price.value * 2; };
+      price.onchange = () => kyrCanvas.send({ trigger: "price", mode: "note" });
+    </script>
     <a href="/home/anna/Offer.docx">Offer</a> <a href="">Again</a>`,
   );
   writeFileSync(join(folder, "notes.md"), "Owls");
@@ -99,7 +106,10 @@ test("what is filled in on an agent's page stays until the agent has it", async 
     await frame().locator("[name=tea]").isChecked(),
     await frame().locator("select").inputValue(),
     await frame().locator("#remark").inputValue(),
+    await frame().locator("#guest").inputValue(),
+    await frame().locator("output").textContent(),
   ];
+  const all = ["Soup", true, "big", "No salt", "Anna", "14"];
 
   await tab("form.html").click();
   // A page gets the keyboard only by a click.
@@ -107,19 +117,21 @@ test("what is filled in on an agent's page stays until the agent has it", async 
   await frame().locator("[name=dish]").pressSequentially("Soup");
   await frame().getByText("Tea").click();
   await frame().locator("select").press("ArrowDown");
+  await frame().locator("#price").pressSequentially("7");
   await frame().locator("#remark").pressSequentially("No salt");
+  await frame().getByText("Help").click();
   for (const name of ["Offer", "Again"]) await frame().getByText(name).click();
-  expect(await filled()).toEqual(["Soup", true, "big", "No salt"]);
+  expect(await filled()).toEqual(all);
   await tab("notes.md").click();
   await tab("form.html").click();
-  await expect.poll(filled).toEqual(["Soup", true, "big", "No salt"]);
+  await expect.poll(filled).toEqual(all);
   await person.look("form");
 
   await person.restart();
   await person.app.page.getByRole("button", { name: "Show it" }).first().click();
   model.answer("Once more", show, "say There.");
   await person.ask("Once more");
-  await expect.poll(filled).toEqual(["Soup", true, "big", "No salt"]);
+  await expect.poll(filled).toEqual(all);
   await person.chat().getByText("There.").waitFor();
 
   await frame().getByText("Order").click();
@@ -128,5 +140,5 @@ test("what is filled in on an agent's page stays until the agent has it", async 
       const [agent] = await kyrIpc.listAgents();
       return Object.values(await kyrIpc.readWords(agent!.id)).flatMap(({ text }) => text || []);
     });
-  await expect.poll(kept).toEqual([expect.stringMatching(/^[^S]*"No salt"}$/)]);
+  await expect.poll(kept).toEqual([expect.stringMatching(/^[^S]*"No salt".*"7"}$/)]);
 });

@@ -105,8 +105,9 @@ function countUpTo(limit: number, counts: Store<Counts>, key: string): boolean {
 async function submit(
   agentId: string,
   page: CanvasPage,
-  { mode, trigger, payload }: CanvasSubmitFields,
+  submission: CanvasSubmitFields,
 ): Promise<CanvasReply | undefined> {
+  const { mode, trigger, payload } = submission;
   const limit = SUBMIT_LIMITS[mode];
   if (!countUpTo(limit, submissionCounts, `${page.pageId} ${mode}`)) {
     panelError.set(
@@ -117,7 +118,7 @@ async function submit(
   panelError.set(undefined);
   const { title: pageTitle, sourceFile } = page;
   const origin = { pageTitle, ...(sourceFile !== undefined && { sourceFile }) };
-  const sent = sentFields(agentId, page, trigger);
+  const sent = sentFields(agentId, page, submission);
   try {
     await desktop().submitFromCanvas(agentId, { ...origin, mode, trigger, payload });
     return dropSentFields(agentId, page, sent);

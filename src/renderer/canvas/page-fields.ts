@@ -3,6 +3,7 @@ import type { CanvasPage } from "@kyr/agent-ui/viewer/shared/canvas.ts";
 import {
   type CanvasFields,
   type CanvasReply,
+  type CanvasSubmitFields,
   parseCanvasFields,
 } from "@kyr/desktop-protocol/canvas-messages.ts";
 import { pageField } from "@kyr/desktop-protocol/typed-words.ts";
@@ -22,13 +23,17 @@ export function keepFields(agentId: string, page: CanvasPage, fields: CanvasFiel
   draftOf(agentId, page).set(isEmpty ? "" : JSON.stringify(fields));
 }
 
-/** The fields that a submission sends: those of the trigger's form, or those that stand in none. */
-export function sentFields(agentId: string, page: CanvasPage, trigger: string): CanvasFields {
-  const fields = Object.entries(fieldsIn(draftOf(agentId, page)));
-  const ofForm = (name: string) =>
-    fields.filter(([key]) => key.startsWith(`[${JSON.stringify(name)},`));
-  const own = ofForm(trigger);
-  return Object.fromEntries(own.length > 0 ? own : ofForm(""));
+/** The fields that a submission sends: those of the trigger's form, and texts that the payload has. */
+export function sentFields(
+  agentId: string,
+  page: CanvasPage,
+  { trigger, payload }: CanvasSubmitFields,
+): CanvasFields {
+  const form = `[${JSON.stringify(trigger)},`;
+  const sent = JSON.stringify(payload);
+  const isSent = ([key, text]: [string, string]) =>
+    key.startsWith(form) || sent.includes(JSON.stringify(text.trim()));
+  return Object.fromEntries(Object.entries(fieldsIn(draftOf(agentId, page))).filter(isSent));
 }
 
 /** Keeps fields no longer that the agent has got, unless they have been changed since. */

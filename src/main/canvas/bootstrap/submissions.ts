@@ -18,9 +18,12 @@ export function createSubmissions({ settings, post, reportError, show }: Bootstr
   const encoder = new TextEncoder();
   const { modes, maxTriggerLength, maxPayloadBytes } = settings;
 
+  let isPaused = false;
+
   const refuse = (reason: string) => void reportError(`canvas submission refused: ${reason}`);
 
   function send({ trigger, mode, payload = {} }: Submission = {}): void {
+    if (isPaused) return;
     if (typeof trigger !== "string" || trigger === "") {
       refuse('a trigger needs a non-empty name (data-kyr-send="...")');
     } else if (trigger.length > maxTriggerLength) {
@@ -61,6 +64,13 @@ export function createSubmissions({ settings, post, reportError, show }: Bootstr
 
   return {
     send,
+
+    /** For events that repeat what the person did earlier: the page has sent its messages then. */
+    withoutSending(work: () => void): void {
+      isPaused = true;
+      work();
+      isPaused = false;
+    },
 
     /** A page has nowhere to post to. A form that only closes its dialog is left alone. */
     preventNavigation(event: Event): void {

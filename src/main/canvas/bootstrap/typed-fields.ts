@@ -1,4 +1,5 @@
 import type { BootstrapContext } from "./context.ts";
+import type { createSubmissions } from "./submissions.ts";
 
 type Control = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
@@ -6,11 +7,16 @@ type Control = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
  * Runs in canvas pages as source text. Reports what the person has filled in, and fills it in again
  * when the page is loaded anew: its frame is removed whenever something else is on top.
  */
-export function createTypedFields({ post }: BootstrapContext) {
-  const { parent, Map: FieldMap } = globalThis;
+export function createTypedFields(
+  { post }: BootstrapContext,
+  { withoutSending }: Pick<ReturnType<typeof createSubmissions>, "withoutSending">,
+) {
+  const { parent, Event: PageEvent, Map: FieldMap, Set: KeySet } = globalThis;
   const { parse, stringify } = JSON;
   const { entries, fromEntries } = Object;
 
+  /** The controls that the person has used. The page's scripts fill in the others, each time anew. */
+  const used = new KeySet<string>();
   /** What was filled in before, and has no control yet: scripts may still make it. */
   const awaited = new FieldMap<string, string>();
   /** What the agent has got. It stays in its control, but need not be kept. */
@@ -50,14 +56,10 @@ export function createTypedFields({ post }: BootstrapContext) {
     return stringify(initial);
   }
 
-  /** Fires no event, because a page may send something at each change. */
-  function fill(control: Control, value: string): void {
-    const isChanged = textOf(control) !== initialTextOf(control);
-    if (control.type === "textarea" || control.type === "text") {
-      // The person may have begun to write anew while the page was loading.
-      control.value = isChanged ? `${value} ${control.value}` : value;
-    } else if (isChanged) {
-      return;
+  function fill(control: Control, value: string, isUsed: boolean): void {
+    if (isUsed) {
+      // The person has begun anew while the page was loading.
+      if (/^text/.test(control.type)) control.value = `${value} ${control.value}`;
     } else if ("options" in control) {
       const chosen: boolean[] = parse(value);
       for (const [index, option] of [...control.options].entries()) {
@@ -67,22 +69,33 @@ export function createTypedFields({ post }: BootstrapContext) {
     else control.value = value;
   }
 
+  /** One at a time, because the page may make or change a control for what stands in another. */
   function restore(): void {
-    if (awaited.size === 0) return;
-    for (const [key, control] of controls()) {
-      const value = awaited.get(key);
-      if (value === undefined) continue;
+    while (awaited.size > 0) {
+      const next = [...controls()].find(([key]) => awaited.has(key));
+      if (!next) return;
+      const [key, control] = next;
+      fill(control, awaited.get(key)!, used.has(key));
       awaited.delete(key);
-      fill(control, value);
+      used.add(key);
+      withoutSending(() => {
+        for (const type of ["input", "change"]) {
+          control.dispatchEvent(new PageEvent(type, { bubbles: true }));
+        }
+      });
     }
   }
 
-  function report(): void {
+  /** Takes the control that the person has just changed, if that is why. */
+  function report(changed?: EventTarget | null): void {
+    const present = controls();
+    for (const [key, control] of present) if (control === changed) used.add(key);
     if (!isRestored) return;
     const fields = new FieldMap(awaited);
-    for (const [key, control] of controls()) {
+    for (const [key, control] of present) {
       const value = textOf(control);
-      if (value !== initialTextOf(control) && value !== taken.get(key)) fields.set(key, value);
+      const isNew = value !== initialTextOf(control) && value !== taken.get(key);
+      if (used.has(key) && isNew) fields.set(key, value);
     }
     post({ type: "canvas:fields", fields: fromEntries(fields) });
   }
