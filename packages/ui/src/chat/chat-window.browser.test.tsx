@@ -264,6 +264,17 @@ test("a message has one row of controls, and Copy takes its texts alone", async 
   await expect.element(button("Copy")).toBeVisible();
 });
 
+test("a text that returns while the person writes leaves the caret where it is", async () => {
+  const drafts = createDrafts();
+  await renderChat({ drafts });
+  const field = page.getByRole("textbox", { name: "Message" });
+  await field.fill("and on");
+  await userEvent.keyboard("{ArrowLeft}{ArrowLeft}{ArrowLeft}");
+  drafts(MESSAGE_FIELD).set("Why?\n\nand on");
+  await userEvent.keyboard(" so");
+  await expect.element(field).toHaveValue("Why?\n\nand so on");
+});
+
 test("a sent message is retried or edited in place, but not during a turn", async () => {
   const [onRetryMessage, onEditMessage] = [vi.fn(), vi.fn()];
   const drafts = createDrafts();
@@ -299,6 +310,12 @@ test("a sent message is retried or edited in place, but not during a turn", asyn
   drafts(editField("q")).set("");
   await chat.update({ messages: [QUESTION] });
   await expect.element(editor).not.toBeInTheDocument();
+
+  // Half an edit that was kept can be emptied, to begin anew.
+  drafts(editField("q")).set("When");
+  await editor.fill("");
+  await userEvent.keyboard("How");
+  await expect.element(editor).toHaveValue("How");
 });
 
 test("a message shows the first three items of its selection and counts the rest", async () => {

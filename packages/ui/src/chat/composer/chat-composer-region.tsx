@@ -1,10 +1,10 @@
 import type { AccessMode } from "@kyr/desktop-protocol/records.ts";
 import type { DeskFolder, ModelOption } from "@kyr/desktop-protocol/results.ts";
 import { MESSAGE_FIELD } from "@kyr/desktop-protocol/typed-words.ts";
-import { memo, useRef, useState, useSyncExternalStore } from "react";
+import { memo, useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { baseName } from "../../lib/base-name.ts";
 import type { Draft, Drafts } from "../../lib/draft.ts";
-import { focusAtEnd } from "../../lib/text-area.ts";
+import { adoptText, focusAtEnd } from "../../lib/text-area.ts";
 import type { AccessModePickerProps } from "./access-mode-picker.tsx";
 import { folderScopeLabel } from "./desk-request.ts";
 import { type ComposerAction, PromptComposer } from "./prompt-composer.tsx";
@@ -71,6 +71,11 @@ export const ChatComposerRegion = memo(function ChatComposerRegion(props: ChatCo
   const draft = props.drafts(MESSAGE_FIELD);
   const text = useSyncExternalStore(draft.subscribe, draft.read);
   const fieldRef = useRef<HTMLTextAreaElement>(null);
+  // Before React shows it, which puts the caret at the end.
+  useEffect(
+    () => draft.subscribe(() => fieldRef.current && adoptText(fieldRef.current, draft.read())),
+    [draft],
+  );
   const { access, accessChanging } = useAccessPicker(props);
   const { send, action, refusedSends } = useSending(props, draft, accessChanging);
 

@@ -98,6 +98,11 @@ function UserMessage(props: MessageBlockProps & { readonly children: ReactNode }
           sentText={textOfChatMessage(message)}
           draft={edit}
           saveDisabled={rewindDisabled}
+          onChange={(words) => {
+            // It stays open when all words are deleted.
+            setOpen(true);
+            edit.set(words);
+          }}
           onCancel={cancelEdit}
           onSave={(text) => onEditMessage(message.id, text)}
         />

@@ -8,6 +8,7 @@ interface MessageEditorProps {
   /** The new words; empty until the person has typed some. */
   readonly draft: Draft;
   readonly saveDisabled: boolean;
+  readonly onChange: (words: string) => void;
   readonly onCancel: () => void;
   /** Receives the trimmed text, which is never empty. */
   readonly onSave: (text: string) => void;
@@ -15,7 +16,7 @@ interface MessageEditorProps {
 
 /** Edits a sent message in place. Enter saves and Escape cancels. */
 export function MessageEditor(props: MessageEditorProps) {
-  const { sentText, draft, onCancel, onSave } = props;
+  const { sentText, draft, onChange, onCancel, onSave } = props;
   const words = useSyncExternalStore(draft.subscribe, draft.read);
   const [isChanged, setChanged] = useState(words !== "");
   const text = isChanged || words !== "" ? words : sentText;
@@ -47,7 +48,7 @@ export function MessageEditor(props: MessageEditorProps) {
         value={text}
         onChange={({ target }) => {
           setChanged(true);
-          draft.set(target.value);
+          onChange(target.value);
         }}
         onKeyDown={onKeyDown}
         className="field-sizing-content max-h-60 w-full resize-none rounded-md bg-brand-sunk px-2.5 py-2 text-sm leading-normal outline-none ring-ring focus-visible:ring-1"
