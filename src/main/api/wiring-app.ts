@@ -13,7 +13,7 @@ export type AppServices = ServerSwitchServices &
     fullAppInfo(): Promise<AppInfo>;
     agentManager: Pick<AgentManager, "disposeAll">;
     factoryReset: FactoryResetService;
-    wordKeeper: Pick<WordKeeper, "close">;
+    wordKeeper: Pick<WordKeeper, "withoutSaving">;
     /** Deals with all unsaved edits, which may call the reset off. */
     settleEdits(canAsk: boolean): Promise<LastWorkDecision>;
     /** Starts the app again, after the current turn of the event loop. */
@@ -43,8 +43,7 @@ export function createAppMethods(
       }
       if ((await services.settleEdits(true)) === "stay") return { status: "cancelled" };
       await agentManager.disposeAll();
-      wordKeeper.close();
-      const { removed, absent } = await factoryReset.run();
+      const { removed, absent } = await wordKeeper.withoutSaving(() => factoryReset.run());
       services.relaunchApp();
       return { status: "reset", removed: removed.length, absent: absent.length };
     },

@@ -5,6 +5,7 @@ import {
   readdirSync,
   readFileSync,
   rmdirSync,
+  rmSync,
   statSync,
 } from "node:fs";
 import { join } from "node:path";
@@ -84,6 +85,14 @@ test("a message under way is on the disk, and comes back before what was typed m
     await next.keeper.dropArrived(JOB, (message) => hasArrived && message === "Why?");
     expect(await next.textOf()).toBe(hasArrived ? "and" : "Why?\n\nand");
   }
+  const copy = temporaryFolder();
+  cpSync(folder, copy, { recursive: true });
+  const rewritten = keeperIn(copy);
+  await rewritten.keeper.clear(JOB, MESSAGE_FIELD);
+  await rewritten.type("Why?ever");
+  await rewritten.keeper.dropArrived(JOB, () => true);
+  expect(await rewritten.textOf()).toBe("Why?ever");
+
   sending.reject(new Error("No."));
   await expect(sent).rejects.toThrow("No.");
   expect(await textOf()).toBe("Why?\n\nand");
@@ -116,10 +125,24 @@ test("the words of a deleted job go, and a reset saves none", async () => {
   await keeper.forget(JOB);
   await type("two");
   await type("request", MESSAGE_FIELD, NEW_TASK);
-  keeper.close();
+  const reset = async () => new Promise((resolve) => setTimeout(resolve, 300));
+  await keeper.withoutSaving(reset);
   keeper.flush();
-  await new Promise((resolve) => setTimeout(resolve, 300));
   expect(readdirSync(folder)).toEqual([]);
+});
+
+test("after a reset that failed, words are saved again", async () => {
+  const folder = temporaryFolder();
+  const { keeper, type } = keeperIn(folder);
+  await type("one");
+  await savedIn(folder);
+  const reset = async () => {
+    rmSync(join(folder, FILE));
+    throw new Error("No.");
+  };
+  await expect(keeper.withoutSaving(reset)).rejects.toThrow("No.");
+  await type(" two");
+  await eventually(async () => expect(await savedIn(folder)).toEqual({ message: "one two" }));
 });
 
 test("drafts of an earlier version are taken over, and a damaged file is set aside", async () => {

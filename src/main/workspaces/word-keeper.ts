@@ -115,7 +115,9 @@ export class WordKeeper {
     const words = await this.#open(owner);
     for (const { message, at } of words.returned.splice(0)) {
       const { text } = textIn(words, MESSAGE_FIELD);
-      if (!text.startsWith(message) || !hasArrived(message, at)) continue;
+      // The person may have made something else of it.
+      const isThere = `${text}\n\n`.startsWith(`${message}\n\n`);
+      if (!isThere || !hasArrived(message, at)) continue;
       this.#set(words, MESSAGE_FIELD, text.slice(message.length).trimStart());
     }
   }
@@ -153,9 +155,20 @@ export class WordKeeper {
     }
   }
 
-  /** Saves nothing any more, because the folder is about to be deleted. */
-  close(): void {
+  /** Saves nothing from now on, because `work` deletes the folder; if that fails, everything again. */
+  async withoutSaving<T>(work: () => Promise<T>): Promise<T> {
+    const owners = [...this.#owners];
     this.#owners.clear();
+    try {
+      return await work();
+    } catch (error) {
+      for (const [owner, words] of owners) {
+        this.#owners.set(owner, words);
+        words.saved = "";
+        this.#save(words);
+      }
+      throw error;
+    }
   }
 
   #open(owner: string): Promise<OwnerWords> {
