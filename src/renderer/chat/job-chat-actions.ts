@@ -61,8 +61,9 @@ export function jobActions(
         // New words keep the selection of the message they replace, unless another is selected now.
         const keepsSelection = text !== undefined && scoped === text;
         const prompt = keepsSelection ? frameDeskSelection(text, original.selection) : scoped;
-        unsent = prompt ?? rewound.text;
-        await ipc.sendPrompt(agentId, unsent);
+        const resent = prompt ?? rewound.text;
+        unsent = resent;
+        await whileSending(agentId, () => ipc.sendPrompt(agentId, resent), resent);
       });
     } catch (error) {
       host.reportError("rewindToMessage", error);
@@ -74,7 +75,7 @@ export function jobActions(
   return {
     onSend(text) {
       const prompt = host.scopePrompt(text);
-      whileSending(agentId, () => openAndSend(prompt)).catch((error) => {
+      whileSending(agentId, () => openAndSend(prompt), prompt).catch((error) => {
         host.reportError("sendPrompt", error);
         host.restoreScope(agentId, prompt);
       });

@@ -2,7 +2,7 @@ import { frameDeskSelection } from "@kyr/agent-protocol/notice-frame.ts";
 import { job, message } from "@kyr/agent-ui/testing/records.ts";
 import { renderScreen } from "@kyr/agent-ui/testing/render-screen.tsx";
 import { type DesktopScript, scriptedDesktop } from "@kyr/agent-ui/testing/scripted-desktop.ts";
-import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
+import type { AgentDescriptor, ChatMessage } from "@kyr/desktop-protocol/records.ts";
 import { expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { freshWindow } from "../testing/fresh-window.ts";
@@ -98,8 +98,8 @@ test("an edit of a message that can't be taken back selects its files again", as
 test("a chat is busy from the moment that a message is sent, and offers to stop the turn once it runs", async () => {
   const taken = Promise.withResolvers<undefined>();
   const desktop = freshWindow({ sendPrompt: () => taken.promise });
-  const chat = (agent: AgentDescriptor) => (
-    <JobChat agentId="a" agent={agent} messages={[]} fsGeneration={0} host={host} />
+  const chat = (agent: AgentDescriptor, ...messages: ChatMessage[]) => (
+    <JobChat agentId="a" agent={agent} messages={messages} fsGeneration={0} host={host} />
   );
   const host = hostWith();
   const { rerender } = await renderScreen(chat(job("a")), desktop);
@@ -110,8 +110,12 @@ test("a chat is busy from the moment that a message is sent, and offers to stop 
   await userEvent.keyboard("{Enter}");
   await expect.element(page.getByRole("alert")).toMatchTextContent("Not sent");
   await expect.element(page.getByRole("button", { name: "Send" })).toBeDisabled();
+  const shown = () => page.getByText("one", { exact: true }).elements().length;
+  expect(shown()).toBe(1);
 
-  await rerender(chat(job("a", { state: "working" })));
+  const arrived = { ...message("m", "user", { kind: "text", text: "one" }), createdAt: Date.now() };
+  await rerender(chat(job("a", { state: "working" }), arrived));
+  expect(shown()).toBe(1);
   taken.resolve(undefined);
   await page.getByRole("button", { name: "Stop the running agent" }).click();
   expect(desktop.abortAgent.mock.calls).toEqual([["a"]]);

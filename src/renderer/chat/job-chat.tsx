@@ -5,7 +5,7 @@ import { useMemo } from "react";
 import { keptDrafts } from "../shared/kept-words.ts";
 import { useCitationChecks } from "./citation-checks.ts";
 import { type JobChatHost, jobActions, workspaceActions } from "./job-chat-actions.ts";
-import { useIsSending } from "./messages-under-way.ts";
+import { useMessagesUnderWay } from "./messages-under-way.ts";
 
 type PassedThrough = Pick<
   ChatWindowProps,
@@ -47,7 +47,7 @@ export function JobChat(props: JobChatProps) {
   const root = agent?.workspaceRoot;
   const checks = useCitationChecks(ipc, agentId, fsGeneration);
   const isWorking = agent?.state === "working";
-  const isSending = useIsSending(agentId);
+  const { isSending, messages } = useMessagesUnderWay(agentId, props.messages);
   const isOnlySaved = agent?.status === "idle-resumable";
   const actions = useMemo(
     () => jobActions(ipc, { agentId, isOnlySaved }, host),
@@ -62,6 +62,7 @@ export function JobChat(props: JobChatProps) {
       {...actions}
       {...folderActions}
       {...chatJobProps(agent, props, actions.onAccessModeChange)}
+      messages={messages}
       busy={isWorking || isSending}
       // A turn that has not begun can't be stopped.
       onStop={isWorking ? actions.onStop : undefined}

@@ -82,6 +82,17 @@ test("a request is the new job's once it is sent there, even if that fails", asy
   expect([selectedAgentId.get(), newTaskRequest().read()]).toEqual(["new", ""]);
 });
 
+test("a new job doesn't take the screen from the one to which the person has gone", async () => {
+  const creation = Promise.withResolvers<AgentDescriptor>();
+  const desktop = freshWindow({ createAgent: () => creation.promise });
+  const started = start(FOLDER);
+  selectAgent("a");
+  creation.resolve(job("new"));
+  await started;
+  expect(selectedAgentId.get()).toBe("a");
+  expect(desktop.sendPrompt.mock.calls).toEqual([["new", "Why?"]]);
+});
+
 test("a first message that can't be sent keeps its selection", async () => {
   freshWindow({ createAgent: () => job("new"), sendPrompt: refuse });
   await start(FOLDER, frameDeskSelection("Why?", ["a.pdf", "old/"]));

@@ -22,8 +22,8 @@ import { openNewDesk, selectAgent } from "./navigation.ts";
 import { carryPreview } from "./preview-host.ts";
 
 /**
- * Creates a job, shows it with the document that was being previewed, and sends its first message. If
- * that fails, the person finds their words where they left them.
+ * Creates a job with the document that was being previewed, shows it if the person still waits for it,
+ * and sends its first message. If that fails, the person finds their words where they left them.
  */
 export async function createJobFromComposer(
   title: string,
@@ -43,8 +43,11 @@ export async function createJobFromComposer(
       ...(unsafe && { unsafe }),
     });
     const docPath = previewPath && startedDocumentPath(workspace, previewPath);
-    if (docPath) carryPreview(previewPath);
-    selectAgent(id, { alreadyLive: true });
+    // The person may have gone on to something else.
+    if (startingJob.get() === starting && selectedAgentId.get() === undefined) {
+      if (docPath) carryPreview(previewPath);
+      selectAgent(id, { alreadyLive: true });
+    }
     if (docPath) openDocument(id, docPath, classifyDocument(docPath));
     sendFirstMessage(id, firstMessage);
   } catch (error) {
@@ -82,7 +85,8 @@ export function newTaskRequest(): Draft {
 
 /** The request is the job's from now on: if it can't be sent, it waits in the job's composer. */
 function sendFirstMessage(agentId: string, message: string): void {
-  whileSending(agentId, () => desktop().sendPrompt(agentId, message)).catch((error) => {
+  const send = () => desktop().sendPrompt(agentId, message);
+  whileSending(agentId, send, message).catch((error) => {
     reportIpcError("sendPrompt", error);
     restoreScope(agentId, message);
   });
