@@ -69,13 +69,15 @@ export function createTypedFields(
     else control.value = value;
   }
 
-  /** One at a time, because the page may make or change a control for what stands in another. */
+  /** One after the other, because the page may change a control for what stands in another. */
   function restore(): void {
-    while (awaited.size > 0) {
-      const next = [...controls()].find(([key]) => awaited.has(key));
-      if (!next) return;
-      const [key, control] = next;
-      fill(control, awaited.get(key)!, used.has(key));
+    if (awaited.size === 0) return;
+    for (const [key, control] of controls()) {
+      const value = awaited.get(key);
+      if (value === undefined) continue;
+      // The page has just replaced its controls, and calls this again for them.
+      if (!control.isConnected) return;
+      fill(control, value, used.has(key));
       awaited.delete(key);
       used.add(key);
       withoutSending(() => {
