@@ -37,10 +37,22 @@ const EDITOR_FAULTS = [
     fault: /(return this\.serializeDeleted\(\);\s*\}\s*)(const color = [^;]*this\.editorDiv)/,
     mended: "$1if (this.isInEditMode()) this.#setEditorDimensions();\n    $2",
   },
+  // A text in the file that has lost all its letters would stay there.
+  {
+    fault:
+      /if \(this\.isEmpty\(\)(\) \{\s*return null;\s*\}\s*if \(this\.deleted)(?=\) \{\s*return this\.serializeDeleted\(\);\s*\}\s*(?:if \(this\.isInEditMode[^;]*;\s*)?const color = [^;]*this\.editorDiv)/,
+    mended:
+      "if (this.isEmpty() && !(this.annotationElementId && this.editorDiv)$1 || this.isEmpty()",
+  },
   // pdf.js keeps the editors of a page in reading order. Moving one in the DOM takes its caret away.
   {
     fault: /(moveEditorInDOM\(editor\) \{\s*if \(!editor\.isAttachedToDOM)\)/,
     mended: "$1 || editor.isInEditMode())",
+  },
+  // Whoever looks something up in another window goes on typing when they come back.
+  {
+    fault: /(focusout\(event\) \{\s*if \(!this\._focusEventsAllowed \|\| !this\.isAttachedToDOM)\)/,
+    mended: "$1 || event.target === document.activeElement)",
   },
   // Ctrl+S and Ctrl+P would end the typing, and what is typed next would be lost.
   {
@@ -60,10 +72,19 @@ const EDITOR_FAULTS = [
   },
 ];
 
+const VIEWER_FAULTS = [
+  // A document can be closed while its pages are being opened, and then there is no page to fill.
+  {
+    fault: /(const promise = pdfDocument\.getPage\(pageNum\)[^;]*;\s*if \()(!pageView\.pdfPage)/,
+    mended: "$1pageView && $2",
+  },
+];
+
 const FAULTS_BY_FILE = {
   "legacy/build/pdf.worker.mjs": WORKER_FAULTS,
   "build/pdf.worker.min.mjs": WORKER_FAULTS,
   "build/pdf.mjs": EDITOR_FAULTS,
+  "web/pdf_viewer.mjs": VIEWER_FAULTS,
 };
 
 const pdfjs = dirname(createRequire(import.meta.url).resolve("pdfjs-dist/package.json"));

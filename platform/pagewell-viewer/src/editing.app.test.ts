@@ -334,6 +334,87 @@ test("a script's change never takes the form or the pen away, whenever the perso
   expect(types.toSorted()).toEqual([...made, 1].map(() => "highlight").concat("ink", "ink"));
 });
 
+test("a change that is being drawn follows the zoom, and is gone before the next key does anything", async () => {
+  const viewer = await view(await leasePdf());
+  const changing = viewer.run(async ({ instance }) => {
+    const [match] = await instance.findText("ninety days", 0);
+    await instance.addAnnotations([{ type: "highlight", ...match! }]);
+  });
+  const [zoomed, isGone] = await viewer.frame.locator(".Ormskel-Scroll").evaluate(
+    (scroller) =>
+      new Promise<[number, boolean]>((resolve) => {
+        const hidden = () => scroller.querySelector(".Ormskel-Hidden .page");
+        let width = 0;
+        const observer = new MutationObserver(() => {
+          if (!hidden()) return;
+          if (width > 0) {
+            observer.disconnect();
+            scroller.dispatchEvent(new KeyboardEvent("keydown", { key: "Shift" }));
+            return resolve([width, !hidden()]);
+          }
+          scroller.dispatchEvent(new WheelEvent("wheel", { ctrlKey: true, deltaY: -15 }));
+          width = scroller.querySelector(".page")!.clientWidth;
+        });
+        observer.observe(scroller, { childList: true, subtree: true });
+      }),
+  );
+  expect(isGone).toBe(true);
+  await changing;
+  expect(await viewer.pdfPage(1).evaluate((page) => page.clientWidth)).toBe(zoomed);
+});
+
+test("typing goes on after a look elsewhere, also when a script has changed the document", async () => {
+  const viewer = await view(await alteredLease(addForm));
+  const { page, frame } = viewer;
+  // A browser without a window never loses the focus.
+  const lookElsewhere = async () => {
+    const body = frame.locator("body");
+    await body.evaluate(() => Object.assign(document, { hasFocus: () => false }));
+    await viewer.run(async ({ instance }) => {
+      const [match] = await instance.findText("ninety days", 0);
+      await instance.addAnnotations([{ type: "highlight", ...match! }]);
+    });
+    await body.evaluate(() => {
+      Reflect.deleteProperty(document, "hasFocus");
+      dispatchEvent(new Event("focus"));
+    });
+  };
+  await frame.locator('[name="surname"]').click();
+  await page.keyboard.type("1250");
+  await page.keyboard.press("ArrowLeft");
+  await lookElsewhere();
+  await page.keyboard.type("7");
+  await viewer.pickTool("Add text", "freetextEditing");
+  await viewer.pdfPage(1).click({ position: { x: 300, y: 500 } });
+  await page.keyboard.type("The rent is ");
+  await lookElsewhere();
+  await page.keyboard.type("900");
+  const saved = await viewer.save();
+  expect((await saved.listFields())[0]).toMatchObject({ value: "12570" });
+  expect((await saved.listAnnotations()).flatMap(({ text }) => text ?? [])).toEqual([
+    "The rent is 900",
+  ]);
+});
+
+test("a text of the file whose letters are all taken away is gone from the file", async () => {
+  const prepared = unopened(await leasePdf());
+  const place = { pageIndex: 0, rect: { left: 200, top: 400 } };
+  await prepared.addAnnotations([{ type: "freeText", text: "Draft", ...place }]);
+  const viewer = await view(prepared.export());
+  const { keyboard } = viewer.page;
+  await viewer.pickTool("Add text", "freetextEditing");
+  await viewer.frame.locator(".freeTextEditor").dblclick();
+  await keyboard.press("Control+a");
+  await keyboard.press("Backspace");
+  expect(await (await viewer.save()).listAnnotations()).toEqual([]);
+  await keyboard.type("Final");
+  expect(await (await viewer.save()).listAnnotations()).toMatchObject([{ text: "Final" }]);
+  await keyboard.press("Control+a");
+  await keyboard.press("Backspace");
+  await keyboard.press("Escape");
+  expect(await (await viewer.save()).listAnnotations()).toEqual([]);
+});
+
 test.each([
   ["the file is damaged", async () => withDamagedRevision(await alteredLease(addForm)), true],
   ["its author forbids changes", () => encryptedLease({ permissions: {} }), true],

@@ -47,6 +47,11 @@ export class RevisionWriter {
     return this.#bytes;
   }
 
+  /** The id of the annotation as which an edit was written. */
+  idOf(key: string): string | undefined {
+    return this.#places.get(key)?.id;
+  }
+
   /** Returns the file, which later writes will keep as their prefix. */
   export(): Uint8Array {
     this.#exportedLength = this.#bytes.length;

@@ -5,6 +5,7 @@ import type { ChangeEvent, ScriptTarget } from "../edits/script-operations.ts";
 import type { Snapshot } from "../edits/snapshot.ts";
 import type { CommentManager } from "./comments.ts";
 import { EditWatcher } from "./edit-watcher.ts";
+import { noteLeftCaret } from "./left-caret.ts";
 import type { Pages } from "./pages.ts";
 import { Pauses } from "./pauses.ts";
 import { Protection } from "./protection.ts";
@@ -93,18 +94,17 @@ export class EditSession implements ScriptTarget {
     ...[event, plan, mayReplace]: [...Parameters<ScriptTarget["change"]>, () => boolean]
   ): Promise<Map<string, Place> | undefined> {
     this.#assertMayChange(event);
-    const { inputs } = this.#pauses;
+    const { nextInput } = this.#pauses;
     await this.#writePendingEdits();
     const revision = await this.#writer.prepare(await this.#writer.read(plan));
     const { open, pages, emit } = this.#parts;
     const previous = pages.document;
     const next = await open(new Uint8Array(revision.bytes));
-    const isReplaced = await pages.replace(
-      next,
-      () => this.#pauses.inputs === inputs && mayReplace(),
-    );
+    const putCaretBack = noteLeftCaret(this.tools, (key) => this.#writer.idOf(key));
+    const isReplaced = await pages.replace(next, nextInput, mayReplace);
     if (isReplaced) {
       this.#writer.rebase(revision);
+      if (putCaretBack) this.#pauses.onReturn(putCaretBack);
       emit(event);
     }
     await (isReplaced ? previous : next).loadingTask.destroy();

@@ -126,6 +126,9 @@ export class Pages {
       abortSignal: removal.signal,
     };
     const viewer = new PDFViewer(options);
+    // Each viewer claims it, also one that is never shown.
+    this.finder.onIsPageVisible = (pageNumber: number) =>
+      (this.viewer._getVisiblePages() as { ids: Set<number> }).ids.has(pageNumber);
     const remove = () => {
       // First, or the view would scroll up as the pages vanish one by one.
       pages.remove();
@@ -160,20 +163,29 @@ export class Pages {
 
   /**
    * Puts a newer version of the document in the place of the shown one, at once and without scrolling:
-   * it is first drawn out of sight, while the shown one stays in use. If it may not replace that one
-   * by then, this resolves to false, and nothing has changed.
+   * it is first drawn out of sight, while the shown one stays in use. If `calledOff` is aborted
+   * meanwhile, or it may not replace that one by then, this resolves to false, and nothing has changed.
    */
-  async replace(document: PDFDocumentProxy, mayReplace: () => boolean): Promise<boolean> {
+  async replace(
+    document: PDFDocumentProxy,
+    calledOff: AbortSignal,
+    mayReplace: () => boolean,
+  ): Promise<boolean> {
+    if (calledOff.aborted) return false;
     const shown = this.#column;
     const next = this.#createColumn();
     const { classList } = next.viewer.viewer!;
     classList.add("Ormskel-Hidden");
+    // At once, because its editors would answer to the same keys as those on show.
+    calledOff.addEventListener("abort", next.remove);
     try {
-      await this.#draw(next, document, mayReplace);
-      if (!mayReplace()) return false;
+      await this.#draw(next, document, () => !calledOff.aborted && mayReplace());
+      const isZoomed = this.hasSize && next.viewer.currentScale !== shown.viewer.currentScale;
+      if (calledOff.aborted || isZoomed || !mayReplace()) return false;
       classList.remove("Ormskel-Hidden");
       this.#column = next;
     } finally {
+      calledOff.removeEventListener("abort", next.remove);
       (this.#column === next ? shown : next).remove();
     }
     this.#shownEvents.viewerEvents = next.events;

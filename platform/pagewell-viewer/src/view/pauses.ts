@@ -13,7 +13,7 @@ const TYPING_PLACE = '.page :is(input, select, textarea, [contenteditable="true"
  * its pages would be lost. Whoever has left the view makes a pause, too.
  */
 export class Pauses {
-  #inputs = 0;
+  #nextInput = new AbortController();
   #lastInput = Number.NEGATIVE_INFINITY;
   #isPressed = false;
 
@@ -22,7 +22,8 @@ export class Pauses {
       for (const type of types) addEventListener(type, listener, { capture: true, passive: true });
     };
     follow(WORK_EVENTS, () => {
-      this.#inputs += 1;
+      this.#nextInput.abort();
+      this.#nextInput = new AbortController();
       this.#lastInput = performance.now();
     });
     follow(["pointerdown", "pointermove", "pointerup", "pointercancel"], (event) => {
@@ -32,9 +33,14 @@ export class Pauses {
     addEventListener("blur", () => (this.#isPressed = false));
   }
 
-  /** How often the person has done something that can change the document. */
-  get inputs(): number {
-    return this.#inputs;
+  /** Aborted when the person does something that can change the document, before pdf.js hears of it. */
+  get nextInput(): AbortSignal {
+    return this.#nextInput.signal;
+  }
+
+  /** Calls this when the person next comes back to the view, unless a press brings them elsewhere in it. */
+  onReturn(callback: () => void): void {
+    addEventListener("focus", () => this.#isPressed || callback(), { once: true });
   }
 
   get isPause(): boolean {

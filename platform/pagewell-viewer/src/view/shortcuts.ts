@@ -86,15 +86,17 @@ function whileReading(event: KeyboardEvent, parts: ShortcutParts): Command {
   const pageIndex = turns[key];
   if (pageIndex !== undefined) return () => place.goTo({ pageIndex });
   // The browser scrolls with the other keys, once the pages have the focus.
-  if (isForPages(event)) pages.scroller.focus();
+  if (isForPages(event, interactionMode !== null)) pages.scroller.focus();
   return undefined;
 }
 
 /**
  * Whether a key should go to the pages. That includes scrolling keys on a toolbar button, which
- * keeps the focus after a click.
+ * keeps the focus after a click. While a tool is in use, other keys may be meant for a text that has lost
+ * the caret, and on the pages the Enter key would begin a new one.
  */
-function isForPages({ target, key }: KeyboardEvent): boolean {
-  if (target === document.body) return true;
-  return SCROLLING_KEYS.has(key) && (target as Element).closest('[role="toolbar"]') !== null;
+function isForPages({ target, key }: KeyboardEvent, isAnnotating: boolean): boolean {
+  if (target === document.body && !isAnnotating) return true;
+  if (!SCROLLING_KEYS.has(key)) return false;
+  return target === document.body || (target as Element).closest('[role="toolbar"]') !== null;
 }

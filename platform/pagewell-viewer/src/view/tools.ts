@@ -18,11 +18,15 @@ const ANNOTATION_KINDS: Record<string, SelectedAnnotation["kind"]> = {
 
 /** The members of a pdf.js annotation editor that this package uses. */
 interface Editor {
+  id: string;
+  /** The id of the file's annotation that it edits, or null. */
+  annotationElementId: string | null;
   editorType: string;
   pageIndex: number;
   comment: { text: string | null } | null;
   contentDiv: HTMLElement;
   isInEditMode(): boolean;
+  enterInEditMode(): void;
   addToAnnotationStorage(): void;
 }
 
@@ -99,10 +103,21 @@ export class Tools {
     this.#pages.events.dispatch("switchannotationeditorparams", { source: this, type, value });
   }
 
+  /** The text that is being typed. */
+  get typedText(): Editor | undefined {
+    const editor: Editor | undefined = this.#manager?.firstSelectedEditor;
+    return editor?.isInEditMode() ? editor : undefined;
+  }
+
+  /** The editor of a text that is in the file. */
+  textOf(pageIndex: number, annotationId: string): Editor | undefined {
+    const editors: Iterable<Editor> = this.#manager?.getEditors(pageIndex) ?? [];
+    return [...editors].find((editor) => editor.annotationElementId === annotationId);
+  }
+
   /** Has the storage follow a text from its first letter on. pdf.js adds it when its typing ends. */
   storeTyping(): void {
-    const editor = this.#manager?.getActive() as Editor | null | undefined;
-    if (editor?.isInEditMode()) editor.addToAnnotationStorage();
+    this.typedText?.addToAnnotationStorage();
   }
 
   /** A drawing reaches the storage only when it is committed, which also selects it. */
