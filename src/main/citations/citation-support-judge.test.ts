@@ -34,12 +34,12 @@ const claimNo = (number: number) => `Claim ${number} is about something else.`;
 
 test("grades a passage, and several together, asking once for each question", async () => {
   const { judge, requests } = await judgeAt();
-  const rent = "The rent is 900 euros.";
-  const both = "The rent is 900 euros and the deposit is 1,800 euros.";
+  const rent = RENT.text;
+  const both = "The rent is 900 euros a month and the deposit is 1,800 euros.";
   const verdicts = await Promise.all([
     judge(rent, [RENT], 0),
     judge(rent, [RENT], 0),
-    judge("The monthly rent is 700 euros.", [RENT], 0),
+    judge("The rent is 700 euros a month.", [RENT], 0),
     judge(both, [RENT, DEPOSIT], 0),
     judge(both, [RENT, DEPOSIT], 1),
     judge(rent, [RENT, DEPOSIT], 1),

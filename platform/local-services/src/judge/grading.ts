@@ -2,8 +2,7 @@ import { readingsOf } from "@kyr/node-kit/broken-words.ts";
 import { type Language, languageOf, opensWithFigure } from "@kyr/node-kit/prose.ts";
 import { haveSynonym } from "../text/synonyms.ts";
 import { sentencesOf, subjectsOf, withoutWordMarkup, wordsOf } from "../text/words.ts";
-import { isShortening } from "./shortening.ts";
-import { type Token, tokensOf } from "./tokens.ts";
+import { tokensOf } from "./tokens.ts";
 
 /** The judge only compares words, so it gives one of three fixed answers. */
 const YES = 0.95;
@@ -19,7 +18,7 @@ const LONGEST_CLAIM = 5000;
 
 /** Passages as they are compared with a claim. Their language decides how numbers are read. */
 interface ReadPassages {
-  sentences: readonly Token[][];
+  sentences: readonly string[][];
   language: Language | undefined;
 }
 
@@ -42,13 +41,14 @@ export function relevance(claim: string, passage: string): number {
   return clauses.every((clause) => isUnrelated(clause, passage)) ? NO : CANNOT_TELL;
 }
 
-/** Whether each of a claim's sentences, or else each of its clauses, stands in a sentence. */
+/** Whether each sentence of a claim, or else each of its clauses, is one of the sentences. */
 function isStated(claim: string, { sentences, language }: ReadPassages): boolean {
-  const mayShorten = knowsConditions(language);
   const isFound = (part: string) => {
     const tokens = tokensOf(part, language);
     const isCutOff = /…\P{L}*$/u.test(part);
-    return sentences.some((sentence) => isShortening(tokens, sentence, { isCutOff, mayShorten }));
+    return sentences.some((sentence) =>
+      areEqual(tokens, isCutOff ? sentence.slice(0, tokens.length) : sentence),
+    );
   };
   const isStatement = (clause: string) => wordsOf(clause).length >= SHORTEST_STATEMENT;
   const parts = statementsOf(claim.replace(/^[“"]/, ""));
@@ -60,8 +60,8 @@ function isStated(claim: string, { sentences, language }: ReadPassages): boolean
   );
 }
 
-function knowsConditions(language: Language | undefined): boolean {
-  return language === "en" || language === "de";
+function areEqual(one: readonly string[], other: readonly string[]): boolean {
+  return one.length > 0 && one.length === other.length && one.every((it, at) => it === other[at]);
 }
 
 function clausesOf(claim: string): string[] {
@@ -151,15 +151,13 @@ function withoutIdleZeros(figure: string): string {
   return short.includes(".") ? short.replace(/(?<!0)0+$/, "").replace(/\.$/, "") : short;
 }
 
-/** Whether the claim contains a whole sentence, except for a "not" that only one of them has. */
-function isNegated(claim: readonly Token[], { sentences, language }: ReadPassages): boolean {
-  const mayShorten = knowsConditions(language);
-  const affirmed = (tokens: readonly Token[]) =>
-    tokens.filter(({ text }) => text !== "not" && text !== "nicht");
-  const negations = (tokens: readonly Token[]) => tokens.length - affirmed(tokens).length;
+/** Whether the claim is a sentence, except for a "not" that only one of them has. */
+function isNegated(claim: readonly string[], { sentences }: ReadPassages): boolean {
+  const affirmed = (tokens: readonly string[]) =>
+    tokens.filter((token) => token !== "not" && token !== "nicht");
+  const affirmedClaim = affirmed(claim);
   return sentences.some(
     (sentence) =>
-      negations(claim) + negations(sentence) === 1 &&
-      isShortening(affirmed(sentence), affirmed(claim), { isCutOff: false, mayShorten }),
+      Math.abs(claim.length - sentence.length) === 1 && areEqual(affirmedClaim, affirmed(sentence)),
   );
 }

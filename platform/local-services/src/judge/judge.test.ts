@@ -12,34 +12,16 @@ const NOTICE = "Either party may terminate this lease by giving ninety (90) days
 const grade = (claim: string, passage: string) =>
   judge({ claim, passage, source: "lease.pdf" }, { supported: SUPPORTED }).supported!.noul;
 
-describe("a passage supports a quotation or a plain shortening", () => {
+describe("a passage supports a quotation, however it is written", () => {
   test.each([
     [`“${RENT}”`, `3. Rent. ${RENT} It is paid by transfer.`],
     [`“4.2 ${RENT}”`, `4.2 ${RENT.replace(" the first", "\nthe **first**")}`],
     ["Rent is due on the 1st day of each month.", RENT],
-    ["Either party may terminate this lease by giving 90 days' notice.", NOTICE],
+    ["Either party may terminate this lease by giving 90 days' written notice.", NOTICE],
     ["The lease begins on 1 March 2027.", "This lease begins on 2027-03-01."],
-    ["The rent is CHF 1,850.", "The monthly rent is CHF 1'850, heating included."],
-    ["The deposit is 1,800 euros.", "The deposit for the flat is 1,800 euros."],
-    ["The landlord pays the taxes.", "The tenant pays the rent and the landlord pays the taxes."],
-    ["Acme supplies the steel.", "Acme, a company in Zurich, supplies the steel (grade S235)."],
-    ["No pets are allowed without consent.", "No pets are allowed without consent; see Annex 2."],
+    ["The rent is CHF 1,850.", "The rent is CHF 1'850."],
     ["The tenant may not sublet the …”", "The tenant may not sublet the flat or a part of it."],
-    [
-      "The tenant pays the rent at the beginning of each month.",
-      "The tenant shall pay the rent at the beginning of each month, and may not set off any claims.",
-    ],
-    [
-      "Die Kündigungsfrist beträgt 3 Monate.",
-      "Die Kündigungsfrist beträgt 3 Monate zum Monatsende.",
-    ],
-    [
-      "The lease was signed on 12 May 2019.",
-      "The lease was signed by Marta Keane in Galway on 12 May 2019 and covers 14 offices.",
-    ],
-    ["The company employs 240 people.", "The company, founded in 1987, employs 240 people."],
-    ["It was a productive year.", "It was a pro- ductive year for all."],
-    ["The contract ends in 2026.", "The contract between the parties ends in 2026."],
+    ["It was a productive year.", "It was a pro- ductive year."],
     ["The rent is 950 euros.", "The rent is {--900--}{++950++} euros."],
     ["“敷金は二十万円とする。”", "家賃は毎月末日までに支払う。敷金は二十万円とする。"],
     ["The notice period is 120 days.", "The notice period is one hundred and twenty days."],
@@ -98,6 +80,16 @@ describe("comparing words can't decide whether a passage supports", () => {
     ["The landlord is liable for negligence.", "The landlord is liable for gross negligence."],
     ["Acme gives a guarantee.", "Acme gives a limited guarantee."],
     ["The rent is 900 euros.", "The rent is 900 euros in the first year."],
+    ["The rent is 900 euros.", "The rent is 900 euros and the heating."],
+    ["The rent is 900 euros.", "The rent is 900 euros; from May 950 euros."],
+    ["The salary is 5,000 euros.", "The salary is 5,000 euros a month."],
+    ["The costs are 900 euros.", "The costs, the heating excluded, are 900 euros."],
+    ["The seller bears the cost.", "The seller bears the cost and the buyer repays half."],
+    ["The contract is void.", "The tenant argues that the flat is damp and the contract is void."],
+    ["Acme employs 240 people.", "Acme, the union denies, employs 240 people."],
+    ["The tenant may sublet.", "The tenant may sublet:\n- with consent\n- in an emergency"],
+    ["The width is 5 mm.", "The width is ~5 mm."],
+    ["The output is 5 mW.", "The output is 5 MW."],
     ["The rent is 900 euros.", "The rent is 900 euros (net)."],
     ["The tenant pays rent.", "The tenant pays rent; this does not apply in May."],
     ["The buyer pays the price.", "The buyer pays the price; in the first year he pays half."],
@@ -137,7 +129,7 @@ describe("a passage does not support", () => {
 });
 
 test("passages that are judged together support a claim together, each for its own part", () => {
-  const passage = `[1] lease.pdf, page 3:\nThe monthly rent is 900 euros.\n\n[2] lease.pdf, page 4:\nThe deposit is 1,800 euros.\n\n[3] notes.pdf, page 1:\nThe caretaker answers within a day.`;
+  const passage = `[1] lease.pdf, page 3:\nThe rent is 900 euros.\n\n[2] lease.pdf, page 4:\nThe deposit is 1,800 euros.\n\n[3] notes.pdf, page 1:\nThe caretaker answers within a day.`;
   const answers = judge(
     { claim: "The rent is 900 euros and the deposit is 1,800 euros.", passage },
     {
