@@ -97,6 +97,40 @@ describe.each(ROUTES)("%s", (route) => {
     ]);
   });
 
+  test("new clauses count on from those around them, also across paragraphs of their own", async () => {
+    const body = [paragraph("Lease"), listItem("Rent"), paragraph("900 euros"), listItem("Pets")];
+    const document = await opened(body, { numbering: NUMBERING }, route);
+    await document.insertBlocks("1. Parties\n2. Term", { before: await idOf(document, "Rent") });
+    const after = await idOf(document, "900 euros");
+    await document.insertBlocks("4. Keys\nTwo of them\n5. Garden\n1. Roses\nRed\n2. Lawn", {
+      after,
+    });
+    const numbered = await document.read((draft) =>
+      draft
+        .body()
+        .content()
+        .blocklevels()
+        .map((block) => {
+          const view = block.type === "paragraph" ? block : undefined;
+          return [view?.listNumber(), view?.asTextView().getPlainText()].filter(Boolean).join(" ");
+        }),
+    );
+    expect(numbered).toEqual([
+      "Lease",
+      "1 Parties",
+      "2 Term",
+      "3 Rent",
+      "900 euros",
+      "4 Keys",
+      "Two of them",
+      "5 Garden",
+      "1. Roses",
+      "Red",
+      "2. Lawn",
+      "6 Pets",
+    ]);
+  });
+
   test("cells are filled, reworded and added to; blocks are removed", async () => {
     const body = [paragraph("Intro"), table([["Bolts", ""]]), paragraph("End")];
     const document = await opened(body, {}, route);

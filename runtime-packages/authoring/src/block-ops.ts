@@ -42,6 +42,13 @@ interface EditOp {
   style: string | null;
 }
 
+/** An item of a numbered list's first level. A new one has the number that it was written with. */
+interface NumberedItem {
+  index: number;
+  number: number;
+  isNew: boolean;
+}
+
 /**
  * Reads, inserts, rewords or removes blocks. Returns the text for "text", and a count otherwise.
  * Runs in the editor as source text, so it may use nothing from outside its own body.
@@ -103,55 +110,64 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
     }
   }
 
-  /** The number of the last item of the first level before a position; `Infinity` if it has several. */
-  function numberBefore(container: Container, at: number): number {
-    const before = container.blocklevels().slice(0, at);
-    for (const block of before.reverse()) {
-      const list = block.type === "paragraph" ? block.list() : null;
-      if (block.type !== "paragraph" || list?.kind !== "numbered" || list.level > 0) continue;
-      const digits = /^\D*(\d+)\D*$/.exec(block.listNumber() ?? "");
-      return digits ? Number(digits[1]) : Number.POSITIVE_INFINITY;
+  /** The number of an item of a list's first level; `Infinity` for one such as "II." or "1.1". */
+  function itemNumber(block: DraftBlock | undefined): number | undefined {
+    const list = block?.type === "paragraph" ? block.list() : null;
+    if (block?.type !== "paragraph" || list?.kind !== "numbered" || list.level > 0)
+      return undefined;
+    const digits = /^\D*(\d+)\D*$/.exec(block.listNumber() ?? "");
+    return digits ? Number(digits[1]) : Number.POSITIVE_INFINITY;
+  }
+
+  /** The last numbered item of the first level before a position. */
+  function itemBefore(held: DraftBlock[], at: number): NumberedItem | undefined {
+    for (let index = at - 1; index >= 0; index--) {
+      const number = itemNumber(held[index]);
+      if (number !== undefined) return { index, number, isNew: false };
     }
-    return Number.POSITIVE_INFINITY;
+    return undefined;
   }
 
   function insert({ cell, at, anchor, blocks }: InsertOp): number {
     if (anchor) check(anchor);
     const container = cell ? cellAt(cell) : body;
-    let previous = container.blocklevels()[at - 1];
-    let next = blocks.some(({ list }) => list?.kind === "numbered")
-      ? numberBefore(container, at) + 1
-      : 1;
-    /** The number of the item above, if it is one of the new blocks. */
-    let above: number | undefined;
+    const held = container.blocklevels();
+    const hasNumbers = blocks.some(({ list }) => list?.kind === "numbered");
+    let previous = held[at - 1];
+    let above = hasNumbers ? itemBefore(held, at) : undefined;
+    let below = hasNumbers ? itemNumber(held[at]) : undefined;
     for (const [offset, { style, list, runs }] of blocks.entries()) {
-      const precedingKind = previous?.type === "paragraph" ? previous.list()?.kind : undefined;
-      if (precedingKind !== "numbered") [next, above] = [1, undefined];
-      const written =
-        list?.kind === "numbered" && list.level === 0
-          ? Number.parseInt(list.marker, 10)
-          : undefined;
-      // New items are numbered from 1, from where they go, or like the ones that they replace. Any other
-      // number would read differently as an automatic one, so it stays as it was written.
-      const isOutOfOrder =
-        written !== undefined &&
-        (above === undefined
-          ? written === 0 || written > next
-          : ![above, above + 1].includes(written));
-      const isLoneNumber =
-        list?.kind === "numbered" &&
-        (isOutOfOrder ||
-          (precedingKind !== "numbered" && blocks[offset + 1]?.list?.kind !== "numbered"));
-      above = written ?? above;
-      const marker = isLoneNumber ? [{ text: list.marker, bold: false, italic: false }] : [];
       const index = at + offset;
+      const precedingKind = previous?.type === "paragraph" ? previous.list()?.kind : undefined;
+      let source = list && precedingKind === list.kind ? index - 1 : undefined;
+      let typed = "";
+      if (list?.kind === "numbered") {
+        const written = list.level === 0 ? Number.parseInt(list.marker, 10) : undefined;
+        // New items are numbered from 1, from where they go, or like the ones that they replace. Any
+        // other number would read differently as an automatic one, so it stays as it was written.
+        if (source !== undefined) {
+          const next = above ? above.number + 1 : Number.POSITIVE_INFINITY;
+          const first = above?.isNew ? above.number : 1;
+          if (written !== undefined && (written < first || written > next)) typed = list.marker;
+        } else if (written !== undefined && above && written === above.number + 1) {
+          source = above.index;
+        } else if (written !== undefined && written === below) {
+          source = index + 1;
+        } else if ((written ?? 1) !== 1 || blocks[offset + 1]?.list?.kind !== "numbered") {
+          typed = list.marker;
+        }
+        // What follows a typed number continues that one, and no list around it.
+        if (typed) [above, below] = [undefined, undefined];
+        else if (written !== undefined) above = { index, number: written, isNew: true };
+      }
       const paragraph = container.addParagraph(index);
+      const marker = typed ? [{ text: typed, bold: false, italic: false }] : [];
       writeRuns(paragraph.asTextView(), [...marker, ...runs]);
       if (style) paragraph.setParagraphProperties({ styleId: style });
-      if (list && !isLoneNumber) {
+      if (list && !typed) {
         const { kind, level } = list;
         const range = { index, count: 1 };
-        if (precedingKind === kind) container.applyParagraphListFrom(index - 1, range, { level });
+        if (source !== undefined) container.applyParagraphListFrom(source, range, { level });
         else container.setParagraphList(range, { kind, level });
       }
       previous = paragraph;
