@@ -131,9 +131,9 @@ const LEADING_ABBREVIATIONS = setOf(
   dvs kl resp zgl bijv m.b.t o.a jan feb mar apr jun jul aug sep sept oct okt nov dec dez`,
 );
 
-/** A number that names a place, such as "§ 4" or "Ziffer 4", and so is no "fourth". */
-const REFERENCE =
-  /(?:§|ziffer|ziff\.|nr\.|absatz|abs\.|satz|artikel|art\.|anlage|seite|punkt|pkt\.?|stk\.|ust\.|čl\.|odst\.)\s?\d{1,3}$/i;
+/** Numbers that name a place, such as "§ 4" or "Ziffer 4.2", and so are no amount and no "fourth". */
+export const REFERENCES =
+  /(?<!\p{L})(?:§+|sections?|clauses?|articles?|art\.|paragraphs?|pages?|chapters?|no\.|ziffern?|ziff\.|nr\.|absatz|abs\.|satz|artikel|anlage|seite|punkt|pkt\.?|stk\.|ust\.|čl\.|odst\.)\s?\d+(?:\.\d+)*/giu;
 
 /** Abbreviations that can also end a sentence, if a capital letter follows. */
 const CLOSING_ABBREVIATIONS = setOf("inc ltd co corp bros plc llc jr etc usw osv enz itd itp atd");
@@ -185,7 +185,8 @@ function goesOn(text: string, { start, stop, next }: Stop, hasOrdinals: boolean)
   const [word = ""] = /(?:\p{L}[\p{L}\p{M}.]*|(?<![^\s(*_])\d{1,3})$/u.exec(before) ?? [];
   const opensSentence = languagesOf.has(firstWord(rest)) && !/^\p{L}\./u.test(rest);
   if (/^\d/.test(word)) {
-    if (REFERENCE.test(before)) return /^\d/.test(rest);
+    const reference = before.match(REFERENCES)?.at(-1);
+    if (reference && before.endsWith(reference)) return /^\d/.test(rest);
     const isNumber = start + word.length === stop;
     const isFigure = /^\d/.test(rest) || continuesDate(rest) || continuesOrdinal(rest, hasOrdinals);
     return isNumber || isFigure || (hasOrdinals && !opensSentence);

@@ -1,5 +1,5 @@
 import { readingsOf } from "@kyr/node-kit/broken-words.ts";
-import { type Language, languageOf, opensWithFigure } from "@kyr/node-kit/prose.ts";
+import { type Language, languageOf, opensWithFigure, REFERENCES } from "@kyr/node-kit/prose.ts";
 import { haveSynonym } from "../text/synonyms.ts";
 import { sentencesOf, subjectsOf, withoutWordMarkup, wordsOf } from "../text/words.ts";
 import { tokensOf } from "./tokens.ts";
@@ -124,12 +124,6 @@ function isUnrelated(claim: string, text: string): boolean {
   return wanted.length > 0 && found.length / wanted.length <= UNRELATED;
 }
 
-/**
- * Matches a reference such as "Section 4", which gives a location that the passage need not repeat.
- */
-const REFERENCE =
-  /(?:\b(?:sections?|clauses?|articles?|art\.|paragraphs?|pages?|chapters?|no\.)|§) ?\d[\d.]*/gi;
-
 /** Whether the text has figures and the claim has one that is not among them, however they are read. */
 function hasOtherFigure(claim: string, text: string): boolean {
   const given = new Set(figuresIn(text).flat());
@@ -137,9 +131,12 @@ function hasOtherFigure(claim: string, text: string): boolean {
   return given.size > 0 && !figuresIn(withoutNumber(claim)[0] ?? claim).every(isGiven);
 }
 
-/** Each figure of a text with its readings, without the zeros that don't count. */
+/**
+ * Each figure of a text with its readings, without the zeros that don't count. References such as
+ * "Section 4" give a location, which the passage need not repeat.
+ */
 function figuresIn(text: string): string[][] {
-  const plain = text.replace(REFERENCE, "");
+  const plain = text.replace(REFERENCES, "");
   const [first, second] = (["en", "de"] as const).map((language) =>
     wordsOf(plain, language).filter((word) => /^\d/.test(word)),
   );

@@ -29,6 +29,8 @@ describe("a passage supports a quotation, however it is written", () => {
     ["It costs 1,000,000 euros.", "It costs 1 000 000 euros."],
     ["The result was (€1,200) in 2026.", "7.1 The result was (€1,200) in 2026."],
     ["Der Vertrag endet am 31. März 2027.", "Der Vertrag endet am\n31. März 2027."],
+    ["The lease ends on 31 December 2026.", "The lease ends on 31.12.26."],
+    ["Die Frist beträgt 3 Monate.", "Die Frist beträgt drei Monate."],
     ["Notes matter here.", "Notes matter here.\n[1] Notes:\nNone."],
   ])("%s", (claim, passage) => {
     expect(grade(claim, passage)).toBeGreaterThanOrEqual(0.7);
@@ -64,6 +66,8 @@ describe("comparing words can't decide whether a passage supports", () => {
     ["The tenant pays rent.", "The tenant pays. Rent is due monthly."],
     ["The lease begins on 1 March 2027.", "The lease begins on 01/03/2027."],
     ["The office opens at 9 a.m.", "The office opens at 09:00."],
+    ["The lease ends on 31 December 2026.", "The lease ends on 12/31/26."],
+    ["Laut § 4 Abs. 2 beträgt die Miete 900 Euro.", "Die Miete beträgt 900 Euro."],
     ["The result was €1,200.", "The result was (€1,200)."],
     ["The result was CHF 1,200.", "The result was –CHF 1,200."],
     ["Der Anteil beträgt 1125 Prozent.", "Der Anteil beträgt 1,125 Prozent."],

@@ -6,6 +6,8 @@ const MONTHS =
   );
 
 const ISO_DATE = /(?<!\d)(\d{4})-(\d\d)-(\d\d)(?!\d)/g;
+/** A date such as "31.12.26" or "12/31/26". */
+const SHORT_YEAR = /(?<![\d./])(\d\d?([./])\d\d?\2)(\d\d)(?![\d/]|\.\d)/g;
 const DOTTED_DATE = /(?<![\d.])(\d\d?)\.(\d\d?)\.(\d{4})(?!\d)/g;
 const DIGITS =
   /(?<!\d)\d{1,3}(?:[ \u00a0\u202f]\d{3}(?!\d))+(?:[.,]\d+)?|\d+(?:[.,'’\u00a0\u202f]\d+)*/g;
@@ -20,6 +22,7 @@ const ORDINAL_ENDING = /(?<!\d)(\d+)(?:st|nd|rd|th)(?!\p{L})/giu;
 export function plainNumbers(text: string, language?: Language): string {
   return text
     .replace(ISO_DATE, (_, year, month, day) => writeDate(day, month, year))
+    .replace(SHORT_YEAR, (_, day, __, year) => `${day}${year < "50" ? 20 : 19}${year}`)
     .replace(DOTTED_DATE, (_, day, month, year) => writeDate(day, month, year))
     .replace(LEADING_POINT, "0.")
     .replace(DIGITS, (figure) => valuesOf(figure, language)[0]!.replace(/\.00$/, ""))
@@ -32,12 +35,16 @@ function writeDate(day: string, month: string, year: string): string {
 
 const VALUES = new Map(
   [
-    "zero one two three four five six seven eight nine ten eleven twelve thirteen fourteen fifteen sixteen seventeen eighteen nineteen twenty",
+    "zero one two three four five six seven eight nine ten eleven twelve thirteen fourteen fifteen sixteen seventeen eighteen nineteen",
+    "- - zwei drei vier fünf sechs sieben acht neun zehn elf zwölf dreizehn vierzehn fünfzehn",
     "- first second third fourth fifth sixth seventh eighth ninth tenth eleventh twelfth",
   ].flatMap((words) => words.split(" ").map((word, value) => [word, value] as const)),
 );
-for (const [index, word] of "thirty forty fifty sixty seventy eighty ninety".split(" ").entries()) {
-  VALUES.set(word, 30 + 10 * index);
+for (const tens of [
+  "twenty thirty forty fifty sixty seventy eighty ninety",
+  "zwanzig dreißig vierzig fünfzig sechzig siebzig achtzig neunzig",
+]) {
+  for (const [index, word] of tens.split(" ").entries()) VALUES.set(word, 20 + 10 * index);
 }
 const MULTIPLES = new Map([
   ["hundred", 100],
