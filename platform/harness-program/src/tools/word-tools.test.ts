@@ -178,6 +178,15 @@ test("markup that is copied from a read into a rewording does not become text", 
   expect(said).toContain("\tRent is {--due--}{++owed++}");
 });
 
+test("the asterisks of a calculation are written, not taken for emphasis", async () => {
+  const { use } = toolsOn(docxOf([paragraph("Sum"), paragraph("End")]));
+  const text = "12 * 900 + 3*4*5 = *10,860*";
+  const written = "12 * 900 + 3*4*5 = 10,860";
+  expect(await use("insert-block", { at: "end", text, untracked: true })).toContain(written);
+  const [, id] = /block=(\w+)\tSum/.exec(await use("read"))!;
+  expect(await use("edit-block", { id, text, untracked: true })).toContain(written);
+});
+
 const CONTRACT = docxOf(
   [
     listItem("Rent"),

@@ -5,7 +5,7 @@ import type { Decision } from "@kyr/authoring/revision-decision.ts";
 import { arr, bool, int, obj, oneOf, opt, str, union } from "./parameters.ts";
 import { defineTool, type Tool } from "./tool.ts";
 import type { WordAccess } from "./word-access.ts";
-import { DEFAULT_AUTHOR, refuseClauseMarkers } from "./word-work.ts";
+import { DEFAULT_AUTHOR, newMarkdown } from "./word-work.ts";
 
 const path = str({ minLength: 1, description: "The Word document." });
 const id = str({ description: 'A block\'s id: what follows "block=" in its target.' });
@@ -99,7 +99,7 @@ function createDocument(word: WordAccess): Tool {
       "Writes a new Word document (.docx, or .odt or .rtf) from Markdown: one paragraph, heading or list item a line, without tables.",
     changes: true,
     parameters: obj({ path, text: str() }),
-    run: (args, call) => word.create(args.path, refuseClauseMarkers(args.text), call),
+    run: (args, call) => word.create(args.path, newMarkdown(args.text), call),
   });
 }
 

@@ -45,7 +45,7 @@ export const WORD_WORK = {
     args: ChangeArguments & { text: string; after?: string; before?: string; at?: "start" | "end" },
   ) {
     const result = await document.insertBlocks(
-      refuseClauseMarkers(args.text),
+      newMarkdown(args.text),
       positionOf(args),
       changeOptions(args),
     );
@@ -148,7 +148,7 @@ function changeOptions({ propose, untracked }: ChangeArguments): ChangeOptions {
 
 /** A block's new text without the markup and the number that were copied from a read. */
 async function withoutWhatReadAdds(document: AuthoringDocument, id: string, written: string) {
-  const text = written.replace(SHOWN_MARKUP, "").replace(CLAUSE_MARKER, "");
+  const text = withFactors(written.replace(SHOWN_MARKUP, "").replace(CLAUSE_MARKER, ""));
   const elements = await document.elementsNow();
   const target = resolveId(elements, id);
   const { pointer } = elements
@@ -162,8 +162,18 @@ async function withoutWhatReadAdds(document: AuthoringDocument, id: string, writ
   return text.replace(new RegExp(`^(\\s*(?:#+ |\\*+)?)${RegExp.escape(number)}${stop}\\s+`), "$1");
 }
 
+/** The Markdown of new blocks. Throws if it holds the marker of a clause's number. */
+export function newMarkdown(text: string): string {
+  return withFactors(refuseClauseMarkers(text));
+}
+
+/** Escapes the asterisks of "12 * 900 + 3 * 50", which would otherwise be lost as emphasis. */
+function withFactors(markdown: string): string {
+  return markdown.replace(/(?<=\S )\*(?= )|(?<=\d)\*(?=\d)/g, "\\*");
+}
+
 /** New text can't choose its automatic number, and the marker must not become text. */
-export function refuseClauseMarkers(text: string): string {
+function refuseClauseMarkers(text: string): string {
   const [marker] = text.match(CLAUSE_MARKER) ?? [];
   if (!marker) return text;
   throw new Error(
