@@ -13,6 +13,8 @@ const NO = 0.05;
 const UNRELATED = 1 / 3;
 /** The fewest words that a clause of a claim needs to be matched on its own. */
 const SHORTEST_STATEMENT = 3;
+/** The fewest characters of a quotation that may end in "…". A shorter one often lacks a condition. */
+const SHORTEST_CUT = 200;
 /** A longer claim is not compared, in characters. */
 const LONGEST_CLAIM = 5000;
 
@@ -45,7 +47,7 @@ export function relevance(claim: string, passage: string): number {
 function isStated(claim: string, { sentences, language }: ReadPassages): boolean {
   const isFound = (part: string) => {
     const tokens = tokensOf(part, language);
-    const isCutOff = /…\P{L}*$/u.test(part);
+    const isCutOff = part.length >= SHORTEST_CUT && /…\P{L}*$/u.test(part);
     return sentences.some((sentence) =>
       areEqual(tokens, isCutOff ? sentence.slice(0, tokens.length) : sentence),
     );
