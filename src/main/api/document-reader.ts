@@ -113,8 +113,8 @@ export function createDocumentOpener(
         revision,
         recordBase: (sourceId: string) => diskRevisions.record(key, sourceId, revision),
       });
-      const left = await keptEdits.leftBehind(resolve(root, subpath));
-      if (!left || left.bytes.equals(read.bytes)) return { ...read, ...at(revisionOf(read.bytes)) };
+      const left = await keptEdits.leftBehind(resolve(root, subpath), read.bytes);
+      if (!left) return { ...read, ...at(revisionOf(read.bytes)) };
       const { bytes, base = NO_REVISION } = left;
       return { ...read, ...at(base), bytes, hasUnsavedEdits: true };
     });

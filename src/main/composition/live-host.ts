@@ -118,7 +118,7 @@ function composeEdits(
       const mount = await editedMount(documents);
       if (mount) await keepMount(documents, mount);
     },
-    recoveredEdits: () => documents.keptEdits.recover(),
+    recoveredEdits: () => documents.keptEdits.recover(documents.resolveWritePath),
 
     /** Settles all edits before a page lets its documents go. */
     settleForPage: (mayAsk: boolean, givenUp?: string): Promise<SettleOutcome> =>

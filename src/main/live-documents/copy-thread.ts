@@ -14,7 +14,7 @@ import {
 import { dirname, join } from "node:path";
 import { parentPort } from "node:worker_threads";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
-import { CONTENT, type CopyReply, type CopyTask, ORIGIN } from "./copy-files.ts";
+import { CONTENT, type CopyReply, type CopyTask, ORIGIN, WORKSPACE } from "./copy-files.ts";
 
 /** The copy may be of a document that only the person can read. */
 const PRIVATE_FILE = { mode: 0o600 };
@@ -26,7 +26,8 @@ function write(place: string, { origin, bytes }: NonNullable<CopyTask["content"]
   try {
     mkdirSync(dirname(place), PRIVATE_FOLDER);
     mkdirSync(place, PRIVATE_FOLDER);
-    writeFileSync(join(place, ORIGIN), origin, PRIVATE_FILE);
+    writeFileSync(join(place, ORIGIN), origin.path, PRIVATE_FILE);
+    writeFileSync(join(place, WORKSPACE), origin.root, PRIVATE_FILE);
     const file = openSync(unfinished, "w", PRIVATE_FILE.mode);
     try {
       writeFileSync(file, bytes);

@@ -12,6 +12,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
+import { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { COPY_THREAD, JOB, startTestHost } from "../testing/live-documents.ts";
@@ -135,38 +136,80 @@ test("a copy that can't be written leaves nothing behind, and an earlier one in 
   await expect(save()).rejects.toThrow("read-only");
   expect([await copies(), readdirSync(place!).sort()]).toEqual([
     ["mine"],
-    ["content", "origin.txt"],
+    ["content", "origin.txt", "workspace.txt"],
   ]);
 });
 
-/** The copies of a run that was killed, one a document, in the form of every version so far. */
-function leaveCopies(folder: string, copies: Record<string, string>) {
+test("edits that were saved or discarded while a copy of them was made never come back", async () => {
+  const { file, ui, copies, save, api, open, hostOptions } = await editingReadOnly();
+  chmodSync(file, 0o644);
+  const answer = Promise.withResolvers<void>();
+  const asked = vi.fn(() => answer.promise);
+  ui.beforeAnswer = (op) => (op === "readBytes" && !asked.mock.calls.length ? asked() : undefined);
+  const keeping = keepMount(hostOptions, mounts(hostOptions)[0]!);
+  await vi.waitFor(() => expect(asked).toHaveBeenCalled());
+  await save();
+  answer.resolve();
+  await keeping;
+  expect(await copies()).toEqual([]);
+
+  ui.type("discarded");
+  writeFileSync(file, "theirs");
+  expect(await save()).toMatchObject({ status: "conflict" });
+  await api.settleEdits(true, "a.md");
+  await keepMount(hostOptions, mounts(hostOptions)[0]!);
+  expect(await copies()).toEqual([]);
+  await open(ui, "a.md");
+  expect(ui.text).toBe("theirs");
+});
+
+test("a copy ends when its document is opened with the same content", async () => {
+  const { file, ui, copies, save, api, open } = await editingReadOnly();
+  await expect(save()).rejects.toThrow();
+  ui.source.announce(null);
+  chmodSync(file, 0o644);
+  writeFileSync(file, "mine");
+  await open(ui, "a.md");
+  expect(await copies()).toEqual([]);
+  writeFileSync(file, "newer");
+  expect(await api.openDocumentBytes(JOB, "a.md")).toMatchObject({ bytes: Buffer.from("newer") });
+});
+
+/** The copies of a run that was killed, one a document. Earlier versions noted no workspace. */
+function leaveCopies(folder: string, copies: Record<string, string>, workspace?: string) {
   const { pid } = spawnSync(process.execPath, ["--version"]);
   for (const [index, [path, content]] of Object.entries(copies).entries()) {
     const place = join(folder, String(pid), `copy${index}`);
     mkdirSync(place, { recursive: true });
     writeFileSync(join(place, "origin.txt"), path);
     writeFileSync(join(place, "content"), content);
+    if (workspace) writeFileSync(join(place, "workspace.txt"), workspace);
   }
   return String(pid);
 }
 
 test("copies that a killed run has kept are found beside their documents, once", async () => {
-  const [folder, documents] = [temporaryFolder(), temporaryFolder()];
+  const [folder, documents, picked] = [temporaryFolder(), temporaryFolder(), temporaryFolder()];
+  const broker = new FsBroker({
+    isLinkedRoot: (root) => root === picked,
+    scratchFor: () => undefined,
+  });
+  const recover = () =>
+    new KeptEdits(folder, COPY_THREAD).recover((...path) => broker.resolveForWrite(...path));
   const pathOf = (name: string) => join(documents, name);
   writeFileSync(pathOf("changed.md"), "theirs", { mode: 0o600 });
   writeFileSync(pathOf("changed (unsaved edits).md"), "from an earlier day");
   writeFileSync(pathOf("same.md"), "mine");
-  symlinkSync(pathOf("changed.md"), pathOf("link.md"));
+  symlinkSync(pathOf("changed.md"), join(picked, "link.md"));
   const pid = leaveCopies(folder, {
-    [pathOf("link.md")]: "mine",
+    [pathOf("changed.md")]: "mine",
     [pathOf("same.md")]: "mine",
     [pathOf("gone/2024-05-12 Offer.md")]: "mine",
   });
   const running = join(folder, String(process.ppid), "kept");
   mkdirSync(running, { recursive: true });
 
-  const recovered = await new KeptEdits(folder, COPY_THREAD).recover();
+  const recovered = await recover();
   const found = [
     { path: pathOf("changed.md"), copy: pathOf("changed (unsaved edits 2).md") },
     {
@@ -183,7 +226,22 @@ test("copies that a killed run has kept are found beside their documents, once",
 
   // A recovered document with a date in its name is no folder of a run.
   leaveCopies(folder, { [pathOf("late.md")]: "mine" });
-  expect(await new KeptEdits(folder, COPY_THREAD).recover()).toEqual([
+  expect(await recover()).toEqual([
     { path: pathOf("late.md"), copy: pathOf("late (unsaved edits).md") },
+  ]);
+
+  // The links to picked documents are followed, and no others that lead out of the workspace.
+  leaveCopies(folder, { [join(picked, "link.md")]: "mine" }, picked);
+  expect(await recover()).toEqual([
+    { path: pathOf("changed.md"), copy: pathOf("changed (unsaved edits 3).md") },
+  ]);
+  const workspace = temporaryFolder();
+  symlinkSync(pathOf("changed.md"), join(workspace, "file.md"));
+  symlinkSync(documents, join(workspace, "folder"));
+  const led = { [join(workspace, "file.md")]: "mine", [join(workspace, "folder/new.md")]: "mine" };
+  leaveCopies(folder, led, workspace);
+  expect(await recover()).toEqual([
+    { path: join(workspace, "file.md"), copy: join(folder, "file (unsaved edits).md") },
+    { path: join(workspace, "folder/new.md"), copy: join(folder, "new (unsaved edits).md") },
   ]);
 });

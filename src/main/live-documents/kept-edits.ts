@@ -5,9 +5,9 @@ import { Worker } from "node:worker_threads";
 import type { LiveBytes } from "@kyr/desktop-protocol/ipc.ts";
 import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
 import { valueWithin } from "@kyr/node-kit/within-time.ts";
-import { CONTENT, type CopyReply, type CopyTask } from "./copy-files.ts";
+import { CONTENT, type CopyOrigin, type CopyReply, type CopyTask } from "./copy-files.ts";
 import type { AnnouncedDocument, DocumentSource } from "./page-document-source.ts";
-import { type RecoveredEdits, recoverCopies } from "./recovered-edits.ts";
+import { type RecoveredEdits, type ResolveWritePath, recoverCopies } from "./recovered-edits.ts";
 
 /** The edits that one editor holds, as one attempt to save them found them. */
 export interface EditsInHand {
@@ -62,6 +62,8 @@ export class KeptEdits {
   readonly #copies = new Map<string, KeptCopy>();
   /** How often the person has given up the edits of each editor. */
   readonly #giveUps = new WeakMap<DocumentSource, number>();
+  /** The last version of each editor that was saved or given up. A copy of it may come too late. */
+  readonly #settled = new WeakMap<DocumentSource, { generation: number; version: number }>();
   readonly #thread: CopyThread;
   #count = 0;
   #recovered: Promise<RecoveredEdits[]> | undefined;
@@ -72,8 +74,8 @@ export class KeptEdits {
     this.#thread = new CopyThread(threadModule);
   }
 
-  /** `path` names the document, without a look at the disk, which may hang. */
-  inHand(path: string, editor: Editor): EditsInHand {
+  /** `path` names the document in this workspace, without a look at the disk, which may hang. */
+  inHand(root: string, path: string, editor: Editor): EditsInHand {
     const { source, generation } = editor;
     const giveUps = this.#giveUps.get(source);
     const areGivenUp = () => this.#giveUps.get(source) !== giveUps;
@@ -81,9 +83,10 @@ export class KeptEdits {
     return {
       areGivenUp,
       keep: async (live, base) => {
-        if (!areGivenUp()) await this.#keep(key, path, editor, live, base);
+        if (!areGivenUp()) await this.#keep(key, { root, path }, editor, live, base);
       },
       noteSaved: (version) => {
+        this.#settled.set(source, { generation, version });
         const copy = this.#copies.get(key);
         if (copy && !isNewer(copy, generation, version)) this.#remove(key, copy);
       },
@@ -91,10 +94,12 @@ export class KeptEdits {
   }
 
   /** Removes the document's copy: the person has given up these edits. */
-  giveUp(path: string, { source }: Editor): void {
+  giveUp(path: string, { source, generation }: Editor): void {
     this.#giveUps.set(source, (this.#giveUps.get(source) ?? 0) + 1);
     const key = keyOf(path, source);
     const copy = this.#copies.get(key);
+    const version = copy?.editor.generation === generation ? copy.version : 0;
+    this.#settled.set(source, { generation, version });
     if (copy) this.#remove(key, copy);
   }
 
@@ -105,9 +110,9 @@ export class KeptEdits {
 
   /**
    * The document with the edits of an editor that has ended before they were saved; undefined when there
-   * are none. The copy stays until the new editor has saved them.
+   * are none, or the file has them by now. The copy stays until the new editor has saved them.
    */
-  async leftBehind(path: string): Promise<LostEdits | undefined> {
+  async leftBehind(path: string, onDisk: Uint8Array): Promise<LostEdits | undefined> {
     await this.#copies.get(path)?.written.catch(() => {});
     const copy = this.#copies.get(path);
     if (!copy || copy.editor.source.current()?.generation === copy.editor.generation) return;
@@ -115,36 +120,39 @@ export class KeptEdits {
     try {
       if (copy.returns > MOST_RETURNS) throw new Error("no editor could open it");
       const bytes = await readFile(join(copy.place, CONTENT));
-      return { bytes, base: copy.base };
+      if (!bytes.equals(onDisk)) return { bytes, base: copy.base };
+      this.#remove(path, copy);
     } catch (error) {
       console.error("[kept-edits] a copy is left for the next start", error);
       this.#copies.delete(path);
-      return undefined;
     }
+    return undefined;
   }
 
   /**
    * Puts the copies that earlier runs have left beside their documents, or where that fails into the
    * folder of the copies. Later calls resolve to the same list.
    */
-  recover(): Promise<readonly RecoveredEdits[]> {
-    this.#recovered ??= recoverCopies(this.#folder);
+  recover(resolveWritePath: ResolveWritePath): Promise<readonly RecoveredEdits[]> {
+    this.#recovered ??= recoverCopies(this.#folder, resolveWritePath);
     return this.#recovered;
   }
 
   async #keep(
     key: string,
-    path: string,
+    origin: CopyOrigin,
     editor: Editor,
     { bytes, version, isBehindDisk }: LiveBytes,
     revision: DiskRevision | undefined,
   ): Promise<void> {
+    const settled = this.#settled.get(editor.source);
+    if (settled?.generation === editor.generation && version <= settled.version) return;
     // Reading a change on disk has moved the editor's base, but did not reach these edits.
     const base = isBehindDisk ? undefined : revision;
     const earlier = this.#copies.get(key);
     if (earlier && isNewer(earlier, editor.generation, version - 1)) return earlier.written;
     const place = earlier?.place ?? this.#newPlace(key);
-    const written = this.#thread.run({ place, content: { origin: path, bytes } });
+    const written = this.#thread.run({ place, content: { origin, bytes } });
     const copy = { place, editor, version, base, written, returns: 0 };
     this.#copies.set(key, copy);
     try {

@@ -281,18 +281,16 @@ async function keepWhileSlow(
 
 /** The edits that an editor holds now. */
 export async function editsInHand(host: SaveServices, mount: Mount): Promise<EditsInHand> {
-  return host.keptEdits.inHand(await nameOf(host, mount), mount);
-}
-
-/** The document's path, without a look at the disk. */
-async function nameOf(host: SaveServices, { announcement }: Mount): Promise<string> {
-  return resolve(await host.workspaceRootFor(announcement.agentId), announcement.docPath);
+  const { agentId, docPath } = mount.announcement;
+  const root = await host.workspaceRootFor(agentId);
+  return host.keptEdits.inHand(root, resolve(root, docPath), mount);
 }
 
 /** Keeps what an editor holds, if it has unsaved edits. Never rejects. */
 async function keepEdits(host: SaveServices, mount: Mount, edits: EditsInHand): Promise<void> {
   try {
-    if ((await hasEdits(mount.source, PAGE_PATIENCE_MS)) === false) return;
+    // The same time as for the bytes: those of an editor without edits must never count as edits.
+    if ((await hasEdits(mount.source, VIEWER_PATIENCE_MS)) === false) return;
     const reading = readLiveBytes(mount);
     const live = await withinTime(reading, VIEWER_PATIENCE_MS, "The viewer doesn't answer.");
     // Another document in its place would be kept, and opened later, as this one.
@@ -315,9 +313,10 @@ export async function keepMount(host: SaveServices, mount: Mount): Promise<void>
 
 /** Notes that the person has given up the edits of an open document. */
 export async function giveUpMount(host: SaveServices, mount: Mount): Promise<void> {
+  const { agentId, docPath } = mount.announcement;
   // Of a job that is gone, nothing was kept.
-  const name = await nameOf(host, mount).catch(() => undefined);
-  if (name !== undefined) host.keptEdits.giveUp(name, mount);
+  const root = await host.workspaceRootFor(agentId).catch(() => undefined);
+  if (root !== undefined) host.keptEdits.giveUp(resolve(root, docPath), mount);
 }
 
 async function writeEdits(
@@ -333,7 +332,7 @@ async function writeEdits(
     // Read before the bytes, so that a reload during this save can't give it a newer base.
     const base = host.diskRevisions.base(opened.canonical, opened.source.id);
     const hangs = `${basename(opened.announcement.docPath)} can't be saved, because its viewer doesn't answer.`;
-    const isEdited = hasEdits(opened.source, PAGE_PATIENCE_MS);
+    const isEdited = hasEdits(opened.source, VIEWER_PATIENCE_MS);
     const live = await withinTime(readLiveBytes(opened), VIEWER_PATIENCE_MS, hangs);
     const { source, announcement, canonical } = await resolveHandle(host, handle);
     const { agentId, docPath } = announcement;

@@ -1,9 +1,9 @@
-import { readdir, readFile, realpath, rm, rmdir, stat } from "node:fs/promises";
+import { readdir, readFile, rm, rmdir, stat } from "node:fs/promises";
 import { basename, dirname, join, parse } from "node:path";
 import { createFile } from "@kyr/node-kit/atomic-write.ts";
 import { hasCode, readIfPresent, unlessCode, unlessMissing } from "@kyr/node-kit/files.ts";
 import { leftByEndedProcesses } from "@kyr/node-kit/processes.ts";
-import { CONTENT, ORIGIN } from "./copy-files.ts";
+import { CONTENT, ORIGIN, WORKSPACE } from "./copy-files.ts";
 
 /** A document whose last edits an earlier run of the app could not save. Both paths are absolute. */
 export interface RecoveredEdits {
@@ -12,16 +12,23 @@ export interface RecoveredEdits {
   copy: string;
 }
 
+/** The path at which to write a workspace's file, which may be missing. Rejects for one outside. */
+export type ResolveWritePath = (root: string, path: string) => Promise<string>;
+
 /**
  * Moves the copies of runs that have ended beside their documents, or where that fails into the folder
  * of the copies. Never rejects: what can't be moved is left for the next start.
  */
-export async function recoverCopies(folder: string): Promise<RecoveredEdits[]> {
+export async function recoverCopies(
+  folder: string,
+  resolveWritePath: ResolveWritePath,
+): Promise<RecoveredEdits[]> {
   const recovered: RecoveredEdits[] = [];
   try {
     for (const run of await leftByEndedProcesses(folder)) {
       // Recovered documents lie here too, and the name of one may begin with a date.
-      if (/^\d+$/.test(basename(run))) recovered.push(...(await recoverRun(folder, run)));
+      if (/^\d+$/.test(basename(run)))
+        recovered.push(...(await recoverRun(folder, run, resolveWritePath)));
     }
   } catch (error) {
     console.error("[kept-edits] the copies of earlier runs can't be read", error);
@@ -29,11 +36,15 @@ export async function recoverCopies(folder: string): Promise<RecoveredEdits[]> {
   return recovered;
 }
 
-async function recoverRun(folder: string, run: string): Promise<RecoveredEdits[]> {
+async function recoverRun(
+  folder: string,
+  run: string,
+  resolveWritePath: ResolveWritePath,
+): Promise<RecoveredEdits[]> {
   const recovered: RecoveredEdits[] = [];
   try {
     for (const name of await readdir(run)) {
-      const edits = await recoverCopy(folder, join(run, name)).catch((error) => {
+      const edits = await recoverCopy(folder, join(run, name), resolveWritePath).catch((error) => {
         console.error("[kept-edits] a copy is left for the next start", error);
       });
       if (edits) recovered.push(edits);
@@ -46,19 +57,36 @@ async function recoverRun(folder: string, run: string): Promise<RecoveredEdits[]
 }
 
 /** Resolves to nothing when the document has the same content by now. */
-async function recoverCopy(folder: string, place: string): Promise<RecoveredEdits | undefined> {
+async function recoverCopy(
+  folder: string,
+  place: string,
+  resolveWritePath: ResolveWritePath,
+): Promise<RecoveredEdits | undefined> {
   const bytes = await readIfPresent(join(place, CONTENT));
-  const origin = bytes && (await readFile(join(place, ORIGIN), "utf8"));
-  // The folder of a task with picked documents holds only links to them.
-  const path = origin && ((await unlessMissing(realpath(origin))) ?? origin);
-  const isNeeded = path && !(await unlessMissing(readFile(path)))?.equals(bytes);
-  const copy = isNeeded
-    ? await createBeside(path, path, bytes).catch(() =>
-        createBeside(join(folder, parse(path).base), path, bytes),
-      )
-    : undefined;
+  const edits = bytes && (await recoverContent(folder, place, bytes, resolveWritePath));
   await rm(place, { recursive: true, force: true });
-  return path && copy ? { path, copy } : undefined;
+  return edits ?? undefined;
+}
+
+async function recoverContent(
+  folder: string,
+  place: string,
+  bytes: Buffer,
+  resolveWritePath: ResolveWritePath,
+): Promise<RecoveredEdits | undefined> {
+  const origin = await readFile(join(place, ORIGIN), "utf8");
+  // Earlier versions kept the real path alone.
+  const root = (await unlessMissing(readFile(join(place, WORKSPACE), "utf8"))) ?? dirname(origin);
+  const inFolder = join(folder, basename(origin));
+  // An agent may have put a link in the document's place, to have the copy written elsewhere.
+  const path = await resolveWritePath(root, origin).catch(() => undefined);
+  if (path === undefined)
+    return { path: origin, copy: await createBeside(inFolder, inFolder, bytes) };
+  if ((await unlessMissing(readFile(path)))?.equals(bytes)) return undefined;
+  const copy = await createBeside(path, path, bytes).catch(() =>
+    createBeside(inFolder, path, bytes),
+  );
+  return { path, copy };
 }
 
 /**
