@@ -156,11 +156,16 @@ test("a job on picked documents hears of changes where they lie, also of one add
   const stop = broker.watch(at("added/job"), heard);
   onTestFinished(stop);
   const changed = { type: "changed", root: at("added/job") };
+  const pause = () => new Promise((resolve) => setTimeout(resolve, 2 * WATCH_DEBOUNCE_MS));
   async function hears(change: () => void) {
     heard.mockClear();
     change();
-    await vi.waitFor(() => expect(heard).toHaveBeenCalledWith(changed));
+    // The first watch starts a helper process.
+    await vi.waitFor(() => expect(heard).toHaveBeenCalledWith(changed), { timeout: 5_000 });
+    await pause();
   }
+  // What has changed before a watch begins is reported when it does.
+  await hears(() => {});
   await hears(() => writeFileSync(at("work/report.pdf"), "new"));
   await hears(() => {
     writeFileSync(at("work/report.tmp"), "newer");
@@ -170,6 +175,6 @@ test("a job on picked documents hears of changes where they lie, also of one add
   await hears(() => writeFileSync(at("outside/secret.txt"), "new"));
   heard.mockClear();
   writeFileSync(at("outside/other.txt"), "");
-  await new Promise((resolve) => setTimeout(resolve, 2 * WATCH_DEBOUNCE_MS));
+  await pause();
   expect(heard).not.toHaveBeenCalled();
 });

@@ -1,5 +1,8 @@
-import { type FSWatcher, readdirSync, realpathSync, watch } from "node:fs";
+import { type FSWatcher, readdirSync, watch } from "node:fs";
+import { realpath } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { isMissing } from "@kyr/node-kit/files.ts";
+import { assertAnswers } from "@kyr/node-kit/folder-state.ts";
 
 /**
  * Watches the documents that the links in a folder lead to, where they lie. A program may replace a
@@ -9,7 +12,9 @@ export class LinkedWatches {
   readonly #root: string;
   readonly #onChange: () => void;
   #watchers: FSWatcher[] = [];
+  #closed = new AbortController();
 
+  /** `onChange` is also called when a watch begins, for what has changed until then. */
   constructor(root: string, onChange: () => void) {
     this.#root = root;
     this.#onChange = onChange;
@@ -19,37 +24,33 @@ export class LinkedWatches {
   /** Follows the links as they are now. */
   renew(): void {
     this.close();
-    for (const [folder, names] of this.#documents()) {
-      try {
-        const watcher = watch(folder, (_, name) => {
-          if (name === null || names.has(name)) this.#onChange();
-        });
-        // A folder that is gone has no documents to follow any more.
-        watcher.on("error", () => watcher.close());
-        this.#watchers.push(watcher);
-      } catch (error) {
-        console.warn(`[fs-watch] changes in ${folder} go unseen:`, error);
-      }
+    this.#closed = new AbortController();
+    for (const entry of readdirSync(this.#root, { withFileTypes: true })) {
+      if (entry.isSymbolicLink())
+        void this.#follow(join(this.#root, entry.name), this.#closed.signal);
     }
   }
 
   close(): void {
+    this.#closed.abort();
     for (const watcher of this.#watchers.splice(0)) watcher.close();
   }
 
-  /** The names of the documents, by the folder in which they lie. */
-  #documents(): Map<string, Set<string>> {
-    const documents = new Map<string, Set<string>>();
-    for (const entry of readdirSync(this.#root, { withFileTypes: true })) {
-      if (!entry.isSymbolicLink()) continue;
-      try {
-        const target = realpathSync(join(this.#root, entry.name));
-        const names = documents.get(dirname(target)) ?? new Set();
-        documents.set(dirname(target), names.add(basename(target)));
-      } catch {
-        // The document is gone.
-      }
+  async #follow(link: string, closed: AbortSignal): Promise<void> {
+    try {
+      // The call that starts a watch would stop the whole process on a drive that is gone.
+      await assertAnswers(link);
+      const document = await realpath(link);
+      if (closed.aborted) return;
+      const watcher = watch(dirname(document), (_, name) => {
+        if (name === null || name === basename(document)) this.#onChange();
+      });
+      // A folder that is gone has no documents to follow any more.
+      watcher.on("error", () => watcher.close());
+      this.#watchers.push(watcher);
+      this.#onChange();
+    } catch (error) {
+      if (!isMissing(error)) console.warn(`[fs-watch] changes of ${link} go unseen:`, error);
     }
-    return documents;
   }
 }
