@@ -46,6 +46,17 @@ test.for<[string, (file: string) => void, UnsavedChangesAnswer[], string[], stri
   expect(app.read()).toBe(content);
 });
 
+test("a deleted file that is back before the answer is saved like any other", async () => {
+  const app = await editing("save");
+  remove(app.file);
+  app.services.askAboutUnsavedChanges.mockImplementationOnce(async () => {
+    writeFileSync(app.file, "theirs");
+    return "save";
+  });
+  expect(await app.leave()).toBe("settled");
+  expect([app.problems(), app.read()]).toEqual([[GONE, CHANGED], "mine"]);
+});
+
 test("a page gets the question about a changed file back, and may forbid every other", async () => {
   const { api, file, ui, read } = await editing();
   writeFileSync(file, "theirs");

@@ -5,7 +5,7 @@ import { canonicalise, revisionOf } from "@kyr/agent-protocol/live-document-path
 import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
 import type { SettleOutcome, UnsavedChangesAnswer } from "@kyr/desktop-protocol/results.ts";
 import { createFile } from "@kyr/node-kit/atomic-write.ts";
-import { isMissing } from "@kyr/node-kit/files.ts";
+import { isMissing, unlessCode } from "@kyr/node-kit/files.ts";
 import { withinTime } from "@kyr/node-kit/within-time.ts";
 import {
   hasEdits,
@@ -172,14 +172,15 @@ async function settleMount(
   }
 }
 
-/** Writes a document whose file is gone to its old place, as the person has asked. */
+/** Writes a document whose file is gone to its old place, as the person has asked, unless it is back. */
 async function recreate(host: LeavingServices, mount: Mount): Promise<SaveResult> {
   const { agentId, docPath } = mount.announcement;
   const edits = await editsInHand(host, mount);
   const { bytes, version } = await readLiveBytes(mount);
   const path = await host.resolveWritePath(await host.workspaceRootFor(agentId), docPath);
   await mkdir(dirname(path), { recursive: true });
-  await createFile(path, bytes);
+  const isBack = (await unlessCode(createFile(path, bytes), "EEXIST")) === null;
+  if (isBack) return saveMount(host, mount);
   host.diskRevisions.record(await canonicalise(path), mount.source.id, revisionOf(bytes));
   await mount.source.request({ id: newId(), op: "markSaved", version });
   edits.noteSaved(version);

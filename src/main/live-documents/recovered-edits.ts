@@ -2,6 +2,7 @@ import { readdir, readFile, rm, rmdir, stat } from "node:fs/promises";
 import { basename, dirname, join, parse } from "node:path";
 import { createFile } from "@kyr/node-kit/atomic-write.ts";
 import { hasCode, readIfPresent, unlessCode, unlessMissing } from "@kyr/node-kit/files.ts";
+import { assertAnswers } from "@kyr/node-kit/folder-state.ts";
 import { leftByEndedProcesses } from "@kyr/node-kit/processes.ts";
 import { CONTENT, ORIGIN, WORKSPACE } from "./copy-files.ts";
 
@@ -79,7 +80,9 @@ async function recoverContent(
   const root = (await unlessMissing(readFile(join(place, WORKSPACE), "utf8"))) ?? dirname(origin);
   const inFolder = join(folder, basename(origin));
   // An agent may have put a link in the document's place, to have the copy written elsewhere.
-  const path = await resolveWritePath(root, origin).catch(() => undefined);
+  const path = await assertAnswers(origin)
+    .then(() => resolveWritePath(root, origin))
+    .catch(() => undefined);
   if (path === undefined)
     return { path: origin, copy: await createBeside(inFolder, inFolder, bytes) };
   if ((await unlessMissing(readFile(path)))?.equals(bytes)) return undefined;
