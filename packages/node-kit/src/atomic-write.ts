@@ -33,13 +33,17 @@ export async function createFile(
   data: Uint8Array | string,
   { mode }: { mode?: number } = {},
 ): Promise<void> {
-  // Only a file that this call has created may go again.
-  await (await open(path, "wx", mode)).close();
+  // Only a file that this call has created may go again. It is not opened a second time, because a link
+  // could have taken its place.
+  const file = await open(path, "wx", mode);
   try {
-    await writeFile(path, data, { flush: true });
+    await file.writeFile(data);
+    await file.sync();
   } catch (error) {
     await rm(path, { force: true });
     throw error;
+  } finally {
+    await file.close();
   }
 }
 
