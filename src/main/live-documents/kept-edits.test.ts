@@ -163,6 +163,29 @@ test("edits that were saved or discarded while a copy of them was made never com
   expect(ui.text).toBe("theirs");
 });
 
+test("edits made during a save that succeeds meet no other version after a crash", async () => {
+  const { file, ui, copies, save, open, hostOptions, api } = await editingReadOnly();
+  chmodSync(file, 0o644);
+  const folder = Promise.withResolvers<void>();
+  const { resolveWritePath } = hostOptions;
+  const writes = vi.fn(async (...path: Parameters<typeof resolveWritePath>) => {
+    await folder.promise;
+    return resolveWritePath(...path);
+  });
+  hostOptions.resolveWritePath = writes;
+  const saving = save();
+  await vi.waitFor(() => expect(writes).toHaveBeenCalled());
+  ui.type("mine and more");
+  await keepMount(hostOptions, mounts(hostOptions)[0]!);
+  folder.resolve();
+  await saving;
+  expect([readFileSync(file, "utf8"), await copies()]).toEqual(["mine", ["mine and more"]]);
+  ui.source.announce(null);
+  await open(ui, "a.md");
+  expect(ui.text).toBe("mine and more");
+  expect(await api.observeOpenDocument(JOB, "a.md")).toEqual({ kind: "unchanged" });
+});
+
 test("a copy ends when its document is opened with the same content", async () => {
   const { file, ui, copies, save, api, open } = await editingReadOnly();
   await expect(save()).rejects.toThrow();

@@ -6,6 +6,7 @@ import type { LiveBytes } from "@kyr/desktop-protocol/ipc.ts";
 import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
 import { valueWithin } from "@kyr/node-kit/within-time.ts";
 import { CONTENT, type CopyOrigin, type CopyReply, type CopyTask } from "./copy-files.ts";
+import type { BaseRevision } from "./disk-revisions.ts";
 import type { AnnouncedDocument, DocumentSource } from "./page-document-source.ts";
 import { type RecoveredEdits, type ResolveWritePath, recoverCopies } from "./recovered-edits.ts";
 
@@ -17,7 +18,7 @@ export interface EditsInHand {
    * Keeps the document as the editor had it at this version, in place of an older copy. `base` is the
    * revision of the file that the editor started from.
    */
-  keep(live: LiveBytes, base: DiskRevision | undefined): Promise<void>;
+  keep(live: LiveBytes, base: BaseRevision | undefined): Promise<void>;
   /** Notes that this version is in the file, and removes the copy unless that is newer. */
   noteSaved(version: number): void;
 }
@@ -26,8 +27,10 @@ export interface EditsInHand {
 type Editor = AnnouncedDocument & { source: DocumentSource };
 
 /** A document as an editor has left it. */
-export interface LostEdits extends Pick<KeptCopy, "base"> {
+export interface LostEdits {
   bytes: Buffer;
+  /** The revision of the file that the edits were made on; undefined when that is not known. */
+  base: DiskRevision | undefined;
 }
 
 interface KeptCopy {
@@ -35,8 +38,8 @@ interface KeptCopy {
   /** The editor whose edits it holds, and how many it had. */
   editor: Editor;
   version: number;
-  /** The revision of the file that the edits were made on; undefined when that is not known. */
-  base: DiskRevision | undefined;
+  /** Moves on when an earlier version of these edits is saved. */
+  base: BaseRevision | undefined;
   /** Settles when the copy is on disk, or could not be written. */
   written: Promise<void>;
   /** How often it was given back to an editor that has kept nothing since. */
@@ -120,7 +123,7 @@ export class KeptEdits {
     try {
       if (copy.returns > MOST_RETURNS) throw new Error("no editor could open it");
       const bytes = await readFile(join(copy.place, CONTENT));
-      if (!bytes.equals(onDisk)) return { bytes, base: copy.base };
+      if (!bytes.equals(onDisk)) return { bytes, base: copy.base?.revision };
       this.#remove(path, copy);
     } catch (error) {
       console.error("[kept-edits] a copy is left for the next start", error);
@@ -143,12 +146,12 @@ export class KeptEdits {
     origin: CopyOrigin,
     editor: Editor,
     { bytes, version, isBehindDisk }: LiveBytes,
-    revision: DiskRevision | undefined,
+    editorBase: BaseRevision | undefined,
   ): Promise<void> {
     const settled = this.#settled.get(editor.source);
     if (settled?.generation === editor.generation && version <= settled.version) return;
     // Reading a change on disk has moved the editor's base, but did not reach these edits.
-    const base = isBehindDisk ? undefined : revision;
+    const base = isBehindDisk ? undefined : editorBase;
     const earlier = this.#copies.get(key);
     if (earlier && isNewer(earlier, editor.generation, version - 1)) return earlier.written;
     const place = earlier?.place ?? this.#newPlace(key);

@@ -295,7 +295,7 @@ async function keepEdits(host: SaveServices, mount: Mount, edits: EditsInHand): 
     const live = await withinTime(reading, VIEWER_PATIENCE_MS, "The viewer doesn't answer.");
     // Another document in its place would be kept, and opened later, as this one.
     if (mount.source.current()?.generation !== mount.generation) return;
-    await edits.keep(live, host.diskRevisions.latest(mount.source.id)?.revision);
+    await edits.keep(live, host.diskRevisions.latest(mount.source.id));
   } catch (error) {
     reportNotKept(error);
   }
@@ -347,8 +347,7 @@ async function writeEdits(
         hasEnded = true;
         if (isWritten) edits.noteSaved(live.version);
         // An editor that crashes now has left at least this.
-        else if ((await isEdited) !== false)
-          await edits.keep(live, base?.revision).catch(reportNotKept);
+        else if ((await isEdited) !== false) await edits.keep(live, base).catch(reportNotKept);
       },
     });
     if (outcome.status === "conflict") return { ...outcome, agentId, docPath };
