@@ -27,9 +27,12 @@ export function createTypedFields(
   function controls(): Map<string, Control> {
     const found = new FieldMap<string, Control>();
     const places = new FieldMap<string, number>();
+    const hasDocuments = document.querySelector("[data-kyr-document]") !== null;
     for (const control of document.querySelectorAll<Control>("input, textarea, select")) {
       if (/^(password|file|hidden|submit|button|image|reset)$/.test(control.type)) continue;
       const trigger = control.closest("form[data-kyr-send]")?.getAttribute("data-kyr-send") ?? "";
+      // It may be the editor of a document, whose edits are saved and given up with the document.
+      if (hasDocuments && trigger === "") continue;
       const name = stringify([trigger, control.name || control.id]);
       const place = places.get(name) ?? 0;
       places.set(name, place + 1);
