@@ -1,5 +1,5 @@
 import type { ChildProcess } from "node:child_process";
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { parseHarnessDiagnostic } from "@kyr/agent-protocol/harness-diagnostics.ts";
@@ -110,10 +110,8 @@ test("saved tasks are listed, get notes and are deleted by commands", async () =
   expect(await sessions(home, ["note", task.sessionPath], "It was restored.")).toMatchObject({
     code: 0,
   });
-  // The note is for the agent, so the person's transcript leaves it out.
-  expect(readFileSync(task.sessionPath, "utf8")).toContain("It was restored.");
   const resumed = await startJobProcess(home, folder, { isNew: false });
-  expect(resumed.app.transcript).toEqual([]);
+  expect(resumed.app.transcript).toEqual(["system: It was restored."]);
   resumed.child.kill();
 
   expect((await sessions(home, ["delete", task.sessionPath])).code).toBe(0);

@@ -103,9 +103,7 @@ test("the conflict dialog covers the viewer and takes nothing but an answer", as
   // Each of these presses came too early, and began the quiet second anew.
   await expect.element(page.getByRole("alertdialog")).not.toHaveAttribute("aria-disabled");
   await userEvent.keyboard("{Tab}{Tab}{Enter}");
-  await expect
-    .poll(() => desktop.saveOpenDocument.mock.calls)
-    .toEqual([[{ overwrite: disk }]]);
+  await expect.poll(() => desktop.saveOpenDocument.mock.calls).toEqual([[{ overwrite: disk }]]);
   await expect.poll(isCovered).toBe(false);
 });
 
