@@ -45,11 +45,20 @@ export function processIdentity(pid: number): string | undefined {
 }
 
 /** Kills a child that was spawned detached, with every process of its group. */
-export function killGroup({ pid }: ChildProcess): void {
-  if (!pid) return;
+export function killGroup(child: ChildProcess): void {
+  signalGroup(child, "SIGKILL");
+}
+
+/** Whether a process of a detached child's group is left. Afterwards, another group may get its id. */
+export function isGroupAlive(child: ChildProcess): boolean {
+  return signalGroup(child, 0);
+}
+
+function signalGroup({ pid }: ChildProcess, signal: NodeJS.Signals | 0): boolean {
   try {
-    process.kill(-pid, "SIGKILL");
+    return pid !== undefined && process.kill(-pid, signal);
   } catch {
     // The group has already ended.
+    return false;
   }
 }

@@ -22,16 +22,20 @@ function setUp() {
 const SERVER = "until test -e go; do sleep 0.1; done; echo more; touch went-on; sleep 30";
 
 test.each([
-  ["in the background", `(${SERVER}) &`],
-  ["in a session of its own", `setsid sh -c '${SERVER}' &`],
+  ["in the background", `(${SERVER}) &`, 1],
+  ["in a session of its own", `setsid sh -c '${SERVER}' &`, 0],
 ])(
   "a program that is left running %s neither holds up the call nor ends with it",
-  async (_, start) => {
+  async (_, start, groupsLeft) => {
+    const listeners = process.listeners("exit");
     const { folder, run } = setUp();
     const said = await run(`${start} echo $!; echo hi`);
     const [pid, hi, note] = said.split("\n");
     onTestFinished(() => void process.kill(Number(pid), "SIGKILL"));
     expect([hi, note]).toEqual(["hi", expect.stringContaining("still running")]);
+    // The id of a group that has ended may be another's when this process exits.
+    const added = process.listeners("exit").filter((listener) => !listeners.includes(listener));
+    expect(added).toHaveLength(groupsLeft);
     writeFileSync(join(folder, "go"), "");
     await expect.poll(() => existsSync(join(folder, "went-on"))).toBe(true);
     expect(isProcessAlive(Number(pid))).toBe(true);

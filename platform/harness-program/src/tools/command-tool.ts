@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { delimiter } from "node:path";
 import type { Readable } from "node:stream";
-import { killGroup } from "@kyr/node-kit/processes.ts";
+import { isGroupAlive, killGroup } from "@kyr/node-kit/processes.ts";
 import { TIMED_OUT, valueWithin } from "@kyr/node-kit/within-time.ts";
 import { int, obj, opt, str } from "./parameters.ts";
 import { defineTool, MAX_RESULT_LENGTH, type Tool } from "./tool.ts";
@@ -65,15 +65,16 @@ async function runCommand(command: string, { folder, env, stop, show }: Surround
   const kill = () => killGroup(child);
   stop.addEventListener("abort", kill, { once: true });
   process.once("exit", kill);
-  const closed = once(child, "close")
-    // A command that could not be started fails below.
-    .catch(() => {})
-    .finally(() => process.off("exit", kill));
+  const release = () => process.off("exit", kill);
+  // A command that could not be started fails below.
+  const closed = once(child, "close").then(release, release);
   try {
     const ended = once(child, "exit");
     if (stop.aborted) kill();
     const [code, signal] = await ended;
     const isAllOver = (await valueWithin(closed, DRAIN_MS)) !== TIMED_OUT;
+    // What is left may have a group of its own.
+    if (!isGroupAlive(child)) release();
     const ending = signal ? `ended by ${signal}` : `exit code ${code}`;
     return { output: isAllOver ? output : `${output.trimEnd()}\n${STILL_RUNNING}`.trim(), ending };
   } finally {
