@@ -2,12 +2,13 @@ import {
   clampThinkingLevel,
   contentText,
   isContextOverflow,
+  isRetryableAssistantError,
   type Message,
   normalizeContext,
 } from "@earendil-works/pi-ai";
 import { estimateContextTokens, estimateMessageTokens } from "@earendil-works/pi-ai/utils/estimate";
 import type { SavedSession, Summary } from "../session/saved-session.ts";
-import { SHARES, textRoom } from "./context-shares.ts";
+import { SHARES, textRoom, withoutMiddle } from "./context-shares.ts";
 import type { UsableModel } from "./models.ts";
 import { isWorthRetrying, waitBeforeRetry } from "./retries.ts";
 import { type Step, stepsOf } from "./steps.ts";
@@ -16,6 +17,7 @@ import { type Step, stepsOf } from "./steps.ts";
 const MAX_RESULT_LENGTH = 2000;
 /** A length, in characters, that is assumed to fit into any model's context. */
 const MIN_ROOM = 1000;
+const LEFT_OUT = "\n[… a part is left out here …]\n";
 
 const TASK = `You keep the notes of an assistant that works on documents for a person. Sum up the conversation below, so that the assistant can go on from your notes alone. Keep: what the person wants and has decided, what was found in which document, with the link targets of the places that matter, copied exactly, what was changed in which file, and what is still to do. Write no greeting and no comment.`;
 const FURTHER = `The notes so far come first. Write them anew, with what the next part of the conversation adds, and keep all that still matters.`;
@@ -50,22 +52,25 @@ function said(message: Message): Message {
 export interface SummaryOptions {
   /** What the person wants of the summary. */
   instructions?: string | undefined;
+  /** The person asked for the summary, so they are told why the provider refuses it. */
+  isAsked?: boolean;
   density?: number;
-  /** All but the last step may be summed up. Without notes of the model, their end stands in for them. */
+  /** All but the last step may be summed up. Where the model gives no notes, an excerpt stands in for them. */
   mustShrink?: boolean;
 }
 
 /**
  * Has the model sum up all but the latest part of the conversation. Undefined when there is nothing older,
  * when it was stopped, and when the model gave no text, since the conversation is worth more than that.
+ * Throws when the provider can't be reached for long.
  */
 export async function summaryOf(
-  { entries, summary }: Pick<SavedSession, "entries" | "summary">,
+  { entries, summary: last }: Pick<SavedSession, "entries" | "summary">,
   usable: UsableModel,
   signal: AbortSignal,
-  { instructions = "", density = 1, mustShrink = false }: SummaryOptions = {},
+  { instructions = "", isAsked = false, density = 1, mustShrink = false }: SummaryOptions = {},
 ): Promise<Summary | undefined> {
-  const recent = entries.filter(({ id }) => id >= (summary?.keptFrom ?? 0));
+  const recent = entries.filter(({ id }) => id >= (last?.keptFrom ?? 0));
   const steps = stepsOf(recent);
   let kept = (SHARES.kept * usable.model.contextWindow) / density;
   let cut = cutOf(steps, kept);
@@ -73,19 +78,31 @@ export async function summaryOf(
     kept /= 2;
     cut = cutOf(steps, kept);
   }
-  const given = summary?.text ?? "";
+  const given = last?.text ?? "";
   // Notes that a model with a larger context has taken are summed up themselves.
-  const isTooLong = given.length > textRoom(usable.model, SHARES.excerpt + SHARES.notes);
+  const isTooLong = given.length > textRoom(usable.model, SHARES.excerpt);
   if (cut === 0 && !isTooLong) return undefined;
   const madeAt = Date.now();
   const older = steps.slice(0, cut).map(textOf);
   const transcript = (isTooLong ? [given, ...older] : older).join("\n\n");
-  const notes = isTooLong ? "" : given;
-  let text = await notesOf(transcript, notes, usable, signal, instructions);
-  if (!text && mustShrink && !signal.aborted) {
-    text = `${notes}\n\n… ${transcript.slice(-textRoom(usable.model, SHARES.excerpt))}`.trim();
+  const taken = await notesOf(transcript, isTooLong ? "" : given, usable, signal, instructions);
+  if (signal.aborted) return undefined;
+  const summary = { text: taken.notes, keptFrom: steps[cut]!.from, madeAt };
+  if (!taken.unread) return summary;
+  if (mustShrink) {
+    const room = textRoom(usable.model, SHARES.excerpt) / density;
+    const text = withoutMiddle(`${taken.notes}\n\n${taken.unread}`.trim(), room, LEFT_OUT);
+    return { ...summary, text, isExcerpt: true };
   }
-  return text ? { text, keptFrom: steps[cut]!.from, madeAt } : undefined;
+  if (isAsked && taken.refusal) throw new Error(taken.refusal);
+  return undefined;
+}
+
+interface Notes {
+  notes: string;
+  /** The part of the text that the model has taken no notes of, and the provider's reason if it gave one. */
+  unread: string;
+  refusal?: string | undefined;
 }
 
 /** Has the model take notes of a text, part by part, each time with the notes of the parts before. */
@@ -95,7 +112,7 @@ async function notesOf(
   usable: UsableModel,
   signal: AbortSignal,
   instructions: string,
-): Promise<string | undefined> {
+): Promise<Notes> {
   const { model, stream } = usable;
   const level = clampThinkingLevel(model, "off");
   const options = { signal, ...(level !== "off" && { reasoning: level }) };
@@ -110,20 +127,23 @@ async function notesOf(
     const content = [TASK, instructions, further, conversation].filter(Boolean).join("\n\n");
     const messages = [{ role: "user" as const, content, timestamp: Date.now() }];
     const reply = await (await stream(model, normalizeContext({ messages }), options)).result();
-    if (reply.stopReason === "aborted") return undefined;
+    const unread = text.slice(start);
+    if (reply.stopReason === "aborted") return { notes, unread };
     if (reply.stopReason !== "error") {
       // Some models repeat what they read, and the next part needs room, too.
-      notes = contentText(reply.content).trim().slice(0, longestNotes);
-      if (!notes) return undefined;
+      const written = contentText(reply.content).trim().slice(0, longestNotes);
+      if (!written) return { notes, unread };
+      notes = written;
       start += part.length;
       failures = 0;
     }
     // How much text fits depends on its language.
     else if (isContextOverflow(reply) && room > MIN_ROOM) room /= 2;
     else if (isWorthRetrying(reply, ++failures)) await waitBeforeRetry(failures, signal);
-    else throw new Error(reply.errorMessage);
+    else if (isRetryableAssistantError(reply)) throw new Error(reply.errorMessage);
+    else return { notes, unread, refusal: reply.errorMessage };
   }
-  return notes;
+  return { notes, unread: "" };
 }
 
 /**

@@ -17,8 +17,8 @@ export const SHARES = {
   serverTools: 0.2,
   /** What is read at once to sum it up. */
   summedUp: 0.7,
-  /** What is kept of an older part that the model could not sum up. */
-  excerpt: 0.1,
+  /** What is kept of notes and an older part that the model would not sum up. */
+  excerpt: 0.2,
   /** How full the context may get before older steps are summed up. */
   full: 0.85,
 };
@@ -34,7 +34,7 @@ export function textRoom({ contextWindow }: Model<Api>, share: number): number {
 /** Shortens what a person wrote. What they ask often stands after the text that it is about. */
 export function withoutMiddle(text: string, room: number, note: string): string {
   if (text.length <= room) return text;
-  const half = Math.floor(room / 2);
+  const half = Math.floor((room - note.length) / 2);
   return text.slice(0, half) + note + text.slice(text.length - half);
 }
 

@@ -49,9 +49,10 @@ export function modelMessages(
   const messages = steps.flatMap((step) =>
     step.kind === "said" ? said(step, target) : repeated(step, target),
   );
-  if (summary) messages.unshift(summaryMessage(summary, entries, model));
+  const last = steps.at(-1);
+  if (summary) messages.unshift(summaryMessage(summary, entries, model, last?.overflows));
   // Providers want the person to have the first word, and the last one or a tool's result.
-  const [first, last] = [messages[0], steps.at(-1)];
+  const [first] = messages;
   if (first?.role === "assistant") messages.unshift(personSays(OPENING, first));
   // A model that ended its turn without a word would do so again if it were only asked the same.
   if (last?.kind === "reply" && last.calls.length === 0) {
@@ -65,18 +66,19 @@ function personSays(content: string, { timestamp }: Message): Message {
 }
 
 /**
- * Each refusal of a request as too long halves what its steps may take. What is short stays whole, however
- * often the person has tried.
+ * Each refusal of a request as too long halves what its steps and the summary may take. What is short stays
+ * whole, however often the person has tried.
  */
-function roomOf({ overflows }: Said | Reply, { model }: Target): number {
-  return textRoom(model, SHARES.step) / 2 ** Math.min(overflows, MAX_HALVINGS);
+function roomAfter(overflows: number, model: Model<Api>, share: number): number {
+  return textRoom(model, share) / 2 ** Math.min(overflows, MAX_HALVINGS);
 }
 
 function said(step: Said, target: Target): Message[] {
   const { content } = step.message;
   if (typeof content !== "string") return [step.message];
   if (!content.trim()) return [];
-  return [{ ...step.message, content: withoutMiddle(content, roomOf(step, target), LEFT_OUT) }];
+  const room = roomAfter(step.overflows, target.model, SHARES.step);
+  return [{ ...step.message, content: withoutMiddle(content, room, LEFT_OUT) }];
 }
 
 /** A reply with the results of its calls. One with very many calls becomes several. */
@@ -86,7 +88,7 @@ function repeated(step: Reply, target: Target): Message[] {
   const calls = content.filter((block) => block.type === "toolCall");
   const { message } = step;
   if (calls.length === 0) return [{ ...message, content, stopReason: "stop" }];
-  const results = fittingResults(step, roomOf(step, target));
+  const results = fittingResults(step, roomAfter(step.overflows, target.model, SHARES.step));
   const messages: Message[] = [];
   for (let start = 0; start < calls.length; start += MAX_CALLS) {
     const some = calls.slice(start, start + MAX_CALLS);
@@ -173,12 +175,14 @@ function summaryMessage(
   { text, keptFrom, madeAt }: Summary,
   entries: readonly Entry[],
   model: Model<Api>,
+  overflows = 0,
 ): Message {
   const older = entries.filter(({ id }) => id < keptFrom);
-  const decisions = decisionsOf(older, textRoom(model, SHARES.decisions));
+  const decisions = decisionsOf(older, roomAfter(overflows, model, SHARES.decisions));
+  const notes = withoutMiddle(text, roomAfter(overflows, model, 1), "\n[…]\n");
   const content = `<summary>
 The conversation so far, summed up to save space:
-${text}
+${notes}
 
 What the person said in it, from the first message on, word for word:
 ${decisions}

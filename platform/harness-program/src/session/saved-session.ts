@@ -46,6 +46,8 @@ export interface Summary {
   /** The first entry that the model still reads word for word. */
   keptFrom: number;
   madeAt: number;
+  /** The model would not sum up all of that part, so this holds pieces of it. */
+  isExcerpt?: true;
 }
 
 type SessionRecord =

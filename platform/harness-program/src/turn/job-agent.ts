@@ -33,6 +33,7 @@ import {
   type EntryKind,
   NO_USAGE,
   type SavedSession,
+  type Summary,
 } from "../session/saved-session.ts";
 import { fittingServerTools } from "../tools/mcp-share.ts";
 import type { Tool } from "../tools/tool.ts";
@@ -64,12 +65,14 @@ export interface JobAgentOptions extends Equipper {
   models: ModelSource;
 }
 
-/** How often a conversation may be summed up in one turn while the model only repeats its tool calls. */
-const MAX_SUMMARIES = 12;
+/**
+ * How often each of these may happen before the model gives something new: an answer, or a tool call that
+ * it has not made in this turn. Otherwise a turn could go round, and cost money, without an end.
+ */
+const MAX_SETBACKS = { summaries: 12, cutCalls: 2, silences: 1, refusedPictures: 3 };
+const NO_SETBACKS = { summaries: 0, cutCalls: 0, silences: 0, refusedPictures: 0 };
 /** How often a request that is too long is tried again, each time with less in it. */
 const MAX_OVERFLOWS = 4;
-/** How many replies in a row may be cut off within a tool call, which the model then makes again. */
-const MAX_CUT_CALLS = 3;
 /** How long a provider may be silent. A model on one's own machine has no such limit. */
 const SILENCE_LIMIT_MS = 300_000;
 
@@ -89,12 +92,16 @@ export class JobAgent {
   /** The person has written something that no request to the model has included yet. */
   #hasUnanswered = false;
   #failures = 0;
-  #cutCalls = 0;
-  /** The tool calls of this turn, and how often the conversation was summed up since the last new one. */
+  /** The tool calls of this turn. */
   readonly #calls = new Set<string>();
-  #summaries = 0;
+  #setbacks = NO_SETBACKS;
   /** The model gave no summary in this turn, so it is only asked for another one in need. */
   #givesNoSummary = false;
+  /**
+   * Stands in for a summary that the provider refused. It is saved once the model has answered with it: a
+   * provider that refuses everything at the moment must not cost the conversation its older part.
+   */
+  #excerpt: Summary | undefined;
   /** The keys of messages that wait for the reply, or for the whole turn, to end. */
   #heldForReply: number[] = [];
   #heldForTurn: number[] = [];
@@ -137,8 +144,7 @@ export class JobAgent {
     await this.#resolveModel();
     this.#hasUnanswered = false;
     this.#start(async () => {
-      this.#summaries = 0;
-      await this.#compact("manual", { instructions });
+      await this.#compact("manual", { instructions, isAsked: true });
       if (this.#hasUnanswered) await this.#answer();
     });
   }
@@ -162,6 +168,11 @@ export class JobAgent {
   /** Starts a turn. Its prompt and the running state reach the view in one update. */
   #start(work: () => Promise<unknown>, prompt?: Entry): void {
     this.#stop = new AbortController();
+    this.#failures = 0;
+    this.#calls.clear();
+    this.#setbacks = NO_SETBACKS;
+    this.#givesNoSummary = false;
+    this.#excerpt = undefined;
     this.#trace = this.#options.tracer?.startTurn(prompt?.message.content);
     const run = { startedAt: Date.now() };
     if (prompt) this.#show(prompt, { run });
@@ -195,11 +206,6 @@ export class JobAgent {
 
   /** Calls the model until it has answered every message. */
   async #answer(): Promise<void> {
-    this.#failures = 0;
-    this.#cutCalls = 0;
-    this.#calls.clear();
-    this.#summaries = 0;
-    this.#givesNoSummary = false;
     this.#equipment = await untilAborted(this.#options.equip(), this.#signal);
     while (!this.#signal.aborted) {
       await runAgentLoopContinue(
@@ -220,7 +226,7 @@ export class JobAgent {
       sessionId: this.#options.session.job.jobId,
       identity: { userAgent: { custom: "Tessary" }, attribution: null },
       prepareRequest: async () => {
-        if (this.#cutCalls >= MAX_CUT_CALLS) {
+        if (this.#setbacks.cutCalls > MAX_SETBACKS.cutCalls) {
           throw new Error(
             "The model tried to write more at once than it can, again and again. Ask for it in smaller parts, or choose another model.",
           );
@@ -269,8 +275,12 @@ export class JobAgent {
     const tools = [...ownTools, ...fitting.tools].map(agentTool);
     const instructions = [systemPrompt, fitting.note].filter(Boolean).join("\n\n");
     const head = createInitialSystemMessage(instructions, tools.map(toToolDeclaration));
-    const messages = modelMessages(session.entries, session.summary, model);
+    const messages = modelMessages(session.entries, this.#summary, model);
     return { messages: head ? [head, ...messages] : messages, tools };
+  }
+
+  get #summary(): Summary | undefined {
+    return this.#excerpt ?? this.#options.session.summary;
   }
 
   #onEvent(event: AgentEvent): void {
@@ -298,23 +308,37 @@ export class JobAgent {
     const isCut = isCutInCall(given);
     const message: Message = isCut ? { ...given, stopReason: "toolUse" as const } : given;
     if (message.role === "assistant") {
-      this.#cutCalls = isCut ? this.#cutCalls + 1 : 0;
-      for (const block of message.content) {
-        if (block.type !== "toolCall") continue;
-        const { size } = this.#calls;
-        this.#calls.add(JSON.stringify([block.name, block.arguments]));
-        if (this.#calls.size > size) this.#summaries = 0;
-      }
+      if (isCut) this.#setBack("cutCalls");
+      else if (this.#isNew(message)) this.#setbacks = NO_SETBACKS;
       this.#isAsking = false;
       const failed = message.stopReason === "error";
       this.#failures = failed ? this.#failures + 1 : 0;
       if (failed) this.#options.onFailedReply?.(message);
       this.#show(session.append("pi.assistant", message), { generation: undefined });
+      if (this.#excerpt && !failed && message.stopReason !== "aborted") {
+        session.summarise(this.#excerpt);
+        this.#excerpt = undefined;
+      }
       this.#release(this.#heldForReply);
     } else if (message.role === "toolResult") {
       const tools = view.live.tools?.filter((tool) => tool.callId !== message.toolCallId);
       this.#show(session.append("pi.tool-result", message), { tools });
     }
+  }
+
+  /** Whether a reply is an answer, or has a tool call that was not made in this turn. */
+  #isNew({ content, stopReason }: AssistantMessage): boolean {
+    const calls = content.filter((block) => block.type === "toolCall");
+    if (calls.length === 0) return stopReason === "stop" && hasWords(content);
+    const { size } = this.#calls;
+    for (const { name, arguments: args } of calls) this.#calls.add(JSON.stringify([name, args]));
+    return this.#calls.size > size;
+  }
+
+  /** Counts a setback. Returns whether there were too many of its kind. */
+  #setBack(kind: keyof typeof MAX_SETBACKS): boolean {
+    this.#setbacks = { ...this.#setbacks, [kind]: this.#setbacks[kind] + 1 };
+    return this.#setbacks[kind] > MAX_SETBACKS[kind];
   }
 
   #showTool(callId: string, output: string): void {
@@ -330,15 +354,15 @@ export class JobAgent {
   async #shouldTryAgain(): Promise<boolean> {
     const { session, view } = this.#options;
     // The app may have recorded something while the model was asked.
-    const said = session.entries.filter(({ kind }) => kind !== "tessary.notice");
-    const [before, last] = said.slice(-2).map(({ message }) => message);
-    if (last && isSilent(last)) {
-      if (!before || !isSilent(before)) return true;
+    const last = session.entries.findLast(({ kind }) => kind !== "tessary.notice")?.message;
+    if (last?.role !== "assistant") return false;
+    if (last.stopReason === "stop" && !hasWords(last.content)) {
+      if (!this.#setBack("silences")) return true;
       throw new Error("The model gave no answer. Ask again, or choose another model.");
     }
-    if (last?.role !== "assistant" || last.stopReason !== "error") return false;
+    if (last.stopReason !== "error") return false;
     // The pictures that may be the cause are left out from now on.
-    if (isPictureRefusal(last)) return this.#failures === 1;
+    if (isPictureRefusal(last)) return this.#failures === 1 && !this.#setBack("refusedPictures");
     if (isContextOverflow(last)) {
       if (this.#failures > MAX_OVERFLOWS) return false;
       await this.#compact("overflow", { mustShrink: true });
@@ -352,15 +376,17 @@ export class JobAgent {
   }
 
   async #compact(reason: CompactionReason, options: SummaryOptions): Promise<void> {
-    if (++this.#summaries > MAX_SUMMARIES) {
+    if (this.#setBack("summaries")) {
       throw new Error(
         "This took more reading than the model can keep in mind, so it was stopped. Ask about fewer documents at a time, or choose a model with a larger context.",
       );
     }
     const { session, view } = this.#options;
     view.update({ compactions: [{ reason }], generation: undefined });
-    const summary = await summaryOf(session, this.#usable!, this.#signal, options);
-    if (summary) session.summarise(summary);
+    const conversation = { entries: session.entries, summary: this.#summary };
+    const summary = await summaryOf(conversation, this.#usable!, this.#signal, options);
+    if (summary) this.#excerpt = summary.isExcerpt && summary;
+    if (summary && !summary.isExcerpt) session.summarise(summary);
     this.#givesNoSummary = !summary && reason === "threshold";
     view.update({ compactions: undefined });
   }
@@ -383,15 +409,9 @@ export class JobAgent {
   }
 }
 
-/** Whether a model ended its turn without a word, as some do now and then after a tool's result. */
-function isSilent(message: Message): boolean {
-  return (
-    message.role === "assistant" &&
-    message.stopReason === "stop" &&
-    !message.content.some(
-      (block) => block.type === "toolCall" || (block.type === "text" && block.text.trim()),
-    )
-  );
+/** Some models end their turn without a word now and then, after a tool's result or their thoughts. */
+function hasWords(content: AssistantMessage["content"]): boolean {
+  return content.some((block) => block.type === "text" && block.text.trim());
 }
 
 /**

@@ -55,6 +55,82 @@ test("a conversation goes on in a language whose tokens are short", async () => 
   expect(refusals).toBe(0);
 });
 
+const REFUSAL = fauxAssistantMessage([], {
+  ...{ stopReason: "error", errorMessage: "This was flagged by our policy." },
+});
+
+test.each([
+  ["Latin letters", "word ", 3.5],
+  ["Chinese", "条款", 1],
+  ["Burmese", "ပြည်", 0.5],
+])(
+  "a conversation in %s goes on when its provider refuses to sum it up",
+  async (_, word, tokenLength) => {
+    let refused = 0;
+    const app = await start("ollama", "local", {
+      tokenLength,
+      replyTo({ body }) {
+        if (!body.includes("You keep the notes")) return fauxAssistantMessage(word.repeat(500));
+        refused++;
+        return REFUSAL;
+      },
+    });
+    for (let turn = 1; turn <= 30; turn++) {
+      expect((await app.ask(`${word.repeat(100)} ${turn}`)).at(-1)).toMatch(/^assistant: /);
+    }
+    expect(refused).toBeGreaterThan(0);
+  },
+);
+
+test("a provider that refuses everything for a while costs the conversation nothing", async () => {
+  let isRefusing = false;
+  const asked: string[] = [];
+  const app = await start("ollama", "local", {
+    replyTo({ body }) {
+      asked.push(body);
+      if (isRefusing) return REFUSAL;
+      return fauxAssistantMessage(
+        body.includes("You keep the notes") ? "Notes." : "word ".repeat(2000),
+      );
+    },
+  });
+  for (const question of ["One", "Two", "Three", "Four", "Five"]) await app.ask(question);
+  isRefusing = true;
+  expect((await app.ask("word ".repeat(5000))).at(-1)).toContain("flagged");
+  expect(asked.at(-1)).toContain("a part is left out here");
+  isRefusing = false;
+  expect((await app.ask("Go on.")).at(-1)).toContain("word");
+  expect(asked.at(-1)).toContain("Notes.");
+  expect(asked.at(-1)).not.toContain("a part is left out here");
+});
+
+test.each([
+  ["says nothing", fauxAssistantMessage([]), "gave no answer"],
+  [
+    "writes more than it can",
+    fauxAssistantMessage([fauxToolCall("write", {})], { stopReason: "length" }),
+    "smaller parts",
+  ],
+  [
+    "looks at a picture that is refused",
+    fauxAssistantMessage([], { stopReason: "error", errorMessage: "Could not process image" }),
+    "process image",
+  ],
+])(
+  "a model that %s after each of the same calls is not asked for ever",
+  async (_, failure, end) => {
+    let requests = 0;
+    const app = await start("anthropic", "claude-sonnet-5", {
+      replyTo() {
+        if (++requests > 20) return fauxAssistantMessage("Asked for ever.");
+        if (requests % 2 === 0) return failure;
+        return fauxAssistantMessage([fauxToolCall("wait", {})], { stopReason: "toolUse" });
+      },
+    });
+    expect((await app.ask("Go on.")).at(-1)).toContain(end);
+  },
+);
+
 test("a model that keeps writing more at once than it can is not asked for ever", async () => {
   let requests = 0;
   const app = await start("anthropic", "claude-sonnet-5", {
