@@ -15,6 +15,8 @@ import { type Step, stepsOf } from "./steps.ts";
 
 /** Tool results are cut to this length for a summary: the replies to them matter more. */
 const MAX_RESULT_LENGTH = 2000;
+/** As are longer messages of the person: each part of a summary is a request of its own. */
+const MAX_MESSAGE_LENGTH = 200_000;
 /** A length, in characters, that is assumed to fit into any model's context. */
 const MIN_ROOM = 1000;
 const LEFT_OUT = "\n[… a part is left out here …]\n";
@@ -172,7 +174,10 @@ function tokensOf(step: Step | undefined): number {
 }
 
 function textOf(step: Step): string {
-  if (step.kind === "said") return `[person] ${contentText(step.message.content)}`;
+  if (step.kind === "said") {
+    const text = contentText(step.message.content);
+    return `[person] ${withoutMiddle(text, MAX_MESSAGE_LENGTH, LEFT_OUT)}`;
+  }
   const said = contentText(step.message.content).trim();
   const calls = step.calls.map(({ name, arguments: args }, index) => {
     const result = step.results[index];

@@ -76,7 +76,7 @@ function roomAfter(overflows: number, model: Model<Api>, share: number): number 
 function said(step: Said, target: Target): Message[] {
   const { content } = step.message;
   if (typeof content !== "string") return [step.message];
-  if (!content.trim()) return [];
+  if (!content.trim()) return [{ ...step.message, content: GO_ON }];
   const room = roomAfter(step.overflows, target.model, SHARES.step);
   return [{ ...step.message, content: withoutMiddle(content, room, LEFT_OUT) }];
 }

@@ -207,6 +207,22 @@ test.each([
   });
 });
 
+test.each([307, 308])(
+  "a local model is asked where its server has moved to (%i)",
+  async (status) => {
+    const done = { message: { content: "Here." }, done: true };
+    const { url } = await startServer(({ line }) =>
+      line === "POST /moved"
+        ? { text: `${JSON.stringify(done)}\n` }
+        : { status, headers: { location: "/moved" }, text: "" },
+    );
+    const authFile = await connectAll(url);
+    const wanted = { requestedModel: "local", authFile, environment: {}, caller: "test" };
+    const reply = await ask(authFile, resolveModel(wanted).model);
+    expect(reply.content).toMatchObject([{ text: "Here." }]);
+  },
+);
+
 test("a gateway without a sign-in says so in the reply", async () => {
   const { url, requests } = await startServer(() => ({ events: [] }));
   const authFile = await connectAll(url);

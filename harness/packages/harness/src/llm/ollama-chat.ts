@@ -148,7 +148,7 @@ async function post(
   const answer = await text(response);
   const { location } = response.headers;
   // Servers behind a proxy are often moved on to its secure address.
-  if (response.statusCode === 308 && location && !redirected) {
+  if ([307, 308].includes(response.statusCode!) && location && !redirected) {
     return post(model, signal, body, new URL(location, address));
   }
   if (response.statusCode === 404) {

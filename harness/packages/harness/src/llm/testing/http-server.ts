@@ -13,6 +13,7 @@ export interface SeenRequest {
 
 export interface Reply {
   status?: number;
+  headers?: Record<string, string>;
   json?: unknown;
   text?: string;
   /** Server-sent events, each named by its `type` where it has one. */
@@ -40,7 +41,7 @@ export async function startServer(answer: (request: SeenRequest) => Reply | unde
     const reply = answer(request);
     if (!reply) return;
     const type = reply.events ? "text/event-stream" : "application/json";
-    response.writeHead(reply.status ?? 200, { "content-type": type });
+    response.writeHead(reply.status ?? 200, { "content-type": type, ...reply.headers });
     response.end(reply.events?.map(eventText).join("") ?? reply.text ?? JSON.stringify(reply.json));
   });
   return { url: origin, requests };
