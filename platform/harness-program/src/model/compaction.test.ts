@@ -6,7 +6,7 @@ import {
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { JobServer } from "../job-server.ts";
-import type { SavedSession } from "../session/saved-session.ts";
+import type { Entry, SavedSession } from "../session/saved-session.ts";
 import { SessionStore } from "../session/session-store.ts";
 import { AppSide } from "../testing/app-side.ts";
 import { scriptedModels } from "../testing/scripted-model.ts";
@@ -55,16 +55,21 @@ test("a summary is asked for again when the first request was too long or came a
   expect(session.summary?.text).toContain("Summed up.");
 });
 
-test("without a text there is no summary, and the conversation stays whole", async () => {
+test("a person who asks for a summary is told why the provider refuses it", async () => {
   const { app, session } = await start(5000);
   for (const count of [1, 2, 3]) await app.ask(`say ${count} ${"word ".repeat(200)}`);
-  await app.request({ type: "compact", instructions: "think Hm." });
-  await app.until(() => app.chat.state === "idle");
+  await app.request({ type: "compact", instructions: "stumble This was flagged." });
+  const isTold = ({ message }: Entry) =>
+    message.role === "assistant" && message.errorMessage === "This was flagged.";
+  await app.until(() => session.entries.some(isTold));
   expect(session.summary).toBeUndefined();
 });
 
 /** Has a model with a small context sum up a conversation. */
-async function summedUp(session: Pick<SavedSession, "entries" | "summary">) {
+async function summedUp(
+  session: Pick<SavedSession, "entries" | "summary">,
+  notesOf = (count: number) => `Notes ${count}.`,
+) {
   const asked: string[] = [];
   const { model } = await scriptedModels({ contextWindow: 4000 }).resolve({});
   const usable: UsableModel = {
@@ -73,7 +78,7 @@ async function summedUp(session: Pick<SavedSession, "entries" | "summary">) {
     stream(_, { messages }) {
       asked.push(JSON.stringify(messages));
       const reply = createAssistantMessageEventStream();
-      const message = fauxAssistantMessage(`Notes ${asked.length}.`);
+      const message = fauxAssistantMessage(notesOf(asked.length));
       reply.push({ type: "done", reason: "stop", message });
       return reply;
     },
@@ -81,6 +86,17 @@ async function summedUp(session: Pick<SavedSession, "entries" | "summary">) {
   const summary = await summaryOf(session, usable, new AbortController().signal);
   return { asked, summary };
 }
+
+test("without a text there is no summary", async () => {
+  const message = { role: "user" as const, content: "word ".repeat(800), timestamp: 1 };
+  const entries = [1, 2, 3].map((id) => ({ id, kind: "pi.user" as const, message }));
+  const session = { entries, summary: undefined };
+  expect(await summedUp(session)).toMatchObject({ summary: { text: "Notes 1." } });
+  expect(await summedUp(session, () => " ")).toMatchObject({
+    asked: [expect.any(String)],
+    summary: undefined,
+  });
+});
 
 test("the long notes of another model are summed up for one with a small context", async () => {
   const message = { role: "user" as const, content: "Go on.", timestamp: 1 };
