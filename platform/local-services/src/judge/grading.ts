@@ -117,7 +117,8 @@ function withoutNumber(sentence: string): string[] {
   return rest === sentence || opensWithFigure(sentence) ? [] : [rest];
 }
 
-const CLAUSE_NUMBER = /^\s*(?:\d{1,4}(?:\.\d{1,4}){1,5}\.?|\d{1,4}[.)]|\(\w{1,4}\))\s+/;
+const CLAUSE_NUMBER =
+  /^\s*(?:\d{1,4}(?:\.\d{1,4}){1,5}\.?|\d{1,4}[.)]|\((?:\d{1,4}|[ivx]{1,5}|[A-Za-z])\))\s+/;
 
 function isUnrelated(claim: string, text: string): boolean {
   const given = new Set(subjectsOf(withoutWordMarkup(text)));

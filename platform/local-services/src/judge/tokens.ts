@@ -9,8 +9,10 @@ import { wordsOf } from "../text/words.ts";
 const MARK =
   /([A-Z]{0,3}\p{Sc}|(?<=\d ?)\p{L}{1,2}(?![\p{L}\p{M}])|(?<!\d)\.|\.(?!\d)|(?<!ty)-|[^\p{L}\p{M}\d\s.'’"“”„‟«»‹›‚‘「」『』*_`\\…-])/u;
 
-/** Signs without which a sentence says the same. A bracket isn't: accounts write a loss as "(1,200)". */
-const PAUSES = new Set(", . : ; | ! • 、 。 ， ： ；".split(" "));
+const LAYOUT = new Set(["|", "•"]);
+
+/** Signs without which a sentence's end says the same. "The tenant may sublet:" goes on in a list. */
+const ENDS = new Set(", . ; ! 、 。 ， ；".split(" "));
 
 /** Elsewhere, "a" is a preposition that tells who pays whom, and an article tells who does. */
 const ENGLISH_ARTICLES = new Set(["a", "an", "the", "this"]);
@@ -35,9 +37,8 @@ export function tokensOf(sentence: string, language: Language | undefined): stri
     .split(MARK)
     .flatMap((piece, index) => (index % 2 === 1 ? piece : wordsOf(piece)))
     .map((word) => word.replace("’", "'"))
-    .filter((word) => language !== "en" || !ENGLISH_ARTICLES.has(word));
-  // "The tenant may sublet:" goes on in a list.
-  return tokens.filter((token, at) => !PAUSES.has(token) || (token === ":" && !tokens[at + 1]));
+    .filter((word) => !LAYOUT.has(word) && (language !== "en" || !ENGLISH_ARTICLES.has(word)));
+  return tokens.slice(0, tokens.findLastIndex((token) => !ENDS.has(token)) + 1);
 }
 
 function repeatsPreviousNumber(figure: string, text: string, at: number): boolean {

@@ -150,7 +150,7 @@ export function keywordsOf(text: string): string[] {
 }
 
 /** Whether a word in lower case says what a text is about. */
-export function isSubject(word: string): boolean {
+function isSubject(word: string): boolean {
   return !STOP_WORDS.has(word.replace(/['’].*$/, "")) && !JAPANESE_GRAMMAR.test(word);
 }
 
