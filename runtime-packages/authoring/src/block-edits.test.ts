@@ -25,6 +25,17 @@ async function markdownOf(document: AuthoringDocument): Promise<string[]> {
   });
 }
 
+/** Each paragraph of the body after its automatic number. */
+function numberedTextsOf(document: AuthoringDocument): Promise<string[]> {
+  return document.read((draft) => {
+    const blocks = draft.body().content().blocklevels();
+    return blocks
+      .filter((block) => block.type === "paragraph")
+      .map((block) => [block.listNumber(), block.asTextView().getPlainText()])
+      .map((parts) => parts.filter(Boolean).join(" "));
+  });
+}
+
 describe.each(ROUTES)("%s", (route) => {
   test("a proposal tracks only the changed words, in the look of their place", async () => {
     const body = paragraph(["Pay within ", run("thirty days", "<w:b/>"), " of the order."]);
@@ -105,17 +116,7 @@ describe.each(ROUTES)("%s", (route) => {
     await document.insertBlocks("4. Keys\nTwo of them\n5. Garden\n1. Roses\nRed\n2. Lawn", {
       after,
     });
-    const numbered = await document.read((draft) =>
-      draft
-        .body()
-        .content()
-        .blocklevels()
-        .map((block) => {
-          const view = block.type === "paragraph" ? block : undefined;
-          return [view?.listNumber(), view?.asTextView().getPlainText()].filter(Boolean).join(" ");
-        }),
-    );
-    expect(numbered).toEqual([
+    expect(await numberedTextsOf(document)).toEqual([
       "Lease",
       "1 Parties",
       "2 Term",
@@ -128,6 +129,66 @@ describe.each(ROUTES)("%s", (route) => {
       "Red",
       "2. Lawn",
       "6 Pets",
+    ]);
+  });
+
+  test("a clause that replaces one with paragraphs of its own takes its number", async () => {
+    const body = ["Rent", "Pets", "Keys"].flatMap((name) => [
+      listItem(name),
+      paragraph(`On ${name}`),
+    ]);
+    const document = await opened(body, { numbering: NUMBERING }, route);
+    const old = (await document.elementsNow()).slice(2, 4).map(({ id }) => id);
+    await document.insertBlocks("2. Animals\nNone", { after: old[1]! }, PROPOSED);
+    await document.removeBlocks(old, PROPOSED);
+    await document.acceptRevisions({ author: "Ada" });
+    expect(await numberedTextsOf(document)).toEqual([
+      "1 Rent",
+      "On Rent",
+      "2 Animals",
+      "None",
+      "3 Keys",
+      "On Keys",
+    ]);
+  });
+
+  test("new clauses of several levels count on across paragraphs and other lists", async () => {
+    const body = [listItem("Rent"), paragraph("900 euros"), listItem("Pets")];
+    const document = await opened(body, { numbering: NUMBERING }, route);
+    const text =
+      "2. Keys\nTwo\n  1. Loss\nIs told\n  2. Copies\n3. Garden\n- Roses\n  1. Red\n  2. White\n4. Roof";
+    await document.insertBlocks(text, { after: await idOf(document, "900") });
+    expect(await numberedTextsOf(document)).toEqual([
+      "1 Rent",
+      "900 euros",
+      "2 Keys",
+      "Two",
+      "2.1 Loss",
+      "Is told",
+      "2.2 Copies",
+      "3 Garden",
+      "Roses",
+      "a Red",
+      "b White",
+      "4 Roof",
+      "5 Pets",
+    ]);
+  });
+
+  test("a heading's number is not written beside its automatic one", async () => {
+    const heading = (level: number) =>
+      `<w:style w:type="paragraph" w:styleId="H${level}"><w:name w:val="heading ${level}"/><w:pPr><w:numPr><w:ilvl w:val="${level - 1}"/><w:numId w:val="1"/></w:numPr></w:pPr></w:style>`;
+    const parts = { numbering: NUMBERING, styles: heading(1) + heading(2) };
+    const document = await opened(paragraph("Rent", '<w:pStyle w:val="H1"/>'), parts, route);
+    const text = "# 2. **Pets**\n## 2.1 Cats\n# 3. Quartal\n# 2026 Budget\n### 1.1.1 Plain";
+    await document.insertBlocks(text, { at: "end" }, PROPOSED);
+    expect(await numberedTextsOf(document)).toEqual([
+      "1 Rent",
+      "2 Pets",
+      "2.1 Cats",
+      "3 3. Quartal",
+      "4 2026 Budget",
+      "1.1.1 Plain",
     ]);
   });
 

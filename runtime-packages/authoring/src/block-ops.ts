@@ -42,7 +42,7 @@ interface EditOp {
   style: string | null;
 }
 
-/** An item of a numbered list's first level. A new one has the number that it was written with. */
+/** An item of a numbered list, and its number within its level. A new one has the number that it was written with. */
 interface NumberedItem {
   index: number;
   number: number;
@@ -119,13 +119,25 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
     return digits ? Number(digits[1]) : Number.POSITIVE_INFINITY;
   }
 
-  /** The last numbered item of the first level before a position. */
-  function itemBefore(held: DraftBlock[], at: number): NumberedItem | undefined {
-    for (let index = at - 1; index >= 0; index--) {
-      const number = itemNumber(held[index]);
-      if (number !== undefined) return { index, number, isNew: false };
+  /** The numbered items that a position belongs to or follows, by level. */
+  function itemsBefore(held: DraftBlock[], at: number): NumberedItem[] {
+    const items: NumberedItem[] = [];
+    let outermost = Number.POSITIVE_INFINITY;
+    for (let index = at - 1; index >= 0 && outermost > 0; index--) {
+      const block = held[index];
+      const list = block?.type === "paragraph" ? block.list() : null;
+      if (list?.kind !== "numbered" || list.level > outermost) continue;
+      if (list.level === outermost) items[outermost]!.number++;
+      else items[list.level] = { index, number: itemNumber(block) ?? 1, isNew: false };
+      outermost = list.level;
     }
-    return undefined;
+    return items;
+  }
+
+  /** Whether a number such as "2.1 " stands beside an automatic one of the same level. */
+  function repeatsNumber(paragraph: DraftParagraph, number: string): boolean {
+    const depthOf = (one: string) => one.match(/\d+/g)?.length;
+    return depthOf(paragraph.listNumber() ?? "") === depthOf(number);
   }
 
   function insert({ cell, at, anchor, blocks }: InsertOp): number {
@@ -134,36 +146,48 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
     const held = container.blocklevels();
     const hasNumbers = blocks.some(({ list }) => list?.kind === "numbered");
     let previous = held[at - 1];
-    let above = hasNumbers ? itemBefore(held, at) : undefined;
+    const items = hasNumbers ? itemsBefore(held, at) : [];
     let below = hasNumbers ? itemNumber(held[at]) : undefined;
-    for (const [offset, { style, list, runs }] of blocks.entries()) {
+    for (const [offset, { style, number, list, runs }] of blocks.entries()) {
       const index = at + offset;
       const precedingKind = previous?.type === "paragraph" ? previous.list()?.kind : undefined;
       let source = list && precedingKind === list.kind ? index - 1 : undefined;
       let typed = "";
       if (list?.kind === "numbered") {
-        const written = list.level === 0 ? Number.parseInt(list.marker, 10) : undefined;
+        const { level } = list;
+        const written = Number.parseInt(list.marker, 10);
+        const above = items[level];
+        const outer =
+          precedingKind === "bullet" ? undefined : items.slice(0, level).findLast(Boolean);
+        const next = above ? above.number + 1 : outer ? 1 : Number.POSITIVE_INFINITY;
+        const isFirstOfSome = written === 1 && blocks[offset + 1]?.list?.kind === "numbered";
         // New items are numbered from 1, from where they go, or like the ones that they replace. Any
         // other number would read differently as an automatic one, so it stays as it was written.
-        if (source !== undefined) {
-          const next = above ? above.number + 1 : Number.POSITIVE_INFINITY;
+        if (written === next) {
+          source = (above ?? outer)!.index;
+        } else if (source !== undefined) {
           const first = above?.isNew ? above.number : 1;
-          if (written !== undefined && (written < first || written > next)) typed = list.marker;
-        } else if (written !== undefined && above && written === above.number + 1) {
-          source = above.index;
-        } else if (written !== undefined && written === below) {
+          if (level === 0 && (written < first || written > next)) typed = list.marker;
+        } else if (level === 0 && written === below) {
           source = index + 1;
-        } else if ((written ?? 1) !== 1 || blocks[offset + 1]?.list?.kind !== "numbered") {
-          typed = list.marker;
+        } else if (!isFirstOfSome) {
+          const isReplaced = level === 0 && written === above?.number && below === written + 1;
+          if (isReplaced) source = above.index;
+          else typed = list.marker;
         }
         // What follows a typed number continues that one, and no list around it.
-        if (typed) [above, below] = [undefined, undefined];
-        else if (written !== undefined) above = { index, number: written, isNew: true };
+        items.length = Math.min(items.length, level);
+        if (!typed) items[level] = { index, number: written, isNew: true };
+        else if (level === 0) below = undefined;
       }
       const paragraph = container.addParagraph(index);
       const marker = typed ? [{ text: typed, bold: false, italic: false }] : [];
-      writeRuns(paragraph.asTextView(), [...marker, ...runs]);
+      const view = paragraph.asTextView();
+      writeRuns(view, [...marker, ...runs]);
       if (style) paragraph.setParagraphProperties({ styleId: style });
+      if (number && repeatsNumber(paragraph, number)) {
+        view.setText("", { begin: 0, end: number.length });
+      }
       if (list && !typed) {
         const { kind, level } = list;
         const range = { index, count: 1 };

@@ -12,6 +12,8 @@ export interface InlineRun {
 /** A block to write. `marker` is a numbered item's number as written, with the white space after it. */
 export interface BlockSpec {
   style: string | null;
+  /** What a heading's text begins with if that is its number, with the white space after it. */
+  number?: string;
   list:
     | null
     | { kind: "bullet"; level: number }
@@ -23,6 +25,7 @@ const HEADING_STYLES = [1, 2, 3, 4, 5, 6].map((level) => `Heading ${level}`);
 const HEADING = /^(#{1,6})\s+(.*)$/s;
 const BULLET = /^( *)[-*+]\s+(.*)$/s;
 const NUMBERED = /^( *)(\d+[.)]\s+)(.*)$/s;
+const HEADING_NUMBER = /^(?:\d+(?:\.\d+)+\.?|\d+[.)])\s+/;
 const EMPHASIS = /\*\*\*(.+?)\*\*\*|\*\*(.+?)\*\*|\*(.+?)\*/g;
 
 /** A line that is to begin with what would otherwise make it a list item or a heading: "31\\. März". */
@@ -87,7 +90,9 @@ function headingOrParagraphOf(line: string): BlockSpec {
     return { style: null, list: null, runs: parseInline(text) };
   }
   const style = HEADING_STYLES[heading[1]!.length - 1]!;
-  return { style, list: null, runs: parseInline(heading[2]!) };
+  const text = heading[2]!;
+  const number = opensWithFigure(text) ? "" : (HEADING_NUMBER.exec(text)?.[0] ?? "");
+  return { style, number, list: null, runs: parseInline(text) };
 }
 
 function listItemOf(line: string): BlockSpec | undefined {

@@ -49,7 +49,7 @@ function blockTools(word: WordAccess): Tool[] {
   const insertBlock = defineTool({
     name: "insert-block",
     description:
-      "Inserts paragraphs, headings and list items into a Word document, as a tracked change. The text is Markdown, one block a line, without tables; an item joins the list before it, and two leading spaces make it one level deeper. Give one of after, before and at; beside a table cell means inside it.",
+      "Inserts paragraphs, headings and list items into a Word document, as a tracked change. The text is Markdown, one block a line, without tables; an item joins the list before it, and two leading spaces make it one level deeper. Write a new clause with the number that it is to have, as in `4. Pets`. Give one of after, before and at; beside a table cell means inside it.",
     changes: true,
     parameters: obj({
       path,

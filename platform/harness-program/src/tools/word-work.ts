@@ -177,7 +177,7 @@ function refuseClauseMarkers(text: string): string {
   const [marker] = text.match(CLAUSE_MARKER) ?? [];
   if (!marker) return text;
   throw new Error(
-    `${marker.trim()} shows an automatic number and is not text, so nothing was changed. Leave it out. A new numbered clause is a list item: begin its line with "1. ", after two spaces for each level below the first.`,
+    `${marker.trim()} shows an automatic number and is not text, so nothing was changed. Leave it out. A new numbered clause is a list item: begin its line with the number that it is to have, such as "4. ", after two spaces for each level below the first.`,
   );
 }
 
