@@ -173,6 +173,15 @@ describe.each(ROUTES)("%s", (route) => {
       "4 Roof",
       "5 Pets",
     ]);
+    const typed = await opened(paragraph("1. Rent"), {}, route);
+    await typed.insertBlocks("2. Pets\n  1. Cats\n  2. Dogs\n3. Keys", { at: "end" });
+    expect(await numberedTextsOf(typed)).toEqual([
+      "1. Rent",
+      "2. Pets",
+      "a Cats",
+      "b Dogs",
+      "3. Keys",
+    ]);
   });
 
   test("a heading's number is not written beside its automatic one", async () => {

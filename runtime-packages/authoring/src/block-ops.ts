@@ -159,7 +159,7 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
         const above = items[level];
         const outer =
           precedingKind === "bullet" ? undefined : items.slice(0, level).findLast(Boolean);
-        const next = above ? above.number + 1 : outer ? 1 : Number.POSITIVE_INFINITY;
+        const next = above ? above.number + 1 : outer ? 1 : Number.NaN;
         const isFirstOfSome = written === 1 && blocks[offset + 1]?.list?.kind === "numbered";
         // New items are numbered from 1, from where they go, or like the ones that they replace. Any
         // other number would read differently as an automatic one, so it stays as it was written.
@@ -167,7 +167,7 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
           source = (above ?? outer)!.index;
         } else if (source !== undefined) {
           const first = above?.isNew ? above.number : 1;
-          if (level === 0 && (written < first || written > next)) typed = list.marker;
+          if (level === 0 && !(written >= first && written <= next)) typed = list.marker;
         } else if (level === 0 && written === below) {
           source = index + 1;
         } else if (!isFirstOfSome) {
