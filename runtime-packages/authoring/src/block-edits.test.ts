@@ -132,24 +132,25 @@ describe.each(ROUTES)("%s", (route) => {
     ]);
   });
 
-  test("a clause that replaces one with paragraphs of its own takes its number", async () => {
+  test.each([1, 2, 3])("clause %i is replaced with its paragraphs", async (number) => {
     const body = ["Rent", "Pets", "Keys"].flatMap((name) => [
       listItem(name),
       paragraph(`On ${name}`),
     ]);
     const document = await opened(body, { numbering: NUMBERING }, route);
-    const old = (await document.elementsNow()).slice(2, 4).map(({ id }) => id);
-    await document.insertBlocks("2. Animals\nNone", { after: old[1]! }, PROPOSED);
+    const old = (await document.elementsNow())
+      .slice(2 * number - 2, 2 * number)
+      .map(({ id }) => id);
+    await document.insertBlocks(
+      `${number}. Animals\n  1. Cats\nNone`,
+      { after: old[1]! },
+      PROPOSED,
+    );
     await document.removeBlocks(old, PROPOSED);
     await document.acceptRevisions({ author: "Ada" });
-    expect(await numberedTextsOf(document)).toEqual([
-      "1 Rent",
-      "On Rent",
-      "2 Animals",
-      "None",
-      "3 Keys",
-      "On Keys",
-    ]);
+    const expected = ["1 Rent", "On Rent", "2 Pets", "On Pets", "3 Keys", "On Keys"];
+    expected.splice(2 * number - 2, 2, `${number} Animals`, `${number}.1 Cats`, "None");
+    expect(await numberedTextsOf(document)).toEqual(expected);
   });
 
   test("new clauses of several levels count on across paragraphs and other lists", async () => {

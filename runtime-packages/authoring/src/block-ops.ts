@@ -160,7 +160,10 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
         const outer =
           precedingKind === "bullet" ? undefined : items.slice(0, level).findLast(Boolean);
         const next = above ? above.number + 1 : outer ? 1 : Number.NaN;
-        const isFirstOfSome = written === 1 && blocks[offset + 1]?.list?.kind === "numbered";
+        const following = blocks[offset + 1]?.list;
+        const isFirstOfSome = written === 1 && following?.kind === "numbered";
+        const isSeries = isFirstOfSome && following.level === level;
+        const isReplacement = written === above?.number && !above.isNew;
         // New items are numbered from 1, from where they go, or like the ones that they replace. Any
         // other number would read differently as an automatic one, so it stays as it was written.
         if (written === next) {
@@ -170,10 +173,10 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
           if (level === 0 && !(written >= first && written <= next)) typed = list.marker;
         } else if (level === 0 && written === below) {
           source = index + 1;
+        } else if (isReplacement && (written > 1 || (below === 2 && !isSeries))) {
+          source = above.index;
         } else if (!isFirstOfSome) {
-          const isReplaced = level === 0 && written === above?.number && below === written + 1;
-          if (isReplaced) source = above.index;
-          else typed = list.marker;
+          typed = list.marker;
         }
         // What follows a typed number continues that one, and no list around it.
         items.length = Math.min(items.length, level);
