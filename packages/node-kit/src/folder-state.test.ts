@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test, vi } from "vitest";
 import { assertAnswers, folderState } from "./folder-state.ts";
@@ -26,4 +27,13 @@ test("a folder that doesn't answer is named within the time, and used again once
   clock.mockRestore();
   signalHelper("SIGCONT");
   await vi.waitFor(async () => expect(await folderState(folder)).toBe("folder"));
+});
+
+test("a folder that answers while this process is busy isn't silent", async () => {
+  const folder = temporaryFolder();
+  await folderState(folder);
+  const state = folderState(folder, 100);
+  await nextTurn();
+  for (const end = performance.now() + 300; performance.now() < end; );
+  expect(await state).toBe("folder");
 });

@@ -16,8 +16,11 @@ export type FolderState = "folder" | "other" | "silent";
 /** How long a folder may take to answer. A disk that has to spin up again needs most of it. */
 const PATIENCE_MS = 10_000;
 
-/** How long any call waits, because a folder that was silent may answer again. */
-const SHORTEST_WAIT_MS = 50;
+/**
+ * How long any call waits when the time is over. A folder that was silent may answer again, and an
+ * answer may have come while this process was too busy to take it.
+ */
+const LAST_WAIT_MS = 50;
 
 /** Far more than there are shares on one machine. */
 const HELPER_THREADS = "64";
@@ -36,8 +39,8 @@ export async function folderState(path: string, patienceMs = PATIENCE_MS): Promi
   const folder = resolve(path);
   const { askedAt, isFolder } = looks.get(folder) ?? look(folder);
   const end = (await askedAt) + patienceMs;
-  const patienceLeft = Math.max(SHORTEST_WAIT_MS, end - performance.now());
-  const answer = await valueWithin(isFolder, patienceLeft);
+  await valueWithin(isFolder, Math.max(0, end - performance.now()));
+  const answer = await valueWithin(isFolder, LAST_WAIT_MS);
   if (answer === TIMED_OUT) return "silent";
   return answer ? "folder" : "other";
 }
@@ -73,8 +76,8 @@ function askHelper({ process, answers }: Helper, folder: string): Promise<boolea
   const id = ++lastId;
   return new Promise((answer) => {
     answers.set(id, answer);
-    // A failure is followed by the helper's end.
-    process.send({ id, folder }, () => {});
+    // A failure is followed by the helper's end. One that couldn't start may have no such method.
+    process.send?.({ id, folder }, () => {});
   });
 }
 
