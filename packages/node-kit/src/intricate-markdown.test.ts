@@ -14,6 +14,11 @@ test.each([
   ],
   ["a paragraph of open emphasis", "*a_ ".repeat(2000)],
   ["a paragraph of closing brackets", "a] ".repeat(3000)],
+  ["lists after code in a list", `- \`\`\`\n  a\n  \`\`\`\n\n${"- ".repeat(40)}a`],
+  ["lists after code that ended with its list", `- a\n  \`\`\`\n\n${"- ".repeat(40)}a`],
+  ["lists after a code span", `\`\`\` a\`b\n\n${"- ".repeat(40)}a`],
+  ["lists after a fence in HTML", `<div>\n\`\`\`\n\n${"- ".repeat(40)}a`],
+  ["lists after a line that ends in CR", `a\r\r${"- ".repeat(40)}a`],
   ["headings by underlining", "a\n===\n".repeat(2000)],
 ])("parsing would take too long: %s", (_, markdown) => {
   expect(isIntricateMarkdown(`Before\n\n${markdown}`)).toBe(true);

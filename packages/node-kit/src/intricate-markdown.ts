@@ -1,4 +1,4 @@
-import { maskFences } from "./markdown-fences.ts";
+import { maskCertainFences } from "./markdown-fences.ts";
 
 /**
  * The Markdown parser is recursive in the depth of lists and quotations, and quadratic in the marks
@@ -17,20 +17,22 @@ const MARK = /(?<![*_~])[*_~]+(?!\S)|[*_~]|\](?!\()/g;
 
 /** Ends a paragraph, as a blank line does. */
 const NEW_BLOCK = /^[ \t]*(?:[-+*] |\d{1,9}[.)] |\|)/;
-const UNDERLINE = /^[ \t>]*(?:=+|-+)[ \t\r]*$/;
-const RULE = /^[- \t\r]*$|^[* \t\r]*$/;
+const UNDERLINE = /^[ \t>]*(?:=+|-+)[ \t]*$/;
+const RULE = /^[- \t]*$|^[* \t]*$/;
 
 /**
  * Whether parsing a Markdown text would take seconds or overflow the stack. Wherever Markdown is
  * read, such a text is shown as its source instead. Takes time in proportion to the text's length.
+ * Where paragraphs end is only estimated; `LINEAR_MARKDOWN` stops the parser if that was wrong.
  */
 export function isIntricateMarkdown(markdown: string): boolean {
   const depthOf = nestingReader();
   let marks = 0;
   let underlines = 0;
   let isAfterBlank = true;
-  for (const line of maskFences(markdown).split("\n")) {
-    const isBlank = line.trim() === "";
+  const text = markdown.replace(/^\uFEFF/, "").replace(/\r\n?/g, "\n");
+  for (const line of maskCertainFences(text).split("\n")) {
+    const isBlank = /^[ \t]*$/.test(line);
     if (isBlank || NEW_BLOCK.test(line)) marks = 0;
     marks += line.match(MARK)?.length ?? 0;
     if (!isAfterBlank && UNDERLINE.test(line)) underlines++;
@@ -75,7 +77,7 @@ function nestingReader() {
   };
 }
 
-const LIST_MARKER = /(?:[-+*]|\d{1,9}[.)])(?=[ \t\r]|$)/y;
+const LIST_MARKER = /(?:[-+*]|\d{1,9}[.)])(?=[ \t]|$)/y;
 
 function listMarkerWidth(line: string, index: number): number {
   LIST_MARKER.lastIndex = index;

@@ -1,10 +1,10 @@
 import { isIntricateMarkdown } from "@kyr/node-kit/intricate-markdown.ts";
-import { remarkJoinedText } from "@kyr/node-kit/markdown-joined-text.ts";
+import { remarkLinear } from "@kyr/node-kit/linear-markdown.ts";
 import { Component, memo, type ReactNode } from "react";
 import Markdown, { type Options } from "react-markdown";
 import remarkGfm from "remark-gfm";
 
-const REMARK_PLUGINS = [remarkGfm, remarkJoinedText];
+const REMARK_PLUGINS = [remarkGfm, remarkLinear];
 
 type MarkdownOptions = Omit<Options, "children" | "remarkPlugins">;
 

@@ -1,5 +1,5 @@
 import { isIntricateMarkdown } from "@kyr/node-kit/intricate-markdown.ts";
-import { JOINED_TEXT } from "@kyr/node-kit/markdown-joined-text.ts";
+import { LINEAR_MARKDOWN } from "@kyr/node-kit/linear-markdown.ts";
 import type { List, ListItem, Nodes, PhrasingContent, RootContent, Table } from "mdast";
 import { fromMarkdown } from "mdast-util-from-markdown";
 import { gfmFromMarkdown, gfmToMarkdown } from "mdast-util-gfm";
@@ -24,16 +24,18 @@ const WRAPPERS = [
   ["italic", "emphasis"],
 ] as const;
 
-const PARSER_OPTIONS = { extensions: [gfm(), JOINED_TEXT], mdastExtensions: [gfmFromMarkdown()] };
+const PARSER_OPTIONS = {
+  extensions: [gfm(), LINEAR_MARKDOWN],
+  mdastExtensions: [gfmFromMarkdown()],
+};
 
 /**
  * Reads Markdown. Links, code and quotations come as plain text, and so does everything in a text
  * that is too intricate.
  */
 export function readMarkdown(source: string): OutlineBlock[] {
-  if (isIntricateMarkdown(source)) {
-    return source.split(/\r?\n/).map((text) => ({ kind: "paragraph", spans: [{ text }] }));
-  }
+  const tree = parsed(source);
+  if (!tree) return source.split(/\r?\n/).map((text) => ({ kind: "paragraph", spans: [{ text }] }));
   let lists = 0;
 
   function listBlocks({ children, ordered, start }: List, level: number): OutlineBlock[] {
@@ -73,7 +75,16 @@ export function readMarkdown(source: string): OutlineBlock[] {
     }
   }
 
-  return blocksOf(fromMarkdown(source, PARSER_OPTIONS), 0);
+  return blocksOf(tree, 0);
+}
+
+function parsed(source: string): Nodes | undefined {
+  if (isIntricateMarkdown(source)) return undefined;
+  try {
+    return fromMarkdown(source, PARSER_OPTIONS);
+  } catch {
+    return undefined;
+  }
 }
 
 /** Writes Markdown, which has no underlining and no empty paragraphs. */

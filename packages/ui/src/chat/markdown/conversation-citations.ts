@@ -1,7 +1,7 @@
 import type { CitationLinkTarget } from "@kyr/agent-protocol/citation-link.ts";
 import type { ChatMessage, ChatPart, CitationPassage } from "@kyr/desktop-protocol/records.ts";
 import { isIntricateMarkdown } from "@kyr/node-kit/intricate-markdown.ts";
-import { JOINED_TEXT } from "@kyr/node-kit/markdown-joined-text.ts";
+import { LINEAR_MARKDOWN } from "@kyr/node-kit/linear-markdown.ts";
 import type { Nodes } from "mdast";
 import { fromMarkdown } from "mdast-util-from-markdown";
 import { gfmFromMarkdown } from "mdast-util-gfm";
@@ -37,7 +37,10 @@ type CitationLink = Omit<ConversationCitation, "id" | "messageId" | "partIndex" 
 
 const DOCUMENT_SCHEME = "document://";
 const CLAUSE_LABEL = /^(clause|section)[-: ]+(\d+(?:\.\d+)*(?:[a-z]|\([a-z\d]+\))?)$/i;
-const MARKDOWN_OPTIONS = { extensions: [gfm(), JOINED_TEXT], mdastExtensions: [gfmFromMarkdown()] };
+const MARKDOWN_OPTIONS = {
+  extensions: [gfm(), LINEAR_MARKDOWN],
+  mdastExtensions: [gfmFromMarkdown()],
+};
 
 /** Parts are never changed in place, so a streamed word costs the parsing of its own message only. */
 const linksByPart = new WeakMap<TextPart, CitationLink[]>();
@@ -119,7 +122,7 @@ function* readLinks(part: TextPart): Generator<undefined, CitationLink[]> {
 }
 
 function linksInSection(source: string): CitationLink[] {
-  const nodes = [...descendants(fromMarkdown(source, MARKDOWN_OPTIONS))];
+  const nodes = nodesOf(source);
   const definitions = new Map(
     nodes.flatMap((node) => (node.type === "definition" ? [[node.identifier, node.url]] : [])),
   );
@@ -139,6 +142,15 @@ function linksInSection(source: string): CitationLink[] {
         : `${source.slice(0, offset)}[${label}](<${href}>)${source.slice(node.position?.end.offset)}`;
     return { ...cited, offset, href, quote: claimAt(claimSource, offset) ?? label };
   });
+}
+
+/** None when the text is too intricate, because the chat then shows its source. */
+function nodesOf(source: string): Nodes[] {
+  try {
+    return [...descendants(fromMarkdown(source, MARKDOWN_OPTIONS))];
+  } catch {
+    return [];
+  }
 }
 
 function* descendants(node: Nodes): Generator<Nodes> {
