@@ -22,7 +22,12 @@ export async function listFolder(path: string, patienceMs?: number): Promise<Lis
     const visible = (await readdir(folder, { withFileTypes: true })).filter(
       ({ name }) => !name.startsWith("."),
     );
-    const entries = (await Promise.all(visible.map((entry) => entryOf(folder, entry)))).sort(
+    const links = visible.filter((entry) => entry.isSymbolicLink()).length;
+    const linkPatienceMs = ENTRY_PATIENCE_MS + links * ANSWER_MS;
+    const listed = await Promise.all(
+      visible.map((entry) => entryOf(folder, entry, linkPatienceMs)),
+    );
+    const entries = listed.sort(
       (a, b) => Number(b.isFolder) - Number(a.isFolder) || order.compare(a.name, b.name),
     );
     return {
@@ -117,18 +122,26 @@ function isValidName(name: string): boolean {
   return name.trim() !== "" && basename(name) === name && name !== "..";
 }
 
-async function entryOf(folder: string, entry: Dirent): Promise<ListedEntry> {
+async function entryOf(
+  folder: string,
+  entry: Dirent,
+  linkPatienceMs: number,
+): Promise<ListedEntry> {
   const path = join(folder, entry.name);
-  const isFolder = entry.isDirectory() || (entry.isSymbolicLink() && (await mayBeFolder(path)));
+  const isFolder =
+    entry.isDirectory() || (entry.isSymbolicLink() && (await mayBeFolder(path, linkPatienceMs)));
   return { name: entry.name, path, isFolder };
 }
 
 /** How long a link or a usual place may take to answer. The whole list waits for it. */
 const ENTRY_PATIENCE_MS = 300;
 
+/** How much longer for each link that is asked for at once. Most take a tenth of that. */
+const ANSWER_MS = 1;
+
 /** A link to a share that doesn't answer counts as a folder, and says so when it is opened. */
-async function mayBeFolder(path: string): Promise<boolean> {
-  return (await folderState(path, ENTRY_PATIENCE_MS)) !== "other";
+async function mayBeFolder(path: string, patienceMs = ENTRY_PATIENCE_MS): Promise<boolean> {
+  return (await folderState(path, patienceMs)) !== "other";
 }
 
 function silentFolder(path: string): ListedFolder {
