@@ -416,6 +416,22 @@ test("a task that is deleted while it closes loses its session only after its pr
   expect(exitedAtDeletion).toEqual([true]);
 });
 
+test("a task that is deleted while it closes stays away", async () => {
+  const { manager, create, saved } = setUp({
+    sessionStore: {
+      ...NO_SESSION_STORE,
+      listAll: async () => [...saved],
+      delete: async () => void saved.splice(0),
+    },
+  });
+  const id = await create();
+  const events: string[] = [];
+  manager.onAgentUpdated(({ status }) => events.push(status));
+  manager.onAgentRemoved(() => events.push("removed"));
+  await Promise.all([manager.closeAgent(id), manager.deleteJob(id)]);
+  expect(events.at(-1)).toBe("removed");
+});
+
 test("closing a task while it reconnects also ends its new process", async () => {
   const { manager, create, launches } = setUp();
   const id = await create();

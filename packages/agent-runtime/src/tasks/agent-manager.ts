@@ -128,9 +128,10 @@ export class AgentManager {
     const job = this.#requireJob(agentId);
     const summary = await this.#stopThen(job, () => this.#findSaved(agentId));
     const idle = summary && (await toIdleDescriptor(summary, this.#options));
-    // The job may have been reopened meanwhile.
+    // The job may have been deleted or reopened while its folder was asked.
+    const isSaved = idle && (await this.#findSaved(agentId));
     if (this.#jobs.has(agentId)) return;
-    if (idle) this.#events.agentUpdated.call(idle);
+    if (isSaved) this.#events.agentUpdated.call(idle);
     else this.#events.agentRemoved.call(agentId);
   }
 
