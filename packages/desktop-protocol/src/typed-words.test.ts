@@ -18,6 +18,7 @@ test.each([
 test.each([
   ["typed before the kept text was known", "", "new", "kept", "kept\n\nnew"],
   ["an unsent message returned meanwhile", "and", "and so", "Why?\n\nand", "Why?\n\nand so"],
+  ["a blank was typed there", "", "", " ", " "],
   ["both went on", "ab", "abX", "abY", "abYX"],
   ["mine is earlier", "a b", "a1 b", "a b2", "a1 b2"],
   ["mine is later", "a b", "a b2", "a1 b", "a1 b2"],

@@ -83,6 +83,7 @@ export function joinedWords(first: string, second: string): string {
 /** Joins what two writers made of one text, so that the words of neither are lost. */
 export function mergedText(base: string, mine: string, theirs: string): string {
   if (mine === theirs || theirs === base) return mine;
+  if (mine === base) return theirs;
   if (base === "") return joinedWords(theirs, mine);
   const [own, other] = [changeBetween(base, mine), changeBetween(base, theirs)];
   const [ownEnd, otherEnd] = [own.at + own.removed, other.at + other.removed];

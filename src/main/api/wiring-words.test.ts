@@ -102,6 +102,31 @@ test("a retry keeps the words of its message, and those of the edits that it tak
   expect(await job.textIn()).toBe("say one\n\nhalf an edit");
 });
 
+test("a message that was taken back and never sent again returns, whatever is sent instead", async () => {
+  const job = await startJob();
+  await job.say("one");
+  const [first = ""] = await job.asked();
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  await job.rewindToMessage(job.id, first);
+  // The page was loaded anew meanwhile, so its next message is another one.
+  await job.sendPrompt(job.id, "say two");
+  vi.runAllTimers();
+  vi.useRealTimers();
+  await eventually(async () => expect(await job.textIn()).toBe("say one"));
+});
+
+test("what is added to an edit while it is being sent stays", async () => {
+  const job = await startJob();
+  await job.say("one");
+  const [first = ""] = await job.asked();
+  await job.type("say new", editField(first));
+  const rewound = job.rewindToMessage(job.id, first);
+  await job.type(" and more", editField(first));
+  await rewound;
+  await job.sendPrompt(job.id, "say new");
+  await eventually(async () => expect(await job.textIn()).toBe("say new and more"));
+});
+
 test("an edit that is refused stays in its field", async () => {
   const job = await startJob();
   await job.type("new", editField("gone"));

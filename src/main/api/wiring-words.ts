@@ -33,7 +33,7 @@ export function createWordMethods(
 ): WordMethods {
   /** The fields that are being sent, by job. Their subject may go before that is confirmed. */
   const fieldsUnderWay = new Set<string>();
-  /** By job: settles when a message that was taken back is sent again. */
+  /** By job and words: settles when a message that was taken back is sent again. */
   const resends = new Map<string, PromiseWithResolvers<void>>();
 
   /** Sends what stands in a field, and empties it once the agent has that. */
@@ -91,8 +91,9 @@ export function createWordMethods(
     sendPrompt(agentId, prompt) {
       const { text } = unframeDeskSelection(prompt);
       return wordKeeper.whileSending(agentId, text, async () => {
-        resends.get(agentId)?.resolve();
-        resends.delete(agentId);
+        const resent = `${agentId} ${text.trim()}`;
+        resends.get(resent)?.resolve();
+        resends.delete(resent);
         await afterResume(agentId);
         const root = workspaceRootByAgent.get(agentId);
         if (root !== undefined) await assertAnswers(root);
@@ -106,11 +107,11 @@ export function createWordMethods(
       const { [field]: edited } = await wordKeeper.read(agentId).catch(() => ({ [field]: null }));
       const words = edited?.text || (message ? textOfChatMessage(message) : "");
       const resend = Promise.withResolvers<void>();
-      resends.set(agentId, resend);
+      resends.set(`${agentId} ${words.trim()}`, resend);
       void wordKeeper.whileSending(agentId, words, () => resend.promise).catch(() => {});
       try {
         const rewind = () => agentManager.rewindToMessage(agentId, messageId);
-        const taken = await sendField(agentId, field, rewind);
+        const taken = await sendField(agentId, field, rewind, edited?.text ?? "");
         setTimeout(resend.reject, RESEND_PATIENCE_MS).unref();
         return taken;
       } catch (error) {
