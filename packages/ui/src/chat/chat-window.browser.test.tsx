@@ -316,6 +316,9 @@ test("a sent message is retried or edited in place, but not during a turn", asyn
   await editor.fill("");
   await userEvent.keyboard("How");
   await expect.element(editor).toHaveValue("How");
+  // Another page cancels it.
+  drafts(editField("q")).set("");
+  await expect.element(editor).not.toBeInTheDocument();
 });
 
 test("a message shows the first three items of its selection and counts the rest", async () => {

@@ -99,8 +99,8 @@ function UserMessage(props: MessageBlockProps & { readonly children: ReactNode }
           draft={edit}
           saveDisabled={rewindDisabled}
           onChange={(words) => {
-            // It stays open when all words are deleted.
-            setOpen(true);
+            // It stays open when all words are deleted here, but not when another page cancels it.
+            setOpen(words === "");
             edit.set(words);
           }}
           onCancel={cancelEdit}
