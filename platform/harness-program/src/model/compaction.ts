@@ -73,7 +73,7 @@ export async function summaryOf(
   { instructions = "", isAsked = false, density = 1, mustShrink = false }: SummaryOptions = {},
 ): Promise<Summary | undefined> {
   const recent = entries.filter(({ id }) => id >= (last?.keptFrom ?? 0));
-  const steps = stepsOf(recent);
+  const steps = stepsOf(recent, usable.model);
   let kept = (SHARES.kept * usable.model.contextWindow) / density;
   let cut = cutOf(steps, kept);
   while (cut === 0 && mustShrink && kept > 1) {

@@ -121,6 +121,14 @@ test("of a message that is too long, the question at its end stays; a short one 
   expect(short).toBe("user Well?");
 });
 
+test("a message that was too long for another model is whole for this one", async () => {
+  const tooLong = { ...failure("prompt is too long"), model: "small", provider: "ollama" };
+  const question = "word ".repeat(10_000);
+  expect(await textsOf([person(question), tooLong, tooLong, tooLong])).toEqual([
+    `user ${question}`,
+  ]);
+});
+
 test("what the person wrote while tools were running follows their results", async () => {
   const [a, b] = [result("a", text("A")), result("b", text("B"))];
   const both = reply(text("Well."), call("a"), call("b"));

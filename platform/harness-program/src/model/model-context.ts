@@ -45,7 +45,7 @@ export function modelMessages(
 ): Message[] {
   const recent = summary ? entries.filter(({ id }) => id >= summary.keptFrom) : entries;
   const target: Target = { model, ids: new Set() };
-  const steps = stepsOf(withoutPicturesRefused(recent));
+  const steps = stepsOf(withoutPicturesRefused(recent), model);
   const messages = steps.flatMap((step) =>
     step.kind === "said" ? said(step, target) : repeated(step, target),
   );

@@ -1,6 +1,8 @@
 import {
+  type Api,
   type AssistantMessage,
   isContextOverflow,
+  type Model,
   type ToolCall,
   type ToolResultMessage,
   type UserMessage,
@@ -13,7 +15,7 @@ export interface Said {
   from: number;
   to: number;
   message: UserMessage;
-  /** How many requests with this step were refused as too long. */
+  /** How many requests of this model with this step were refused as too long. Another may take more. */
   overflows: number;
 }
 
@@ -36,7 +38,7 @@ export type Step = Said | Reply;
  * The steps of a conversation: each reply holds the results of its calls, whatever else was recorded
  * while its tools ran. Failed replies are left out, as are results whose call is not among the entries.
  */
-export function stepsOf(entries: readonly Entry[]): Step[] {
+export function stepsOf(entries: readonly Entry[], { provider, id: modelId }: Model<Api>): Step[] {
   const steps: Step[] = [];
   /** The calls without a result, by their ids; some servers give the same id to several. */
   const open = new Map<string, { reply: Reply; position: number }[]>();
@@ -56,7 +58,11 @@ export function stepsOf(entries: readonly Entry[]): Step[] {
       for (const [position, call] of reply.calls.entries()) {
         open.getOrInsertComputed(call.id, () => []).push({ reply, position });
       }
-    } else if (isContextOverflow(message)) {
+    } else if (
+      message.provider === provider &&
+      message.model === modelId &&
+      isContextOverflow(message)
+    ) {
       const lastReply = steps.findLastIndex(({ kind }) => kind === "reply");
       for (const step of steps.slice(Math.max(lastReply, 0))) step.overflows++;
     }
