@@ -144,7 +144,10 @@ export class JobAgent {
     await this.#resolveModel();
     this.#hasUnanswered = false;
     this.#start(async () => {
-      await this.#compact("manual", { instructions, isAsked: true });
+      const compaction = this.#compact("manual", { instructions, isAsked: true });
+      await compaction.catch((error) => this.#recordFailure(error));
+      // What was written meanwhile is answered, also when there is no summary.
+      this.#release(this.#heldForTurn);
       if (this.#hasUnanswered) await this.#answer();
     });
   }
@@ -160,7 +163,11 @@ export class JobAgent {
   }
 
   #show(entry: Entry, live?: Partial<LiveState>): void {
-    if (entry.kind === "pi.user") this.#hasUnanswered = true;
+    if (entry.kind === "pi.user") {
+      this.#hasUnanswered = true;
+      // The person may have asked for less.
+      this.#setbacks = NO_SETBACKS;
+    }
     this.#trace?.record(entry.message);
     this.#options.view.add(entry, live);
   }
@@ -384,11 +391,12 @@ export class JobAgent {
     const { session, view } = this.#options;
     view.update({ compactions: [{ reason }], generation: undefined });
     const conversation = { entries: session.entries, summary: this.#summary };
-    const summary = await summaryOf(conversation, this.#usable!, this.#signal, options);
+    const summary = await summaryOf(conversation, this.#usable!, this.#signal, options).finally(
+      () => view.update({ compactions: undefined }),
+    );
     if (summary) this.#excerpt = summary.isExcerpt && summary;
     if (summary && !summary.isExcerpt) session.summarise(summary);
     this.#givesNoSummary = !summary && reason === "threshold";
-    view.update({ compactions: undefined });
   }
 
   /** An error of the harness is recorded like a failed reply of the model. */

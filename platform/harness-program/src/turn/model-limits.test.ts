@@ -143,6 +143,40 @@ test("a model that keeps writing more at once than it can is not asked for ever"
   expect(requests).toBe(3);
 });
 
+test("a person who asks for less, while the model writes more than it can, gets it", async () => {
+  let requests = 0;
+  const app = await start("anthropic", "claude-sonnet-5", {
+    replyTo({ body }) {
+      if (body.includes("Only the first page")) return fauxAssistantMessage("Here it is.");
+      if (++requests === 3) void app.request({ type: "prompt", text: "Only the first page." });
+      return fauxAssistantMessage([fauxToolCall("write", {})], { stopReason: "length" });
+    },
+  });
+  expect((await app.ask("Write a book.")).at(-1)).toBe("assistant: Here it is.");
+});
+
+test.each([
+  ["fails", "steer", REFUSAL],
+  ["succeeds", "followUp", fauxAssistantMessage("Notes.")],
+] as const)(
+  "what is written during a summary that %s is answered (%s)",
+  async (_, whenBusy, summary) => {
+    const app = await start("anthropic", "claude-sonnet-5", {
+      replyTo({ body }) {
+        if (!body.includes("You keep the notes")) {
+          return fauxAssistantMessage(body.includes("Now this") ? "Done." : "word ".repeat(3000));
+        }
+        void app.request({ type: "prompt", text: "Now this.", whenBusy });
+        return summary;
+      },
+    });
+    for (const question of ["One", "Two"]) await app.ask(question);
+    await app.request({ type: "compact" });
+    await app.until(() => app.transcript.includes("user: Now this.") && !app.isWorking);
+    expect(app.transcript.at(-1)).toBe("assistant: Done.");
+  },
+);
+
 test("a reply that failed is asked for again, also when something happened meanwhile", async () => {
   const replies = [
     fauxAssistantMessage([], { stopReason: "error", errorMessage: "overloaded" }),
