@@ -69,8 +69,8 @@ export interface JobAgentOptions extends Equipper {
  * How often each of these may happen before the model gives something new: an answer, or a tool call that
  * it has not made in this turn. Otherwise a turn could go round, and cost money, without an end.
  */
-const MAX_SETBACKS = { summaries: 12, cutCalls: 2, silences: 1, refusedPictures: 3 };
-const NO_SETBACKS = { summaries: 0, cutCalls: 0, silences: 0, refusedPictures: 0 };
+const MAX_SETBACKS = { summaries: 12, cutCalls: 2, silences: 1, refusedPictures: 3, repeats: 100 };
+const NO_SETBACKS = { summaries: 0, cutCalls: 0, silences: 0, refusedPictures: 0, repeats: 0 };
 /** How often a request that is too long is tried again, each time with less in it. */
 const MAX_OVERFLOWS = 4;
 /** How long a provider may be silent. A model on one's own machine has no such limit. */
@@ -238,6 +238,11 @@ export class JobAgent {
             "The model tried to write more at once than it can, again and again. Ask for it in smaller parts, or choose another model.",
           );
         }
+        if (this.#setbacks.repeats > MAX_SETBACKS.repeats) {
+          throw new Error(
+            "The model repeated the same steps again and again, so it was stopped. Tell it what to do instead, or choose another model.",
+          );
+        }
         await this.#resolveModel();
         let context = this.#context();
         const { fullness, density } = fillOf(context.messages as Message[], this.#usable!);
@@ -317,6 +322,7 @@ export class JobAgent {
     if (message.role === "assistant") {
       if (isCut) this.#setBack("cutCalls");
       else if (this.#isNew(message)) this.#setbacks = NO_SETBACKS;
+      else this.#setBack("repeats");
       this.#isAsking = false;
       const failed = message.stopReason === "error";
       this.#failures = failed ? this.#failures + 1 : 0;

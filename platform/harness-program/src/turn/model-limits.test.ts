@@ -143,6 +143,17 @@ test("a model that keeps writing more at once than it can is not asked for ever"
   expect(requests).toBe(3);
 });
 
+test("a model that repeats one short step is not asked for ever", async () => {
+  let requests = 0;
+  const app = await start("ollama", "local", {
+    replyTo() {
+      if (++requests > 200) return fauxAssistantMessage("Asked for ever.");
+      return fauxAssistantMessage([fauxToolCall("list", {})], { stopReason: "toolUse" });
+    },
+  });
+  expect((await app.ask("Go on.")).at(-1)).toContain("repeated the same steps");
+});
+
 test("a person who asks for less, while the model writes more than it can, gets it", async () => {
   let requests = 0;
   const app = await start("anthropic", "claude-sonnet-5", {
