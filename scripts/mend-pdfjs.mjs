@@ -23,6 +23,12 @@ const WORKER_FAULTS = [
       /(saveLastChar\((\w+)\)\) ?\{[^}]*\}\s*(?:if \(!intersector\) \{\s*|\w+\|\|)\w+\.str\.push\()\2\)/,
     mended: String.raw`$1/^[\u0590-\u08ff]{2,}$/.test($2) ? [...$2].reverse().join("") : $2)`,
   },
+  // An annotation's text begins on its first line. pdf.js takes the place of the last one, so that a text
+  // of several lines would move down whenever somebody edits it.
+  {
+    fault: /(\w+) ?= ?Math\.min\(\1, ?(\w+)\.transform\[5\]\)/,
+    mended: "$1=$1===Infinity?$2.transform[5]:$1",
+  },
 ];
 
 /** The faults of the editors, which matter to whoever types onto a page. */

@@ -1,6 +1,7 @@
 import { PDFName, PDFNumber } from "@cantoo/pdf-lib";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import {
+  addAnnotation,
   addForm,
   addStickyNote,
   alteredLease,
@@ -364,35 +365,51 @@ test("a change that is being drawn follows the zoom, and is gone before the next
 });
 
 test("typing goes on after a look elsewhere, also when a script has changed the document", async () => {
-  const viewer = await view(await alteredLease(addForm));
+  const bytes = await alteredLease((pdf) => {
+    addForm(pdf);
+    const Dest = [pdf.getPage(0).ref, "Fit"];
+    addAnnotation(pdf, { Subtype: "Link", Rect: [300, 540, 360, 560], Dest });
+  });
+  const viewer = await view(bytes);
   const { page, frame } = viewer;
-  // A browser without a window never loses the focus.
-  const lookElsewhere = async () => {
-    const body = frame.locator("body");
-    await body.evaluate(() => Object.assign(document, { hasFocus: () => false }));
-    await viewer.run(async ({ instance }) => {
+  const highlight = () =>
+    viewer.run(async ({ instance }) => {
       const [match] = await instance.findText("ninety days", 0);
       await instance.addAnnotations([{ type: "highlight", ...match! }]);
     });
+  // A browser without a window never loses the focus.
+  const lookElsewhere = async (meanwhile?: () => Promise<void>) => {
+    const body = frame.locator("body");
+    await body.evaluate(() => Object.assign(document, { hasFocus: () => false }));
+    await meanwhile?.();
     await body.evaluate(() => {
       Reflect.deleteProperty(document, "hasFocus");
       dispatchEvent(new Event("focus"));
     });
   };
+  await frame.locator(".linkAnnotation a").click();
+  await highlight();
   await frame.locator('[name="surname"]').click();
-  await page.keyboard.type("1250");
-  await page.keyboard.press("ArrowLeft");
+  await page.keyboard.type("12");
   await lookElsewhere();
+  await page.keyboard.type("50");
+  await page.keyboard.press("ArrowLeft");
+  await lookElsewhere(highlight);
   await page.keyboard.type("7");
   await viewer.pickTool("Add text", "freetextEditing");
   await viewer.pdfPage(1).click({ position: { x: 300, y: 500 } });
-  await page.keyboard.type("The rent is ");
-  await lookElsewhere();
+  await page.keyboard.type("The rent");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("is ");
+  const top = async () => (await frame.locator(".freeTextEditor").boundingBox())!.y;
+  const typedAt = await top();
+  await lookElsewhere(highlight);
   await page.keyboard.type("900");
+  expect(await top()).toBeCloseTo(typedAt, 0);
   const saved = await viewer.save();
   expect((await saved.listFields())[0]).toMatchObject({ value: "12570" });
   expect((await saved.listAnnotations()).flatMap(({ text }) => text ?? [])).toEqual([
-    "The rent is 900",
+    "The rent\nis 900",
   ]);
 });
 

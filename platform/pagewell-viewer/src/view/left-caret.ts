@@ -1,13 +1,15 @@
 import type { Tools } from "./tools.ts";
 
 /**
- * Notes where somebody was typing who has gone to another window. The result puts the caret back there
- * in a newer version of the document. `idOf` names the annotation as which a text was saved.
+ * Notes where somebody was typing who has gone to another window; undefined while they are here. The
+ * result puts the caret back there in a newer version of the document. `idOf` names the annotation as
+ * which a text was saved.
  */
 export function noteLeftCaret(
   tools: Tools,
   idOf: (key: string) => string | undefined,
 ): (() => void) | undefined {
+  if (document.hasFocus()) return undefined;
   const typed = tools.typedText;
   if (typed) {
     const id = idOf(typed.id) ?? typed.annotationElementId;
@@ -32,7 +34,7 @@ export function noteLeftCaret(
     const selector = `.page [data-element-id="${CSS.escape(id)}"]`;
     const next = document.querySelector<HTMLInputElement>(selector);
     next?.focus({ preventScroll: true });
-    if (selectionStart !== null) next?.setSelectionRange(selectionStart, selectionEnd);
+    if (typeof selectionStart === "number") next?.setSelectionRange(selectionStart, selectionEnd);
   };
 }
 
