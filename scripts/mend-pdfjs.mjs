@@ -29,6 +29,11 @@ const WORKER_FAULTS = [
     fault: /(\w+) ?= ?Math\.min\(\1, ?(\w+)\.transform\[5\]\)/,
     mended: "$1=$1===Infinity?$2.transform[5]:$1",
   },
+  // The same for text that is turned, whose lines lie side by side.
+  {
+    fault: /(\w+) ?= ?Math\.min\(\1, ?(\w+)\.transform\[4\]\)/,
+    mended: "$1=$1===Infinity||$2.transform[0]>0?Math.min($1,$2.transform[4]):$1",
+  },
 ];
 
 /** The faults of the editors, which matter to whoever types onto a page. */
