@@ -23,7 +23,7 @@ interface TypedAnnotation extends FileAnnotation {
   textAlignment?: number | null;
   /** The lines that a typed text shows. */
   textContent?: string[];
-  /** Where the lowest of them begins, from the lower left corner of an upright annotation. */
+  /** Where the first of them begins, from the lower left corner of an upright annotation. */
   textPosition?: [x: number, y: number];
 }
 
@@ -106,7 +106,7 @@ function runsOfText(text: TypedText): Run[] {
   let indent = field ? FIELD_PADDING : 0;
   if (position && rotation === 0) {
     indent = position[0];
-    baseline = position[1] - height / 2 + (lines.length - 1) * rise;
+    baseline = position[1] - height / 2;
   }
   return lines.map((str, index) => {
     const width = Math.min(estimatedWidth(str) * fontSize, length);
