@@ -6,7 +6,6 @@ import { createInterface } from "node:readline";
 import { ignoreClosedOutput } from "../packages/node-kit/src/standard-output.ts";
 import { LAUNCHER_VARIABLE, RELAUNCH_MESSAGE } from "../platform/shell/src/launcher-link.ts";
 import { ROOT } from "./files.mjs";
-import { proxyEnvironment } from "./proxy-environment.mjs";
 
 /** The addresses that the local services answer. */
 const CLOUD_SETTINGS = [
@@ -33,7 +32,6 @@ export async function launch(appScript, args) {
   /** @type {NodeJS.ProcessEnv} */
   const env = {
     ...process.env,
-    ...proxyEnvironment(process.env),
     // Calls on a network folder that just stops answering each keep a thread, and there are only
     // four by default. `folder-state.ts` in node-kit sees to it that no further calls follow.
     UV_THREADPOOL_SIZE: process.env.UV_THREADPOOL_SIZE ?? "16",

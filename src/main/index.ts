@@ -1,3 +1,4 @@
+import { adoptSystemProxy } from "@kyr/node-kit/system-proxy.ts";
 import { createDesktopShell } from "@kyr/shell/create-desktop-shell.ts";
 import { installedFolderOf } from "@kyr/updater/installed-build.ts";
 import packageFile from "../../package.json" with { type: "json" };
@@ -36,6 +37,7 @@ const privacy = createPrivacyPreferences(app.userDataFolder);
 const sandbox = createSandboxPreferences(app.userDataFolder);
 initSentry(() => privacy.current().sendErrorReports, app);
 adoptUserPath(env);
+adoptSystemProxy();
 if (!isHeadlessHost(env)) await shell.prepareWindow(mainWindowFrame({ shell, files, env }));
 
 const { startApp } = await import("./start-app.ts");
