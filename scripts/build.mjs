@@ -42,6 +42,7 @@ const SHARED_INPUTS = [
   "scripts/debug-ids.mjs",
   "scripts/acknowledgements.mjs",
   "scripts/package-notices.mjs",
+  "scripts/mend-pdfjs.mjs",
 ];
 
 const changed = TARGETS.filter((target) => !isFresh(target));

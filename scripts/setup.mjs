@@ -9,6 +9,8 @@ import { ROOT } from "./files.mjs";
 const TOOLS = join(ROOT, "node_modules", ".bin");
 export const PINNED_NODE = join(TOOLS, "node");
 const CLAIM_PINNED_NODE = join(ROOT, "scripts", "claim-pinned-node.cjs");
+/** Runs after each installation, and changes a package. */
+const MEND_PDFJS = join(ROOT, "scripts", "mend-pdfjs.mjs");
 const STAMP = join(ROOT, "node_modules", ".installed-packages");
 
 /**
@@ -96,7 +98,8 @@ export async function runScript(main) {
 
 function installPackages() {
   const lock = readFileSync(join(ROOT, "package-lock.json"));
-  const wanted = createHash("sha256").update(lock).digest("hex");
+  const mends = readFileSync(MEND_PDFJS);
+  const wanted = createHash("sha256").update(lock).update(mends).digest("hex");
   if (existsSync(STAMP) && readFileSync(STAMP, "utf8") === wanted) return;
   const fresh = !existsSync(join(ROOT, "node_modules"));
   console.log("Installing packages …");
