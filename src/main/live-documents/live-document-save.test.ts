@@ -81,6 +81,15 @@ test("a change on disk is overwritten only by naming its revision", async () => 
   expect(await api.observeOpenDocument(JOB, "a.md")).toEqual({ kind: "unchanged" });
 });
 
+test("a change on disk to the very text on screen is no conflict for later edits", async () => {
+  const { file, save, ui } = await editing();
+  writeFileSync(file, "mine");
+  await save();
+  ui.type("mine and more");
+  await save();
+  expect(read(file)).toBe("mine and more");
+});
+
 test("another holder's opening or saving never hides a change", async () => {
   const { viewer, open, client, file, save, api } = await editing();
   writeFileSync(file, "theirs");

@@ -125,7 +125,14 @@ async function commitSaveUnlocked(
   const file = await unlessMissing(readForUpdate(path));
   if (guard.kind === "native-hash")
     await assertUntouched(host, commit.agentId, key, file?.bytes, guard.hash);
-  if (file?.bytes.equals(bytes)) return { status: "unchanged" };
+  const noteInFile = () => {
+    if (guard.kind === "held")
+      host.diskRevisions.advance(key, guard.holder.id, guard.base, revisionOf(bytes));
+  };
+  if (file?.bytes.equals(bytes)) {
+    noteInFile();
+    return { status: "unchanged" };
+  }
   if (guard.kind === "held" && !guard.base && !guard.overwrite) {
     throw new Error(
       `no revision of "${docPath}" was recorded when it was opened, so a save cannot tell whether the file moved under it. Nothing was written.`,
@@ -152,9 +159,7 @@ async function commitSaveUnlocked(
   // If another program wrote the file meanwhile, repeat the comparison with its new content.
   if (!(await file.replace(bytes, () => !areGivenUp())))
     return commitSaveUnlocked(host, commit, key, path);
-  if (guard.kind === "held") {
-    host.diskRevisions.advance(key, guard.holder.id, guard.base, revisionOf(bytes));
-  }
+  noteInFile();
   const refresh = await refreshBundle(host, commit.agentId, path);
   return { status: "saved", written: { ...(version !== undefined && { version }), ...refresh } };
 }
