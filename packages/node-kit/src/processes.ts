@@ -1,6 +1,7 @@
 import type { ChildProcess } from "node:child_process";
-import { readFileSync } from "node:fs";
+import { readFileSync, statSync } from "node:fs";
 import { readdir } from "node:fs/promises";
+import { uptime } from "node:os";
 import { join } from "node:path";
 import { hasCode, unlessMissing } from "./files.ts";
 
@@ -23,9 +24,16 @@ export async function leftByEndedProcesses(folder: string): Promise<string[]> {
   const names = (await unlessMissing(readdir(folder))) ?? [];
   const left = names.filter((name) => {
     const pid = Number(/^\d+(?=$|-)/.exec(name));
-    return pid > 0 && (pid === process.pid || !isProcessAlive(pid));
+    const hasEnded = () => !isProcessAlive(pid) || isOlderThanSystemStart(join(folder, name));
+    return pid > 0 && (pid === process.pid || hasEnded());
   });
   return left.map((name) => join(folder, name));
+}
+
+/** Whether the path was last changed before the machine has started. Its process's id is then free again. */
+function isOlderThanSystemStart(path: string): boolean {
+  const stats = statSync(path, { throwIfNoEntry: false });
+  return stats !== undefined && stats.mtimeMs < Date.now() - uptime() * 1000;
 }
 
 /**

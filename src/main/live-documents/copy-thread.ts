@@ -1,23 +1,14 @@
 // A thread that writes and removes the copies of unsaved edits, one after the other. Its calls are
 // synchronous on purpose: asynchronous ones share a few threads with the whole process, and a folder
 // that hangs, which is when copies are needed most, can hold up all of them.
-import {
-  closeSync,
-  existsSync,
-  fsyncSync,
-  mkdirSync,
-  openSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from "node:fs";
+import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { parentPort } from "node:worker_threads";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { CONTENT, type CopyReply, type CopyTask, ORIGIN, WORKSPACE } from "./copy-files.ts";
 
-/** The copy may be of a document that only the person can read. */
-const PRIVATE_FILE = { mode: 0o600 };
+/** The copy may be of a document that only the person can read, and outlives a power failure. */
+const PRIVATE_FILE = { mode: 0o600, flush: true };
 const PRIVATE_FOLDER = { mode: 0o700, recursive: true };
 
 function write(place: string, { origin, bytes }: NonNullable<CopyTask["content"]>): void {
@@ -28,13 +19,7 @@ function write(place: string, { origin, bytes }: NonNullable<CopyTask["content"]
     mkdirSync(place, PRIVATE_FOLDER);
     writeFileSync(join(place, ORIGIN), origin.path, PRIVATE_FILE);
     writeFileSync(join(place, WORKSPACE), origin.root, PRIVATE_FILE);
-    const file = openSync(unfinished, "w", PRIVATE_FILE.mode);
-    try {
-      writeFileSync(file, bytes);
-      fsyncSync(file);
-    } finally {
-      closeSync(file);
-    }
+    writeFileSync(unfinished, bytes, PRIVATE_FILE);
     renameSync(unfinished, content);
   } catch (error) {
     // A full disk gets its space back. An earlier copy of the document stays.

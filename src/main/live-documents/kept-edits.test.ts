@@ -9,9 +9,10 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -122,6 +123,15 @@ test("a document that has left meanwhile is not kept with the content of the nex
   expect(await api.openDocumentBytes(JOB, "a.md")).toMatchObject({ bytes: Buffer.from("old") });
 });
 
+test("a new copy takes no place from one that a run with the same process id has left", async () => {
+  const { copies, save, folder, root, file, hostOptions } = await editingReadOnly();
+  await expect(save()).rejects.toThrow("read-only");
+  const nextRun = new KeptEdits(folder, COPY_THREAD);
+  const edits = nextRun.inHand(root, file, mounts(hostOptions)[0]!);
+  await edits.keep({ bytes: Buffer.from("newer"), version: 1 }, undefined);
+  expect((await copies()).sort()).toEqual(["mine", "newer"]);
+});
+
 test("a copy that can't be written leaves nothing behind, and an earlier one in place", async () => {
   const logged = vi.spyOn(console, "error").mockImplementation(() => {});
   const { ui, copies, save, folder } = await editingReadOnly();
@@ -198,6 +208,17 @@ test("a copy ends when its document is opened with the same content", async () =
   expect(await api.openDocumentBytes(JOB, "a.md")).toMatchObject({ bytes: Buffer.from("newer") });
 });
 
+test("edits are kept at once when the app has to end while their folder hangs", async () => {
+  const folder = temporaryFolder();
+  const keptEdits = new KeptEdits(folder, COPY_THREAD);
+  const resolveWritePath = () => new Promise<never>(() => {});
+  const setup = await startTestHost({ "a.md": "old" }, { keptEdits, resolveWritePath });
+  await setup.open(setup.ui, "a.md");
+  setup.ui.type("mine");
+  void setup.leaving.saveOrKeep();
+  await vi.waitFor(() => expect(globSync(join(folder, "*/*/content"))).toHaveLength(1), 5_000);
+});
+
 /** The copies of a run that was killed, one a document. Earlier versions noted no workspace. */
 function leaveCopies(folder: string, copies: Record<string, string>, workspace?: string) {
   const { pid } = spawnSync(process.execPath, ["--version"]);
@@ -246,6 +267,14 @@ test("copies that a killed run has kept are found beside their documents, once",
   }
   expect(readdirSync(folder)).not.toContain(pid);
   expect(existsSync(running)).toBe(true);
+
+  // After a restart of the machine, another program has the id of the run that was killed.
+  writeFileSync(join(running, "origin.txt"), pathOf("restart.md"));
+  writeFileSync(join(running, "content"), "mine");
+  utimesSync(dirname(running), 0, 0);
+  expect(await recover()).toEqual([
+    { path: pathOf("restart.md"), copy: pathOf("restart (unsaved edits).md") },
+  ]);
 
   // A recovered document with a date in its name is no folder of a run.
   leaveCopies(folder, { [pathOf("late.md")]: "mine" });

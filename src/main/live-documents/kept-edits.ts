@@ -1,4 +1,4 @@
-import { createHash } from "node:crypto";
+import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { Worker } from "node:worker_threads";
@@ -68,7 +68,6 @@ export class KeptEdits {
   /** The last version of each editor that was saved or given up. A copy of it may come too late. */
   readonly #settled = new WeakMap<DocumentSource, { generation: number; version: number }>();
   readonly #thread: CopyThread;
-  #count = 0;
   #recovered: Promise<RecoveredEdits[]> | undefined;
 
   /** `threadModule` is the file of the thread that writes the copies. */
@@ -154,7 +153,7 @@ export class KeptEdits {
     const base = isBehindDisk ? undefined : editorBase;
     const earlier = this.#copies.get(key);
     if (earlier && isNewer(earlier, editor.generation, version - 1)) return earlier.written;
-    const place = earlier?.place ?? this.#newPlace(key);
+    const place = earlier?.place ?? join(this.#folder, String(process.pid), randomUUID());
     const written = this.#thread.run({ place, content: { origin, bytes } });
     const copy = { place, editor, version, base, written, returns: 0 };
     this.#copies.set(key, copy);
@@ -178,12 +177,6 @@ export class KeptEdits {
     this.#thread.run({ place: copy.place }).catch((error) => {
       console.error("[kept-edits] a copy that is no longer needed stays", error);
     });
-  }
-
-  /** Never the place of an earlier copy, which may have been left for the next start. */
-  #newPlace(key: string): string {
-    const name = createHash("sha256").update(key).digest("hex");
-    return join(this.#folder, String(process.pid), `${name}-${++this.#count}`);
   }
 }
 

@@ -107,11 +107,15 @@ async function saveOrKeepMount(host: LeavingServices, mount: Mount): Promise<voi
   const { source } = mount;
   // A page that doesn't answer can't give its document either.
   if (!(await hasEdits(source, PAGE_PATIENCE_MS, true))) return;
+  // The save may take longer than the editor has left.
+  const keeping = keepMount(host, mount);
   const isAutosaved = !source.holdsForeignCopy;
-  const outcome = await settleMount(host, mount, isAutosaved, { mayAsk: false }).catch((error) => {
+  await settleMount(host, mount, isAutosaved, { mayAsk: false }).catch((error) => {
     console.error("[live-document-host] save before the end failed", error);
   });
-  if (outcome !== "saved") await keepMount(host, mount);
+  await keeping;
+  // The person may have typed on meanwhile.
+  await keepMount(host, mount);
 }
 
 async function findUnsaved(
