@@ -14,16 +14,19 @@ const PRIVATE_FOLDER = { mode: 0o700, recursive: true };
 function write(place: string, { origin, bytes }: NonNullable<CopyTask["content"]>): void {
   const content = join(place, CONTENT);
   const unfinished = `${content}.tmp`;
+  const isFirst = !existsSync(content);
   try {
-    mkdirSync(dirname(place), PRIVATE_FOLDER);
-    mkdirSync(place, PRIVATE_FOLDER);
-    writeFileSync(join(place, ORIGIN), origin.path, PRIVATE_FILE);
-    writeFileSync(join(place, WORKSPACE), origin.root, PRIVATE_FILE);
+    if (isFirst) {
+      mkdirSync(dirname(place), PRIVATE_FOLDER);
+      mkdirSync(place, PRIVATE_FOLDER);
+      writeFileSync(join(place, ORIGIN), origin.path, PRIVATE_FILE);
+      writeFileSync(join(place, WORKSPACE), origin.root, PRIVATE_FILE);
+    }
     writeFileSync(unfinished, bytes, PRIVATE_FILE);
     renameSync(unfinished, content);
   } catch (error) {
     // A full disk gets its space back. An earlier copy of the document stays.
-    rmSync(existsSync(content) ? unfinished : place, { recursive: true, force: true });
+    rmSync(isFirst ? place : unfinished, { recursive: true, force: true });
     throw error;
   }
 }

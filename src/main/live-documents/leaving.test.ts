@@ -1,4 +1,5 @@
-import { chmodSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { setTimeout as pause } from "node:timers/promises";
 import type { UnsavedChangesAnswer } from "@kyr/desktop-protocol/results.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { startTestHost } from "../testing/live-documents.ts";
@@ -55,6 +56,24 @@ test("a deleted file that is back before the answer is saved like any other", as
   });
   expect(await app.leave()).toBe("settled");
   expect([app.problems(), app.read()]).toEqual([[GONE, CHANGED], "mine"]);
+});
+
+test("discarded edits of a deleted file are not written when its folder answers again", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const app = await editing("save", "discard");
+  remove(app.file);
+  const folder = Promise.withResolvers<string>();
+  const { fsBroker } = app.services;
+  const resolving = vi.spyOn(fsBroker, "resolveForWrite").mockReturnValueOnce(folder.promise);
+  const status = app.leave();
+  await vi.waitFor(() => expect(resolving).toHaveBeenCalled());
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await status).toBe("settled");
+  vi.useRealTimers();
+  folder.resolve(app.file);
+  await pause(200);
+  expect(existsSync(app.file)).toBe(false);
 });
 
 test("a page gets the question about a changed file back, and may forbid every other", async () => {

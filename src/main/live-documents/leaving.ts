@@ -25,7 +25,7 @@ import {
   saveMount,
 } from "./live-document-save.ts";
 import type { DocumentSource } from "./page-document-source.ts";
-import { describeSaveFailure, describeSlowSave } from "./save-problems.ts";
+import { describeSaveFailure, describeSlowSave, EditsGivenUpError } from "./save-problems.ts";
 
 /**
  * Settles the edits in open documents before they leave the screen, for whatever reason: each is saved
@@ -183,6 +183,8 @@ async function recreate(host: LeavingServices, mount: Mount): Promise<SaveResult
   const { bytes, version } = await readLiveBytes(mount);
   const path = await host.resolveWritePath(await host.workspaceRootFor(agentId), docPath);
   await mkdir(dirname(path), { recursive: true });
+  // The folder may have hung until after the person has decided otherwise.
+  if (edits.areGivenUp()) throw new EditsGivenUpError(docPath);
   const isBack = (await unlessCode(createFile(path, bytes), "EEXIST")) === null;
   if (isBack) return saveMount(host, mount);
   host.diskRevisions.record(await canonicalise(path), mount.source.id, revisionOf(bytes));
