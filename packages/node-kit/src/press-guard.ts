@@ -82,7 +82,10 @@ export function guardFromStrayPresses(
   function onKeyDown(event: KeyboardEvent): void {
     const { key, ctrlKey, metaKey } = event;
     const target = event.target as Element;
-    const isTyped = key.length === 1 && !ctrlKey && !metaKey;
+    const hasCommandKey = ctrlKey || metaKey;
+    // The menu's keys answer nothing, and may follow at once on a dialog that has covered this one.
+    if (hasCommandKey && key.length === 1 && key !== " ") return;
+    const isTyped = key.length === 1 && !hasCommandKey;
     const isOnButton = target.matches("button:not([role=option])");
     // The person has turned to a field or a list, which takes text.
     if (isTyped && target !== element && !isOnButton) return;
