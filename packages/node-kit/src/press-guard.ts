@@ -59,6 +59,14 @@ export function guardFromStrayPresses(
     takesPresses();
   }
 
+  /** A press on something that covers the element may close it, and the next one would land here. */
+  function onPressAround({ target, clientX, clientY }: PointerEvent): void {
+    if (element.contains(target as Node)) return;
+    const { left, right, top, bottom } = element.getBoundingClientRect();
+    const isAbove = clientX >= left && clientX <= right && clientY >= top && clientY <= bottom;
+    if (isAbove) quietSince = performance.now();
+  }
+
   function onPointerDown(event: Event): void {
     isPointerRefused = !takesPresses();
     if (!isPointerRefused) return;
@@ -109,6 +117,7 @@ export function guardFromStrayPresses(
 
   const options = { capture: true, signal: ended.signal };
   window.addEventListener("message", onMessage, options);
+  window.addEventListener("pointerdown", onPressAround, options);
   element.addEventListener("pointerdown", onPointerDown, options);
   element.addEventListener("mousedown", onMouseDown, options);
   element.addEventListener("click", onClick, options);

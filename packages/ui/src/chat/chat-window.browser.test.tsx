@@ -249,6 +249,17 @@ test("a question takes no press in the first second after it has appeared or mov
   chat.scrollArea.style.marginTop = "40px";
   allow.click();
   expect(chat.onDecision).toHaveBeenCalledOnce();
+
+  // Nor is the second half of a double click on a menu that has covered it meant for the question.
+  await button("Allow").click({ trial: true });
+  const menu = document.createElement("button");
+  const { x, y, width, height } = allow.getBoundingClientRect();
+  menu.style = `position: fixed; z-index: 99; left: ${x}px; top: ${y}px; width: ${width}px; height: ${height}px`;
+  menu.onclick = () => menu.remove();
+  document.body.append(menu);
+  await userEvent.dblClick(menu);
+  expect(menu.isConnected).toBe(false);
+  expect(chat.onDecision).toHaveBeenCalledOnce();
 });
 
 test("a message has one row of controls, and Copy takes its texts alone", async () => {
