@@ -52,9 +52,11 @@ export function guardFromStrayPresses(
     takesPresses();
   }
 
-  /** The shell's window tells its pages when a dialog closes, which may have covered the element. */
+  /** The shell's window tells its pages when a dialog or menu closes, which may have covered the element. */
   function onMessage({ source, data }: MessageEvent): void {
-    if (source !== window.top || data !== "kyr-dialog-closed") return;
+    if (source !== window.top || data !== "kyr-uncovered") return;
+    // The next press may have begun before the message arrived.
+    isPointerRefused = true;
     quietSince = performance.now();
     takesPresses();
   }

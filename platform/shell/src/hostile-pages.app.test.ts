@@ -299,10 +299,10 @@ test("scripts in a view offer one download for each click in it, and what the pe
   view.page.close();
 });
 
-test("what a dialog has covered takes no press that was meant for the dialog", async () => {
+test("what a dialog or menu has covered takes no press that was meant for that", async () => {
   const view = addForeignView({ savesDownloads: true });
   await view.page.loadUrl(`${VIEW_URL}view.html`);
-  await usePerson();
+  const { composer } = await usePerson();
   const { keyboard, mouse } = driver.page;
   await view.page.runScript(`{
     const input = Object.assign(document.createElement("input"), { type: "file" });
@@ -334,6 +334,17 @@ test("what a dialog has covered takes no press that was meant for the dialog", a
   expect(await window.page.runScript("changes")).toContain("true");
   await keyboard.press("Escape");
   view.page.close();
+
+  // A menu covers the question, too, until it is clicked.
+  await window.page.runScript("globalThis.clicks = 0; composer.onclick = () => { clicks++ }; 0");
+  await expect.poll(() => window.page.runScript("composer.ariaDisabled")).toBeNull();
+  await driver.page.getByRole("menuitem", { name: "File" }).click();
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  await driver.page.getByRole("menuitem", { name: "Save" }).dblclick({ delay: 50 });
+  expect(await window.page.runScript("clicks")).toBe(0);
+  await expect.poll(() => window.page.runScript("composer.ariaDisabled")).toBeNull();
+  await composer.click();
+  expect(await window.page.runScript("clicks")).toBe(1);
 });
 
 test("a page that asks for a file gets the one that the person chooses, not what they type on", async () => {

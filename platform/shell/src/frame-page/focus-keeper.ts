@@ -1,6 +1,9 @@
 import type { Views } from "./views.ts";
 
-/** Takes the focus from whatever has it, and returns the function that restores it. */
+/**
+ * Takes the focus from whatever has it, for a dialog or menu over the pages. Returns the function that
+ * restores it once that has closed.
+ */
 export type KeepFocus = () => () => void;
 
 /** Injected as source text: it must not refer to anything outside itself. */
@@ -10,6 +13,12 @@ export function createFocusKeeper(views: Pick<Views, "isInPage" | "restoreFocus"
     const wasInPage = views.isInPage();
     // A closing dialog would restore the focus by itself, and not always to the right page.
     before?.blur();
-    return () => (wasInPage ? views.restoreFocus() : before?.focus());
+    return () => {
+      if (wasInPage) views.restoreFocus();
+      else before?.focus();
+      // What was covered must not take a press that was meant for the cover; see `guardFromStrayPresses`.
+      const pages = [...document.querySelectorAll("iframe")].map((frame) => frame.contentWindow!);
+      for (const page of [window, ...pages]) page.postMessage("kyr-uncovered", "*");
+    };
   };
 }

@@ -18,9 +18,6 @@ export function createDialogOpener(keepFocus: KeepFocus): OpenDialog {
       dialog.close();
       dialog.remove();
       giveFocusBack();
-      // What it has covered must not take a press that was meant for it; see `guardFromStrayPresses`.
-      const pages = [...document.querySelectorAll("iframe")].map((frame) => frame.contentWindow!);
-      for (const page of [window, ...pages]) page.postMessage("kyr-dialog-closed", "*");
     };
   };
 }
