@@ -304,16 +304,13 @@ test("what a dialog or menu has covered takes no press that was meant for that",
   await view.page.loadUrl(`${VIEW_URL}view.html`);
   const { composer } = await usePerson();
   const { keyboard, mouse } = driver.page;
-  await view.page.runScript(`{
-    const input = Object.assign(document.createElement("input"), { type: "file" });
-    onclick = () => {
-      Object.assign(document.createElement("a"), { download: "covered.sh", href: "data:," }).click();
-      setTimeout(() => input.click(), 50);
-    };
-    0;
-  }`);
+  await view.page.runScript(`onclick = () => {
+    Object.assign(document.createElement("a"), { download: "covered.sh", href: "data:," }).click();
+  }; 0`);
   const frame = driver.page.frames().find((frame) => frame.url().includes("document.kyr-app"))!;
   await frame.locator("#field").click();
+  await driver.page.getByRole("dialog", { name: "Save As" }).waitFor();
+  void host.shell.dialogs.showOpenDialog({ title: "Cover", pick: "file" });
   await window.page.runScript(`{
     const question = document.getElementById("composer");
     (${guardFromStrayPresses})(question);
