@@ -17,8 +17,11 @@ export function createFocusKeeper(views: Pick<Views, "isInPage" | "restoreFocus"
       if (wasInPage) views.restoreFocus();
       else before?.focus();
       // What was covered must not take a press that was meant for the cover; see `guardFromStrayPresses`.
-      const pages = [...document.querySelectorAll("iframe")].map((frame) => frame.contentWindow!);
-      for (const page of [window, ...pages]) page.postMessage("kyr-uncovered", "*");
+      const data = "kyr-uncovered";
+      for (const { contentWindow } of document.querySelectorAll("iframe"))
+        contentWindow!.postMessage(data, "*");
+      // The window's own dialogs are told at once, because a press can overtake a message.
+      window.dispatchEvent(new MessageEvent("message", { source: window, data }));
     };
   };
 }
