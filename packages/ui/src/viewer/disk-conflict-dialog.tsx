@@ -11,9 +11,9 @@ interface DiskConflictDialogProps {
   readonly onKeep: () => void;
 }
 
-const guard = (dialog: HTMLElement | null) => {
-  if (dialog) guardFromStrayPresses(dialog, { isModal: true });
-};
+/** Returns what ends the guard, because React can give the same element to a callback twice. */
+const guard = (dialog: HTMLElement | null) =>
+  dialog ? guardFromStrayPresses(dialog, { isModal: true }) : undefined;
 
 /** Asks which version survives when a file changed on disk under unsaved edits. It needs an answer. */
 export function DiskConflictDialog({ docPath, onReload, onKeep }: DiskConflictDialogProps) {
