@@ -177,4 +177,6 @@ test("a job on picked documents hears of changes where they lie, also of one add
   writeFileSync(at("outside/other.txt"), "");
   await pause();
   expect(heard).not.toHaveBeenCalled();
+  // The folder goes when its job is deleted, perhaps by another app.
+  await hears(() => rmSync(at("added/job"), { recursive: true }));
 });

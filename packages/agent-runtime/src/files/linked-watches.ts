@@ -1,7 +1,7 @@
-import { type FSWatcher, readdirSync, watch } from "node:fs";
-import { realpath } from "node:fs/promises";
+import { type FSWatcher, watch } from "node:fs";
+import { readdir, realpath } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { isMissing } from "@kyr/node-kit/files.ts";
+import { isMissing, unlessMissing } from "@kyr/node-kit/files.ts";
 import { assertAnswers } from "@kyr/node-kit/folder-state.ts";
 
 /**
@@ -25,15 +25,24 @@ export class LinkedWatches {
   renew(): void {
     this.close();
     this.#closed = new AbortController();
-    for (const entry of readdirSync(this.#root, { withFileTypes: true })) {
-      if (entry.isSymbolicLink())
-        void this.#follow(join(this.#root, entry.name), this.#closed.signal);
-    }
+    void this.#followAll(this.#closed.signal);
   }
 
   close(): void {
     this.#closed.abort();
     for (const watcher of this.#watchers.splice(0)) watcher.close();
+  }
+
+  async #followAll(closed: AbortSignal): Promise<void> {
+    try {
+      // The folder goes with its job, which is a change of it, too.
+      const entries = (await unlessMissing(readdir(this.#root, { withFileTypes: true }))) ?? [];
+      for (const entry of entries) {
+        if (entry.isSymbolicLink()) void this.#follow(join(this.#root, entry.name), closed);
+      }
+    } catch (error) {
+      console.warn(`[fs-watch] the links in ${this.#root} are not followed:`, error);
+    }
   }
 
   async #follow(link: string, closed: AbortSignal): Promise<void> {
