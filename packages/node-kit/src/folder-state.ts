@@ -45,9 +45,13 @@ export async function folderState(path: string, patienceMs = PATIENCE_MS): Promi
   return answer ? "folder" : "other";
 }
 
-/** Throws an error that names a file or folder which doesn't answer. Whether it exists doesn't matter. */
-export async function assertAnswers(path: string): Promise<void> {
-  if ((await folderState(path)) !== "silent") return;
+/**
+ * Throws an error that names a file or folder which doesn't answer. Otherwise resolves to whether it is a
+ * folder.
+ */
+export async function assertAnswers(path: string): Promise<Exclude<FolderState, "silent">> {
+  const state = await folderState(path);
+  if (state !== "silent") return state;
   throw new Error(
     `${path} doesn't answer. If it is on a network drive, check the connection and try again.`,
   );

@@ -5,7 +5,7 @@ import type {
   McpSkippedHandler,
 } from "@kyr/agent-runtime/worker/crash-notes.ts";
 import { JobWorker } from "@kyr/agent-runtime/worker/job-worker.ts";
-import { assertAnswers, folderState } from "@kyr/node-kit/folder-state.ts";
+import { assertAnswers } from "@kyr/node-kit/folder-state.ts";
 import type { LiveCaller } from "../live-documents/live-callers.ts";
 import { createFrameErrorLog } from "./frame-error-log.ts";
 import { type WorkerEnvironmentSources, workerEnvironment } from "./worker-environment.ts";
@@ -32,9 +32,9 @@ export function createWorkerFactory(services: WorkerServices) {
   return async function workerFactory(agentId: string, options: SpawnOptions): Promise<JobWorker> {
     const { title, workspaceRoot, resume, model, thinkingLevel, unsafe = false } = options;
     // Starting a process there would wait for the folder, and hold up this one.
-    await assertAnswers(workspaceRoot);
+    const state = await assertAnswers(workspaceRoot);
     // `spawn` reports a missing working folder as ENOENT for the executable, which misleads.
-    if ((await folderState(workspaceRoot)) === "other") {
+    if (state === "other") {
       throw new Error(
         `The folder of this task is gone: ${workspaceRoot}. Put it back, or start a new task in another folder.`,
       );

@@ -115,7 +115,10 @@ function lastCharBefore(text: string, position: number): number {
 
 const STRUCK_OUT = /~~(?=\S)[^~]+(?<=\S)~~/g;
 
-/** Removes struck text, emphasis, but no sign between figures, a leading block marker, cell borders and stray white space. */
+/**
+ * Removes struck text, emphasis, a leading block marker, cell borders and stray white space. Asterisks
+ * beside a digit stay, as they may be signs of a calculation.
+ */
 function tidy(text: string): string {
   return withoutListMarker(
     text.replace(STRUCK_OUT, "").replace(/(?<!\d)\*+|\*+(?!\d)|`+|_{2,}|~{2,}/g, ""),
