@@ -16,7 +16,7 @@ import { type RenditionProvider, sha256Hex } from "@kyr/docbundle/renditions.ts"
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { putFile } from "@kyr/test-kit/write-files.ts";
 import { expect, test } from "vitest";
-import { createBundleService, isDocumentBytes, isDocumentPath } from "./bundle-service.ts";
+import { createBundleService, isDocumentBytes } from "./bundle-service.ts";
 
 const FIRST = Buffer.from("%PDF-1 first");
 const SECOND = Buffer.from("%PDF-1 later");
@@ -48,9 +48,7 @@ function workspace(providers: RenditionProvider[] = []) {
 
 const manifestIn = (dir: string) => JSON.parse(readFileSync(join(dir, "manifest.json"), "utf8"));
 
-test("knows documents by their names and by their first bytes", () => {
-  const names = ["Report.PDF", "scan.jpeg", "a.b/c.docx", "notes.md", "data.csv", "pdf", "x.pdf/y"];
-  expect(names.filter(isDocumentPath)).toEqual(["Report.PDF", "scan.jpeg", "a.b/c.docx"]);
+test("knows documents by their first bytes", () => {
   expect([FIRST, Buffer.from("text")].map(isDocumentBytes)).toEqual([true, false]);
 });
 

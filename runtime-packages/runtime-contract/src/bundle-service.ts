@@ -1,10 +1,11 @@
 import { mkdir, realpath as realpathOnDisk, rm, stat } from "node:fs/promises";
-import { basename, extname, join } from "node:path";
+import { basename, join } from "node:path";
 import {
   canonicalBundleDir,
   canonicalStoreRootDir,
   locateLegacyBundle,
 } from "@kyr/agent-protocol/bundle-paths.ts";
+import { isDocumentPath } from "@kyr/agent-protocol/documents.ts";
 import { withBundleLock } from "@kyr/docbundle/bundle-lock.ts";
 import { DocBundle } from "@kyr/docbundle/doc-bundle.ts";
 import { DivergenceError, StaleHandleError } from "@kyr/docbundle/errors.ts";
@@ -26,9 +27,6 @@ import { BundleHashIndex, INITIALIZERS_DIRNAME } from "./bundle-search.ts";
 import { seedGlobalBundle } from "./bundle-seed.ts";
 import { type ReadOptions, type ReadResult, readRendition } from "./rendition-reader.ts";
 import { createWorkdir, type Realpath } from "./workdir.ts";
-
-/** The files that get a bundle. Markdown and plain text need none. */
-const DOCUMENT_EXTENSIONS = [".pdf", ".docx", ".xlsx", ".pptx", ".jpg", ".jpeg", ".png"] as const;
 
 /** How often a read is tried while the document is being saved. */
 const READ_ATTEMPTS = 3;
@@ -79,11 +77,6 @@ export interface BundleService {
   ): Promise<ReadResult | null>;
   /** The bundle of a document with this SHA-256. */
   resolveByHash(sha256hex: string): Promise<DocBundle | null>;
-}
-
-/** Whether a file of this name belongs in the store. */
-export function isDocumentPath(path: string): boolean {
-  return (DOCUMENT_EXTENSIONS as readonly string[]).includes(extname(path).toLowerCase());
 }
 
 export function isDocumentBytes(bytes: Uint8Array): boolean {

@@ -1,6 +1,7 @@
 import type { Dirent } from "node:fs";
 import { lstat, readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { isDocumentPath } from "@kyr/agent-protocol/documents.ts";
 import type {
   DeskFile,
   DeskFolder,
@@ -8,7 +9,6 @@ import type {
   DeskListing,
 } from "@kyr/desktop-protocol/results.ts";
 import { comparableName, hasCode, unlessCode } from "@kyr/node-kit/files.ts";
-import { isDocumentPath } from "@kyr/runtime-contract/bundle-service.ts";
 
 /** The most stacks and loose pages of one listing, together. */
 const DESK_FILE_LIMIT = 120;

@@ -3,7 +3,10 @@ import {
   classifyDocument,
   expectsZipPackage,
   extensionOf,
+  fileIconOf,
+  isDocumentPath,
   isZipPackage,
+  readingOf,
   resolveViewerKind,
 } from "./documents.ts";
 
@@ -23,6 +26,27 @@ test.each([
   expect(classifyDocument(path)).toBe(kind);
   expect(resolveViewerKind(path, classifyDocument(path))).toBe(viewer);
 });
+
+test.each([
+  ["a.PDF", "pdf", "pdf", true],
+  ["a.b/plan.docx", "word", "word", true],
+  ["letter.odt", "word", "word", false],
+  ["notes.md", "text", "markdown", false],
+  ["data.csv", "text", "text", false],
+  ["scan.jpeg", "image", "image", true],
+  ["table.xlsx", "unsupported", "generic", true],
+  ["old.doc", "unsupported", "generic", false],
+  ["archive.zip", "none", "generic", false],
+  ["x.pdf/y", "none", "generic", false],
+  ["pdf", "none", "generic", false],
+])(
+  "%s is read as %s, has the %s icon, and the store holds it: %s",
+  (path, reading, icon, stored) => {
+    expect(readingOf(path)).toBe(reading);
+    expect(fileIconOf(path)).toBe(icon);
+    expect(isDocumentPath(path)).toBe(stored);
+  },
+);
 
 test("packages are known by name and by their first bytes", () => {
   expect(["a.odt", "a.docx", "a.rtf", "a.zip"].map(expectsZipPackage)).toEqual([

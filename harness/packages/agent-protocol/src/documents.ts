@@ -4,40 +4,72 @@ export type DocumentKind = "pdf" | "inkwright" | "unrecognized";
 /** Which viewer shows a document. */
 export type ViewerKind = "pdf" | "markdown" | "text" | "inkwright" | "none";
 
-/** What the authoring engine opens. */
-const EXTENSION_TO_MIME: ReadonlyMap<string, string> = new Map([
-  ["docx", "application/vnd.openxmlformats-officedocument.wordprocessingml.document"],
-  ["dotx", "application/vnd.openxmlformats-officedocument.wordprocessingml.template"],
-  ["docm", "application/vnd.ms-word.document.macroEnabled.12"],
-  ["rtf", "application/rtf"],
-  ["odt", "application/vnd.oasis.opendocument.text"],
-  ["md", "text/markdown"],
-  ["markdown", "text/markdown"],
-  ["txt", "text/plain"],
-  ["png", "image/png"],
-  ["jpg", "image/jpeg"],
-  ["jpeg", "image/jpeg"],
-  ["bmp", "image/bmp"],
-  ["gif", "image/gif"],
-  ["webp", "image/webp"],
+/**
+ * How the agent reads a file. "none" means that it is not a document; "unsupported", that it is one
+ * without a reader.
+ */
+export type Reading = "pdf" | "word" | "text" | "image" | "unsupported" | "none";
+
+/** Which icon a file gets. */
+export type FileIconKind = "pdf" | "word" | "markdown" | "text" | "image" | "generic";
+
+interface FileType {
+  kind: DocumentKind;
+  viewer: ViewerKind;
+  reading: Reading;
+  icon: FileIconKind;
+  /** Whether a valid file is a ZIP package. */
+  isPackage?: true;
+  /** Whether the document store holds it. */
+  isStored?: true;
+}
+
+const PDF = { kind: "pdf", viewer: "pdf", reading: "pdf", icon: "pdf" } as const;
+const WORD = { kind: "inkwright", viewer: "inkwright", reading: "word", icon: "word" } as const;
+/** Markdown and plain text belong to the authoring engine by kind, but open in editors of their own. */
+const NOTES = { kind: "inkwright", viewer: "markdown", reading: "text", icon: "markdown" } as const;
+const TEXT = { kind: "unrecognized", viewer: "text", reading: "text", icon: "text" } as const;
+const PICTURE = {
+  kind: "inkwright",
+  viewer: "inkwright",
+  reading: "image",
+  icon: "image",
+} as const;
+const OFFICE = {
+  kind: "unrecognized",
+  viewer: "none",
+  reading: "unsupported",
+  icon: "generic",
+} as const;
+const OTHER = { kind: "unrecognized", viewer: "none", reading: "none", icon: "generic" } as const;
+
+/** All that the app knows of a file by its extension. */
+const FILE_TYPES: ReadonlyMap<string, FileType> = new Map([
+  ...rows("pdf", { ...PDF, isStored: true }),
+  ...rows("docx", { ...WORD, isPackage: true, isStored: true }),
+  ...rows("dotx docm odt", { ...WORD, isPackage: true }),
+  ...rows("rtf", WORD),
+  ...rows("md markdown", NOTES),
+  ...rows("txt", { ...TEXT, kind: "inkwright" }),
+  ...rows("png jpg jpeg", { ...PICTURE, isStored: true }),
+  ...rows("gif webp", PICTURE),
+  ...rows("bmp", { ...PICTURE, reading: "unsupported" }),
+  ...rows("xlsx pptx", { ...OFFICE, isStored: true }),
+  ...rows("doc xls ppt", OFFICE),
+  ...rows(
+    `text log csv tsv json jsonl yaml yml toml ini cfg conf env xml html htm css scss less
+     js jsx ts tsx mjs cjs py rb go rs java kt c h cc cpp hpp cs php sh bash zsh sql graphql proto
+     swift`,
+    TEXT,
+  ),
 ]);
 
-const INKWRIGHT_EXTENSIONS: ReadonlySet<string> = new Set(EXTENSION_TO_MIME.keys());
+function rows(extensions: string, type: FileType): [string, FileType][] {
+  return extensions.split(/\s+/).map((extension) => [extension, type]);
+}
 
-/** The authoring engine's formats that are not ZIP packages. */
-const UNPACKAGED_EXTENSIONS = extensions("rtf md markdown txt png jpg jpeg bmp gif webp");
-
-const MARKDOWN_EXTENSIONS = extensions("md markdown");
-
-/** What the plain-text viewer shows. */
-const TEXT_EXTENSIONS = extensions(
-  `txt text log csv tsv json jsonl yaml yml toml ini cfg conf env xml html htm css scss less
-   js jsx ts tsx mjs cjs py rb go rs java kt c h cc cpp hpp cs php sh bash zsh sql graphql proto
-   swift`,
-);
-
-function extensions(names: string): ReadonlySet<string> {
-  return new Set(names.split(/\s+/));
+function typeOf(pathOrName: string): FileType {
+  return FILE_TYPES.get(extensionOf(pathOrName)) ?? OTHER;
 }
 
 /** The lower-cased extension; "" for a name without one, such as ".env". */
@@ -50,29 +82,38 @@ export function extensionOf(pathOrName: string): string {
 }
 
 export function classifyDocument(pathOrName: string): DocumentKind {
-  const extension = extensionOf(pathOrName);
-  if (extension === "pdf") return "pdf";
-  return INKWRIGHT_EXTENSIONS.has(extension) ? "inkwright" : "unrecognized";
+  return typeOf(pathOrName).kind;
 }
 
-/** Markdown and text belong to the authoring engine by kind, but open in editors of their own. */
+/** The viewer of a document whose kind may be known from elsewhere than its name. */
 export function resolveViewerKind(pathOrName: string, kind: DocumentKind): ViewerKind {
   if (kind === "pdf") return "pdf";
-  const extension = extensionOf(pathOrName);
-  if (MARKDOWN_EXTENSIONS.has(extension)) return "markdown";
-  if (TEXT_EXTENSIONS.has(extension)) return "text";
+  const { viewer } = typeOf(pathOrName);
+  if (viewer === "markdown" || viewer === "text") return viewer;
   return kind === "inkwright" ? "inkwright" : "none";
 }
 
 /** Whether the app can show a file with this name. */
 export function hasViewer(pathOrName: string): boolean {
-  return resolveViewerKind(pathOrName, classifyDocument(pathOrName)) !== "none";
+  return typeOf(pathOrName).viewer !== "none";
+}
+
+export function readingOf(pathOrName: string): Reading {
+  return typeOf(pathOrName).reading;
+}
+
+export function fileIconOf(pathOrName: string): FileIconKind {
+  return typeOf(pathOrName).icon;
+}
+
+/** Whether the document store holds files with this name. */
+export function isDocumentPath(pathOrName: string): boolean {
+  return typeOf(pathOrName).isStored === true;
 }
 
 /** Whether a valid file with this name is a ZIP package. */
 export function expectsZipPackage(pathOrName: string): boolean {
-  const extension = extensionOf(pathOrName);
-  return INKWRIGHT_EXTENSIONS.has(extension) && !UNPACKAGED_EXTENSIONS.has(extension);
+  return typeOf(pathOrName).isPackage === true;
 }
 
 const ZIP_LOCAL_FILE_HEADER = [0x50, 0x4b, 0x03, 0x04];
@@ -88,8 +129,7 @@ export function usesEngineView(kind: ViewerKind): boolean {
 
 /** Whether the Word editor shows the file but must not edit it, because it saves only DOCX. */
 export function isViewOnlyFormat(pathOrName: string): boolean {
-  const viewer = resolveViewerKind(pathOrName, classifyDocument(pathOrName));
-  return viewer === "inkwright" && extensionOf(pathOrName) !== "docx";
+  return typeOf(pathOrName).viewer === "inkwright" && extensionOf(pathOrName) !== "docx";
 }
 
 /** Whether the file itself holds its earlier versions. */

@@ -5,6 +5,9 @@ import type { WorkspaceChoice } from "./start-screen-props.ts";
 /** The question that comes with the sample agreement. */
 export const SAMPLE_QUESTION = "How much notice do we need to give to end this agreement?";
 
+/** The longest title that a request gives its job, in UTF-16 code units. */
+const TITLE_MAX_LENGTH = 80;
+
 /** What the person has gathered for a new job. A folder, documents and the sample exclude each other. */
 export interface StartState {
   /** What the request says until the person has written one. */
@@ -105,4 +108,12 @@ export function refuseIntoFolder({ folder }: StartState): Partial<StartState> | 
   return {
     dropError: `This task works in the folder ${folder}, so a document cannot be added to it on its own. Put the document in that folder instead.`,
   };
+}
+
+/** The title of a job: the first line of its request, cut with "…" when it is too long. */
+export function deriveJobTitle(message: string): string {
+  const [line = ""] = message.trim().split("\n", 1);
+  if (line.length <= TITLE_MAX_LENGTH) return line;
+  // The cut must not leave half of a surrogate pair.
+  return `${line.slice(0, TITLE_MAX_LENGTH - 1).replace(/\p{Surrogate}$/u, "")}…`;
 }

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { fileCountLabel, lastUsedLabel } from "../files/recent-desk.tsx";
 import { relativeTime, sizeLabel } from "./session-row.tsx";
-import { deriveJobTitle } from "./use-start-screen.ts";
+import { deriveJobTitle } from "./start-state.ts";
 
 test.each([
   ["x".repeat(80), "x".repeat(80)],

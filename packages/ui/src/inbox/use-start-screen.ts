@@ -2,11 +2,8 @@ import { useEffect, useRef, useState } from "react";
 import { scopeDeskRequest } from "../chat/composer/desk-request.ts";
 import { effortFor } from "../chat/composer/model-picker.tsx";
 import type { ModelChoice, NewJobComposerProps } from "./start-screen-props.ts";
-import { missingOf, workspaceChoiceOf } from "./start-state.ts";
+import { deriveJobTitle, missingOf, workspaceChoiceOf } from "./start-state.ts";
 import { useStartDesk } from "./use-start-desk.ts";
-
-/** The longest title that a request gives its job, in UTF-16 code units. */
-const TITLE_MAX_LENGTH = 80;
 
 /** Everything that the parts of the start screen show and call. */
 export type StartScreen = ReturnType<typeof useStartScreen>;
@@ -57,14 +54,6 @@ export function useStartScreen(props: NewJobComposerProps) {
     sampleOfferRef,
     submit,
   } as const;
-}
-
-/** The title of a job: the first line of its request, cut with "…" when it is too long. */
-export function deriveJobTitle(message: string): string {
-  const [line = ""] = message.trim().split("\n", 1);
-  if (line.length <= TITLE_MAX_LENGTH) return line;
-  // The cut must not leave half of a surrogate pair.
-  return `${line.slice(0, TITLE_MAX_LENGTH - 1).replace(/\p{Surrogate}$/u, "")}…`;
 }
 
 function modelInEffect(

@@ -15,7 +15,7 @@ import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test, vi } from "vitest";
 import { blockId } from "./block-index.ts";
 import type { DocumentReaders, ReaderRequest } from "./document-reader.ts";
-import { DocumentLibrary, documentsAmong, paragraphsOf, readingOf } from "./library.ts";
+import { DocumentLibrary, documentsAmong, paragraphsOf } from "./library.ts";
 import { READER_MODULE } from "./thread-modules.ts";
 import { THREAD_COUNT, ThreadPool } from "./thread-pool.ts";
 
@@ -239,17 +239,4 @@ test("text is cited by the lines of its paragraphs", () => {
     "n.md#page=1&lines=7-18 line li",
     "n.md#page=1&lines=19-19 line",
   ]);
-});
-
-test.each([
-  ["a.PDF", "pdf"],
-  ["notes.md", "text"],
-  ["data.csv", "text"],
-  ["plan.docx", "word"],
-  ["plan.xlsx", "unsupported"],
-  ["table.xlsx", "unsupported"],
-  ["scan.jpg", "image"],
-  ["archive.zip", "none"],
-])("%s is read as %s", (name, reading) => {
-  expect(readingOf(name)).toBe(reading);
 });

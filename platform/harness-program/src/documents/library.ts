@@ -1,5 +1,5 @@
 import { stat } from "node:fs/promises";
-import { classifyDocument, extensionOf, resolveViewerKind } from "@kyr/agent-protocol/documents.ts";
+import { extensionOf, type Reading, readingOf } from "@kyr/agent-protocol/documents.ts";
 import type { DocumentIndexReport } from "@kyr/agent-protocol/live-document.ts";
 import { DocBundleError } from "@kyr/docbundle/errors.ts";
 import type { RenditionProvider } from "@kyr/docbundle/renditions.ts";
@@ -47,27 +47,6 @@ export interface Shelf {
   documents: { file: FoundFile; document: ReadDocument }[];
   /** The others, each with the reason why it could not be read. */
   unread: { name: string; reason: string }[];
-}
-
-/**
- * How documents of a kind are read. "none" means that the file is not a document; "unsupported",
- * that it is one without a reader.
- */
-export type Reading = "pdf" | "word" | "text" | "image" | "unsupported" | "none";
-
-const IMAGES = new Set(["png", "jpg", "jpeg", "gif", "webp"]);
-const WORD = new Set(["docx", "docm", "dotx", "odt", "rtf"]);
-const OFFICE = new Set(["doc", "xls", "xlsx", "ppt", "pptx"]);
-
-export function readingOf(name: string): Reading {
-  const kind = classifyDocument(name);
-  if (kind === "pdf") return "pdf";
-  const viewer = resolveViewerKind(name, kind);
-  if (viewer === "markdown" || viewer === "text") return "text";
-  const extension = extensionOf(name);
-  if (WORD.has(extension)) return "word";
-  if (IMAGES.has(extension)) return "image";
-  return viewer === "inkwright" || OFFICE.has(extension) ? "unsupported" : "none";
 }
 
 /** Why a document of a known kind can't be read, worded to complete a sentence. */

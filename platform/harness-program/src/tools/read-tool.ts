@@ -1,10 +1,11 @@
 import { createHash, type Hash } from "node:crypto";
 import { readFile, stat } from "node:fs/promises";
+import { readingOf } from "@kyr/agent-protocol/documents.ts";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { OpenDocuments } from "../app/open-documents.ts";
 import { linesTarget } from "../documents/citation-target.ts";
 import type { FoundFile, JobFiles } from "../documents/job-files.ts";
-import { type DocumentLibrary, readingOf, UNSUPPORTED } from "../documents/library.ts";
+import { type DocumentLibrary, UNSUPPORTED } from "../documents/library.ts";
 import { linesOf, textOf } from "../documents/text-file.ts";
 import type { WordPassage } from "../documents/word-reader.ts";
 import { END, type KnownTexts } from "./known-texts.ts";

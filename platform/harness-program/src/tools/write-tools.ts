@@ -1,10 +1,11 @@
 import { readFile, stat } from "node:fs/promises";
+import { readingOf } from "@kyr/agent-protocol/documents.ts";
 import { sha256Hex } from "@kyr/docbundle/renditions.ts";
 import { readIfPresent, unlessMissing } from "@kyr/node-kit/files.ts";
 import type { OpenDocuments } from "../app/open-documents.ts";
 import type { Permissions } from "../app/permissions.ts";
 import type { FoundFile, JobFiles } from "../documents/job-files.ts";
-import { MAX_TEXT_BYTES, readingOf } from "../documents/library.ts";
+import { MAX_TEXT_BYTES } from "../documents/library.ts";
 import { writeAtRealPath } from "../documents/real-path-write.ts";
 import type { KnownTexts } from "./known-texts.ts";
 import { bool, obj, opt, str } from "./parameters.ts";

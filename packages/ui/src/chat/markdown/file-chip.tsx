@@ -1,10 +1,10 @@
+import type { FileIconKind } from "@kyr/agent-protocol/documents.ts";
 import { type ReactNode, useContext } from "react";
 import { ExternalDocumentLinkContext, ExternalLinkContext } from "./citation-contexts.ts";
 import {
   chipTitle,
   dispatchExternalLink,
   externalFileViewerKind,
-  type FileIconKind,
   fileLinkIconKind,
   isNonlocalExternalFileTarget,
 } from "./file-links.ts";

@@ -1,16 +1,11 @@
 import {
   classifyDocument,
-  extensionOf,
+  type FileIconKind,
+  fileIconOf,
   resolveViewerKind,
   type ViewerKind,
 } from "@kyr/agent-protocol/documents.ts";
 import type { LinkHandler } from "./citation-contexts.ts";
-
-/** Which icon a linked file gets. */
-export type FileIconKind = "pdf" | "word" | "markdown" | "text" | "image" | "generic";
-
-const WORD_EXTENSIONS = new Set(["docx", "dotx", "docm", "rtf", "odt"]);
-const IMAGE_EXTENSIONS = new Set(["png", "jpg", "jpeg", "bmp", "gif", "webp"]);
 
 const FILE_SCHEME = /^file:/i;
 
@@ -34,17 +29,14 @@ export function isNonlocalExternalFileTarget(
 /** The viewer of the app that would show a file target. */
 export function externalFileViewerKind(target: string, platform?: string): ViewerKind {
   if (isNonlocalExternalFileTarget(target, platform)) return "none";
-  return viewerKindOf(externalFilePath(target));
+  const path = externalFilePath(target);
+  return path === undefined ? "none" : resolveViewerKind(path, classifyDocument(path));
 }
 
 /** The icon for a workspace path or a file target. */
 export function fileLinkIconKind(target: string): FileIconKind {
   const path = externalFilePath(target);
-  const kind = viewerKindOf(path);
-  if (path === undefined || kind === "none") return "generic";
-  if (kind !== "inkwright") return kind;
-  if (WORD_EXTENSIONS.has(extensionOf(path))) return "word";
-  return IMAGE_EXTENSIONS.has(extensionOf(path)) ? "image" : "generic";
+  return path === undefined ? "generic" : fileIconOf(path);
 }
 
 /** The place that the agent cites in a document outside the task's folder. */
@@ -52,10 +44,6 @@ const CITED_PLACE = /#page=\d+(?:&\w+=[\w-]+)?$/;
 
 function externalFilePath(target: string): string | undefined {
   return FILE_SCHEME.test(target) ? URL.parse(target)?.pathname : target.replace(CITED_PLACE, "");
-}
-
-function viewerKindOf(path: string | undefined): ViewerKind {
-  return path === undefined ? "none" : resolveViewerKind(path, classifyDocument(path));
 }
 
 /** A chip's tooltip: its label, which may be cut short, above the path that it opens. */
