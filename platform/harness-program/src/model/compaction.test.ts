@@ -92,8 +92,12 @@ test("without a text there is no summary", async () => {
   const entries = [1, 2, 3].map((id) => ({ id, kind: "pi.user" as const, message }));
   const session = { entries, summary: undefined };
   expect(await summedUp(session)).toMatchObject({ summary: { text: "Notes 1." } });
+  // It may have been thinking for too long, so it is asked once more.
+  expect(await summedUp(session, (count) => (count > 1 ? "Notes." : " "))).toMatchObject({
+    summary: { text: "Notes." },
+  });
   expect(await summedUp(session, () => " ")).toMatchObject({
-    asked: [expect.any(String)],
+    asked: [expect.any(String), expect.any(String)],
     summary: undefined,
   });
 });

@@ -122,6 +122,7 @@ async function notesOf(
   let room = textRoom(model, SHARES.summedUp);
   const longestNotes = textRoom(model, SHARES.notes);
   let failures = 0;
+  let isSilent = false;
   for (let start = 0; start < text.length; ) {
     const part = text.slice(start, start + Math.max(MIN_ROOM, Math.floor(room) - notes.length));
     const conversation = `<conversation>\n${part}\n</conversation>`;
@@ -134,7 +135,10 @@ async function notesOf(
     if (reply.stopReason !== "error") {
       // Some models repeat what they read, and the next part needs room, too.
       const written = contentText(reply.content).trim().slice(0, longestNotes);
-      if (!written) return { notes, unread };
+      // A model that ends with its thoughts alone mostly writes the next time.
+      if (!written && isSilent) return { notes, unread };
+      isSilent = !written;
+      if (isSilent) continue;
       notes = written;
       start += part.length;
       failures = 0;

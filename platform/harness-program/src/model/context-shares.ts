@@ -21,6 +21,8 @@ export const SHARES = {
   excerpt: 0.2,
   /** How full the context may get before older steps are summed up. */
   full: 0.85,
+  /** How full it may get when the model gives no summary. Beyond that, too little is left for its replies. */
+  fullest: 0.92,
 };
 
 /** How many characters make a token, on average; fewer in some languages. */

@@ -147,7 +147,6 @@ export class JobAgent {
       const compaction = this.#compact("manual", { instructions, isAsked: true });
       await compaction.catch((error) => this.#recordFailure(error));
       // What was written meanwhile is answered, also when there is no summary.
-      this.#release(this.#heldForTurn);
       if (this.#hasUnanswered) await this.#answer();
     });
   }
@@ -175,7 +174,6 @@ export class JobAgent {
   /** Starts a turn. Its prompt and the running state reach the view in one update. */
   #start(work: () => Promise<unknown>, prompt?: Entry): void {
     this.#stop = new AbortController();
-    this.#failures = 0;
     this.#calls.clear();
     this.#setbacks = NO_SETBACKS;
     this.#givesNoSummary = false;
@@ -189,9 +187,12 @@ export class JobAgent {
 
   async #finish(work: () => Promise<unknown>): Promise<void> {
     try {
-      await work();
-    } catch (error) {
-      this.#recordFailure(error);
+      await work().catch((error) => this.#recordFailure(error));
+      // What waited for the end of the work is answered, also when that has failed.
+      while (this.#heldForTurn.length > 0 && !this.#signal.aborted) {
+        this.#release(this.#heldForTurn);
+        await this.#answer().catch((error) => this.#recordFailure(error));
+      }
     } finally {
       this.#isAsking = false;
       this.#stop = undefined;
@@ -213,6 +214,7 @@ export class JobAgent {
 
   /** Calls the model until it has answered every message. */
   async #answer(): Promise<void> {
+    this.#failures = 0;
     this.#equipment = await untilAborted(this.#options.equip(), this.#signal);
     while (!this.#signal.aborted) {
       await runAgentLoopContinue(
@@ -246,8 +248,9 @@ export class JobAgent {
         await this.#resolveModel();
         let context = this.#context();
         const { fullness, density } = fillOf(context.messages as Message[], this.#usable!);
-        if (fullness > (this.#givesNoSummary ? 1 : SHARES.full)) {
-          await this.#compact("threshold", { density, mustShrink: fullness > 1 });
+        const mustShrink = fullness > SHARES.fullest;
+        if (mustShrink || (fullness > SHARES.full && !this.#givesNoSummary)) {
+          await this.#compact("threshold", { density, mustShrink });
           context = this.#context();
         }
         this.#isAsking = true;
@@ -256,10 +259,7 @@ export class JobAgent {
         this.#trace?.startRequest(model.id);
         return { context, model, thinkingLevel: reasoning ?? "off" };
       },
-      finishTurn: ({ toolResults }) => {
-        if (toolResults.length === 0 && !this.#hasUnanswered) this.#release(this.#heldForTurn);
-        return this.#hasUnanswered ? { action: "continue" } : undefined;
-      },
+      finishTurn: () => (this.#hasUnanswered ? { action: "continue" } : undefined),
     };
   }
 

@@ -29,7 +29,7 @@ async function start(provider: string, modelId: string, answers: ModelAnswers) {
   session.setModel({ provider, modelId });
   const task: JobServer = new JobServer({
     session,
-    models: await providerModels(origin, CONTEXT_WINDOW),
+    models: await providerModels(origin, answers.contextWindow ?? CONTEXT_WINDOW),
     send: (frame) => app.receiveLine(JSON.stringify(frame)),
     equipper: async () => ({ equip: async () => ({ systemPrompt: INSTRUCTIONS, tools: [READ] }) }),
   });
@@ -81,6 +81,23 @@ test.each([
     expect(refused).toBeGreaterThan(0);
   },
 );
+
+test("replies stay whole when the provider refuses to sum the conversation up", async () => {
+  const [contextWindow, tokenLength] = [100_000, 3.5];
+  const whole = "word ".repeat(1500);
+  const app = await start("anthropic", "claude-sonnet-5", {
+    contextWindow,
+    tokenLength,
+    replyTo({ body }) {
+      if (body.includes("You keep the notes")) return REFUSAL;
+      const text = whole.slice(0, JSON.parse(body).max_tokens * tokenLength);
+      return fauxAssistantMessage(text, { stopReason: text === whole ? "stop" : "length" });
+    },
+  });
+  for (let turn = 1; turn <= 60; turn++) {
+    expect((await app.ask(`Question ${turn}`)).at(-1)).toBe(`assistant: ${whole}`);
+  }
+});
 
 test("a provider that refuses everything for a while costs the conversation nothing", async () => {
   let isRefusing = false;
@@ -185,6 +202,39 @@ test.each([
     await app.request({ type: "compact" });
     await app.until(() => app.transcript.includes("user: Now this.") && !app.isWorking);
     expect(app.transcript.at(-1)).toBe("assistant: Done.");
+  },
+);
+
+test.each([
+  [
+    "has been interrupted by a passing error",
+    [
+      fauxAssistantMessage([], { stopReason: "error", errorMessage: "overloaded" }),
+      fauxAssistantMessage("Read."),
+    ],
+    "assistant: Read.",
+  ],
+  [
+    "is stopped",
+    Array.from({ length: 3 }, () =>
+      fauxAssistantMessage([fauxToolCall("write", {})], { stopReason: "length" }),
+    ),
+    expect.stringContaining("smaller parts"),
+  ],
+])(
+  "what waits for the end of a turn is answered then, also when it %s",
+  async (_, replies, end) => {
+    const waiting = replies.slice();
+    const app = await start("ollama", "local", {
+      replyTo() {
+        if (waiting.length === replies.length) {
+          void app.request({ type: "prompt", text: "The form.", whenBusy: "followUp" });
+        }
+        return waiting.shift() ?? fauxAssistantMessage("Thanks.");
+      },
+    });
+    const transcript = await app.ask("Go on.");
+    expect(transcript.slice(-3)).toEqual([end, "user: The form.", "assistant: Thanks."]);
   },
 );
 
