@@ -147,5 +147,7 @@ test("a picture that a provider has refused is not sent again, and the others st
   const refused = expect.stringContaining("could not be looked at");
   expect(await shown(...look("a"), ...look("b"), refusal)).toEqual(["toolResult a", refused]);
   expect(await shown(...look("a"), ...look("b"), refusal, refusal)).toEqual([refused, refused]);
-  expect(await shown(...look("a"), failure("503 overloaded"))).toEqual(["toolResult a"]);
+  for (const other of ["503 overloaded", "502 <html><style>background-image: none</style>"]) {
+    expect(await shown(...look("a"), failure(other))).toEqual(["toolResult a"]);
+  }
 });

@@ -14,6 +14,7 @@ test.each([
     "The sign-in is no longer valid. Sign in to the provider again in the settings.",
   ],
   ["502: <html>", "502: <html>"],
+  ["502 <html><head><title>502 Bad Gateway</title></head><body>…</body></html>", "502 Bad Gateway"],
   ["fetch failed", "fetch failed"],
   ["Connection error.: connect ECONNREFUSED", "Connection error: connect ECONNREFUSED"],
 ])("%s is shown as %s", (reported, shown) => {

@@ -24,7 +24,12 @@ export function readableError(errorMessage: string): string {
   // An error in the middle of a reply has no status.
   const [, , body = errorMessage] = HTTP_ERROR.exec(errorMessage) ?? [];
   // The model library appends the cause of a lost connection to a whole sentence.
-  return wordsOf(body).message ?? WORDS.get(errorMessage) ?? errorMessage.replace(".: ", ": ");
+  return (
+    wordsOf(body).message ??
+    WORDS.get(errorMessage) ??
+    titleOf(body) ??
+    errorMessage.replace(".: ", ": ")
+  );
 }
 
 /** Whether the cloud refused a reply for lack of credits, and why. */
@@ -33,6 +38,11 @@ export function creditRefusalOf(reply: AssistantMessage): CreditRefusalReport | 
   if (reply.provider !== "veltrane-gateway" || status !== "402") return undefined;
   const { code } = wordsOf(body);
   return { product: "ai_gateway", ...(code && code.length <= 100 && { code }) };
+}
+
+/** The title of an error page, which a server on the way to the provider has sent. */
+function titleOf(body: string): string | undefined {
+  return /<title>([^<]*)/i.exec(body)?.[1]?.trim() || undefined;
 }
 
 /** Providers put code and message at the top of the body, or into its "error". */

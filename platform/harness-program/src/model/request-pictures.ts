@@ -65,13 +65,14 @@ export function withoutPicturesRefused(entries: readonly Entry[]): readonly Entr
   );
 }
 
-/** Whether a provider has refused a request because of a picture in it. */
+/**
+ * Whether a provider has refused a request because of a picture in it. The error page of a server on the way
+ * has pictures of its own.
+ */
 export function isPictureRefusal(message: Message): boolean {
-  return (
-    message.role === "assistant" &&
-    message.stopReason === "error" &&
-    /\bimages?\b/i.test(message.errorMessage ?? "")
-  );
+  if (message.role !== "assistant" || message.stopReason !== "error") return false;
+  const { errorMessage = "" } = message;
+  return /\bimages?\b/i.test(errorMessage) && !/<html/i.test(errorMessage);
 }
 
 function hasImages(message: Message): boolean {
