@@ -239,6 +239,13 @@ interface Item extends Json {
   encrypted_content?: string;
   content?: string | Part[];
   output?: string | Part[];
+  /** The newest models take their tools as an item of the conversation. */
+  tools?: FunctionTool[];
+}
+
+interface FunctionTool {
+  name: string;
+  parameters: Json;
 }
 
 interface Part {
@@ -249,7 +256,7 @@ interface Part {
 interface ResponsesRequest {
   model: string;
   input: Item[];
-  tools?: { name: string; parameters: Json }[];
+  tools?: FunctionTool[];
 }
 
 const textIn = (content: string | null | undefined | Part[]) =>
@@ -264,7 +271,7 @@ const picturesIn = (contents: readonly (string | null | undefined | Part[])[]) =
     }),
   );
 
-function functionsFault(tools: readonly { name: string; parameters: Json }[]): string | undefined {
+function functionsFault(tools: readonly FunctionTool[]): string | undefined {
   if (tools.length > 128) return `Invalid 'tools': array too long (${tools.length}).`;
   if (duplicate(tools.map(({ name }) => name))) return "Invalid 'tools': names must be unique.";
   return firstFault(tools, ({ name, parameters }) => {
@@ -286,7 +293,7 @@ function responsesFault({ model, input, tools = [] }: ResponsesRequest): string 
   const open = callIds.find((id) => !outputs.some(({ call_id }) => call_id === id));
   if (open) return `No tool output found for function call ${open}.`;
   return (
-    functionsFault(tools) ??
+    functionsFault([...tools, ...input.flatMap((item) => item.tools ?? [])]) ??
     pictureFault(picturesIn(input.flatMap(({ content, output }) => [content, output])), {
       most: 500,
       formats: ["png", "jpeg", "webp", "gif"],
@@ -405,7 +412,7 @@ interface ChatMessage {
 
 interface ChatRequest {
   messages: ChatMessage[];
-  tools?: { function: { name: string; parameters: Json } }[];
+  tools?: { function: FunctionTool }[];
 }
 
 function chatFault({ messages, tools = [] }: ChatRequest): string | undefined {
