@@ -42,16 +42,18 @@ export function withoutMiddle(text: string, room: number, note: string): string 
 
 /** Shortens the longest texts, all to the same length, so that they fit into the room together. */
 export function fitting(texts: readonly string[], room: number, note: string): string[] {
+  const limit = fittingLength(texts, room);
+  return texts.map((text) => (text.length > limit ? `${text.slice(0, limit)}\n${note}` : text));
+}
+
+/** The length that no text may exceed, so that all of them fit into the room together. */
+export function fittingLength(texts: readonly string[], room: number): number {
   let left = room;
-  let limit = Number.POSITIVE_INFINITY;
   const lengths = texts.map((text) => text.length).sort((a, b) => a - b);
   for (const [index, length] of lengths.entries()) {
     const share = left / (lengths.length - index);
-    if (length > share) {
-      limit = Math.floor(share);
-      break;
-    }
+    if (length > share) return Math.floor(share);
     left -= length;
   }
-  return texts.map((text) => (text.length > limit ? `${text.slice(0, limit)}\n${note}` : text));
+  return Number.POSITIVE_INFINITY;
 }

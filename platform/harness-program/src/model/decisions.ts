@@ -5,10 +5,10 @@ import {
   unframeNotice,
 } from "@kyr/agent-protocol/notice-frame.ts";
 import type { Entry } from "../session/saved-session.ts";
-import { withoutMiddle } from "./context-shares.ts";
+import { fittingLength, withoutMiddle } from "./context-shares.ts";
 import { ASK_TOOL } from "./tool-names.ts";
 
-/** The longest text that is repeated whole, where there is room. */
+/** Texts are cut to this length before any of them is left out. */
 const MAX_LENGTH = 2000;
 const LEFT_OUT = " [… the middle is left out …] ";
 
@@ -17,9 +17,11 @@ const LEFT_OUT = " [… the middle is left out …] ";
  * latest, and a note of what lies between.
  */
 export function decisionsOf(entries: readonly Entry[], room: number): string {
-  const longest = Math.min(MAX_LENGTH, Math.floor(room / 4));
-  const texts = decisionsIn(entries).map((text) => withoutMiddle(text, longest, LEFT_OUT));
-  const first = fittingCount(texts, room / 2);
+  const whole = decisionsIn(entries);
+  const shortest = Math.min(MAX_LENGTH, Math.floor(room / 4));
+  const longest = fittingLength(whole, room);
+  const texts = whole.map((text) => withoutMiddle(text, Math.max(shortest, longest), LEFT_OUT));
+  const first = longest >= shortest ? texts.length : fittingCount(texts, room / 2);
   const latest = fittingCount(texts.slice(first).reverse(), room / 2);
   const left = texts.length - first - latest;
   return [
