@@ -1,8 +1,7 @@
-import { once } from "node:events";
-import { Worker } from "node:worker_threads";
 import type { UnopenedPdf } from "@kyr/pagewell-viewer/edits/unopened-pdf.ts";
-import type { EditorReply, EditorRequest } from "./pdf-editor.ts";
+import type { EditorRequest } from "./pdf-editor.ts";
 import { PDF_EDITOR_MODULE } from "./thread-modules.ts";
+import { Thread } from "./thread-pool.ts";
 
 /**
  * Runs one operation on a PDF, whether it is open on screen or not. Callers await each call before
@@ -14,8 +13,6 @@ export type PdfCall<Operations extends Record<keyof Operations, (...values: neve
     ...values: Parameters<Operations[Name]>
   ) => Promise<Awaited<ReturnType<Operations[Name]>>>;
 
-const MEMORY_LIMITS = { maxOldGenerationSizeMb: 2048 };
-
 /**
  * Calls `work` with the operations on a PDF's bytes. They run in a thread, so that a malicious file
  * can't block the process or exhaust its memory. The thread ends when the work does or the signal
@@ -26,18 +23,13 @@ export async function withPdfEditor<T>(
   signal: AbortSignal,
   work: (call: PdfCall<UnopenedPdf>) => Promise<T>,
 ): Promise<T> {
-  const thread = new Worker(PDF_EDITOR_MODULE, {
-    workerData: bytes,
-    resourceLimits: MEMORY_LIMITS,
-  });
+  const thread = new Thread(PDF_EDITOR_MODULE, bytes);
   try {
     return await work(async (name, ...values) => {
-      thread.postMessage({ name, values } satisfies EditorRequest);
-      const [reply] = (await once(thread, "message", { signal })) as [EditorReply];
-      if ("error" in reply) throw new Error(reply.error);
-      return reply.value as never;
+      const request: EditorRequest = { name, values };
+      return (await thread.run(request, { signal })) as never;
     });
   } finally {
-    await thread.terminate();
+    await thread.close();
   }
 }

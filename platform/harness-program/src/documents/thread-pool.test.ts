@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { RenditionExtractionError } from "@kyr/docbundle/errors.ts";
 import { longPdf } from "@kyr/test-kit/sample-pdf.ts";
 import { expect, test } from "vitest";
@@ -34,6 +35,26 @@ test("only what the document itself causes is recorded as its failure", async ()
   expect(slow).toBeInstanceOf(SlowWorkError);
   expect(await failureOf(readers.run(pdf))).toBeInstanceOf(RenditionExtractionError);
   await readers.close();
+});
+
+/** What documents can leave behind in a thread that has answered already. */
+const CARELESS = `
+  import { serveRequests } from "${import.meta.resolve("./thread-server.ts")}";
+  const leftovers = {
+    rejection: () => setTimeout(() => Promise.reject(new Error("late")), 20),
+    exception: () => setTimeout(() => { throw new Error("late"); }, 20),
+    nothing: () => {},
+  };
+  serveRequests(async (name) => { leftovers[name](); return name; });
+`;
+
+test.each(["rejection", "exception"])("a late %s harms no other document", async (leftover) => {
+  const module = new URL(`data:text/javascript,${encodeURIComponent(CARELESS)}`);
+  const threads = new ThreadPool<string, string>(module);
+  expect(await threads.run(leftover)).toBe(leftover);
+  await sleep(200);
+  expect(await threads.run("nothing")).toBe("nothing");
+  await threads.close();
 });
 
 test("closing stops those at work and those that wait", async () => {

@@ -63,14 +63,23 @@ export class ThreadPool<Request, Value> {
       await new Promise<void>((resolve) => this.#waiting.push(resolve));
     }
     if (this.#isClosed) throw new Error(STOPPED);
-    const thread = this.#idle.pop() ?? new Thread(this.#module, this.#data);
+    try {
+      return await this.#runInThread(request, options);
+    } finally {
+      this.#waiting.shift()?.();
+    }
+  }
+
+  async #runInThread(request: Request, options: RequestOptions): Promise<Value> {
+    let thread = this.#idle.pop();
+    while (thread?.ended) thread = this.#idle.pop();
+    thread ??= new Thread(this.#module, this.#data);
     this.#busy.add(thread);
     try {
       return await thread.run(request, options);
     } finally {
       this.#busy.delete(thread);
-      if (!thread.hasEnded) this.#idle.push(thread);
-      this.#waiting.shift()?.();
+      if (!thread.ended) this.#idle.push(thread);
       clearTimeout(this.#idleTimer);
       this.#idleTimer = setTimeout(() => this.#endIdle(), IDLE_MS).unref();
     }
@@ -95,13 +104,14 @@ export class SlowWorkError extends Error {
 
 const STOPPED = "the work on it was stopped";
 
-/** One thread, which works on one document at a time. */
-class Thread<Value> {
-  hasEnded = false;
+/** One thread, which answers with `serveRequests` and works on one document at a time. */
+export class Thread<Value> {
+  /** Why the thread has ended, as it can at any time. It takes no more work then. */
+  ended: Error | undefined;
   readonly #worker: Worker;
   #work: PromiseWithResolvers<Reply<Value>> | undefined;
 
-  constructor(module: URL, workerData: ThreadData) {
+  constructor(module: URL, workerData: unknown) {
     this.#worker = new Worker(module, { workerData, resourceLimits: MEMORY_LIMITS });
     this.#worker.on("message", (reply: Reply<Value>) => this.#work?.resolve(reply));
     this.#worker.on("error", (error) => {
@@ -116,9 +126,10 @@ class Thread<Value> {
     this.#worker.on("exit", () => this.#end(new Error(STOPPED)));
   }
 
-  async run(request: unknown, options: RequestOptions): Promise<Value> {
+  async run(request: unknown, options: RequestOptions = {}): Promise<Value> {
     const { signal, transfer, limitMs = TIME_LIMIT_MS } = options;
     signal?.throwIfAborted();
+    if (this.ended) throw this.ended;
     const work = Promise.withResolvers<Reply<Value>>();
     this.#work = work;
     const stop = (reason: Error) => {
@@ -131,8 +142,8 @@ class Thread<Value> {
     const onAbort = () => stop(signal!.reason);
     signal?.addEventListener("abort", onAbort, { once: true });
     this.#worker.ref();
-    this.#worker.postMessage(request, transfer);
     try {
+      this.#worker.postMessage(request, transfer);
       return resultOf(await work.promise);
     } finally {
       clearInterval(timer);
@@ -164,7 +175,7 @@ class Thread<Value> {
   }
 
   #end(reason: Error): void {
-    this.hasEnded = true;
+    this.ended ??= reason;
     this.#work?.reject(reason);
   }
 }

@@ -30,6 +30,9 @@ export function resultOf<Value>(reply: Reply<Value>): Value {
 export function serveRequests<Request, Value>(work: (request: Request) => Promise<Value>): void {
   // Standard output is reserved for protocol frames.
   globalThis.console = new Console(process.stderr, process.stderr);
+  // A damaged document can leave promises behind that reject after its reply has been sent, when the
+  // thread works on the next one already.
+  process.on("unhandledRejection", (reason) => console.error(describeError(reason)));
   parentPort?.on("message", async (request: Request) => {
     parentPort?.postMessage(await replyOf(() => work(request)));
   });
