@@ -31,7 +31,7 @@ export async function leftByEndedProcesses(folder: string): Promise<string[]> {
 }
 
 /** Whether the path was last changed before the machine has started. Its process's id is then free again. */
-function isOlderThanSystemStart(path: string): boolean {
+export function isOlderThanSystemStart(path: string): boolean {
   const stats = statSync(path, { throwIfNoEntry: false });
   return stats !== undefined && stats.mtimeMs < Date.now() - uptime() * 1000;
 }

@@ -1,8 +1,10 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
+import { promises, utimesSync, writeFileSync } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { lockSession, SessionInUseError } from "./session-lock.ts";
 
 const HOLD = `
@@ -37,4 +39,31 @@ test("a job is waited for while the process of a crashed app still ends", async 
   app.kill("SIGKILL");
   await once(app, "exit");
   await (await lockSession(path))();
+});
+
+test.each([
+  ["empty, as a power failure leaves it", ""],
+  ["held by an id that another program has now", `${process.pid}\n${process.ppid}\n`],
+])("a lock from before the machine's last start is no longer held: %s", async (_, owner) => {
+  const path = join(temporaryFolder(), "job.jsonl");
+  writeFileSync(`${path}.lock`, owner);
+  utimesSync(`${path}.lock`, 0, 0);
+  await (await lockSession(path))();
+});
+
+test("a full disk keeps nobody from opening a job, unless another app has it open", async () => {
+  const path = join(temporaryFolder(), "job.jsonl");
+  const { writeFile } = promises;
+  const write = vi
+    .spyOn(promises, "writeFile")
+    .mockImplementation((_, content) => writeFile("/dev/full", content));
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    write.mockRestore();
+    syncBuiltinESMExports();
+  });
+  await (await lockSession(path))();
+  expect(write).toHaveBeenCalled();
+  await holdElsewhere(path);
+  await expect(lockSession(path)).rejects.toThrow(SessionInUseError);
 });

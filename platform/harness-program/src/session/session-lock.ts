@@ -2,8 +2,8 @@ import { randomUUID } from "node:crypto";
 import { mkdir, readFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { takeFileLock } from "@kyr/node-kit/file-lock.ts";
-import { unlessMissing } from "@kyr/node-kit/files.ts";
-import { processIdentity } from "@kyr/node-kit/processes.ts";
+import { hasCode, unlessMissing } from "@kyr/node-kit/files.ts";
+import { isOlderThanSystemStart, processIdentity } from "@kyr/node-kit/processes.ts";
 
 /** Thrown when another process has the job open, such as that of a second instance of the app. */
 export class SessionInUseError extends Error {
@@ -33,17 +33,32 @@ export async function lockSession(sessionPath: string): Promise<() => Promise<vo
   throw new SessionInUseError();
 }
 
-function takeLock(lockFile: string, waitMs: number): Promise<(() => Promise<void>) | undefined> {
-  return takeFileLock(lockFile, {
-    owner: () => [process.pid, process.ppid].map(processIdentity).concat(randomUUID()).join("\n"),
-    isAbandoned,
-    waitMs,
-    pollMs: POLL_MS,
-  });
+async function takeLock(
+  lockFile: string,
+  waitMs: number,
+): Promise<(() => Promise<void>) | undefined> {
+  try {
+    return await takeFileLock(lockFile, {
+      owner: () => [process.pid, process.ppid].map(processIdentity).concat(randomUUID()).join("\n"),
+      isAbandoned,
+      waitMs,
+      pollMs: POLL_MS,
+    });
+  } catch (error) {
+    // On a full disk, a job that nobody has open can still be read, or deleted to make room.
+    if (hasCode(error, "ENOSPC", "EDQUOT")) return async () => {};
+    throw error;
+  }
 }
 
+/**
+ * A power failure can leave the file empty. Where a process is known by its id alone, another program
+ * may have that id after a restart.
+ */
 async function isAbandoned(lockFile: string): Promise<boolean> {
   const [holder = ""] = await holderOf(lockFile);
+  const isCertain = holder.includes(" ");
+  if (!isCertain && isOlderThanSystemStart(lockFile)) return true;
   return holder !== "" && !isRunning(holder);
 }
 
