@@ -15,6 +15,8 @@ interface FolderReadingOptions<Document> {
   read: (file: FoundFile) => Promise<Document>;
   /** Reading stops once the documents have more text than this, in characters. */
   maxLength: number;
+  /** How many documents are read side by side. */
+  width?: number;
   preparation: Preparation;
   signal: AbortSignal;
 }
@@ -88,7 +90,8 @@ export class FolderReading<Document extends { length: number }> {
         await this.#readOne(...value);
       }
     };
-    await Promise.all(Array.from({ length: THREAD_COUNT }, readOn));
+    const { width = THREAD_COUNT } = this.#options;
+    await Promise.all(Array.from({ length: width }, readOn));
   }
 
   async #readOne(index: number, { file, reading }: ReadableFile): Promise<void> {

@@ -1,8 +1,9 @@
 import { randomBytes } from "node:crypto";
-import { writeFileSync } from "node:fs";
+import { truncateSync, writeFileSync } from "node:fs";
 import { readFile, rename, stat, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { Readable } from "node:stream";
+import { setTimeout as sleep } from "node:timers/promises";
 import { canonicalBundleDir } from "@kyr/agent-protocol/bundle-paths.ts";
 import {
   type DocumentIndexReport,
@@ -176,6 +177,31 @@ test("a search is answered from what is ready, and a document that was still bei
   slow.resolve(index);
   await expect.poll(search).toEqual([[...slowNames, "z.pdf", "notes.md"], []]);
   expect(run).toHaveBeenCalledTimes(THREAD_COUNT + 1);
+});
+
+test("unasked, documents are read one at a time, and large ones not at all", async () => {
+  const folder = temporaryFolder();
+  const files = ["a.pdf", "b.pdf", "c.pdf", "large.pdf"].map((name) => {
+    writeFileSync(join(folder, name), `%PDF-1.7 ${name}`);
+    return { name, path: join(folder, name) };
+  });
+  truncateSync(files[3]!.path, 21_000_000);
+  let running = 0;
+  const widths: number[] = [];
+  const run = async () => {
+    widths.push(++running);
+    await sleep(20);
+    running--;
+    return Buffer.from(JSON.stringify({ elements: [] }));
+  };
+  const readers = { run, close: async () => {} } as unknown as DocumentReaders;
+  const library = new DocumentLibrary({
+    workdir: folder,
+    docbundlesRoot: temporaryFolder(),
+    readers,
+  });
+  await library.prepare(Readable.from(files));
+  expect(widths).toEqual([1, 1, 1]);
 });
 
 test.each([

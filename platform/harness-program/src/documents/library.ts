@@ -3,6 +3,7 @@ import { extensionOf, type Reading, readingOf } from "@kyr/agent-protocol/docume
 import type { DocumentIndexReport } from "@kyr/agent-protocol/live-document.ts";
 import { DocBundleError } from "@kyr/docbundle/errors.ts";
 import type { RenditionProvider } from "@kyr/docbundle/renditions.ts";
+import { unlessMissing } from "@kyr/node-kit/files.ts";
 import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
 import type { BlockIndex } from "./block-index.ts";
 import { blockTarget, linesTarget, shortIds } from "./citation-target.ts";
@@ -63,6 +64,9 @@ const MAX_TEXT_LENGTH = 50_000_000;
 /** How many documents are read before the first question, and how much of their text is held. */
 const MAX_PREPARED_DOCUMENTS = 2000;
 const MAX_PREPARED_LENGTH = 5_000_000;
+/** The store keeps a copy of each document that is read, so only so much is read unasked. */
+const MAX_PREPARED_FILE_BYTES = 20_000_000;
+const MAX_PREPARED_BYTES = 200_000_000;
 /** Larger text files are data, not something to read or edit. */
 export const MAX_TEXT_BYTES = 5_000_000;
 /** How much processor time reading a PDF may take: far more than any legitimate one needs. */
@@ -105,9 +109,10 @@ export class DocumentLibrary {
     } = options;
     this.#patienceMs = patienceMs;
     this.#readers = readers;
-    this.#providers = [blockReader(this.#readers)];
-    this.#bundles = createBundleService({ workdir, docbundlesRoot, providers: this.#providers });
     this.#word = new WordReader(this.#readers, { workdir, docbundlesRoot });
+    const providers = [blockReader(this.#readers)];
+    this.#bundles = createBundleService({ workdir, docbundlesRoot, providers });
+    this.#providers = [...providers, this.#word.provider];
     this.#reportProgress = reportProgress;
   }
 
@@ -132,26 +137,28 @@ export class DocumentLibrary {
   }
 
   /**
-   * Reads ahead what is slow to read, so that the first question finds it in the store. Little of the
-   * text is kept in memory, because the question may never come.
+   * Reads ahead what is slow to read, so that the first question finds it in the store. The question
+   * may never come, so little of the text is kept in memory, and one document is read at a time.
    */
   async prepare(files: AsyncIterable<FoundFile>): Promise<void> {
     const { signal } = this.#closing;
     const { found } = await documentsAmong(files, signal);
     const slow = found.filter(({ reading }) => reading !== "text").slice(0, MAX_PREPARED_DOCUMENTS);
     let kept = 0;
-    await this.#startReading(slow, signal, async (file) => {
+    const read = async (file: FoundFile) => {
       if (await seemsIndexed(this.#bundles, this.#providers, file.path)) return { length: 0 };
       kept += (await this.read(file)).length;
       if (kept > MAX_PREPARED_LENGTH) this.#documents.delete(file.path);
       return { length: 0 };
-    }).end;
+    };
+    await this.#startReading(await smallOnes(slow), signal, read, 1).end;
   }
 
   #startReading<Document extends { length: number }>(
     found: readonly FoundDocument[],
     signal: AbortSignal,
     read: (file: FoundFile) => Promise<Document>,
+    width?: number,
   ): FolderReading<Document> {
     const number = ++this.#readings;
     const preparation = new Preparation((report) => {
@@ -163,18 +170,19 @@ export class DocumentLibrary {
     return new FolderReading(found, {
       read,
       maxLength: MAX_TEXT_LENGTH,
+      ...(width && { width }),
       preparation,
       signal: AbortSignal.any([signal, this.#closing.signal]),
     });
   }
 
-  /** Makes room for the next search when there is little left. */
+  /** Makes room for the next search when there is little left. What is still being read goes on. */
   #forgetOthers({ documents }: Shelf): void {
     const known = [...this.#documents.values()];
     if (known.reduce((sum, { length }) => sum + length, 0) <= MAX_TEXT_LENGTH) return;
     const needed = new Set(documents.map(({ file }) => file.path));
-    for (const path of this.#documents.keys()) {
-      if (!needed.has(path)) this.#documents.delete(path);
+    for (const [path, { length }] of this.#documents) {
+      if (length > 0 && !needed.has(path)) this.#documents.delete(path);
     }
   }
 
@@ -278,6 +286,19 @@ export async function documentsAmong(files: AsyncIterable<FoundFile>, signal: Ab
   }
   found.sort((a, b) => rankOf(a) - rankOf(b));
   return { found: found.slice(0, MAX_DOCUMENTS), unread };
+}
+
+/** The documents that may be read unasked: none that is large, and not too much in all. */
+async function smallOnes(documents: readonly FoundDocument[]): Promise<FoundDocument[]> {
+  const small: FoundDocument[] = [];
+  let total = 0;
+  for (const document of documents) {
+    const size = (await unlessMissing(stat(document.file.path)))?.size ?? Number.POSITIVE_INFINITY;
+    if (size > MAX_PREPARED_FILE_BYTES || total + size > MAX_PREPARED_BYTES) continue;
+    total += size;
+    small.push(document);
+  }
+  return small;
 }
 
 const PROSE = new Set(["md", "markdown", "txt", "text"]);

@@ -30,14 +30,16 @@ const MARGINS_REMARK =
  * app looks up what an answer cites; the other formats have no bundle and are indexed each time.
  */
 export class WordReader {
+  /** Makes the index of a DOCX file. */
+  readonly provider: RenditionProvider;
   readonly #readers: DocumentReaders;
   readonly #bundles: BundleService;
   readonly #docbundlesRoot: string;
 
   constructor(readers: DocumentReaders, places: { workdir: string; docbundlesRoot: string }) {
-    const provider: RenditionProvider = {
+    this.provider = {
       id: "local",
-      version: "4",
+      version: "5",
       supports: (from, to) => from === "docx" && to === "irlite",
       convert: async (bytes) => ({
         bytes: await this.#index(bytes, "document.docx"),
@@ -46,7 +48,7 @@ export class WordReader {
     };
     this.#readers = readers;
     this.#docbundlesRoot = places.docbundlesRoot;
-    this.#bundles = createBundleService({ ...places, providers: [provider] });
+    this.#bundles = createBundleService({ ...places, providers: [this.provider] });
   }
 
   /** Throws an error whose message completes the sentence that says why the file can't be read. */
