@@ -96,6 +96,38 @@ test("reads across the computer, but no secrets, whatever they are called", asyn
   expect(await namesIn(filesOf(folder, { root: folder }))).not.toContain("secret/key");
 });
 
+test("folders that links lead to are walked once, after the folder's own files", async () => {
+  const folder = home();
+  putFile(join(folder, "contracts/2024/lease.md"), "");
+  symlinkSync("../../task", join(folder, "contracts/2024/back"));
+  symlinkSync("../secret", join(folder, "contracts/keys"));
+  symlinkSync("../contracts", join(folder, "task/Contracts"));
+  symlinkSync("../contracts/2024", join(folder, "task/Latest"));
+  const files = filesOf(folder);
+  const own = ["a.md", "out.md", "sub/b.md"];
+  expect(await namesIn(files)).toEqual([...own, "Contracts/2024/lease.md"]);
+  expect(await namesIn(files, "Contracts")).toEqual([
+    "Contracts/2024/lease.md",
+    ...own.map((name) => `Contracts/2024/back/${name}`),
+  ]);
+  const around = await namesIn(filesOf(folder, { root: join(folder, "contracts") }));
+  expect(around.filter((name) => name.includes("secret") || name.includes("key"))).toEqual([]);
+});
+
+test("a file from a Mac is read and changed under the name that people type", async () => {
+  const folder = home();
+  const name = "sub/Übersicht.md";
+  putFile(join(folder, "task", name.normalize("NFD")), "");
+  const files = filesOf(folder);
+  const found = await files.toRead(name);
+  expect(found).toEqual({
+    path: join(folder, "task", name.normalize("NFD")),
+    name: name.normalize("NFD"),
+  });
+  expect(await files.toRead(`${name}#page=1&lines=1-2`)).toEqual(found);
+  expect(await files.toWrite(name)).toEqual(found);
+});
+
 test("a hard link to a secret is closed too, and one to a document is not", async () => {
   const folder = home();
   linkSync(join(folder, "secret/key"), join(folder, "task/key.md"));

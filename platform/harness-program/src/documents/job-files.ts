@@ -4,6 +4,7 @@ import { isDocumentEntry } from "@kyr/harness/added-files.ts";
 import { isHidden } from "@kyr/harness/sandbox/hidden-files.ts";
 import { isDeniedRead, KERNEL_PLACES } from "@kyr/harness/sandbox/manifest.ts";
 import { exists, isInside, isReadOnly, unlessCode, unlessMissing } from "@kyr/node-kit/files.ts";
+import { pathOnDisk } from "@kyr/node-kit/path-on-disk.ts";
 import { AGENTS_SKILLS_REL } from "@kyr/runtime-contract/harness-paths.ts";
 import { createWorkdir } from "@kyr/runtime-contract/workdir.ts";
 import { documentOfTarget } from "./citation-target.ts";
@@ -30,6 +31,14 @@ export interface FoundFile {
   path: string;
   /** Relative to the job's folder, or absolute when it lies elsewhere. */
   name: string;
+}
+
+/** The state of a walk through a folder. */
+interface Walk {
+  /** The folder itself, then those that links lead to. */
+  roots: FoundFile[];
+  /** The real paths of the folders that were looked into. Links can lead in circles. */
+  visited: Set<string>;
 }
 
 /**
@@ -92,36 +101,47 @@ export class JobFiles {
 
   /**
    * Every file below a folder, in the order of their names, or the one file that was named. Hidden
-   * files are left out, and folders that can't be looked into.
+   * files are left out, and folders that can't be looked into. The folders that links lead to come
+   * last, so that the folder's own files count first when there are too many.
    */
   async *walk(start: FoundFile): AsyncGenerator<FoundFile> {
     if ((await stat(start.path)).isFile()) {
       yield start;
       return;
     }
-    // The deny check visits every denied place, so skip it for folders that contain none.
-    const isGuarded = this.#closedPlaces.some((place) =>
-      isInside(place.replace(/\*.*$/s, ""), start.path),
-    );
-    for await (const file of this.#walk(start, isGuarded)) {
-      if (!(await this.#isHardLink(file.path))) yield file;
+    const walk: Walk = { roots: [start], visited: new Set() };
+    for (const root of walk.roots) {
+      // The deny check visits every denied place, so skip it for folders that contain none.
+      const isGuarded = this.#closedPlaces.some((place) =>
+        isInside(place.replace(/\*.*$/s, ""), root.path),
+      );
+      for await (const file of this.#walk(root, isGuarded, walk)) {
+        if (!(await this.#isHardLink(file.path))) yield file;
+      }
     }
   }
 
-  async *#walk(folder: FoundFile, isGuarded: boolean): AsyncGenerator<FoundFile> {
+  async *#walk(folder: FoundFile, isGuarded: boolean, walk: Walk): AsyncGenerator<FoundFile> {
+    if (walk.visited.has(folder.path)) return;
+    walk.visited.add(folder.path);
     const entries = await readdir(folder.path, { withFileTypes: true }).catch(() => []);
     entries.sort((a, b) => a.name.localeCompare(b.name));
     for (const entry of entries) {
       if (!isDocumentEntry(entry.name) || entry.name === "node_modules") continue;
       const name = join(folder.name, entry.name);
       const path = join(folder.path, entry.name);
-      const real = entry.isSymbolicLink() ? await realpathOfFile(path) : path;
-      // The folder of a plain file has been checked, so only the file itself may be a closed place.
-      const isClosed = (place: string) =>
-        entry.isFile() ? this.#closedPlaces.includes(place) : this.#isDenied(place);
-      if (!real || ((isGuarded || real !== path) && isClosed(real))) continue;
-      if (entry.isDirectory()) yield* this.#walk({ path, name }, isGuarded);
-      else if (entry.isFile() || real !== path) yield { path: real, name };
+      if (entry.isSymbolicLink()) {
+        const target = await targetOf(path);
+        if (!target || this.#isDenied(target.path)) continue;
+        if (target.isFolder) walk.roots.push({ path: target.path, name });
+        else yield { path: target.path, name };
+      } else if (entry.isDirectory()) {
+        if (isGuarded && this.#isDenied(path)) continue;
+        yield* this.#walk({ path, name }, isGuarded, walk);
+      } else if (entry.isFile()) {
+        // The folder of a plain file has been checked, so only the file itself may be a closed place.
+        if (!isGuarded || !this.#closedPlaces.includes(path)) yield { path, name };
+      }
     }
   }
 
@@ -144,9 +164,9 @@ export class JobFiles {
    * Resolves a name to a path. Models sometimes pass a citation's destination instead of a path.
    */
   async #locate(name: string): Promise<string> {
-    const path = resolve(this.root, name);
+    const path = await pathOnDisk(resolve(this.root, name));
     if (await exists(path)) return path;
-    const cited = resolve(this.root, documentOfTarget(name));
+    const cited = await pathOnDisk(resolve(this.root, documentOfTarget(name)));
     return (await exists(cited)) ? cited : path;
   }
 
@@ -219,7 +239,7 @@ export class JobFiles {
   async #linkTo(path: string): Promise<string | undefined> {
     for (const entry of await readdir(this.root, { withFileTypes: true })) {
       if (!entry.isSymbolicLink() || !isDocumentEntry(entry.name)) continue;
-      if ((await realpathOfFile(join(this.root, entry.name))) === path) return entry.name;
+      if ((await targetOf(join(this.root, entry.name)))?.path === path) return entry.name;
     }
     return undefined;
   }
@@ -245,11 +265,13 @@ async function isBelow(realPath: string, folder: string): Promise<boolean> {
   return realFolder !== null && isInside(realPath, realFolder);
 }
 
-/** The real path of a regular file; undefined for a folder and for a link that leads nowhere. */
-async function realpathOfFile(path: string): Promise<string | undefined> {
+/** The file or folder that a link leads to; undefined when it leads nowhere, or to a device. */
+async function targetOf(link: string): Promise<{ path: string; isFolder: boolean } | undefined> {
   try {
-    const found = await realpath(path);
-    return (await stat(found)).isFile() ? found : undefined;
+    const path = await realpath(link);
+    const stats = await stat(path);
+    const isFolder = stats.isDirectory();
+    return isFolder || stats.isFile() ? { path, isFolder } : undefined;
   } catch {
     return undefined;
   }

@@ -16,6 +16,11 @@ test.each([
   ["istanbul", "İstanbul", ["İstanbul"]],
   [String.raw`m\w+ller|[\w.-]+@x`, "Müller, jörg.ä@x", ["Müller", "jörg.ä@x"]],
   [String.raw`\p{Lu}\p{Greek}+`, "ο Λόγος", ["Λόγος"]],
+  [
+    String.raw`caf\u00e9|[\§\u20ac]|\u002E|\\u0041`,
+    "café §€. \\u0041",
+    ["café", "§", "€", ".", "\\u0041"],
+  ],
   ["(?<=EUR )[0-9,]+", "EUR 1,200", ["1,200"]],
   ["(?P<year>20[0-9]{2})|x*", "b2024", ["", "2024", ""]],
 ])("%s finds its matches in “%s”", (pattern, text, matches) => {
@@ -30,6 +35,7 @@ test("capital letters count when they are to match, and also within one pattern"
 test.each([
   [String.raw`(a)\1`, "invalid escape sequence: `\\1`"],
   ["a(?!b)", "no lookahead"],
+  [String.raw`\b\u0434`, "works only beside the letters a to z"],
   [String.raw`\bдоговор\b`, "works only beside the letters a to z"],
 ])("%s is refused with a reason", (pattern, reason) => {
   expect(() => linearPattern(pattern, true)).toThrow(reason);
@@ -52,6 +58,11 @@ test.each([
   ["notes", []],
 ])("finds by %s", (pattern, found) => {
   expect(PATHS.filter(pathPattern(pattern))).toEqual(found);
+});
+
+test("finds a name however its accents are encoded", () => {
+  expect(pathPattern("Über?icht*")("Übersicht.md".normalize("NFD"))).toBe(true);
+  expect(pathPattern("Ü*".normalize("NFD"))("Übersicht.md")).toBe(true);
 });
 
 test("no pattern holds up the process", () => {

@@ -10,7 +10,7 @@ export type Finder = (text: string) => Generator<[start: number, end: number], v
  */
 export function linearPattern(source: string, ignoreCase: boolean): Finder {
   const flags = RE2JS.LOOKBEHINDS | (ignoreCase ? RE2JS.CASE_INSENSITIVE : 0);
-  const pattern = compile(withAllLetters(searchable(source)), flags);
+  const pattern = compile(withAllLetters(searchable(withPlainCharacters(source))), flags);
   return function* (text) {
     const searched = searchable(text);
     // Much faster than looking for the place of a match.
@@ -42,6 +42,14 @@ function searchable(text: string): string {
   return text.replace(/[^\S\t\n\r ]/g, " ").replaceAll("İ", "I");
 }
 
+/** Writes "\u00a7" and "\§" as "§". RE2 doesn't know these escapes. */
+function withPlainCharacters(source: string): string {
+  return source.replace(/\\(?:u([\da-f]{4})|(.))/gisu, (part, code?: string, escaped = "") => {
+    if (code) return RE2JS.quote(String.fromCharCode(Number.parseInt(code, 16)));
+    return /\p{ASCII}/u.test(escaped) ? part : escaped;
+  });
+}
+
 const BOUNDARY_AT_OTHER_LETTER = /\\b(?!\p{ASCII})\p{L}|(?!\p{ASCII})\p{L}\\b/u;
 /** A class without an end is matched too, so that what follows is read only once. */
 const ESCAPE_OR_CLASS = /\\.|\[\^?\]?(?:\[:\^?\w+:\]|\\.|[^\]\\])*(?:\]|\\?$)/gs;
@@ -59,12 +67,13 @@ function withAllLetters(source: string): string {
 
 /**
  * Compiles a shell glob into a test on the end of a path: "*" and "?" stand for parts of one name,
- * "**" for any folders, "{a,b}" for either, "[a-c]" for one of these characters. The runtime's own
- * glob matcher takes hours on a pattern with many stars.
+ * "**" for any folders, "{a,b}" for either, "[a-c]" for one of these characters. Accents match however
+ * they are encoded. The runtime's own glob matcher takes hours on a pattern with many stars.
  */
 export function pathPattern(glob: string): (path: string) => boolean {
-  const find = linearPattern(`^(?:.*/)?${expressionOf(glob.replace(/^\.\//, ""))}$`, false);
-  return (path) => !find(path).next().done;
+  const expression = expressionOf(glob.normalize().replace(/^\.\//, ""));
+  const find = linearPattern(`^(?:.*/)?${expression}$`, false);
+  return (path) => !find(path.normalize()).next().done;
 }
 
 const GLOB_PARTS = /\{([^{}]*)\}|\[(!?)([^\]/]+)\]|\*\*\/|\*\*|./gs;

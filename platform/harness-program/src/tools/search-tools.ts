@@ -1,4 +1,5 @@
-import { readdir } from "node:fs/promises";
+import { readdir, stat } from "node:fs/promises";
+import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { isDocumentEntry } from "@kyr/harness/added-files.ts";
 import type { FoundFile, JobFiles } from "../documents/job-files.ts";
@@ -94,15 +95,28 @@ export function searchTools(files: JobFiles, library: DocumentLibrary): Tool[] {
     async run({ path = "." }) {
       const folder = await files.toRead(path);
       const entries = await readdir(folder.path, { withFileTypes: true });
-      const names = entries
-        .filter((entry) => isDocumentEntry(entry.name))
-        .map((entry) => (entry.isDirectory() ? `${entry.name}/` : entry.name))
-        .sort((a, b) => a.localeCompare(b));
-      return names.length > 0 ? listed(names) : "The folder is empty.";
+      const shown = entries.filter((entry) => isDocumentEntry(entry.name));
+      const names = await Promise.all(
+        shown.map(async (entry) => {
+          const isFolder = entry.isSymbolicLink()
+            ? await leadsToFolder(join(folder.path, entry.name))
+            : entry.isDirectory();
+          return isFolder ? `${entry.name}/` : entry.name;
+        }),
+      );
+      if (names.length === 0) return "The folder is empty.";
+      return listed(names.sort((a, b) => a.localeCompare(b)));
     },
   });
 
   return [searchDocuments, grep, find, ls];
+}
+
+function leadsToFolder(link: string): Promise<boolean> {
+  return stat(link).then(
+    (target) => target.isDirectory(),
+    () => false,
+  );
 }
 
 /** Yields the documents, letting the event loop run between them. */

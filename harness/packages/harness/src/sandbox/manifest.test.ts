@@ -84,3 +84,10 @@ test("keeps readers out of what Linux programs keep, also where it was moved and
   }
   expect(isDeniedRead(join(top, "real/snap/notes.md"), denied)).toBe(false);
 });
+
+test("a denied place that can't be examined closes nothing else", () => {
+  const { top, denied } = home();
+  const unreachable = join(top, "x".repeat(300));
+  expect(isDeniedRead(join(top, "real/notes.md"), [unreachable, ...denied])).toBe(false);
+  expect(isDeniedRead(join(unreachable, "key"), [unreachable])).toBe(true);
+});

@@ -215,16 +215,16 @@ function nameTest(pattern: string): RegExp {
   return new RegExp(`^${patternOf(pattern)}$`);
 }
 
-/** Identifies a file regardless of its path; undefined when the path can't be examined. */
+/**
+ * Identifies a file regardless of its path; undefined when the path can't be examined. Such a place,
+ * like a mount whose server is gone, can't be read either, and stays closed by its name.
+ */
 function fileIdentity(path: string): string | undefined {
   try {
     // Most denied places don't exist, and an exception costs more than an undefined result.
     const found = statSync(path, { bigint: true, throwIfNoEntry: false });
     return found && `${found.dev}:${found.ino}`;
-  } catch (error) {
-    if (hasCode(error, ...UNSEEN)) return undefined;
-    throw error;
+  } catch {
+    return undefined;
   }
 }
-
-const UNSEEN = ["EACCES", "EPERM", "ELOOP"];
