@@ -1,6 +1,9 @@
 import { expect, test } from "vitest";
 import { readableError } from "./provider-errors.ts";
 
+const BROKEN = "The connection to the model's server broke off. Retry usually helps.";
+const CHECK = "Check that it runs and that you are online, then retry.";
+
 test.each([
   ['Gateway API error (402): {"error":{"message":"No credits left."}}', "No credits left."],
   ['400: {"message":"The model is not loaded."}', "The model is not loaded."],
@@ -15,8 +18,17 @@ test.each([
   ],
   ["502: <html>", "502: <html>"],
   ["502 <html><head><title>502 Bad Gateway</title></head><body>…</body></html>", "502 Bad Gateway"],
-  ["fetch failed", "fetch failed"],
-  ["Connection error.: connect ECONNREFUSED", "Connection error: connect ECONNREFUSED"],
+  ["Your subscription was terminated.", "Your subscription was terminated."],
+  ["terminated: other side closed (UND_ERR_SOCKET)", BROKEN],
+  ["Connection error.: read ECONNRESET", BROKEN],
+  ["Stream ended without finish_reason", BROKEN],
+  ["Anthropic stream ended before message_stop", BROKEN],
+  ["Request timed out.", "The model's server took too long to answer. Retry usually helps."],
+  ["fetch failed", `The model's server can't be reached. ${CHECK}`],
+  [
+    "Connection error.: connect ECONNREFUSED 127.0.0.1:11434",
+    `The model's server can't be reached (connect ECONNREFUSED 127.0.0.1:11434). ${CHECK}`,
+  ],
 ])("%s is shown as %s", (reported, shown) => {
   expect(readableError(reported)).toBe(shown);
 });

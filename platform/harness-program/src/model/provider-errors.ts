@@ -19,17 +19,36 @@ const WORDS = new Map([
   ],
 ]);
 
+/** How the model library and the runtime report trouble with the connection, before any other words. */
+const CONNECTION_TROUBLES: [pattern: RegExp, meaning: string][] = [
+  [
+    /^terminated(?::|$)|^(?:[\w ]+ )?stream ended (?:without|before)|^websocket (?:closed|error)|other side closed|socket hang up|\b(?:ECONNRESET|EPIPE)\b/i,
+    "The connection to the model's server broke off. Retry usually helps.",
+  ],
+  [
+    /^request timed out|\bETIMEDOUT\b|\b(?:connect|headers|body) timeout error\b/i,
+    "The model's server took too long to answer. Retry usually helps.",
+  ],
+];
+const UNREACHABLE = /^(?:connection error|fetch failed)\.?(?:: (.*))?$/is;
+
 /** Extracts the provider's human-readable message from an error. */
 export function readableError(errorMessage: string): string {
-  // An error in the middle of a reply has no status.
-  const [, , body = errorMessage] = HTTP_ERROR.exec(errorMessage) ?? [];
-  // The model library appends the cause of a lost connection to a whole sentence.
-  return (
-    wordsOf(body).message ??
-    WORDS.get(errorMessage) ??
-    titleOf(body) ??
-    errorMessage.replace(".: ", ": ")
-  );
+  const [, status, body = errorMessage] = HTTP_ERROR.exec(errorMessage) ?? [];
+  const message = wordsOf(body).message ?? WORDS.get(errorMessage) ?? titleOf(body);
+  // An error without a status comes in the middle of a reply, or from the connection itself.
+  const trouble = status ? undefined : connectionTroubleOf(errorMessage);
+  // The model library appends the cause of a failure to a whole sentence.
+  return message ?? trouble ?? errorMessage.replace(".: ", ": ");
+}
+
+function connectionTroubleOf(errorMessage: string): string | undefined {
+  const known = CONNECTION_TROUBLES.find(([pattern]) => pattern.test(errorMessage));
+  if (known) return known[1];
+  const [unreachable, cause] = UNREACHABLE.exec(errorMessage) ?? [];
+  if (!unreachable) return undefined;
+  const detail = cause ? ` (${cause})` : "";
+  return `The model's server can't be reached${detail}. Check that it runs and that you are online, then retry.`;
 }
 
 /** Whether the cloud refused a reply for lack of credits, and why. */
