@@ -8,7 +8,11 @@ import { ROOT } from "./files.mjs";
  * worker that reads untrusted files gets no environment to read them from.
  */
 export const BUILD_SETTINGS = Object.fromEntries(
-  ["TESSARY_RUNTIME_PACKAGE_BYTES", "TESSARY_RUNTIME_PACKAGE_SHA256"]
+  [
+    "TESSARY_RUNTIME_DOWNLOADS_URL",
+    "TESSARY_RUNTIME_PACKAGE_BYTES",
+    "TESSARY_RUNTIME_PACKAGE_SHA256",
+  ]
     .filter((name) => process.env[name])
     .map((name) => [`process.env.${name}`, JSON.stringify(process.env[name])]),
 );

@@ -11,6 +11,7 @@ test("a built program knows the pinned engine package without any environment", 
   mkdirSync(join(folder, "package"));
   sdkHome(join(folder, "package"));
   const tarball = execFileSync("tar", ["czf", "-", "-C", folder, "package"]);
+  vi.stubEnv("TESSARY_RUNTIME_DOWNLOADS_URL", "https://packages.example/");
   vi.stubEnv("TESSARY_RUNTIME_PACKAGE_BYTES", String(tarball.length));
   vi.stubEnv("TESSARY_RUNTIME_PACKAGE_SHA256", sha256Hex(tarball));
   onTestFinished(() => void vi.unstubAllEnvs());
@@ -20,8 +21,11 @@ test("a built program knows the pinned engine package without any environment", 
   vi.unstubAllEnvs();
 
   const { installInkwrightRuntime } = await import(file);
-  const fetchTarball = async () => tarball;
+  const fetchTarball = vi.fn(async () => tarball);
   expect(
     await installInkwrightRuntime({ cacheDir: join(folder, "cache"), fetchTarball }),
   ).toMatchObject({ installed: true, sha256: sha256Hex(tarball) });
+  expect(fetchTarball).toHaveBeenCalledWith(
+    "https://packages.example/releases/inkwright-2.1.0-package.tar.gz",
+  );
 });

@@ -126,6 +126,7 @@ describe("opening", () => {
   test.each([
     ["Report.PDF", "x", '("Report.PDF" has a .pdf extension)'],
     ["scan.docx", "%PDF-1.7", "starts with the PDF magic bytes"],
+    ["scan.txt", "\ufeff%PDF-1.7", "starts with the PDF magic bytes"],
     ["a.json", `\ufeff\n ${JSON.stringify(content)}`, "no persistence envelope"],
     ["a.json", JSON.stringify({ ...content, ...envelope, version: "1" }), "no persistence"],
     ["a.docx", JSON.stringify({ ...content, ...envelope }), "Name it `.docjson`"],

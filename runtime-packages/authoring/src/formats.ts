@@ -1,4 +1,5 @@
 // Which sources the engine may open, and in which format a file is saved back.
+import { isPdf } from "@kyr/docbundle/pdf-revisions.ts";
 import type { ExportFormat } from "./engine-contract.ts";
 import { DocJsonImportError, PdfImportError, UnsupportedSourceError } from "./errors.ts";
 
@@ -26,7 +27,6 @@ const OPEN_ONLY = new Map<string | undefined, string>([
 
 const DOCJSON_EXTENSIONS = ["docjson", "json"];
 const ENVELOPE_TYPE = /^https:\/\/[^/]+\/inkwright\/persistence\//i;
-const PDF_MAGIC = [0x25, 0x50, 0x44, 0x46, 0x2d];
 const UTF8_BOM = [0xef, 0xbb, 0xbf];
 const JSON_WHITE_SPACE = [0x20, 0x09, 0x0a, 0x0d];
 const OPENING_BRACE = 0x7b;
@@ -36,7 +36,7 @@ export function openDocument(source: DocumentSource): DocumentSource {
   const { fileName, bytes } = source;
   if (hasPdfExtension(fileName)) throw new PdfImportError(`"${fileName}" has a .pdf extension`);
   if (!bytes) return source;
-  if (isPdfMagicBytes(bytes)) {
+  if (isPdf(bytes)) {
     throw new PdfImportError(
       `"${fileName}" starts with the PDF magic bytes ("%PDF-") though its name says otherwise`,
     );
@@ -68,10 +68,6 @@ function extensionOf(fileName: string): string | undefined {
 
 function hasPdfExtension(fileName: string): boolean {
   return extensionOf(fileName) === "pdf";
-}
-
-function isPdfMagicBytes(bytes: Uint8Array): boolean {
-  return startsWith(bytes, PDF_MAGIC);
 }
 
 function startsWith(bytes: Uint8Array, start: readonly number[]): boolean {

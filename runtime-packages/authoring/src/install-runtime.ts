@@ -13,12 +13,12 @@ import { withTemporaryFolder } from "@kyr/node-kit/with-temporary-folder.ts";
 import { ENTRY_RELATIVE_PATH } from "./errors.ts";
 
 const PINNED_VERSION = "2.1.0";
-const RUNTIME_URL = `${SERVICE_ADDRESSES.runtimeDownloads}/releases/inkwright-${PINNED_VERSION}-package.tar.gz`;
 
 /**
- * The integrity pin, set by the package's publisher. The build replaces both expressions by the values
- * that it was given.
+ * Where the package is and its integrity pin, set by the package's publisher. The build replaces the
+ * three expressions by the values that it was given.
  */
+const BUILT_ADDRESS = process.env.TESSARY_RUNTIME_DOWNLOADS_URL;
 const EXPECTED_BYTES = Number(process.env.TESSARY_RUNTIME_PACKAGE_BYTES);
 const EXPECTED_SHA256 = process.env.TESSARY_RUNTIME_PACKAGE_SHA256 ?? "";
 
@@ -85,7 +85,7 @@ export async function installInkwrightRuntime({
     );
   }
   log(`downloading ${PINNED_VERSION}`);
-  const tarball = await fetchTarball(RUNTIME_URL);
+  const tarball = await fetchTarball(packageUrl());
   assertPinned(tarball, expected);
   await withTemporaryFolder(join(tmpdir(), "kyr-inkwright-"), async (staging) => {
     const unpacked = await unpack(tarball, staging);
@@ -97,6 +97,11 @@ export async function installInkwrightRuntime({
   log(`installed ${home}`);
   log("");
   return { home, version: PINNED_VERSION, installed: true, sha256: expected.sha256 };
+}
+
+function packageUrl(): string {
+  const address = BUILT_ADDRESS?.replace(/\/+$/, "") || SERVICE_ADDRESSES.runtimeDownloads;
+  return `${address}/releases/inkwright-${PINNED_VERSION}-package.tar.gz`;
 }
 
 async function download(url: string): Promise<Uint8Array> {

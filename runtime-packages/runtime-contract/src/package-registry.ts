@@ -14,8 +14,8 @@ export const SKILL_FILE = "SKILL.md";
 /** How many faults of a manifest are listed one by one. */
 const MAX_REPORTED_ISSUES = 10;
 
-/** From the first line, which is "---", to the next line that begins so. */
-const FRONTMATTER_REGEX = /^---\r?\n(?:([\s\S]*?)\n)??---/;
+/** From the first line, which is "---", to the next line that begins so. Editors may add a byte-order mark. */
+const FRONTMATTER_REGEX = /^\ufeff?---\r?\n(?:([\s\S]*?)\n)??---/;
 
 const text = z.string("must be a non-empty string").min(1, "must be a non-empty string");
 

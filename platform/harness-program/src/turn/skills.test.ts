@@ -17,7 +17,7 @@ test("skills come with the app, from the person and from the task's folder", asy
     "packages.json": JSON.stringify({ packages }),
     "forms.js": "",
     "charts.js": "",
-    "packages/forms/SKILL.md": skill("forms"),
+    "packages/forms/SKILL.md": `\ufeff${skill("forms")}`,
     "packages/charts/SKILL.md": skill("charts"),
     "packages/absent/SKILL.md": skill("absent"),
   });
