@@ -229,6 +229,17 @@ test.each([404, 400])(
   },
 );
 
+test("calls that fail together on one answer reconnect once", async () => {
+  const tools = [{ name: "echo", inputSchema, call: () => "x".repeat(9e6) }];
+  const notes = await startMcpServer({ tools });
+  const { mcp } = setUp({ notes });
+  const echo = (await mcp.tools())[0]!;
+  const connecting = notes.requests.length;
+  const outcomes = await Promise.allSettled(["a", "b"].map((id) => echo.execute(id, {})));
+  expect(outcomes.map(({ status }) => status)).toEqual(["rejected", "rejected"]);
+  expect(notes.requests).toHaveLength(2 * connecting + outcomes.length);
+});
+
 const PICTURE = Buffer.from("\x89PNG\r\n\x1a\n", "latin1").toString("base64");
 
 /** A schema in which each definition names the next one twice. */

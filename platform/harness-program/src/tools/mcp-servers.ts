@@ -225,7 +225,8 @@ export class McpServers {
     } catch (error) {
       if (signal.aborted) throw error;
       if (connection.hasSentTooMuch) {
-        await this.#reconnect(serverName, connection);
+        connection.successor ??= this.#reconnect(serverName, connection);
+        await connection.successor;
         throw new Error(
           `${serverName} answered with more than ${MAX_ANSWER_BYTES / 1e6} MB, which was not taken.`,
         );
