@@ -33,19 +33,46 @@ function withLineFeeds(text: string): string {
   return text.replace(/\r\n?/g, "\n");
 }
 
-/**
- * Detects a text's encoding. The fallback is a Windows one, as most files that are not UTF-8 come
- * from there.
- */
 function encodingOf(start: Uint8Array): string {
   const mark = Buffer.from(start.subarray(0, 2)).toString("hex");
   if (mark === "fffe") return "utf-16le";
   if (mark === "feff") return "utf-16be";
+  return textIn(start, "utf-8") === undefined ? oldEncodingOf(start) : "utf-8";
+}
+
+const SMALL_CYRILLIC = /[а-яё]{3,}/g;
+const KANA = /[ぁ-んァ-ヶー]{2,}/g;
+
+/** Encodings from before Unicode, each with the runs of letters that a text in it is full of. */
+const OLD_ENCODINGS: [encoding: string, letters: RegExp][] = [
+  ["windows-1251", SMALL_CYRILLIC],
+  ["koi8-r", SMALL_CYRILLIC],
+  ["ibm866", SMALL_CYRILLIC],
+  ["shift_jis", KANA],
+  ["euc-jp", KANA],
+];
+
+/** How much of a text beyond ASCII such runs make up, at least. */
+const MIN_SHARE = 0.2;
+
+/** The fallback is Western European, in the form that Windows uses. */
+function oldEncodingOf(start: Uint8Array): string {
+  let best = { encoding: "windows-1252", share: MIN_SHARE };
+  for (const [encoding, letters] of OLD_ENCODINGS) {
+    const text = textIn(start, encoding)?.replace(/\p{ASCII}+/gu, " ") ?? "";
+    const found = text.match(letters)?.join("").length ?? 0;
+    const share = found / text.length;
+    if (share > best.share) best = { encoding, share };
+  }
+  return best.encoding;
+}
+
+/** The text of these first bytes; undefined when they are in another encoding. */
+function textIn(start: Uint8Array, encoding: string): string | undefined {
   try {
-    new TextDecoder("utf-8", { fatal: true }).decode(start, { stream: true });
-    return "utf-8";
+    return new TextDecoder(encoding, { fatal: true }).decode(start, { stream: true });
   } catch {
-    return "windows-1252";
+    return undefined;
   }
 }
 

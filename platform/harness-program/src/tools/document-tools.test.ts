@@ -94,6 +94,18 @@ test("a text of any size and origin is read by its lines", async () => {
   expect(await use("grep", { pattern: "^die kündigung" })).toMatch(/^2 passages/);
 });
 
+test.each([
+  ["Windows-1251", "c4eee3eee2eef020e0f0e5ede4fb", "Договор аренды"],
+  ["KOI8-R", "e4cfc7cfd7cfd220c1d2c5cec4d9", "Договор аренды"],
+  ["IBM866", "84aea3aea2aee020a0e0a5ada4eb", "Договор аренды"],
+  ["Shift_JIS", "8c5f96f18f9182cd82b182b182c982a082e882dc82b7", "契約書はここにあります"],
+  ["EUC-JP", "b7c0ccf3bdf1a4cfa4b3a4b3a4cba4a2a4eaa4dea4b9", "契約書はここにあります"],
+  ["Windows-1252", "6372e9e9652064e96ae020e02063f474e9", "créée déjà à côté"],
+])("a text in %s is read as it was written", async (_, bytes, text) => {
+  const { use } = toolsOn({ "old.txt": Buffer.from(bytes, "hex") });
+  expect(await use("read", { path: "old.txt" })).toContain(`\n1\t${text}`);
+});
+
 test("a search names only the first of many documents that can't be read", async () => {
   const names = Array.from({ length: 300 }, (_, index) => `minutes ${100 + index}.xlsx`);
   const { use } = toolsOn(Object.fromEntries(names.map((name) => [name, "PK"])));
@@ -130,6 +142,15 @@ test("a file is never written over unread", async () => {
   await write();
   await write();
   expect(readFileSync(join(root, "a.md"), "utf8")).toBe("New.");
+});
+
+test("a text that is written anew keeps its line ends and its byte-order mark", async () => {
+  const { root, use } = toolsOn({ "a.csv": "\uFEFFone\r\ntwo\r\n" });
+  await use("read", { path: "a.csv" });
+  for (const content of ["1\n2\n", "1\r\n2\r\n"]) {
+    await use("write", { path: "a.csv", content });
+    expect(readFileSync(join(root, "a.csv"), "utf8")).toBe("\uFEFF1\r\n2\r\n");
+  }
 });
 
 test("an edit changes nothing but its text", async () => {

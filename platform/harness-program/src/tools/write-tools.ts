@@ -51,9 +51,10 @@ export function writeTools(
           `${file.name} holds text that you have not read. Read all of it first, so that nothing is lost, or use edit.`,
         );
       }
+      const written = existing ? inFormOf(existing, content) : content;
       call.beginChange();
-      writeAtRealPath(file.path, content, digest);
-      knownTexts.set(file.path, content);
+      writeAtRealPath(file.path, written, digest);
+      knownTexts.set(file.path, written);
       return `${file.name} is written.`;
     },
   });
@@ -117,13 +118,30 @@ function textOf(bytes: Uint8Array, name: string): string {
  * line ends of the lines that it replaces, or else those that the file mostly has.
  */
 function withLineEndsOf(text: string, old: string, replacement: string) {
-  const withEnds = (part: string, end: string) => part.replace(/\r?\n/g, end);
-  const present = text.match(/\r\n?|\n/g) ?? [];
-  const countOf = (end: string) => present.filter((one) => one === end).length;
-  const ends = ["\n", "\r\n", "\r"].sort((a, b) => countOf(b) - countOf(a));
+  const ends = lineEndsIn(text);
   const end = ends.find((one) => text.includes(withEnds(old, one)));
   return {
     old: end ? withEnds(old, end) : old,
     replacement: withEnds(replacement, end ?? ends[0]!),
   };
+}
+
+/** A new text for a file, with the line ends and the byte-order mark of the old one. */
+function inFormOf(existing: Uint8Array, content: string): string {
+  const old = new TextDecoder("utf-8", { ignoreBOM: true }).decode(existing);
+  const mark = old.startsWith(MARK) && !content.startsWith(MARK) ? MARK : "";
+  return mark + withEnds(content, lineEndsIn(old)[0]!);
+}
+
+const MARK = "\ufeff";
+
+function withEnds(text: string, end: string): string {
+  return text.replace(/\r?\n/g, end);
+}
+
+/** The ways to end a line, the most frequent one of the text first. */
+function lineEndsIn(text: string): string[] {
+  const present = text.match(/\r\n?|\n/g) ?? [];
+  const countOf = (end: string) => present.filter((one) => one === end).length;
+  return ["\n", "\r\n", "\r"].sort((a, b) => countOf(b) - countOf(a));
 }
