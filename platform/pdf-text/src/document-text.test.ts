@@ -1,4 +1,11 @@
-import { PDFDocument, PDFName, PDFNumber, PDFString } from "@cantoo/pdf-lib";
+import {
+  type PDFArray,
+  PDFDocument,
+  PDFName,
+  PDFNumber,
+  type PDFRef,
+  PDFString,
+} from "@cantoo/pdf-lib";
 import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { expect, test } from "vitest";
 import { pageTexts, readPages } from "./document-text.ts";
@@ -21,6 +28,18 @@ test("a loop in the page tree loses only the pages behind it", async () => {
     ["Last page"],
   ]);
   expect(pages.map(({ lacksText }) => lacksText)).toEqual([false, true, false]);
+});
+
+test("a page whose content is damaged loses no other page", async () => {
+  const lines = [paragraph(100, "First page"), paragraph(100, "Last page")];
+  const pdf = await PDFDocument.load(await samplePdf(lines));
+  const content = (pdf.getPage(0).node.Contents() as PDFArray).get(0) as PDFRef;
+  const bytes = Buffer.from(await pdf.save({ useObjectStreams: false }));
+  const start = `${content.objectNumber} 0 obj`;
+  bytes.fill(" ", bytes.indexOf(start), bytes.indexOf(start) + start.length);
+  const pages = await withPdf(bytes, readPages);
+  expect(pages.map(({ blocks }) => blocks.map(({ text }) => text))).toEqual([[], ["Last page"]]);
+  expect(pages.map(({ lacksText }) => lacksText)).toEqual([true, false]);
 });
 
 /** A Type 1 font with the letter "fi" at code 12. Its second half has to be encrypted. */

@@ -30,7 +30,9 @@ async function readEach(document: PDFDocumentProxy, isUnread: Judge): Promise<Pa
   const entries = await readEntries(document, new Set(missing));
   const contents: PageContent[] = [];
   for (const [index, page] of pages.entries()) {
-    contents.push(page ? await readPage(page, entries.get(index) ?? [], isUnread) : MISSING_PAGE);
+    // The content of a damaged page can't be read, though the page is there.
+    const content = page && readPage(page, entries.get(index) ?? [], isUnread).catch(() => null);
+    contents.push((await content) ?? MISSING_PAGE);
   }
   return contents;
 }
