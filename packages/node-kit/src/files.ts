@@ -98,6 +98,11 @@ export function hasCode(error: unknown, ...codes: string[]): boolean {
   return error instanceof Error && "code" in error && codes.some((code) => code === error.code);
 }
 
+/** Whether a file operation failed because the disk, or the person's part of it, is full. */
+export function isDiskFull(error: unknown): boolean {
+  return hasCode(error, "ENOSPC", "EDQUOT");
+}
+
 /** Normalises a name, so that names which some file systems treat as equal compare equal. */
 export function comparableName(name: string): string {
   return name.normalize().toLowerCase();

@@ -14,6 +14,7 @@ import * as word from "@kyr/inkwright-engine/testing/docx-fixture.ts";
 import { longPdf, paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test, vi } from "vitest";
+import { fillDisk } from "../testing/full-disk.ts";
 import { blockId } from "./block-index.ts";
 import type { DocumentReaders, ReaderRequest } from "./document-reader.ts";
 import { DocumentLibrary, documentsAmong, paragraphsOf } from "./library.ts";
@@ -222,6 +223,17 @@ test("a Word file that begins with a thumbnail is indexed for the app, also by t
 
   const { elements } = JSON.parse(await readFile(indexFile, "utf8"));
   expect(elements).toMatchObject([{ text: NOTICE, pointer: expect.any(String) }]);
+});
+
+test("documents are read on a full disk, too", async () => {
+  const pdf = await folderWith("lease.pdf", await samplePdf([paragraph(100, NOTICE)]));
+  const docx = await folderWith("lease.docx", word.docxOf(word.paragraph(NOTICE)));
+  const runtime = stagedRuntime();
+  fillDisk();
+  for (const { path, open, indexFile } of [pdf, docx]) {
+    expect((await open(runtime).read({ path })).passages[0]?.text).toBe(NOTICE);
+    await expect(stat(indexFile)).rejects.toThrow("ENOENT");
+  }
 });
 
 test("a document is read and indexed once the right file replaces a wrongly named one", async () => {

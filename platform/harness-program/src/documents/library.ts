@@ -1,9 +1,9 @@
-import { stat } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import { extensionOf, type Reading, readingOf } from "@kyr/agent-protocol/documents.ts";
 import type { DocumentIndexReport } from "@kyr/agent-protocol/live-document.ts";
 import { DocBundleError } from "@kyr/docbundle/errors.ts";
 import type { RenditionProvider } from "@kyr/docbundle/renditions.ts";
-import { unlessMissing } from "@kyr/node-kit/files.ts";
+import { isDiskFull, unlessMissing } from "@kyr/node-kit/files.ts";
 import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
 import type { BlockIndex } from "./block-index.ts";
 import { blockTarget, linesTarget, shortIds } from "./citation-target.ts";
@@ -226,7 +226,13 @@ export class DocumentLibrary {
   }
 
   async #readPdf(path: string): Promise<ReadDocument> {
-    const rendition = await this.#bundles.readAs(path, ["irlite"], { mayRender: true });
+    const rendition = await this.#bundles
+      .readAs(path, ["irlite"], { mayRender: true })
+      .catch(async (error) => {
+        // On a full disk the index is made each time and not stored.
+        if (!isDiskFull(error)) throw error;
+        return { bytes: await indexPdf(this.#readers, await readFile(path)) };
+      });
     if (!rendition) throw new Error("it is no PDF file, whatever its name says");
     const { elements, ...pages }: BlockIndex = JSON.parse(
       Buffer.from(rendition.bytes).toString("utf8"),
@@ -318,13 +324,16 @@ function blockReader(readers: DocumentReaders): RenditionProvider {
     id: "local",
     version: "6",
     supports: (from, to) => from === "pdf" && to === "irlite",
-    async convert(bytes) {
-      const limitMs = PDF_LIMIT_MS + (bytes.length / 1e6) * PDF_LIMIT_PER_MEGABYTE_MS;
-      const request = { kind: "pdf", bytes, fileName: "document.pdf" } as const;
-      const index = await readers.run(request, { limitMs });
-      return { bytes: index, converter: "local:pdf-blocks" };
-    },
+    convert: async (bytes) => ({
+      bytes: await indexPdf(readers, bytes),
+      converter: "local:pdf-blocks",
+    }),
   };
+}
+
+function indexPdf(readers: DocumentReaders, bytes: Uint8Array): Promise<Uint8Array> {
+  const limitMs = PDF_LIMIT_MS + (bytes.length / 1e6) * PDF_LIMIT_PER_MEGABYTE_MS;
+  return readers.run({ kind: "pdf", bytes, fileName: "document.pdf" }, { limitMs });
 }
 
 async function readText(path: string, size: number): Promise<ReadDocument> {

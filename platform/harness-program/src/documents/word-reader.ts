@@ -5,6 +5,7 @@ import { extensionOf, isZipPackage } from "@kyr/agent-protocol/documents.ts";
 import { DocBundle } from "@kyr/docbundle/doc-bundle.ts";
 import { ValidationError } from "@kyr/docbundle/errors.ts";
 import { detectedFormat, type RenditionProvider } from "@kyr/docbundle/renditions.ts";
+import { isDiskFull } from "@kyr/node-kit/files.ts";
 import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
 import { blockTarget, shortIds } from "./citation-target.ts";
 import type { DocumentReaders } from "./document-reader.ts";
@@ -53,12 +54,18 @@ export class WordReader {
 
   /** Throws an error whose message completes the sentence that says why the file can't be read. */
   async read(path: string): Promise<{ passages: WordPassage[]; remark?: string }> {
-    const readStored = () => this.#bundles.readAs(path, ["irlite"], { mayRender: true });
-    const stored =
-      (await readStored()) ?? ((await this.#bundleByName(path)) && (await readStored()));
+    const stored = await this.#readStored(path).catch((error) => {
+      // On a full disk the index is made each time and not stored.
+      if (!isDiskFull(error)) throw error;
+    });
     const index = stored ? stored.bytes : await this.#index(await readFile(path), basename(path));
     const { elements, hasMarginText }: WordIndex = JSON.parse(new TextDecoder().decode(index));
     return { passages: passagesOf(elements), ...(hasMarginText && { remark: MARGINS_REMARK }) };
+  }
+
+  async #readStored(path: string) {
+    const read = () => this.#bundles.readAs(path, ["irlite"], { mayRender: true });
+    return (await read()) ?? ((await this.#bundleByName(path)) ? read() : null);
   }
 
   /**

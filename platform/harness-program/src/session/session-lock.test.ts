@@ -1,10 +1,10 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { promises, utimesSync, writeFileSync } from "node:fs";
-import { syncBuiltinESMExports } from "node:module";
+import { utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
+import { fillDisk } from "../testing/full-disk.ts";
 import { lockSession, SessionInUseError } from "./session-lock.ts";
 
 const HOLD = `
@@ -53,17 +53,8 @@ test.each([
 
 test("a full disk keeps nobody from opening a job, unless another app has it open", async () => {
   const path = join(temporaryFolder(), "job.jsonl");
-  const { writeFile } = promises;
-  const write = vi
-    .spyOn(promises, "writeFile")
-    .mockImplementation((_, content) => writeFile("/dev/full", content));
-  syncBuiltinESMExports();
-  onTestFinished(() => {
-    write.mockRestore();
-    syncBuiltinESMExports();
-  });
+  fillDisk();
   await (await lockSession(path))();
-  expect(write).toHaveBeenCalled();
   await holdElsewhere(path);
   await expect(lockSession(path)).rejects.toThrow(SessionInUseError);
 });

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { mkdir, readFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { takeFileLock } from "@kyr/node-kit/file-lock.ts";
-import { hasCode, unlessMissing } from "@kyr/node-kit/files.ts";
+import { isDiskFull, unlessMissing } from "@kyr/node-kit/files.ts";
 import { isOlderThanSystemStart, processIdentity } from "@kyr/node-kit/processes.ts";
 
 /** Thrown when another process has the job open, such as that of a second instance of the app. */
@@ -46,7 +46,7 @@ async function takeLock(
     });
   } catch (error) {
     // On a full disk, a job that nobody has open can still be read, or deleted to make room.
-    if (hasCode(error, "ENOSPC", "EDQUOT")) return async () => {};
+    if (isDiskFull(error)) return async () => {};
     throw error;
   }
 }
