@@ -3,7 +3,7 @@ import { extensionOf, type Reading, readingOf } from "@kyr/agent-protocol/docume
 import type { DocumentIndexReport } from "@kyr/agent-protocol/live-document.ts";
 import { DocBundleError } from "@kyr/docbundle/errors.ts";
 import type { RenditionProvider } from "@kyr/docbundle/renditions.ts";
-import { isDiskFull, unlessMissing } from "@kyr/node-kit/files.ts";
+import { isDiskFull } from "@kyr/node-kit/files.ts";
 import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
 import type { BlockIndex } from "./block-index.ts";
 import { blockTarget, linesTarget, shortIds } from "./citation-target.ts";
@@ -15,7 +15,7 @@ import { Preparation } from "./preparation.ts";
 import { seemsIndexed } from "./stored-index.ts";
 import { bytesOf, textOf } from "./text-file.ts";
 import { READER_MODULE } from "./thread-modules.ts";
-import { SlowWorkError, ThreadPool } from "./thread-pool.ts";
+import { readingLimitMs, SlowWorkError, ThreadPool } from "./thread-pool.ts";
 import { WordReader } from "./word-reader.ts";
 
 /** A piece of a document that can be cited. */
@@ -69,9 +69,6 @@ const MAX_PREPARED_FILE_BYTES = 20_000_000;
 const MAX_PREPARED_BYTES = 200_000_000;
 /** Larger text files are data, not something to read or edit. */
 export const MAX_TEXT_BYTES = 5_000_000;
-/** How much processor time reading a PDF may take: far more than any legitimate one needs. */
-const PDF_LIMIT_MS = 30_000;
-const PDF_LIMIT_PER_MEGABYTE_MS = 30_000;
 
 /**
  * The text of documents by passage. A PDF or Word document is read once for all jobs: its blocks
@@ -299,7 +296,10 @@ async function smallOnes(documents: readonly FoundDocument[]): Promise<FoundDocu
   const small: FoundDocument[] = [];
   let total = 0;
   for (const document of documents) {
-    const size = (await unlessMissing(stat(document.file.path)))?.size ?? Number.POSITIVE_INFINITY;
+    const size = await stat(document.file.path).then(
+      (stats) => stats.size,
+      () => Number.POSITIVE_INFINITY,
+    );
     if (size > MAX_PREPARED_FILE_BYTES || total + size > MAX_PREPARED_BYTES) continue;
     total += size;
     small.push(document);
@@ -332,7 +332,7 @@ function blockReader(readers: DocumentReaders): RenditionProvider {
 }
 
 function indexPdf(readers: DocumentReaders, bytes: Uint8Array): Promise<Uint8Array> {
-  const limitMs = PDF_LIMIT_MS + (bytes.length / 1e6) * PDF_LIMIT_PER_MEGABYTE_MS;
+  const limitMs = readingLimitMs(bytes);
   return readers.run({ kind: "pdf", bytes, fileName: "document.pdf" }, { limitMs });
 }
 

@@ -1,12 +1,16 @@
 import { createReadStream } from "node:fs";
+import { stat } from "node:fs/promises";
 
 /** Text documents, which may be of any size and come from any program. */
 
 const PIECE_BYTES = 1024 * 1024;
 
-/** The bytes of a file, piece by piece. */
-export function bytesOf(path: string): AsyncIterable<Uint8Array> {
-  return createReadStream(path, { highWaterMark: PIECE_BYTES });
+/** The bytes that a file has now, piece by piece. One that is being written might never end. */
+export async function* bytesOf(path: string): AsyncGenerator<Uint8Array> {
+  const { size } = await stat(path);
+  // The kernel gives its files no size.
+  const range = size > 0 ? { end: size - 1 } : {};
+  yield* createReadStream(path, { highWaterMark: PIECE_BYTES, ...range });
 }
 
 /**

@@ -17,6 +17,11 @@ const IDLE_MS = 10_000;
  */
 const TIME_LIMIT_MS = 5 * 60_000;
 
+/** The same for merely reading a document of this size. */
+export function readingLimitMs({ length }: Uint8Array): number {
+  return 30_000 * (1 + length / 1e6);
+}
+
 /** Work that takes so many times its limit by the clock is stuck. */
 const PATIENCE = 10;
 

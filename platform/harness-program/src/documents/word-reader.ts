@@ -9,6 +9,7 @@ import { isDiskFull } from "@kyr/node-kit/files.ts";
 import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
 import { blockTarget, shortIds } from "./citation-target.ts";
 import type { DocumentReaders } from "./document-reader.ts";
+import { readingLimitMs } from "./thread-pool.ts";
 import type { WordIndex } from "./word-index.ts";
 
 /** A paragraph or cell of a Word document, on one line. */
@@ -89,7 +90,8 @@ export class WordReader {
   }
 
   #index(bytes: Uint8Array, fileName: string): Promise<Uint8Array> {
-    return this.#readers.run({ kind: "word", bytes, fileName });
+    const limitMs = readingLimitMs(bytes);
+    return this.#readers.run({ kind: "word", bytes, fileName }, { limitMs });
   }
 }
 
