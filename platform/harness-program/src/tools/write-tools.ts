@@ -41,20 +41,20 @@ export function writeTools(
     description: "Writes a whole text file. Use edit to change a part of one.",
     changes: true,
     parameters: obj({ path: str({ minLength: 1 }), content: str() }),
-    async run({ path, content }, call) {
+    async run({ path, content: text }, call) {
       const file = await toChange(path, call);
-      requireSize(Buffer.byteLength(content), `${file.name} would be`);
       const existing = await readIfPresent(file.path);
+      const content = existing ? inFormOf(existing, text) : text;
+      requireSize(Buffer.byteLength(content), `${file.name} would be`);
       const digest = existing && sha256Hex(existing);
       if (existing?.length && !knownTexts.isKnown(file.path, digest!)) {
         throw new Error(
           `${file.name} holds text that you have not read. Read all of it first, so that nothing is lost, or use edit.`,
         );
       }
-      const written = existing ? inFormOf(existing, content) : content;
       call.beginChange();
-      writeAtRealPath(file.path, written, digest);
-      knownTexts.set(file.path, written);
+      writeAtRealPath(file.path, content, digest);
+      knownTexts.set(file.path, content);
       return `${file.name} is written.`;
     },
   });
