@@ -1,5 +1,8 @@
-import { chmod, mkdir, readdir, readFile, stat, writeFile } from "node:fs/promises";
+import { execFile } from "node:child_process";
+import { chmod, chown, mkdir, readdir, readFile, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { promisify } from "node:util";
+import { runWithOrdinaryRights } from "@kyr/test-kit/ordinary-rights.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { atomicWrite } from "./atomic-write.ts";
@@ -38,4 +41,55 @@ test("a failed replacement leaves the old content, and what was written beside i
   expect(await readdir(path)).toEqual(["inner"]);
   const left = (await readdir(folder)).filter((name) => /^taken\.[0-9a-f-]{36}\.tmp$/.test(name));
   expect(left).toHaveLength(1);
+});
+
+/** A group that new files don't get by themselves, where the tests may use one. */
+const otherGroup = process.getuid?.() === 0 ? 4242 : process.getgroups!().at(-1)!;
+
+const REPLACE = `
+  import { readForUpdate } from "@kyr/node-kit/atomic-write.ts";
+  const [path, data] = process.argv.slice(1);
+  const file = await readForUpdate(path);
+  let wasAnnounced = false;
+  const beforeOverwriting = async () => { wasAnnounced = true; };
+  console.log(await file.replace(data, { beforeOverwriting }), wasAnnounced);`;
+
+test.each([
+  ["a folder that is closed to the person", 0o555],
+  ["an open folder, with a group that the person can't give", 0o755],
+])("a document is saved in %s, and stays its group's", async (_, folderMode) => {
+  const folder = temporaryFolder();
+  const path = join(folder, "plan.md");
+  await writeFile(path, "the old text");
+  await chown(path, process.getuid!(), otherGroup);
+  await chmod(path, 0o660);
+  await chmod(folder, folderMode);
+  for (const text of ["new", "and longer than it was before"]) {
+    expect(await runWithOrdinaryRights(REPLACE, path, text)).toBe("true true\n");
+    expect(await readFile(path, "utf8")).toBe(text);
+  }
+  expect(await stat(path)).toMatchObject({ gid: otherGroup, mode: 0o100660 });
+  expect(await readdir(folder)).toEqual(["plan.md"]);
+});
+
+test("a file that is written into gets its old content back when that fails", async () => {
+  const path = join(temporaryFolder(), "plan.md");
+  await writeFile(path, "the old text");
+  // The shell's unit is 512 or 1024 bytes, by its kind.
+  const script = `ulimit -f 8; trap "" XFSZ; exec "$@"`;
+  const run = `import { open } from "node:fs/promises"; import { overwrite } from "@kyr/node-kit/atomic-write.ts";
+    const file = await open(process.argv[1], "r+");
+    await overwrite(file.fd, "x".repeat(100_000), await file.readFile()).catch(({ code }) => console.log(code));`;
+  const args = ["-c", script, "sh", process.execPath, "--input-type=module", "-e", run, path];
+  const { stdout } = await promisify(execFile)("sh", args, { cwd: import.meta.dirname });
+  expect(stdout).toBe("EFBIG\n");
+  expect(await readFile(path, "utf8")).toBe("the old text");
+});
+
+test("a replaced file stays its group's", async () => {
+  const path = join(temporaryFolder(), "plan.md");
+  await writeFile(path, "old");
+  await chown(path, process.getuid!(), otherGroup);
+  await atomicWrite(path, "new");
+  expect((await stat(path)).gid).toBe(otherGroup);
 });

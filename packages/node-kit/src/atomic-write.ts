@@ -1,17 +1,28 @@
 import { randomUUID } from "node:crypto";
-import { renameSync, statSync } from "node:fs";
-import { chmod, open, readFile, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
+import {
+  fchmodSync,
+  fchownSync,
+  fstatSync,
+  fsync,
+  ftruncate,
+  renameSync,
+  type Stats,
+  statSync,
+  write,
+} from "node:fs";
+import { open, readFile, realpath, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { unlessMissing } from "./files.ts";
+import { promisify } from "node:util";
+import { hasCode, unlessMissing } from "./files.ts";
 
 /** The longest file name, in bytes, that file systems accept. */
 const MAX_NAME_BYTES = 255;
 
 /**
  * Replaces the file at `path` whole: a reader sees the old content or the new, never a part. The
- * new file keeps the permissions of the one that it replaces. After a failure the old file is
- * untouched, and what was written so far stays beside it as `<path>.<uuid>.tmp`, or as `<uuid>.tmp`
- * where that name would be too long.
+ * new file keeps the permissions of the one that it replaces, and its group where the system allows
+ * that. After a failure the old file is untouched, and what was written so far stays beside it as
+ * `<path>.<uuid>.tmp`, or as `<uuid>.tmp` where that name would be too long.
  *
  * The content reaches the device first, or a power failure could leave an empty file. `flush: false`
  * saves that time for a file that can be made again.
@@ -21,7 +32,9 @@ export async function atomicWrite(
   data: Uint8Array | string,
   { flush = true }: { flush?: boolean } = {},
 ): Promise<void> {
-  await rename(await writeBeside(path, data, { flush }), path);
+  const temporary = temporaryBeside(path);
+  await writeBeside(path, data, temporary, { flush, needsGroup: false });
+  await rename(temporary, path);
 }
 
 /**
@@ -54,8 +67,16 @@ export interface FileForUpdate {
    * Replaces the file like `atomicWrite`, at its real path when it was reached through a link.
    * Returns false, and writes nothing, when the file was changed or removed since it was read, or
    * when `isWanted` says no at the last moment.
+   *
+   * Where no other file may take its place, or not with its group, the data is written into the file
+   * itself. A power failure can then leave a part, so `beforeOverwriting` may keep a copy first.
    */
-  replace(data: Uint8Array | string, isWanted?: () => boolean): Promise<boolean>;
+  replace(data: Uint8Array | string, options?: ReplaceOptions): Promise<boolean>;
+}
+
+export interface ReplaceOptions {
+  isWanted?(): boolean;
+  beforeOverwriting?(): Promise<void>;
 }
 
 /**
@@ -65,20 +86,85 @@ export interface FileForUpdate {
 export async function readForUpdate(path: string): Promise<FileForUpdate> {
   const real = await realpath(path);
   const stamp = stampOf(real);
+  const bytes = await readFile(real);
   return {
-    bytes: await readFile(real),
-    async replace(data, isWanted = () => true) {
+    bytes,
+    async replace(data, { isWanted = () => true, beforeOverwriting } = {}) {
+      const mayReplace = () => isWanted() && stampOf(real) === stamp;
       const temporary = temporaryBeside(real);
       try {
-        await writeBeside(real, data, { temporary });
-        if (!isWanted() || stampOf(real) !== stamp) return false;
+        await writeBeside(real, data, temporary);
+        if (!mayReplace()) return false;
         renameSync(temporary, real);
         return true;
+      } catch (error) {
+        if (!isIrreplaceable(error)) throw error;
       } finally {
         await rm(temporary, { force: true });
       }
+      await beforeOverwriting?.();
+      const file = await open(real, "r+");
+      try {
+        if (!mayReplace()) return false;
+        await overwrite(file.fd, data, bytes);
+        return true;
+      } finally {
+        await file.close();
+      }
     },
   };
+}
+
+/**
+ * Whether a file can't be replaced by a new one of the same group. Writing into it can be allowed all
+ * the same, as in a shared folder with a fixed set of documents.
+ */
+export function isIrreplaceable(error: unknown): boolean {
+  if (hasCode(error, "EACCES", "EPERM")) return true;
+  return (error as NodeJS.ErrnoException).syscall === "fchown";
+}
+
+/**
+ * Gives a new file, before it has any content, the group and the permissions of the one that it is to
+ * replace. Throws when it can't have that group.
+ */
+export function takeAccessOf(replaced: Stats, descriptor: number): void {
+  const { uid, gid, mode } = fstatSync(descriptor);
+  // The superuser alone can give a file back to its owner.
+  const owner = uid === 0 ? replaced.uid : uid;
+  if (uid !== owner || gid !== replaced.gid) fchownSync(descriptor, owner, replaced.gid);
+  const permissions = replaced.mode & 0o777;
+  // The process's umask may have narrowed them.
+  if ((mode & 0o777) === permissions) return;
+  try {
+    fchmodSync(descriptor, permissions);
+  } catch {
+    // Some network file systems don't support permissions.
+  }
+}
+
+/** Writes into an open file whose content is `previous`, which it gets back when that fails. */
+export async function overwrite(
+  descriptor: number,
+  data: Uint8Array | string,
+  previous: Uint8Array,
+): Promise<void> {
+  try {
+    await setContent(descriptor, Buffer.from(data));
+  } catch (error) {
+    // Its old length was never given up, so a full disk has room for this.
+    await setContent(descriptor, previous);
+    throw error;
+  }
+}
+
+async function setContent(descriptor: number, bytes: Uint8Array): Promise<void> {
+  for (let position = 0; position < bytes.length; ) {
+    const rest = bytes.length - position;
+    position += (await promisify(write)(descriptor, bytes, position, rest, position)).bytesWritten;
+  }
+  await promisify(ftruncate)(descriptor, bytes.length);
+  await promisify(fsync)(descriptor);
 }
 
 function stampOf(path: string): string | undefined {
@@ -89,14 +175,22 @@ function stampOf(path: string): string | undefined {
 async function writeBeside(
   path: string,
   data: Uint8Array | string,
-  { flush = true, temporary = temporaryBeside(path) } = {},
-): Promise<string> {
+  temporary: string,
+  { flush = true, needsGroup = true } = {},
+): Promise<void> {
   const replaced = await unlessMissing(stat(path));
-  const mode = replaced ? replaced.mode & 0o777 : undefined;
-  await writeFile(temporary, data, { mode, flush });
-  // The umask may have cleared some mode bits. `chmod` fails on some network file systems.
-  if (mode !== undefined) await chmod(temporary, mode).catch(() => {});
-  return temporary;
+  const file = await open(temporary, "wx", replaced ? replaced.mode & 0o777 : undefined);
+  try {
+    try {
+      if (replaced) takeAccessOf(replaced, file.fd);
+    } catch (error) {
+      if (needsGroup) throw error;
+    }
+    await file.writeFile(data);
+    if (flush) await file.sync();
+  } finally {
+    await file.close();
+  }
 }
 
 function temporaryBeside(path: string): string {

@@ -84,6 +84,8 @@ interface Commit {
   guard: SaveGuard;
   /** Whether the person has given up what the bytes hold. It is then not written any more. */
   areGivenUp?(): boolean;
+  /** Called before the bytes are written in a way that a power failure can cut short. */
+  beforeOverwriting?(): Promise<void>;
   /** Called with whether the file has the bytes now, before any other work on the document. */
   onEnd?(isWritten: boolean): Promise<void>;
 }
@@ -157,7 +159,8 @@ async function commitSaveUnlocked(
   assertFormatFits(docPath, bytes);
   const version = isPdf(bytes) ? enumeratePdfRevisions(bytes).length : undefined;
   // If another program wrote the file meanwhile, repeat the comparison with its new content.
-  if (!(await file.replace(bytes, () => !areGivenUp())))
+  const { beforeOverwriting } = commit;
+  if (!(await file.replace(bytes, { isWanted: () => !areGivenUp(), beforeOverwriting })))
     return commitSaveUnlocked(host, commit, key, path);
   noteInFile();
   const refresh = await refreshBundle(host, commit.agentId, path);
@@ -348,6 +351,7 @@ async function writeEdits(
       isBehindDisk: live.isBehindDisk,
       guard: { kind: "held", holder: source, base, overwrite },
       areGivenUp: edits.areGivenUp,
+      beforeOverwriting: () => edits.keep(live, base).catch(reportNotKept),
       async onEnd(isWritten) {
         hasEnded = true;
         if (isWritten) edits.noteSaved(live.version);

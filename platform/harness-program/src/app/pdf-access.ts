@@ -111,7 +111,7 @@ async function changeOnDisk<T>(
   const digest = sha256Hex(bytes);
   const { result, edited } = await edit(bytes, signal, work);
   beginChange();
-  writeAtRealPath(file.path, edited, digest);
+  await writeAtRealPath(file.path, edited, digest);
   return { result };
 }
 

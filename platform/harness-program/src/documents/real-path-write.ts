@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
 import {
   closeSync,
-  fchmodSync,
+  constants,
+  fstatSync,
   lstatSync,
   mkdirSync,
   openSync,
@@ -9,29 +10,51 @@ import {
   realpathSync,
   renameSync,
   rmSync,
+  type Stats,
   writeFileSync,
 } from "node:fs";
 import { basename, dirname, sep } from "node:path";
 import { sha256Hex } from "@kyr/docbundle/renditions.ts";
+import { isIrreplaceable, overwrite, takeAccessOf } from "@kyr/node-kit/atomic-write.ts";
 import { hasCode } from "@kyr/node-kit/files.ts";
 
 /**
- * Replaces or creates a file at exactly this real path, with any missing folders. Throws, and writes
- * nothing, unless the file still has the SHA-256 `digest` or, for null, still does not exist.
+ * Replaces or creates a file at exactly this real path, with any missing folders. Rejects, and writes
+ * nothing, unless the file still has the SHA-256 `digest` or, for null, still does not exist. A file
+ * that no other may replace is written into.
  *
  * A folder on the way can be swapped for a link after the path was checked. Node has no `openat`, so
- * the working directory holds the verified folder and the file is named relative to it. All of it is
- * synchronous, so that no other code of the process sees that directory.
+ * the working directory holds the verified folder and the file is named relative to it. All that is
+ * done there is synchronous, so that no other code of the process sees that directory.
  */
-export function writeAtRealPath(
+export async function writeAtRealPath(
   path: string,
   data: Uint8Array | string,
   digest: string | null,
-): void {
+): Promise<void> {
+  const name = basename(path);
+  try {
+    inFolder(dirname(path), () => replace(name, data, digest));
+  } catch (error) {
+    if (digest === null || !isIrreplaceable(error)) throw error;
+    const descriptor = inFolder(dirname(path), () =>
+      openSync(name, constants.O_RDWR | constants.O_NOFOLLOW),
+    );
+    try {
+      const previous = fstatSync(descriptor).isFile() && readFileSync(descriptor);
+      if (!previous || sha256Hex(previous) !== digest) throw changedJustNow(name);
+      await overwrite(descriptor, data, previous);
+    } finally {
+      closeSync(descriptor);
+    }
+  }
+}
+
+function inFolder<T>(folder: string, work: () => T): T {
   const previous = realpathOfWorkingDirectory() ?? sep;
   try {
-    enter(dirname(path));
-    replace(basename(path), data, digest);
+    enter(folder);
+    return work();
   } finally {
     try {
       process.chdir(previous);
@@ -67,27 +90,24 @@ function enter(folder: string): void {
 function replace(name: string, data: Uint8Array | string, digest: string | null): void {
   const temporary = `.${randomUUID()}.tmp`;
   try {
-    writeNew(temporary, data, lstatSync(name, { throwIfNoEntry: false })?.mode);
+    writeNew(temporary, data, lstatSync(name, { throwIfNoEntry: false }));
     // The editor's autosave, or another program, may write the file at any moment.
-    if (!hasDigest(name, digest)) {
-      throw new Error(`${name} was changed just now, so nothing was written. Read it again.`);
-    }
+    if (!hasDigest(name, digest)) throw changedJustNow(name);
     renameSync(temporary, name);
   } finally {
     rmSync(temporary, { force: true });
   }
 }
 
-function writeNew(name: string, data: Uint8Array | string, mode: number | undefined): void {
-  const permissions = mode === undefined ? undefined : mode & 0o777;
-  const descriptor = openSync(name, "wx", permissions);
+function changedJustNow(name: string): Error {
+  return new Error(`${name} was changed just now, so nothing was written. Read it again.`);
+}
+
+function writeNew(name: string, data: Uint8Array | string, replaced: Stats | undefined): void {
+  const descriptor = openSync(name, "wx", replaced && replaced.mode & 0o777);
   try {
+    if (replaced) takeAccessOf(replaced, descriptor);
     writeFileSync(descriptor, data, { flush: true });
-    // The process's umask may have narrowed the permissions.
-    if (permissions !== undefined) fchmodSync(descriptor, permissions);
-  } catch (error) {
-    // Some network file systems don't support permissions.
-    if ((error as NodeJS.ErrnoException).syscall !== "fchmod") throw error;
   } finally {
     closeSync(descriptor);
   }

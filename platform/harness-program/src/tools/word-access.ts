@@ -154,7 +154,7 @@ export class WordAccess {
       return `${file.name} is unchanged.`;
     } else {
       beginChange();
-      writeAtRealPath(file.path, changed.bytes, changed.digest);
+      await writeAtRealPath(file.path, changed.bytes, changed.digest);
     }
     // Indexed anew, so that the changed blocks can be cited.
     await library.read(file).catch((error) => {

@@ -53,7 +53,7 @@ export function writeTools(
         );
       }
       call.beginChange();
-      writeAtRealPath(file.path, content, digest);
+      await writeAtRealPath(file.path, content, digest);
       knownTexts.set(file.path, content);
       return `${file.name} is written.`;
     },
@@ -90,7 +90,7 @@ export function writeTools(
       const changed = pieces.join(replacement);
       const digest = sha256Hex(bytes);
       call.beginChange();
-      writeAtRealPath(file.path, changed, digest);
+      await writeAtRealPath(file.path, changed, digest);
       if (knownTexts.isKnown(file.path, digest)) knownTexts.set(file.path, changed);
       return `${file.name} is changed${count > 1 ? ` in ${count} places` : ""}.`;
     },
