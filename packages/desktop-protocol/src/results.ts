@@ -50,6 +50,8 @@ export type FileExistence =
   | {
       exists: true;
       kind: "file" | "dir";
+      /** Its path as the disk spells it, where that differs from the path that was asked for. */
+      path?: string;
       /** Outside the job's workspace. */
       readOnly?: true;
     };

@@ -26,6 +26,14 @@ test("a document outside the workspace is read, but never written", async () => 
   );
 });
 
+test("a document is found as people type its name, and opened as the disk spells it", async () => {
+  const path = "Übersicht.md".normalize("NFD");
+  const { api } = await startTestHost({ [path]: "text" });
+  const found = { exists: true, kind: "file" };
+  expect(await api.fsExists(JOB, "Übersicht.md")).toEqual({ ...found, path });
+  expect(await api.fsExists(JOB, path)).toEqual(found);
+});
+
 test("an opened document is followed on disk", async () => {
   const { api, path } = await startTestHost({ "a.md": "text" });
   const observe = () => api.observeOpenDocument(JOB, "a.md");

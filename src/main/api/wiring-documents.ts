@@ -1,6 +1,7 @@
 import { revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import type {
+  FileExistence,
   OpenDocumentObservation,
   OpenDocumentState,
   SaveOutcome,
@@ -14,6 +15,7 @@ import type { BaseRevision } from "../live-documents/disk-revisions.ts";
 import type { LiveSaveOutcome, SaveOptions } from "../live-documents/live-document-save.ts";
 import type { DocumentSource } from "../live-documents/page-document-source.ts";
 import type { NativeDialogs } from "../window/native-dialogs.ts";
+import { spelledAsOnDisk } from "../workspaces/external-links.ts";
 import {
   createDocumentOpener,
   createDocumentReader,
@@ -100,10 +102,14 @@ export function createDocumentMethods(
 
     async fsExists(agentId, subpath) {
       const root = rootOf(agentId);
-      const outside = await unlessMissing(context.outsidePath(root, subpath));
+      const path = await spelledAsOnDisk(root, subpath);
+      const outside = await unlessMissing(context.outsidePath(root, path));
       if (outside === null) return { exists: false };
-      if (outside === undefined) return fsBroker.exists(root, subpath);
-      return { exists: true, kind: "file", readOnly: true };
+      const found: FileExistence =
+        outside === undefined
+          ? await fsBroker.exists(root, path)
+          : { exists: true, kind: "file", readOnly: true };
+      return found.exists && path !== subpath ? { ...found, path } : found;
     },
 
     // In a busy folder, looks at a large document would otherwise queue up before its saves.

@@ -31,6 +31,7 @@ beforeAll(() => {
     "data.bin",
     "run.sh",
     "keys/id.txt",
+    "task/Übersicht.md".normalize("NFD"),
   ];
   for (const file of files) writeFileSync(at(file), file);
   symlinkSync(at("task"), at("way-to-task"));
@@ -67,6 +68,8 @@ test.each([
   [at("way-to-task/a.pdf"), "a.pdf", false],
   [at("b.pdf"), at("b.pdf"), true],
   ["../b.pdf", "../b.pdf", true],
+  ["Übersicht.md", "Übersicht.md".normalize("NFD"), false],
+  [at("task/Übersicht.md"), "Übersicht.md".normalize("NFD"), false],
 ])("opens %s as %s", async (requested, docPath, readOnly) => {
   const root = at("way-to-task");
   expect(await documentOpenPath(workspace, outside, root, requested)).toEqual({

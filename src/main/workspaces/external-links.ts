@@ -11,6 +11,7 @@ import {
 import { isOutsideWorkspace, markOutsideWorkspace } from "@kyr/desktop-protocol/ipc-errors.ts";
 import { isDeniedRead } from "@kyr/harness/sandbox/manifest.ts";
 import { unlessMissing } from "@kyr/node-kit/files.ts";
+import { pathOnDisk } from "@kyr/node-kit/path-on-disk.ts";
 import type { SystemPrograms } from "@kyr/shell/system.ts";
 
 /**
@@ -89,17 +90,24 @@ export async function documentOpenPath(
   workspaceRoot: string,
   requested: string,
 ): Promise<{ docPath: string; readOnly: boolean }> {
-  if (await outsideDocumentPath(workspace, outside, workspaceRoot, requested)) {
-    return { docPath: requested, readOnly: true };
+  const path = await spelledAsOnDisk(workspaceRoot, requested);
+  if (await outsideDocumentPath(workspace, outside, workspaceRoot, path)) {
+    return { docPath: path, readOnly: true };
   }
-  const isFile = await unlessMissing(
-    workspace.resolve(workspaceRoot, requested).then(isRegularFile),
-  );
+  const isFile = await unlessMissing(workspace.resolve(workspaceRoot, path).then(isRegularFile));
   if (isFile === null) throw new Error(`There is no file at ${requested}.`);
   if (!isFile) throw new Error(`${requested} is not a file.`);
   const roots = [resolve(workspaceRoot), await realpath(workspaceRoot)];
-  const docPath = roots.map((root) => pathBelow(root, requested)).find(Boolean) ?? requested;
+  const docPath = roots.map((root) => pathBelow(root, path)).find(Boolean) ?? path;
   return { docPath, readOnly: false };
+}
+
+/** A document's path in the spelling of the disk, relative to the workspace if it was so. */
+export async function spelledAsOnDisk(workspaceRoot: string, docPath: string): Promise<string> {
+  const path = resolve(workspaceRoot, docPath);
+  const onDisk = await pathOnDisk(path);
+  if (onDisk === path) return docPath;
+  return isAbsolute(docPath) ? onDisk : relative(workspaceRoot, onDisk);
 }
 
 /** An absolute path relative to the folder that it lies below. */
@@ -130,7 +138,7 @@ export function createExternalLinkOpener(shell: ExternalOpener): (target: string
   return async (target) => {
     const path = localFilePath(target);
     if (path === undefined) await shell.openExternal(externalUrl(target));
-    else await openLocalFile(shell, path);
+    else await openLocalFile(shell, await pathOnDisk(path));
   };
 }
 

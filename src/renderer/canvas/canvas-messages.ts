@@ -131,11 +131,12 @@ async function followLink(agentId: string, page: CanvasPage, href: string): Prom
   // The first link that opens takes the page off the screen, so a burst of them opens one tab.
   const isOnTop = () => topPageId.get() === page.pageId;
   try {
-    const path = resolveCanvasOpenDocument(href).document.documentId;
+    const linked = resolveCanvasOpenDocument(href).document.documentId;
     panelError.set(undefined);
-    const file = await desktop().fsExists(agentId, path);
+    const file = await desktop().fsExists(agentId, linked);
     const readOnly = file.exists && file.readOnly;
     if (!isOnTop()) return;
+    const path = (file.exists && file.path) || linked;
     openDocument(agentId, path, classifyDocument(path), { readOnly, isWanted: isOnTop });
   } catch (error) {
     // The message quotes the link, which may be of any length.

@@ -80,6 +80,12 @@ test("a citation of the document on a folded canvas unfolds it", async () => {
   expect(desktop.showViewerCitation).toHaveBeenCalledWith(PAGE);
 });
 
+test("a cited document opens by the name that the disk has for it", async () => {
+  const desktop = inJob({ fsExists: () => ({ ...FILE, path: "disk.pdf" }) });
+  await handleCitationClick(PAGE, "cited.pdf");
+  expect(desktop.notifyCanvasOpened.mock.lastCall?.[1]).toBe("disk.pdf");
+});
+
 test.each<[string, () => unknown, string[]]>([
   ["a newer click", () => handleCitationClick(PAGE, "new.pdf"), ["new.pdf"]],
   ["another job", () => selectedAgentId.set("b"), []],

@@ -63,7 +63,7 @@ interface NavigationOptions {
 /** Shows a cited place of the selected job: a folder on the desk, a document on the canvas. */
 export async function handleCitationClick(
   target: CitationPassage,
-  docPath: string,
+  citedPath: string,
   { unprompted = false, isWanted }: NavigationOptions = {},
 ): Promise<void> {
   const agentId = selectedAgentId.get();
@@ -72,8 +72,9 @@ export async function handleCitationClick(
   const isCurrent = () =>
     number === latestNavigation && selectedAgentId.get() === agentId && isWanted?.() !== false;
 
-  const file = await desktop().fsExists(agentId, docPath).catch(reportAs("fsExists"));
+  const file = await desktop().fsExists(agentId, citedPath).catch(reportAs("fsExists"));
   if (!file || !isCurrent()) return;
+  const docPath = (file.exists && file.path) || citedPath;
   if (file.exists && file.kind === "dir") return revealDirectory(agentId, docPath);
 
   activateCitation(target, agentId, docPath);

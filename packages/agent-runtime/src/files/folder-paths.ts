@@ -2,11 +2,12 @@ import { lstat, realpath } from "node:fs/promises";
 import { resolve } from "node:path";
 import { markOutsideWorkspace } from "@kyr/desktop-protocol/ipc-errors.ts";
 import { isInside, unlessCode } from "@kyr/node-kit/files.ts";
+import { pathOnDisk } from "@kyr/node-kit/path-on-disk.ts";
 import { createWorkdir } from "@kyr/runtime-contract/workdir.ts";
 
 /**
  * Resolves paths below a folder that a job may access. Each is checked twice, as written and with
- * its links resolved, and is returned as written.
+ * its links resolved. It is returned with its links, in the spelling of the disk.
  */
 
 /** The path of something that exists. */
@@ -25,7 +26,7 @@ export async function resolveUnderRootAllowingMissing(
   const isThere = (await unlessCode(lstat(path), "ENOENT")) !== null;
   const real = isThere
     ? await unlessCode(realpath(path), "ENOENT")
-    : await createWorkdir(root).resolveForWrite(subpath);
+    : await createWorkdir(root).resolveForWrite(path);
   if (real === null) {
     throw escapesByLink(`${subpath} (dangling — its target cannot be resolved)`);
   }
@@ -34,7 +35,7 @@ export async function resolveUnderRootAllowingMissing(
 }
 
 /**
- * Resolves a subpath without following links. An absolute one may also start with the root's real
+ * Resolves a subpath without resolving its links. An absolute one may also start with the root's real
  * path.
  */
 async function resolveAsWritten(root: string, subpath: string) {
@@ -44,7 +45,7 @@ async function resolveAsWritten(root: string, subpath: string) {
   if (!isInside(path, folder) && !isInside(path, realRoot)) {
     throw markOutsideWorkspace(new Error(`path escapes agent root: ${subpath}`));
   }
-  return { path, realRoot };
+  return { path: await pathOnDisk(path), realRoot };
 }
 
 function escapesByLink(subpath: string): Error {

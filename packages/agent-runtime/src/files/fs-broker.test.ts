@@ -7,6 +7,9 @@ import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { FsBroker } from "./fs-broker.ts";
 import { WATCH_DEBOUNCE_MS } from "./fs-watch.ts";
 
+const TYPED = "Übersicht.md";
+const FROM_MAC = TYPED.normalize("NFD");
+
 /**
  * A disk with a workspace (also reached by a link), a job's folder of links with its scratch
  * folder, and unrelated files.
@@ -20,6 +23,7 @@ function disk() {
   for (const file of ["work/report.pdf", "work/sub/notes.md", "outside/secret.txt"]) {
     writeFileSync(at(file), file);
   }
+  writeFileSync(at(`work/${FROM_MAC}`), "");
   const links = {
     "work-link": "work",
     "work/out": "outside",
@@ -28,6 +32,7 @@ function disk() {
     "work/loop": "work/loop",
     "work/inner": "work/sub",
     "added/job/report.pdf": "work/report.pdf",
+    [`added/job/${FROM_MAC}`]: `work/${FROM_MAC}`,
     "added/job/gone.pdf": "outside/gone.pdf",
     "added/job/folder": "work/sub",
   };
@@ -68,6 +73,7 @@ describe("in a folder", () => {
     ["resolve", "work", "inner/notes.md", "work/inner/notes.md"],
     ["resolve", "work-link", "/work/report.pdf", "work/report.pdf"],
     ["resolve", "work-link", "report.pdf", "work-link/report.pdf"],
+    ["resolve", "work", TYPED, `work/${FROM_MAC}`],
     ["resolve", "work", "missing.pdf", "not-found: ENOENT"],
     ["resolve", "work", "REPORT.PDF", "not-found: ENOENT"],
     ["resolve", "work", "dangling", "not-found: ENOENT"],
@@ -80,6 +86,7 @@ describe("in a folder", () => {
 
     ["resolveForWrite", "work", "a/b/new.md", "work/a/b/new.md"],
     ["resolveForWrite", "work", "report.pdf", "work/report.pdf"],
+    ["resolveForWrite", "work", TYPED, `work/${FROM_MAC}`],
     ["resolveForWrite", "work", "../work2/new.md", `${ESCAPES}: ../work2/new.md`],
     ["resolveForWrite", "work", "out/deep/er/new.md", `${ESCAPES} via symlink: out/deep/er/new.md`],
     [
@@ -110,6 +117,7 @@ describe("in a folder of links", () => {
     ["resolve", "/added/job/report.pdf", "work/report.pdf"],
     ["resolve", "/work/report.pdf", "work/report.pdf"],
     ["resolve", "/work-link/report.pdf", "work/report.pdf"],
+    ["resolve", TYPED, `work/${FROM_MAC}`],
     ["resolve", "notes.md", "not-found: no such document: /added/job/notes.md"],
     ["resolve", "sub/report.pdf", `${NO_DOCUMENT} "sub/report.pdf"`],
     ["resolve", ".", `${NO_DOCUMENT} "."`],

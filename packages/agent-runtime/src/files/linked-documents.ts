@@ -3,6 +3,7 @@ import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import { markOutsideWorkspace } from "@kyr/desktop-protocol/ipc-errors.ts";
 import { isDocumentEntry } from "@kyr/harness/added-files.ts";
 import { unlessCode, unlessMissing } from "@kyr/node-kit/files.ts";
+import { pathOnDisk } from "@kyr/node-kit/path-on-disk.ts";
 
 /**
  * Paths in a folder that holds nothing but links to hand-picked documents. A document can be named
@@ -60,9 +61,9 @@ async function linkNamedBy(folder: string, subpath: string): Promise<string | un
   const path = resolve(folder, subpath);
   const parent = dirname(path);
   if (path !== folder && (parent === folder || parent === realFolder)) {
-    return join(folder, basename(path));
+    return pathOnDisk(join(folder, basename(path)));
   }
-  return isAbsolute(subpath) ? linkToDocument(folder, path) : undefined;
+  return isAbsolute(subpath) ? linkToDocument(folder, await pathOnDisk(path)) : undefined;
 }
 
 /**
