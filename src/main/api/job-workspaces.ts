@@ -2,9 +2,11 @@ import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
+import type { WatchEvent } from "@kyr/agent-runtime/files/fs-watch.ts";
 import type { AgentManager } from "@kyr/agent-runtime/tasks/agent-manager.ts";
 import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
+import { hasCode } from "@kyr/node-kit/files.ts";
 import type { HarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import {
   createFilesModeWorkspace,
@@ -51,17 +53,33 @@ export function createJobWorkspaces(services: JobWorkspaceServices, context: Wir
     return scratch;
   }
 
-  /** Broadcasts every change in the job's folders, and every failure of their watchers. */
+  /**
+   * Broadcasts every change in the job's folders, and every failure of their watchers. When all
+   * programs together have used up the system's watches, the job goes on without: its documents are
+   * compared with the disk before they are saved in any case.
+   */
   async function watch(agentId: string, root: string, scratch: string | undefined) {
-    const reportChange = () => broadcast({ type: "fs-changed", agentId, root });
-    const stops = [fsBroker.watch(root, reportChange)];
+    const report = (event: WatchEvent) => {
+      if (event.type === "error") console.warn(`[main] changes in ${event.root} go unseen`, event);
+      broadcast({ type: "fs-changed", agentId, root });
+    };
+    const start = (folder: string) => {
+      try {
+        stops.push(fsBroker.watch(folder, report));
+      } catch (error) {
+        if (!hasCode(error, "ENOSPC", "EMFILE")) throw error;
+        console.warn(`[main] changes in ${folder} go unseen`, error);
+      }
+    };
+    const stops: (() => void)[] = [];
     const stopAll = () => {
       for (const stop of stops) stop();
     };
     try {
+      start(root);
       if (scratch !== undefined) {
         await mkdir(scratch, { recursive: true });
-        stops.push(fsBroker.watch(scratch, reportChange));
+        start(scratch);
       }
     } catch (error) {
       stopAll();

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, statSync, writeFileSync } from "nod
 import { join, resolve } from "node:path";
 import { textOfChatMessage } from "@kyr/agent-protocol/projection.ts";
 import { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
+import type { WatchOptions } from "@kyr/agent-runtime/files/fs-watch.ts";
 import { startManager } from "@kyr/agent-runtime/testing/start-manager.ts";
 import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
 import { isOutsideWorkspace } from "@kyr/desktop-protocol/ipc-errors.ts";
@@ -20,7 +21,7 @@ import { createJobMethods } from "./wiring-jobs.ts";
 import { createWordMethods } from "./wiring-words.ts";
 
 /** The methods over real folders and processes, for a person who is signed in. */
-function setUp(workerOptions: { bin?: string } = {}) {
+function setUp(workerOptions: { bin?: string } = {}, watches: WatchOptions = {}) {
   const home = temporaryFolder();
   const harnessPaths = resolveHarnessPaths({ VELTRANE_HARNESS_HOME: join(home, "harness") });
   const secrets = join(home, "secrets");
@@ -33,7 +34,11 @@ function setUp(workerOptions: { bin?: string } = {}) {
     agentManager,
     wordKeeper: new WordKeeper(join(harnessPaths.state.sessionsDir, "drafts"), () => {}),
     workspaceScratchByRoot,
-    fsBroker: new FsBroker({ isLinkedRoot: () => false, scratchFor: () => undefined }),
+    fsBroker: new FsBroker({
+      isLinkedRoot: () => false,
+      scratchFor: () => undefined,
+      ...watches,
+    }),
     auth: { assertSignedIn: async () => {} },
     modelAuth: { assertAvailable: async () => {}, authFile: () => harnessPaths.config.authFile },
     outsideDocuments: createOutsideDocuments(() => [secrets]),
@@ -184,6 +189,18 @@ test("a task whose folders can't be followed is closed again", async () => {
   await expect(api.createAgent({ title: "New" })).rejects.toThrow("scratch");
   expect((await api.listAgents()).filter(({ status }) => status === "running")).toEqual([]);
   expect(readdirSync(api.state.jobWorkspacesDir)).toEqual([]);
+});
+
+test("a task works without being followed when the system's watches are used up", async () => {
+  const watchImpl = () => {
+    const message = "ENOSPC: System limit for number of file watchers reached";
+    throw Object.assign(new Error(message), { code: "ENOSPC" });
+  };
+  const api = setUp({}, { watchImpl });
+  const { id } = await api.createAgent({ title: "New" });
+  await api.sendPrompt(id, "say hello");
+  await eventually(async () => expect(await lastAnswer(api, id)).toBe("hello"));
+  await api.deleteJob(id);
 });
 
 test("a task can't be started in the folder of another one, nor where secrets lie", async () => {

@@ -4,8 +4,8 @@ import { serializeIpcError } from "@kyr/desktop-protocol/ipc-errors.ts";
 import { isFilesModeWorkdir } from "@kyr/harness/added-files.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
+import { WATCH_DEBOUNCE_MS } from "./change-burst.ts";
 import { FsBroker } from "./fs-broker.ts";
-import { WATCH_DEBOUNCE_MS } from "./fs-watch.ts";
 
 const TYPED = "Übersicht.md";
 const FROM_MAC = TYPED.normalize("NFD");

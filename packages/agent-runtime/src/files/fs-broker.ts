@@ -2,13 +2,9 @@ import { readFile, stat } from "node:fs/promises";
 import { isAbsolute, resolve } from "node:path";
 import type { FileExistence } from "@kyr/desktop-protocol/results.ts";
 import { isInside, realpathIfPresent, unlessCode } from "@kyr/node-kit/files.ts";
+import { ChangeBurst } from "./change-burst.ts";
 import { resolveUnderRoot, resolveUnderRootAllowingMissing } from "./folder-paths.ts";
-import {
-  SharedWatches,
-  WATCH_DEBOUNCE_MS,
-  type WatchListener,
-  type WatchOptions,
-} from "./fs-watch.ts";
+import { SharedWatches, type WatchListener, type WatchOptions } from "./fs-watch.ts";
 import {
   resolveLinkedDocument,
   resolveLinkedEntry,
@@ -89,17 +85,16 @@ export class FsBroker {
    */
   watch(root: string, callback: WatchListener): () => void {
     if (!this.#options.isLinkedRoot(root)) return this.#watches.watch(root, callback);
-    let timer: NodeJS.Timeout | undefined;
-    const linked = new LinkedWatches(root, () => {
-      clearTimeout(timer);
-      timer = setTimeout(() => callback({ type: "changed", root }), WATCH_DEBOUNCE_MS);
-    });
+    const burst = new ChangeBurst(() => callback({ type: "changed", root }));
+    let linked: LinkedWatches | undefined;
     const stop = this.#watches.watch(root, (event) => {
-      linked.renew();
+      linked?.renew();
       callback(event);
     });
+    // Only now, because a watch that can't start has nobody to end these.
+    linked = new LinkedWatches(root, () => burst.add());
     return () => {
-      clearTimeout(timer);
+      burst.drop();
       linked.close();
       stop();
     };

@@ -13,8 +13,9 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { describe, expect, onTestFinished, type TestContext, test, vi } from "vitest";
+import { WATCH_DEBOUNCE_MS, WATCH_LIMIT_MS } from "./change-burst.ts";
 import type { WatchDirectory } from "./directory-watches.ts";
-import { SharedWatches, WATCH_DEBOUNCE_MS, type WatchEvent, watchFolder } from "./fs-watch.ts";
+import { SharedWatches, type WatchEvent, watchFolder } from "./fs-watch.ts";
 
 /**
  * Waits longer than a change takes to be reported. It waits in steps, because after a stall of the
@@ -151,6 +152,13 @@ test("reports a burst of changes when it has ended", () => {
   expect(notify).not.toHaveBeenCalled();
   vi.advanceTimersByTime(1);
   expect(notify).toHaveBeenCalledOnce();
+
+  // A log that is written all the time.
+  for (let passed = 0; passed < 2 * WATCH_LIMIT_MS; passed += 100) {
+    change("change", "app.log");
+    vi.advanceTimersByTime(100);
+  }
+  expect(notify).toHaveBeenCalledTimes(3);
 });
 
 /** The system's watcher, and the number of those that are open. */
@@ -182,6 +190,20 @@ test("opens and closes the watchers of a large tree in batches, and reports when
   expect(count).toEqual({ opened: 57, open: 57 });
   stop();
   await eventually(() => expect(count.open).toBe(0));
+});
+
+test("the first listener is told of what can't be watched from the start", () => {
+  const root = temporaryFolder();
+  mkdirSync(join(root, "below"));
+  const full = Object.assign(new Error("too many watchers"), { code: "ENOSPC" });
+  const watchImpl: WatchDirectory = (directory, ...rest) => {
+    if (directory.endsWith("below")) throw full;
+    return watch(directory, ...rest);
+  };
+  const notify = vi.fn();
+  const watches = new SharedWatches({ watchImpl, nativeRecursiveWatch: false });
+  onTestFinished(watches.watch(root, notify));
+  expect(notify).toHaveBeenCalledExactlyOnceWith({ type: "error", root, error: full });
 });
 
 test("a folder has one watch for all its listeners, and a new one when it was replaced", async () => {

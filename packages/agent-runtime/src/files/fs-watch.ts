@@ -1,14 +1,12 @@
 import { watch } from "node:fs";
 import { resolve } from "node:path";
+import { ChangeBurst } from "./change-burst.ts";
 import {
   DirectoryWatches,
   directoryIdentity,
   type WatchDirectory,
   type Watching,
 } from "./directory-watches.ts";
-
-/** A burst of changes is reported once, this long after the last of them. */
-export const WATCH_DEBOUNCE_MS = 150;
 
 /** A change somewhere in a watched folder, or the reason why it can't be watched. */
 export type WatchEvent =
@@ -37,14 +35,12 @@ export function watchFolder(
 ): () => void {
   const root = resolve(folder);
   const stop = new AbortController();
-  let timer: NodeJS.Timeout | undefined;
+  const burst = new ChangeBurst(() => notify({ type: "changed", root }));
   const watching: Watching = {
     watchImpl,
     stopped: stop.signal,
     onChange() {
-      clearTimeout(timer);
-      if (stop.signal.aborted) return;
-      timer = setTimeout(() => notify({ type: "changed", root }), WATCH_DEBOUNCE_MS);
+      if (!stop.signal.aborted) burst.add();
     },
     onError(thrown) {
       if (stop.signal.aborted) return;
@@ -55,7 +51,7 @@ export function watchFolder(
   const close = nativeRecursiveWatch ? watchWhole(root, watching) : watchEach(root, watching);
   return () => {
     stop.abort();
-    clearTimeout(timer);
+    burst.drop();
     close();
   };
 }
@@ -85,9 +81,9 @@ export class SharedWatches {
     const root = resolve(folder);
     // A folder that has taken the place of a watched one is another.
     const key = `${directoryIdentity(root)} ${root}`;
-    const watch = this.#watches.get(key) ?? this.#start(key, root);
     // Each call is a listener of its own, even with a function that listens already.
     const listener: WatchListener = (event) => notify(event);
+    const watch = this.#watches.get(key) ?? this.#start(key, root, listener);
     watch.listeners.add(listener);
     return () => {
       if (!watch.listeners.delete(listener) || watch.listeners.size > 0) return;
@@ -96,8 +92,9 @@ export class SharedWatches {
     };
   }
 
-  #start(key: string, root: string) {
-    const listeners = new Set<WatchListener>();
+  /** The first listener also gets the errors of the start. */
+  #start(key: string, root: string, first: WatchListener) {
+    const listeners = new Set([first]);
     const notifyAll: WatchListener = (event) => {
       for (const notify of listeners) notify(event);
     };
