@@ -1,4 +1,4 @@
-import { mkdir, rm, writeFile } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
@@ -7,6 +7,7 @@ import type { AgentManager } from "@kyr/agent-runtime/tasks/agent-manager.ts";
 import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 import { hasCode } from "@kyr/node-kit/files.ts";
+import { removeTree } from "@kyr/node-kit/remove-tree.ts";
 import type { HarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import {
   createFilesModeWorkspace,
@@ -107,7 +108,7 @@ export function createJobWorkspaces(services: JobWorkspaceServices, context: Wir
       });
       if (scratch !== undefined) {
         workspaceScratchByRoot.delete(resolve(root));
-        if (newJob) await rm(scratch, { recursive: true, force: true });
+        if (newJob) await removeTree(scratch);
       }
       throw error;
     }
@@ -142,7 +143,7 @@ export function createJobWorkspaces(services: JobWorkspaceServices, context: Wir
       // A second deletion of the job may have been faster.
       if (isOwn(root)) await remove(root);
     }
-    await rm(join(scratchDir, agentId), { recursive: true, force: true });
+    await removeTree(join(scratchDir, agentId));
   }
 
   return { registerRoot, attachWorkspaceWatch, unwatch, rootOf, release, startInOwn };

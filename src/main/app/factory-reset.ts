@@ -1,6 +1,7 @@
-import { lstat, rm } from "node:fs/promises";
+import { lstat } from "node:fs/promises";
 import type { Environment } from "@kyr/node-kit/environment.ts";
 import { unlessMissing } from "@kyr/node-kit/files.ts";
+import { removeTree } from "@kyr/node-kit/remove-tree.ts";
 import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 
 /** A location that a reset deletes. Its label is shown in the confirmation. */
@@ -57,7 +58,7 @@ export function createFactoryResetService(deps: FactoryResetDeps): FactoryResetS
     for (const { path } of targets()) {
       // Neither call follows a link, so a link goes and what it points to stays.
       const isPresent = (await unlessMissing(lstat(path))) !== null;
-      if (isPresent) await rm(path, { recursive: true, force: true });
+      if (isPresent) await removeTree(path);
       (isPresent ? removed : absent).push(path);
     }
     return { removed, absent };

@@ -2,6 +2,7 @@ import { lstatSync } from "node:fs";
 import { mkdir, mkdtemp, realpath, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { realpathDeepest, realpathIfPresent } from "@kyr/node-kit/files.ts";
+import { removeTree } from "@kyr/node-kit/remove-tree.ts";
 
 /**
  * Folders for jobs that are started without one. Each is a direct child of one parent folder, with
@@ -61,7 +62,7 @@ export async function removeManagedWorkspace(root: string, parent: string): Prom
     );
   }
   const marker = ownerMarker(root, await realpath(parent));
-  await rm(root, { recursive: true, force: true });
+  await removeTree(root);
   // Last, so that a removal that was cut short can be done again.
   await rm(marker, { force: true });
 }
