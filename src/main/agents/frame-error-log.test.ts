@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test, vi } from "vitest";
@@ -14,6 +14,18 @@ test("rejected lines are recorded, long ones cut", () => {
     { at: expect.any(String), agentId: "job", error: "bad", line: "x".repeat(16_000) },
     expect.objectContaining({ line: `${"x".repeat(16_000)}…[truncated 1 chars]` }),
   ]);
+});
+
+test("whatever processes print, the record stays small", () => {
+  const home = temporaryFolder();
+  const state = join(home, "state");
+  const sizes = () => readdirSync(state).map((name) => statSync(join(state, name)).size);
+  for (let process = 0; process < 10; process++) {
+    const record = createFrameErrorLog("job", { VELTRANE_HARNESS_HOME: home });
+    for (let line = 0; line < 1000; line++) record("x".repeat(16_000), "bad");
+  }
+  expect(sizes()).toHaveLength(2);
+  expect(Math.max(...sizes())).toBeLessThan(6_000_000);
 });
 
 test("a record that can't be written is reported on the console", () => {

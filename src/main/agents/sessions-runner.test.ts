@@ -64,6 +64,8 @@ test("failed commands are reported", async () => {
   );
   const failing = runner('console.error("  No such file. "); process.exit(2)');
   await expect(failing.listAll()).rejects.toThrow("harness sessions list exited with code 2");
+  const refusing = runner('console.error("It is open elsewhere."); process.exit(75)');
+  await expect(refusing.delete("/s/a")).rejects.toThrow(/^It is open elsewhere\.$/);
   const importing = (store: SessionsRunner) =>
     store.importExternalSession("codex", "/f", "/w", "narrated");
   await expect(importing(failing)).rejects.toThrow(

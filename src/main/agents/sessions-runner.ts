@@ -2,6 +2,7 @@ import type { ChildProcess } from "node:child_process";
 import { once } from "node:events";
 import { text } from "node:stream/consumers";
 import { describeError, describeMismatch } from "@kyr/agent-protocol/errors.ts";
+import { REFUSED_EXIT_CODE } from "@kyr/agent-protocol/wire.ts";
 import type {
   ImportProjection,
   SessionStore,
@@ -81,7 +82,8 @@ export class SessionsRunner implements SessionStore {
 
   /** Runs a command and returns its output; throws unless it succeeds. */
   async #succeed(subcommand: string, args: string[], stdin?: string): Promise<string> {
-    const { code, stdout } = await this.#run(subcommand, args, stdin);
+    const { code, stdout, stderr } = await this.#run(subcommand, args, stdin);
+    if (code === REFUSED_EXIT_CODE) throw new Error(stderr.trim());
     if (code !== 0) throw new Error(`harness sessions ${subcommand} exited with code ${code}`);
     return stdout;
   }
