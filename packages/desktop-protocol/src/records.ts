@@ -159,7 +159,7 @@ export const CanvasContextSchema = z.discriminatedUnion("kind", [
     /** Counted from 0. */
     pageIndex: z.number().optional(),
     pageCount: z.number().optional(),
-    /** Whether the viewer can run operations on the open document. */
+    /** Whether the viewer can run operations on the open document; absent while it loads. */
     editable: z.boolean().optional(),
   }),
   z.object({

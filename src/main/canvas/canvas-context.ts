@@ -30,8 +30,8 @@ export function createCanvasContextRegistry(): CanvasContextRegistry {
 
 function isDocumentInView(context: CanvasContext): context is DocumentContext {
   if (context.kind !== "document" || context.version !== undefined) return false;
-  const { docPath, viewerKind, pageCount, editable } = context;
-  // A loaded viewer reports its pages, and whether the document can be changed there.
-  const isReadOnly = isViewOnlyFormat(docPath) || (pageCount !== undefined && !editable);
+  const { docPath, viewerKind, editable } = context;
+  // Until its viewer has loaded, or failed to, nothing is reported.
+  const isReadOnly = isViewOnlyFormat(docPath) || editable === false;
   return ["pdf", "inkwright"].includes(viewerKind) && !isReadOnly && isCanvasOnScreen(context);
 }

@@ -98,7 +98,7 @@ export function carryMountReport(
     ...next,
     ...(pageIndex !== undefined && { pageIndex }),
     ...(pageCount !== undefined && { pageCount }),
-    ...(editable && { editable }),
+    ...(editable !== undefined && { editable }),
   };
 }
 

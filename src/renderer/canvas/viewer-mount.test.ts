@@ -67,6 +67,12 @@ test("the agent learns the page as it turns, and that the document can be edited
   expect(topDocument.get()?.mount).toEqual({ known: true, version: 5 });
 });
 
+test("the agent learns that a document which could not be opened can't be edited", async () => {
+  viewing(["a.pdf"], { mountViewerDocument: () => Promise.reject(new Error("damaged")) });
+  await expect(mountTop()).rejects.toThrow("damaged");
+  expect(announcedContext(JOB)).toMatchObject({ editable: false });
+});
+
 test("a historical version is not followed on disk, cited, resumed or called editable", async () => {
   const desktop = viewing(["a.pdf"]);
   await mountTop();

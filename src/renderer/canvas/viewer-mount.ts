@@ -113,6 +113,7 @@ export async function mountInViewer(
 
   const report = await mountAtStartPage(document, agentId, mount).catch((error) => {
     updateOnScreen(document, { hasFailedToLoad: true });
+    if (document && isCurrent()) announceMountReport(document, { editable: false });
     // A change on disk since the read was ignored, as no document was loaded.
     reconcileDiskChange(agentId).catch(reportAs("observeOpenDocument"));
     throw error;
@@ -123,8 +124,9 @@ export async function mountInViewer(
   updateOnScreen(document, { isLoaded: true, diskSync: INITIAL_DISK_SYNC });
   if (version === undefined) {
     reconcileDiskChange(agentId).catch(reportAs("observeOpenDocument"));
+    const editable = !document.readOnly && !isViewOnlyFormat(docPath);
+    announceMountReport(document, { editable });
   }
-  if (isEditableNatively(document)) announceMountReport(document, { editable: true });
 
   try {
     const pending = takeCitation(document);
@@ -156,10 +158,6 @@ async function followNativePage(document: MountedDocument): Promise<void> {
     }
     await new Promise((resolve) => setTimeout(resolve, PAGE_POLL_MS));
   }
-}
-
-function isEditableNatively({ docPath, version, readOnly }: MountedDocument): boolean {
-  return version === undefined && !readOnly && !isViewOnlyFormat(docPath);
 }
 
 /** Only the first mount that ends opens at the start page; a later one of the same viewer is new. */
