@@ -10,7 +10,7 @@ import {
   statSync,
   write,
 } from "node:fs";
-import { open, readFile, realpath, rename, rm, stat } from "node:fs/promises";
+import { open, readFile, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { promisify } from "node:util";
 import { hasCode, unlessMissing } from "./files.ts";
@@ -186,7 +186,7 @@ async function writeBeside(
     } catch (error) {
       if (needsGroup) throw error;
     }
-    await file.writeFile(data);
+    await writeFile(file, data);
     if (flush) await file.sync();
   } finally {
     await file.close();

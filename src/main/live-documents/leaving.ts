@@ -25,7 +25,12 @@ import {
   saveMount,
 } from "./live-document-save.ts";
 import type { DocumentSource } from "./page-document-source.ts";
-import { describeSaveFailure, describeSlowSave, EditsGivenUpError } from "./save-problems.ts";
+import {
+  describeSaveFailure,
+  describeSlowSave,
+  EditsGivenUpError,
+  explainSaveFailure,
+} from "./save-problems.ts";
 
 /**
  * Settles the edits in open documents before they leave the screen, for whatever reason: each is saved
@@ -169,7 +174,7 @@ async function settleMount(
       save = () => saveMount(host, mount, { overwrite: disk });
       problem = `${basename(docPath)} has changed on disk. Saving replaces that version.`;
     } catch (error) {
-      if (!mayAsk) throw error;
+      if (!mayAsk) throw explainSaveFailure(docPath, error);
       if (isMissing(error)) save = () => recreate(host, mount);
       problem = `${describeSaveFailure(docPath, error) ?? describeError(error)}.`;
     }

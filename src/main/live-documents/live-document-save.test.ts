@@ -9,7 +9,7 @@ import {
   truncateSync,
   writeFileSync,
 } from "node:fs";
-import { writeFile } from "node:fs/promises";
+import { type FileHandle, writeFile } from "node:fs/promises";
 import { revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { JOB, pdfRevision, startTestHost } from "../testing/live-documents.ts";
@@ -120,7 +120,7 @@ test("a copy that was read just before a save was written learns of that save", 
 test("a write by another program during the save is a conflict", async () => {
   const { root, file, save } = await editing();
   vi.mocked(writeFile).mockImplementationOnce(async (temporary) => {
-    writeFileSync(temporary as string, "mine");
+    writeFileSync((temporary as FileHandle).fd, "mine");
     writeFileSync(file, "theirs");
   });
   await expect(save()).rejects.toThrow("changed on disk");
@@ -130,7 +130,7 @@ test("a write by another program during the save is a conflict", async () => {
 test("a full disk leaves the file whole and the document unsaved", async () => {
   const { root, file, save, ui } = await editing();
   vi.mocked(writeFile).mockImplementationOnce(async (temporary) => {
-    writeFileSync(temporary as string, "mi");
+    writeFileSync((temporary as FileHandle).fd, "mi");
     throw new Error("ENOSPC: no space left on device");
   });
   await expect(save()).rejects.toThrow("ENOSPC");

@@ -25,9 +25,9 @@ import {
 import type { EditsInHand, KeptEdits } from "./kept-edits.ts";
 import type { DocumentSource } from "./page-document-source.ts";
 import {
-  describeSaveFailure,
   describeSlowSave,
   EditsGivenUpError,
+  explainSaveFailure,
   SaveRefusedError,
 } from "./save-problems.ts";
 
@@ -250,8 +250,7 @@ export async function saveOnScreen(
     return await withinTime(saving, SAVE_PATIENCE_MS, `${describeSlowSave(docPath)}.`);
   } catch (cause) {
     if (cause instanceof EditsGivenUpError) return null;
-    const problem = describeSaveFailure(docPath, cause);
-    throw problem ? new Error(`${problem}.`, { cause }) : cause;
+    throw explainSaveFailure(docPath, cause);
   }
 }
 

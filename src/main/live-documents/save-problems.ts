@@ -42,3 +42,9 @@ export function describeSaveFailure(docPath: string, error: unknown): string | u
   const reason = REASONS[String(error instanceof Error && "code" in error && error.code)];
   return reason && `${basename(docPath)} can't be saved (${reason})`;
 }
+
+/** The failure of a save as it is thrown to those who show it: a system error gets that sentence. */
+export function explainSaveFailure(docPath: string, cause: unknown): unknown {
+  const problem = describeSaveFailure(docPath, cause);
+  return problem ? new Error(`${problem}.`, { cause }) : cause;
+}

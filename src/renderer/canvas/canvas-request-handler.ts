@@ -1,3 +1,4 @@
+import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { CanvasHostRequest } from "@kyr/desktop-protocol/ipc.ts";
 import { selectedAgentId } from "../shared/selection.ts";
 import { withCollapsed } from "./canvas.ts";
@@ -36,7 +37,12 @@ export async function handleCanvasRequest(request: CanvasHostRequest): Promise<u
   }
   // The main process waits only seconds for a render, too short to ask the person.
   if (request.op === "render" && entryOnScreen(all, selected, agentId)) {
-    assertEditsSettled(await withEditsSavedThen(() => {}), OPEN_DOCUMENT, "shown");
+    let reason: string | undefined;
+    const noteReason = (error: unknown) => {
+      reason = describeError(error);
+    };
+    const outcome = await withEditsSavedThen(() => {}, noteReason);
+    assertEditsSettled(outcome, OPEN_DOCUMENT, "shown", reason);
   }
   return serve(request);
 }
@@ -55,7 +61,12 @@ function askAboutEdits(agentId: string): Promise<DirtyCheckOutcome> {
   return withDirtyCheckThen(() => {}, bringIntoView);
 }
 
-function assertEditsSettled(outcome: DirtyCheckOutcome, subject: string, action: string): void {
+function assertEditsSettled(
+  outcome: DirtyCheckOutcome,
+  subject: string,
+  action: string,
+  reason?: string,
+): void {
   if (outcome === "kept") {
     throw new Error(`the person kept ${subject}'s unsaved edits, so nothing was ${action}`);
   }
@@ -65,8 +76,7 @@ function assertEditsSettled(outcome: DirtyCheckOutcome, subject: string, action:
     );
   }
   if (outcome === "failed") {
-    throw new Error(
-      `could not confirm whether ${subject} has unsaved edits, so nothing was ${action}`,
-    );
+    const refusal = `could not confirm whether ${subject} has unsaved edits, so nothing was ${action}`;
+    throw new Error(reason ? `${refusal}: ${reason}` : refusal);
   }
 }

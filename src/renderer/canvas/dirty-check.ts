@@ -25,15 +25,19 @@ export function withDirtyCheckThen(
 
 /**
  * Runs the action once the edits on screen are saved. It never asks the person, so edits inside a
- * canvas page are "kept".
+ * canvas page are "kept". A failure is also passed to `onFailure`.
  */
-export function withEditsSavedThen(proceed: () => void): Promise<DirtyCheckOutcome> {
-  return guard(proceed, () => settle(false));
+export function withEditsSavedThen(
+  proceed: () => void,
+  onFailure: (error: unknown) => void,
+): Promise<DirtyCheckOutcome> {
+  return guard(proceed, () => settle(false), onFailure);
 }
 
 async function guard(
   proceed: () => void,
   check: () => Promise<DirtyCheckOutcome>,
+  onFailure?: (error: unknown) => void,
 ): Promise<DirtyCheckOutcome> {
   try {
     const outcome = onScreen.get() ? await check() : "proceeded";
@@ -41,6 +45,7 @@ async function guard(
     return outcome;
   } catch (error) {
     reportIpcError("saveOpenDocument", error);
+    onFailure?.(error);
     return "failed";
   }
 }

@@ -308,7 +308,10 @@ test.each([
     revision(1),
     "the open document changed on disk since it was opened, so its edits were not saved and nothing was shown",
   ],
-  [null, "could not confirm whether the open document has unsaved edits, so nothing was shown"],
+  [
+    null,
+    "could not confirm whether the open document has unsaved edits, so nothing was shown: not found",
+  ],
 ])("with %s on disk the agent's page does not displace the edits", async (disk, refusal) => {
   const { type, file, request } = editing();
   type();
