@@ -41,6 +41,11 @@ export class ViewerCharges {
    */
   #paidDoc: string | null = null;
   #deferred: DeferredCharge | null = null;
+  /**
+   * The payments that are not answered yet, by document. One that is left and opened again meanwhile
+   * shares its payment.
+   */
+  readonly #payments = new Map<string, Promise<void>>();
 
   constructor(services: ChargeServices) {
     this.#services = services;
@@ -60,7 +65,7 @@ export class ViewerCharges {
     const key = docKeyOf(document);
     if (this.#meteredDoc === key || this.#paidDoc === key) return "paid";
     if (this.#pendingFor(key) || !isShown) return "deferred";
-    await this.#services.meterViewerSession();
+    await this.#pay(key);
     this.#paidDoc = key;
     return "paid";
   }
@@ -89,7 +94,7 @@ export class ViewerCharges {
     if (!charge || charge.started) return;
     charge.started = true;
     try {
-      await this.#services.meterViewerSession();
+      await this.#pay(charge.docKey);
     } catch (failure) {
       if (this.#deferred !== charge) return;
       charge.refused = true;
@@ -106,6 +111,15 @@ export class ViewerCharges {
   endSession(): void {
     this.#meteredDoc = null;
     this.#deferred = null;
+  }
+
+  #pay(docKey: string): Promise<void> {
+    const pending = this.#payments.get(docKey);
+    if (pending) return pending;
+    const forget = () => this.#payments.delete(docKey);
+    const payment = this.#services.meterViewerSession().finally(forget);
+    this.#payments.set(docKey, payment);
+    return payment;
   }
 
   #pendingFor(docKey: string): DeferredCharge | null {
