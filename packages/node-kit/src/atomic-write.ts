@@ -10,10 +10,10 @@ import {
   statSync,
   write,
 } from "node:fs";
-import { open, readFile, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
+import { open, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { promisify } from "node:util";
-import { hasCode, unlessMissing } from "./files.ts";
+import { hasCode, readRegularFile, unlessMissing } from "./files.ts";
 
 /** The longest file name, in bytes, that file systems accept. */
 const MAX_NAME_BYTES = 255;
@@ -86,7 +86,7 @@ export interface ReplaceOptions {
 export async function readForUpdate(path: string): Promise<FileForUpdate> {
   const real = await realpath(path);
   const stamp = stampOf(real);
-  const bytes = await readFile(real);
+  const bytes = await readRegularFile(real);
   return {
     bytes,
     async replace(data, { isWanted = () => true, beforeOverwriting } = {}) {

@@ -1,5 +1,5 @@
 import { realpathSync, statSync } from "node:fs";
-import { access, constants, readFile, stat } from "node:fs/promises";
+import { access, constants, open, readFile, stat } from "node:fs/promises";
 import { basename, dirname, join, sep } from "node:path";
 
 /** How a file operation fails when there is nothing at its path. */
@@ -45,9 +45,26 @@ export function isInside(path: string, folder: string): boolean {
   return path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
 }
 
-/** The file's bytes, or null when there is no such file. */
+/**
+ * The bytes of a file that came from elsewhere. Reading a pipe or a device may never end, so only
+ * regular files are read.
+ */
+export async function readRegularFile(path: string): Promise<Buffer> {
+  // Without this flag, opening a pipe waits for its writer.
+  const file = await open(path, constants.O_RDONLY | constants.O_NONBLOCK);
+  try {
+    const stats = await file.stat();
+    // Reading a folder fails with a system error that says so.
+    if (stats.isFile() || stats.isDirectory()) return await file.readFile();
+    throw new Error(`${basename(path)} is no regular file, so it can't be read.`);
+  } finally {
+    await file.close();
+  }
+}
+
+/** The bytes of a regular file, or null when there is no such file. */
 export function readIfPresent(path: string): Promise<Buffer | null> {
-  return unlessMissing(readFile(path));
+  return unlessMissing(readRegularFile(path));
 }
 
 /**

@@ -1,9 +1,9 @@
-import { readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import type { LiveDocumentCalls } from "@kyr/agent-protocol/live-document.ts";
 import { revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
 import { DiskRevisionSchema } from "@kyr/desktop-protocol/records.ts";
 import { isPdf } from "@kyr/docbundle/pdf-revisions.ts";
-import { isInside } from "@kyr/node-kit/files.ts";
+import { isInside, readRegularFile } from "@kyr/node-kit/files.ts";
 import { MAX_BYTES_IN_LINE } from "@kyr/node-kit/json-line.ts";
 import { z } from "zod";
 import {
@@ -51,7 +51,7 @@ export async function pdfSnapshot(
     size,
     "can only be changed while it is open. Open it with open_document, then make the change again.",
   );
-  const bytes = await readFile(path);
+  const bytes = await readRegularFile(path);
   if (!isPdf(bytes)) throw new Error("Native PDF operations require a PDF file.");
   const lateHolder = await findSourceHolding(host, canonical, agentId);
   if (lateHolder) return recordOfOpenPdf(lateHolder);

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join, relative } from "node:path";
 import { serializeIpcError } from "@kyr/desktop-protocol/ipc-errors.ts";
@@ -187,4 +188,12 @@ test("a job on picked documents hears of changes where they lie, also of one add
   expect(heard).not.toHaveBeenCalled();
   // The folder goes when its job is deleted, perhaps by another app.
   await hears(() => rmSync(at("added/job"), { recursive: true }));
+});
+
+test("a named pipe is refused, also while nobody writes to it", async () => {
+  const { at, broker } = disk();
+  execFileSync("mkfifo", [at("work/notes.md")]);
+  await expect(broker.readFileBytes(at("work"), "notes.md")).rejects.toThrow(
+    "notes.md is no regular file, so it can't be read.",
+  );
 });

@@ -1,7 +1,7 @@
-import { readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { isAbsolute, resolve } from "node:path";
 import type { FileExistence } from "@kyr/desktop-protocol/results.ts";
-import { isInside, realpathIfPresent, unlessCode } from "@kyr/node-kit/files.ts";
+import { isInside, readRegularFile, realpathIfPresent, unlessCode } from "@kyr/node-kit/files.ts";
 import { ChangeBurst } from "./change-burst.ts";
 import { resolveUnderRoot, resolveUnderRootAllowingMissing } from "./folder-paths.ts";
 import { SharedWatches, type WatchListener, type WatchOptions } from "./fs-watch.ts";
@@ -48,7 +48,7 @@ export class FsBroker {
   }
 
   async readFileBytes(root: string, subpath: string): Promise<Uint8Array> {
-    return readFile(await this.resolve(root, subpath));
+    return readRegularFile(await this.resolve(root, subpath));
   }
 
   /** The path at which to read something that exists. */
