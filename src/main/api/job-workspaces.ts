@@ -7,6 +7,7 @@ import type { AgentManager } from "@kyr/agent-runtime/tasks/agent-manager.ts";
 import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 import { hasCode } from "@kyr/node-kit/files.ts";
+import { assertAnswers } from "@kyr/node-kit/folder-state.ts";
 import { removeTree } from "@kyr/node-kit/remove-tree.ts";
 import type { HarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import {
@@ -86,7 +87,23 @@ export function createJobWorkspaces(services: JobWorkspaceServices, context: Wir
       stopAll();
       throw error;
     }
+    unwatch(agentId);
     unwatchByAgent.set(agentId, stopAll);
+  }
+
+  /**
+   * Follows the folders of a job whose agent can't start, for example without a sign-in: its documents
+   * are read and edited all the same. Never rejects.
+   */
+  async function watchWithoutAgent(agentId: string): Promise<void> {
+    const root = workspaceRootByAgent.get(agentId);
+    if (root === undefined || unwatchByAgent.has(agentId)) return;
+    try {
+      if ((await assertAnswers(root)) === "folder")
+        await watch(agentId, root, registerRoot(agentId, root));
+    } catch (error) {
+      console.warn(`[main] changes in ${root} go unseen`, error);
+    }
   }
 
   /** Follows the folders of a job once it is open. If that fails, the job is closed again. */
@@ -146,7 +163,15 @@ export function createJobWorkspaces(services: JobWorkspaceServices, context: Wir
     await removeTree(join(scratchDir, agentId));
   }
 
-  return { registerRoot, attachWorkspaceWatch, unwatch, rootOf, release, startInOwn };
+  return {
+    registerRoot,
+    attachWorkspaceWatch,
+    watchWithoutAgent,
+    unwatch,
+    rootOf,
+    release,
+    startInOwn,
+  };
 }
 
 /** Recognises, creates and removes the workspaces that the app makes itself. */

@@ -1,7 +1,9 @@
 import { mkdirSync, realpathSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
 import { unframeNotice } from "@kyr/agent-protocol/notice-frame.ts";
+import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test, vi } from "vitest";
 import { createCanvasContextRegistry } from "../canvas/canvas-context.ts";
@@ -11,7 +13,7 @@ import { JOB, startTestHost } from "../testing/live-documents.ts";
 import { createCanvasMethods } from "./wiring-canvas.ts";
 
 async function setUp() {
-  const { services, context, path, root } = await startTestHost({ "a.docx": "old" });
+  const { services, context, path, root, events } = await startTestHost({ "a.docx": "old" });
   const pageViewers = createPageViewerRegistry({
     frameFor: () => undefined,
     aiAuthor: () => undefined,
@@ -30,7 +32,7 @@ async function setUp() {
     const withdraw = (docPath: string | null) => api.withdrawCanvasViewer(JOB, pageId, docPath);
     return { pageId, announce, withdraw };
   }
-  return { ...services, ...canvas, context, api, pageViewers, showPage, path };
+  return { ...services, ...canvas, context, events, api, pageViewers, showPage, path };
 }
 
 test("a page's document is based on the revision that the page was served", async () => {
@@ -97,4 +99,33 @@ test("only a submission that asks for it starts a turn", async () => {
   await api.submitFromCanvas(JOB, { ...submission, mode: "run" });
   const { displayText, wireText } = agentManager.promptFromApplication.mock.lastCall![1];
   expect(unframeNotice(wireText)).toEqual({ tag: "canvas-submitted", text: displayText });
+});
+
+test("a document outside the task's folder is followed for as long as it is on screen", async () => {
+  const { api, events, context } = await setUp();
+  const outside = join(temporaryFolder(), "b.md");
+  const root = context.requireWorkspaceRoot(JOB);
+  const show = (docPath: string) =>
+    api.setCanvasContext(JOB, {
+      kind: "document",
+      agentId: JOB,
+      visibility: { state: "visible" },
+      tabs: [],
+      activeTabId: "tab",
+      docPath,
+      viewerKind: "markdown",
+    });
+  const seesChange = async (text: string) => {
+    await sleep(500);
+    events.length = 0;
+    writeFileSync(outside, text);
+    await sleep(500);
+    return events.length > 0;
+  };
+  writeFileSync(outside, "one");
+  await show(outside);
+  await eventually(() => expect(events).toContainEqual({ type: "fs-changed", agentId: JOB, root }));
+  expect(await seesChange("two")).toBe(true);
+  await show("a.docx");
+  expect(await seesChange("three")).toBe(false);
 });

@@ -7,6 +7,7 @@ import {
   CANVAS_SUBMITTED_TAG,
   describeCanvasSubmission,
 } from "@kyr/desktop-protocol/canvas-messages.ts";
+import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
 import { isOutsideWorkspace } from "@kyr/desktop-protocol/ipc-errors.ts";
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import { isHidden } from "@kyr/harness/sandbox/hidden-files.ts";
@@ -19,6 +20,7 @@ import { type CanvasStore, registerCanvasPage } from "../canvas/canvas-store.ts"
 import type { PageViewer, PageViewerRegistry } from "../live-documents/page-viewer-registry.ts";
 import type { OutsideDocuments } from "../workspaces/external-links.ts";
 import type { DocumentReaderServices } from "./document-reader.ts";
+import { createOutsideDocumentWatch } from "./outside-document-watch.ts";
 import type { WiringContext } from "./wiring-context.ts";
 
 /** What the methods of the canvas need. */
@@ -28,6 +30,7 @@ export interface CanvasMethodServices extends DocumentReaderServices {
   canvasContexts: CanvasContextRegistry;
   pageViewers: PageViewerRegistry;
   outsideDocuments: Pick<OutsideDocuments, "deniedReads">;
+  broadcast: (event: DesktopEvent) => void;
 }
 
 type CanvasMethods = Pick<
@@ -50,6 +53,7 @@ export function createCanvasMethods(
   const { agentManager, diskRevisions, fsBroker, pageViewers, outsideDocuments } = services;
   // An announcement reads the file first, and a withdrawal must not overtake it.
   const changesByPage = new KeyedQueue();
+  const watchOutsideDocument = createOutsideDocumentWatch(services.broadcast, context);
 
   /**
    * Throws unless the page may speak for this document. Whatever it then says is saved, kept and shown
@@ -90,7 +94,10 @@ export function createCanvasMethods(
   }
 
   return {
-    setCanvasContext: async (agentId, canvas) => services.canvasContexts.set(agentId, canvas),
+    async setCanvasContext(agentId, canvas) {
+      services.canvasContexts.set(agentId, canvas);
+      watchOutsideDocument(agentId, canvas);
+    },
     registerCanvasPage: async (html, title) =>
       registerCanvasPage(services.canvasStore, html, title),
 

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, statSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { textOfChatMessage } from "@kyr/agent-protocol/projection.ts";
 import { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
 import type { WatchOptions } from "@kyr/agent-runtime/files/fs-watch.ts";
@@ -11,7 +12,7 @@ import { resolveHarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { putFile } from "@kyr/test-kit/write-files.ts";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { createOutsideDocuments } from "../workspaces/external-links.ts";
 import { createJobRegister } from "../workspaces/job-register.ts";
 import { WordKeeper } from "../workspaces/word-keeper.ts";
@@ -39,7 +40,7 @@ function setUp(workerOptions: { bin?: string } = {}, watches: WatchOptions = {})
       scratchFor: () => undefined,
       ...watches,
     }),
-    auth: { assertSignedIn: async () => {} },
+    auth: { assertSignedIn: vi.fn(async () => {}) },
     modelAuth: { assertAvailable: async () => {}, authFile: () => harnessPaths.config.authFile },
     outsideDocuments: createOutsideDocuments(() => [secrets]),
     sampleAgreementPath: resolve("resources/samples/Sample agreement.docx"),
@@ -52,6 +53,7 @@ function setUp(workerOptions: { bin?: string } = {}, watches: WatchOptions = {})
   } as DesktopApi;
   return {
     ...withAnsweringFolders(api, context.workspaceRootByAgent),
+    auth: services.auth,
     context,
     launches,
     saved,
@@ -189,6 +191,25 @@ test("a task whose folders can't be followed is closed again", async () => {
   await expect(api.createAgent({ title: "New" })).rejects.toThrow("scratch");
   expect((await api.listAgents()).filter(({ status }) => status === "running")).toEqual([]);
   expect(readdirSync(api.state.jobWorkspacesDir)).toEqual([]);
+});
+
+test("the folder of a task is followed once, also while its agent can't start", async () => {
+  const api = setUp();
+  const workspaceRoot = temporaryFolder();
+  const { id } = await api.createAgent({ title: "A", workspaceRoot });
+  const reportsOf = async (name: string) => {
+    api.events.length = 0;
+    writeFileSync(join(workspaceRoot, name), "");
+    await sleep(1000);
+    return api.events.filter(({ type }) => type === "fs-changed").length;
+  };
+  await api.closeAgent(id);
+  expect(await reportsOf("a.md")).toBe(0);
+  api.auth.assertSignedIn.mockRejectedValueOnce(new Error("Sign in first."));
+  await expect(api.resumeAgent(id)).rejects.toThrow("Sign in first.");
+  expect(await reportsOf("b.md")).toBe(1);
+  await api.resumeAgent(id);
+  expect(await reportsOf("c.md")).toBe(1);
 });
 
 test("a task works without being followed when the system's watches are used up", async () => {

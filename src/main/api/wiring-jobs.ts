@@ -42,8 +42,14 @@ export function createJobMethods(services: JobServices, context: WiringContext):
   }
 
   async function resume(agentId: string): Promise<AgentDescriptor> {
-    await assertCanRun();
-    return workspaces.attachWorkspaceWatch(agentManager.resumeAgent(agentId), { newJob: false });
+    try {
+      await assertCanRun();
+      const resumed = agentManager.resumeAgent(agentId);
+      return await workspaces.attachWorkspaceWatch(resumed, { newJob: false });
+    } catch (error) {
+      await workspaces.watchWithoutAgent(agentId);
+      throw error;
+    }
   }
 
   return {

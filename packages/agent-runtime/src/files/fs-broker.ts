@@ -3,6 +3,7 @@ import { isAbsolute, resolve } from "node:path";
 import type { FileExistence } from "@kyr/desktop-protocol/results.ts";
 import { isInside, readRegularFile, realpathIfPresent, unlessCode } from "@kyr/node-kit/files.ts";
 import { ChangeBurst } from "./change-burst.ts";
+import { LinkedWatches } from "./document-watches.ts";
 import { resolveUnderRoot, resolveUnderRootAllowingMissing } from "./folder-paths.ts";
 import { SharedWatches, type WatchListener, type WatchOptions } from "./fs-watch.ts";
 import {
@@ -10,7 +11,6 @@ import {
   resolveLinkedEntry,
   resolveLinkedWrite,
 } from "./linked-documents.ts";
-import { LinkedWatches } from "./linked-watches.ts";
 
 export interface FsBrokerOptions extends WatchOptions {
   /** Whether a job's folder holds nothing but links to hand-picked documents. */
