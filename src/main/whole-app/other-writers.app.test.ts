@@ -1,22 +1,29 @@
-import { appendFileSync, writeFileSync } from "node:fs";
+import { spawn } from "node:child_process";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { workOn } from "../testing/document-work.ts";
 
-test("what other programs write shows on screen, beside a log that grows and outside the folder", async () => {
-  const { page, agent, write, pathOf } = await workOn({ "notes.md": "Owls.", "app.log": "" });
-  const log = setInterval(() => appendFileSync(pathOf("app.log"), "line\n"), 50);
-  onTestFinished(() => clearInterval(log));
+test("what another program writes shows on screen beside a log that grows", async () => {
+  const { page, write, pathOf } = await workOn({ "notes.md": "Owls.", "app.log": "" });
+  const grow = `while :; do echo line >> "$0"; sleep 0.02; done`;
+  const log = spawn("sh", ["-c", grow, pathOf("app.log")]);
+  onTestFinished(() => void log.kill());
   await page.getByText("Owls.").waitFor();
   write("notes.md", "Bats.");
-  await page.getByText("Bats.").waitFor();
+  await page.getByText("Bats.").waitFor({ timeout: 10_000 });
+});
 
+test("a document outside the task's folder is followed as well", async () => {
+  const { page, agent } = await workOn({ "notes.md": "Owls." });
   const elsewhere = join(temporaryFolder(), "plan.md");
   writeFileSync(elsewhere, "Foxes.");
   expect(await agent("open_document", { path: elsewhere })).toMatchObject({ ok: true });
   await page.getByText("Foxes.").waitFor();
-  clearInterval(log);
+  // A late change in the task's folder would have the screen compared as well.
+  await sleep(2000);
   writeFileSync(elsewhere, "Hares.");
   await page.getByText("Hares.").waitFor();
 });
