@@ -28,7 +28,7 @@ function pageWith(setUp: string) {
   const runScript = async (source: string) => runInContext(source, context);
   runInContext(setUp, context);
   const evaluate = (source: string, request: Partial<EvaluateRequest> = {}) =>
-    runEvaluate({ runScript }, { source, whenAbandoned: "It hangs.", ...request });
+    runEvaluate({ runScript }, { source, whenAbandoned: () => "It hangs.", ...request });
   return { runScript, evaluate };
 }
 

@@ -33,10 +33,11 @@ export interface EvaluateRequest {
 export interface EvaluateOptions extends EvaluateRequest {
   /** Statements that run first. They may end the run by returning an error envelope. */
   prelude?: string;
-  /** A sentence appended to the time-out error. */
-  whenAbandoned: string;
-  /** Called when the script has overrun its budget and may still keep its target busy. */
-  onAbandoned?: () => void;
+  /**
+   * Called when the script has overrun its budget and may still keep its target busy. Returns a
+   * sentence for the error, which says what has become of the document.
+   */
+  whenAbandoned(): string | Promise<string>;
 }
 
 type Envelope =
@@ -149,10 +150,8 @@ export async function runEvaluate(
   const outcome = await valueWithin(target.runScript(composeEvaluate(options, token)), budget);
   if (outcome === TIMED_OUT) {
     if (options.author) restoreAuthor(target, token);
-    options.onAbandoned?.();
-    throw new Error(
-      `evaluate did not finish within ${budget}ms and was abandoned. ${options.whenAbandoned}`,
-    );
+    const outlook = await options.whenAbandoned();
+    throw new Error(`evaluate did not finish within ${budget}ms and was abandoned. ${outlook}`);
   }
   const envelope = readEnvelope(outcome);
   if (envelope.ok) return envelope.value;

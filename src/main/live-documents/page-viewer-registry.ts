@@ -127,7 +127,7 @@ class PageViewerSource implements DocumentSource {
       ...request,
       author: this.#options.aiAuthor() ?? request.author,
       prelude: selectViewerSource(this.#docPath),
-      whenAbandoned: WHEN_ABANDONED,
+      whenAbandoned: () => WHEN_ABANDONED,
     });
   }
 

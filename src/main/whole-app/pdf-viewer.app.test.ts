@@ -120,6 +120,11 @@ test("a script that loops in an open PDF locks nobody out, and the PDF is shown 
   const app = await person.app.withoutDriver(new URL(view).host, () => {});
   onTestFinished(() => app.disconnect());
   await app.page.getByText("Gave up.", { exact: true }).waitFor();
+  const chat = await app.page.evaluate(async () => {
+    const [job] = await kyrIpc.listAgents();
+    return JSON.stringify(await kyrIpc.getChat(job!.id));
+  });
+  expect(chat).toContain("the viewer was ended and loads the document again");
   await pdfViewer({ app });
   await app.page.getByRole("button", { name: "New task" }).first().click();
   await app.page.getByRole("button", { name: /^Open a folder/ }).waitFor();

@@ -59,10 +59,15 @@ export async function showCitationIn(page: ShellPage, target: CitationTarget): P
   return (await call(page, "showCitation", embedJson(target))) === true;
 }
 
-/** Ends the process of a page that no longer answers, so that its document is mounted in another. */
-export async function crashIfHung(page: ShellPage): Promise<void> {
+/**
+ * Ends the process of a page that no longer answers, so that its document is mounted in another.
+ * Returns whether it has done so.
+ */
+export async function crashIfHung(page: ShellPage): Promise<boolean> {
   const answer = page.runScript("0").catch(() => {});
-  if ((await valueWithin(answer, ANSWER_TIMEOUT_MS)) === TIMED_OUT) page.crash();
+  if ((await valueWithin(answer, ANSWER_TIMEOUT_MS)) !== TIMED_OUT) return false;
+  page.crash();
+  return true;
 }
 
 /**

@@ -189,10 +189,11 @@ export class ViewerView {
     const { page } = this.#attached();
     return runEvaluate(page, {
       ...request,
-      onAbandoned: () => void crashIfHung(page),
       author: this.#services.aiAuthor() ?? request.author,
-      whenAbandoned:
-        "The viewer is still showing the document, but this script's work on it did not complete — a script that loops or awaits something that never settles is the usual cause.",
+      whenAbandoned: async () =>
+        (await crashIfHung(page))
+          ? "The script kept the viewer from answering, so the viewer was ended and loads the document again. Read the document before changing more."
+          : "The viewer is still showing the document, but this script's work on it did not complete — a script that loops or awaits something that never settles is the usual cause.",
     });
   }
 
