@@ -19,6 +19,8 @@ export type WatchDirectory = (
 /** What the watchers of one folder share. */
 export interface Watching {
   watchImpl: WatchDirectory;
+  /** How many directories may be watched at a time. */
+  maxDirectories: number;
   stopped: AbortSignal;
   onChange(): void;
   onError(error: unknown): void;
@@ -52,6 +54,7 @@ export class DirectoryWatches {
   /** What is left to do; the last comes first. Each step goes by what the disk holds by then. */
   readonly #steps: (() => void)[] = [];
   #isScheduled = false;
+  #count = 0;
 
   /** Fails when the root can't be watched. Nothing is watched when there is none. */
   constructor(root: string, watching: Watching) {
@@ -134,6 +137,7 @@ export class DirectoryWatches {
       this.#onEvent(directory, kind, name),
     );
     watcher.on("error", onError);
+    this.#count++;
     const directory = { path, identity, watcher, children: new Map(), isClosed: false };
     return directory;
   }
@@ -167,12 +171,21 @@ export class DirectoryWatches {
     }
     if (identity === undefined) return;
     try {
+      this.#assertRoom();
       const directory = this.#open(path, identity);
       parent.children.set(name, directory);
       this.#steps.push(() => this.#examineAll(directory));
     } catch (error) {
       this.#reportOnce(error);
     }
+  }
+
+  #assertRoom(): void {
+    if (this.#count < this.#watching.maxDirectories) return;
+    // The system's own code for this, so that it is reported once with that.
+    throw Object.assign(new Error("The folder has too many subfolders to watch all of them."), {
+      code: "ENOSPC",
+    });
   }
 
   #examineAll(directory: WatchedDirectory): void {
@@ -192,6 +205,7 @@ export class DirectoryWatches {
     this.#steps.push(() => {
       directory.isClosed = true;
       directory.watcher.close();
+      this.#count--;
       for (const child of directory.children.values()) this.#discard(child);
     });
   }

@@ -206,6 +206,23 @@ test("the first listener is told of what can't be watched from the start", () =>
   expect(notify).toHaveBeenCalledExactlyOnceWith({ type: "error", root, error: full });
 });
 
+test("a tree takes its share of the system's watches, and takes part again when it has shrunk", async () => {
+  const root = temporaryFolder();
+  for (let n = 0; n < 9; n++) mkdirSync(join(root, `matter ${n}`));
+  const { count, watchImpl } = countedWatchers();
+  const notify = vi.fn();
+  const options = { watchImpl, nativeRecursiveWatch: false, maxDirectories: 5 };
+  onTestFinished(watchFolder(root, notify, options));
+  // Its own, and one for the directory above.
+  expect(count.open).toBe(6);
+  const error = expect.objectContaining({ code: "ENOSPC" });
+  expect(notify).toHaveBeenCalledExactlyOnceWith({ type: "error", root, error });
+  for (let n = 0; n < 9; n++) rmSync(join(root, `matter ${n}`), { recursive: true });
+  await eventually(() => expect(count.open).toBe(2));
+  mkdirSync(join(root, "new"));
+  await eventually(() => expect(count.open).toBe(3));
+});
+
 test("a folder has one watch for all its listeners, and a new one when it was replaced", async () => {
   const root = join(temporaryFolder(), "work");
   mkdirSync(root);

@@ -1,4 +1,4 @@
-import { watch } from "node:fs";
+import { readFileSync, watch } from "node:fs";
 import { resolve } from "node:path";
 import { ChangeBurst } from "./change-burst.ts";
 import {
@@ -18,10 +18,24 @@ export interface WatchOptions {
   watchImpl?: WatchDirectory;
   /** Whether one watcher can watch a whole tree. */
   nativeRecursiveWatch?: boolean;
+  /** How many directories of one tree may have a watcher each. */
+  maxDirectories?: number;
 }
 
 function nativeRecursiveWatchFor(platform: NodeJS.Platform): boolean {
   return platform !== "linux";
+}
+
+/**
+ * Linux gives each person a number of watches for all their programs. One tree takes half of them at
+ * most, so that a home folder leaves some for other jobs and programs.
+ */
+function defaultMaxDirectories(): number {
+  try {
+    return Number(readFileSync("/proc/sys/fs/inotify/max_user_watches", "utf8")) / 2;
+  } catch {
+    return Infinity;
+  }
 }
 
 /** Watches a folder with everything below it until the returned function is called. */
@@ -31,6 +45,7 @@ export function watchFolder(
   {
     watchImpl = watch,
     nativeRecursiveWatch = nativeRecursiveWatchFor(process.platform),
+    maxDirectories = defaultMaxDirectories(),
   }: WatchOptions = {},
 ): () => void {
   const root = resolve(folder);
@@ -38,6 +53,7 @@ export function watchFolder(
   const burst = new ChangeBurst(() => notify({ type: "changed", root }));
   const watching: Watching = {
     watchImpl,
+    maxDirectories,
     stopped: stop.signal,
     onChange() {
       if (!stop.signal.aborted) burst.add();
