@@ -24,7 +24,7 @@ import { BODY_ELEMENTS } from "./pointers.ts";
 import { readModel } from "./read-model.ts";
 import { modelOf } from "./testing/model-of.ts";
 
-const DATE = "2024-05-01T10:00:00Z";
+const DATE = "2024-05-01T10:00:00";
 const first = (model: DocxReadModel) => model.body[0] as ParagraphBlock;
 const restyled = (text: string, now: string, before: string, id: number) =>
   run(text, `${now}<w:rPrChange ${attributed(ann(id))}><w:rPr>${before}</w:rPr></w:rPrChange>`);

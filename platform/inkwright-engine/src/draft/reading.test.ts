@@ -1,6 +1,7 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import {
   changesOf,
+  edit,
   openFixture,
   paragraphAt,
   paragraphsIn,
@@ -21,6 +22,7 @@ import {
   note,
   noteReference,
   paragraph,
+  partsOf,
   picture,
   run,
   table,
@@ -183,6 +185,48 @@ test("clauses are called by their numbers as they are written, and sub-items by 
     "001",
     "First",
   ]);
+});
+
+test("numbers run on below a new article where the list says so", async () => {
+  const level = (at: number, restart: string) =>
+    `<w:lvl w:ilvl="${at}"><w:start w:val="1"/>${restart}<w:lvlText w:val="%${at + 1}."/></w:lvl>`;
+  const numbering = `<w:abstractNum w:abstractNumId="0">${level(0, "")}${level(1, '<w:lvlRestart w:val="0"/>')}${level(2, '<w:lvlRestart w:val="1"/>')}${level(3, "")}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>`;
+  const levels = [0, 1, 2, 3, 1, 2, 3, 0, 1, 2, 3];
+  const document = await openFixture(
+    levels.map((each) => listItem("a", 1, each)),
+    { numbering },
+  );
+  const numbers = await read(document, (draft) =>
+    paragraphsIn(draft.body().content()).map((each) => each.listNumber()),
+  );
+  expect(numbers.join(" ")).toBe("1 1 1 1 2 2 1 2 3 1 1");
+});
+
+test("times are the local time of the author, who may be far from Greenwich", async () => {
+  vi.stubEnv("TZ", "Asia/Shanghai");
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date("2026-12-27T18:13:00Z") });
+  onTestFinished(() => {
+    vi.useRealTimers();
+    vi.unstubAllEnvs();
+  });
+  const document = await openFixture(paragraph([commented("a", 1)]), {
+    comments: comment("c", { ...ann(1), date: "2024-05-01T10:57:00Z" }),
+  });
+  const written = await edit(
+    document,
+    (draft) => {
+      paragraphAt(draft, 0).asTextView().addInlineText("b");
+      const [thread] = draft.commentThreads().all();
+      return [thread!.comment, thread!.reply("d")!, ...draft.revisions().all()].map((each) =>
+        new Date(("date" in each ? each.date : each.createdAt)!).toISOString(),
+      );
+    },
+    "Pat",
+  );
+  const now = "2026-12-27T18:13:00.000Z";
+  expect(written).toEqual(["2024-05-01T02:57:00.000Z", now, now]);
+  const { "word/document.xml": markup } = partsOf(await document.export({ format: "docx" }));
+  expect(markup).toContain('w:date="2026-12-28T02:13:00Z"');
 });
 
 test.each([

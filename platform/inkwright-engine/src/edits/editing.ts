@@ -1,6 +1,7 @@
 import { relatedXml, storyPartsOf } from "../model/parts.ts";
 import { withProperty } from "../model/properties.ts";
 import { revisionsOf } from "../model/revisions.ts";
+import { timeToState } from "../model/times.ts";
 import type { PackageState } from "../package/package.ts";
 import {
   cached,
@@ -17,7 +18,7 @@ import {
 export interface Editing {
   /** The author under whom changes are tracked, or `null` to make them outright. */
   readonly author: string | null;
-  /** The time of the edit, to the second. */
+  /** The time of the edit, as the file states it. */
   readonly date: string;
   /** Returns an id greater than any in the package. */
   newId(): string;
@@ -40,7 +41,7 @@ export function beginEditing(state: PackageState, author: string | null): Editin
   let lastId: number | undefined;
   return {
     author,
-    date: new Date().toISOString().replace(/\.\d+/, ""),
+    date: timeToState(),
     newId() {
       lastId = (lastId ?? highestIdOf(state)) + 1;
       return String(lastId);

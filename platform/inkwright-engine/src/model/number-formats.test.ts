@@ -13,6 +13,8 @@ test.each<[string, Record<number, string>, string?]>([
   ["upperLetter", { 1: "A", 26: "Z", 28: "BB" }],
   ["lowerRoman", { 1994: "mcmxciv" }],
   ["russianLower", { 3: "в" }],
+  ["chicago", { 1: "*", 4: "§", 6: "††" }],
+  ["hebrew1", { 1: "א", 15: "טו", 16: "טז", 17: "יז", 20: "כ", 99: "צט", 115: "קטו", 500: "תק" }],
   ["hindiNumbers", { 10: "१०" }],
   ["decimalEnclosedCircle", { 3: "③", 21: "21" }],
   ["ideographTraditional", { 2: "乙" }],

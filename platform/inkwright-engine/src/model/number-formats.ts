@@ -16,6 +16,10 @@ const ROMAN_DIGITS = Object.entries({
   I: 1,
 });
 
+const HEBREW_HUNDREDS = ["", "ק", "ר", "ש"];
+const HEBREW_TENS = ["", "י", "כ", "ל", "מ", "נ", "ס", "ע", "פ", "צ"];
+const HEBREW_UNITS = ["", "א", "ב", "ג", "ד", "ה", "ו", "ז", "ח", "ט"];
+
 const ORDINAL_ENDINGS: Record<string, string> = { one: "st", two: "nd", few: "rd" };
 const ORDINAL_RULES = new Intl.PluralRules("en", { type: "ordinal" });
 
@@ -37,6 +41,7 @@ const ALPHABETS: Record<string, string> = {
   lowerLetter: "abcdefghijklmnopqrstuvwxyz",
   russianUpper: "АБВГДЕЖЗИКЛМНОПРСТУФХЦЧШЩЫЭЮЯ",
   russianLower: "абвгдежзиклмнопрстуфхцчшщыэюя",
+  chicago: "*†‡§",
   hebrew2: "אבגדהוזחטיכלמנסעפצקרשת",
   arabicAlpha: "أبتثجحخدذرزسشصضطظعغفقكلمنهوي",
   arabicAbjad: "أبجدهوزحطيكلمنسعفصقرشتثخذضظغ",
@@ -90,6 +95,8 @@ export function formatNumber(number: number, format: string, language = "en"): s
       return roman(number);
     case "lowerRoman":
       return roman(number).toLowerCase();
+    case "hebrew1":
+      return hebrew(number);
     case "decimalZero":
       return String(number).padStart(2, "0");
     case "numberInDash":
@@ -115,6 +122,16 @@ function ordinalEnding(number: number): string {
 
 function foreignEnding(number: number, language: string): string {
   return FOREIGN_ENDINGS[language.slice(0, 2).toLowerCase()]?.(number) ?? ".";
+}
+
+function hebrew(number: number): string {
+  const [hundreds, rest] = [Math.floor(number / 100), number % 100];
+  // 15 and 16 are written as nine and six or seven; ten and five or six would spell a holy name.
+  const digits =
+    rest === 15 || rest === 16
+      ? HEBREW_UNITS[9]! + HEBREW_UNITS[rest - 9]!
+      : HEBREW_TENS[Math.floor(rest / 10)]! + HEBREW_UNITS[rest % 10]!;
+  return "ת".repeat(Math.floor(hundreds / 4)) + HEBREW_HUNDREDS[hundreds % 4] + digits;
 }
 
 function roman(number: number): string {

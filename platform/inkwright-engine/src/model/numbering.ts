@@ -21,6 +21,8 @@ interface Level {
    * Whether the list restarts this level instead of continuing from lists that share its counters.
    */
   readonly restarts: boolean;
+  /** The lowest level, counted from 1, whose items start this one anew; 0 for none. */
+  readonly restartedBy: number;
 }
 
 interface List {
@@ -65,7 +67,12 @@ export function labelCounter(): (item: ListItem) => string {
       started.add(`${numId} ${level}`);
       counts[level] = start - 1;
     }
-    countItem(counts, level, (each) => list.levels[each]!.start);
+    countItem(
+      counts,
+      level,
+      (each) => list.levels[each]!.start,
+      (each) => list.levels[each]!.restartedBy > level,
+    );
     const isLegal = switchOf(child(definition, "w:isLgl"));
     return (propertyValue(definition, "w:lvlText") ?? "").replace(/%([1-9])/g, (_, digit) => {
       const { format, start } = list.levels[digit - 1]!;
@@ -76,17 +83,19 @@ export function labelCounter(): (item: ListItem) => string {
 }
 
 /**
- * Counts the next item of a list. `counts` holds the number of the last item on each level, and the levels
- * below the item's own start anew.
+ * Counts the next item of a list. `counts` holds the number of the last item on each level. Those levels
+ * below the item's own that `restarts` names start anew.
  */
 export function countItem(
   counts: number[],
   level: number,
   startOf: (level: number) => number,
+  restarts: (level: number) => boolean = () => true,
 ): void {
   for (let outer = 0; outer < level; outer++) counts[outer] ??= startOf(outer);
   counts[level] = (counts[level] ?? startOf(level) - 1) + 1;
-  counts.length = level + 1;
+  for (let inner = level + 1; inner < counts.length; inner++)
+    if (restarts(inner)) delete counts[inner];
 }
 
 const readersOf = cached((styles: StyleSheet) =>
@@ -174,11 +183,13 @@ function readLevel(abstract: XmlElement | undefined, instance: XmlElement, level
   const override = childrenNamed(instance, "w:lvlOverride").find(isLevel);
   const definition = child(override, "w:lvl") ?? childrenNamed(abstract, "w:lvl").find(isLevel);
   const restart = propertyValue(override, "w:startOverride");
+  const restartedBy = propertyValue(definition, "w:lvlRestart");
   return {
     element: definition,
     format: formatOf(definition),
     start: Number(restart ?? propertyValue(definition, "w:start")) || 0,
     restarts: restart !== undefined,
+    restartedBy: restartedBy === undefined ? level : Number(restartedBy),
   };
 }
 

@@ -15,6 +15,7 @@ import {
 } from "./pieces.ts";
 import { markPropertiesOf, propertyValue } from "./properties.ts";
 import { styleSheetOf } from "./styles.ts";
+import { statedTime } from "./times.ts";
 import { type TrackedControl, trackedControlsIn } from "./tracked-controls.ts";
 
 /** What a tracked change does. */
@@ -41,6 +42,7 @@ export interface Revision {
   readonly id: string;
   readonly type: RevisionType;
   readonly author: string | null;
+  /** In the local time of its author. */
   readonly date: string | null;
   readonly story: StoryKind;
   /** The text that it concerns. An insertion leaves out what was deleted from it since. */
@@ -166,12 +168,11 @@ function idOf({ attributes }: XmlElement): string {
 }
 
 function begin(mark: XmlElement, paragraph: XmlElement | undefined): OpenRevision {
-  const { "w:author": author, "w:date": date = null } = mark.attributes;
   return {
     id: idOf(mark),
     type: TYPES.get(mark.name)!,
-    author: author || null,
-    date,
+    author: mark.attributes["w:author"] || null,
+    date: statedTime(mark),
     story: "body",
     preview: "",
     anchors: [],

@@ -1,12 +1,11 @@
 import { Fragment, type Node } from "prosemirror-model";
 import { blocksOf, paragraphsOf, sectionOf } from "../../model/blocks.ts";
-import { formatNumber } from "../../model/number-formats.ts";
 import { type ListItem, labelCounter } from "../../model/numbering.ts";
 import { bodyOf, mainPartOf, relatedPart } from "../../model/parts.ts";
 import { type Piece, piecesOf, plainTextOf } from "../../model/pieces.ts";
 import { propertyValue, switchOf } from "../../model/properties.ts";
 import { pageSetupOf } from "../../model/sections.ts";
-import { type NoteKind, noteOf } from "../../model/stories.ts";
+import { noteOf } from "../../model/stories.ts";
 import { styleIdOf } from "../../model/styles.ts";
 import { type PackageState, partXml } from "../../package/package.ts";
 import { relationshipById } from "../../package/relationships.ts";
@@ -15,6 +14,7 @@ import { type AuthorColors, createAuthorColors } from "./author-colors.ts";
 import { css, length } from "./css.ts";
 import type { Layers } from "./layers.ts";
 import { type Look, lookOf } from "./look.ts";
+import { createNoteCounter, type NoteCounter } from "./note-numbers.ts";
 import { paragraphNode, type StoryContext, type Surroundings } from "./paragraphs.ts";
 import { schema } from "./schema.ts";
 import { tableNode } from "./tables.ts";
@@ -39,10 +39,9 @@ interface Memo {
 interface Pass extends StoryContext {
   memoOf(block: XmlElement): Memo;
   nextLabel(item: ListItem): string;
-  readonly notes: Record<NoteKind, Piece[]>;
+  readonly notes: NoteCounter;
 }
 
-const NOTE_FORMATS = { footnote: "decimal", endnote: "lowerRoman" };
 /** The most rows of a table that are drawn where only the first blocks are. */
 const FIRST_ROWS = 100;
 const NO_NUMBERS: readonly string[] = [];
@@ -63,7 +62,7 @@ export function createProjector(colorsIn = createAuthorColors()): Projector {
       colors,
       memoOf: memosOf(look)(colors),
       nextLabel: labelCounter(),
-      notes: { footnote: [], endnote: [] },
+      notes: createNoteCounter(state, []),
       blocksIn: (container) => Fragment.fromArray(blockNodes(blocksOf(container), passIn(part))),
     });
     return schema.node("doc", null, sheetNodes(passIn(mainPartOf(state)), limit, passIn));
@@ -107,16 +106,14 @@ function blockNodes(
     const around = {
       tableStyles,
       label: memo.item ? pass.nextLabel(memo.item) : index === 0 ? firstLabel : undefined,
-      noteNumbers:
-        memo.references.length > 0
-          ? memo.references.map((reference) => countNote(pass, reference))
-          : NO_NUMBERS,
+      noteNumbers: memo.references.length > 0 ? memo.references.map(pass.notes.count) : NO_NUMBERS,
       before: index > 0 && memos[index - 1]!.styleId === memo.styleId,
       after: index < memos.length - 1 && memos[index + 1]!.styleId === memo.styleId,
     };
     if (!memo.around || !isSameSurroundings(memo.around, around)) {
       Object.assign(memo, { around, node: paragraphNode(block, pass, around) });
     }
+    if (memo.section) pass.notes.endSection();
     return memo.node!;
   });
 }
@@ -133,43 +130,34 @@ function isSameSurroundings(a: Surroundings, b: Surroundings): boolean {
   );
 }
 
-function countNote({ notes }: Pass, reference: Piece): string {
-  const kind = reference.type as NoteKind;
-  return formatNumber(notes[kind].push(reference), NOTE_FORMATS[kind]);
-}
-
 function noteNodes({ state, notes }: Pass, passIn: (part: string) => Pass): Node[] {
   return (["footnote", "endnote"] as const).flatMap((kind) => {
     const pass = passIn(relatedPart(state, `${kind}s`) ?? "");
     const shown = new Set<XmlElement>();
-    return notes[kind].flatMap(({ element }, index) => {
-      const note = noteOf(state, kind, element.attributes["w:id"]);
+    return notes.references[kind].flatMap(({ noteId, number }) => {
+      const note = noteOf(state, kind, noteId);
       if (!note || shown.has(note)) return [];
       shown.add(note);
-      const blocks = blockNodes(
-        blocksOf(note),
-        pass,
-        NO_STYLES,
-        formatNumber(index + 1, NOTE_FORMATS[kind]),
-      );
+      const blocks = blockNodes(blocksOf(note), pass, NO_STYLES, number);
       return schema.node("note", { dom: { class: kind } }, blocks);
     });
   });
 }
 
-function sheetNodes(pass: Pass, limit: number, passIn: (part: string) => Pass): Node[] {
-  const body = bodyOf(pass.state);
+function sheetNodes(main: Pass, limit: number, passIn: (part: string) => Pass): Node[] {
+  const body = bodyOf(main.state);
   const all = blocksOf(body);
   const blocks = limit < Infinity ? all.slice(0, limit).map(startOfTable) : all;
-  const nodes = blockNodes(blocks, pass);
   const ends = blocks.flatMap((block, index) =>
-    index < blocks.length - 1 && pass.memoOf(block).section ? index + 1 : [],
+    index < blocks.length - 1 && main.memoOf(block).section ? index + 1 : [],
   );
   const closing = all.slice(Math.max(0, blocks.length - 1)).find(sectionOf);
   const sections = [
     ...ends.map((end) => sectionOf(blocks[end - 1]!)),
     closing ? sectionOf(closing) : child(body, "w:sectPr"),
   ];
+  const pass = { ...main, notes: createNoteCounter(main.state, sections) };
+  const nodes = blockNodes(blocks, pass);
   const isContinued = (index: number) =>
     index > 0 && propertyValue(sections[index], "w:type") === "continuous";
 

@@ -113,6 +113,33 @@ test("each section is a sheet with its header, notes follow the text, and tabs r
     .toBeCloseTo(400, 0);
 });
 
+test("notes are numbered as their section says, without those that have a mark of their own", async () => {
+  const lettered =
+    '<w:sectPr><w:footnotePr><w:numFmt w:val="lowerLetter"/><w:numStart w:val="3"/></w:footnotePr></w:sectPr>';
+  const anew = '<w:sectPr><w:footnotePr><w:numRestart w:val="eachSect"/></w:footnotePr></w:sectPr>';
+  const starred = noteReference(1).replace("/>", ' w:customMarkFollows="1"/><w:t>*</w:t>');
+  const { root, paragraphs } = await mountEditor(
+    docxOf(
+      [
+        paragraph([starred, noteReference(2)], ""),
+        paragraph([noteReference(3)], lettered),
+        paragraph([noteReference(4)]),
+        anew,
+      ],
+      { footnotes: [1, 2, 3, 4].map((id) => note(id, "n")).join("") },
+    ),
+  );
+  expect(
+    paragraphs()
+      .slice(0, 3)
+      .map(({ textContent }) => textContent),
+  ).toEqual(["*c", "d", "1"]);
+  const labels = [...root.querySelectorAll<HTMLElement>("aside p")].map(
+    (each) => each.dataset.label,
+  );
+  expect(labels).toEqual(["", "c", "d", "1"]);
+});
+
 test("right-to-left tables and contents run from the right, and cells can hold vertical text", async () => {
   const { root, paragraphs } = await mountEditor(
     docxOf([
