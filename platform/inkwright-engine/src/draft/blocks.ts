@@ -1,7 +1,15 @@
 import { deleteBlocks, insertBlocks, newParagraph } from "../edits/blocks.ts";
 import { formatParagraph, type PropertiesChange, withValue } from "../edits/formatting.ts";
 import { addList, joinListChange, listItemChange } from "../edits/lists.ts";
-import { fontOf, type Look, lookAt, NO_LOOK, paragraphsNear, withLook } from "../edits/look.ts";
+import {
+  directionIn,
+  fontOf,
+  type Look,
+  lookAt,
+  NO_LOOK,
+  paragraphsNear,
+  withLook,
+} from "../edits/look.ts";
 import { withoutOrphanedNotes } from "../edits/notes.ts";
 import { updateElement } from "../edits/rewrite.ts";
 import { ensureStyle } from "../edits/styles.ts";
@@ -85,7 +93,7 @@ export function containerHandle(workspace: Workspace, reference: Reference): Con
       const model = nearestItem(from, level);
       const change = joinListChange(workspace.structure, model, level);
       for (const paragraph of paragraphsIn(range)) {
-        exchangeLook(workspace, paragraph, fontOf(model));
+        exchangeLook(workspace, paragraph, () => fontOf(model));
         format(workspace, paragraph, change);
       }
     },
@@ -109,7 +117,7 @@ export function paragraphHandle(workspace: Workspace, reference: Reference): Par
       if (styleId === undefined) return;
       const style = styleId ? ensureStyle(workspace.settled(), "paragraph", styleId) : undefined;
       if (style) workspace.update(() => style.state);
-      exchangeLook(workspace, reference, NO_LOOK);
+      exchangeLook(workspace, reference, directionIn);
       format(workspace, reference, (properties) =>
         withValue(properties, "w:pStyle", style?.id ?? null),
       );
@@ -136,10 +144,15 @@ function format(workspace: Workspace, paragraph: Reference, change: PropertiesCh
  * Replaces the formatting that a newly added paragraph inherited. Does nothing to a paragraph that
  * existed before this draft.
  */
-function exchangeLook(workspace: Workspace, paragraph: Reference, look: Look): void {
+function exchangeLook(
+  workspace: Workspace,
+  paragraph: Reference,
+  lookFor: (old: Look) => Look,
+): void {
   const { key } = paragraph.element;
   const old = workspace.borrowedLooks.get(key);
   if (!old) return;
+  const look = lookFor(old);
   workspace.updateParagraph(paragraph, (current) =>
     withLook(current, old, look, workspace.editing),
   );

@@ -1,5 +1,12 @@
 import { type Formatting, formattingOf, HIGHLIGHT_COLORS } from "../model/formatting.ts";
-import { deletionOf, insertionOf, type Leaf, type TextRange } from "../model/pieces.ts";
+import {
+  deletionOf,
+  insertionOf,
+  isLink,
+  type Leaf,
+  type Piece,
+  type TextRange,
+} from "../model/pieces.ts";
 import {
   updateMark,
   updateProperties,
@@ -7,7 +14,15 @@ import {
   withProperty,
   withPropertyAttributes,
 } from "../model/properties.ts";
-import { child, element, mapChildren, type XmlElement } from "../xml/tree.ts";
+import {
+  child,
+  element,
+  elementsOf,
+  isSameXml,
+  mapChildren,
+  without,
+  type XmlElement,
+} from "../xml/tree.ts";
 import { type Editing, isOwnMark, withRecordedChange } from "./editing.ts";
 import { leavesCutAt, offsetsOf, withLeaves } from "./leaves.ts";
 
@@ -79,18 +94,11 @@ const WRITERS: { [Key in keyof Formatting]: Writer<Formatting[Key]> } = {
   },
 };
 
+/** What a tracked change adds to the properties of a run or a paragraph's mark. */
+const REVISION_PROPERTIES = ["w:ins", "w:del", "w:moveFrom", "w:moveTo", "w:rPrChange"];
+
 /** Properties that clearing the formatting leaves, because they don't affect the look. */
-const NOT_FORMATTING = new Set([
-  "w:ins",
-  "w:del",
-  "w:moveFrom",
-  "w:moveTo",
-  "w:rPrChange",
-  "w:lang",
-  "w:noProof",
-  "w:rtl",
-  "w:cs",
-]);
+const NOT_FORMATTING = new Set([...REVISION_PROPERTIES, "w:lang", "w:noProof", "w:rtl", "w:cs"]);
 
 /** The change that applies a formatting record: `null` removes, and an equal value changes nothing. */
 export function formattingChange(formatting: Partial<Formatting>): PropertiesChange {
@@ -146,6 +154,37 @@ export function formatMark(
   editing: Editing,
 ): XmlElement {
   return updateMark(paragraph, recorded(change, hasOwnMark(paragraph, editing), editing));
+}
+
+/**
+ * Formats the mark of an empty paragraph like the last of these pieces of text, so that what is typed
+ * there looks like it.
+ */
+export function withMarkLike(
+  paragraph: XmlElement,
+  pieces: readonly Piece[],
+  editing: Editing,
+): XmlElement {
+  const model = pieces.findLast(({ type }) => type === "text" || type === "tab");
+  if (!model) return paragraph;
+  const ofText = untrackedProperties(child(model.run, "w:rPr"));
+  const look = elementsOf(model.wrappers.some(isLink) ? without(ofText, "w:rStyle") : ofText);
+  return formatMark(
+    paragraph,
+    (old) => {
+      const marks = mapChildren(old, (each) =>
+        REVISION_PROPERTIES.includes(each.name) ? each : [],
+      );
+      const changed = withMissing(marks, look);
+      return isSameXml(old, changed) ? old : changed;
+    },
+    editing,
+  );
+}
+
+/** Run properties without the marks of tracked changes. */
+export function untrackedProperties(properties: XmlElement | undefined): XmlElement {
+  return without(properties ?? element("w:rPr"), ...REVISION_PROPERTIES);
 }
 
 /** Changes a paragraph's properties. */

@@ -22,7 +22,7 @@ const INDENT_PER_LEVEL = 720;
 /**
  * The properties that a new item copies from an existing item of the list, unless it has its own.
  */
-const ITEM_PROPERTIES = ["w:spacing", "w:contextualSpacing", "w:jc"];
+const ITEM_PROPERTIES = ["w:bidi", "w:spacing", "w:contextualSpacing", "w:jc"];
 
 /** Defines a new list, whose top level counts from `start`. */
 export function addList(

@@ -62,3 +62,21 @@ test.each<[string, (body: Container) => unknown, string[]]>([
   expect(withoutMark.match(/(?<=(val|ascii)=")\w+/g)).toEqual(values);
   expect(markup).not.toContain("PrChange");
 });
+
+test("paragraphs added to a Hebrew text run from right to left, headings and clauses too", async () => {
+  const hebrew = (properties = "") =>
+    paragraph(
+      run("הספק יספק את הסחורה בתוך שלושים יום ממועד כל הזמנה שתישלח אליו.", "<w:rtl/>"),
+      `${properties}<w:bidi/>`,
+    );
+  const document = await openFixture([hebrew(), hebrew(level(0))], PARTS);
+  await edit(document, (draft) => {
+    const body = draft.body().content();
+    write(body, 1);
+    write(body, 1).setParagraphProperties({ styleId: "Heading 1" });
+    write(body, 4);
+    body.applyParagraphListFrom(3, { index: 4, count: 1 });
+  });
+  const added = (await markupOf(document)).split("<p>").filter((each) => each.includes(">New<"));
+  expect(added.map((each) => each.match(/<(bidi|r><rPr><rtl)\/>/g)?.length)).toEqual([2, 2, 2]);
+});

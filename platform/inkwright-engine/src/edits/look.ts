@@ -19,6 +19,14 @@ export interface Look {
 /** The look of the paragraph's own style. */
 export const NO_LOOK: Look = { paragraph: [], run: [] };
 
+/** What remains of a look when its paragraph gets a style, which seldom says where lines begin. */
+export function directionIn({ paragraph, run }: Look): Look {
+  return {
+    paragraph: paragraph.filter(({ name }) => name === "w:bidi"),
+    run: run.filter(({ name }) => name === "w:rtl"),
+  };
+}
+
 /** How many blocks on each side are searched for a paragraph to copy the formatting from. */
 const REACH = 50;
 
@@ -37,17 +45,17 @@ export function lookAt(state: PackageState, container: XmlElement, at: number): 
   if (!model) return NO_LOOK;
   // The style and the indents of a list item belong to its list.
   const placing = listReaderOf(state)(model) ? [] : ["w:pStyle", "w:ind"];
-  const paragraph = named(child(model, "w:pPr"), [...placing, "w:spacing", "w:jc"]);
+  const paragraph = named(child(model, "w:pPr"), [...placing, "w:bidi", "w:spacing", "w:jc"]);
   return { ...fontOf(model), paragraph };
 }
 
-/** The face and size of a paragraph's longest run. */
+/** The face, size and direction of a paragraph's longest run. */
 export function fontOf(model: XmlElement): Look {
   const [longest] = piecesOf(model)
     .filter(({ type }) => type === "text")
     .toSorted((a, b) => b.text.length - a.text.length);
   const properties = longest ? child(longest.run, "w:rPr") : markPropertiesOf(model);
-  return { paragraph: [], run: named(properties, ["w:rFonts", "w:sz", "w:szCs"]) };
+  return { paragraph: [], run: named(properties, ["w:rFonts", "w:sz", "w:szCs", "w:rtl"]) };
 }
 
 /** The paragraphs around a position among a container's blocks, the nearest first. */

@@ -1,10 +1,17 @@
 import { blocksOf, cellsOf, rowsOf } from "../model/blocks.ts";
-import { twipsOf, updateProperties, valued, withProperty } from "../model/properties.ts";
+import {
+  markPropertiesOf,
+  twipsOf,
+  updateProperties,
+  valued,
+  withProperty,
+} from "../model/properties.ts";
 import {
   child,
   childrenNamed,
   copyOf,
   element,
+  elementsOf,
   mapChildren,
   withChildren,
   without,
@@ -12,8 +19,9 @@ import {
 } from "../xml/tree.ts";
 import { insertBlocks, mapWithin, newParagraph, withRowMark } from "./blocks.ts";
 import type { Editing } from "./editing.ts";
-import { formatParagraph } from "./formatting.ts";
+import { formatMark, formatParagraph, untrackedProperties, withMissing } from "./formatting.ts";
 import { rangeMarkersIn } from "./joins.ts";
+import { fontOf } from "./look.ts";
 import { continuesMerge } from "./merges.ts";
 import type { Replacement } from "./rewrite.ts";
 
@@ -26,6 +34,9 @@ export interface TableSize {
 /** The most columns that the format allows. */
 const MAX_COLUMNS = 63;
 const MAX_ROWS = 32_767;
+
+/** What the text of a new cell takes from the cell that it is modelled on. */
+const COPIED_PROPERTIES = ["w:pStyle", "w:bidi", "w:spacing", "w:ind", "w:jc"];
 
 /** The text width of a letter page with margins of an inch, in twips. New tables fill the real width. */
 const NOMINAL_WIDTH = 9360;
@@ -170,14 +181,19 @@ function emptyCellLike(cell: XmlElement, isMerged: boolean, editing: Editing): X
     "w:vMerge",
     isMerged ? valued("w:vMerge", "continue") : null,
   );
-  const model = child(blocksOf(cell)[0], "w:pPr");
-  const copied = ["w:pStyle", "w:spacing", "w:jc"].flatMap((name) => child(model, name) ?? []);
-  const paragraph = formatParagraph(
-    newParagraph(editing),
-    (empty) => copied.reduce((result, each) => withProperty(result, each.name, each), empty),
+  return element("w:tc", undefined, [properties, emptyParagraphLike(blocksOf(cell)[0], editing)]);
+}
+
+function emptyParagraphLike(model: XmlElement | undefined, editing: Editing): XmlElement {
+  const paragraph = newParagraph(editing);
+  if (model?.name !== "w:p") return paragraph;
+  const copied = COPIED_PROPERTIES.flatMap((name) => child(child(model, "w:pPr"), name) ?? []);
+  const look = [...fontOf(model).run, ...elementsOf(untrackedProperties(markPropertiesOf(model)))];
+  return formatMark(
+    formatParagraph(paragraph, (properties) => withMissing(properties, copied), editing),
+    (properties) => withMissing(properties, look),
     editing,
   );
-  return element("w:tc", undefined, [properties, paragraph]);
 }
 
 function mapColumn(

@@ -7,6 +7,7 @@ import {
   isLink,
   isRangeMarker,
   type Leaf,
+  piecesOf,
   plainTextOf,
   type TextRange,
 } from "../model/pieces.ts";
@@ -14,6 +15,7 @@ import { markPropertiesOf } from "../model/properties.ts";
 import { child, element, elementsOf, without, type XmlElement } from "../xml/tree.ts";
 import { type Editing, isOwnMark, revisionMark } from "./editing.ts";
 import { showsPlaceholder } from "./enclosures.ts";
+import { hasOwnMark, untrackedProperties, withMarkLike } from "./formatting.ts";
 import { type Content, contentOfText, leavesCutAt, offsetsOf, withLeaves } from "./leaves.ts";
 import {
   commonWrappers,
@@ -38,8 +40,6 @@ export interface InsertionPoint {
   /** Lets content that continues a word join a field's result, which an update of the field discards. */
   readonly joinsFields?: boolean;
 }
-
-const REVISION_PROPERTIES = ["w:ins", "w:del", "w:moveFrom", "w:moveTo", "w:rPrChange"];
 
 /** Whether an element only marks a position, and so is kept when the text around it is deleted. */
 export function isMarker(candidate: XmlElement): boolean {
@@ -134,8 +134,11 @@ export function deleteRange(
     mark ??= revisionMark("w:del", editing);
     return { ...leaf, wrappers: [...leaf.wrappers, mark] };
   });
+  const shorter = withLeaves(paragraph, rest, editing);
+  const isEmptied = removed > 0 && rest.every(({ text }) => text === "");
+  const keepsLook = isEmptied && (editing.author === null || hasOwnMark(paragraph, editing));
   return {
-    paragraph: withLeaves(paragraph, rest, editing),
+    paragraph: keepsLook ? withMarkLike(shorter, piecesOf(paragraph), editing) : shorter,
     range: { begin: range.begin, end: range.end - removed },
   };
 }
@@ -233,9 +236,10 @@ function inheritedProperties(
     source && isTextual(source)
       ? source
       : (leaves.slice(0, index).findLast(isTextual) ?? leaves.find(isTextual));
-  const properties = text ? child(text.run, "w:rPr") : markPropertiesOf(paragraph);
-  const kept =
-    properties && without(properties, ...REVISION_PROPERTIES, ...(dropsStyle ? ["w:rStyle"] : []));
+  const properties = untrackedProperties(
+    text ? child(text.run, "w:rPr") : markPropertiesOf(paragraph),
+  );
+  const kept = dropsStyle ? without(properties, "w:rStyle") : properties;
   return elementsOf(kept).length > 0 ? kept : undefined;
 }
 

@@ -1,4 +1,5 @@
 import { element, elementsOf, mapChildren, withAppended, type XmlElement } from "../xml/tree.ts";
+import { withDeclaredType } from "./content-types.ts";
 import { type PackageState, partXml, withPartXml } from "./package.ts";
 
 /** A link from a part to another part or to an outside address. */
@@ -14,6 +15,7 @@ export interface Relationship {
 /** Stands for the package itself as the source of relationships. */
 export const PACKAGE_ROOT = "";
 
+const CONTENT_TYPE = "application/vnd.openxmlformats-package.relationships+xml";
 const NAMESPACE = "http://schemas.openxmlformats.org/package/2006/relationships";
 const lists = new WeakMap<XmlElement, readonly Relationship[]>();
 
@@ -45,7 +47,10 @@ export function addRelationship(
   let number = taken.size + 1;
   while (taken.has(`rId${number}`)) number++;
   const id = `rId${number}`;
-  const root = partXml(state, listPartOf(source)) ?? element("Relationships", { xmlns: NAMESPACE });
+  const listPart = listPartOf(source);
+  const known = partXml(state, listPart);
+  const declared = known ? state : withDeclaredType(state, listPart, CONTENT_TYPE);
+  const root = known ?? element("Relationships", { xmlns: NAMESPACE });
   const folder = folderOf(source);
   const path = target.startsWith(folder) ? target.slice(folder.length) : `/${target}`;
   const entry = element(root.name.replace(/s$/, ""), {
@@ -53,7 +58,7 @@ export function addRelationship(
     Type: type,
     ...(external ? { Target: target, TargetMode: "External" } : { Target: path }),
   });
-  return { state: withPartXml(state, listPartOf(source), withAppended(root, entry)), id };
+  return { state: withPartXml(declared, listPart, withAppended(root, entry)), id };
 }
 
 /** Removes a relationship, and leaves its target. */

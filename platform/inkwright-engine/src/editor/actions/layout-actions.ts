@@ -13,10 +13,10 @@ import {
   toggleList,
 } from "../commands/formatting.ts";
 import { pageAt, setUpPage } from "../commands/pages.ts";
-import { selectedStretches } from "../commands/selection.ts";
+import { type Command, selectedStretches } from "../commands/selection.ts";
 import type { Session } from "../commands/session.ts";
 import { css } from "../projection/css.ts";
-import { attributeIn, type Layers, twipsIn, valueIn } from "../projection/layers.ts";
+import { attributeIn, isOnIn, type Layers, twipsIn, valueIn } from "../projection/layers.ts";
 import { fontSizeIn, lookOf, paragraphLayers, runLayers } from "../projection/look.ts";
 import { runStyle } from "../projection/text-style.ts";
 import { type Action, commandAction, type MenuItem } from "./action.ts";
@@ -41,12 +41,24 @@ const MARGINS: Record<string, [vertical: number, horizontal: number]> = {
 const SPACES_IN_POINTS = [0, 4, 6, 8, 12, 18, 24];
 const LARGEST_PREVIEW_POINTS = 16;
 
+/** The format's names for each alignment; the first is the one to write. */
+const ALIGNMENTS = {
+  left: ["left", "start"],
+  center: ["center"],
+  right: ["right", "end"],
+  justified: ["both", "distribute"],
+};
+const OPPOSITES: Partial<Record<keyof typeof ALIGNMENTS, keyof typeof ALIGNMENTS>> = {
+  left: "right",
+  right: "left",
+};
+
 /** The actions that format paragraphs and pages. */
 export const LAYOUT_ACTIONS: Record<string, Action> = {
-  "layout.align-left": align("Align Left", ["left", "start"], "Mod+Shift+L"),
-  "layout.align-center": align("Align Center", ["center"], "Mod+Shift+E"),
-  "layout.align-right": align("Align Right", ["right", "end"], "Mod+Shift+R"),
-  "layout.align-justify": align("Justify", ["both", "distribute"], "Mod+Shift+J"),
+  "layout.align-left": align("Align Left", "left", "Mod+Shift+L"),
+  "layout.align-center": align("Align Center", "center", "Mod+Shift+E"),
+  "layout.align-right": align("Align Right", "right", "Mod+Shift+R"),
+  "layout.align-justify": align("Justify", "justified", "Mod+Shift+J"),
   "layout.increase-indent": commandAction("Increase Indent", indent(1), { shortcuts: ["Mod+]"] }),
   "layout.decrease-indent": commandAction("Decrease Indent", indent(-1), { shortcuts: ["Mod+["] }),
   "layout.bulleted-list": list("Bulleted List", "bullet"),
@@ -91,15 +103,24 @@ function layersAt(session: Session): Layers {
   return paragraphLayers(lookOf(session.snapshot.state), paragraphAt(session));
 }
 
-function align(label: string, values: string[], shortcut: string): Action {
-  return commandAction(
-    label,
-    formatParagraphs(() => (properties) => withValue(properties, "w:jc", values[0]!)),
-    {
-      shortcuts: [shortcut],
-      isActive: ({ session }) => values.includes(valueIn(layersAt(session), "w:jc") ?? "left"),
+/** The format's "left" is the side where lines begin, which is the right one in Hebrew and Arabic. */
+function align(label: string, side: keyof typeof ALIGNMENTS, shortcut: string): Action {
+  const valuesIn = (layers: Layers) =>
+    ALIGNMENTS[(isOnIn(layers, "w:bidi") && OPPOSITES[side]) || side];
+  const command: Command = (snapshot, editing) => {
+    const look = lookOf(snapshot.state);
+    return formatParagraphs(
+      (paragraph) => (properties) =>
+        withValue(properties, "w:jc", valuesIn(paragraphLayers(look, paragraph))[0]!),
+    )(snapshot, editing);
+  };
+  return commandAction(label, command, {
+    shortcuts: [shortcut],
+    isActive({ session }) {
+      const layers = layersAt(session);
+      return valuesIn(layers).includes(valueIn(layers, "w:jc") ?? "left");
     },
-  );
+  });
 }
 
 function list(label: string, kind: ListKind): Action {

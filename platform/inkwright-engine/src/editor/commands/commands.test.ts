@@ -10,12 +10,20 @@ import {
   note,
   noteReference,
   paragraph,
+  partsOf,
+  run,
   table,
+  zipOf,
 } from "../../testing/docx-fixture.ts";
+import type { ActionContext } from "../actions/action.ts";
+import { LAYOUT_ACTIONS } from "../actions/layout-actions.ts";
+import { deleteBeside } from "./deleting.ts";
+import { setLink } from "./links.ts";
 import { setUpPage } from "./pages.ts";
 import { caretAt, selectedText } from "./selection.ts";
 import { Session } from "./session.ts";
-import { removeRow } from "./tables.ts";
+import { goToCell, removeRow } from "./tables.ts";
+import { breakParagraph, typeText } from "./typing.ts";
 
 /** A session on a file. `at` is a place in the paragraph that has these words. */
 async function sessionOn(bytes: Uint8Array) {
@@ -79,6 +87,65 @@ test("a comment on a part of a word with a phonetic guide takes in the whole wor
     (state, editing) => addComment(state, at("契", 1), at("契", 2), content, editing).state,
   );
   expect(await markupOf(document)).toMatch(/RangeStart.*けいやくしょ.*契約書.*RangeEnd/);
+});
+
+const ARIAL = '<w:rFonts w:ascii="Arial"/><w:sz w:val="28"/>';
+
+test.each<[string, (session: Session) => unknown]>([
+  ["after Enter", (session) => session.run(breakParagraph)],
+  [
+    "in the emptied paragraph",
+    (session) => {
+      for (const _ of "Arial") session.run(deleteBeside("backward", "character"));
+    },
+  ],
+])("what is typed %s looks like the text before", async (_, change) => {
+  const { document, session, at } = await sessionOn(docxOf(paragraph(run("Arial", ARIAL))));
+  session.select(caretAt(at("Arial", 0).key, 5));
+  change(session);
+  session.run(typeText("new"));
+  expect(await markupOf(document)).toMatch(
+    /<r><rPr><rFonts ascii="Arial"\/><sz val="28"\/><\/rPr><t>new</,
+  );
+});
+
+test("a new row has the font and the direction of the row above", async () => {
+  const cell = paragraph(run("שם", `${ARIAL}<w:rtl/>`), "<w:bidi/>");
+  const { document, session, at } = await sessionOn(docxOf([table([[cell]]), paragraph("end")]));
+  session.select(caretAt(at("שם", 0).key, 0));
+  session.run(goToCell(1));
+  session.run(typeText("new"));
+  expect(await markupOf(document)).toMatch(
+    /<pPr><bidi\/>.*<\/pPr><r><rPr><rFonts ascii="Arial"\/><sz val="28"\/><rtl\/><\/rPr><t>new</,
+  );
+});
+
+test("in text that runs from right to left, Align Right is the format's left", async () => {
+  const { document, session, at } = await sessionOn(docxOf(paragraph("שלום", "<w:bidi/>")));
+  session.select(caretAt(at("שלום", 0).key, 0));
+  const [left, right] = ["left", "right"].map((side) => LAYOUT_ACTIONS[`layout.align-${side}`]!);
+  const context = { session } as ActionContext;
+  expect([left!.isActive!(context), right!.isActive!(context)]).toEqual([false, true]);
+  left!.run!(context);
+  expect(await markupOf(document)).toContain('<jc val="right"/>');
+  expect([left!.isActive!(context), right!.isActive!(context)]).toEqual([true, false]);
+});
+
+test("a link in a footnote declares the new part that lists it", async () => {
+  const files = partsOf(
+    docxOf(paragraph(["a", noteReference(2)]), { footnotes: note(2, "noted") }),
+  );
+  const types = files["[Content_Types].xml"]!.replace(/<Default Extension="rels"[^>]*>/, "");
+  const { document, session, at } = await sessionOn(
+    zipOf({ ...files, "[Content_Types].xml": types }),
+  );
+  session.select({ anchor: at("noted", 0), head: at("noted", 5) });
+  session.run(setLink("https://example.org"));
+  const saved = partsOf(await document.export({ format: "docx" }));
+  expect(saved["word/_rels/footnotes.xml.rels"]).toContain("https://example.org");
+  expect(saved["[Content_Types].xml"]).toMatch(
+    /PartName="\/word\/_rels\/footnotes.xml.rels" ContentType="[^"]*relationships\+xml"/,
+  );
 });
 
 test("new margins leave the room for binding", async () => {

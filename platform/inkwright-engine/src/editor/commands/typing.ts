@@ -5,6 +5,7 @@ import {
   formatRange,
   formattingChange,
   type PropertiesChange,
+  withMarkLike,
   withValue,
 } from "../../edits/formatting.ts";
 import type { Content } from "../../edits/leaves.ts";
@@ -13,7 +14,7 @@ import { updateElement } from "../../edits/rewrite.ts";
 import { type Edited, insertContent, insertText, replaceRange } from "../../edits/text.ts";
 import type { Span } from "../../formats/outline.ts";
 import { listReaderOf } from "../../model/numbering.ts";
-import { plainTextOf } from "../../model/pieces.ts";
+import { piecesOf, plainTextOf } from "../../model/pieces.ts";
 import { propertyValue } from "../../model/properties.ts";
 import { styleIdOf, styleSheetOf } from "../../model/styles.ts";
 import type { PackageState } from "../../package/package.ts";
@@ -72,8 +73,12 @@ export const breakParagraph: Command = (snapshot, editing) => {
   }
   const split = splitAtCaret(snapshot, editing);
   if (!split) return undefined;
-  const restyle = (second: XmlElement) =>
-    plainTextOf(second) === "" ? inFollowingStyle(state, second, editing) : second;
+  const before = piecesOf(caret.paragraph).filter(({ begin }) => begin < caret.begin);
+  const restyle = (second: XmlElement) => {
+    if (plainTextOf(second) !== "") return second;
+    const restyled = inFollowingStyle(state, second, editing);
+    return restyled === second ? withMarkLike(second, before, editing) : restyled;
+  };
   return { ...split, state: updateElement(split.state, split.selection.head.key, restyle) };
 };
 
