@@ -50,8 +50,10 @@ const WRITERS: { [Key in keyof Formatting]: Writer<Formatting[Key]> } = {
     withPropertyAttributes(properties, "w:rFonts", {
       "w:ascii": value ?? undefined,
       "w:hAnsi": value ?? undefined,
+      "w:cs": value ?? undefined,
       "w:asciiTheme": undefined,
       "w:hAnsiTheme": undefined,
+      "w:cstheme": undefined,
     }),
   fontSize(properties, value) {
     check(

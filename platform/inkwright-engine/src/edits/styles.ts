@@ -9,14 +9,20 @@ const HEADING_SIZES = [16, 14, 13, 12, 11];
 const spacing = (before: number, after: number) =>
   element("w:spacing", { "w:before": String(before), "w:after": String(after) });
 
+/** In points, for all scripts. */
+const size = (points: number) => [valued("w:sz", 2 * points), valued("w:szCs", 2 * points)];
+
 /**
  * The paragraph and run properties of the other styles that the engine can define, by lower-case
  * name.
  */
 const LOOKS: Record<string, () => [XmlElement[], XmlElement[]]> = {
-  title: () => [[spacing(0, 160)], [valued("w:sz", 52)]],
-  subtitle: () => [[], [valued("w:color", "595959"), valued("w:sz", 28)]],
-  quote: () => [[element("w:ind", { "w:left": "720", "w:right": "720" })], [element("w:i")]],
+  title: () => [[spacing(0, 160)], size(26)],
+  subtitle: () => [[], [valued("w:color", "595959"), ...size(14)]],
+  quote: () => [
+    [element("w:ind", { "w:left": "720", "w:right": "720" })],
+    [element("w:i"), element("w:iCs")],
+  ],
   hyperlink: () => [[], [valued("w:color", "0563C1"), valued("w:u", "single")]],
 };
 
@@ -66,6 +72,6 @@ function headingLook(level: number): [XmlElement[], XmlElement[]] {
       spacing(level === 1 ? 360 : 240, 80),
       valued("w:outlineLvl", level - 1),
     ],
-    [element("w:b"), valued("w:sz", 2 * headingSizeOf(level))],
+    [element("w:b"), element("w:bCs"), ...size(headingSizeOf(level))],
   ];
 }

@@ -37,17 +37,20 @@ export const HIGHLIGHT_COLORS: Readonly<Record<string, string>> = {
   white: "#FFFFFF",
 };
 
-/** Reads a `w:rPr` element. */
+/** Reads a `w:rPr` element. Text marked as that of a complex script has some properties of its own. */
 export function formattingOf(properties: XmlElement | undefined): Formatting {
+  const isComplex =
+    switchOf(child(properties, "w:rtl")) || switchOf(child(properties, "w:cs")) || false;
+  const own = (name: string) => (isComplex ? `${name}Cs` : name);
   const fonts = child(properties, "w:rFonts")?.attributes;
   const color = propertyValue(properties, "w:color");
   const underline = propertyValue(properties, "w:u");
   const align = propertyValue(properties, "w:vertAlign");
   return {
-    font: fonts?.["w:ascii"] ?? fonts?.["w:hAnsi"] ?? null,
-    bold: switchOf(child(properties, "w:b")),
-    italic: switchOf(child(properties, "w:i")),
-    fontSize: fontSizeOf(propertyValue(properties, "w:sz")) ?? null,
+    font: (isComplex ? fonts?.["w:cs"] : (fonts?.["w:ascii"] ?? fonts?.["w:hAnsi"])) ?? null,
+    bold: switchOf(child(properties, own("w:b"))),
+    italic: switchOf(child(properties, own("w:i"))),
+    fontSize: fontSizeOf(propertyValue(properties, own("w:sz"))) ?? null,
     color: color === undefined ? null : color === "auto" ? "none" : `#${color.toUpperCase()}`,
     highlight: propertyValue(properties, "w:highlight") ?? null,
     underline: underline === undefined ? null : underline !== "none",

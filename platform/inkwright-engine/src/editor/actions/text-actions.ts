@@ -8,7 +8,7 @@ import type { Session } from "../commands/session.ts";
 import { color } from "../projection/css.ts";
 import { fontFamily } from "../projection/fonts.ts";
 import { isOnIn, type Layers, valueIn } from "../projection/layers.ts";
-import { fontIn, fontSizeIn, lookOf, runLayers } from "../projection/look.ts";
+import { fontIn, fontSizeIn, isComplexIn, lookOf, runLayers } from "../projection/look.ts";
 import type { Action, MenuItem } from "./action.ts";
 
 const FONTS = [
@@ -52,14 +52,14 @@ export const TEXT_ACTIONS: Record<string, Action> = {
     "Bold",
     "bold",
     [true, false],
-    (layers) => isOnIn(layers, "w:b"),
+    (layers) => isOnIn(layers, isComplexIn(layers) ? "w:bCs" : "w:b"),
     "Mod+B",
   ),
   "formatting.italic": toggle(
     "Italic",
     "italic",
     [true, false],
-    (layers) => isOnIn(layers, "w:i"),
+    (layers) => isOnIn(layers, isComplexIn(layers) ? "w:iCs" : "w:i"),
     "Mod+I",
   ),
   "formatting.underline": toggle(

@@ -4,7 +4,7 @@ import { fontSizeOf, propertyValue, twipsOf } from "../../model/properties.ts";
 import { type StyleSheet, styleIdOf, styleSheetOf } from "../../model/styles.ts";
 import type { PackageState } from "../../package/package.ts";
 import { child, descendant, type XmlElement } from "../../xml/tree.ts";
-import { type Layers, layersNamed, valueIn } from "./layers.ts";
+import { isOnIn, type Layers, layersNamed, valueIn } from "./layers.ts";
 
 /**
  * Everything outside the text that determines its appearance. The object is reused until one of its
@@ -74,23 +74,34 @@ export function runLayers(
   return [...(direct ? [direct] : []), ...layersNamed(owners, "w:rPr")];
 }
 
-/** The name of the font of Latin text, with theme fonts resolved. */
-export function fontIn({ theme }: Look, layers: Layers): string {
+/**
+ * Whether text is marked as that of a complex script, such as Hebrew or Arabic. The format has a font,
+ * size, weight and slant of their own for those.
+ */
+export function isComplexIn(layers: Layers): boolean {
+  return isOnIn(layers, "w:rtl") || isOnIn(layers, "w:cs");
+}
+
+/** The name of the font of text, with theme fonts resolved. */
+export function fontIn({ theme }: Look, layers: Layers, isComplex = isComplexIn(layers)): string {
+  const [direct, themeRole, face, usual] = isComplex
+    ? ["w:cs", "w:cstheme", "a:cs", "Arial"]
+    : ["w:ascii", "w:asciiTheme", "a:latin", "Calibri"];
   for (const { attributes } of layersNamed(layers, "w:rFonts")) {
-    const role = attributes["w:asciiTheme"];
+    const role = attributes[themeRole!];
     const themed = role
       ? descendant(theme, role.startsWith("major") ? "a:majorFont" : "a:minorFont")
       : undefined;
     const name =
-      child(themed, "a:latin")?.attributes.typeface || attributes["w:ascii"] || (role && "Calibri");
+      child(themed, face!)?.attributes.typeface || attributes[direct!] || (role && usual);
     if (name) return name;
   }
   return "Times New Roman";
 }
 
 /** The font size in points. */
-export function fontSizeIn(layers: Layers): number {
-  return fontSizeOf(valueIn(layers, "w:sz")) || 10;
+export function fontSizeIn(layers: Layers, isComplex = isComplexIn(layers)): number {
+  return fontSizeOf(valueIn(layers, isComplex ? "w:szCs" : "w:sz")) || 10;
 }
 
 function paragraphStyles({ styles }: Look, paragraph: XmlElement): XmlElement[] {

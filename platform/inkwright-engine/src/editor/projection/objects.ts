@@ -77,7 +77,7 @@ export function drawingOf(piece: Piece, context: ObjectContext): ObjectDrawing {
         src,
         alt: description ?? "",
         draggable: "false",
-        style: css({ ...size, ...floatOf(object) }),
+        style: css({ ...size, ...croppingOf(object), ...turnOf(object), ...floatOf(object) }),
       },
     };
   if (descendant(object, "v:rect")?.attributes["o:hr"] || (width > 0 && height < 3)) {
@@ -89,6 +89,27 @@ export function drawingOf(piece: Piece, context: ObjectContext): ObjectDrawing {
     dom: { class: "labelled-box", title: description, style: isInline ? css(size) : undefined },
     text: labelOf(piece, object),
   };
+}
+
+/** Shows only the part of a picture that its frame is meant for. */
+function croppingOf(object: XmlElement): Declarations {
+  const cut = descendant(object, "a:srcRect")?.attributes;
+  // In thousandths of a percent, or with a percent sign in the strict format.
+  const percent = (value = "0") => Number.parseFloat(value) / (value.endsWith("%") ? 1 : 1000) || 0;
+  const [top, right, bottom, left] = ["t", "r", "b", "l"].map((side) => percent(cut?.[side]));
+  const isCropped = [top, right, bottom, left].some(Boolean);
+  return isCropped ? { "object-view-box": `inset(${top}% ${right}% ${bottom}% ${left}%)` } : {};
+}
+
+/** Turns a picture, and makes room for its corners. */
+function turnOf(object: XmlElement): Declarations {
+  const turn = Number(child(descendant(object, "pic:spPr"), "a:xfrm")?.attributes.rot) / 60_000;
+  if (!turn) return {};
+  const { width, height } = extentOf(object);
+  const [sine, cosine] = [Math.sin, Math.cos].map((of) => Math.abs(of((turn * Math.PI) / 180)));
+  const room = (own: number, other: number) =>
+    `${((own * cosine! + other * sine! - own) / 2).toFixed(1)}pt`;
+  return { rotate: `${turn}deg`, margin: `${room(height, width)} ${room(width, height)}` };
 }
 
 function labelOf({ type }: Piece, object: XmlElement): string {

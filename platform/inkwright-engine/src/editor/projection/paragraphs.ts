@@ -19,7 +19,7 @@ import type { AuthorColors } from "./author-colors.ts";
 import { css, type Declarations, length } from "./css.ts";
 import { withSymbols } from "./fonts.ts";
 import { isOnIn, type Layers, layersNamed } from "./layers.ts";
-import { type Look, paragraphLayers, runLayers } from "./look.ts";
+import { isComplexIn, type Look, paragraphLayers, runLayers } from "./look.ts";
 import { drawingOf, type ObjectContext } from "./objects.ts";
 import { type DomAttributes, type ObjectDrawing, schema } from "./schema.ts";
 import type { TabRuler } from "./tabs.ts";
@@ -42,10 +42,16 @@ export interface Surroundings {
   /** Whether its neighbours have its style. */
   readonly before: boolean;
   readonly after: boolean;
+  /** Whether they also share the box that its borders draw. */
+  readonly boxedBefore: boolean;
+  readonly boxedAfter: boolean;
 }
 
 /** A rough estimate, used only to size paragraphs that have not been on screen yet. */
 const CHARACTERS_PER_LINE = 95;
+
+/** Scripts such as Hebrew, Arabic, Hindi and Thai, which have a font and a size of their own. */
+const COMPLEX_SCRIPT = /[\u0590-\u109f\u1780-\u17ff\ufb1d-\ufdff\ufe70-\ufefc]/;
 
 /** Caches marks by their source properties, because most runs of a document share a few. */
 const markCacheOf = cached((_look: Look) => new Map<string, Mark>());
@@ -131,10 +137,12 @@ function lookMark(
   const restyle = authorColor(child(direct, "w:rPrChange"), context);
   const isNote = piece.type === "footnote" || piece.type === "endnote";
   const isChoice = isFormChoice(piece);
-  const key = `${styleIdOf(paragraph)} ${tableStyles.map((each) => each.key)} ${direct ? markupOf(direct) : ""} ${title} ${restyle["--author"]} ${isNote} ${isChoice}`;
+  const isComplex = COMPLEX_SCRIPT.test(piece.text) && !/[a-z]/i.test(piece.text);
+  const key = `${styleIdOf(paragraph)} ${tableStyles.map((each) => each.key)} ${direct ? markupOf(direct) : ""} ${title} ${restyle["--author"]} ${isNote} ${isChoice} ${isComplex}`;
   const cache = markCacheOf(look);
   if (!cache.has(key)) {
-    const style = runStyle(look, runLayers(look, paragraph, direct, tableStyles));
+    const layers = runLayers(look, paragraph, direct, tableStyles);
+    const style = runStyle(look, layers, isComplex || isComplexIn(layers));
     const classes = [
       isChoice && "form-choice",
       restyle["--author"] ? "restyled" : isNote && !style["vertical-align"] && "raised",
@@ -182,7 +190,10 @@ function paragraphAttributes(
   return {
     class: classes.filter(Boolean).join(" ") || undefined,
     style: css({
-      ...paragraphStyle(look, layers, textLayers, around),
+      ...paragraphStyle(look, layers, textLayers, around, {
+        before: around.boxedBefore,
+        after: around.boxedAfter,
+      }),
       ...(item && labelStyle(look, item, layers, markLayers)),
       ...authorColor(mark, context),
       "--lines": text.length > CHARACTERS_PER_LINE && Math.ceil(text.length / CHARACTERS_PER_LINE),

@@ -13,12 +13,13 @@ import { cached, child, childrenNamed, mapChildren, type XmlElement } from "../.
 import { type AuthorColors, createAuthorColors } from "./author-colors.ts";
 import { css, length } from "./css.ts";
 import type { Layers } from "./layers.ts";
-import { type Look, lookOf } from "./look.ts";
+import { type Look, lookOf, paragraphLayers } from "./look.ts";
 import { createNoteCounter, type NoteCounter } from "./note-numbers.ts";
 import { paragraphNode, type StoryContext, type Surroundings } from "./paragraphs.ts";
 import { schema } from "./schema.ts";
 import { tableNode } from "./tables.ts";
 import { TWIPS_PER_PIXEL } from "./tabs.ts";
+import { boxOf } from "./text-style.ts";
 
 /** Builds the view's document from a state. `limit` is the most body blocks to include. */
 export type Projector = (state: PackageState, limit?: number) => Node;
@@ -29,6 +30,8 @@ interface Memo {
   readonly item: ListItem | null;
   readonly references: readonly Piece[];
   readonly section: XmlElement | undefined;
+  /** What `boxOf` says of a paragraph. */
+  readonly box?: string | undefined;
   /** Whether a table holds nothing that is numbered, so that its node depends on it alone. */
   readonly isSelfContained: boolean;
   around?: Surroundings;
@@ -83,6 +86,7 @@ function readMemo(block: XmlElement, look: Look): Memo {
     item: look.itemOf(block),
     references: referencesIn(block),
     section: sectionOf(block),
+    box: boxOf(paragraphLayers(look, block)),
     isSelfContained: false,
   };
 }
@@ -103,12 +107,17 @@ function blockNodes(
       );
       return memo.node;
     }
+    const { [index - 1]: previous, [index + 1]: next } = memos;
+    const isSameBox = (other: Memo | undefined) =>
+      memo.box !== undefined && memo.box === other?.box;
     const around = {
       tableStyles,
       label: memo.item ? pass.nextLabel(memo.item) : index === 0 ? firstLabel : undefined,
       noteNumbers: memo.references.length > 0 ? memo.references.map(pass.notes.count) : NO_NUMBERS,
-      before: index > 0 && memos[index - 1]!.styleId === memo.styleId,
-      after: index < memos.length - 1 && memos[index + 1]!.styleId === memo.styleId,
+      before: previous !== undefined && previous.styleId === memo.styleId,
+      after: next !== undefined && next.styleId === memo.styleId,
+      boxedBefore: isSameBox(previous),
+      boxedAfter: isSameBox(next),
     };
     if (!memo.around || !isSameSurroundings(memo.around, around)) {
       Object.assign(memo, { around, node: paragraphNode(block, pass, around) });
@@ -125,6 +134,8 @@ function isSameSurroundings(a: Surroundings, b: Surroundings): boolean {
     a.label === b.label &&
     a.before === b.before &&
     a.after === b.after &&
+    a.boxedBefore === b.boxedBefore &&
+    a.boxedAfter === b.boxedAfter &&
     isSameList(a.noteNumbers, b.noteNumbers) &&
     isSameList(a.tableStyles, b.tableStyles)
   );

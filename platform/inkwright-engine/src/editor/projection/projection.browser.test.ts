@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { drawFirstPage } from "../../page.ts";
+import { markupOf } from "../../testing/documents.ts";
 import {
   docxOf,
   listItem,
@@ -14,7 +15,7 @@ import {
   textBox,
   zipOf,
 } from "../../testing/docx-fixture.ts";
-import { mountEditor } from "../../testing/mounted-editor.ts";
+import { choose, mountEditor } from "../../testing/mounted-editor.ts";
 
 const styleOf = (element: Element | null | undefined) => getComputedStyle(element!);
 const TAB = "<w:r><w:tab/></w:r>";
@@ -138,6 +139,47 @@ test("notes are numbered as their section says, without those that have a mark o
     (each) => each.dataset.label,
   );
   expect(labels).toEqual(["", "c", "d", "1"]);
+});
+
+test("Hebrew text has its own font, size and weight, and sets them", async () => {
+  const look =
+    '<w:rFonts w:ascii="Arial" w:cs="David"/><w:b/><w:sz w:val="24"/><w:szCs w:val="36"/>';
+  const { document, paragraphs, select } = await mountEditor(
+    docxOf(paragraph([run("12", `${look}<w:rtl/>`), run("word", look), run("מילה", look)])),
+  );
+  const looks = [...paragraphs()[0]!.children].map((each) => {
+    const { fontFamily, fontSize, fontWeight } = styleOf(each);
+    return [fontFamily.slice(0, 5), fontSize, fontWeight].join(" ");
+  });
+  expect(looks).toEqual(["David 24px 400", "Arial 16px 700", "David 24px 400"]);
+  select([0, 6], [0, 10]);
+  await choose("Font", "Georgia");
+  await expect.poll(() => markupOf(document)).toMatch(/cs="Georgia".*>מילה</);
+});
+
+test("neighbours with the same borders share one box", async () => {
+  const line = (side: string) => `<w:${side} w:val="single" w:sz="4" w:space="1"/>`;
+  const boxed = (text: string, more = "") =>
+    paragraph(text, `<w:pBdr>${line("top")}${line("bottom")}</w:pBdr>${more}`);
+  const { paragraphs } = await mountEditor(
+    docxOf([boxed("a"), boxed("b"), boxed("c", '<w:ind w:left="720"/>'), paragraph("d")]),
+  );
+  const lines = paragraphs()
+    .map(styleOf)
+    .map(({ borderTopWidth, borderBottomWidth }) => [borderTopWidth, borderBottomWidth].join(" "));
+  expect(lines).toEqual(["1px 0px", "0px 1px", "1px 1px", "0px 0px"]);
+});
+
+test("a picture is cropped and turned", async () => {
+  const changed = picture(100, 50)
+    .replace("</pic:blipFill>", '<a:srcRect l="10000" b="25000"/>$&')
+    .replace("</pic:pic>", '<pic:spPr><a:xfrm rot="5400000"/></pic:spPr>$&');
+  const { root } = await mountEditor(docxOf(paragraph([changed])));
+  const image = root.querySelector("img[src]")!;
+  expect(styleOf(image).getPropertyValue("object-view-box")).toBe("inset(0% 0% 25% 10%)");
+  const { width, height } = image.getBoundingClientRect();
+  expect([width, height].map(Math.round)).toEqual([67, 133]);
+  expect(image.closest("p")!.getBoundingClientRect().height).toBeGreaterThanOrEqual(133);
 });
 
 test("right-to-left tables and contents run from the right, and cells can hold vertical text", async () => {

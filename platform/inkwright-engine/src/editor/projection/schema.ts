@@ -136,7 +136,10 @@ export function drawSheet({ attrs }: Node): { dom: HTMLElement; contentDOM: HTML
 }
 
 function drawObject({ dom, text, blocks }: ObjectDrawing): HTMLElement {
-  const object = elementWith(dom.src ? "img" : "span", dom);
+  // A picture's address holds all its bytes, which are not to stay behind in the cache.
+  const { src, ...rest } = dom;
+  const object = elementWith(src ? "img" : "span", rest);
+  if (src) object.setAttribute("src", src);
   if (text) object.textContent = text;
   return blocks ? drawStatic(blocks, object) : object;
 }

@@ -1,7 +1,7 @@
 import { HIGHLIGHT_COLORS } from "../../model/formatting.ts";
 import { isTrue, twipsOf } from "../../model/properties.ts";
 import { childrenNamed } from "../../xml/tree.ts";
-import { border, color, type Declarations, length, shading } from "./css.ts";
+import { border, color, css, type Declarations, length, shading } from "./css.ts";
 import { fontFamily, lineHeightOf } from "./fonts.ts";
 import {
   attributeIn,
@@ -12,7 +12,7 @@ import {
   twipsIn,
   valueIn,
 } from "./layers.ts";
-import { fontIn, fontSizeIn, type Look } from "./look.ts";
+import { fontIn, fontSizeIn, isComplexIn, type Look } from "./look.ts";
 import type { TabStop } from "./tabs.ts";
 
 /** A paragraph's indents in twips; `firstLine` is negative when it hangs. */
@@ -41,7 +41,11 @@ const AUTO_SPACING = 280;
 const SCRIPT_SCALE = 0.65;
 
 /** The CSS of text with these run properties. */
-export function runStyle(look: Look, layers: Layers): Declarations {
+export function runStyle(
+  look: Look,
+  layers: Layers,
+  isComplex = isComplexIn(layers),
+): Declarations {
   const script = valueIn(layers, "w:vertAlign");
   const isScript = script === "superscript" || script === "subscript";
   const underline = valueIn(layers, "w:u") ?? "none";
@@ -52,10 +56,10 @@ export function runStyle(look: Look, layers: Layers): Declarations {
   const highlight = valueIn(layers, "w:highlight") ?? "";
   const fill = shading(propertyIn(layers, "w:shd"));
   return {
-    "font-family": fontFamily(fontIn(look, layers)),
-    "font-size": `${fontSizeIn(layers) * (isScript ? SCRIPT_SCALE : 1)}pt`,
-    "font-weight": isOnIn(layers, "w:b") && 700,
-    "font-style": isOnIn(layers, "w:i") && "italic",
+    "font-family": fontFamily(fontIn(look, layers, isComplex)),
+    "font-size": `${fontSizeIn(layers, isComplex) * (isScript ? SCRIPT_SCALE : 1)}pt`,
+    "font-weight": isOnIn(layers, isComplex ? "w:bCs" : "w:b") && 700,
+    "font-style": isOnIn(layers, isComplex ? "w:iCs" : "w:i") && "italic",
     "font-variant": isOnIn(layers, "w:smallCaps") && "small-caps",
     "text-transform": isOnIn(layers, "w:caps") && "uppercase",
     "text-decoration":
@@ -87,14 +91,27 @@ export function indentsIn(layers: Layers): Indents {
 }
 
 /**
- * The CSS of a paragraph. `text` are the run properties that set the height of its lines, and `alike`
- * says which of its neighbours have its style.
+ * Identifies the box that a paragraph's borders draw; nothing without borders. Neighbours with the same
+ * box share one.
+ */
+export function boxOf(layers: Layers): string | undefined {
+  const borders = layersNamed(layers, "w:pBdr");
+  const lines = borders.length > 0 && css(paragraphBorders(borders, 0));
+  if (!lines) return undefined;
+  const { left, right, firstLine } = indentsIn(layers);
+  return `${lines}${left + Math.min(0, firstLine)} ${right}`;
+}
+
+/**
+ * The CSS of a paragraph. `text` are the run properties that set the height of its lines, `alike`
+ * says which of its neighbours have its style, and `boxed` which of them share its box.
  */
 export function paragraphStyle(
   look: Look,
   layers: Layers,
   text: Layers,
   alike: { before: boolean; after: boolean },
+  boxed: { before: boolean; after: boolean },
 ): Declarations {
   const { left, right, firstLine } = indentsIn(layers);
   const hanging = Math.max(0, -firstLine);
@@ -107,12 +124,13 @@ export function paragraphStyle(
     );
   };
   const alignment = valueIn(layers, "w:jc") ?? "";
+  const borders = layersNamed(layers, "w:pBdr");
   return {
     "font-family": fontFamily(font),
     "font-size": `${fontSizeIn(text)}pt`,
     "line-height": lineHeight(layers, lineHeightOf(font)),
-    "margin-top": spacing("before"),
-    "margin-bottom": spacing("after"),
+    "margin-top": !boxed.before && spacing("before"),
+    "margin-bottom": !boxed.after && spacing("after"),
     // The block clips what it draws, so a hanging line needs padding to hang into.
     "margin-inline-start": length(left - hanging),
     "padding-inline-start": length(hanging),
@@ -121,7 +139,12 @@ export function paragraphStyle(
     "text-align": Object.hasOwn(ALIGNMENTS, alignment) && ALIGNMENTS[alignment],
     direction: isOnIn(layers, "w:bidi") && "rtl",
     ...shading(propertyIn(layers, "w:shd")),
-    ...paragraphBorders(layersNamed(layers, "w:pBdr"), hanging),
+    ...paragraphBorders(borders, hanging),
+    ...(boxed.before && {
+      "border-top": border(propertyIn(borders, "w:between")),
+      "padding-top": spacing("before"),
+    }),
+    ...(boxed.after && { "border-bottom": undefined, "padding-bottom": spacing("after") }),
   };
 }
 
