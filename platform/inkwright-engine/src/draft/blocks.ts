@@ -1,4 +1,5 @@
 import { deleteBlocks, insertBlocks, newParagraph } from "../edits/blocks.ts";
+import { withKeptComments } from "../edits/comments.ts";
 import { formatParagraph, type PropertiesChange, withValue } from "../edits/formatting.ts";
 import { addList, joinListChange, listItemChange } from "../edits/lists.ts";
 import {
@@ -78,9 +79,10 @@ export function containerHandle(workspace: Workspace, reference: Reference): Con
       checkPosition(at, blocks().length - 1);
       const keys = new Set([blocks()[at]!.key]);
       const remove = (container: XmlElement) => deleteBlocks(container, keys, editing);
-      workspace.update((state) =>
-        withoutOrphanedNotes(state, updateElement(state, reference.element.key, remove)),
-      );
+      workspace.update((state) => {
+        const shorter = updateElement(state, reference.element.key, remove);
+        return withKeptComments(state, withoutOrphanedNotes(state, shorter));
+      });
     },
     setParagraphList(range, { kind, level = 0 }) {
       const paragraphs = paragraphsIn(range);

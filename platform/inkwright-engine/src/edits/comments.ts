@@ -6,8 +6,10 @@ import { mustLocate } from "../model/stories.ts";
 import { type PackageState, partXml, withPartXml } from "../package/package.ts";
 import { declarations } from "../xml/namespaces.ts";
 import {
+  cached,
   child,
   childrenNamed,
+  descendants,
   element,
   elementsOf,
   mapChildren,
@@ -135,6 +137,56 @@ export function deleteComment(state: PackageState, id: string): PackageState {
   }
   return result;
 }
+
+/**
+ * Gives the comments whose reference has gone with a table a new one, at the latest in the paragraph
+ * after it. Word processors don't show a comment without a reference.
+ */
+export function withKeptComments(before: PackageState, after: PackageState): PackageState {
+  if (before === after || commentElementsOf(after).length === 0) return after;
+  const lost = referredComments(before).difference(referredComments(after));
+  if (lost.size === 0) return after;
+  return storyPartsOf(after).reduce(
+    (state, { name, root }) => withPartXml(state, name, withReferences(root, lost)),
+    after,
+  );
+}
+
+function withReferences(root: XmlElement, lost: ReadonlySet<string>): XmlElement {
+  /** Range ends that stood between blocks or rows, and their references, which need a paragraph. */
+  let waiting: XmlElement[] = [];
+  const closed = (each: XmlElement) => {
+    const id = each.attributes["w:id"] ?? "";
+    return each.name === "w:commentRangeEnd" && lost.has(id) ? [each, referenceRun(id)] : [each];
+  };
+  function visit(each: XmlElement): Replacement {
+    if (each.name !== "w:p") {
+      const [end, reference] = closed(each);
+      if (!reference) return mapChildren(each, visit);
+      waiting.push(end!, reference);
+      return [];
+    }
+    const paragraph = mapChildren(each, closed);
+    if (waiting.length === 0) return paragraph;
+    const children = elementsOf(paragraph);
+    const moved = children.toSpliced(children[0]?.name === "w:pPr" ? 1 : 0, 0, ...waiting);
+    waiting = [];
+    return withChildren(paragraph, moved);
+  }
+  const changed = mapChildren(root, visit);
+  return waiting.length === 0 ? changed : root;
+}
+
+const referredComments = cached(
+  (state: PackageState) =>
+    new Set(storyPartsOf(state).flatMap(({ root }) => paragraphsOf(root).flatMap(referencesIn))),
+);
+
+const referencesIn = cached((paragraph: XmlElement): string[] =>
+  descendants(paragraph, ({ name }) => name === "w:commentReference").map(
+    ({ attributes }) => attributes["w:id"] ?? "",
+  ),
+);
 
 function threadById(state: PackageState, id: string) {
   const thread = threadsOf(state).find(({ comment }) => comment.id === id);

@@ -12,6 +12,7 @@ import {
   without,
   type XmlElement,
 } from "../xml/tree.ts";
+import { withKeptComments } from "./comments.ts";
 import { restoredProperties } from "./editing.ts";
 import { afterContentChange, withDecidedPrompt } from "./enclosures.ts";
 import { withoutIdleFrames } from "./frames.ts";
@@ -82,7 +83,7 @@ export function decideRevisions(
     const rest = decide(root, verdict) as XmlElement;
     changed = withPartXml(changed, name, rest === root ? root : withoutIdleFrames(rest, decided));
   }
-  return { ...result, state: withoutOrphanedNotes(state, changed) };
+  return { ...result, state: withKeptComments(state, withoutOrphanedNotes(state, changed)) };
 }
 
 function whyRefused(revision: Revision | undefined, decision: Decision): string | undefined {

@@ -5,6 +5,8 @@ import { plainTextOf } from "../../model/pieces.ts";
 import { allParagraphsOf } from "../../model/stories.ts";
 import { decideAll, markupOf, open } from "../../testing/documents.ts";
 import {
+  ann,
+  comment,
   docxOf,
   guided,
   note,
@@ -147,6 +149,27 @@ test("a link in a footnote declares the new part that lists it", async () => {
     /PartName="\/word\/_rels\/footnotes.xml.rels" ContentType="[^"]*relationships\+xml"/,
   );
 });
+
+test.each(["edit", "review"] as const)(
+  "in %s mode, a comment that ends in a deleted row keeps its reference",
+  async (mode) => {
+    const start = '<w:commentRangeStart w:id="1"/>';
+    const end = `<w:commentRangeEnd w:id="1"/><w:r><w:commentReference w:id="1"/></w:r>`;
+    const rows = table([[paragraph(["one", end])], ["two"]]);
+    const { document, session, at } = await sessionOn(
+      docxOf([paragraph([start, "before"]), rows, paragraph("end")], {
+        comments: comment("Why?", ann(1)),
+      }),
+    );
+    session.setMode(mode);
+    session.select(caretAt(at("one", 0).key, 0));
+    session.run(removeRow);
+    await decideAll(document, "accept");
+    expect(await markupOf(document)).toMatch(
+      /RangeStart id="1"\/>.*before.*<p><commentRangeEnd id="1"\/><r><commentReference id="1"\/><\/r><r><t>two/,
+    );
+  },
+);
 
 test("new margins leave the room for binding", async () => {
   const { document, session } = await sessionOn(

@@ -1,4 +1,5 @@
 import { containerOf, deleteBlocks, deleteMarks, isMarkDeleted } from "../../edits/blocks.ts";
+import { withKeptComments } from "../../edits/comments.ts";
 import { type Editing, restoredProperties } from "../../edits/editing.ts";
 import { formatParagraph, hasOwnMark } from "../../edits/formatting.ts";
 import { isStoryContainer } from "../../edits/joins.ts";
@@ -56,7 +57,8 @@ export function deleteSelection(
     ];
   });
   let state = replaceElements(snapshot.state, new Map(emptied));
-  if (first !== last) state = deleteBetween(state, first, last, editing);
+  if (first !== last)
+    state = withKeptComments(snapshot.state, deleteBetween(state, first, last, editing));
   if (stretches.some(({ paragraph }) => plainTextOf(paragraph).includes(OBJECT_CHARACTER)))
     state = withoutOrphanedNotes(snapshot.state, state);
 

@@ -1,4 +1,5 @@
 import { containerOf, deleteRows } from "../../edits/blocks.ts";
+import { withKeptComments } from "../../edits/comments.ts";
 import type { Editing } from "../../edits/editing.ts";
 import { isStoryContainer, stillClosed } from "../../edits/joins.ts";
 import { continuesMerge } from "../../edits/merges.ts";
@@ -135,7 +136,7 @@ function changeTable(change: (place: CellPlace, editing: Editing) => Replacement
     const closed = updateElement(changed, place.container.key, (container) =>
       stillClosed(place.container, container),
     );
-    const state = withoutOrphanedNotes(snapshot.state, closed);
+    const state = withKeptComments(snapshot.state, withoutOrphanedNotes(snapshot.state, closed));
     return { state, selection: mapSelection(snapshot.state, state, snapshot.selection) };
   };
 }

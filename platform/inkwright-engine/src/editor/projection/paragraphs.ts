@@ -77,6 +77,16 @@ export function paragraphNode(
   );
 }
 
+/** The node of a paragraph with another label, which is quicker to make than a new one. */
+export function relabelled(node: Node, label: string | undefined): Node {
+  const dom = { ...node.attrs.dom, "data-label": shownLabel(label) };
+  return node.type.create({ ...node.attrs, dom }, node.content);
+}
+
+function shownLabel(label: string | undefined): string | undefined {
+  return label && withSymbols(label, "•");
+}
+
 /** The declaration that gives an element the colour of the author of a revision mark. */
 export function authorColor(
   mark: XmlElement | undefined,
@@ -200,7 +210,7 @@ function paragraphAttributes(
     }),
     role: heading ? "heading" : undefined,
     "aria-level": heading ? String(heading) : undefined,
-    "data-label": around.label && withSymbols(around.label, "•"),
+    "data-label": shownLabel(around.label),
     "data-tabs": pieces.some(({ type }) => type === "tab")
       ? JSON.stringify(rulerOf(look, layers))
       : undefined,

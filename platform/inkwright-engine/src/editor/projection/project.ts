@@ -1,5 +1,5 @@
 import { Fragment, type Node } from "prosemirror-model";
-import { blocksOf, paragraphsOf, sectionOf } from "../../model/blocks.ts";
+import { blocksOf, paragraphsOf, rowsOf, sectionOf } from "../../model/blocks.ts";
 import { type ListItem, labelCounter } from "../../model/numbering.ts";
 import { bodyOf, mainPartOf, relatedPart } from "../../model/parts.ts";
 import { type Piece, piecesOf, plainTextOf } from "../../model/pieces.ts";
@@ -15,9 +15,9 @@ import { css, length } from "./css.ts";
 import type { Layers } from "./layers.ts";
 import { type Look, lookOf, paragraphLayers } from "./look.ts";
 import { createNoteCounter, type NoteCounter } from "./note-numbers.ts";
-import { paragraphNode, type StoryContext, type Surroundings } from "./paragraphs.ts";
+import { paragraphNode, relabelled, type StoryContext, type Surroundings } from "./paragraphs.ts";
 import { schema } from "./schema.ts";
-import { tableNode } from "./tables.ts";
+import { type RowMemo, tableNode } from "./tables.ts";
 import { TWIPS_PER_PIXEL } from "./tabs.ts";
 import { boxOf } from "./text-style.ts";
 
@@ -25,15 +25,13 @@ import { boxOf } from "./text-style.ts";
 export type Projector = (state: PackageState, limit?: number) => Node;
 
 /** What is remembered of a block between projections. */
-interface Memo {
+interface Memo extends RowMemo {
   readonly styleId: string | undefined;
   readonly item: ListItem | null;
   readonly references: readonly Piece[];
   readonly section: XmlElement | undefined;
   /** What `boxOf` says of a paragraph. */
   readonly box?: string | undefined;
-  /** Whether a table holds nothing that is numbered, so that its node depends on it alone. */
-  readonly isSelfContained: boolean;
   around?: Surroundings;
   node?: Node;
 }
@@ -53,7 +51,10 @@ const NO_STYLES: Layers = [];
 /** Returns a projector, which reuses the node of every block that has not changed. */
 export function createProjector(colorsIn = createAuthorColors()): Projector {
   const memosOf = cached((look: Look) =>
-    cached((_colors: AuthorColors) => cached((block: XmlElement) => readMemo(block, look))),
+    cached((_colors: AuthorColors) => {
+      const memoOf = cached((each: XmlElement): Memo => readMemo(each, look, memoOf));
+      return memoOf;
+    }),
   );
   return (state, limit = Infinity) => {
     const look = lookOf(state);
@@ -72,13 +73,17 @@ export function createProjector(colorsIn = createAuthorColors()): Projector {
   };
 }
 
-function readMemo(block: XmlElement, look: Look): Memo {
+/** Reads a block, or a row of a table. */
+function readMemo(block: XmlElement, look: Look, memoOf: (row: XmlElement) => Memo): Memo {
   const referencesIn = (paragraph: XmlElement) =>
     piecesOf(paragraph).filter(({ type }) => type === "footnote" || type === "endnote");
-  if (block.name === "w:tbl") {
-    const isSelfContained = paragraphsOf(block).every(
-      (each) => !look.itemOf(each) && referencesIn(each).length === 0,
-    );
+  if (block.name !== "w:p") {
+    const isSelfContained =
+      block.name === "w:tbl"
+        ? rowsOf(block).every((row) => memoOf(row).isSelfContained)
+        : paragraphsOf(block).every(
+            (each) => !look.itemOf(each) && referencesIn(each).length === 0,
+          );
     return { styleId: "table", item: null, references: [], section: undefined, isSelfContained };
   }
   return {
@@ -102,8 +107,11 @@ function blockNodes(
     const memo = memos[index]!;
     if (block.name === "w:tbl") {
       if (memo.node && memo.isSelfContained) return memo.node;
-      memo.node = tableNode(block, pass, (cell, styles) =>
-        Fragment.fromArray(blockNodes(blocksOf(cell), pass, styles)),
+      memo.node = tableNode(
+        block,
+        pass,
+        (cell, styles) => Fragment.fromArray(blockNodes(blocksOf(cell), pass, styles)),
+        pass.memoOf,
       );
       return memo.node;
     }
@@ -119,19 +127,22 @@ function blockNodes(
       boxedBefore: isSameBox(previous),
       boxedAfter: isSameBox(next),
     };
-    if (!memo.around || !isSameSurroundings(memo.around, around)) {
+    if (!memo.around || !memo.node || !isSameSurroundings(memo.around, around)) {
       Object.assign(memo, { around, node: paragraphNode(block, pass, around) });
+    } else if (memo.around.label !== around.label) {
+      Object.assign(memo, { around, node: relabelled(memo.node, around.label) });
     }
     if (memo.section) pass.notes.endSection();
     return memo.node!;
   });
 }
 
+/** Whether two paragraphs look the same, except for their labels if both have one. */
 function isSameSurroundings(a: Surroundings, b: Surroundings): boolean {
   const isSameList = (x: readonly unknown[], y: readonly unknown[]) =>
     x === y || (x.length === y.length && x.every((each, index) => each === y[index]));
   return (
-    a.label === b.label &&
+    (a.label === undefined) === (b.label === undefined) &&
     a.before === b.before &&
     a.after === b.after &&
     a.boxedBefore === b.boxedBefore &&

@@ -220,9 +220,12 @@ test("a long table is drawn in parts, which no merged cell crosses", async () =>
     merged(row % 7 === 0 ? ' w:val="restart"' : ""),
     `${row}`,
   ]);
-  const { root, paragraphs } = await mountEditor(docxOf([table(rows), paragraph("end")]));
+  const withoutWidths = table(rows).replace(/ w:w="2000"/g, "");
+  const { root, paragraphs } = await mountEditor(docxOf([withoutWidths, paragraph("end")]));
   const parts = [...root.querySelectorAll("table")];
   expect(parts.length).toBeGreaterThan(1);
+  const edges = parts.map(({ rows }) => rows[0]!.cells[1]!.getBoundingClientRect().left);
+  expect(new Set(edges).size).toBe(1);
   for (const { rows } of parts) expect(rows[0]!.cells[0]!.rowSpan).toBeGreaterThan(1);
   expect(parts.reduce((sum, { rows }) => sum + rows.length, 0)).toBe(1200);
   expect(paragraphs().at(-2)!.textContent).toBe("1199");

@@ -77,11 +77,31 @@ const DEFAULT_CELL_MARGIN = 108;
 /** A part of a long table ends once it has this many cells. */
 const CELLS_OF_PART = 1000;
 
-/** The view's node for a table. Cells that continue a vertical merge are left out. */
+/** What is remembered of a row between projections, for as long as its element lives. */
+export interface RowMemo {
+  /** Whether the row holds nothing that is numbered, so that its node depends on its table alone. */
+  readonly isSelfContained: boolean;
+  drawn?: DrawnRow;
+}
+
+interface DrawnRow {
+  /** What the row's look depends on outside itself. */
+  readonly around: string;
+  readonly tableProperties: XmlElement | undefined;
+  readonly cells: readonly { dom: DomAttributes; styles: Layers }[];
+  readonly contents: readonly Fragment[];
+  readonly node: Node;
+}
+
+/**
+ * The view's node for a table. Cells that continue a vertical merge are left out. The nodes of rows
+ * that have not changed are reused, since the history keeps every version of a table.
+ */
 export function tableNode(
   element: XmlElement,
   context: StoryContext,
   blocksIn: (cell: XmlElement, styles: Layers) => Fragment,
+  memoOf: (row: XmlElement) => RowMemo,
 ): Node {
   const direct = child(element, "w:tblPr");
   const styles = context.look.styles
@@ -102,26 +122,58 @@ export function tableNode(
     columnCount,
   };
 
+  const isBanded = styles.some((style) => child(style, "w:tblStylePr"));
   const rowNodes = rows.map((row, index) => {
-    const cells = placed[index]!.map((each) => {
-      const cellStyles = cellStylesOf(table, each);
-      return schema.node(
-        "cell",
-        { dom: cellAttributes(table, row, each, cellStyles, context) },
-        blocksIn(each.cell, cellStyles),
-      );
-    });
+    const own = placed[index]!;
+    const memo = memoOf(row);
+    const around = [
+      columnCount,
+      index === 0,
+      index === rows.length - 1,
+      isBanded && index,
+      ...own.map((each) => each.rows > 1 && [each.rows, index + each.rows === rows.length]),
+    ].join();
+    const known =
+      memo.drawn?.around === around && memo.drawn.tableProperties === direct
+        ? memo.drawn
+        : undefined;
+    if (known && memo.isSelfContained) return known.node;
+    const cells =
+      known?.cells ??
+      own.map((each) => {
+        const cellStyles = cellStylesOf(table, each);
+        return { styles: cellStyles, dom: cellAttributes(table, row, each, cellStyles, context) };
+      });
+    const contents = own.map(({ cell }, at) => blocksIn(cell, cells[at]!.styles));
+    if (known?.contents.every((content, at) => content.eq(contents[at]!))) return known.node;
     const skipped = columnsIn(child(row, "w:trPr"), "w:gridBefore", 0);
     const gap = skipped > 0 ? [schema.node("gap", { dom: { colspan: String(skipped) } })] : [];
-    return schema.node("row", { dom: rowAttributes(row, context) }, [...gap, ...cells]);
+    const node = schema.node("row", { dom: rowAttributes(row, context) }, [
+      ...gap,
+      ...cells.map(({ dom }, at) => schema.node("cell", { dom }, contents[at])),
+    ]);
+    memo.drawn = { around, tableProperties: direct, cells, contents, node };
+    return node;
   });
   const grid = gridOf(element);
   const total = grid.length >= columnCount ? grid.reduce((sum, width) => sum + width, 0) : 0;
-  const columns =
-    total > 0 ? grid.map((width) => `width:${((100 * width) / total).toFixed(2)}%`) : [];
-  const attrs = { dom: { style: css(tableStyle(table, total)) }, columns };
   const ends = endsOfParts(placed);
-  if (ends.length === 1) return schema.node("table", attrs, rowNodes);
+  const isDivided = ends.length > 1;
+  // Without stated widths, each part of a divided table would make its columns fit its own text.
+  const widths = total > 0 ? grid : isDivided ? Array<number>(columnCount).fill(1) : [];
+  const sum = total || columnCount;
+  const style = tableStyle(table, total);
+  const attrs = {
+    dom: {
+      style: css(
+        isDivided && total === 0
+          ? { ...style, width: style.width ?? "100%", "table-layout": "fixed" }
+          : style,
+      ),
+    },
+    columns: widths.map((width) => `width:${((100 * width) / sum).toFixed(2)}%`),
+  };
+  if (!isDivided) return schema.node("table", attrs, rowNodes);
   const parts = ends.map((end, index) => {
     const start = ends[index - 1] ?? 0;
     return schema.node("table", { ...attrs, rows: end - start }, rowNodes.slice(start, end));
