@@ -77,13 +77,8 @@ export function paragraphNode(
   );
 }
 
-/** The node of a paragraph with another label, which is quicker to make than a new one. */
-export function relabelled(node: Node, label: string | undefined): Node {
-  const dom = { ...node.attrs.dom, "data-label": shownLabel(label) };
-  return node.type.create({ ...node.attrs, dom }, node.content);
-}
-
-function shownLabel(label: string | undefined): string | undefined {
+/** A label as it is drawn. */
+export function shownLabel(label: string | undefined): string | undefined {
   return label && withSymbols(label, "•");
 }
 

@@ -12,10 +12,11 @@ import { relationshipById } from "../../package/relationships.ts";
 import { cached, child, childrenNamed, mapChildren, type XmlElement } from "../../xml/tree.ts";
 import { type AuthorColors, createAuthorColors } from "./author-colors.ts";
 import { css, length } from "./css.ts";
+import { relabelled } from "./labels.ts";
 import type { Layers } from "./layers.ts";
 import { type Look, lookOf, paragraphLayers } from "./look.ts";
 import { createNoteCounter, type NoteCounter } from "./note-numbers.ts";
-import { paragraphNode, relabelled, type StoryContext, type Surroundings } from "./paragraphs.ts";
+import { paragraphNode, type StoryContext, type Surroundings, shownLabel } from "./paragraphs.ts";
 import { schema } from "./schema.ts";
 import { type RowMemo, tableNode } from "./tables.ts";
 import { TWIPS_PER_PIXEL } from "./tabs.ts";
@@ -130,7 +131,7 @@ function blockNodes(
     if (!memo.around || !memo.node || !isSameSurroundings(memo.around, around)) {
       Object.assign(memo, { around, node: paragraphNode(block, pass, around) });
     } else if (memo.around.label !== around.label) {
-      Object.assign(memo, { around, node: relabelled(memo.node, around.label) });
+      Object.assign(memo, { around, node: relabelled(memo.node, shownLabel(around.label)) });
     }
     if (memo.section) pass.notes.endSection();
     return memo.node!;

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { userEvent } from "vitest/browser";
 import { drawFirstPage } from "../../page.ts";
 import { markupOf } from "../../testing/documents.ts";
 import {
@@ -61,6 +62,21 @@ test("labels count through tables, restart by override, and are all digits at a 
     "X)",
     "10-1",
   ]);
+});
+
+test("items keep their elements when others are added or removed above, and get new labels", async () => {
+  const items = ["a", "b", "c", "d"].map((text) => listItem(text));
+  const { paragraphs, select } = await mountEditor(docxOf(items, { numbering: NUMBERING }));
+  const labels = () => paragraphs().map(({ dataset, textContent }) => dataset.label + textContent);
+  const last = paragraphs()[3];
+  select([0, 1]);
+  await userEvent.keyboard("{Enter}new");
+  expect(labels()).toEqual(["1.a", "2.new", "3.b", "4.c", "5.d"]);
+  expect(paragraphs()[4]).toBe(last);
+  select([0, 1], [2, 1]);
+  await userEvent.keyboard("{Delete}");
+  expect(labels()).toEqual(["1.a", "2.c", "3.d"]);
+  expect(paragraphs()[2]).toBe(last);
 });
 
 test("merged cells span, and a table style shades its first row", async () => {

@@ -110,7 +110,7 @@ const MAX_TEMPLATES = 1000;
 const templates = new Map<string, HTMLElement>();
 
 /** Copies an element that was made before with the same attributes, which saves parsing its style. */
-function elementWith(tag: string, attributes: DomAttributes): HTMLElement {
+export function elementWith(tag: string, attributes: DomAttributes): HTMLElement {
   const set = Object.entries(attributes).filter(
     ([, value]) => value !== undefined && value !== null,
   );

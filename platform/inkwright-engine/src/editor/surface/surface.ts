@@ -7,6 +7,7 @@ import type { TextRange } from "../../model/pieces.ts";
 import type { PackageState } from "../../package/package.ts";
 import { deleteSelection } from "../commands/deleting.ts";
 import type { Attempt, Session } from "../commands/session.ts";
+import { paragraphView, withShownLabels } from "../projection/labels.ts";
 import type { Projector } from "../projection/project.ts";
 import { drawSheet } from "../projection/schema.ts";
 import { alignTabs } from "../projection/tabs.ts";
@@ -59,7 +60,7 @@ export class Surface {
       },
       editable: () => session.mode !== "view",
       decorations: () => this.#decorations,
-      nodeViews: { sheet: sheetView },
+      nodeViews: { sheet: sheetView, paragraph: paragraphView },
       scrollMargin: 48,
       scrollThreshold: 8,
       dispatchTransaction: (transaction) => this.#receive(transaction),
@@ -84,20 +85,24 @@ export class Surface {
   refresh(revealsCaret = false): void {
     if (this.#isComposing || this.view.isDestroyed) return;
     const { state, selection } = this.#session.snapshot;
+    const doc = state === this.#shown ? undefined : this.#project(state, this.#limit);
+    const unlabelled = doc && withShownLabels(doc, this.view.state.doc);
+    if (unlabelled) this.#show(unlabelled, false);
+    this.#show(doc, revealsCaret);
+    this.#shown = state;
+    const paragraph = doc && this.paragraphElement(selection.head.key);
+    if (paragraph) alignTabs(paragraph);
+  }
+
+  #show(doc: Node | undefined, revealsCaret: boolean): void {
     const transaction = this.view.state.tr;
-    if (state !== this.#shown) {
-      // The view compares nodes by identity, so it redraws only the blocks that have changed.
-      const doc = this.#project(state, this.#limit);
-      transaction.step(new ReplaceStep(0, transaction.doc.content.size, doc.slice(0)));
-      this.#shown = state;
-    }
-    transaction.setSelection(viewSelectionOf(transaction.doc, selection));
+    // The view compares nodes by identity, so it redraws only the blocks that have changed.
+    if (doc) transaction.step(new ReplaceStep(0, transaction.doc.content.size, doc.slice(0)));
+    transaction.setSelection(viewSelectionOf(transaction.doc, this.#session.snapshot.selection));
     this.#decorations = this.#decorate(transaction);
     this.view.updateState(
       this.view.state.apply(revealsCaret ? transaction.scrollIntoView() : transaction),
     );
-    const paragraph = transaction.docChanged && this.paragraphElement(selection.head.key);
-    if (paragraph) alignTabs(paragraph);
   }
 
   /** Whether a paragraph is in the view. Those of headers and text boxes are not. */
