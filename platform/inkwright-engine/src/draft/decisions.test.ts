@@ -194,3 +194,17 @@ test("changes that share an id are distinguished, also after one of them is deci
     "insertion Dan: thirty",
   ]);
 });
+
+test("a rejected paragraph leaves a bookmark between two others where it was", async () => {
+  const bookmark = (edge: string) => `<w:bookmark${edge} w:id="1"/>`;
+  const body = [bookmark("Start"), paragraph("a"), bookmark("End"), paragraph("b")];
+  const document = await openFixture(body);
+  const before = await markupOf(document);
+  await edit(
+    document,
+    (draft) => void draft.body().content().addParagraph(1).asTextView().setText("new"),
+    "Bob",
+  );
+  await decideAll(document, "reject");
+  expect(await markupOf(document)).toBe(before);
+});

@@ -49,7 +49,8 @@ export function withoutMarks(container: XmlElement, keys: ReadonlySet<number>): 
       if (BLOCK_WRAPPERS.has(sibling.name)) {
         children.push(...unlessEmptied(sibling, afterContentChange(sibling, visit(sibling))));
       } else if (!isBlock(sibling)) {
-        if (carried) carried = withAppended(carried, sibling);
+        // A marker before the next paragraph stays there, unless what joins that comes before it.
+        if (carried && !isBare(carried)) carried = withAppended(carried, sibling);
         else children.push(sibling);
       } else {
         position++;
@@ -111,6 +112,10 @@ function holdsBlocks(parent: XmlElement): boolean {
   return elementsOf(parent).some(
     (each) => isBlock(each) || (each.name !== "w:sdtPr" && holdsBlocks(each)),
   );
+}
+
+function isBare(paragraph: XmlElement): boolean {
+  return elementsOf(paragraph).every(({ name }) => name === "w:pPr");
 }
 
 function hasNextParagraph(siblings: readonly XmlElement[], index: number): boolean {
