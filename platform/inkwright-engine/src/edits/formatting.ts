@@ -169,8 +169,10 @@ export function withMarkLike(
 ): XmlElement {
   const model = pieces.findLast(({ type }) => type === "text" || type === "tab");
   if (!model) return paragraph;
-  const ofText = untrackedProperties(child(model.run, "w:rPr"));
-  const look = elementsOf(model.wrappers.some(isLink) ? without(ofText, "w:rStyle") : ofText);
+  const ofText = visibleLook(child(model.run, "w:rPr"));
+  const look = model.wrappers.some(isLink)
+    ? ofText.filter(({ name }) => name !== "w:rStyle")
+    : ofText;
   return formatMark(
     paragraph,
     (old) => {
@@ -182,6 +184,11 @@ export function withMarkLike(
     },
     editing,
   );
+}
+
+/** The run properties that new text can take over: nobody means to type hidden text. */
+export function visibleLook(properties: XmlElement | undefined): XmlElement[] {
+  return elementsOf(without(untrackedProperties(properties), "w:vanish", "w:specVanish"));
 }
 
 /** Run properties without the marks of tracked changes. */

@@ -11,7 +11,6 @@ import {
   childrenNamed,
   copyOf,
   element,
-  elementsOf,
   mapChildren,
   withChildren,
   without,
@@ -19,7 +18,7 @@ import {
 } from "../xml/tree.ts";
 import { insertBlocks, mapWithin, newParagraph, withRowMark } from "./blocks.ts";
 import type { Editing } from "./editing.ts";
-import { formatMark, formatParagraph, untrackedProperties, withMissing } from "./formatting.ts";
+import { formatMark, formatParagraph, visibleLook, withMissing } from "./formatting.ts";
 import { rangeMarkersIn } from "./joins.ts";
 import { fontOf } from "./look.ts";
 import { continuesMerge } from "./merges.ts";
@@ -188,7 +187,7 @@ function emptyParagraphLike(model: XmlElement | undefined, editing: Editing): Xm
   const paragraph = newParagraph(editing);
   if (model?.name !== "w:p") return paragraph;
   const copied = COPIED_PROPERTIES.flatMap((name) => child(child(model, "w:pPr"), name) ?? []);
-  const look = [...fontOf(model).run, ...elementsOf(untrackedProperties(markPropertiesOf(model)))];
+  const look = [...fontOf(model).run, ...visibleLook(markPropertiesOf(model))];
   return formatMark(
     formatParagraph(paragraph, (properties) => withMissing(properties, copied), editing),
     (properties) => withMissing(properties, look),

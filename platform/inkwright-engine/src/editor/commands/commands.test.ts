@@ -91,6 +91,16 @@ test("a comment on a part of a word with a phonetic guide takes in the whole wor
   expect(await markupOf(document)).toMatch(/RangeStart.*けいやくしょ.*契約書.*RangeEnd/);
 });
 
+test("what is typed after Enter is visible, even if the text before ends in hidden words", async () => {
+  const { document, session, at } = await sessionOn(
+    docxOf(paragraph([run("900 euros"), run(" (or 1200)", "<w:b/><w:vanish/>")])),
+  );
+  session.select(caretAt(at("900", 0).key, 19));
+  session.run(breakParagraph);
+  session.run(typeText("new"));
+  expect(await markupOf(document)).toMatch(/<rPr><b\/><\/rPr><t>new</);
+});
+
 const ARIAL = '<w:rFonts w:ascii="Arial"/><w:sz w:val="28"/>';
 
 test.each<[string, (session: Session) => unknown]>([
