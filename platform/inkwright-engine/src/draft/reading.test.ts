@@ -210,21 +210,29 @@ test("times are the local time of the author, who may be far from Greenwich", as
     vi.unstubAllEnvs();
   });
   const document = await openFixture(paragraph([commented("a", 1)]), {
-    comments: comment("c", { ...ann(1), date: "2024-05-01T10:57:00Z" }),
+    comments:
+      comment("c", { ...ann(1), date: "2024-05-01T10:57:00Z" }) +
+      comment("d", {
+        ...ann(2),
+        date: '2024-05-01T10:57:00Z" w16du:dateUtc="2024-05-01T08:57:00Z',
+      }),
   });
   const written = await edit(
     document,
     (draft) => {
       paragraphAt(draft, 0).asTextView().addInlineText("b");
-      const [thread] = draft.commentThreads().all();
-      return [thread!.comment, thread!.reply("d")!, ...draft.revisions().all()].map((each) =>
-        new Date(("date" in each ? each.date : each.createdAt)!).toISOString(),
-      );
+      const [local, universal] = draft.commentThreads().all();
+      return [
+        universal!.comment,
+        local!.comment,
+        local!.reply("e")!,
+        ...draft.revisions().all(),
+      ].map((each) => new Date(("date" in each ? each.date : each.createdAt)!).toISOString());
     },
     "Pat",
   );
   const now = "2026-12-27T18:13:00.000Z";
-  expect(written).toEqual(["2024-05-01T02:57:00.000Z", now, now]);
+  expect(written).toEqual(["2024-05-01T08:57:00.000Z", "2024-05-01T02:57:00.000Z", now, now]);
   const { "word/document.xml": markup } = partsOf(await document.export({ format: "docx" }));
   expect(markup).toContain('w:date="2026-12-28T02:13:00Z"');
 });

@@ -119,7 +119,7 @@ export interface DraftRevision {
   type: RevisionType;
   story: { kind: StoryKind };
   author: string | null;
-  /** In the local time of its author. */
+  /** An ISO date and time: universal if it ends in "Z", else the author's local time. */
   date: string | null;
   /** The text that it concerns. An insertion leaves out what was deleted from it since. */
   preview: string;

@@ -6,13 +6,13 @@ import { textBoxesOf } from "./drawings.ts";
 import { relatedXml, storyPartsOf } from "./parts.ts";
 import { liveTextOf, piecesOf } from "./pieces.ts";
 import { isTrue } from "./properties.ts";
-import { statedTime } from "./times.ts";
+import { timeOf } from "./times.ts";
 
 /** A comment or a reply. */
 export interface Comment {
   readonly id: string;
   readonly author: string | null;
-  /** In the local time of its author. */
+  /** See `timeOf`. */
   readonly createdAt: string | null;
   readonly text: string;
 }
@@ -119,7 +119,7 @@ function readComment(comment: XmlElement): Comment {
   return {
     id: attributes["w:id"] ?? "",
     author: attributes["w:author"] || null,
-    createdAt: statedTime(comment),
+    createdAt: timeOf(comment),
     text: paragraphsOf(comment)
       .map((paragraph) => liveTextOf(paragraph))
       .join("\n"),

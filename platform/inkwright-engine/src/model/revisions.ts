@@ -15,7 +15,7 @@ import {
 } from "./pieces.ts";
 import { markPropertiesOf, propertyValue } from "./properties.ts";
 import { styleSheetOf } from "./styles.ts";
-import { statedTime } from "./times.ts";
+import { timeOf } from "./times.ts";
 import { type TrackedControl, trackedControlsIn } from "./tracked-controls.ts";
 
 /** What a tracked change does. */
@@ -42,7 +42,7 @@ export interface Revision {
   readonly id: string;
   readonly type: RevisionType;
   readonly author: string | null;
-  /** In the local time of its author. */
+  /** See `timeOf`. */
   readonly date: string | null;
   readonly story: StoryKind;
   /** The text that it concerns. An insertion leaves out what was deleted from it since. */
@@ -172,7 +172,7 @@ function begin(mark: XmlElement, paragraph: XmlElement | undefined): OpenRevisio
     id: idOf(mark),
     type: TYPES.get(mark.name)!,
     author: mark.attributes["w:author"] || null,
-    date: statedTime(mark),
+    date: timeOf(mark),
     story: "body",
     preview: "",
     anchors: [],
@@ -251,7 +251,8 @@ function absorbedByRow(row: XmlElement, revisions: readonly Revision[]): Revisio
 }
 
 function isLike(a: Revision, b: Revision): boolean {
-  return a.type === b.type && a.author === b.author && a.date === b.date;
+  const [date, other] = [a, b].map(({ marks }) => marks[0]!.attributes["w:date"]);
+  return a.type === b.type && a.author === b.author && date === other;
 }
 
 function previewOf(pieces: readonly Piece[], type: RevisionType): string {

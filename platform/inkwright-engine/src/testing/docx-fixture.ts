@@ -15,6 +15,7 @@ const NAMESPACES = Object.entries({
   v: "urn:schemas-microsoft-com:vml",
   w14: "http://schemas.microsoft.com/office/word/2010/wordml",
   w15: "http://schemas.microsoft.com/office/word/2012/wordml",
+  w16du: "http://schemas.microsoft.com/office/word/2023/wordml/word16du",
   wps: "http://schemas.microsoft.com/office/word/2010/wordprocessingShape",
 })
   .map(([prefix, uri]) => `xmlns:${prefix}="${uri}"`)

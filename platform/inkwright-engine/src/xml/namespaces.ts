@@ -18,6 +18,7 @@ const NAMESPACES = {
   w14: [`${OFFICE}/word/2010/wordml`],
   w15: [`${OFFICE}/word/2012/wordml`],
   w16cid: [`${OFFICE}/word/2016/wordml/cid`],
+  w16du: [`${OFFICE}/word/2023/wordml/word16du`],
   wps: [`${OFFICE}/word/2010/wordprocessingShape`],
   v: ["urn:schemas-microsoft-com:vml"],
   office: [`${ODF}:office:1.0`],
