@@ -167,12 +167,8 @@ export function withMarkLike(
   pieces: readonly Piece[],
   editing: Editing,
 ): XmlElement {
-  const model = pieces.findLast(({ type }) => type === "text" || type === "tab");
-  if (!model) return paragraph;
-  const ofText = visibleLook(child(model.run, "w:rPr"));
-  const look = model.wrappers.some(isLink)
-    ? ofText.filter(({ name }) => name !== "w:rStyle")
-    : ofText;
+  const look = lookOfText(pieces);
+  if (!look) return paragraph;
   return formatMark(
     paragraph,
     (old) => {
@@ -184,6 +180,13 @@ export function withMarkLike(
     },
     editing,
   );
+}
+
+/** The run properties that text after these pieces takes over; nothing if none of them is text. */
+export function lookOfText(pieces: readonly Piece[]): XmlElement[] | undefined {
+  const last = pieces.findLast(({ type }) => type === "text" || type === "tab");
+  const look = last && visibleLook(child(last.run, "w:rPr"));
+  return last?.wrappers.some(isLink) ? look?.filter(({ name }) => name !== "w:rStyle") : look;
 }
 
 /** The run properties that new text can take over: nobody means to type hidden text. */

@@ -3,7 +3,7 @@ import { storeOf } from "../../document/document.ts";
 import { addComment } from "../../edits/comments.ts";
 import { plainTextOf } from "../../model/pieces.ts";
 import { allParagraphsOf } from "../../model/stories.ts";
-import { decideAll, markupOf, open } from "../../testing/documents.ts";
+import { changesOf, decideAll, markupOf, open } from "../../testing/documents.ts";
 import {
   ann,
   comment,
@@ -118,6 +118,20 @@ test.each<[string, (session: Session) => unknown]>([
   session.run(typeText("new"));
   expect(await markupOf(document)).toMatch(
     /<r><rPr><rFonts ascii="Arial"\/><sz val="28"\/><\/rPr><t>new</,
+  );
+});
+
+test("text after Enter in review mode looks like the text before, which is no further change", async () => {
+  const { document, session, at } = await sessionOn(docxOf(paragraph(run("Arial", ARIAL))));
+  session.setMode("review");
+  session.select(caretAt(at("Arial", 0).key, 5));
+  for (const text of ["one", "two"]) {
+    session.run(breakParagraph);
+    session.run(typeText(text));
+  }
+  expect((await markupOf(document)).match(/28"\/><\/rPr><t>(one|two)</g)).toHaveLength(2);
+  expect(await changesOf(document)).toEqual(
+    ["", "one", "two"].map((text) => `insertion Anonymous: ${text}`),
   );
 });
 

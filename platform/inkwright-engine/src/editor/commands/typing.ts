@@ -4,8 +4,11 @@ import {
   formatParagraph,
   formatRange,
   formattingChange,
+  hasOwnMark,
+  lookOfText,
   type PropertiesChange,
   withMarkLike,
+  withMissing,
   withValue,
 } from "../../edits/formatting.ts";
 import type { Content } from "../../edits/leaves.ts";
@@ -21,7 +24,14 @@ import type { PackageState } from "../../package/package.ts";
 import type { XmlElement } from "../../xml/tree.ts";
 import { deleteSelection } from "./deleting.ts";
 import { leaveList } from "./formatting.ts";
-import { type Command, caretAt, isCaret, type Snapshot, selectedStretches } from "./selection.ts";
+import {
+  type Command,
+  caretAt,
+  isCaret,
+  type Snapshot,
+  selectedStretches,
+  storyAround,
+} from "./selection.ts";
 
 /** Types text over the selection. `formatting` is what the person chose at the caret before. */
 export function typeText(text: string, formatting?: PropertiesChange): Command {
@@ -32,9 +42,14 @@ export function typeText(text: string, formatting?: PropertiesChange): Command {
         : edited;
     const [only, ...others] = selectedStretches(snapshot);
     if (!only || others.length > 0 || isCaret(snapshot.selection)) {
-      return editAtCaret(snapshot, editing, (paragraph, offset) =>
-        formatted(insertText(paragraph, { offset, side: "after" }, text, editing)),
-      );
+      return editAtCaret(snapshot, editing, (paragraph, offset) => {
+        const inserted = insertText(paragraph, { offset, side: "after" }, text, editing);
+        const look = lookFromAbove(snapshot.state, paragraph, editing);
+        if (!look) return formatted(inserted);
+        const takeOver: PropertiesChange = (properties) => withMissing(properties, look);
+        const alike = formatRange(inserted.paragraph, inserted.range, takeOver, editing);
+        return formatted({ ...inserted, paragraph: alike });
+      });
     }
     const { paragraph, range } = formatted(replaceRange(only.paragraph, only, text, editing));
     const state = withoutOrphanedNotes(
@@ -77,10 +92,27 @@ export const breakParagraph: Command = (snapshot, editing) => {
   const restyle = (second: XmlElement) => {
     if (plainTextOf(second) !== "") return second;
     const restyled = inFollowingStyle(state, second, editing);
-    return restyled === second ? withMarkLike(second, before, editing) : restyled;
+    const isUntracked = editing.author === null || hasOwnMark(second, editing);
+    return restyled === second && isUntracked ? withMarkLike(second, before, editing) : restyled;
   };
   return { ...split, state: updateElement(split.state, split.selection.head.key, restyle) };
 };
+
+/**
+ * What the first text of a paragraph takes over from the one that it was split from in review mode. Its
+ * mark is the old one, and formatting that would be a tracked change of its own.
+ */
+function lookFromAbove(
+  state: PackageState,
+  paragraph: XmlElement,
+  editing: Editing,
+): XmlElement[] | undefined {
+  if (editing.author === null || plainTextOf(paragraph) !== "") return undefined;
+  const story = storyAround(state, paragraph.key);
+  const above = story[story.indexOf(paragraph) - 1];
+  const isSplit = above && hasOwnMark(above, editing) && styleIdOf(above) === styleIdOf(paragraph);
+  return isSplit ? lookOfText(piecesOf(above)) : undefined;
+}
 
 /** Puts lines of text in the place of the selection, each but the last ending a paragraph. */
 export function pasteLines(lines: readonly (readonly Span[])[]): Command {
