@@ -24,6 +24,7 @@ import {
   type XmlElement,
 } from "../xml/tree.ts";
 import { type Editing, isOwnMark, withRecordedChange } from "./editing.ts";
+import { showsPlaceholder } from "./enclosures.ts";
 import { leavesCutAt, offsetsOf, withLeaves } from "./leaves.ts";
 
 /** Makes new properties of old ones; returns the same element when there is nothing to change. */
@@ -186,7 +187,8 @@ export function withMarkLike(
 export function lookOfText(pieces: readonly Piece[]): XmlElement[] | undefined {
   const last = pieces.findLast(({ type }) => type === "text" || type === "tab");
   const look = last && visibleLook(child(last.run, "w:rPr"));
-  return last?.wrappers.some(isLink) ? look?.filter(({ name }) => name !== "w:rStyle") : look;
+  const hasPassingStyle = last?.wrappers.some((each) => isLink(each) || showsPlaceholder(each));
+  return hasPassingStyle ? look?.filter(({ name }) => name !== "w:rStyle") : look;
 }
 
 /** The run properties that new text can take over: nobody means to type hidden text. */
