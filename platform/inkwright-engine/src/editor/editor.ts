@@ -63,6 +63,7 @@ export function createEditor(parent: HTMLElement, first: InkwrightDocument): Ink
         );
       session.setMode(mode, mode === "view");
     },
+    getEditorMode: () => session.mode,
     getAuthor: () => session.author,
     setAuthor(label) {
       session.author = label;

@@ -33,6 +33,8 @@ export interface InkwrightEditor {
   off(event: EditorEvent, handler: () => void): void;
   /** While the host has set "view", the person can't change the mode. */
   setEditorMode(mode: EditorMode): void;
+  /** The mode now in force, which the person may have chosen. */
+  getEditorMode(): EditorMode;
   getAuthor(): string;
   /** Sets who the person's tracked changes and comments are attributed to. */
   setAuthor(label: string): void;

@@ -33,6 +33,7 @@ export function inkwrightCitations(
 ) {
   const queue = new KeyedQueue();
   const shown: VisualHighlight[] = [];
+  let marked: CitationTarget | undefined;
   let isDestroyed = false;
 
   function assertAlive(): void {
@@ -40,6 +41,7 @@ export function inkwrightCitations(
   }
 
   function clear(): void {
+    marked = undefined;
     for (const highlight of shown.splice(0)) highlight.remove();
   }
 
@@ -78,7 +80,7 @@ export function inkwrightCitations(
     }
   }
 
-  async function show(target: CitationTarget): Promise<void> {
+  async function show(target: CitationTarget, moves = true): Promise<void> {
     assertAlive();
     const { citations, activeIndex } = target.marks ?? { citations: [target], activeIndex: 0 };
     const located = citations.filter((each) => (each.pointer ?? each.blockText) !== undefined);
@@ -88,7 +90,7 @@ export function inkwrightCitations(
     const passages = await place(located, citations[activeIndex]);
     assertAlive();
     const active = passages.find(({ isActive }) => isActive);
-    if (active) {
+    if (active && moves) {
       const outcome = await editor.navigateTo(active.location);
       if (!outcome.ok) throw refusal("navigate to", outcome.reason, active);
     }
@@ -96,6 +98,7 @@ export function inkwrightCitations(
     clear();
     try {
       for (const passage of passages) if (passage.hasRange) await highlight(passage);
+      marked = target;
     } catch (error) {
       clear();
       throw error;
@@ -105,6 +108,11 @@ export function inkwrightCitations(
   return {
     /** Moves to the active citation and replaces the highlights. A failure affects no other request. */
     show: (target: CitationTarget) => queue.run("citation", () => show(target)),
+    /** Highlights the same passages in a newer version of the document, without moving there. */
+    renew: () =>
+      queue.run("citation", async () => {
+        if (marked) await show(marked, false).catch(clear);
+      }),
     /** Removes every highlight. */
     clear,
     /** Removes every highlight, and makes running and later requests fail. */

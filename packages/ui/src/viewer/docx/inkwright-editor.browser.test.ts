@@ -1,6 +1,7 @@
 import { createInkwrightSystem as createRealSystem } from "@kyr/inkwright-engine/page.ts";
 import { edit, open, textsOf } from "@kyr/inkwright-engine/testing/documents.ts";
 import { docxOf, inserted, paragraph } from "@kyr/inkwright-engine/testing/docx-fixture.ts";
+import { choose } from "@kyr/inkwright-engine/testing/mounted-editor.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { type InkwrightMountOptions, mountInkwrightViaInkwright } from "./inkwright-editor.ts";
@@ -84,6 +85,26 @@ test("a newer file replaces the open one and keeps the caret, unless there are e
   await expect.element(text).toHaveTextContent("New.One.Two. Mine.");
   expect([handle.live!.isDirty(), await handle.applyDiskBytes!(newer)]).toEqual([true, false]);
   await expect.element(text).toHaveTextContent("New.One.Two. Mine.");
+});
+
+test.each<[string, Uint8Array, string?]>([
+  ["review", PLAIN, "Review Mode"],
+  ["view", TRACKED, "View Mode"],
+  ["edit", TRACKED, "Edit Mode"],
+  ["edit", PLAIN],
+])("the mode %s goes on when a newer file is taken in", async (mode, bytes, chosen) => {
+  const { handle, editor, nextLoad } = await mount(bytes);
+  await nextLoad();
+  if (chosen) await choose("Mode", chosen);
+  expect([await handle.applyDiskBytes!(bytes), editor.getEditorMode()]).toEqual([true, mode]);
+});
+
+test("the first tracked changes that come with a newer file start the review", async () => {
+  const { handle, nextLoad } = await mount(PLAIN);
+  await nextLoad();
+  await handle.applyDiskBytes!(TRACKED);
+  await expect.element(modeControl("Reviewing")).toBeEnabled();
+  expect(await handle.sampleAttention!()).toEqual({ tool: "editing with tracked changes on" });
 });
 
 test("edits and a replaced document count as changes; the first load does not", async () => {

@@ -83,11 +83,10 @@ export async function mountInkwrightViaInkwright(
 function handleOf(
   editor: InkwrightEditor,
   load: (bytes: Uint8Array) => Promise<InkwrightDocument>,
-  firstMode: EditorMode,
+  mode: EditorMode,
   { docPath, publishContext }: InkwrightMountOptions,
   installed: DisposableStack,
 ): ViewerHandle {
-  let mode = firstMode;
   const gate = documentLoadGate(editor, docPath);
   installed.defer(gate.detach);
   editor.setEditorMode(mode);
@@ -104,15 +103,19 @@ function handleOf(
   installed.defer(() => publishContext?.(null));
 
   async function makeEditable(): Promise<void> {
-    mode = editorModeFor({}, await pendingRevisionCount(editor.currentDocument()));
-    editor.setEditorMode(mode);
+    editor.setEditorMode(editorModeFor({}, await pendingRevisionCount(editor.currentDocument())));
   }
 
   async function applyDiskBytes(bytes: Uint8Array): Promise<boolean> {
     const document = await load(bytes);
+    const gainsRevisions =
+      (await pendingRevisionCount(document)) > 0 &&
+      (await pendingRevisionCount(editor.currentDocument())) === 0;
     if (live.isDirty()) return false;
     takeIn(document);
-    if (mode !== "view") await makeEditable();
+    // The person's mode stays, except that the first tracked changes start the review.
+    if (gainsRevisions && editor.getEditorMode() === "edit") editor.setEditorMode("review");
+    citations.renew();
     return true;
   }
 
@@ -123,7 +126,8 @@ function handleOf(
       makeEditable,
       applyDiskBytes,
     }),
-    sampleAttention: () => Promise.try(sampleInkwrightAttention, editor, mode).catch(() => null),
+    sampleAttention: () =>
+      Promise.try(() => sampleInkwrightAttention(editor, editor.getEditorMode())).catch(() => null),
     showCitation: citations.show,
     destroy: () => installed.dispose(),
   };

@@ -88,6 +88,8 @@ export interface InkwrightEditor {
   off(event: EditorEvent, handler: () => void): void;
   /** While the mode set here is "view", the person can't change it. */
   setEditorMode(mode: EditorMode): void;
+  /** The mode now in force, which the person may have chosen. */
+  getEditorMode(): EditorMode;
   /** Sets who the person's later changes and comments are attributed to. */
   setAuthor(label: string): void;
   setToolbarConfig(config: ToolbarConfig): void;
