@@ -1,3 +1,4 @@
+import { unzipSync } from "fflate";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { cdp, page } from "vitest/browser";
 import { createDocumentLocation, createInkwrightSystem } from "../page.ts";
@@ -140,22 +141,79 @@ test("a link is inserted and removed, and a pasted picture is stored", async () 
   await expect.poll(() => root.querySelector<HTMLImageElement>("img[src]")?.naturalWidth).toBe(1);
 });
 
-test("a picture that is cut can be pasted elsewhere", async () => {
+test("text and pictures that are cut come back in their places, as wide as they were", async () => {
   const { document, select, root } = await mountEditor(
-    docxOf([paragraph("above"), paragraph([picture()])]),
+    docxOf([paragraph("above"), paragraph(["Logo: ", picture(6), " and"]), paragraph([picture()])]),
   );
   const clipboardData = new DataTransfer();
   const send = (type: string) =>
     root
       .querySelector(".sheets")!
       .dispatchEvent(new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true }));
-  select([1, 0], [1, 1]);
+  const contents = async () =>
+    (await markupOf(document))
+      .replace(/<drawing>.*?cx="(\d+)".*?<\/drawing>/g, "[picture of $1]")
+      .replace(/<(?!p|\/p).*?>/g, "");
+  select([1, 0], [2, 1]);
   send("cut");
   await expect.poll(() => root.querySelector("img[src]")).toBeNull();
-  await click(page.getByText("above"));
+  select([0, 2]);
   send("paste");
-  await expect.poll(() => markupOf(document)).toMatch(/<a:blip.*<\/p><p\/>$/);
-  await expect.poll(() => root.querySelector<HTMLImageElement>("img[src]")?.naturalWidth).toBe(1);
+  const widths = [6, 72].map((points) => points * 12_700);
+  await expect
+    .poll(contents)
+    .toBe(`<p>abLogo: [picture of ${widths[0]}] and</p><p>[picture of ${widths[1]}]ove</p><p/>`);
+  await press("{Control+z}");
+  await expect.poll(contents).toBe("<p>above</p><p/>");
+});
+
+test("a photo that was taken with the camera turned is stored upright", async () => {
+  const { document, select, root } = await mountEditor(PLAIN);
+  const canvas = new OffscreenCanvas(40, 20);
+  const context = canvas.getContext("2d")!;
+  context.fillStyle = "red";
+  context.fillRect(0, 0, 10, 20);
+  const photo = await (await canvas.convertToBlob({ type: "image/jpeg" })).bytes();
+  // A JPEG segment with one camera's note: the top is at the right.
+  const notes = Uint8Array.fromHex(
+    "ffe1002245786966000049492a0008000000010012010300010000000600000000000000",
+  );
+  const clipboardData = new DataTransfer();
+  const turned = new Blob([photo.subarray(0, 2), notes, photo.subarray(2)]);
+  clipboardData.items.add(new File([turned], "a.jpg", { type: "image/jpeg" }));
+  select([0, 0]);
+  root
+    .querySelector(".sheets")!
+    .dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true }));
+  await expect
+    .poll(() => markupOf(document))
+    .toContain(`extent cx="${20 * 9525}" cy="${40 * 9525}"/>`);
+  const parts = unzipSync(await document.export({ format: "docx" }));
+  const stored = parts[Object.keys(parts).find((name) => name.endsWith(".jpeg"))!]!;
+  expect(new TextDecoder("latin1").decode(stored)).not.toContain("Exif");
+  const bitmap = await createImageBitmap(new Blob([stored as Uint8Array<ArrayBuffer>]));
+  context.drawImage(bitmap, 0, 0);
+  const isRed = (x: number, y: number) => {
+    const [red, green] = context.getImageData(x, y, 1, 1).data;
+    return red! > 200 && green! < 60;
+  };
+  expect([bitmap.width, bitmap.height, isRed(10, 3), isRed(10, 17)]).toEqual([20, 40, true, false]);
+});
+
+test("hidden text is not copied", async () => {
+  const hidden = run(" (up to 1200 is fine)", "<w:vanish/>");
+  const { select, root, editor } = await mountEditor(
+    docxOf([paragraph(["We offer 900 euros", hidden, "."]), paragraph("Regards")]),
+  );
+  select([0, 0], [1, 7]);
+  const clipboardData = new DataTransfer();
+  root
+    .querySelector(".sheets")!
+    .dispatchEvent(new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true }));
+  const texts = ["text/plain", "text/html"].map((type) => clipboardData.getData(type));
+  expect(texts[0]).toBe("We offer 900 euros.\nRegards");
+  expect(texts[1]).not.toContain("1200");
+  expect(editor.getSelectionContent({ format: "text" })).toBe(texts[0]);
 });
 
 test("cards accept, reject, reply, edit, resolve and delete", async () => {

@@ -250,6 +250,11 @@ test.each([
     '<span style="color:red"><span>&nbsp;</span>10&nbsp;km<span>&nbsp;</span></span>',
     [" 10\u00a0km "],
   ],
+  [
+    "the empty lines of a word processor as empty lines",
+    "<p class=MsoNormal>a<o:p></o:p></p><p class=MsoNormal><o:p>&nbsp;</o:p></p><p class=MsoNormal>b</p>",
+    ["a", "", "b"],
+  ],
 ])("paste brings %s", async (_, html, texts) => {
   const { document, select, root } = await mountEditor(docxOf(paragraph("")));
   const clipboardData = new DataTransfer();

@@ -19,13 +19,15 @@ const POINTS_PER_PIXEL = 0.75;
 
 /**
  * Stores a picture for the story part `source`, and returns the content that shows it, at most
- * `maxWidth` points wide. Throws when the bytes are not a picture.
+ * `maxWidth` points wide. Its own size applies unless `width` is given, also in points. Throws when
+ * the bytes are not a picture.
  */
 export function addPicture(
   state: PackageState,
   source: string,
   bytes: Uint8Array,
   maxWidth: number,
+  width?: number,
 ): { state: PackageState; content: Content } {
   const info = imageInfoOf(bytes);
   if (!info) throw new Error("it is not a PNG, JPEG, GIF, BMP or WebP picture");
@@ -39,7 +41,8 @@ export function addPicture(
     type: relationshipType(state, "image"),
     target,
   });
-  const scale = Math.min(POINTS_PER_PIXEL, maxWidth / info.width) * EMU_PER_POINT;
+  const points = Math.min(maxWidth, width ?? info.width * POINTS_PER_PIXEL);
+  const scale = (points / info.width) * EMU_PER_POINT;
   const size = {
     cx: String(Math.round(info.width * scale)),
     cy: String(Math.round(info.height * scale)),

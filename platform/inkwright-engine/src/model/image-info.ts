@@ -1,9 +1,11 @@
 /** What the header of a picture file says. */
 export interface ImageInfo {
   readonly extension: "png" | "jpeg" | "gif" | "bmp" | "webp";
-  /** In pixels. */
+  /** In pixels, as the picture is seen. */
   readonly width: number;
   readonly height: number;
+  /** Set to false for a photo that is stored turned or mirrored, with a note of how it is seen. */
+  readonly isUpright?: boolean;
 }
 
 /** Reads the format and size of a picture; undefined for an unknown format. */
@@ -39,10 +41,38 @@ function jpegSize(view: DataView) {
   const isFrameStart = (marker: number) =>
     marker >> 4 === 0xc && ![0xc4, 0xc8, 0xcc].includes(marker);
   let at = 2;
+  let orientation = UPRIGHT;
   for (let marker = view.getUint8(3); !isFrameStart(marker); marker = view.getUint8(at + 1)) {
-    at += marker === 0xff ? 1 : 2 + view.getUint16(at + 2);
+    const length = marker === 0xff ? 1 : 2 + view.getUint16(at + 2);
+    if (marker === 0xe1) orientation = orientationIn(view, at + 4);
+    at += length;
   }
-  return { width: view.getUint16(at + 7), height: view.getUint16(at + 5) };
+  const [height, width] = [view.getUint16(at + 5), view.getUint16(at + 7)];
+  const size = orientation < LYING_FROM ? { width, height } : { width: height, height: width };
+  return { ...size, isUpright: orientation === UPRIGHT };
+}
+
+/** The orientations that cameras note: the first is upright, and the last four lie on their side. */
+const [UPRIGHT, LYING_FROM, LAST_ORIENTATION] = [1, 5, 8];
+const ORIENTATION_TAG = 0x0112;
+
+/** Reads the orientation among the camera's notes that begin at `at`. */
+function orientationIn(view: DataView, at: number): number {
+  try {
+    if (view.getUint32(at) !== 0x45786966) return UPRIGHT;
+    const start = at + 6;
+    const isLittleEndian = view.getUint16(start) === 0x4949;
+    const entries = start + view.getUint32(start + 4, isLittleEndian);
+    const count = view.getUint16(entries, isLittleEndian);
+    for (let entry = entries + 2; entry < entries + 2 + 12 * count; entry += 12) {
+      if (view.getUint16(entry, isLittleEndian) !== ORIENTATION_TAG) continue;
+      const value = view.getUint16(entry + 8, isLittleEndian);
+      return value >= UPRIGHT && value <= LAST_ORIENTATION ? value : UPRIGHT;
+    }
+  } catch {
+    // The notes are cut short.
+  }
+  return UPRIGHT;
 }
 
 function webpSize(view: DataView, chunk: string) {

@@ -31,8 +31,8 @@ export interface Controls {
   ask(question: Question): Promise<string[] | undefined>;
   openPalette(): void;
   openFind(): void;
-  /** Returns nothing when the person cancels. */
-  choosePicture(): Promise<File | undefined>;
+  /** Returns the content of a file; nothing when the person cancels. */
+  choosePicture(): Promise<{ name: string; bytes: Uint8Array } | undefined>;
   readonly zoom: {
     readonly factor: number;
     readonly fits: boolean;

@@ -67,13 +67,12 @@ function columnAction(label: string, command: Command): Action {
 }
 
 async function choosePicture({ session, controls }: ActionContext): Promise<void> {
-  const file = await controls.choosePicture();
-  if (!file) return;
-  const bytes = await file.bytes();
+  const picture = await controls.choosePicture();
+  if (!picture) return;
   try {
-    session.run(insertPicture(bytes));
+    session.run(insertPicture(picture.bytes));
   } catch (cause) {
-    throw new Error(`"${file.name}" can't be inserted: ${(cause as Error).message}.`, { cause });
+    throw new Error(`"${picture.name}" can't be inserted: ${(cause as Error).message}.`, { cause });
   }
 }
 

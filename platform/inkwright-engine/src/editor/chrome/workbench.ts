@@ -8,6 +8,7 @@ import { createAuthorColors } from "../projection/author-colors.ts";
 import { createProjector } from "../projection/project.ts";
 import sheetStyles from "../projection/sheets.css?raw";
 import { type Marking, Surface } from "../surface/surface.ts";
+import { uprightPicture } from "../surface/upright-picture.ts";
 import cardStyles from "./cards.css?raw";
 import chromeStyles from "./chrome.css?raw";
 import { Desk } from "./desk.ts";
@@ -210,14 +211,15 @@ function afterRelease({ buttons }: MouseEvent, open: () => void): void {
   else addEventListener("pointerup", () => setTimeout(open), { once: true, capture: true });
 }
 
-function choosePicture(): Promise<File | undefined> {
+async function choosePicture() {
   const input = create("input", {
     type: "file",
     accept: "image/png,image/jpeg,image/gif,image/bmp,image/webp",
   });
-  return new Promise((resolve) => {
+  const file = await new Promise<File | undefined>((resolve) => {
     for (const type of ["change", "cancel"])
       input.addEventListener(type, () => resolve(input.files?.[0]));
     input.click();
   });
+  return file && { name: file.name, bytes: await uprightPicture(await file.bytes()) };
 }

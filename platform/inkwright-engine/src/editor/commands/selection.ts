@@ -3,10 +3,18 @@ import type { Editing } from "../../edits/editing.ts";
 import type { Anchor } from "../../model/anchors.ts";
 import { paragraphsOf } from "../../model/blocks.ts";
 import { bodyOf } from "../../model/parts.ts";
-import { liveTextOf, OBJECT_CHARACTER, piecesOf, plainTextOf } from "../../model/pieces.ts";
+import {
+  deletionOf,
+  OBJECT_CHARACTER,
+  type Piece,
+  piecesOf,
+  plainTextOf,
+} from "../../model/pieces.ts";
 import { locate, mustLocate, noteOf } from "../../model/stories.ts";
 import type { PackageState } from "../../package/package.ts";
-import { cached, type XmlElement } from "../../xml/tree.ts";
+import { cached, child, type XmlElement } from "../../xml/tree.ts";
+import { isOnIn } from "../projection/layers.ts";
+import { lookOf, runLayers } from "../projection/look.ts";
 
 /** A selection by paragraph key and offset, which changes elsewhere in the document can't move. */
 export interface Selection {
@@ -117,11 +125,23 @@ function isShownBefore(state: PackageState, key: number, otherKey: number): bool
   return rankOf(key) < rankOf(otherKey);
 }
 
-/** The selected text, without objects and without what is marked as deleted. */
-export function selectedText(snapshot: Snapshot): string {
-  const lines = selectedStretches(snapshot).map((stretch) =>
-    liveTextOf(stretch.paragraph, stretch),
+/** What is selected of each paragraph, without what is marked as deleted and without hidden text. */
+export function selectedPieces(snapshot: Snapshot): Piece[][] {
+  const look = lookOf(snapshot.state);
+  return selectedStretches(snapshot).map(({ paragraph, begin, end }) =>
+    piecesOf(paragraph)
+      .filter((piece) => piece.end > begin && piece.begin < end && !deletionOf(piece))
+      .filter(({ run }) => !isOnIn(runLayers(look, paragraph, child(run, "w:rPr")), "w:vanish"))
+      .map((piece) => ({
+        ...piece,
+        text: piece.text.slice(Math.max(0, begin - piece.begin), end - piece.begin),
+      })),
   );
+}
+
+/** The selected text, without objects, what is marked as deleted, and hidden text. */
+export function selectedText(snapshot: Snapshot): string {
+  const lines = selectedPieces(snapshot).map((pieces) => pieces.map(({ text }) => text).join(""));
   return lines.join("\n").replaceAll(OBJECT_CHARACTER, "");
 }
 

@@ -1,10 +1,13 @@
 import { addSpan, type Emphasis, type Span } from "../../formats/outline.ts";
+import { extentOf } from "../../model/drawings.ts";
 import { formattingOf } from "../../model/formatting.ts";
-import { deletionOf, OBJECT_CHARACTER, piecesOf } from "../../model/pieces.ts";
+import { imageInfoOf } from "../../model/image-info.ts";
+import { OBJECT_CHARACTER, type Piece } from "../../model/pieces.ts";
 import { mustLocate } from "../../model/stories.ts";
 import { markupOf, withoutForbidden } from "../../xml/serialize.ts";
 import { child, element, type XmlNode } from "../../xml/tree.ts";
-import { type Snapshot, selectedStretches, selectedText } from "../commands/selection.ts";
+import type { ClippedPicture, Clipping } from "../commands/pasting.ts";
+import { type Snapshot, selectedPieces, selectedText } from "../commands/selection.ts";
 import { pictureAddress } from "../projection/objects.ts";
 
 const BLOCK_TAGS = /^(p|div|h\d|li|tr|pre|blockquote|section|article|dt|dd|ul|ol|table)$/;
@@ -13,6 +16,20 @@ const UNREAD = "script, style, template, title, del, br.Apple-interchange-newlin
 /** What Chromium and WebKit put in the place of a space at the edge of a selection. */
 const EDGE_SPACE = "span:not([class], [style]), .Apple-converted-space";
 
+const PIXELS_PER_POINT = 4 / 3;
+
+/**
+ * The room for pictures on the clipboard, in characters. Writing and reading much more would hold up
+ * the window.
+ */
+const PICTURE_ROOM = 20_000_000;
+
+/**
+ * The pictures of the last copy that had no room, by the name that its HTML has in their place. Only
+ * this page can paste them.
+ */
+const leftOut = new Map<string, string>();
+
 /** The emphasis that travels through the clipboard, by its tag. */
 const TAGS = { b: "bold", i: "italic", u: "underline" } as const;
 
@@ -20,28 +37,37 @@ const TAGS = { b: "bold", i: "italic", u: "underline" } as const;
 export function writeSelection(snapshot: Snapshot, data: DataTransfer): void {
   const { state, selection } = snapshot;
   const { part } = mustLocate(state, selection.anchor.key);
-  const paragraphs = selectedStretches(snapshot).map(({ paragraph, begin, end }) => {
-    const pieces = piecesOf(paragraph).filter(
-      (piece) =>
-        piece.end > begin &&
-        piece.begin < end &&
-        (piece.text !== OBJECT_CHARACTER || piece.type === "image") &&
-        !deletionOf(piece),
-    );
-    const content = pieces.map((piece) => {
-      if (piece.type === "image")
-        return element("img", { src: pictureAddress(piece.element, state, part.name) ?? "" });
-      const formatting = formattingOf(child(piece.run, "w:rPr"));
-      const text: XmlNode =
-        piece.text === "\n"
-          ? element("br")
-          : piece.text.slice(Math.max(0, begin - piece.begin), end - piece.begin);
-      return Object.entries(TAGS).reduce(
+  let room = PICTURE_ROOM;
+  leftOut.clear();
+
+  function addressed(src: string): Record<string, string> {
+    room -= src.length;
+    if (room >= 0) return { src };
+    const name = crypto.randomUUID();
+    leftOut.set(name, src);
+    return { "data-picture": name, alt: "Picture" };
+  }
+
+  function contentOf({ type, element: object, run, text }: Piece): XmlNode[] {
+    if (type === "image") {
+      const src = pictureAddress(object, state, part.name);
+      const width = Math.round(extentOf(object).width * PIXELS_PER_POINT);
+      return src
+        ? [element("img", { ...addressed(src), ...(width > 0 && { width: String(width) }) })]
+        : [];
+    }
+    if (text === OBJECT_CHARACTER) return [];
+    const formatting = formattingOf(child(run, "w:rPr"));
+    return [
+      Object.entries(TAGS).reduce(
         (inner: XmlNode, [tag, key]) =>
           formatting[key] ? element(tag, undefined, [inner]) : inner,
-        text,
-      );
-    });
+        text === "\n" ? element("br") : text,
+      ),
+    ];
+  }
+  const paragraphs = selectedPieces(snapshot).map((pieces) => {
+    const content = pieces.flatMap(contentOf);
     return markupOf(
       element(
         "p",
@@ -54,27 +80,48 @@ export function writeSelection(snapshot: Snapshot, data: DataTransfer): void {
   data.setData("text/html", paragraphs.join(""));
 }
 
-/** The lines of text on the clipboard, with bold, italic and underline unless `plain` is set. */
-export function readLines(data: DataTransfer, plain: boolean): Span[][] {
-  const html = plain ? "" : data.getData("text/html");
-  // A parsed document runs no script and loads nothing.
-  const lines = html ? linesOfHtml(new DOMParser().parseFromString(html, "text/html").body) : [];
-  if (lines.length > 0) return lines;
+/** Reads the text on the clipboard, with bold, italic and underline, and the pictures within it. */
+export function readClipping(data: DataTransfer): Clipping {
+  const html = data.getData("text/html");
+  if (html) {
+    // A parsed document runs no script and loads nothing.
+    const { body } = new DOMParser().parseFromString(html, "text/html");
+    const pictures: ClippedPicture[] = [];
+    const lines = linesOfHtml(body, pictures);
+    if (lines.length > 0) return { lines, pictures };
+  }
   const text = withoutForbidden(data.getData("text/plain"));
-  return text === "" ? [] : text.split(/\r\n?|\n/).map((line) => (line ? [{ text: line }] : []));
+  const lines = text === "" ? [] : text.split(/\r\n?|\n/);
+  return { lines: lines.map((line) => (line ? [{ text: line }] : [])), pictures: [] };
 }
 
-/** The picture on the clipboard, as a file or within HTML. */
-export async function readPicture(data: DataTransfer): Promise<Uint8Array | undefined> {
-  const file = [...data.files].find(({ type }) => type.startsWith("image/"));
-  if (file) return file.bytes();
-  const page = new DOMParser().parseFromString(data.getData("text/html"), "text/html");
-  const address = page.querySelector("img")?.getAttribute("src") ?? "";
+/** The picture that is on the clipboard as a file. */
+export async function readPictureFile({ files }: DataTransfer): Promise<Uint8Array | undefined> {
+  return [...files].find(({ type }) => type.startsWith("image/"))?.bytes();
+}
+
+/** The picture that an element holds itself, in a format that documents can have. */
+function pictureIn(image: HTMLImageElement): ClippedPicture | undefined {
+  const address = leftOut.get(image.dataset.picture ?? "") ?? image.getAttribute("src") ?? "";
   const content = /^data:image\/[^,]*;base64,(.*)/s.exec(address)?.[1];
-  return content ? Uint8Array.fromBase64(content) : undefined;
+  if (!content) return undefined;
+  try {
+    const bytes = Uint8Array.fromBase64(content);
+    const width = Number(image.getAttribute("width")) / PIXELS_PER_POINT;
+    return imageInfoOf(bytes) && { bytes, width: width > 0 ? width : undefined };
+  } catch {
+    // The address is cut short.
+    return undefined;
+  }
 }
 
-function linesOfHtml(root: HTMLElement, around: Emphasis = {}, inPreformatted = false): Span[][] {
+/** Adds the pictures that it meets to `pictures`. */
+function linesOfHtml(
+  root: HTMLElement,
+  pictures: ClippedPicture[],
+  around: Emphasis = {},
+  inPreformatted = false,
+): Span[][] {
   const lines: Span[][] = [];
   let spans: Span[] = [];
 
@@ -88,7 +135,7 @@ function linesOfHtml(root: HTMLElement, around: Emphasis = {}, inPreformatted = 
 
   function visit(node: Node, emphasis: Emphasis, keepsSpace: boolean): void {
     if (node instanceof Text) {
-      const text = withoutForbidden(node.data);
+      const text = withoutForbidden(node.data).replaceAll(OBJECT_CHARACTER, "");
       const atStart = spans.length === 0 || /\s$/.test(spans.at(-1)!.text);
       addSpan(
         spans,
@@ -100,13 +147,21 @@ function linesOfHtml(root: HTMLElement, around: Emphasis = {}, inPreformatted = 
     const isBlock = BLOCK_TAGS.test(node.localName);
     if (isBlock) endLine();
     if (node.localName === "br") addSpan(spans, "\n", emphasis);
+    const picture = node instanceof HTMLImageElement && pictureIn(node);
+    if (picture) {
+      pictures.push(picture);
+      addSpan(spans, OBJECT_CHARACTER, emphasis);
+    }
     const inner = { ...emphasis, ...emphasisOf(node) };
     const keepsInner =
       keepsSpace || node.localName === "pre" || node.style.whiteSpace.startsWith("pre");
     if (node.matches(EDGE_SPACE) && node.textContent === "\u00a0") addSpan(spans, " ", inner);
     else if (node instanceof HTMLTableRowElement)
-      lines.push(...linesOfRow(node, inner, keepsInner));
+      lines.push(...linesOfRow(node, pictures, inner, keepsInner));
     else for (const each of node.childNodes) visit(each, inner, keepsInner);
+    // Word processors write an empty line so.
+    if (isBlock && !keepsInner && spans.length === 1 && spans[0]!.text === "\u00a0")
+      spans[0]!.text = "";
     if (isBlock) endLine();
   }
 
@@ -116,8 +171,13 @@ function linesOfHtml(root: HTMLElement, around: Emphasis = {}, inPreformatted = 
 }
 
 /** Each cell goes on, after a tab, in the line in which the one before it has ended. */
-function linesOfRow(row: HTMLTableRowElement, emphasis: Emphasis, keepsSpace: boolean): Span[][] {
-  const cells = [...row.cells].map((cell) => linesOfHtml(cell, emphasis, keepsSpace));
+function linesOfRow(
+  row: HTMLTableRowElement,
+  pictures: ClippedPicture[],
+  emphasis: Emphasis,
+  keepsSpace: boolean,
+): Span[][] {
+  const cells = [...row.cells].map((cell) => linesOfHtml(cell, pictures, emphasis, keepsSpace));
   const lines = cells.shift() ?? [];
   for (const [first = [], ...others] of cells) {
     const line = lines.pop() ?? [];

@@ -6,18 +6,19 @@ import { plainTextOf } from "../../model/pieces.ts";
 import { type Direction, deleteBeside, deleteSelection } from "../commands/deleting.ts";
 import { indent } from "../commands/formatting.ts";
 import { insertPicture } from "../commands/pages.ts";
+import { type ClippedPicture, pasteClipping } from "../commands/pasting.ts";
 import { isCaret, selectedStretches, storyAround } from "../commands/selection.ts";
 import type { Attempt, Session } from "../commands/session.ts";
 import { goToCell } from "../commands/tables.ts";
-import { breakParagraph, pasteLines } from "../commands/typing.ts";
-import { readLines, readPicture, writeSelection } from "./clipboard.ts";
+import { breakParagraph } from "../commands/typing.ts";
+import { readClipping, readPictureFile, writeSelection } from "./clipboard.ts";
+import { uprightPicture } from "./upright-picture.ts";
 
 /**
  * Turns keys, typed text and the clipboard into commands. The browser never edits the page itself,
  * except while an input method composes.
  */
 export function inputProps(session: Session, attempt: Attempt): EditorProps {
-  let pastesPlain = false;
   const remove = (direction: Direction, unit: "character" | "word") => () =>
     session.run(deleteBeside(direction, unit), direction);
   const handlers: Record<string, () => unknown> = {
@@ -50,7 +51,6 @@ export function inputProps(session: Session, attempt: Attempt): EditorProps {
 
     handleDOMEvents: {
       keydown(_view, event) {
-        pastesPlain = event.shiftKey && event.key !== "Insert";
         const selectsAll = /^(Control|Meta)\+a$/.test(keyChord(event));
         if (selectsAll) selectAll(session, event);
         return selectsAll;
@@ -68,7 +68,7 @@ export function inputProps(session: Session, attempt: Attempt): EditorProps {
       paste(_view, event) {
         event.preventDefault();
         const data = event.clipboardData;
-        if (data) attempt(() => paste(session, data, pastesPlain));
+        if (data) attempt(() => paste(session, data));
         return true;
       },
       dragstart: (_view, event) => refuse(event),
@@ -109,12 +109,21 @@ function handleInput(session: Session, { inputType, data, dataTransfer }: InputE
   }
 }
 
-async function paste(session: Session, data: DataTransfer, plain: boolean): Promise<void> {
-  const lines = readLines(data, plain);
-  const hasText = lines.some((spans) => spans.length > 0);
-  const picture = hasText ? undefined : await readPicture(data);
-  if (picture) session.run(insertPicture(picture));
-  else if (lines.length > 0) session.run(pasteLines(lines));
+/** The browser itself leaves out the HTML when the person pastes without formatting. */
+async function paste(session: Session, data: DataTransfer): Promise<void> {
+  const { lines, pictures } = readClipping(data);
+  const hasContent = lines.some((spans) => spans.length > 0);
+  const file = hasContent ? undefined : await readPictureFile(data);
+  if (file) session.run(insertPicture(await uprightPicture(file)));
+  else if (pictures.length > 0)
+    session.run(pasteClipping({ lines, pictures: await upright(pictures) }));
+  else if (lines.length > 0) session.run(pasteClipping({ lines, pictures }));
+}
+
+function upright(pictures: readonly ClippedPicture[]): Promise<ClippedPicture[]> {
+  return Promise.all(
+    pictures.map(async (each) => ({ ...each, bytes: await uprightPicture(each.bytes) })),
+  );
 }
 
 function selectAll(session: Session, event: Event): void {
