@@ -1,6 +1,8 @@
 import { unzipSync } from "fflate";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { cdp, page } from "vitest/browser";
+import { storeOf } from "../document/document.ts";
+import { deleteComment } from "../edits/comments.ts";
 import { createDocumentLocation, createInkwrightSystem } from "../page.ts";
 import {
   changesOf,
@@ -344,6 +346,80 @@ test("a comment that a click elsewhere closed is still there, and a cancelled on
   await press("{Escape}");
   await choose("Insert", "Add Comment");
   await expect.element(field).toHaveValue("");
+});
+
+test("a comment whose form a click elsewhere has closed is sent to its passage in the end", async () => {
+  const { document, select, editor } = await mountEditor(PLAIN);
+  const field = page.getByRole("textbox", { name: "Comment" });
+  select([0, 0], [0, 3]);
+  await choose("Insert", "Add Comment");
+  await press("Why?");
+  await click(page.getByText("end"));
+  await press("x ");
+  select([3, 0]);
+  await choose("Insert", "Add Comment");
+  await expect.element(field).toHaveValue("");
+  await press("{Escape}");
+  await editor.finishComments();
+  const threads = await read(document, (draft) => draft.commentThreads().all());
+  expect(threads.map(({ comment, anchor }) => [comment.text, anchor.ranges[0]?.text])).toEqual([
+    ["Why?", "one"],
+  ]);
+});
+
+test("a reply that was begun before View Mode was chosen is sent in the end", async () => {
+  const { document, editor } = await mountEditor(REVIEWED);
+  await click(page.getByRole("textbox", { name: "Reply" }));
+  await press("Yes");
+  await choose("Mode", "View Mode");
+  await editor.finishComments();
+  const [thread] = await read(document, (draft) => draft.commentThreads().all());
+  expect(thread!.replies).toMatchObject([{ text: "Yes" }]);
+});
+
+test("a reply that is being written stays with its comment in a version with other ids", async () => {
+  const { editor, paragraphs } = await mountEditor(REVIEWED);
+  await click(page.getByRole("textbox", { name: "Reply" }));
+  await press("Yes, ");
+  const renumbered = [paragraph([commented("new", 1)]), paragraph([commented("price", 2)])];
+  const comments = comment("First", ann(1)) + comment("Too high?", ann(2));
+  const newer = await openFixture(renumbered, { comments });
+  editor.setCurrentDocument(newer, { keepsPlace: true });
+  await press("call ");
+  await expect.element(page.getByText("First")).toBeVisible();
+  await press("me{Enter}");
+  const threads = () => read(newer, (draft) => draft.commentThreads().all());
+  await expect
+    .poll(threads)
+    .toMatchObject([{ replies: [] }, { replies: [{ text: "Yes, call me" }] }]);
+  expect(paragraphs().map(({ textContent }) => textContent)).toEqual(["new", "price"]);
+});
+
+test("keys that are meant for a card never reach the text", async () => {
+  const { document, root } = await mountEditor(REVIEWED, "review");
+  const accept = page.getByRole("article", { name: "Change by Bob" }).getByRole("button").first();
+  (accept.element() as HTMLElement).focus();
+  await edit(document, (draft) => draft.replaceText("extra", "extra words"), "Bob");
+  await expect.element(page.getByText("extra words").last()).toBeVisible();
+  await press("{Enter}");
+  await expect.poll(() => changesOf(document)).toHaveLength(2);
+
+  await click(page.getByRole("textbox", { name: "Reply" }));
+  await press("Yes");
+  const store = storeOf(document);
+  store.commit(deleteComment(store.state, "1"));
+  await press(" but{Enter}");
+  await expect
+    .poll(() => page.getByRole("alert").query()?.textContent)
+    .toContain("no longer in the document");
+  await expect.element(page.getByRole("textbox", { name: "Reply" })).toHaveValue("Yes but");
+  expect(await textsOf(document)).toEqual(["in thirtysixty days", "extra words", "price"]);
+  await press("{Control+a}{Delete}");
+  await expect.element(page.getByRole("textbox", { name: "Reply" })).not.toBeInTheDocument();
+  await press("x");
+  expect(await textsOf(document)).toEqual(["in thirtysixty days", "extra words", "price"]);
+  await press("{Control+z}");
+  await expect.poll(() => root.querySelector(".card textarea")).not.toBeNull();
 });
 
 test("a reply that is not sent yet survives work far away", async () => {

@@ -1,3 +1,4 @@
+import type { TextRange } from "../../model/pieces.ts";
 import type { Command } from "../commands/selection.ts";
 import type { Session } from "../commands/session.ts";
 
@@ -23,7 +24,12 @@ export interface Question {
   title: string;
   submit: string;
   fields: { label: string; value?: string; kind?: "lines" | "count"; max?: number }[];
+  /** What it is about, if it can be asked about different things. */
+  subject?: Subject;
 }
+
+/** A comment, or a stretch of each of some paragraphs. */
+export type Subject = string | readonly ({ readonly key: number } & TextRange)[];
 
 /** What actions can do to the editor besides changing its document. */
 export interface Controls {

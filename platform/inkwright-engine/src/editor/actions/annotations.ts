@@ -1,6 +1,6 @@
 import type { Point } from "../../edits/comments.ts";
 import type { Anchor } from "../../model/anchors.ts";
-import { commentAnchorsOf, type Thread, threadsOf } from "../../model/comments.ts";
+import { type Comment, commentAnchorsOf, type Thread, threadsOf } from "../../model/comments.ts";
 import { plainTextOf } from "../../model/pieces.ts";
 import type { Revision } from "../../model/revisions.ts";
 import { locate } from "../../model/stories.ts";
@@ -60,6 +60,22 @@ export const annotationsAt = cached((snapshot: Snapshot): readonly Annotation[] 
     anchors.reduce((sum, { begin, end }) => sum + end - begin, 0);
   return all.filter(({ anchors }) => anchors.some(touches)).sort((a, b) => sizeOf(a) - sizeOf(b));
 });
+
+/**
+ * A comment as it is now. Another program that has saved the file since may have numbered its comments
+ * anew, so its words and time tell more than its id.
+ */
+export function commentNow(state: PackageState, comment: Comment): Comment | undefined {
+  const { id, author, createdAt, text } = comment;
+  const likeness = (each: Comment) =>
+    2 * Number(each.text === text) +
+    Number(createdAt !== null && each.createdAt === createdAt) +
+    Number(each.id === id);
+  return threadsOf(state)
+    .flatMap((thread) => [thread.comment, ...thread.replies])
+    .filter((each) => each.author === author && likeness(each) >= 2)
+    .sort((a, b) => likeness(b) - likeness(a))[0];
+}
 
 function startOf([first]: readonly Anchor[]): Point {
   return { key: first?.paragraph.key ?? 0, offset: first?.begin ?? 0 };

@@ -9,10 +9,11 @@ import { type Decision, decideRevisions } from "../../edits/decisions.ts";
 import type { Comment, Thread } from "../../model/comments.ts";
 import { plainTextOf } from "../../model/pieces.ts";
 import type { Revision } from "../../model/revisions.ts";
+import type { PackageState } from "../../package/package.ts";
 import { isCaret, isEverythingSelected, selectedStretches } from "../commands/selection.ts";
 import type { Session } from "../commands/session.ts";
-import type { Action, ActionContext } from "./action.ts";
-import { type Annotation, annotationsAt, annotationsOf } from "./annotations.ts";
+import type { Action, ActionContext, Question, Subject } from "./action.ts";
+import { type Annotation, annotationsAt, annotationsOf, commentNow } from "./annotations.ts";
 
 const WORDS = new Intl.Segmenter(undefined, { granularity: "word" });
 
@@ -20,7 +21,7 @@ const WORDS = new Intl.Segmenter(undefined, { granularity: "word" });
 export const REVIEW_ACTIONS: Record<string, Action> = {
   "insert.comment": { label: "Add Comment", edits: true, run: askForComment },
   "comment.reply": threadAction("Reply to Comment", async (context, thread) => {
-    const text = await askForText(context, "Reply", "Reply");
+    const text = await askForText(context, "Reply", "Reply", JSON.stringify(thread.comment));
     if (text) reply(context.session, thread, text);
   }),
   "comment.edit": threadAction("Edit Comment", (context, { comment }) =>
@@ -53,49 +54,61 @@ export function decide(session: Session, decision: Decision, revisions: readonly
 export function reply(session: Session, { comment }: Thread, text: string): void {
   session.change(
     (state, editing) =>
-      addReply(state, comment.id, { author: session.author, text }, editing).state,
+      addReply(state, idNow(state, comment), { author: session.author, text }, editing).state,
   );
 }
 
 /** Resolves a thread, or opens a resolved one again. */
 export function toggleResolved(session: Session, { comment, resolved }: Thread): void {
-  session.change((state) => resolveThread(state, comment.id, !resolved));
+  session.change((state) => resolveThread(state, idNow(state, comment), !resolved));
 }
 
 /** Deletes a reply, or a comment with its replies. */
-export function removeComment(session: Session, { id }: Comment): void {
-  session.change((state) => deleteComment(state, id));
+export function removeComment(session: Session, comment: Comment): void {
+  session.change((state) => deleteComment(state, idNow(state, comment)));
 }
 
 /** Lets the person reword a comment or reply. */
-export async function askForEdit(
-  context: ActionContext,
-  { id, text: old }: Comment,
-): Promise<void> {
-  const text = await askForText(context, "Edit comment", "Save", old);
-  if (text && text !== old) context.session.change((state) => editComment(state, id, text));
+export async function askForEdit(context: ActionContext, comment: Comment): Promise<void> {
+  const subject = JSON.stringify(comment);
+  const text = await askForText(context, "Edit comment", "Save", subject, comment.text);
+  if (text && text !== comment.text)
+    context.session.change((state) => editComment(state, idNow(state, comment), text));
+}
+
+function idNow(state: PackageState, comment: Comment): string {
+  const now = commentNow(state, comment);
+  if (!now) throw new Error("That comment is no longer in the document.");
+  return now.id;
 }
 
 async function askForText(
   { controls }: ActionContext,
   title: string,
   submit: string,
+  subject: Subject,
   value?: string,
 ) {
-  return (
-    await controls.ask({ title, submit, fields: [{ label: "Comment", kind: "lines", value }] })
-  )?.[0]?.trim();
+  const fields: Question["fields"] = [{ label: "Comment", kind: "lines", value }];
+  return (await controls.ask({ title, submit, fields, subject }))?.[0]?.trim();
 }
 
-/** Asks for a new comment. With an empty selection, it is attached to the word at the caret. */
+/** Asks for a new comment on the selection. With an empty one, it is attached to the word at the caret. */
 async function askForComment(context: ActionContext): Promise<void> {
   const { session } = context;
-  const text = await askForText(context, "Add comment", "Comment");
-  const stretches = selectedStretches(session.snapshot);
+  const selectionNow = session.holdSelection();
+  const subject = selectedStretches(session.snapshot).map(({ paragraph: { key }, begin, end }) => ({
+    key,
+    begin,
+    end,
+  }));
+  const text = await askForText(context, "Add comment", "Comment", subject);
+  const selection = selectionNow();
+  const stretches = selectedStretches({ ...session.snapshot, selection });
   const [first, last] = [stretches[0], stretches.at(-1)];
   if (!text || !first || !last) return;
   const words = WORDS.segment(plainTextOf(first.paragraph));
-  const word = isCaret(session.snapshot.selection)
+  const word = isCaret(selection)
     ? [first.begin, first.begin - 1]
         .map((at) => words.containing(at))
         .find((each) => each?.isWordLike)

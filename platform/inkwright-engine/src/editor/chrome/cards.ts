@@ -20,6 +20,7 @@ import { onSubmit } from "./popups.ts";
 export interface CardContext extends ActionContext {
   colorOf(author: string | null): string | undefined;
   readonly attempt: Attempt;
+  focusText(): void;
 }
 
 const VERBS: Record<RevisionType, string> = {
@@ -86,13 +87,17 @@ export function drawCard({ thread, changes }: Annotation, context: CardContext):
   );
 }
 
+/** Its press moves the focus to the text, where the key for undoing it works. */
 function button(
   name: IconName,
   label: string,
-  context: CardContext,
+  { attempt, focusText }: CardContext,
   work: () => unknown,
 ): HTMLElement {
-  return iconButton(name, label, () => context.attempt(work));
+  return iconButton(name, label, () => {
+    focusText();
+    attempt(work);
+  });
 }
 
 function heading(
@@ -183,8 +188,10 @@ function threadContent(thread: Thread, context: CardContext): HTMLElement[] {
   const form = create("form", {}, input, create("button", { class: "labelled primary" }, "Reply"));
   onSubmit(form, () => {
     const text = input.value.trim();
-    input.value = "";
-    if (text) context.attempt(() => reply(session, thread, text));
+    context.attempt(() => {
+      if (text) reply(session, thread, text);
+      input.value = "";
+    });
   });
   return [...entries, form];
 }

@@ -1,4 +1,11 @@
-import { type Annotation, annotationsAt, annotationsOf } from "../actions/annotations.ts";
+import type { DocumentStore } from "../../document/store.ts";
+import {
+  type Annotation,
+  annotationsAt,
+  annotationsOf,
+  commentNow,
+} from "../actions/annotations.ts";
+import type { Change } from "../actions/changes.ts";
 import { caretAt, type Snapshot } from "../commands/selection.ts";
 import { positionOf } from "../surface/positions.ts";
 import type { Marking, Surface } from "../surface/surface.ts";
@@ -23,16 +30,23 @@ const PIN_STEP = 26;
  * screen exist. In a narrow editor each is a pin, and only the active one is open.
  */
 export class Margin {
-  readonly dom = create("aside", { class: "margin", "aria-label": "Comments and changes" });
+  readonly dom = create("aside", {
+    class: "margin",
+    "aria-label": "Comments and changes",
+    tabindex: "-1",
+  });
   readonly #cards = new Map<string, Card>();
   readonly #context: CardContext;
   readonly #surface: Surface;
+  /** The document that the cards belong to. */
+  #store: DocumentStore;
   /** The card that the person pressed, which stays active until the selection moves. */
   #chosen: { id: string; selection: string } | undefined;
 
   constructor(context: CardContext, surface: Surface, schedule: () => void) {
     this.#context = context;
     this.#surface = surface;
+    this.#store = context.session.store;
     surface.addMarker(() => this.#markings());
     this.dom.addEventListener("click", ({ target }) => {
       const card = this.#cards.values().find(({ dom }) => dom.contains(target as Node));
@@ -44,19 +58,20 @@ export class Margin {
 
   /** Draws and places the cards for the part of the document that `screen` shows. */
   layOut(screen: DOMRect, isNarrow: boolean): void {
+    if (this.#store !== this.#context.session.store) this.#findCardsAgain();
     const near = this.#annotationsNear(screen);
     const active = this.#active(isNarrow);
     const ids = new Set(near.map(({ annotation }) => annotation.id));
     const exists = (id: string) =>
       annotationsOf(this.#context.session.snapshot.state).some((each) => each.id === id);
     for (const [id, { dom }] of this.#cards) {
-      // A reply that is being written survives scrolling away.
-      if (ids.has(id) || (dom.querySelector("textarea")?.value && exists(id))) continue;
-      const isDecided = dom.matches(":focus-within") && !exists(id);
+      // An unsent reply survives scrolling away.
+      const hasReply = Boolean(dom.querySelector("textarea")?.value);
+      if (ids.has(id) || isWriting(dom) || (hasReply && exists(id))) continue;
+      const hadFocus = dom.matches(":focus-within");
       dom.remove();
       this.#cards.delete(id);
-      // Without the focus in the editor, its keys, such as the one for undoing, would do nothing.
-      if (isDecided) this.#surface.view.focus();
+      if (hadFocus) this.#holdFocus();
     }
     if (near.length === 0) return;
     const cards = near.map(({ annotation }) => this.#cardOf(annotation));
@@ -125,17 +140,50 @@ export class Margin {
     const signature = cardSignature(annotation, this.#context);
     if (old?.signature === signature) return Object.assign(old, { annotation }).dom;
     const dom = drawCard(annotation, this.#context);
+    if (old && isWriting(old.dom) && !dom.querySelector("textarea")) return old.dom;
     this.#cards.set(annotation.id, { dom, signature, annotation });
-    const [draft, input] = [old?.dom.querySelector("textarea"), dom.querySelector("textarea")];
-    const wasWriting = draft?.matches(":focus");
-    const hadFocus = old?.dom.matches(":focus-within");
-    old?.dom.replaceWith(dom);
+    if (!old) return dom;
+    const focused = old.dom.querySelector<HTMLElement>(":focus");
+    const counterpart = focused && counterpartIn(dom, focused);
+    const [draft, input] = [old.dom.querySelector("textarea"), dom.querySelector("textarea")];
     if (draft && input) input.value = draft.value;
-    if (wasWriting) {
-      dom.classList.add("active");
-      input?.focus();
-    } else if (hadFocus) this.#surface.view.focus();
+    const caret = draft && ([draft.selectionStart, draft.selectionEnd] as const);
+    if (old.dom.matches(".active")) dom.classList.add("active");
+    old.dom.replaceWith(dom);
+    counterpart?.focus();
+    if (caret && counterpart === input) input?.setSelectionRange(...caret);
+    if (focused && !counterpart?.matches(":focus")) this.#holdFocus();
     return dom;
+  }
+
+  /**
+   * Takes the focus of a card that is gone. What is typed on must not reach the text, but the editor's
+   * keys, such as the one for undoing, still work.
+   */
+  #holdFocus(): void {
+    this.dom.focus({ preventScroll: true });
+  }
+
+  /** After another version of the document was loaded, its comments and changes may have other ids. */
+  #findCardsAgain(): void {
+    const { store, snapshot } = this.#context.session;
+    this.#store = store;
+    const all = annotationsOf(snapshot.state);
+    const cards = [...this.#cards];
+    this.#cards.clear();
+    for (const [id, card] of cards) {
+      const { thread, changes } = card.annotation;
+      const comment = thread && commentNow(snapshot.state, thread.comment);
+      const content = changes && contentOf(changes);
+      const found = all.find(
+        (each) =>
+          !this.#cards.has(each.id) &&
+          (comment
+            ? each.thread?.comment.id === comment.id
+            : content !== undefined && each.changes && contentOf(each.changes) === content),
+      );
+      this.#cards.set(found?.id ?? `former ${id}`, card);
+    }
   }
 
   #markings(): Marking[] {
@@ -158,6 +206,23 @@ export class Margin {
         }));
       });
   }
+}
+
+/** Whether a reply is being written, which must not end with its thread. */
+function isWriting(card: HTMLElement): boolean {
+  return Boolean(card.querySelector<HTMLTextAreaElement>("textarea:focus")?.value);
+}
+
+/** The control of a card that does the same as a control of the card's earlier form. */
+function counterpartIn(card: HTMLElement, control: HTMLElement): HTMLElement | undefined {
+  const commentOf = (each: HTMLElement) => each.closest("section")?.querySelector("p")?.textContent;
+  return [...card.querySelectorAll<HTMLElement>("button, textarea")].find(
+    (each) => each.ariaLabel === control.ariaLabel && commentOf(each) === commentOf(control),
+  );
+}
+
+function contentOf(changes: readonly Change[]): string {
+  return JSON.stringify(changes.map(({ type, author, preview }) => [type, author, preview]));
 }
 
 function selectionKey({ selection }: Snapshot): string {

@@ -1,15 +1,21 @@
-import type { MenuItem, Question } from "../actions/action.ts";
+import type { MenuItem, Question, Subject } from "../actions/action.ts";
 import { create, icon, moveFocus } from "./dom.ts";
 
 const EDGE_GAP = 8;
 const NOTICE_MS = 8000;
 
+/** A form that a click elsewhere has closed after something was typed. */
+interface UnsentForm {
+  readonly question: Question;
+  readonly answers: string[];
+  resolve(answers?: string[]): void;
+}
+
 /** Menus, forms and notices above the editor. When one closes, the focus returns to the text. */
 export class Popups {
   readonly #parent: HTMLElement;
   readonly #refocus: () => void;
-  /** What was typed into the last form that a click elsewhere closed. */
-  #unsent: { question: string; answers: string[] } | undefined;
+  readonly #unsent = new Set<UnsentForm>();
 
   constructor(parent: HTMLElement, refocus: () => void) {
     this.#parent = parent;
@@ -87,15 +93,17 @@ export class Popups {
   }
 
   /**
-   * Opens a form, and returns its answers; nothing when it is dismissed. If a click elsewhere closed
-   * it, it still has what was typed when it is opened again.
+   * Opens a form, and returns its answers; nothing when it is dismissed. One that a click elsewhere has
+   * closed still has what was typed when it is opened again, and comments can be sent until then.
    */
-  ask({ title, submit, fields }: Question, anchor: DOMRect): Promise<string[] | undefined> {
+  ask(question: Question, anchor: DOMRect): Promise<string[] | undefined> {
+    const { title, submit, fields } = question;
     const { promise, resolve } = Promise.withResolvers<string[] | undefined>();
-    const question = JSON.stringify([title, fields]);
-    const unsent = this.#unsent?.question === question ? this.#unsent.answers : undefined;
+    const unsent = [...this.#unsent].find((each) => isSameQuestion(each.question, question));
+    if (unsent) this.#unsent.delete(unsent);
+    unsent?.resolve();
     const inputs = fields.map((field, at) =>
-      inputFor({ ...field, value: unsent?.[at] ?? field.value }),
+      inputFor({ ...field, value: unsent?.answers[at] ?? field.value }),
     );
     const answers = () => inputs.map(({ value }) => value);
     const cancel = create("button", { type: "button", class: "labelled" }, "Cancel");
@@ -114,8 +122,10 @@ export class Popups {
       ),
     );
     const close = this.#open(form, undefined, (wasByClickElsewhere) => {
-      this.#unsent = wasByClickElsewhere ? { question, answers: answers() } : undefined;
-      resolve(undefined);
+      const isTyped = answers().some((answer, at) => answer !== (fields[at]!.value ?? ""));
+      if (wasByClickElsewhere && isTyped)
+        this.#unsent.add({ question, answers: answers(), resolve });
+      else resolve(undefined);
     });
     cancel.addEventListener("click", close);
     onSubmit(form, () => {
@@ -126,6 +136,15 @@ export class Popups {
     inputs[0]?.select();
     inputs[0]?.focus();
     return promise;
+  }
+
+  /** Sends the comments in forms that a click elsewhere has closed. */
+  sendComments(): void {
+    for (const form of this.#unsent) {
+      if (form.question.fields.some(({ kind }) => kind !== "lines")) continue;
+      this.#unsent.delete(form);
+      form.resolve(form.answers);
+    }
   }
 
   #open(
@@ -189,6 +208,21 @@ export class Popups {
     });
     return entry;
   }
+}
+
+function isSameQuestion(a: Question, b: Question): boolean {
+  const asked = [a, b].map(({ title, fields }) => JSON.stringify([title, fields]));
+  return asked[0] === asked[1] && isSameSubject(a.subject, b.subject);
+}
+
+/** Passages are the same subject if they touch. */
+function isSameSubject(a: Subject | undefined, b: Subject | undefined): boolean {
+  if (!Array.isArray(a) || !Array.isArray(b)) return a === b;
+  const stretches = new Map(a.map((each) => [each.key, each]));
+  return b.some(({ key, begin, end }) => {
+    const other = stretches.get(key);
+    return other !== undefined && other.begin <= end && begin <= other.end;
+  });
 }
 
 /** Calls `submit` when a form is sent, which Enter does in a text area too; Shift+Enter starts a line. */

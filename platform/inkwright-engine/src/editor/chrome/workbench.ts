@@ -59,7 +59,8 @@ export class Workbench {
     this.catalogue = new Catalogue(context);
     this.toolbar = new Toolbar(this.catalogue, this.#popups, () => this.#focusText());
     const colorOf = (author: string | null) => colorsIn(session.snapshot.state).get(author);
-    this.#margin = new Margin({ ...context, colorOf, attempt }, this.surface, () =>
+    const focusText = () => this.#focusText();
+    this.#margin = new Margin({ ...context, colorOf, attempt, focusText }, this.surface, () =>
       this.#schedule(),
     );
     this.#find = new FindBar(session, this.surface, ({ key, begin }) =>
@@ -77,15 +78,16 @@ export class Workbench {
     this.#desk.reveal(this.surface, point);
   }
 
-  /** Sends every form with a comment in which something was typed. */
+  /** Sends every comment that was typed, but not sent yet. */
   async finishComments(): Promise<void> {
     const fields = [...this.#dom.querySelectorAll("textarea")];
     const isWritten = ({ value, defaultValue }: HTMLTextAreaElement) =>
       value.trim() !== "" && value !== defaultValue;
     const forms = fields.filter(isWritten).map(({ form }) => form);
     for (const form of forms) form && submit(form);
+    this.#popups.sendComments();
     // A form in a popup is answered a little later.
-    if (forms.length > 0) await new Promise((resolve) => setTimeout(resolve));
+    await new Promise((resolve) => setTimeout(resolve));
   }
 
   destroy(): void {

@@ -2,7 +2,7 @@ import type { Point } from "../../edits/comments.ts";
 import type { Editing } from "../../edits/editing.ts";
 import type { Anchor } from "../../model/anchors.ts";
 import { paragraphsOf } from "../../model/blocks.ts";
-import { bodyOf } from "../../model/parts.ts";
+import { bodyOf, storyPartsOf } from "../../model/parts.ts";
 import {
   deletionOf,
   OBJECT_CHARACTER,
@@ -188,8 +188,11 @@ export function findSelectionAgain(
   after: PackageState,
   { anchor, head }: Selection,
 ): Selection {
-  const [old, current] = [paragraphsOf(bodyOf(before)), paragraphsOf(bodyOf(after))];
   function find({ key, offset }: Point): Point {
+    const kind = locate(before, key)?.part.kind;
+    const [old = [], current = []] = [before, after].map((state) =>
+      storyPartsOf(state).flatMap((part) => (part.kind === kind ? paragraphsOf(part.root) : [])),
+    );
     const index = old.findIndex((paragraph) => paragraph.key === key);
     if (index < 0 || current.length === 0) return startOfDocument(after).head;
     const text = plainTextOf(old[index]!);

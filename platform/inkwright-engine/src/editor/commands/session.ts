@@ -89,6 +89,15 @@ export class Session {
     this.#emit({});
   }
 
+  /** Returns a function that tells where the present selection is by then. */
+  holdSelection(): () => Selection {
+    const [{ state, selection }, store] = [this.#snapshot, this.#store];
+    return () => {
+      const find = store === this.#store ? mapSelection : findSelectionAgain;
+      return find(state, this.#snapshot.state, selection);
+    };
+  }
+
   /** Stops following the document. */
   close(): void {
     this.#unsubscribe?.();
@@ -129,9 +138,12 @@ export class Session {
     return true;
   }
 
-  /** Makes a change that is not at the selection, such as one of a comment, as one step of the history. */
+  /**
+   * Makes a change that is not at the selection, such as one of a comment, as one step of the history.
+   * What was begun before the person chose "view" can still be finished in it.
+   */
   change(edit: (state: PackageState, editing: Editing) => PackageState): void {
-    if (this.#mode === "view") return;
+    if (this.#isModeLocked) return;
     const { state: before, selection } = this.#snapshot;
     const state = edit(before, beginEditing(before, null));
     if (state !== before)
