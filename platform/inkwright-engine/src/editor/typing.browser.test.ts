@@ -20,7 +20,7 @@ import {
   run,
   table,
 } from "../testing/docx-fixture.ts";
-import { dispatchKeys, press } from "../testing/input.ts";
+import { clickAt, dispatchKeys, press } from "../testing/input.ts";
 import { mixedDocument } from "../testing/mixed-document.ts";
 import { type MountedEditor, mountEditor } from "../testing/mounted-editor.ts";
 import { createProjector } from "./projection/project.ts";
@@ -127,6 +127,67 @@ test.each<[string, [number, number], [number, number], string, string[]]>([
   select(from, to);
   await press(keys);
   expect(await textsOf(document)).toEqual(texts);
+});
+
+test.each([
+  ["甲方应当在收到货物之后付款", "甲方应当在收到货物之后"],
+  ["จ่ายเงินภายในสามสิบวัน", "จ่ายเงินภายในสามสิบ"],
+  ["pay within 30 days  ", "pay within 30 "],
+])("Ctrl+Backspace deletes the last word of %s", async (text, rest) => {
+  const { document, select } = await mountEditor(docxWith(text));
+  select([0, text.length]);
+  await press("{Control+Backspace}");
+  expect(await textsOf(document)).toEqual([rest]);
+});
+
+test("the browser's command to delete to the start of the line is followed", async () => {
+  const { document, select } = await mountEditor(docxWith("word ".repeat(40)));
+  select([0, 150]);
+  const event = { key: "Backspace", modifiers: 4, windowsVirtualKeyCode: 8 };
+  const commands = ["deleteToBeginningOfLine"];
+  const down = { type: "rawKeyDown", ...event, commands } as const;
+  await Promise.all([
+    cdp().send("Input.dispatchKeyEvent", down),
+    cdp().send("Input.dispatchKeyEvent", { type: "keyUp", ...event }),
+  ]);
+  await expect.poll(async () => (await textsOf(document))[0]!.length).toBeLessThan(195);
+  const [text] = await textsOf(document);
+  expect(text!.length).toBeGreaterThan(50);
+  expect(text).toBe("word ".repeat(text!.length / 5));
+});
+
+test("formatting that was chosen at the end of a paragraph goes on in the next one", async () => {
+  const { document, select } = await mountEditor(docxWith("one"));
+  select([0, 3]);
+  await press("{Control+b}{Enter}x");
+  expect(await markupOf(document)).toContain("<r><rPr><b/><bCs/></rPr><t>x</t></r>");
+});
+
+test("three clicks between two paragraphs select the nearest one", async () => {
+  const spaced = (text: string) => paragraph(text, '<w:spacing w:after="600"/>');
+  const { paragraphs, editor } = await mountEditor(docxOf(["one", "two", "three"].map(spaced)));
+  const { left, bottom } = paragraphs()[0]!.getBoundingClientRect();
+  await clickAt(left + 20, bottom + 20, 3);
+  expect(editor.getSelectionContent({ format: "text" })).toMatch(/^(one|two)$/);
+});
+
+test("undoing what another has changed brings it into view", async () => {
+  const { document, select, paragraphs } = await mountEditor(
+    docxWith(...Array.from({ length: 200 }, (_, index) => `paragraph ${index}`)),
+  );
+  select([0, 0]);
+  await press("abc");
+  await edit(document, (draft) => draft.replaceText("paragraph 190", "a new clause"));
+  const isOnScreen = () => {
+    const { top, bottom } = paragraphs()[190]!.getBoundingClientRect();
+    return top > 0 && bottom < innerHeight;
+  };
+  expect(isOnScreen()).toBe(false);
+  await press(UNDO);
+  await expect.poll(isOnScreen).toBe(true);
+  expect((await textsOf(document))[190]).toBe("paragraph 190");
+  await press("{ArrowRight}d");
+  expect((await textsOf(document))[0]).toMatch(/^abc/);
 });
 
 test("in review mode typing makes one insertion and deleting by letter one deletion, with an event for each key", async () => {

@@ -17,36 +17,44 @@ const KEY_CODES: Record<string, number> = {
 
 /** Clicks an element once it is enabled, at rest and not covered. */
 export async function click(locator: Locator): Promise<void> {
-  let point: { x: number; y: number } | undefined;
+  let point: [x: number, y: number] | undefined;
   await expect
     .poll(async () => (point = await pointToClick(locator.element())), {
       message: locator.selector,
     })
     .toBeDefined();
+  await clickAt(...point!);
+}
+
+/** Clicks a place on the page as often as given. */
+export async function clickAt(x: number, y: number, count = 1): Promise<void> {
+  // The test's page is a frame in the browser's window.
+  const frame = frameElement!.getBoundingClientRect();
+  const scale = frame.width / innerWidth;
+  const point = { x: frame.x + x * scale, y: frame.y + y * scale };
+  const moves = [{ type: "mouseMoved" } as const];
+  const presses = Array.from({ length: count }, (_, index) =>
+    (["mousePressed", "mouseReleased"] as const).map(
+      (type) => ({ type, button: "left", clickCount: index + 1 }) as const,
+    ),
+  );
   await Promise.all(
-    (["mouseMoved", "mousePressed", "mouseReleased"] as const).map((type) =>
-      cdp().send("Input.dispatchMouseEvent", {
-        type,
-        ...point!,
-        ...(type !== "mouseMoved" && { button: "left", clickCount: 1 }),
-      }),
+    [...moves, ...presses.flat()].map((event) =>
+      cdp().send("Input.dispatchMouseEvent", { ...event, ...point }),
     ),
   );
   await nextFrame();
 }
 
-/** The element's centre in the browser's window, in which the test's page is a frame. */
-async function pointToClick(element: Element) {
+/** The element's centre, if it can be clicked. */
+async function pointToClick(element: Element): Promise<[number, number] | undefined> {
   element.scrollIntoView({ block: "nearest", inline: "nearest" });
   const [x, y] = centreOf(element);
   // The first frame runs the layout that the editor has scheduled.
   for (let frame = 0; frame < 2; frame++) await nextFrame();
   const isAtRest = centreOf(element).join() === [x, y].join();
   const isOnTop = element.contains((element.getRootNode() as ShadowRoot).elementFromPoint?.(x, y));
-  if (!isAtRest || !isOnTop || element.matches(":disabled")) return undefined;
-  const frame = frameElement!.getBoundingClientRect();
-  const scale = frame.width / innerWidth;
-  return { x: frame.x + x * scale, y: frame.y + y * scale };
+  return isAtRest && isOnTop && !element.matches(":disabled") ? [x, y] : undefined;
 }
 
 /** The editor shows what a click or key has changed in the next frame. */

@@ -37,6 +37,18 @@ test.each([
     ["insertion 1\t2\n3\t4\nafter"],
   ],
   [
+    "a table whose cells were filled in later",
+    [
+      table(
+        [["Name"], ["Anna"], ["Ben"]].map((row) =>
+          row.map((text) => paragraph([inserted(text, by("Ann"))])),
+        ),
+        { 0: mark("ins"), 1: mark("ins"), 2: mark("ins") },
+      ),
+    ],
+    ["insertion Name\nAnna\nBen"],
+  ],
+  [
     "a word that was typed with a pause",
     [paragraph([inserted("Hel", by("Ann")), inserted("lo", by("Ann"))])],
     ["insertion Hello"],

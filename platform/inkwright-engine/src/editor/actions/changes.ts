@@ -65,8 +65,8 @@ function isTouching(change: Extent, { begin }: Extent): boolean {
   return change.begin <= begin && begin <= change.end;
 }
 
-function extend(change: OpenChange, revision: Revision, { end }: Extent): void {
-  const gap = change.revisions.at(-1)!.scope === "text" ? "" : "\n";
+function extend(change: OpenChange, revision: Revision, { begin, end }: Extent): void {
+  const gap = begin % PARAGRAPH_ROOM === 0 ? "\n" : "";
   change.revisions.push(revision);
   // The text of a row holds that of the revisions inside it.
   if (end <= change.end) return;

@@ -10,12 +10,11 @@ import type { Comment, Thread } from "../../model/comments.ts";
 import { plainTextOf } from "../../model/pieces.ts";
 import type { Revision } from "../../model/revisions.ts";
 import type { PackageState } from "../../package/package.ts";
+import { WORDS } from "../commands/deleting.ts";
 import { isCaret, isEverythingSelected, selectedStretches } from "../commands/selection.ts";
 import type { Session } from "../commands/session.ts";
 import type { Action, ActionContext, Question, Subject } from "./action.ts";
 import { type Annotation, annotationsAt, annotationsOf, commentNow } from "./annotations.ts";
-
-const WORDS = new Intl.Segmenter(undefined, { granularity: "word" });
 
 /** The actions on comments and tracked changes. They work on what the selection touches. */
 export const REVIEW_ACTIONS: Record<string, Action> = {

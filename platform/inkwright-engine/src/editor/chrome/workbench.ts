@@ -99,7 +99,8 @@ export class Workbench {
 
   #listen(): void {
     const text = this.surface.view.dom;
-    this.#session.subscribe(() => {
+    this.#session.subscribe(({ elsewhere }) => {
+      if (elsewhere) this.reveal(elsewhere);
       this.#dom.dataset.mode = this.#session.mode;
       this.#schedule();
     });

@@ -36,6 +36,9 @@ export type Direction = "backward" | "forward";
 
 const GRAPHEMES = new Intl.Segmenter();
 
+/** Finds words in every script. */
+export const WORDS = new Intl.Segmenter(undefined, { granularity: "word" });
+
 /** Deletes the selection. Where the text stays as a tracked deletion, the caret lands on that side of it. */
 export function deleteSelection(
   snapshot: Snapshot,
@@ -99,8 +102,20 @@ function pastDeletedText(paragraph: XmlElement, offset: number, direction: Direc
     : deleted.reduce((at, { begin, end }) => (begin <= at && at < end ? end : at), offset);
 }
 
-/** Looks back from the end, so that a long text isn't searched from each of its characters. */
-const WORD_AT_END = /$(?<=((?:[\p{L}\p{M}\p{N}]+|[^ ])? *))/u;
+/** The letters are the second group. Looks back from the end, not from each character of a long text. */
+const WORD_AT_END = /$(?<=((?:([\p{L}\p{M}\p{N}]+)|[^ ])? *))/u;
+const WORD_AT_START = /^((?:([\p{L}\p{M}\p{N}]+)|[^ ])? *)/u;
+
+/** The length of the word at an edge of the text, with the spaces behind it. */
+function wordLength(text: string, edge: "start" | "end"): number {
+  const [, all = "", letters = ""] = (edge === "end" ? WORD_AT_END : WORD_AT_START).exec(text)!;
+  if (letters === "") return all.length;
+  // Chinese, Japanese and Thai have no spaces between words.
+  const words = WORDS.segment(letters);
+  const word = words.containing(edge === "end" ? letters.length - 1 : 0)!.segment;
+  if (edge === "end") return all.length - letters.length + word.length;
+  return word === letters ? all.length : word.length;
+}
 
 function step(
   text: string,
@@ -110,8 +125,8 @@ function step(
 ): number {
   if (unit === "word") {
     return direction === "backward"
-      ? offset - WORD_AT_END.exec(text.slice(0, offset))![1]!.length
-      : offset + /^([\p{L}\p{M}\p{N}]+|[^ ])? */u.exec(text.slice(offset))![0].length;
+      ? offset - wordLength(text.slice(0, offset), "end")
+      : offset + wordLength(text.slice(offset), "start");
   }
   const { index, segment } = GRAPHEMES.segment(text).containing(
     direction === "backward" ? offset - 1 : offset,

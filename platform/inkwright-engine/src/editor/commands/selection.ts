@@ -70,6 +70,15 @@ export function startOfDocument(state: PackageState): Selection {
   return caretAt(paragraphsOf(bodyOf(state))[0]?.key ?? 0, 0);
 }
 
+/** The first place in the body of a state where the text or its look differs from another state. */
+export function firstDifference(other: PackageState, state: PackageState): Point | undefined {
+  const [old, current] = [paragraphsOfStory(bodyOf(other)), paragraphsOfStory(bodyOf(state))];
+  const index = current.findIndex((paragraph, at) => paragraph !== old[at]);
+  if (index < 0 && old.length === current.length) return undefined;
+  const paragraph = current.at(index);
+  return paragraph && { key: paragraph.key, offset: 0 };
+}
+
 /** The paragraphs of the body or note that a paragraph is in, in reading order. */
 export function storyAround(state: PackageState, key: number): readonly XmlElement[] {
   return paragraphsOfStory(mustLocate(state, key).ancestors[1]!);

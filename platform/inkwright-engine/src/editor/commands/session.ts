@@ -1,4 +1,5 @@
 import { DEFAULT_AUTHOR, type DocumentStore } from "../../document/store.ts";
+import type { Point } from "../../edits/comments.ts";
 import { beginEditing, type Editing } from "../../edits/editing.ts";
 import type { PropertiesChange } from "../../edits/formatting.ts";
 import { withKeptRevisionIds } from "../../edits/revision-ids.ts";
@@ -8,13 +9,14 @@ import { formatText } from "./formatting.ts";
 import {
   type Command,
   findSelectionAgain,
+  firstDifference,
   isCaret,
   mapSelection,
   type Selection,
   type Snapshot,
   startOfDocument,
 } from "./selection.ts";
-import { typeText } from "./typing.ts";
+import { breakParagraph, typeText } from "./typing.ts";
 
 /** "review" tracks the person's changes; "view" allows none. */
 export type EditorMode = "edit" | "review" | "view";
@@ -28,6 +30,14 @@ export interface SessionChange {
   readonly previous?: PackageState;
   /** Whether the person made the change, in which case the caret is scrolled into view. */
   readonly reveals?: boolean;
+  /** What is scrolled into view instead, because the change was not at the caret. */
+  readonly elsewhere?: Point | undefined;
+}
+
+/** A step to undo or redo. */
+interface Step extends Snapshot {
+  /** Whether the change was not the person's own. */
+  readonly isForeign?: boolean;
 }
 
 /** Edits of one kind that follow each other within this many milliseconds are undone together. */
@@ -41,8 +51,8 @@ export class Session {
   #store!: DocumentStore;
   #snapshot!: Snapshot;
   #unsubscribe: (() => void) | undefined;
-  #undone: Snapshot[] = [];
-  #done: Snapshot[] = [];
+  #undone: Step[] = [];
+  #done: Step[] = [];
   #burst: { kind: string; until: number } | undefined;
   #pendingFormat: PropertiesChange | undefined;
 
@@ -159,6 +169,14 @@ export class Session {
     this.run(typeText(text, this.#pendingFormat), "typing");
   }
 
+  /** Handles Enter. What was chosen at the caret for the next text still applies. */
+  breakParagraph(): void {
+    const pending = this.#pendingFormat;
+    if (!this.run(breakParagraph) || !pending) return;
+    this.#pendingFormat = pending;
+    this.#emit({});
+  }
+
   /** Formats the selection; at a caret, the text that is typed next. */
   format(change: PropertiesChange): void {
     const earlier = this.#pendingFormat;
@@ -176,20 +194,22 @@ export class Session {
     if (!this.canTravel(direction)) return;
     const [from, to] =
       direction === "undo" ? [this.#done, this.#undone] : [this.#undone, this.#done];
-    to.push(this.#forHistory());
+    const { isForeign, ...step } = from.pop()!;
+    to.push(this.#stepFromHere(isForeign));
     this.#burst = undefined;
-    this.#commit(from.pop()!, true);
+    this.#commit(step, true, isForeign);
   }
 
-  #forHistory(): Snapshot {
+  #stepFromHere(isForeign = false): Step {
     const { state, selection } = this.#snapshot;
-    return { state: asStored(state) === state ? withoutExports(state) : state, selection };
+    const stored = asStored(state) === state ? withoutExports(state) : state;
+    return { state: stored, selection, isForeign };
   }
 
-  #record(burst?: string): void {
+  #record(burst?: string, isForeign = false): void {
     const now = performance.now();
     const continues = this.#burst && this.#burst.kind === burst && now < this.#burst.until;
-    if (!continues) this.#done.push(this.#forHistory());
+    if (!continues) this.#done.push(this.#stepFromHere(isForeign));
     this.#undone = [];
     this.#burst = burst ? { kind: burst, until: now + BURST_GAP_MS } : undefined;
   }
@@ -200,20 +220,21 @@ export class Session {
     this.#commit({ ...after, state }, reveals);
   }
 
-  #commit(after: Snapshot, reveals: boolean): void {
+  #commit(after: Snapshot, reveals: boolean, isForeign = false): void {
     const previous = this.#snapshot.state;
     const state = withRoomToType(after.state);
     this.#snapshot = { ...after, state };
     this.#pendingFormat = undefined;
     this.#store.commit(asStored(state));
-    this.#emit({ previous, reveals });
+    const elsewhere = isForeign ? firstDifference(previous, state) : undefined;
+    this.#emit({ previous, reveals: reveals && !elsewhere, elsewhere });
   }
 
   /** A change that the session did not make, such as a committed transaction, is one step too. */
   #follow(): void {
     const [previous, state] = [this.#snapshot.state, withRoomToType(this.#store.state)];
     if (state === previous) return;
-    this.#record();
+    this.#record(undefined, true);
     this.#snapshot = { state, selection: mapSelection(previous, state, this.#snapshot.selection) };
     this.#emit({ previous });
   }

@@ -1,8 +1,9 @@
 import { keyChord } from "@kyr/node-kit/key-chord.ts";
 import { keydownHandler } from "prosemirror-keymap";
-import type { EditorProps } from "prosemirror-view";
+import type { EditorProps, EditorView } from "prosemirror-view";
 import { listReaderOf } from "../../model/numbering.ts";
 import { plainTextOf } from "../../model/pieces.ts";
+import { mustLocate } from "../../model/stories.ts";
 import { type Direction, deleteBeside, deleteSelection } from "../commands/deleting.ts";
 import { indent } from "../commands/formatting.ts";
 import { insertPicture } from "../commands/pages.ts";
@@ -10,8 +11,8 @@ import { type ClippedPicture, pasteClipping } from "../commands/pasting.ts";
 import { isCaret, selectedStretches, storyAround } from "../commands/selection.ts";
 import type { Attempt, Session } from "../commands/session.ts";
 import { goToCell } from "../commands/tables.ts";
-import { breakParagraph } from "../commands/typing.ts";
 import { readClipping, readPictureFile, writeSelection } from "./clipboard.ts";
+import { selectionBetween } from "./positions.ts";
 import { uprightPicture } from "./upright-picture.ts";
 
 /**
@@ -22,13 +23,13 @@ export function inputProps(session: Session, attempt: Attempt): EditorProps {
   const remove = (direction: Direction, unit: "character" | "word") => () =>
     session.run(deleteBeside(direction, unit), direction);
   const handlers: Record<string, () => unknown> = {
-    Enter: () => session.run(breakParagraph),
+    Enter: () => session.breakParagraph(),
     Backspace: remove("backward", "character"),
     "Shift-Backspace": remove("backward", "character"),
-    "Mod-Backspace": remove("backward", "word"),
+    "Ctrl-Backspace": remove("backward", "word"),
     "Alt-Backspace": remove("backward", "word"),
     Delete: remove("forward", "character"),
-    "Mod-Delete": remove("forward", "word"),
+    "Ctrl-Delete": remove("forward", "word"),
     "Alt-Delete": remove("forward", "word"),
     Tab: () => pressTab(session, 1),
     "Shift-Tab": () => pressTab(session, -1),
@@ -57,11 +58,15 @@ export function inputProps(session: Session, attempt: Attempt): EditorProps {
       },
       // Typed text arrives with `beforeinput`; the view would insert some of it by itself.
       keypress: () => true,
-      beforeinput(_view, event) {
+      beforeinput(view, event) {
         if (event.isComposing || !event.cancelable) return false;
         event.preventDefault();
-        attempt(() => handleInput(session, event));
+        attempt(() => handleInput(session, view, event));
         return true;
+      },
+      mousedown(view, event) {
+        const selectsParagraph = event.button === 0 && event.detail >= 3;
+        return selectsParagraph && selectParagraph(session, view, event);
       },
       copy: (_view, event) => copy(event),
       cut: (_view, event) => copy(event),
@@ -93,15 +98,18 @@ function refuse(event: Event): boolean {
   return true;
 }
 
-function handleInput(session: Session, { inputType, data, dataTransfer }: InputEvent): void {
+function handleInput(session: Session, view: EditorView, event: InputEvent): void {
+  const { inputType, data, dataTransfer } = event;
   if (inputType === "historyUndo") session.travel("undo");
   else if (inputType === "historyRedo") session.travel("redo");
-  else if (inputType === "insertParagraph") session.run(breakParagraph);
+  else if (inputType === "insertParagraph") session.breakParagraph();
   else if (inputType === "insertLineBreak") session.type("\n");
   else if (inputType === "insertText" || inputType === "insertReplacementText")
     session.type(data ?? dataTransfer?.getData("text/plain") ?? "");
   else if (/^delete.*(Back|For)ward$/.test(inputType)) {
     const direction = inputType.endsWith("Backward") ? "backward" : "forward";
+    // Only the browser knows where a line on the screen begins.
+    if (inputType.includes("Line")) selectTarget(session, view, event);
     session.run(
       deleteBeside(direction, inputType.includes("Word") ? "word" : "character"),
       direction,
@@ -124,6 +132,32 @@ function upright(pictures: readonly ClippedPicture[]): Promise<ClippedPicture[]>
   return Promise.all(
     pictures.map(async (each) => ({ ...each, bytes: await uprightPicture(each.bytes) })),
   );
+}
+
+/** Selects what the browser would change. */
+function selectTarget(session: Session, view: EditorView, event: InputEvent): void {
+  const [range] = event.getTargetRanges();
+  const selection =
+    range &&
+    selectionBetween(
+      view.state.doc,
+      view.posAtDOM(range.startContainer, range.startOffset),
+      view.posAtDOM(range.endContainer, range.endOffset),
+    );
+  if (selection) session.select(selection);
+}
+
+/** Selects the paragraph at or nearest to a click. The browser would take everything for a click between two. */
+function selectParagraph(session: Session, view: EditorView, event: MouseEvent): boolean {
+  const { doc } = view.state;
+  const place = view.posAtCoords({ left: event.clientX, top: event.clientY });
+  const clicked = place && selectionBetween(doc, place.pos, place.pos);
+  if (!clicked) return false;
+  event.preventDefault();
+  const { key } = clicked.head;
+  const { length } = plainTextOf(mustLocate(session.snapshot.state, key).element);
+  session.select({ anchor: { key, offset: 0 }, head: { key, offset: length } });
+  return true;
 }
 
 function selectAll(session: Session, event: Event): void {
