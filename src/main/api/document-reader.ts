@@ -3,6 +3,7 @@ import { resolve } from "node:path";
 import {
   classifyDocument,
   expectsZipPackage,
+  isCompoundFile,
   isZipPackage,
   resolveViewerKind,
 } from "@kyr/agent-protocol/documents.ts";
@@ -155,6 +156,10 @@ export function assertEngineBytes(
     );
   }
   if (engine === "inkwright" && expectsZipPackage(subpath) && !isZipPackage(bytes)) {
+    if (isCompoundFile(bytes))
+      throw new Error(
+        `"${subpath}" is protected by a password, or is in an older binary format, so the Inkwright editor was not asked to open it.`,
+      );
     throw new Error(
       `"${subpath}" does not start with the ZIP signature (${bytes.length} bytes), so the Inkwright editor was not asked to open it. That format is a ZIP package: the file is truncated, or it is not one under that name.`,
     );

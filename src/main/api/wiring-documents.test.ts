@@ -127,10 +127,13 @@ test("however often a document is looked at, a save waits for two looks at most"
 });
 
 test("an engine gets only documents of its own format", () => {
-  const check = (name: string) => () =>
-    assertEngineBytes(name, engineFor("mount", name), Buffer.from("text"));
+  const check =
+    (name: string, bytes = Buffer.from("text")) =>
+    () =>
+      assertEngineBytes(name, engineFor("mount", name), bytes);
   expect(check("a.md")).toThrow('mount: "a.md" gets no engine');
   expect(check("a.pdf")).toThrow("the %PDF- signature (4 bytes)");
   expect(check("a.docx")).toThrow("the ZIP signature (4 bytes)");
+  expect(check("a.docx", Buffer.from("d0cf11e0a1b11ae1", "hex"))).toThrow("by a password");
   expect(check("a.rtf")).not.toThrow();
 });

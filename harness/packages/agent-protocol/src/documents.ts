@@ -117,9 +117,15 @@ export function expectsZipPackage(pathOrName: string): boolean {
 }
 
 const ZIP_LOCAL_FILE_HEADER = [0x50, 0x4b, 0x03, 0x04];
+const COMPOUND_FILE_HEADER = [0xd0, 0xcf, 0x11, 0xe0];
 
 export function isZipPackage(bytes: Uint8Array): boolean {
   return ZIP_LOCAL_FILE_HEADER.every((byte, index) => bytes[index] === byte);
+}
+
+/** Whether an office document is protected by a password or in the binary format of old versions. */
+export function isCompoundFile(bytes: Uint8Array): boolean {
+  return COMPOUND_FILE_HEADER.every((byte, index) => bytes[index] === byte);
 }
 
 /** Whether the viewer runs in a native view. */

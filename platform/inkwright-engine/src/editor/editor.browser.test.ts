@@ -301,16 +301,27 @@ test("the editor follows the system's dark colours, and the paper stays white", 
   onTestFinished(async () => {
     await prefer("");
   });
-  const { root } = await mountEditor(REVIEWED);
-  const lightnessOf = (selector: string) => {
-    const { backgroundColor } = getComputedStyle(root.querySelector(selector)!);
-    return Math.max(...backgroundColor.match(/\d+/g)!.map(Number)) > 128 ? "light" : "dark";
-  };
-  const seen = () => [".toolbar", ".editor", ".card > .content", ".sheet"].map(lightnessOf);
+  const pageBreak = '<w:r><w:br w:type="page"/></w:r>';
+  const { root } = await mountEditor(
+    docxOf([paragraph([inserted("a", ann(1)), pageBreak]), paragraph("b", "<w:pageBreakBefore/>")]),
+  );
+  const lightnessOf = (color: string) =>
+    Math.max(...color.match(/\d+/g)!.map(Number)) > 128 ? "light" : "dark";
+  const styleOf = (selector: string, pseudo?: string) =>
+    getComputedStyle(root.querySelector(selector)!, pseudo);
+  const gapColors = () => [
+    styleOf(".page-break", "::before").backgroundColor,
+    /rgb\(\d+, \d+, \d+\)/.exec(styleOf(".starts-page").borderImageSource)![0],
+  ];
+  const seen = () =>
+    [".sheet", ".toolbar", ".editor", ".card > .content"]
+      .map((selector) => styleOf(selector).backgroundColor)
+      .concat(gapColors())
+      .map(lightnessOf);
   await prefer("dark");
-  await expect.poll(seen).toEqual(["dark", "dark", "dark", "light"]);
+  await expect.poll(seen).toEqual(["light", "dark", "dark", "dark", "dark", "dark"]);
   await prefer("light");
-  await expect.poll(seen).toEqual(["light", "light", "light", "light"]);
+  await expect.poll(seen).toEqual(Array(6).fill("light"));
 });
 
 test("in a narrow editor cards are pins, and a new comment is about the word at the caret", async () => {
