@@ -18,14 +18,13 @@ import { sitDownSignedIn } from "../testing/shared-person.ts";
 const ANNA = "anna@example.com";
 const AGENT = `AI - ${ANNA}`;
 
-const LEASE = docxOf(
-  [
-    paragraph("The rent is due monthly."),
-    paragraph("The notice period is ninety days."),
-    paragraph(commented("Pets are not allowed.", 7)),
-  ],
-  { comments: comment("Not even a cat?", { id: 7, author: "Ben" }) },
-);
+const CLAUSES = [
+  paragraph("The rent is due monthly."),
+  paragraph("The notice period is ninety days."),
+  paragraph(commented("Pets are not allowed.", 7)),
+];
+const COMMENTS = { comments: comment("Not even a cat?", { id: 7, author: "Ben" }) };
+const LEASE = docxOf(CLAUSES, COMMENTS);
 
 /** A signed-in person whose folder holds one file, with a model that does what the prompt says. */
 async function sitDownWith(name: string, content: Uint8Array | string) {
@@ -156,6 +155,33 @@ test("a reply that is half written when the document leaves the screen is kept",
   await writeReply("or a dog");
   await person.app.close();
   expect(await replies()).toEqual(["A cat is", "or a dog"]);
+});
+
+test("the review goes on when another program changes the file, and no comment is lost", async () => {
+  const { person, file, call } = await sitDownWith("lease.docx", LEASE);
+  const { keyboard } = person.app.window;
+  await person.startJob(call("open_document"));
+  const editor = await editorShowing(person, "The rent is due");
+  await editor.getByRole("button", { name: "More tools" }).click();
+  await editor.getByRole("button", { name: "Mode: Editing" }).click();
+  await editor.getByRole("menuitemcheckbox", { name: "Review Mode" }).click();
+  await editor.getByText("The notice period").dblclick();
+  await editor.getByRole("button", { name: "Insert", exact: true }).click();
+  await editor.getByRole("menuitem", { name: "Add Comment" }).click();
+  await keyboard.type("Too long?");
+  await editor.getByText("The rent is due").click();
+  await keyboard.press("End");
+  writeFileSync(file, docxOf([paragraph("New."), ...CLAUSES], COMMENTS));
+  await editor.getByText("New.").waitFor();
+  await keyboard.type(" Soon.");
+  await person.button("New task").click();
+  await eventually(async () => {
+    const saved = await open(readFileSync(file));
+    expect(await changesOf(saved)).toEqual([`insertion ${ANNA}:  Soon.`]);
+    const threads = await read(saved, (draft) => draft.commentThreads().all());
+    expect(threads.map(({ comment }) => comment.text)).toEqual(["Not even a cat?", "Too long?"]);
+    expect(threads[1]!.anchor.ranges[0]!.text).toMatch(/^\w+$/);
+  });
 });
 
 test("a citation opens at its paragraph, also after the text above it has changed", async () => {

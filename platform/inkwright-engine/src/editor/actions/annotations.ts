@@ -77,6 +77,18 @@ export function commentNow(state: PackageState, comment: Comment): Comment | und
     .sort((a, b) => likeness(b) - likeness(a))[0];
 }
 
+/** As `commentNow`, for a thread or a tracked change. */
+export function annotationNow(state: PackageState, old: Annotation): Annotation | undefined {
+  const comment = old.thread && commentNow(state, old.thread.comment);
+  const contentOf = ({ changes }: Annotation) =>
+    JSON.stringify(changes?.map(({ type, author, preview }) => [type, author, preview]));
+  return annotationsOf(state).find((each) =>
+    old.thread
+      ? comment && each.thread?.comment.id === comment.id
+      : each.changes && contentOf(each) === contentOf(old),
+  );
+}
+
 function startOf([first]: readonly Anchor[]): Point {
   return { key: first?.paragraph.key ?? 0, offset: first?.begin ?? 0 };
 }

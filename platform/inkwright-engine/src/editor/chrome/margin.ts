@@ -1,11 +1,10 @@
 import type { DocumentStore } from "../../document/store.ts";
 import {
   type Annotation,
+  annotationNow,
   annotationsAt,
   annotationsOf,
-  commentNow,
 } from "../actions/annotations.ts";
-import type { Change } from "../actions/changes.ts";
 import { caretAt, type Snapshot } from "../commands/selection.ts";
 import { positionOf } from "../surface/positions.ts";
 import type { Marking, Surface } from "../surface/surface.ts";
@@ -164,25 +163,19 @@ export class Margin {
     this.dom.focus({ preventScroll: true });
   }
 
-  /** After another version of the document was loaded, its comments and changes may have other ids. */
+  /**
+   * In another version of the document, comments and changes may have other ids. A card that the person
+   * is using goes on with what it was about; the others are drawn anew.
+   */
   #findCardsAgain(): void {
     const { store, snapshot } = this.#context.session;
     this.#store = store;
-    const all = annotationsOf(snapshot.state);
     const cards = [...this.#cards];
     this.#cards.clear();
     for (const [id, card] of cards) {
-      const { thread, changes } = card.annotation;
-      const comment = thread && commentNow(snapshot.state, thread.comment);
-      const content = changes && contentOf(changes);
-      const found = all.find(
-        (each) =>
-          !this.#cards.has(each.id) &&
-          (comment
-            ? each.thread?.comment.id === comment.id
-            : content !== undefined && each.changes && contentOf(each.changes) === content),
-      );
-      this.#cards.set(found?.id ?? `former ${id}`, card);
+      const isUsed = card.dom.matches(":focus-within") || card.dom.querySelector("textarea")?.value;
+      const found = isUsed && annotationNow(snapshot.state, card.annotation);
+      this.#cards.set(found ? found.id : `former ${id}`, card);
     }
   }
 
@@ -219,10 +212,6 @@ function counterpartIn(card: HTMLElement, control: HTMLElement): HTMLElement | u
   return [...card.querySelectorAll<HTMLElement>("button, textarea")].find(
     (each) => each.ariaLabel === control.ariaLabel && commentOf(each) === commentOf(control),
   );
-}
-
-function contentOf(changes: readonly Change[]): string {
-  return JSON.stringify(changes.map(({ type, author, preview }) => [type, author, preview]));
 }
 
 function selectionKey({ selection }: Snapshot): string {

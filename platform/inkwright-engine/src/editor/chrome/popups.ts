@@ -93,8 +93,8 @@ export class Popups {
   }
 
   /**
-   * Opens a form, and returns its answers; nothing when it is dismissed. One that a click elsewhere has
-   * closed still has what was typed when it is opened again, and comments can be sent until then.
+   * Opens a form, and returns its answers; nothing when it is dismissed. If a click elsewhere closes it,
+   * the answers wait until it is opened again, or until `sendComments`.
    */
   ask(question: Question, anchor: DOMRect): Promise<string[] | undefined> {
     const { title, submit, fields } = question;
