@@ -16,6 +16,8 @@ import {
   guided,
   listItem,
   NUMBERING,
+  note,
+  noteReference,
   paragraph,
   run,
   table,
@@ -169,6 +171,20 @@ test("three clicks between two paragraphs select the nearest one", async () => {
   const { left, bottom } = paragraphs()[0]!.getBoundingClientRect();
   await clickAt(left + 20, bottom + 20, 3);
   expect(editor.getSelectionContent({ format: "text" })).toMatch(/^(one|two)$/);
+});
+
+test.each([
+  ["a Russian keyboard", "ф"],
+  ["Caps Lock", "A"],
+])("Ctrl+A in a footnote selects only that, with %s", async (_, key) => {
+  const { select, paragraphs, editor, root } = await mountEditor(
+    docxOf(paragraph(["Body", noteReference(2)]), { footnotes: note(2, "Small print.") }),
+  );
+  select([paragraphs().length - 1, 3]);
+  const flags = { bubbles: true, cancelable: true, composed: true };
+  const event = new KeyboardEvent("keydown", { ...flags, key, keyCode: 65, ctrlKey: true });
+  expect(root.querySelector(".sheets")!.dispatchEvent(event)).toBe(false);
+  expect(editor.getSelectionContent({ format: "text" })?.trim()).toBe("Small print.");
 });
 
 test("undoing what another has changed brings it into view", async () => {
