@@ -1,5 +1,6 @@
 import { PixelsPerInch } from "pdfjs-dist";
 import type { PageRect } from "../edits/page-geometry.ts";
+import { atEdgesOfBurst } from "./burst.ts";
 import type { Pages } from "./pages.ts";
 import type { ViewStateStore } from "./view-state.ts";
 import type { Zoom } from "./zoom.ts";
@@ -36,6 +37,7 @@ export class PlaceKeeper {
       this.#scrollToHeld();
       pages.viewer.update();
     };
+    // Fitting draws every visible page again, which is too much for each frame of a drag.
     const refit = atEdgesOfBurst(relayout);
     let hadSize = false;
     new ResizeObserver(() => {
@@ -124,27 +126,4 @@ export class PlaceKeeper {
       left: rect.left * scale - before(scroller.clientWidth, rect.width),
     };
   }
-}
-
-/** The pause that ends a burst of calls, and the longest one between the calls of a busy machine. */
-const SHORTEST_PAUSE_MS = 120;
-const LONGEST_PAUSE_MS = 1000;
-
-/**
- * Runs the work for the first call of a burst and after its last, or at once for an urgent call.
- * Fitting draws every visible page again, which is too much for each frame of a drag. The pause that
- * ends a burst follows the pace of its calls. Otherwise slow frames would each be fitted, which slows
- * them further.
- */
-function atEdgesOfBurst(work: () => void): (isUrgent: boolean) => void {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  let lastCall = Number.NEGATIVE_INFINITY;
-  return (isUrgent) => {
-    const now = performance.now();
-    const gap = now - lastCall;
-    lastCall = now;
-    clearTimeout(timer);
-    if (isUrgent || gap > LONGEST_PAUSE_MS) work();
-    else timer = setTimeout(work, Math.min(Math.max(3 * gap, SHORTEST_PAUSE_MS), LONGEST_PAUSE_MS));
-  };
 }
