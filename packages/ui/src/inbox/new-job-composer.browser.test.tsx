@@ -141,6 +141,8 @@ test("the sample brings its question, which goes when other documents replace th
   await userEvent.keyboard("{Enter}");
   await expect.element(field()).toHaveValue(SAMPLE_QUESTION);
   expect(field().element()).toHaveProperty("selectionStart", SAMPLE_QUESTION.length);
+  await userEvent.keyboard("x{Backspace}");
+  await expect.element(field()).toHaveValue(SAMPLE_QUESTION);
   drop("a.pdf");
   await seen("On the desk · 1 document");
   await expect.element(field()).toHaveValue("");

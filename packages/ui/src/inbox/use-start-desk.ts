@@ -107,8 +107,10 @@ export function useStartDesk(props: NewJobComposerProps) {
     change,
     message: written || state.suggestedRequest,
     changeMessage(text: string) {
-      change({ suggestedRequest: "" });
-      request.set(text);
+      // An edit that is taken back leaves the question to the sample.
+      const isSuggested = state.sampleState === "ready" && text === SAMPLE_QUESTION;
+      change({ suggestedRequest: isSuggested ? text : "" });
+      request.set(isSuggested ? "" : text);
     },
     checking: state.pendingChecks > 0,
     /** A chooser is open or documents are being checked. */
