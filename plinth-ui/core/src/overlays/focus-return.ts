@@ -7,7 +7,8 @@ const openersByOverlay = new WeakMap<Element, readonly HTMLElement[]>();
 /**
  * Tells which element is to have the focus after an overlay: the one that opened it or, if that went away
  * meanwhile, the one before it. A dialog that an item of a menu opened leads back to the menu's button.
- * The answer is false while the focus is outside the page's frame, where it has to stay.
+ * The answer is false while the focus is outside the page's frame, where it has to stay: it is given back
+ * when the frame has it again.
  *
  * An overlay that goes with an animation gives the focus back as soon as it starts to, so that a person
  * at the keyboard doesn't wait, and takes it again if it comes back.
@@ -42,11 +43,15 @@ export function useFocusReturn(
     const overlay = overlayRef.current;
     if (isDisabled) return;
     // When overlays within overlays close at once, the widget library gives the focus to none.
+    const returnFocus = () => {
+      const isFocusLost = !overlay?.isConnected && !readFocusedElement();
+      const opener = isFocusLost && findOpener();
+      if (opener) opener.focus();
+    };
     return () =>
       afterNextFrame(() => {
-        const isFocusLost = !overlay?.isConnected && !readFocusedElement();
-        const opener = isFocusLost && findOpener();
-        if (opener) opener.focus();
+        if (document.hasFocus()) returnFocus();
+        else window.addEventListener("focus", returnFocus, { once: true });
       });
   }, [overlayRef, isDisabled, findOpener]);
   return findOpener;

@@ -156,6 +156,23 @@ test("the focus may leave the page's frame, and comes back to where it was", asy
   await expect.element(field).toHaveFocus();
 });
 
+test("one that closes while the focus is outside the page's frame gives it back afterwards", async () => {
+  const { getByText } = await render(<Example />);
+  const outside = parent.document.body.appendChild(parent.document.createElement("input"));
+  onTestFinished(() => outside.remove());
+  const trigger = getByText("Open", { exact: true });
+  await trigger.click();
+  await expect.element(inside()).toHaveFocus();
+  outside.focus();
+  await nextFrames();
+  (trigger.element() as HTMLElement).click();
+  await expect.element(inside()).not.toBeInTheDocument();
+  await nextFrames();
+  expect(parent.document.activeElement).toBe(outside);
+  window.focus();
+  await expect.element(trigger).toHaveFocus();
+});
+
 test("popovers within popovers close one by one", async () => {
   const { getByText } = await render(
     <>
