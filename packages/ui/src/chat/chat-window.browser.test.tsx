@@ -96,6 +96,10 @@ test("the transcript follows a streaming answer until the person scrolls up", as
   await userEvent.type(chat.field, "Go on{Enter}");
   await chat.update({ busy: true });
   expect(distance()).toBe(0);
+  await scrollTo(0);
+  await chat.update({ jobId: "other", messages: [] });
+  await stream(40);
+  expect(distance()).toBe(0);
 });
 
 const LONG = Array.from({ length: 300 }, (_, index) =>

@@ -44,6 +44,7 @@ export function ChatWindow({ jobId, messages, onDropDocuments, ...given }: ChatW
   const focus = focusedPart && focusedCitation;
   const from = useBacklog(sections, focus);
   const { areaRef, handleScroll, follow } = useScrollFollowing(
+    jobId,
     `${scrollSignal(messages, busy)}:${from}`,
     focus?.requestId,
   );
