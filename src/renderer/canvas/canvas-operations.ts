@@ -12,11 +12,13 @@ import {
   withChat,
   withCollapsed,
   withMount,
+  withReload,
   withVersion,
 } from "./canvas.ts";
 import { openDocumentUnmountsADocument } from "./canvas-requests.ts";
 import { canvases, selectedCanvas, updateCanvas } from "./canvas-store.ts";
 import { withDirtyCheckThen } from "./dirty-check.ts";
+import { onScreen } from "./on-screen.ts";
 
 /** What the person does with a canvas. */
 
@@ -45,6 +47,7 @@ export function openDocument(
       desktop().notifyCanvasOpened(agentId, docPath).catch(reportAs("notifyCanvasOpened"));
     }
     canvases.update((all) => showDocument(all, agentId, { docPath, docKind, readOnly }));
+    if (agentId === selectedAgentId.get()) retryFailedLoading();
     onShown?.();
   };
   const request = { agentId, docPath };
@@ -75,9 +78,17 @@ export function closeActiveTab(): void {
 
 /** Brings a tab of the selected job to the top. */
 export function selectTab(tabId: string): void {
-  if (selectedCanvas.get()?.activeTabId === tabId) return;
+  if (selectedCanvas.get()?.activeTabId === tabId) {
+    retryFailedLoading();
+    return;
+  }
   // The agent may close the tab while the person is being asked.
   withDirtyCheck((canvas) => (hasTab(canvas, tabId) ? { ...canvas, activeTabId: tabId } : canvas));
+}
+
+/** Loads the document on screen again if it could not be opened: its file may be back. */
+function retryFailedLoading(): void {
+  if (onScreen.get()?.hasFailedToLoad) updateCanvas(selectedAgentId.get(), withReload);
 }
 
 /** Shows a revision of the PDF on top, or without one its current file. */

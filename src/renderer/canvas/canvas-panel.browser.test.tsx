@@ -158,3 +158,20 @@ test("the content's size is known while the canvas is there", async () => {
   await button('Close tab "a.md"').click();
   await expect.poll(paneSize.get).toBeNull();
 });
+
+test.each<[string, () => unknown]>([
+  ["its tab", () => page.getByRole("tab").click()],
+  ["a link to it", () => openDocument(JOB, "a.md", "unrecognized")],
+])("a text file that was missing is read again after a click on %s", async (_, click) => {
+  const { desktop } = await showPanel(["a.md"], {
+    openDocumentBytes: () => Promise.reject(new Error("It is missing.")),
+  });
+  const failure = page.getByTestId("document-load-failure");
+  await expect.element(failure).toBeVisible();
+  desktop.openDocumentBytes.mockResolvedValue({
+    bytes: new TextEncoder().encode("It is back."),
+    revision: "a".repeat(64),
+  });
+  await click();
+  await expect.element(page.getByText("It is back.")).toBeVisible();
+});

@@ -40,7 +40,12 @@ export async function loadBytes(
   if (purpose === "read-through")
     return (await desktop().readDocumentBytes(agentId, docPath)).bytes;
   const document = onScreen.get()?.document;
-  const opened = await desktop().openDocumentBytes(agentId, docPath);
+  const opened = await desktop()
+    .openDocumentBytes(agentId, docPath)
+    .catch((error) => {
+      updateOnScreen(document, { hasFailedToLoad: true });
+      throw error;
+    });
   updateOnScreen(document, { opensWithEdits: opened.hasUnsavedEdits === true });
   const mount: MountReport =
     opened.version === undefined ? { known: false } : { known: true, version: opened.version };

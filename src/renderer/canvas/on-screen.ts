@@ -35,7 +35,10 @@ export interface OnScreen {
   readonly document?: MountedDocument | undefined;
   /** The viewer has loaded the document. Until then its file is not followed on disk. */
   readonly isLoaded: boolean;
-  /** A native viewer could not open the document, which is tried again when its file has changed. */
+  /**
+   * The document could not be opened, which is tried again when its file has changed, or when the person
+   * turns to it.
+   */
   readonly hasFailedToLoad?: boolean;
   /** The document comes with edits that an earlier viewer has left behind unsaved. */
   readonly opensWithEdits?: boolean;
