@@ -1,23 +1,21 @@
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import type { GroundingQuery } from "@kyr/desktop-protocol/grounding.ts";
-import { useCallback, useEffect, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 
 /**
- * The checks by which a chat grades its citations. The chat grades all of them again whenever
- * `resolveGrounding` is a new function, which it is for each new generation of the job's files.
+ * The checks by which a chat grades its citations, and finds those of missing files. The chat repeats
+ * them whenever the functions are new, which they are for each new generation of the job's files.
  */
 export function useCitationChecks(ipc: DesktopClient, agentId: string, generation: number) {
-  const checkPath = useCallback(
-    (docPath: string) => ipc.fsExists(agentId, docPath),
-    [ipc, agentId],
-  );
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the generation renews the function
-  const resolveGrounding = useCallback(
-    (docPath: string, queries: GroundingQuery[]) =>
-      ipc.resolveCitationBlocks(agentId, docPath, queries),
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the generation renews the functions
+  return useMemo(
+    () => ({
+      checkPath: (docPath: string) => ipc.fsExists(agentId, docPath),
+      resolveGrounding: (docPath: string, queries: GroundingQuery[]) =>
+        ipc.resolveCitationBlocks(agentId, docPath, queries),
+    }),
     [ipc, agentId, generation],
   );
-  return { checkPath, resolveGrounding };
 }
 
 /** Counts the file changes in a job's folder. Another job goes on from the same count. */

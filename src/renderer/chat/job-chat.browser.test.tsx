@@ -140,3 +140,22 @@ test.each<[string, AgentDescriptor, string | undefined]>([
   const banner = page.getByTestId("chat-failure").query()?.textContent;
   expect(banner).toEqual(text && expect.stringContaining(text));
 });
+
+test("a citation of a file that appears later can be clicked", async () => {
+  const desktop = freshWindow({ fsExists: () => ({ exists: false }) });
+  const messages = [message("m", "assistant", "I write [summary](summary.md) now.")];
+  const chat = (generation: number) => (
+    <JobChat
+      agentId="a"
+      agent={job("a")}
+      messages={messages}
+      fsGeneration={generation}
+      host={hostWith()}
+    />
+  );
+  const { rerender } = await renderScreen(chat(0), desktop);
+  await expect.element(page.getByLabelText(/summary.md is not in this workspace/)).toBeVisible();
+  desktop.fsExists.mockResolvedValue({ exists: true, kind: "file" });
+  await rerender(chat(1));
+  await expect.element(page.getByRole("button", { name: /summary/ })).toBeEnabled();
+});
