@@ -31,7 +31,10 @@ const TITLES = ["customTitle", "aiTitle", "summary"];
 
 /** Matches the start of text that the program itself, not the person, wrote into a user record. */
 const NOT_TYPED =
-  /^\s*(?:<(?:command-(?:name|message)|local-command-[\w-]+|system-reminder|task-notification)>|\[Request interrupted by user)/;
+  /^\s*(?:<(?:command-(?:name|message)|local-command-[\w-]+|bash-std(?:out|err)|system-reminder|task-notification)>|\[Request interrupted by user)/;
+
+/** Matches what an editor puts before the person's words, such as the file that is open in it. */
+const FROM_EDITOR = /^(?:\s*<(ide_\w+)>[\s\S]*?<\/\1>)+\s*/;
 
 function describe(file: string, lines: readonly JsonObject[]): Description | undefined {
   const messages = lines.filter(isMessage);
@@ -57,6 +60,7 @@ function typedOn(line: JsonObject): string {
   if (line.isSidechain || line.isMeta || line.isCompactSummary) return "";
   const content = line.type === "user" ? objectOf(line.message).content : queuedPrompt(line);
   return textsOf(content)
+    .map((text) => text.replace(FROM_EDITOR, ""))
     .map((text) => (NOT_TYPED.test(text) ? typedCommand(text) : text))
     .filter(Boolean)
     .join("\n\n");

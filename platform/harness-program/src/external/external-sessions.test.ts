@@ -147,6 +147,20 @@ describe("Claude Code", () => {
     ]);
   });
 
+  test("what an editor or a shell adds to a message is not the person's", async () => {
+    const { writeClaudeCode, workdir, list, transcript } = setUp("claude-code");
+    const opened = "<ide_opened_file>The user opened lease.md in the IDE.</ide_opened_file>";
+    const lines = chain(workdir, [
+      person("<bash-stdout>lease.md</bash-stdout><bash-stderr></bash-stderr>"),
+      person(opened),
+      person(`${opened}\n<ide_selection>Clause 4</ide_selection>\nExplain <ide_selection>`),
+      reply("Yes."),
+    ]);
+    const file = writeClaudeCode("a", lines);
+    expect((await list()).sessions.map(({ title }) => title)).toEqual(["Explain <ide_selection>"]);
+    expect(await transcript(file)).toEqual(["person: Explain <ide_selection>", "assistant: Yes."]);
+  });
+
   test("the list takes titles from the ends of the files, and says what it left out", async () => {
     const { writeClaudeCode: write, workdir, list } = setUp("claude-code");
     const on = (day: number, ...lines: object[]) =>
