@@ -51,13 +51,15 @@ test("buttons, forms and citation links answer, also when the page replaces buil
     <a href="a.pdf#page=2" data-kyr-send="both" data-kyr-mode="note" data-kyr-payload="[1]">Both</a>
     <form data-kyr-send="order" data-kyr-mode="run">
       <input name="dish" value="soup"><input name="dish" value="pie"><input type="checkbox" name="tea">
+      <input name="matches" value="1">
       <a href="My%20menu.pdf#page=1">Menu</a>
       <button data-kyr-send="inner" data-kyr-mode="run" name="size" value="big">Order</button>
     </form>
     <form><button>Plain</button></form>
+    <dialog open><form><button formmethod="dialog">Close</button></form></dialog>
     <form data-kyr-send="upload" data-kyr-mode="run"><input type="file" name="cv"><button>Upload</button></form>
     <a href="#end" data-kyr-citation>Anchor</a><p id="end">`);
-  for (const name of ["Both", "Anchor", "Plain", "Menu", "Order", "Upload"]) {
+  for (const name of ["Both", "Anchor", "Plain", "Close", "Menu", "Order", "Upload"]) {
     await frame.getByText(name, { exact: true }).dispatchEvent("click");
   }
   await expectMessages([
@@ -66,6 +68,7 @@ test("buttons, forms and citation links answer, also when the page replaces buil
     { type: "canvas:submit", trigger: "order", payload: { dish: ["soup", "pie"], size: "big" } },
     { message: expect.stringContaining('refused: field "cv" is a file') },
   ]);
+  expect(await frame.locator("dialog[open]").count()).toBe(0);
   await frame.evaluate(`document.body.insertAdjacentHTML("beforeend",
     '<a href="document://b">Late</a><a href="https://a.example">Web</a><a href="/etc">Root</a>')`);
   const marked = await frame.locator("[data-kyr-citation]").allTextContents();

@@ -73,8 +73,10 @@ export function createSubmissions({ settings, post, reportError, show }: Bootstr
     },
 
     /** A page has nowhere to post to. A form that only closes its dialog is left alone. */
-    preventNavigation(event: Event): void {
-      const isLocal = (event.target as Element).matches('[method="dialog" i]:not([data-kyr-send])');
+    preventNavigation(event: SubmitEvent): void {
+      const form = event.target as Element;
+      const method = event.submitter?.getAttribute("formmethod") ?? form.getAttribute("method");
+      const isLocal = method?.toLowerCase() === "dialog" && !form.hasAttribute("data-kyr-send");
       if (!isLocal) event.preventDefault();
     },
 
