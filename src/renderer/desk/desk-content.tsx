@@ -18,7 +18,7 @@ import {
   deskListing,
   deskPlace,
   deskRoot,
-  deskThumbnail,
+  deskThumbnails,
   filesOf,
 } from "./desk-listing.ts";
 import { deskScope, deskScopes } from "./desk-selection.ts";
@@ -62,7 +62,7 @@ function JobDesk(props: DeskContentProps) {
       oneFileCard
       groups={listing?.groups ?? []}
       truncated={listing?.truncated}
-      thumbnail={deskThumbnail}
+      thumbnail={useStore(deskThumbnails)}
       navigation={{
         root: root ?? "",
         rootLabel: useStore(rootLabel),

@@ -98,6 +98,12 @@ export function deskThumbnail(absolutePath: string): Promise<string> {
   return desktop().documentThumbnail(absolutePath);
 }
 
+/** The same for the selected job's desk. It is a new function whenever the files may have changed. */
+export const deskThumbnails = derive(
+  [accepted],
+  (_answer) => (absolutePath: string) => deskThumbnail(absolutePath),
+);
+
 /** The working files of a listing, then the files of its groups. */
 export function filesOf(listing: ShownListing | null): DeskFile[] {
   if (!listing) return [];

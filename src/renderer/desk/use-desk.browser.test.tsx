@@ -53,7 +53,7 @@ function startWithJob() {
     else requests.at(index)!.resolve(outcome);
     await Promise.allSettled([desktop.deskListing.mock.results.at(index)!.value]);
   }
-  return { asked: desktop.deskListing, answer };
+  return { desktop, asked: desktop.deskListing, answer };
 }
 
 test("only the answer to the latest question is shown, or reported", async () => {
@@ -106,6 +106,24 @@ test("a burst of file changes makes one listing, whose new loose files are marke
   changeDeskFilter("new");
   await answer(listingOf("new.pdf"));
   expect(deskNewPaths.get().size).toBe(0);
+});
+
+test("a card shows the new first page of a changed file, and the old one until then", async () => {
+  const { desktop, answer } = startWithJob();
+  desktop.documentThumbnail.mockResolvedValue("data:,old");
+  await answer(listingOf("a.pdf", "b.pdf"));
+  await renderScreen(<DeskContent onOpenFile={() => {}} onCitationOpen={() => {}} />);
+  const pictures = () => Array.from(document.images, ({ src }) => src).join(" ");
+  await expect.poll(pictures).toBe("data:,old data:,old");
+  const drawing = Promise.withResolvers<string>();
+  desktop.documentThumbnail.mockReturnValue(drawing.promise);
+  fsGeneration.set(1);
+  await expect.poll(() => desktop.deskListing.mock.calls.length).toBe(2);
+  await answer(listingOf("a.pdf", "b.pdf"));
+  await expect.poll(() => desktop.documentThumbnail.mock.calls.length).toBe(4);
+  expect(pictures()).toBe("data:,old data:,old");
+  drawing.resolve("data:,new");
+  await expect.poll(pictures).toBe("data:,new data:,new");
 });
 
 test("named documents are asked for; one that is gone stays only if it is cited", async () => {

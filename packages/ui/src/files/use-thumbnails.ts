@@ -25,7 +25,8 @@ export function useThumbnail(
 
 /**
  * The thumbnails that could be drawn of some files, in their order, once all have settled. They are
- * asked for while `card` is in view; a card that scrolls away gives up its place in the queue.
+ * asked for while `card` is in view; a card that scrolls away gives up its place in the queue. A new source
+ * is asked again, and the old images stay until it has answered.
  */
 export function useThumbnails(
   files: readonly DeskFile[],
@@ -36,9 +37,11 @@ export function useThumbnails(
   // Every listing makes new records, which must not clear the images of the same files.
   const pathsKey = JSON.stringify(files.flatMap((file) => (file.missing ? [] : file.absolutePath)));
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the images are those of the paths
+  useEffect(() => setImages(NO_IMAGES), [pathsKey]);
+
   useEffect(() => {
     const paths: string[] = JSON.parse(pathsKey);
-    setImages(NO_IMAGES);
     if (paths.length === 0 || !card.current) return;
     const request = requestBySource.get(thumbnail) ?? queued(thumbnail);
     requestBySource.set(thumbnail, request);
