@@ -1,9 +1,11 @@
-// Format, lint rules and import rules: `npm run lint`.
+// Format, lint rules, import rules and calls that could stop the app: `npm run lint`.
 import { spawnSync } from "node:child_process";
+import { synchronousDiskCalls } from "./disk-rules.mjs";
 import { projectFiles, ROOT } from "./files.mjs";
 import { brokenImportRules } from "./import-rules.mjs";
 
-const problems = brokenImportRules(ROOT, projectFiles(".ts", ".tsx"));
+const files = projectFiles(".ts", ".tsx");
+const problems = [...brokenImportRules(ROOT, files), ...synchronousDiskCalls(ROOT, files)];
 for (const problem of problems) console.error(problem);
 
 const biome = spawnSync("biome", ["check", "--error-on-warnings"], { cwd: ROOT, stdio: "inherit" });

@@ -1,18 +1,10 @@
-import { execFileSync } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
+import { signalFolderHelper } from "@kyr/test-kit/silent-folders.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test, vi } from "vitest";
 import { assertAnswers, folderState } from "./folder-state.ts";
-
-/** Stopping the helper process has the same effect as a folder that doesn't answer. */
-function signalHelper(signal: NodeJS.Signals): void {
-  const children = execFileSync("ps", ["--ppid", String(process.pid), "-o", "pid=,args="], {
-    encoding: "utf8",
-  });
-  process.kill(Number(/^ *(\d+) .*--eval/m.exec(children)![1]), signal);
-}
 
 test("a folder that doesn't answer is named within the time, and used again once it answers", async () => {
   const folder = temporaryFolder();
@@ -20,12 +12,12 @@ test("a folder that doesn't answer is named within the time, and used again once
   writeFileSync(join(folder, "file"), "");
   const states = ["a", "file", "none"].map((name) => folderState(join(folder, name)));
   expect(await Promise.all(states)).toEqual(["folder", "other", "other"]);
-  signalHelper("SIGSTOP");
+  signalFolderHelper("SIGSTOP");
   expect(await folderState(folder, 100)).toBe("silent");
   const clock = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 60_000);
   await expect(assertAnswers(folder)).rejects.toThrow(`${folder} doesn't answer.`);
   clock.mockRestore();
-  signalHelper("SIGCONT");
+  signalFolderHelper("SIGCONT");
   await vi.waitFor(async () => expect(await folderState(folder)).toBe("folder"));
 });
 

@@ -65,30 +65,30 @@ export function createJobWorkspaces(services: JobWorkspaceServices, context: Wir
       if (event.type === "error") console.warn(`[main] changes in ${event.root} go unseen`, event);
       broadcast({ type: "fs-changed", agentId, root });
     };
-    const start = (folder: string) => {
+    const stopped = new AbortController();
+    const stopAll = () => stopped.abort();
+    unwatch(agentId);
+    unwatchByAgent.set(agentId, stopAll);
+    const follow = async (folder: string) => {
       try {
-        stops.push(fsBroker.watch(folder, report));
+        const stop = await fsBroker.watch(folder, report);
+        if (stopped.signal.aborted) stop();
+        else stopped.signal.addEventListener("abort", stop);
       } catch (error) {
         if (!hasCode(error, "ENOSPC", "EMFILE")) throw error;
         console.warn(`[main] changes in ${folder} go unseen`, error);
       }
     };
-    const stops: (() => void)[] = [];
-    const stopAll = () => {
-      for (const stop of stops) stop();
-    };
     try {
-      start(root);
-      if (scratch !== undefined) {
-        await mkdir(scratch, { recursive: true });
-        start(scratch);
-      }
+      await follow(root);
+      if (scratch === undefined) return;
+      await mkdir(scratch, { recursive: true });
+      await follow(scratch);
     } catch (error) {
       stopAll();
+      if (unwatchByAgent.get(agentId) === stopAll) unwatchByAgent.delete(agentId);
       throw error;
     }
-    unwatch(agentId);
-    unwatchByAgent.set(agentId, stopAll);
   }
 
   /**

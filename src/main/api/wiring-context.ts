@@ -5,6 +5,7 @@ import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 import { filesModeWorkdirMatcher } from "@kyr/harness/added-files.ts";
 import { isDeniedRead } from "@kyr/harness/sandbox/manifest.ts";
 import { realpathDeepest } from "@kyr/node-kit/files.ts";
+import { assertAnswers } from "@kyr/node-kit/folder-state.ts";
 import type { HarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 
 import type { DocumentImportContext } from "../workspaces/document-import.ts";
@@ -77,7 +78,8 @@ export function createWiringContext(services: ContextServices) {
       );
     },
 
-    assertNotDeniedWorkspace(root: string): void {
+    async assertNotDeniedWorkspace(root: string): Promise<void> {
+      await assertAnswers(root);
       const real = realpathDeepest(resolve(root));
       if (!isDeniedRead(real, outsideDocuments.deniedReads())) return;
       refuseFolder(

@@ -67,7 +67,7 @@ export function createDeskMethods(services: DeskServices, context: WiringContext
       if (chosen === null) return null;
       const root = await realpath(chosen);
       context.assertNotManagedWorkspace(root);
-      context.assertNotDeniedWorkspace(root);
+      await context.assertNotDeniedWorkspace(root);
       context.chosenFolders.add(root);
       return root;
     },

@@ -72,7 +72,7 @@ export function createJobMethods(services: JobServices, context: WiringContext):
       };
       if (!("workspaceRoot" in request)) return workspaces.startInOwn(request, create);
       context.assertNotManagedWorkspace(request.workspaceRoot);
-      context.assertNotDeniedWorkspace(request.workspaceRoot);
+      await context.assertNotDeniedWorkspace(request.workspaceRoot);
       return create(request.workspaceRoot);
     },
 
@@ -80,7 +80,7 @@ export function createJobMethods(services: JobServices, context: WiringContext):
 
     async importExternalSession(source, file, workdir, projection, allowDuplicate) {
       await assertCanRun();
-      context.assertNotDeniedWorkspace(workdir);
+      await context.assertNotDeniedWorkspace(workdir);
       return agentManager.importExternalSession(source, file, workdir, projection, allowDuplicate);
     },
 

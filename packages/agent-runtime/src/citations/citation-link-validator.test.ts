@@ -2,12 +2,21 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { beforeEach, describe, expect, test, vi } from "vitest";
-import { findCodeRanges, validateDocumentLinks } from "./citation-link-validator.ts";
+import {
+  findCodeRanges,
+  linkedDocuments,
+  missingDocuments,
+  validateDocumentLinks,
+} from "./citation-link-validator.ts";
 
 const root = temporaryFolder();
 mkdirSync(join(root, "folder"));
 writeFileSync(join(root, "contract.pdf"), "");
 writeFileSync(join(root, "a (1).pdf"), "");
+
+async function validated(text: string) {
+  return validateDocumentLinks(text, root, await missingDocuments(linkedDocuments(text, root)));
+}
 
 beforeEach(() => {
   vi.spyOn(console, "warn").mockReturnValue();
@@ -23,9 +32,9 @@ describe("takes the link from a document that can't be found", () => {
     ["/etc/passwd", "resolved path escapes workspace root: /etc/passwd"],
     ["[]", "link payload named no document"],
     ["[{", "failed to parse: parseDocumentLink: malformed JSON payload in document://[{"],
-  ])("%j", (place, reason) => {
+  ])("%j", async (place, reason) => {
     const href = `document://${place}`;
-    expect(validateDocumentLinks(`See [the clause](${href}), ![it](${href}).`, root)).toEqual({
+    expect(await validated(`See [the clause](${href}), ![it](${href}).`)).toEqual({
       text: "See the clause, !it.",
       stripped: [
         { label: "the clause", href, reason },
@@ -47,8 +56,8 @@ test.each([
   ["report.pdf#lines=4-9", "report.pdf"],
   ["report.pdf#block=b7", "report.pdf"],
   ["<my report.pdf#page=03>", "<my report.pdf#page=3>"],
-])("turns the incomplete citation %s into %s", (href, to) => {
-  const { text, degraded } = validateDocumentLinks(`a [$& p](${href}) b`, root);
+])("turns the incomplete citation %s into %s", async (href, to) => {
+  const { text, degraded } = await validated(`a [$& p](${href}) b`);
   expect(text).toBe(`a [$& p](${to}) b`);
   expect(degraded).toHaveLength(1);
 });
@@ -69,14 +78,14 @@ test.each([
   "``[p](document://gone.pdf)``",
   "```md\n[p](document://gone.pdf)\n```",
   "  ~~~~\n~~~\n[p](document://gone.pdf)\n  ~~~~ \nmore",
-])("leaves %j as it is", (text) => {
-  expect(validateDocumentLinks(text, root)).toEqual({ text, stripped: [], degraded: [] });
+])("leaves %j as it is", async (text) => {
+  expect(await validated(text)).toEqual({ text, stripped: [], degraded: [] });
 });
 
-test("mends several links in one text, each once", () => {
+test("mends several links in one text, each once", async () => {
   const text =
     "[a](x.pdf#page=0) `[b](x.pdf#page=0)` [[c](document://gone) ``` [d](x.pdf#page=02) [e";
-  expect(validateDocumentLinks(text, root).text).toBe(
+  expect((await validated(text)).text).toBe(
     "[a](x.pdf) `[b](x.pdf#page=0)` [c ``` [d](x.pdf#page=2) [e",
   );
 });
@@ -94,8 +103,8 @@ test.each([
 
 test.each(["```a\n", "[a](", "`", "[a](b("])(
   "a model that goes astray and writes a million characters of %j holds up nothing",
-  (piece) => {
+  async (piece) => {
     const text = piece.repeat(1_000_000 / piece.length);
-    expect(validateDocumentLinks(`[](${text}`, root).text).toBe(`[](${text}`);
+    expect((await validated(`[](${text}`)).text).toBe(`[](${text}`);
   },
 );

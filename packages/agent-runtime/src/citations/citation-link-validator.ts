@@ -1,4 +1,4 @@
-import { statSync } from "node:fs";
+import { stat } from "node:fs/promises";
 import { resolve } from "node:path";
 import {
   isWorkspaceCitationHref,
@@ -8,6 +8,7 @@ import {
 } from "@kyr/agent-protocol/citation-link.ts";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { isInside } from "@kyr/node-kit/files.ts";
+import { folderState } from "@kyr/node-kit/folder-state.ts";
 
 /** A text of the agent in which every link to a document can be followed. */
 export interface ValidatedText {
@@ -31,18 +32,49 @@ export interface LinkSpan extends TextRange {
   href: string;
 }
 
-/** Mends the links in a Markdown text of the agent, which stand outside code. */
-export function validateDocumentLinks(text: string, workspaceRoot: string): ValidatedText {
+/** The documents that the `document://` links of a text lead to, by their absolute paths. */
+export function linkedDocuments(text: string, workspaceRoot: string): Set<string> {
+  const documents = new Set<string>();
+  if (!text.includes("document://")) return documents;
+  for (const { href: destination } of linksOutsideCode(text)) {
+    const href = bareHref(destination);
+    if (!href.startsWith("document://")) continue;
+    const target = documentTarget(href, workspaceRoot);
+    if ("path" in target) documents.add(target.path);
+  }
+  return documents;
+}
+
+/** Those of the documents that aren't there. One on a drive that doesn't answer may well be. */
+export async function missingDocuments(documents: Iterable<string>): Promise<Set<string>> {
+  const missing = new Set<string>();
+  // One after the other, because a misbehaving model can name thousands.
+  for (const path of documents) {
+    if ((await folderState(path)) === "silent") break;
+    const found = await stat(path).catch(() => undefined);
+    if (!found?.isFile()) missing.add(path);
+  }
+  return missing;
+}
+
+/**
+ * Mends the links in a Markdown text of the agent, which stand outside code. `missing` are those of its
+ * linked documents that aren't there.
+ */
+export function validateDocumentLinks(
+  text: string,
+  workspaceRoot: string,
+  missing: ReadonlySet<string>,
+): ValidatedText {
   const result: ValidatedText = { text, stripped: [], degraded: [] };
   if (!text.includes("](")) return result;
   let mended = "";
   let copied = 0;
   for (const { label, href: destination, start, end } of linksOutsideCode(text)) {
-    // Angle brackets let a destination contain spaces, and are not part of it.
-    const href = /^<(.*)>$/.exec(destination)?.[1] ?? destination;
+    const href = bareHref(destination);
     let replacement: string;
     if (href.startsWith("document://")) {
-      const reason = unresolvableReason(href, workspaceRoot);
+      const reason = unresolvableReason(href, workspaceRoot, missing);
       if (reason === undefined) continue;
       console.warn(
         `[citation-link-validator] stripped unresolvable document link (${reason}): ${href}`,
@@ -160,27 +192,38 @@ function closingParentheses(text: string): Map<number, number> {
   return closings;
 }
 
+/** Angle brackets let a destination contain spaces, and are not part of it. */
+function bareHref(destination: string): string {
+  return /^<(.*)>$/.exec(destination)?.[1] ?? destination;
+}
+
 /** Why a `document://` link leads to no document of the workspace; undefined when it does. */
-function unresolvableReason(href: string, workspaceRoot: string): string | undefined {
+function unresolvableReason(
+  href: string,
+  workspaceRoot: string,
+  missing: ReadonlySet<string>,
+): string | undefined {
+  const target = documentTarget(href, workspaceRoot);
+  if ("reason" in target) return target.reason;
+  return missing.has(target.path) ? `no document at ${target.path}` : undefined;
+}
+
+/** Where in the workspace a `document://` link leads, or why it leads nowhere. */
+function documentTarget(
+  href: string,
+  workspaceRoot: string,
+): { path: string } | { reason: string } {
   let documentId: string | undefined;
   try {
     documentId = parseDocumentLink(href)[0]?.document.documentId;
   } catch (error) {
-    return `failed to parse: ${describeError(error)}`;
+    return { reason: `failed to parse: ${describeError(error)}` };
   }
-  if (documentId === undefined) return "link payload named no document";
+  if (documentId === undefined) return { reason: "link payload named no document" };
   const root = resolve(workspaceRoot);
   const path = resolve(root, documentId);
-  if (!isInside(path, root)) return `resolved path escapes workspace root: ${documentId}`;
-  return isFile(path) ? undefined : `no document at ${path}`;
-}
-
-function isFile(path: string): boolean {
-  try {
-    return statSync(path).isFile();
-  } catch {
-    return false;
-  }
+  if (isInside(path, root)) return { path };
+  return { reason: `resolved path escapes workspace root: ${documentId}` };
 }
 
 /** The fallback link for an incomplete citation: to its page, or to the document. */

@@ -1,5 +1,7 @@
-import { lstatSync, readdirSync, statSync } from "node:fs";
+import type { BigIntStats } from "node:fs";
+import { lstat, readdir, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 
 export interface DirectoryWatcher {
   close(): void;
@@ -39,8 +41,8 @@ interface WatchedDirectory {
 const BATCH_MS = 5;
 
 /**
- * One watcher for each directory of a tree, for systems that can't watch a tree as a whole. A large
- * tree is opened and closed in batches, and the process does its other work between them.
+ * One watcher for each directory of a tree, for systems that can't watch a tree as a whole. The process
+ * does its other work while a large tree is opened or closed, or while the disk doesn't answer.
  */
 export class DirectoryWatches {
   readonly #watching: Watching;
@@ -51,31 +53,32 @@ export class DirectoryWatches {
    * more watchers, thousands may fail alike.
    */
   readonly #reported = new Set<string | undefined>();
-  /** What is left to do; the last comes first. Each step goes by what the disk holds by then. */
-  readonly #steps: (() => void)[] = [];
-  #isScheduled = false;
+  /** What is left to examine; the last comes first. Each step goes by what the disk holds by then. */
+  readonly #steps: (() => Promise<void>)[] = [];
+  #isExamining = false;
   #count = 0;
 
-  /** Fails when the root can't be watched. Nothing is watched when there is none. */
-  constructor(root: string, watching: Watching) {
+  /**
+   * `identity` is that of the root. Fails when the root can't be watched. Nothing is watched when there is
+   * none.
+   */
+  constructor(root: string, identity: string | undefined, watching: Watching) {
     this.#watching = watching;
-    const identity = directoryIdentity(root);
     if (identity === undefined) return;
     this.#openRoot(root, identity);
     this.#parentWatcher = this.#watchParent(root);
-    this.#work();
   }
 
   close(): void {
+    this.#steps.length = 0;
     this.#parentWatcher?.close();
-    if (this.#root) this.#discard(this.#root);
-    this.#work();
+    if (this.#root) void this.#closeTree(this.#root);
   }
 
   #openRoot(root: string, identity: string): void {
     const directory = this.#open(root, identity);
     this.#root = directory;
-    this.#steps.push(() => this.#examineAll(directory));
+    this.#examineLater(() => this.#examineAll(directory));
   }
 
   /** Watches the directory above, where another directory can take the place of the root. */
@@ -85,8 +88,7 @@ export class DirectoryWatches {
     try {
       const watcher = watchImpl(dirname(root), { recursive: false }, (kind, name) => {
         if (stopped.aborted || kind === "change" || (name ?? rootName) !== rootName) return;
-        this.#steps.push(() => this.#examineRoot(root));
-        this.#workLater();
+        this.#examineLater(() => this.#examineRoot(root));
       });
       watcher.on("error", onError);
       return watcher;
@@ -96,12 +98,14 @@ export class DirectoryWatches {
     }
   }
 
-  #examineRoot(root: string): void {
-    const identity = directoryIdentity(root);
-    if (this.#watching.stopped.aborted || this.#root?.identity === identity) return;
-    if (this.#root) this.#discard(this.#root);
+  async #examineRoot(root: string): Promise<void> {
+    const identity = await directoryIdentity(root);
+    const { stopped } = this.#watching;
+    const previous = this.#root;
+    if (stopped.aborted || previous?.identity === identity) return;
     this.#root = undefined;
-    if (identity === undefined) return;
+    if (previous) await this.#closeTree(previous);
+    if (stopped.aborted || identity === undefined) return;
     try {
       this.#openRoot(root, identity);
     } catch (error) {
@@ -109,26 +113,18 @@ export class DirectoryWatches {
     }
   }
 
-  /** Works through one batch. Returns whether nothing is left. */
-  #work(): boolean {
-    const end = performance.now() + BATCH_MS;
-    while (performance.now() < end) {
-      const step = this.#steps.pop();
-      if (!step) return true;
-      step();
-    }
-    this.#workLater();
-    return false;
+  #examineLater(step: () => Promise<void>): void {
+    this.#steps.push(step);
+    if (!this.#isExamining) void this.#examineNext();
   }
 
-  #workLater(): void {
-    if (this.#isScheduled) return;
-    this.#isScheduled = true;
-    setImmediate(() => {
-      this.#isScheduled = false;
-      // Until now, changes below the directories that had to wait went unseen.
-      if (this.#work()) this.#watching.onChange();
-    });
+  /** Takes one step after the other, so that a disk that doesn't answer keeps only one call waiting. */
+  async #examineNext(): Promise<void> {
+    this.#isExamining = true;
+    for (let step = this.#steps.pop(); step; step = this.#steps.pop()) await step();
+    this.#isExamining = false;
+    // Until now, changes below the directories that had to wait went unseen.
+    this.#watching.onChange();
   }
 
   #open(path: string, identity: string): WatchedDirectory {
@@ -147,11 +143,9 @@ export class DirectoryWatches {
     if (stopped.aborted) return;
     onChange();
     if (kind === "change") return;
-    this.#steps.push(() => {
-      if (name === null) this.#examineAll(directory);
-      else this.#examine(directory, name);
-    });
-    this.#workLater();
+    this.#examineLater(() =>
+      name === null ? this.#examineAll(directory) : this.#examine(directory, name),
+    );
   }
 
   /**
@@ -159,17 +153,17 @@ export class DirectoryWatches {
    * vanished. Links are not followed, here as in a listing: one that leads to the top of the disk
    * would have the whole disk watched.
    */
-  #examine(parent: WatchedDirectory, name: string): void {
+  async #examine(parent: WatchedDirectory, name: string): Promise<void> {
     if (parent.isClosed) return;
     const path = join(parent.path, name);
-    const identity = directoryIdentity(path, lstatSync);
+    const identity = await directoryIdentity(path, lstat);
     const known = parent.children.get(name);
-    if (known?.identity === identity) return;
+    if (parent.isClosed || known?.identity === identity) return;
     if (known) {
       parent.children.delete(name);
-      this.#discard(known);
+      await this.#closeTree(known);
     }
-    if (identity === undefined) return;
+    if (parent.isClosed || identity === undefined) return;
     try {
       this.#assertRoom();
       const directory = this.#open(path, identity);
@@ -188,10 +182,10 @@ export class DirectoryWatches {
     });
   }
 
-  #examineAll(directory: WatchedDirectory): void {
+  async #examineAll(directory: WatchedDirectory): Promise<void> {
     if (directory.isClosed) return;
     try {
-      for (const entry of readdirSync(directory.path, { withFileTypes: true })) {
+      for (const entry of await readdir(directory.path, { withFileTypes: true })) {
         if (entry.isDirectory()) this.#steps.push(() => this.#examine(directory, entry.name));
       }
     } catch (error) {
@@ -200,14 +194,19 @@ export class DirectoryWatches {
     }
   }
 
-  /** Closes the watchers of a directory and of all below it. */
-  #discard(directory: WatchedDirectory): void {
-    this.#steps.push(() => {
+  /** Closes the watchers of a directory and of all below it, in batches. */
+  async #closeTree(top: WatchedDirectory): Promise<void> {
+    const open = [top];
+    let pauseAt = performance.now() + BATCH_MS;
+    for (let directory = open.pop(); directory; directory = open.pop()) {
       directory.isClosed = true;
       directory.watcher.close();
       this.#count--;
-      for (const child of directory.children.values()) this.#discard(child);
-    });
+      for (const child of directory.children.values()) open.push(child);
+      if (performance.now() < pauseAt) continue;
+      await nextTurn();
+      pauseAt = performance.now() + BATCH_MS;
+    }
   }
 
   #reportOnce(error: unknown): void {
@@ -222,12 +221,12 @@ export class DirectoryWatches {
  * Distinguishes a directory from a later one of the same name; undefined for anything else, and for
  * what can't be examined.
  */
-export function directoryIdentity(
+export async function directoryIdentity(
   path: string,
-  examine: typeof statSync | typeof lstatSync = statSync,
-): string | undefined {
+  examine: (path: string, options: { bigint: true }) => Promise<BigIntStats> = stat,
+): Promise<string | undefined> {
   try {
-    const stats = examine(path, { bigint: true });
+    const stats = await examine(path, { bigint: true });
     // File systems reuse the inode of a deleted directory, so its creation time counts too.
     return stats.isDirectory() ? `${stats.ino}:${stats.birthtimeNs}` : undefined;
   } catch {

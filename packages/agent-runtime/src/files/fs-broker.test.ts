@@ -162,7 +162,7 @@ test("a job on picked documents hears of changes where they lie, also of one add
   const { at, broker } = disk();
   rmSync(at("added/job/stray.txt"));
   const heard = vi.fn();
-  const stop = broker.watch(at("added/job"), heard);
+  const stop = await broker.watch(at("added/job"), heard);
   onTestFinished(stop);
   const changed = { type: "changed", root: at("added/job") };
   const pause = () => new Promise((resolve) => setTimeout(resolve, 2 * WATCH_DEBOUNCE_MS));

@@ -83,11 +83,11 @@ export class FsBroker {
    * Reports changes anywhere below the folder, and of the documents that it links to, until the
    * returned function is called.
    */
-  watch(root: string, callback: WatchListener): () => void {
+  async watch(root: string, callback: WatchListener): Promise<() => void> {
     if (!this.#options.isLinkedRoot(root)) return this.#watches.watch(root, callback);
     const burst = new ChangeBurst(() => callback({ type: "changed", root }));
     let linked: LinkedWatches | undefined;
-    const stop = this.#watches.watch(root, (event) => {
+    const stop = await this.#watches.watch(root, (event) => {
       linked?.renew();
       callback(event);
     });

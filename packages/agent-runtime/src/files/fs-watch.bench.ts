@@ -6,7 +6,7 @@ import { promisify } from "node:util";
 import { reportRatio } from "@kyr/test-kit/bench.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import type { WatchDirectory } from "./directory-watches.ts";
-import { watchFolder } from "./fs-watch.ts";
+import { SharedWatches } from "./fs-watch.ts";
 
 const run = promisify(execFile);
 const FOLDERS = 10_000;
@@ -56,7 +56,8 @@ async function openAndDelete(folders: number): Promise<{ opening: Load; deletion
   let stop = () => {};
   const opening = await loadOf(async () => {
     await sleep(1);
-    stop = watchFolder(root, () => {}, { watchImpl, nativeRecursiveWatch: false });
+    const watches = new SharedWatches({ watchImpl, nativeRecursiveWatch: false });
+    stop = await watches.watch(root, () => {});
     while (open < folders) await sleep(5);
   });
   const deletion = await loadOf(async () => {

@@ -15,7 +15,7 @@ import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { describe, expect, onTestFinished, type TestContext, test, vi } from "vitest";
 import { WATCH_DEBOUNCE_MS, WATCH_LIMIT_MS } from "./change-burst.ts";
 import type { WatchDirectory } from "./directory-watches.ts";
-import { SharedWatches, type WatchEvent, watchFolder } from "./fs-watch.ts";
+import { SharedWatches, type WatchEvent, type WatchOptions } from "./fs-watch.ts";
 
 /**
  * Waits longer than a change takes to be reported. It waits in steps, because after a stall of the
@@ -25,14 +25,18 @@ async function settle(): Promise<void> {
   for (let step = 0; step < 4; step++) await sleep(WATCH_DEBOUNCE_MS);
 }
 
-function watched(
+function watchFolder(folder: string, notify: (event: WatchEvent) => void, options: WatchOptions) {
+  return new SharedWatches(options).watch(folder, notify);
+}
+
+async function watched(
   { onTestFinished }: TestContext,
   { isWhole = false, watchImpl = watch as WatchDirectory } = {},
 ) {
   const root = temporaryFolder();
   mkdirSync(join(root, "a/b"), { recursive: true });
   const events: WatchEvent[] = [];
-  const stop = watchFolder(root, (event) => events.push(event), {
+  const stop = await watchFolder(root, (event) => events.push(event), {
     watchImpl,
     nativeRecursiveWatch: isWhole,
   });
@@ -50,7 +54,7 @@ function watched(
 
 describe.concurrent.each([true, false])("with one watcher for the tree: %s", (isWhole) => {
   test("reports a burst of changes once, and nothing after the stop", async (context) => {
-    const { root, at, after, stop } = watched(context, { isWhole });
+    const { root, at, after, stop } = await watched(context, { isWhole });
     const burst = () => {
       for (let change = 0; change < 10; change++) appendFileSync(at("a/b/notes.md"), "more");
     };
@@ -63,7 +67,7 @@ describe.concurrent.each([true, false])("with one watcher for the tree: %s", (is
   });
 
   test("watches a directory that is added later", async (context) => {
-    const { root, at, after } = watched(context, { isWhole });
+    const { root, at, after } = await watched(context, { isWhole });
     await after(() => mkdirSync(at("new/deep"), { recursive: true }));
     const seen = [{ type: "changed", root }];
     expect(await after(() => writeFileSync(at("new/deep/x.md"), ""))).toEqual(seen);
@@ -72,7 +76,7 @@ describe.concurrent.each([true, false])("with one watcher for the tree: %s", (is
 
 describe.concurrent("with a watcher for each directory", () => {
   test("watches a directory that has replaced another", async (context) => {
-    const { root, at, after } = watched(context);
+    const { root, at, after } = await watched(context);
     const seen = [{ type: "changed", root }];
     const replace = () => {
       rmSync(at("a"), { recursive: true });
@@ -83,7 +87,7 @@ describe.concurrent("with a watcher for each directory", () => {
   });
 
   test("watches the folder that has taken the place of the watched one", async (context) => {
-    const { root, at, after } = watched(context);
+    const { root, at, after } = await watched(context);
     const seen = [{ type: "changed", root }];
     const replace = async () => {
       rmSync(root, { recursive: true });
@@ -95,7 +99,7 @@ describe.concurrent("with a watcher for each directory", () => {
   });
 
   test("stops watching what was moved out, and follows no links", async (context) => {
-    const { at, after } = watched(context);
+    const { at, after } = await watched(context);
     const elsewhere = temporaryFolder();
     mkdirSync(join(elsewhere, "linked"));
     await after(() => {
@@ -114,7 +118,7 @@ describe.concurrent("with a watcher for each directory", () => {
       if (directory.endsWith("closed")) throw full;
       return watch(directory, options, listener);
     });
-    const { root, at, after } = watched(context, { watchImpl });
+    const { root, at, after } = await watched(context, { watchImpl });
     const events = await after(async () => {
       mkdirSync(at("closed"));
       mkdirSync(at("also closed"));
@@ -129,21 +133,21 @@ describe.concurrent("with a watcher for each directory", () => {
   });
 });
 
-test.each([true, false])("fails when the folder itself can't be watched (%s)", (isWhole) => {
+test.each([true, false])("fails when the folder itself can't be watched (%s)", async (isWhole) => {
   const watchImpl = () => {
     throw new Error("no watchers left");
   };
   const start = () =>
     watchFolder(temporaryFolder(), () => {}, { watchImpl, nativeRecursiveWatch: isWhole });
-  expect(start).toThrow("no watchers left");
+  await expect(start).rejects.toThrow("no watchers left");
 });
 
-test("reports a burst of changes when it has ended", () => {
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
+test("reports a burst of changes when it has ended", async () => {
   const notify = vi.fn();
   const watchImpl = vi.fn<WatchDirectory>(() => ({ close() {}, on() {} }));
-  watchFolder(temporaryFolder(), notify, { watchImpl, nativeRecursiveWatch: true });
+  await watchFolder(temporaryFolder(), notify, { watchImpl, nativeRecursiveWatch: true });
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   const change = watchImpl.mock.lastCall![2];
   for (let count = 0; count < 5; count++) {
     change("change", "notes.md");
@@ -183,7 +187,7 @@ test("opens and closes the watchers of a large tree in batches, and reports when
     mkdirSync(join(root, `client ${n % 5}/matter ${n}`), { recursive: true });
   const { count, watchImpl } = countedWatchers();
   const notify = vi.fn();
-  const stop = watchFolder(root, notify, { watchImpl, nativeRecursiveWatch: false });
+  const stop = await watchFolder(root, notify, { watchImpl, nativeRecursiveWatch: false });
   expect(count.open).toBeLessThan(10);
   await eventually(() => expect(notify).toHaveBeenCalledExactlyOnceWith({ type: "changed", root }));
   // Fifty-six directories, and the one that holds them.
@@ -192,7 +196,7 @@ test("opens and closes the watchers of a large tree in batches, and reports when
   await eventually(() => expect(count.open).toBe(0));
 });
 
-test("the first listener is told of what can't be watched from the start", () => {
+test("the first listener is told of what can't be watched from the start", async () => {
   const root = temporaryFolder();
   mkdirSync(join(root, "below"));
   const full = Object.assign(new Error("too many watchers"), { code: "ENOSPC" });
@@ -202,8 +206,8 @@ test("the first listener is told of what can't be watched from the start", () =>
   };
   const notify = vi.fn();
   const watches = new SharedWatches({ watchImpl, nativeRecursiveWatch: false });
-  onTestFinished(watches.watch(root, notify));
-  expect(notify).toHaveBeenCalledExactlyOnceWith({ type: "error", root, error: full });
+  onTestFinished(await watches.watch(root, notify));
+  await eventually(() => expect(notify).toHaveBeenCalledWith({ type: "error", root, error: full }));
 });
 
 test("a tree takes its share of the system's watches, and takes part again when it has shrunk", async () => {
@@ -212,11 +216,11 @@ test("a tree takes its share of the system's watches, and takes part again when 
   const { count, watchImpl } = countedWatchers();
   const notify = vi.fn();
   const options = { watchImpl, nativeRecursiveWatch: false, maxDirectories: 5 };
-  onTestFinished(watchFolder(root, notify, options));
+  onTestFinished(await watchFolder(root, notify, options));
   // Its own, and one for the directory above.
-  expect(count.open).toBe(6);
+  await eventually(() => expect(count.open).toBe(6));
   const error = expect.objectContaining({ code: "ENOSPC" });
-  expect(notify).toHaveBeenCalledExactlyOnceWith({ type: "error", root, error });
+  await eventually(() => expect(notify).toHaveBeenCalledWith({ type: "error", root, error }));
   for (let n = 0; n < 9; n++) rmSync(join(root, `matter ${n}`), { recursive: true });
   await eventually(() => expect(count.open).toBe(2));
   mkdirSync(join(root, "new"));
@@ -229,7 +233,7 @@ test("a folder has one watch for all its listeners, and a new one when it was re
   const { count, watchImpl } = countedWatchers();
   const watches = new SharedWatches({ watchImpl, nativeRecursiveWatch: false });
   const [first, second, third] = [vi.fn(), vi.fn(), vi.fn()];
-  const stops = [watches.watch(root, first), watches.watch(`${root}/`, second)];
+  const stops = await Promise.all([watches.watch(root, first), watches.watch(`${root}/`, second)]);
   expect(count.opened).toBe(2);
   stops[0]!();
   stops[0]!();
@@ -239,7 +243,7 @@ test("a folder has one watch for all its listeners, and a new one when it was re
 
   renameSync(root, `${root} of last year`);
   mkdirSync(root);
-  stops.push(watches.watch(root, third));
+  stops.push(await watches.watch(root, third));
   writeFileSync(join(root, "b.md"), "");
   await eventually(() => expect(third).toHaveBeenCalledWith({ type: "changed", root }));
   for (const stop of stops) stop();

@@ -1,7 +1,9 @@
 import { readFileSync, watch } from "node:fs";
 import { resolve } from "node:path";
+import { assertAnswers } from "@kyr/node-kit/folder-state.ts";
 import { ChangeBurst } from "./change-burst.ts";
 import {
+  type DirectoryWatcher,
   DirectoryWatches,
   directoryIdentity,
   type WatchDirectory,
@@ -39,8 +41,9 @@ function defaultMaxDirectories(): number {
 }
 
 /** Watches a folder with everything below it until the returned function is called. */
-export function watchFolder(
-  folder: string,
+function watchFolder(
+  root: string,
+  identity: string | undefined,
   notify: WatchListener,
   {
     watchImpl = watch,
@@ -48,7 +51,6 @@ export function watchFolder(
     maxDirectories = defaultMaxDirectories(),
   }: WatchOptions = {},
 ): () => void {
-  const root = resolve(folder);
   const stop = new AbortController();
   const burst = new ChangeBurst(() => notify({ type: "changed", root }));
   const watching: Watching = {
@@ -64,23 +66,20 @@ export function watchFolder(
       notify({ type: "error", root, error });
     },
   };
-  const close = nativeRecursiveWatch ? watchWhole(root, watching) : watchEach(root, watching);
+  const watches = nativeRecursiveWatch
+    ? watchWhole(root, watching)
+    : new DirectoryWatches(root, identity, watching);
   return () => {
     stop.abort();
     burst.drop();
-    close();
+    watches.close();
   };
 }
 
-function watchWhole(root: string, { watchImpl, onChange, onError }: Watching): () => void {
+function watchWhole(root: string, { watchImpl, onChange, onError }: Watching): DirectoryWatcher {
   const watcher = watchImpl(root, { recursive: true }, onChange);
   watcher.on("error", onError);
-  return () => watcher.close();
-}
-
-function watchEach(root: string, watching: Watching): () => void {
-  const watches = new DirectoryWatches(root, watching);
-  return () => watches.close();
+  return watcher;
 }
 
 /** Watches folders, each of them once, however many listeners it has. */
@@ -93,13 +92,16 @@ export class SharedWatches {
   }
 
   /** Watches a folder with everything below it until the returned function is called. */
-  watch(folder: string, notify: WatchListener): () => void {
+  async watch(folder: string, notify: WatchListener): Promise<() => void> {
     const root = resolve(folder);
+    // The call that starts a watch would stop the whole process on a drive that is gone.
+    await assertAnswers(root);
+    const identity = await directoryIdentity(root);
     // A folder that has taken the place of a watched one is another.
-    const key = `${directoryIdentity(root)} ${root}`;
+    const key = `${identity} ${root}`;
     // Each call is a listener of its own, even with a function that listens already.
     const listener: WatchListener = (event) => notify(event);
-    const watch = this.#watches.get(key) ?? this.#start(key, root, listener);
+    const watch = this.#watches.get(key) ?? this.#start(key, root, identity, listener);
     watch.listeners.add(listener);
     return () => {
       if (!watch.listeners.delete(listener) || watch.listeners.size > 0) return;
@@ -109,12 +111,12 @@ export class SharedWatches {
   }
 
   /** The first listener also gets the errors of the start. */
-  #start(key: string, root: string, first: WatchListener) {
+  #start(key: string, root: string, identity: string | undefined, first: WatchListener) {
     const listeners = new Set([first]);
     const notifyAll: WatchListener = (event) => {
       for (const notify of listeners) notify(event);
     };
-    const watch = { listeners, stop: watchFolder(root, notifyAll, this.#options) };
+    const watch = { listeners, stop: watchFolder(root, identity, notifyAll, this.#options) };
     this.#watches.set(key, watch);
     return watch;
   }

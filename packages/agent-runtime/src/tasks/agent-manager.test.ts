@@ -5,8 +5,9 @@ import type { AgentDescriptor, InboxItem } from "@kyr/agent-protocol/domain.ts";
 import { frameNotice } from "@kyr/agent-protocol/notice-frame.ts";
 import { textOfChatMessage } from "@kyr/agent-protocol/projection.ts";
 import { eventually } from "@kyr/test-kit/eventually.ts";
+import { signalFolderHelper } from "@kyr/test-kit/silent-folders.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { startManager } from "../testing/start-manager.ts";
 import { JobWorker } from "../worker/job-worker.ts";
 import type { SpawnOptions } from "./launcher.ts";
@@ -75,6 +76,36 @@ test("a new task streams its answer and reports each change once", async () => {
     "inbox",
   ]);
   expect(latest()).toMatchObject({ seen: false });
+});
+
+test("the documents of an answer are looked up without holding up anything else", async () => {
+  const { manager, create, until, answered, events } = setUp();
+  const id = await create();
+  vi.spyOn(console, "warn").mockReturnValue();
+  onTestFinished(() => void vi.restoreAllMocks());
+  await manager.sendPrompt(id, "say [It](document://gone.pdf) is gone.");
+  await answered(id, "It is gone.");
+
+  signalFolderHelper("SIGSTOP");
+  onTestFinished(() => signalFolderHelper("SIGCONT"));
+  const text = "[This](document://lost.pdf) may be.";
+  await manager.sendPrompt(id, `say ${text}`);
+  await answered(id, text);
+  await until("idle");
+  const { parts } = (await manager.getChat(id)).at(-1)!;
+  expect(parts).toEqual([{ kind: "text", text, streaming: true }]);
+  signalFolderHelper("SIGCONT");
+  await answered(id, "This may be.");
+
+  signalFolderHelper("SIGSTOP");
+  await manager.sendPrompt(id, `say ${text} Or not.`);
+  await answered(id, `${text} Or not.`);
+  await until("idle");
+  await manager.deleteJob(id);
+  events.length = 0;
+  signalFolderHelper("SIGCONT");
+  await sleep(200);
+  expect(events).toEqual([]);
 });
 
 test("streamed words alone publish the task's record once a second", async () => {

@@ -1,9 +1,12 @@
 import type { AgentDescriptor, ChatPart, PendingUiRequest } from "@kyr/agent-protocol/domain.ts";
 import { createProjector, type ProjectedMessage } from "@kyr/agent-protocol/projection.ts";
 import type { WireView } from "@kyr/agent-protocol/wire.ts";
-import { validateDocumentLinks } from "../citations/citation-link-validator.ts";
+import {
+  linkedDocuments,
+  missingDocuments,
+  validateDocumentLinks,
+} from "../citations/citation-link-validator.ts";
 import type { JobSnapshot, Replica } from "../worker/replica.ts";
-import { sharedLength } from "./chat-change.ts";
 
 /** A job's current activity. */
 export interface AgentRuntime {
@@ -34,16 +37,20 @@ export interface ProcessEnd {
 export class JobChat {
   readonly #agentId: string;
   readonly #workspaceRoot: string;
+  readonly #onLookedUp: () => void;
   readonly #project = createProjector();
   /** The validated form of each finished text, so that a text never changes once it is shown. */
   readonly #validatedTexts = new Map<string, string>();
+  /** The finished texts whose linked documents are being looked up. Until then they count as growing. */
+  readonly #lookups = new Set<string>();
+  readonly #shown = new WeakMap<ProjectedMessage, ProjectedMessage>();
   #conversationId: number | undefined;
-  #projected: readonly ProjectedMessage[] = [];
-  #shown: readonly ProjectedMessage[] = [];
 
-  constructor(agentId: string, workspaceRoot: string) {
+  /** `onLookedUp` is called when a new projection would show texts that the last one didn't finish. */
+  constructor(agentId: string, workspaceRoot: string, onLookedUp: () => void) {
     this.#agentId = agentId;
     this.#workspaceRoot = workspaceRoot;
+    this.#onLookedUp = onLookedUp;
   }
 
   /** The chat of a worker's snapshot; `end` is given once the worker's process has ended. */
@@ -54,19 +61,10 @@ export class JobChat {
       history,
       prompts: end ? withoutPending(snapshot.prompts) : snapshot.prompts,
     });
-    const known = sharedLength(this.#projected, messages);
-    const news = messages.slice(known).map((message, index) => {
-      const place = known + index;
-      if (message === this.#projected[place]) return this.#shown[place]!;
-      return this.#finished(message, end !== undefined);
-    });
-    const shown = [...this.#shown.slice(0, known), ...news];
     this.#conversationId = conversationId;
-    this.#projected = messages;
-    this.#shown = shown;
     return {
       conversationId,
-      messages: shown,
+      messages: messages.map((message) => this.#finished(message, end !== undefined)),
       runtime: end ? endedRuntime(end, projected.error) : projected,
       pendingIds: new Set(pendingRequests.map(({ id }) => id)),
     };
@@ -87,18 +85,41 @@ export class JobChat {
   /** The message with its links validated, and without growing texts if the process has ended. */
   #finished(message: ProjectedMessage, ended: boolean): ProjectedMessage {
     if (message.role !== "assistant") return message;
-    return { ...message, parts: message.parts.map((part) => this.#finishedPart(part, ended)) };
+    const known = this.#shown.get(message);
+    if (known) return known;
+    const parts = message.parts.map((part) => this.#finishedPart(part, ended));
+    const finished = { ...message, parts };
+    const isWaiting = message.parts.some(
+      (part) => part.kind === "text" && this.#lookups.has(part.text),
+    );
+    if (!isWaiting) this.#shown.set(message, finished);
+    return finished;
   }
 
   #finishedPart(part: ChatPart, ended: boolean): ChatPart {
     if (part.kind !== "text" || (part.streaming && !ended)) return part;
-    return { kind: "text", text: this.#validated(part.text) };
+    const text = this.#validated(part.text);
+    if (text === undefined) return { kind: "text", text: part.text, streaming: true };
+    return { kind: "text", text };
   }
 
-  #validated(text: string): string {
+  /** The validated text; undefined while its documents are looked up. */
+  #validated(text: string): string | undefined {
     const known = this.#validatedTexts.get(text);
-    if (known !== undefined) return known;
-    const { text: validated } = validateDocumentLinks(text, this.#workspaceRoot);
+    if (known !== undefined || this.#lookups.has(text)) return known;
+    const documents = linkedDocuments(text, this.#workspaceRoot);
+    if (documents.size === 0) return this.#validate(text, documents);
+    this.#lookups.add(text);
+    void missingDocuments(documents).then((missing) => {
+      this.#validate(text, missing);
+      this.#lookups.delete(text);
+      if (this.#lookups.size === 0) this.#onLookedUp();
+    });
+    return undefined;
+  }
+
+  #validate(text: string, missing: ReadonlySet<string>): string {
+    const { text: validated } = validateDocumentLinks(text, this.#workspaceRoot, missing);
     this.#validatedTexts.set(text, validated);
     return validated;
   }

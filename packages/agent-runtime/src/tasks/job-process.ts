@@ -66,6 +66,10 @@ export class JobProcess {
     return this.#link.worker;
   }
 
+  get isClosed(): boolean {
+    return this.#isClosed;
+  }
+
   get accessMode(): AccessMode {
     return this.#accessMode;
   }

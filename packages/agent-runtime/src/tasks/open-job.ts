@@ -53,7 +53,9 @@ export class OpenJob {
     this.#identity = { id, title, workspaceRoot, ...workspaceKind(workspaceRoot, services) };
     this.#services = services;
     this.#lastActivityAt = services.now();
-    this.#chat = new JobChat(id, workspaceRoot);
+    this.#chat = new JobChat(id, workspaceRoot, () => {
+      if (!this.process.isClosed) this.refresh();
+    });
     this.process = new JobProcess(id, options, link, services, {
       onChange: () => this.refresh(),
       onRelaunch: () => this.#handleRelaunch(),
