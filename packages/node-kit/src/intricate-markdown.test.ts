@@ -20,6 +20,9 @@ test.each([
   ["lists after a fence in HTML", `<div>\n\`\`\`\n\n${"- ".repeat(40)}a`],
   ["lists after a line that ends in CR", `a\r\r${"- ".repeat(40)}a`],
   ["headings by underlining", "a\n===\n".repeat(2000)],
+  ["quotations", "> a\n\n".repeat(3000)],
+  ["lists of two kinds", "- a\n\n1. b\n\n".repeat(2000)],
+  ["lists between paragraphs", "- a\n\nb\n\n".repeat(2000)],
 ])("parsing would take too long: %s", (_, markdown) => {
   expect(isIntricateMarkdown(`Before\n\n${markdown}`)).toBe(true);
 });
@@ -28,6 +31,9 @@ test.each([
   ["a rule", `${"- ".repeat(100)}\n\n${"* ".repeat(100)}`],
   ["deep indentation", lines(100, (n) => `${" ".repeat(n)}a`)],
   ["a long list with emphasis", "- *a* and _b_\n".repeat(5000)],
+  ["a long list with blank lines", "- a\n\n".repeat(5000)],
+  ["a long list with lists in it", "- a\n  - b\n  - c\n".repeat(500)],
+  ["a long quotation", "> a\n>\n".repeat(5000)],
   ["a long table with emphasis", "| *a* | _b_ |\n".repeat(5000)],
   ["lists that end again", "- a\n  - b\n    - c\n\nText\n\n".repeat(50)],
   ["code", `\`\`\`\n${"*a_ ".repeat(2000)}\n\`\`\``],

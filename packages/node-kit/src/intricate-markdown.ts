@@ -2,12 +2,14 @@ import { maskCertainFences } from "./markdown-fences.ts";
 
 /**
  * The Markdown parser is recursive in the depth of lists and quotations, and quadratic in the marks
- * of one paragraph and in the underlined headings of a text. These limits are far beyond any real
+ * of one paragraph and in the underlined headings of a text. With each list or quotation that ends, it moves
+ * all lines before. These limits are far beyond any real
  * text, and one at a limit is still parsed in a moment.
  */
 const MAX_DEPTH = 32;
 const MAX_PARAGRAPH_MARKS = 2000;
 const MAX_UNDERLINES = 1000;
+const MAX_MOVED_LINES = 2_000_000;
 
 /**
  * Marks that make the parser search backwards for a partner. Those before a space open nothing, so they
@@ -26,30 +28,52 @@ const RULE = /^[- \t]*$|^[* \t]*$/;
  * Where paragraphs end is only estimated; `LINEAR_MARKDOWN` stops the parser if that was wrong.
  */
 export function isIntricateMarkdown(markdown: string): boolean {
-  const depthOf = nestingReader();
+  const nestingOf = nestingReader();
   let marks = 0;
   let underlines = 0;
   let isAfterBlank = true;
+  let movedLines = 0;
   const text = markdown.replace(/^\uFEFF/, "").replace(/\r\n?/g, "\n");
-  for (const line of maskCertainFences(text).split("\n")) {
+  for (const [index, line] of maskCertainFences(text).split("\n").entries()) {
     const isBlank = /^[ \t]*$/.test(line);
     if (isBlank || NEW_BLOCK.test(line)) marks = 0;
     marks += line.match(MARK)?.length ?? 0;
     if (!isAfterBlank && UNDERLINE.test(line)) underlines++;
     if (marks > MAX_PARAGRAPH_MARKS || underlines > MAX_UNDERLINES) return true;
-    if (!isBlank && !RULE.test(line) && depthOf(line, isAfterBlank) > MAX_DEPTH) return true;
+    if (!isBlank && !RULE.test(line)) {
+      const { depth, hasEnded } = nestingOf(line, isAfterBlank);
+      if (hasEnded) movedLines += index;
+      if (depth > MAX_DEPTH || movedLines > MAX_MOVED_LINES) return true;
+    }
     isAfterBlank = isBlank;
   }
   return false;
 }
 
-/** Returns a function that takes one line after the other and tells how many blocks it may lie in. */
+interface Nesting {
+  /** How many blocks the line may lie in. */
+  depth: number;
+  /** Whether a list or quotation may have ended since the line before. */
+  hasEnded: boolean;
+}
+
+/** A list item that is open. */
+interface Item {
+  /** The column from which text belongs to it. */
+  column: number;
+  /** The last character of its marker. Another one begins another list. */
+  kind: string;
+}
+
+/** Returns a function that takes one line after the other. */
 function nestingReader() {
-  /** The columns from which text belongs to the list items that are open, the outermost first. */
-  let items: number[] = [];
-  return (line: string, isAfterBlank: boolean): number => {
-    const opened: number[] = [];
-    let quotes = 0;
+  /** The outermost first. */
+  let items: Item[] = [];
+  let quotes = 0;
+  return (line: string, isAfterBlank: boolean): Nesting => {
+    const quotesBefore = quotes;
+    const opened: Item[] = [];
+    quotes = 0;
     let column = 0;
     let firstColumn: number | undefined;
     for (let index = 0; index < line.length; index++) {
@@ -62,18 +86,22 @@ function nestingReader() {
         if (char === ">") quotes++;
         else {
           firstColumn ??= column;
-          opened.push(column + width + 1);
+          opened.push({ column: column + width + 1, kind: line[index + width - 1]! });
         }
         column += width;
         index += width - 1;
       }
     }
+    let hasEnded = quotesBefore > 0 && (isAfterBlank || quotes < quotesBefore);
     // A line of text that goes on with a paragraph ends no list, however little it is indented.
     if (firstColumn !== undefined || isAfterBlank) {
       const start = firstColumn ?? column;
-      items = [...items.filter((item) => item <= start), ...opened];
+      const kept = items.filter((item) => item.column <= start);
+      const next = items[kept.length];
+      hasEnded ||= next !== undefined && next.kind !== opened[0]?.kind;
+      items = [...kept, ...opened];
     }
-    return quotes + items.length;
+    return { depth: quotes + items.length, hasEnded };
   };
 }
 

@@ -32,6 +32,9 @@ test.each([
   ["bars of no table", `| a |\n|-|-|\n${rows("| ")}`],
   ["long runs", `x\n${`| ${"*".repeat(500)}a\n`.repeat(5)}`],
   ["closing brackets", "a] ".repeat(3000)],
+  ["comments without an end", `x ${"<!-- a ".repeat(3000)}`],
+  ["instructions without an end", `x ${"<? a ".repeat(3000)}`],
+  ["titles without an end", "[](a (b ".repeat(3000)],
 ])("the parser stops at thousands of open marks in one paragraph: %s", (_, markdown) => {
   expect(() => parse(markdown, LINEAR_MARKDOWN)).toThrow("too intricate");
 });
@@ -41,6 +44,9 @@ test.each([
   ["a table", `| a | b |\n|-|-|\n${rows("| ")}`],
   ["links", "[1](a.pdf#page=1) ".repeat(3000)],
   ["a form to fill in", `Name: ${"_".repeat(40)}\n`.repeat(100)],
+  ["one long run", `x ${"~".repeat(1_000_000)}`],
+  ["comments", `x ${"<!-- a --> ".repeat(3000)}`],
+  ["signs for less", "a < b ".repeat(3000)],
 ])("the parser reads any number of marks in the parts of %s", (_, markdown) => {
   expect(() => parse(markdown, LINEAR_MARKDOWN)).not.toThrow();
 });

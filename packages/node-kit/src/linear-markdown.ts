@@ -47,6 +47,9 @@ const emphasisLimit: Construct = {
   tokenize(effects, _, nok) {
     let length = 0;
     return (mark) => {
+      // The parser comes to each mark of a run that opens nothing, but it was counted with the first.
+      const isEscaped = this.events.at(-1)?.[1].type === "characterEscape";
+      if (this.previous === mark && !isEscaped) return nok(mark);
       const run: State = (code) => {
         if (code !== mark) {
           const isBeforeSpace = code === null || code <= SPACE;
@@ -63,17 +66,35 @@ const emphasisLimit: Construct = {
   },
 };
 
-/** Comes after the construct for links, because a bracket that closes one finds its partner at once. */
-const bracketLimit: Construct = {
-  name: "bracketLimit",
-  add: "after",
-  tokenize(_, __, nok) {
-    countMarks(this, 1);
-    return nok;
-  },
-};
-
 const code = (character: string) => character.charCodeAt(0);
+
+/**
+ * How many marks cost as much as one after which the parser has read on to the end of the paragraph: what
+ * looked like a comment in HTML, or like a link with a title, and was never closed.
+ */
+const LONG_SEARCH = 20;
+
+/**
+ * Comes after the constructs that begin with the same mark, so it counts only those that weren't closed.
+ * `longSearches` are the characters after the mark that make the parser read on.
+ */
+function unclosedLimit(cost: number, longSearches: string): Construct {
+  const characters = Array.from(longSearches, code);
+  return {
+    name: "unclosedLimit",
+    add: "after",
+    tokenize(effects, _, nok) {
+      return (mark) => {
+        effects.enter("data");
+        effects.consume(mark);
+        return (next) => {
+          countMarks(this, next !== null && characters.includes(next) ? LONG_SEARCH : cost);
+          return nok(next);
+        };
+      };
+    },
+  };
+}
 
 /** The parser's own codes for tabs and line endings are lower. */
 const SPACE = code(" ");
@@ -91,7 +112,8 @@ export const LINEAR_MARKDOWN: Extension = {
     [code("*")]: emphasisLimit,
     [code("_")]: emphasisLimit,
     [code("~")]: emphasisLimit,
-    [code("]")]: bracketLimit,
+    [code("]")]: unclosedLimit(1, "("),
+    [code("<")]: unclosedLimit(0, "!?"),
   },
 };
 

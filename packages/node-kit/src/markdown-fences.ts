@@ -27,6 +27,7 @@ export function openFence(text: string): string | undefined {
 const FENCE = /^ {0,3}(`{3,}(?=[^`]*$)|~{3,})/;
 
 function readFences(text: string, end?: RegExp): { masked: string; fence: string | undefined } {
+  if (!/`{3}|~{3}/.test(text)) return { masked: text, fence: undefined };
   let fence: string | undefined;
   let hasEnded = false;
   const lines = text.split("\n").map((line) => {

@@ -1,5 +1,6 @@
 import { isIntricateMarkdown } from "@kyr/node-kit/intricate-markdown.ts";
 import { LINEAR_MARKDOWN } from "@kyr/node-kit/linear-markdown.ts";
+import { unbrokenSections } from "@kyr/node-kit/markdown-sections.ts";
 import type { List, ListItem, Nodes, PhrasingContent, RootContent, Table } from "mdast";
 import { fromMarkdown } from "mdast-util-from-markdown";
 import { gfmFromMarkdown, gfmToMarkdown } from "mdast-util-gfm";
@@ -30,12 +31,10 @@ const PARSER_OPTIONS = {
 };
 
 /**
- * Reads Markdown. Links, code and quotations come as plain text, and so does everything in a text
- * that is too intricate.
+ * Reads Markdown. Links, code and quotations come as plain text, and so does everything in a
+ * section that is too intricate.
  */
 export function readMarkdown(source: string): OutlineBlock[] {
-  const tree = parsed(source);
-  if (!tree) return source.split(/\r?\n/).map((text) => ({ kind: "paragraph", spans: [{ text }] }));
   let lists = 0;
 
   function listBlocks({ children, ordered, start }: List, level: number): OutlineBlock[] {
@@ -75,7 +74,13 @@ export function readMarkdown(source: string): OutlineBlock[] {
     }
   }
 
-  return blocksOf(tree, 0);
+  // The parser's time grows with the square of the lists and quotations in one text.
+  return unbrokenSections(source).sections.flatMap(({ text: section }): OutlineBlock[] => {
+    const tree = parsed(section);
+    if (tree) return blocksOf(tree, 0);
+    const lines = section.trimEnd().split(/\r?\n/);
+    return lines.map((text) => ({ kind: "paragraph", spans: [{ text }] }));
+  });
 }
 
 function parsed(source: string): Nodes | undefined {

@@ -5,12 +5,12 @@ import type { Request } from "./turn.ts";
 /** A pattern for how the names of documents end. */
 export const EXTENSION = String.raw`\.(?:pdf|docx?|md|markdown|txt|rtf|odt)`;
 
-/** Matches a document name on a line of its own in a listing. */
-const LISTED = new RegExp(String.raw`^\s*(?:[-•]\s+)?(.*${EXTENSION})\s*$`, "i");
+const DOCUMENT_NAME = new RegExp(`${EXTENSION}$`, "i");
 
 /** The documents that a listing names, one a line. */
 export function pathsIn(listing: string): string[] {
-  return listing.split("\n").flatMap((line) => LISTED.exec(line)?.[1] ?? []);
+  const lines = listing.split("\n").map((line) => line.trim().replace(/^[-•]\s+/, ""));
+  return lines.filter((line) => DOCUMENT_NAME.test(line));
 }
 
 /** The passages that an answer may come from: those of the documents that are meant, if any are. */

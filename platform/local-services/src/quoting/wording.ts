@@ -74,8 +74,16 @@ export function quoted(text: string): string {
 
 const EITHER = new Intl.ListFormat("en", { type: "disjunction" });
 
-/** What a search or a reading adds about documents and pages that it could not read. */
-const NOT_SEARCHED = /^[^\t]*(\bNot (?:searched|read): .*\)\.)/m;
+/** How the part about documents and pages begins that a search or a reading could not read. */
+const NOT_SEARCHED = /\bNot (?:searched|read): /g;
+
+/** That part of a line. The text of a passage, which follows on a tab, may begin with the same words. */
+function notSearchedIn(line: string): string | undefined {
+  const [own = ""] = line.split("\t", 1);
+  const whole = own.slice(0, own.lastIndexOf(").") + 2);
+  const start = [...whole.matchAll(NOT_SEARCHED)].at(-1)?.index;
+  return whole.length > 2 && start !== undefined ? whole.slice(start) : undefined;
+}
 
 /** Whether a search was answered before all documents had been read. */
 export function isStillReading(result: string): boolean {
@@ -84,8 +92,12 @@ export function isStillReading(result: string): boolean {
 
 /** A last paragraph about the documents that may have the answer, but could not be read, if any. */
 export function notSearched(results: readonly string[]): string {
-  const [, left = ""] = NOT_SEARCHED.exec(results.join("\n")) ?? [];
-  return left && `\n\n${asPlainText(left)}`;
+  let left: string | undefined;
+  for (const line of results.join("\n").split("\n")) {
+    left = notSearchedIn(line) ?? left;
+    if (left && line.includes("\t")) break;
+  }
+  return left ? `\n\n${asPlainText(left)}` : "";
 }
 
 /** The notice for the person when a search had nothing to look through. */

@@ -1,20 +1,5 @@
-import { maskFences, openFence } from "@kyr/node-kit/markdown-fences.ts";
-
-/** A stretch of a Markdown text that means the same alone as in its place. */
-export interface MarkdownSection {
-  /** Where it starts in the text. */
-  offset: number;
-  text: string;
-}
-
-/** The definition of a link or a footnote, which may stand in a list or a quotation. */
-const DEFINITION = /^(?:[ \t>]|[-+*][ \t]|\d{1,9}[.)][ \t])*\[(?:[^[\]\\]|\\.){1,999}\]:/ms;
-
-/** These kinds of HTML go on after a blank line. */
-const HTML_BLOCK = /^ {0,3}<(?:[!?]|(?:pre|script|style|textarea)\b)/im;
-
-/** A heading or a paragraph after a blank line, which ends every list and quotation before it. */
-const SECTION_START = /\n[ \t\r]*\n(?=\p{L}|[*_]\S|#{1,6} )/gu;
+import { openFence } from "@kyr/node-kit/markdown-fences.ts";
+import { type MarkdownSection, unbrokenSections } from "@kyr/node-kit/markdown-sections.ts";
 
 /** In characters. Hardly any paragraph, list or table is longer. */
 const LONGEST_BLOCK = 20_000;
@@ -28,30 +13,9 @@ const LONGEST_WHOLE = 60_000;
  * words of a model that repeats itself, is cut nevertheless.
  */
 export function markdownSections(markdown: string): MarkdownSection[] {
-  const starts = sectionStarts(markdown);
-  const longest = starts ? LONGEST_BLOCK : LONGEST_WHOLE;
-  return cutAt(markdown, starts).flatMap(({ text, offset }) => [
-    ...piecesOf(text, offset, longest),
-  ]);
-}
-
-/** Cuts a text only where all sections mean the same as in the whole, however long they are. */
-export function unbrokenSections(markdown: string): MarkdownSection[] {
-  return cutAt(markdown, sectionStarts(markdown));
-}
-
-/** Where a text can be cut; undefined when something in it counts for the whole text. */
-function sectionStarts(markdown: string): number[] | undefined {
-  const prose = maskFences(markdown);
-  if (DEFINITION.test(prose) || HTML_BLOCK.test(prose)) return undefined;
-  return [...prose.matchAll(SECTION_START)].map(({ index, 0: gap }) => index + gap.length);
-}
-
-function cutAt(markdown: string, starts: readonly number[] = []): MarkdownSection[] {
-  return [0, ...starts].map((offset, section) => ({
-    offset,
-    text: markdown.slice(offset, starts[section]),
-  }));
+  const { sections, isWhole } = unbrokenSections(markdown);
+  const longest = isWhole ? LONGEST_WHOLE : LONGEST_BLOCK;
+  return sections.flatMap(({ text, offset }) => [...piecesOf(text, offset, longest)]);
 }
 
 /** Each cut depends on the text around it alone, so it stays where it is while the text grows. */

@@ -1,4 +1,5 @@
 import type { ChatPart } from "@kyr/desktop-protocol/records.ts";
+import type { MarkdownSection } from "@kyr/node-kit/markdown-sections.ts";
 import {
   memo,
   useContext,
@@ -23,7 +24,7 @@ import {
   SectionOffsetContext,
 } from "./citation-contexts.ts";
 import { citationUrlTransform, MarkdownAnchor } from "./markdown-anchor.tsx";
-import { type MarkdownSection, markdownSections } from "./markdown-sections.ts";
+import { markdownSections } from "./markdown-sections.ts";
 import { sourceOf } from "./streaming-markdown.ts";
 
 /** A text of the conversation, rendered as Markdown with its citations. */

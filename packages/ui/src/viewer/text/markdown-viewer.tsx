@@ -2,10 +2,10 @@ import {
   isExternalFileLinkTarget,
   isExternalProtocolLinkTarget,
 } from "@kyr/desktop-protocol/external-links.ts";
+import { unbrokenSections } from "@kyr/node-kit/markdown-sections.ts";
 import { type ComponentProps, createContext, type MouseEvent, useContext } from "react";
 import { defaultUrlTransform } from "react-markdown";
 import { dispatchExternalLink } from "../../chat/markdown/file-links.ts";
-import { unbrokenSections } from "../../chat/markdown/markdown-sections.ts";
 import { DrawnMarkdown } from "../../lib/drawn-markdown.tsx";
 import { PreviewSections } from "./preview-sections.tsx";
 import { TextEditor, type TextEditorProps } from "./text-editor.tsx";
@@ -54,7 +54,7 @@ function renderPreview(text: string) {
 
 /** Drawn in parts, so that one which can't be drawn leaves the others as they are. */
 function renderSection(section: string) {
-  return unbrokenSections(section).map(({ offset, text }) => (
+  return unbrokenSections(section).sections.map(({ offset, text }) => (
     <DrawnMarkdown key={offset} text={text} options={MARKDOWN_OPTIONS} />
   ));
 }

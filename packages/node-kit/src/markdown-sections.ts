@@ -1,0 +1,40 @@
+import { maskFences } from "./markdown-fences.ts";
+
+/** A stretch of a Markdown text that means the same alone as in its place. */
+export interface MarkdownSection {
+  /** Where it starts in the text. */
+  offset: number;
+  text: string;
+}
+
+/** The definition of a link or a footnote, which may stand in a list or a quotation. */
+const DEFINITION = /^(?:[ \t>]|[-+*][ \t]|\d{1,9}[.)][ \t])*\[(?:[^[\]\\]|\\.){1,999}\]:/ms;
+
+/** These kinds of HTML go on after a blank line. */
+const HTML_BLOCK = /^ {0,3}<(?:[!?]|(?:pre|script|style|textarea)\b)/im;
+
+/** A heading, paragraph or quotation after a blank line, which ends every list and quotation before it. */
+const SECTION_START = /\n[ \t\r]*\n(?=\p{L}|[*_]\S|#{1,6} |>)/gu;
+
+/**
+ * Cuts a text only where all sections mean the same as in the whole, however long they are. `isWhole` tells
+ * that something in the text counts for all of it, so that it can't be cut.
+ */
+export function unbrokenSections(markdown: string): {
+  sections: MarkdownSection[];
+  isWhole: boolean;
+} {
+  const prose = maskFences(markdown);
+  if (DEFINITION.test(prose) || HTML_BLOCK.test(prose)) {
+    return { sections: [{ offset: 0, text: markdown }], isWhole: true };
+  }
+  const starts = Array.from(
+    prose.matchAll(SECTION_START),
+    ({ index, 0: gap }) => index + gap.length,
+  );
+  const sections = [0, ...starts].map((offset, section) => ({
+    offset,
+    text: markdown.slice(offset, starts[section]),
+  }));
+  return { sections, isWhole: false };
+}
