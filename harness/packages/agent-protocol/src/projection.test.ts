@@ -101,6 +101,13 @@ test("a failed attempt vanishes once another attempt follows, and leaves no gap"
 
 test.each([
   ["a failed last reply", [user("a"), failed("down")], undefined, "error", "down"],
+  [
+    "one whose server answered with a page",
+    [user("a"), failed("<p>".repeat(300_000))],
+    undefined,
+    "error",
+    expect.stringMatching(/^(<p>)+<p…$/),
+  ],
   ["one that gives no reason", [user("a"), failed()], undefined, "error", "The model call failed."],
   ["the person has written since", [failed("down"), user("b")], undefined, "idle", undefined],
   ["a turn runs", [user("a"), failed("down")], { run: {} }, "working", undefined],

@@ -304,7 +304,14 @@ function timeOf({ timestamp }: WireMessage): number {
 }
 
 function errorOf({ errorMessage }: WireMessage): string {
-  return typeof errorMessage === "string" ? errorMessage : MODEL_CALL_FAILED_MESSAGE;
+  return typeof errorMessage === "string" ? shortened(errorMessage) : MODEL_CALL_FAILED_MESSAGE;
+}
+
+/** In characters. A server may answer with a whole page, which would take the window seconds to show. */
+const LONGEST_ERROR = 5000;
+
+function shortened(error: string): string {
+  return error.length > LONGEST_ERROR ? `${error.slice(0, LONGEST_ERROR)}…` : error;
 }
 
 /** The text of a message's content, without its other blocks. */
@@ -456,7 +463,7 @@ function addCards(messages: ProjectedMessage[], cards: readonly Card[]) {
 function liveNotice({ generation, compactions }: JsonObject): string | undefined {
   if (isJsonObject(generation) && isJsonObject(generation.retry)) {
     const { attempt, retry } = generation;
-    return `Retrying after an error — attempt ${attempt}. ${retry.error}`;
+    return `Retrying after an error — attempt ${attempt}. ${shortened(String(retry.error))}`;
   }
   const [compaction] = blocksOf(compactions);
   return compaction && compactionNotice(compaction.reason);

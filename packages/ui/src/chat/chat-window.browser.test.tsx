@@ -192,6 +192,15 @@ test("steps are folded into a line that says what is going on, then what was don
   await expect.element(page.getByText("Thirty days")).not.toBeInTheDocument();
 });
 
+test("a step's result of a million characters opens whole", async () => {
+  const result = `${"word ".repeat(100_000)}\n${"x".repeat(500_000)}\nend`;
+  await renderChat({ messages: [answer(toolCall("read", { result }))] });
+  await button(/1 step/).click();
+  await page.getByTestId("activity-row").click();
+  const shown = Array.from(document.querySelectorAll("pre"), ({ textContent }) => textContent);
+  expect(shown.at(-1) === result).toBe(true);
+});
+
 test("the agent's questions are answered by their cards until they are resolved", async () => {
   const requests: PendingUiRequest[] = [
     { id: "c", method: "confirm", title: "Edit it?" },

@@ -1,6 +1,7 @@
 import { useId, useState } from "react";
 import { Glyph } from "../../components/glyph.tsx";
 import { KEYBOARD_SCROLLABLE } from "../../lib/keyboard-scrollable.ts";
+import { LongText } from "../../lib/long-text.tsx";
 import { formatToolPayload } from "./tool-payload.ts";
 import { summarizeToolCall, summaryLine, tallyToolCalls } from "./tool-summary.ts";
 import type { ActivityPart } from "./transcript-blocks.ts";
@@ -191,7 +192,7 @@ function ActivityRowDetail({ part }: { readonly part: ActivityPart }) {
   if (part.kind === "thinking") {
     return (
       <p className="wrap-anywhere whitespace-pre-wrap text-muted-foreground text-xs italic leading-normal">
-        {part.text}
+        <LongText text={part.text} />
       </p>
     );
   }
@@ -209,7 +210,7 @@ function ToolPayload({ value }: { readonly value: unknown }) {
       {...KEYBOARD_SCROLLABLE}
       className="wrap-anywhere max-h-60 overflow-y-auto whitespace-pre-wrap rounded-md border bg-background px-2.5 py-2 font-mono text-[11px] text-text-secondary leading-normal outline-ring focus-visible:outline-2"
     >
-      {formatToolPayload(value)}
+      <LongText text={formatToolPayload(value)} />
     </pre>
   );
 }
