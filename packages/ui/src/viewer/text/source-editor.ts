@@ -25,6 +25,7 @@ import {
 } from "@codemirror/view";
 import type { LineRange } from "@kyr/agent-protocol/citation-link.ts";
 import { isIntricateMarkdown } from "@kyr/node-kit/intricate-markdown.ts";
+import { splitSections } from "./preview-sections.tsx";
 import { computeReplacement } from "./source-ranges.ts";
 import { CITED_LINE_CLASS, editorTheme, markdownHighlightStyle } from "./source-theme.ts";
 import { caretAtRowEnd } from "./wrapped-caret.ts";
@@ -121,7 +122,8 @@ function canHighlight(text: string): boolean {
   const isShort = (block: string) =>
     block.length <= MAX_HIGHLIGHTED_BLOCK_LENGTH &&
     (block.match(/\]\(/g)?.length ?? 0) <= MAX_HIGHLIGHTED_LINKS;
-  return text.split("\n\n").every(isShort) && !LONG_GAP.test(text) && !isIntricateMarkdown(text);
+  if (!text.split("\n\n").every(isShort) || LONG_GAP.test(text)) return false;
+  return !splitSections(text).some(isIntricateMarkdown);
 }
 
 /** After how many changed characters the text is examined anew. */

@@ -213,7 +213,7 @@ test("a text that can't be drawn is shown as its source, and the text around it 
   expect(document.querySelector(".markdown-prose pre")!.textContent).toContain(stars);
 });
 
-test("a long paste ends the highlighting, and its removal brings it back", async () => {
+test("a long block ends the highlighting, and a long text of short ones brings it back", async () => {
   const { handle } = await open("a.md", "# One\n");
   const colours = () =>
     new Set(
@@ -225,7 +225,9 @@ test("a long paste ends the highlighting, and its removal brings it back", async
   await expect.poll(colours).toBeGreaterThan(0);
   handle.applyDiskBytes!(utf8(`# One\n${"log line\n".repeat(30_000)}`));
   await expect.poll(colours).toBe(0);
-  handle.applyDiskBytes!(utf8("# One\n"));
+  const entry = "- The notice period of each lease is counted from the end of the month.\n";
+  const changelog = `# One\n\n${entry}${entry}\n`.repeat(3000);
+  handle.applyDiskBytes!(utf8(changelog));
   await expect.poll(colours).toBeGreaterThan(0);
 });
 
