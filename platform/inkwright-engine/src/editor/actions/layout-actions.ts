@@ -1,5 +1,7 @@
 import { withValue } from "../../edits/formatting.ts";
 import { ensureStyle } from "../../edits/styles.ts";
+import { attributeIn, isOnIn, type Layers, twipsIn, valueIn } from "../../model/layers.ts";
+import { fontSizeIn, lookOf, paragraphLayers, runLayers } from "../../model/look.ts";
 import type { ListKind } from "../../model/numbering.ts";
 import { switchOf, valued } from "../../model/properties.ts";
 import type { PageSetup } from "../../model/sections.ts";
@@ -16,8 +18,6 @@ import { pageAt, setUpPage } from "../commands/pages.ts";
 import { type Command, selectedStretches } from "../commands/selection.ts";
 import type { Session } from "../commands/session.ts";
 import { css } from "../projection/css.ts";
-import { attributeIn, isOnIn, type Layers, twipsIn, valueIn } from "../projection/layers.ts";
-import { fontSizeIn, lookOf, paragraphLayers, runLayers } from "../projection/look.ts";
 import { runStyle } from "../projection/text-style.ts";
 import { type Action, commandAction, type MenuItem } from "./action.ts";
 

@@ -1,14 +1,14 @@
 import { clearFormatting, formattingChange } from "../../edits/formatting.ts";
+import { fontFamily } from "../../model/fonts.ts";
 import { type Formatting, HIGHLIGHT_COLORS } from "../../model/formatting.ts";
+import { isOnIn, type Layers, valueIn } from "../../model/layers.ts";
+import { fontIn, fontSizeIn, isComplexIn, lookOf, runLayers } from "../../model/look.ts";
 import { piecesOf } from "../../model/pieces.ts";
 import { markPropertiesOf } from "../../model/properties.ts";
 import { child, element, type XmlElement } from "../../xml/tree.ts";
 import { selectedStretches } from "../commands/selection.ts";
 import type { Session } from "../commands/session.ts";
 import { color } from "../projection/css.ts";
-import { fontFamily } from "../projection/fonts.ts";
-import { isOnIn, type Layers, valueIn } from "../projection/layers.ts";
-import { fontIn, fontSizeIn, isComplexIn, lookOf, runLayers } from "../projection/look.ts";
 import type { Action, MenuItem } from "./action.ts";
 
 const FONTS = [

@@ -9,13 +9,13 @@ import { addList, joinListChange, leaveListChange, listItemChange } from "../../
 import { replaceElements } from "../../edits/rewrite.ts";
 import { ensureStyle } from "../../edits/styles.ts";
 import type { Anchor } from "../../model/anchors.ts";
+import { indentsIn } from "../../model/indents.ts";
+import { lookOf, paragraphLayers } from "../../model/look.ts";
 import { LIST_LEVELS, type ListKind, listReaderOf } from "../../model/numbering.ts";
 import { plainTextOf } from "../../model/pieces.ts";
 import { withPropertyAttributes } from "../../model/properties.ts";
 import { styleSheetOf } from "../../model/styles.ts";
 import type { XmlElement } from "../../xml/tree.ts";
-import { lookOf, paragraphLayers } from "../projection/look.ts";
-import { indentsIn } from "../projection/text-style.ts";
 import { type Command, type Snapshot, selectedStretches, storyAround } from "./selection.ts";
 
 /** In twips. */

@@ -2,6 +2,8 @@ import type { Point } from "../../edits/comments.ts";
 import type { Editing } from "../../edits/editing.ts";
 import type { Anchor } from "../../model/anchors.ts";
 import { paragraphsOf } from "../../model/blocks.ts";
+import { isOnIn } from "../../model/layers.ts";
+import { lookOf, runLayers } from "../../model/look.ts";
 import { bodyOf, storyPartsOf } from "../../model/parts.ts";
 import {
   deletionOf,
@@ -13,8 +15,6 @@ import {
 import { locate, mustLocate, noteOf } from "../../model/stories.ts";
 import type { PackageState } from "../../package/package.ts";
 import { cached, child, type XmlElement } from "../../xml/tree.ts";
-import { isOnIn } from "../projection/layers.ts";
-import { lookOf, runLayers } from "../projection/look.ts";
 
 /** A selection by paragraph key and offset, which changes elsewhere in the document can't move. */
 export interface Selection {

@@ -1,4 +1,8 @@
 import { Fragment, type Mark, type Node } from "prosemirror-model";
+import { withSymbols } from "../../model/fonts.ts";
+import { indentsIn, tabStopsIn } from "../../model/indents.ts";
+import { isOnIn, type Layers, layersNamed } from "../../model/layers.ts";
+import { isComplexIn, type Look, paragraphLayers, runLayers } from "../../model/look.ts";
 import type { ListItem } from "../../model/numbering.ts";
 import {
   deletionOf,
@@ -17,13 +21,10 @@ import { markupOf } from "../../xml/serialize.ts";
 import { cached, child, elementsOf, type XmlElement } from "../../xml/tree.ts";
 import type { AuthorColors } from "./author-colors.ts";
 import { css, type Declarations, length } from "./css.ts";
-import { withSymbols } from "./fonts.ts";
-import { isOnIn, type Layers, layersNamed } from "./layers.ts";
-import { isComplexIn, type Look, paragraphLayers, runLayers } from "./look.ts";
 import { drawingOf, type ObjectContext } from "./objects.ts";
 import { type DomAttributes, type ObjectDrawing, schema } from "./schema.ts";
 import type { TabRuler } from "./tabs.ts";
-import { indentsIn, paragraphStyle, runStyle, tabStopsIn } from "./text-style.ts";
+import { paragraphStyle, runStyle } from "./text-style.ts";
 
 /** What the projection of every paragraph of a story shares. */
 export interface StoryContext extends ObjectContext {

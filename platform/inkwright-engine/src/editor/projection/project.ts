@@ -1,5 +1,7 @@
 import { Fragment, type Node } from "prosemirror-model";
 import { blocksOf, paragraphsOf, rowsOf, sectionOf } from "../../model/blocks.ts";
+import type { Layers } from "../../model/layers.ts";
+import { type Look, lookOf, paragraphLayers } from "../../model/look.ts";
 import { type ListItem, labelCounter } from "../../model/numbering.ts";
 import { bodyOf, mainPartOf, relatedPart } from "../../model/parts.ts";
 import { type Piece, piecesOf, plainTextOf } from "../../model/pieces.ts";
@@ -13,8 +15,6 @@ import { cached, child, childrenNamed, mapChildren, type XmlElement } from "../.
 import { type AuthorColors, createAuthorColors } from "./author-colors.ts";
 import { css, length } from "./css.ts";
 import { relabelled } from "./labels.ts";
-import type { Layers } from "./layers.ts";
-import { type Look, lookOf, paragraphLayers } from "./look.ts";
 import { createNoteCounter, type NoteCounter } from "./note-numbers.ts";
 import { paragraphNode, type StoryContext, type Surroundings, shownLabel } from "./paragraphs.ts";
 import { schema } from "./schema.ts";

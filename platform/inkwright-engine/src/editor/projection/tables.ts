@@ -1,63 +1,26 @@
 import type { Fragment, Node } from "prosemirror-model";
-import { continuesMerge } from "../../edits/merges.ts";
+import {
+  cellSidesOf,
+  cellStylesOf,
+  type PlacedCell,
+  type TableLayout,
+  tableLayoutOf,
+} from "../../edits/table-layout.ts";
 import { gridOf } from "../../edits/tables.ts";
-import { cellsOf, rowsOf } from "../../model/blocks.ts";
-import { columnsIn, isTrue, propertyValue, twipsOf } from "../../model/properties.ts";
-import { child, childrenNamed, type XmlElement } from "../../xml/tree.ts";
-import { border, css, type Declarations, length, shading } from "./css.ts";
+import { rowsOf } from "../../model/blocks.ts";
 import {
   attributeIn,
-  isOnIn,
   type Layers,
   layersNamed,
   propertyIn,
   twipsIn,
   valueIn,
-} from "./layers.ts";
+} from "../../model/layers.ts";
+import { columnsIn, propertyValue, twipsOf } from "../../model/properties.ts";
+import { child, type XmlElement } from "../../xml/tree.ts";
+import { border, css, type Declarations, length, shading } from "./css.ts";
 import { authorColor, type StoryContext } from "./paragraphs.ts";
 import { type DomAttributes, schema } from "./schema.ts";
-
-/** A cell with its place in the table's grid. */
-interface PlacedCell {
-  readonly cell: XmlElement;
-  readonly row: number;
-  readonly column: number;
-  readonly columns: number;
-  rows: number;
-}
-
-interface Table {
-  /** The table's style and those that it is based on, the strongest first. */
-  readonly styles: Layers;
-  readonly layers: Layers;
-  readonly rowCount: number;
-  readonly columnCount: number;
-  /** Whether its columns run from right to left; "left" then means right throughout the table. */
-  readonly isMirrored: boolean;
-}
-
-/** The bits of `w:tblLook`'s old form. */
-const LOOK_BITS = {
-  firstRow: 0x20,
-  lastRow: 0x40,
-  firstColumn: 0x80,
-  lastColumn: 0x100,
-  noHBand: 0x200,
-  noVBand: 0x400,
-};
-
-/**
- * Each side of a cell, with its alternative name in the format and the table's inner border on that
- * side.
- */
-const SIDES = [
-  ["top", "top", "insideH"],
-  ["bottom", "bottom", "insideH"],
-  ["left", "start", "insideV"],
-  ["right", "end", "insideV"],
-] as const;
-
-const OPPOSITES: Record<string, string> = { left: "right", right: "left" };
 
 /** The flow of text in cells where it isn't horizontal, by its name in either flavour of the format. */
 const WRITING_MODES: Record<string, string> = {
@@ -70,9 +33,6 @@ const WRITING_MODES: Record<string, string> = {
   tbLrV: "vertical-lr",
   lrV: "vertical-lr",
 };
-
-/** In twips. */
-const DEFAULT_CELL_MARGIN = 108;
 
 /** A part of a long table ends once it has this many cells. */
 const CELLS_OF_PART = 1000;
@@ -104,34 +64,18 @@ export function tableNode(
   memoOf: (row: XmlElement) => RowMemo,
 ): Node {
   const direct = child(element, "w:tblPr");
-  const styles = context.look.styles
-    .chain("table", propertyValue(direct, "w:tblStyle"))
-    .map((style) => style.element)
-    .reverse();
-  const rows = rowsOf(element);
-  const placed = placeCells(rows);
-  const columnCount = placed
-    .flat()
-    .reduce((most, { column, columns }) => Math.max(most, column + columns), 1);
-  const layers = layersNamed([element, ...styles], "w:tblPr");
-  const table = {
-    styles,
-    layers,
-    isMirrored: isOnIn(layers, "w:bidiVisual"),
-    rowCount: rows.length,
-    columnCount,
-  };
-
-  const isBanded = styles.some((style) => child(style, "w:tblStylePr"));
-  const rowNodes = rows.map((row, index) => {
+  const table = tableLayoutOf(element, context.look.styles);
+  const { cells: placed, columnCount, rowCount } = table;
+  const isBanded = table.styles.some((style) => child(style, "w:tblStylePr"));
+  const rowNodes = rowsOf(element).map((row, index) => {
     const own = placed[index]!;
     const memo = memoOf(row);
     const around = [
       columnCount,
       index === 0,
-      index === rows.length - 1,
+      index === rowCount - 1,
       isBanded && index,
-      ...own.map((each) => each.rows > 1 && [each.rows, index + each.rows === rows.length]),
+      ...own.map((each) => each.rows > 1 && [each.rows, index + each.rows === rowCount]),
     ].join();
     const known =
       memo.drawn?.around === around && memo.drawn.tableProperties === direct
@@ -200,69 +144,7 @@ function endsOfParts(placed: readonly (readonly PlacedCell[])[]): number[] {
   return ends;
 }
 
-function placeCells(rows: readonly XmlElement[]): PlacedCell[][] {
-  /** By column, the cell that a merge from above would extend. */
-  let above = new Map<number, PlacedCell>();
-  return rows.map((element, row) => {
-    const own: PlacedCell[] = [];
-    const covering = new Map<number, PlacedCell>();
-    let column = columnsIn(child(element, "w:trPr"), "w:gridBefore", 0);
-    for (const cell of cellsOf(element)) {
-      const columns = columnsIn(child(cell, "w:tcPr"), "w:gridSpan", 1);
-      const merged = continuesMerge(cell) ? above.get(column) : undefined;
-      if (merged) merged.rows++;
-      else own.push({ cell, row, column, columns, rows: 1 });
-      covering.set(column, merged ?? own.at(-1)!);
-      column += columns;
-    }
-    above = covering;
-    return own;
-  });
-}
-
-/** The parts of the table's style that apply to a cell, the strongest first. */
-function cellStylesOf(
-  { styles, layers, rowCount, columnCount }: Table,
-  { row, column, columns }: PlacedCell,
-): XmlElement[] {
-  if (styles.length === 0) return [];
-  const look = propertyIn(layers, "w:tblLook")?.attributes ?? { "w:val": "04A0" };
-  const has = (flag: keyof typeof LOOK_BITS) =>
-    `w:${flag}` in look
-      ? isTrue(look[`w:${flag}`])
-      : (Number.parseInt(look["w:val"] ?? "", 16) & LOOK_BITS[flag]) !== 0;
-  const band = (index: number, size: string) =>
-    1 + (Math.floor(index / (Number(valueIn(layers, size)) || 1)) % 2);
-  const [top, bottom] = [has("firstRow") && row === 0, has("lastRow") && row === rowCount - 1];
-  const [left, right] = [
-    has("firstColumn") && column === 0,
-    has("lastColumn") && column + columns === columnCount,
-  ];
-  const conditions = [
-    (top || bottom) && (left || right) && `${top ? "n" : "s"}${left ? "w" : "e"}Cell`,
-    top && "firstRow",
-    bottom && "lastRow",
-    left && "firstCol",
-    right && "lastCol",
-    !has("noHBand") &&
-      !top &&
-      !bottom &&
-      `band${band(row - Number(has("firstRow")), "w:tblStyleRowBandSize")}Horz`,
-    !has("noVBand") &&
-      !left &&
-      !right &&
-      `band${band(column - Number(has("firstColumn")), "w:tblStyleColBandSize")}Vert`,
-  ];
-  const parts = styles.flatMap((style) => childrenNamed(style, "w:tblStylePr"));
-  return [
-    ...conditions.flatMap((type) =>
-      parts.filter(({ attributes }) => attributes["w:type"] === type),
-    ),
-    ...styles,
-  ];
-}
-
-function tableStyle({ layers, isMirrored }: Table, gridWidth: number): Declarations {
+function tableStyle({ layers, isMirrored }: TableLayout, gridWidth: number): Declarations {
   const { "w:type": unit, "w:w": stated = "" } = propertyIn(layers, "w:tblW")?.attributes ?? {};
   const percent = unit === "pct" && Number.parseFloat(stated) / (stated.endsWith("%") ? 1 : 50);
   const alignment = valueIn(layers, "w:jc");
@@ -285,7 +167,7 @@ function rowAttributes(row: XmlElement, context: StoryContext): DomAttributes {
 }
 
 function cellAttributes(
-  table: Table,
+  table: TableLayout,
   row: XmlElement,
   placed: PlacedCell,
   styles: Layers,
@@ -293,17 +175,6 @@ function cellAttributes(
 ): DomAttributes {
   const own = layersNamed([placed.cell, ...styles], "w:tcPr");
   const ofTable = [...layersNamed([row], "w:tblPrEx"), ...table.layers];
-  const [cellBorders, tableBorders] = [
-    layersNamed(own, "w:tcBorders"),
-    layersNamed(ofTable, "w:tblBorders"),
-  ];
-  const margins = [...layersNamed(own, "w:tcMar"), ...layersNamed(ofTable, "w:tblCellMar")];
-  const isAtEdge = {
-    top: placed.row === 0,
-    bottom: placed.row + placed.rows === table.rowCount,
-    left: placed.column === 0,
-    right: placed.column + placed.columns === table.columnCount,
-  };
   const alignment = attributeIn(own, "w:vAlign", "w:val");
   const flow = valueIn(own, "w:textDirection") ?? "";
   const style: Declarations = {
@@ -311,17 +182,9 @@ function cellAttributes(
     "vertical-align": alignment === "center" ? "middle" : alignment === "bottom" && "bottom",
     "writing-mode": Object.hasOwn(WRITING_MODES, flow) && WRITING_MODES[flow],
   };
-  for (const [side, alias, inside] of SIDES) {
-    const names = [`w:${side}`, `w:${alias}`];
-    const line =
-      propertyIn(cellBorders, ...names) ??
-      propertyIn(tableBorders, ...(isAtEdge[side] ? names : [`w:${inside}`]));
-    const margin =
-      twipsOf(propertyIn(margins, ...names)?.attributes["w:w"]) ??
-      (inside === "insideV" ? DEFAULT_CELL_MARGIN : 0);
-    const shownSide = (table.isMirrored && OPPOSITES[side]) || side;
-    style[`border-${shownSide}`] = border(line);
-    style[`padding-${shownSide}`] = length(margin);
+  for (const [side, { line, margin }] of Object.entries(cellSidesOf(table, row, placed, own))) {
+    style[`border-${side}`] = border(line);
+    style[`padding-${side}`] = length(margin);
   }
   const direct = child(placed.cell, "w:tcPr");
   return {

@@ -1,10 +1,4 @@
-/** A tab stop. */
-export interface TabStop {
-  /** In twips from the edge of the text area. */
-  at: number;
-  align: string;
-  leader?: string;
-}
+import type { TabStop } from "../../model/indents.ts";
 
 /** What a paragraph's element says about its tabs, as JSON in `data-tabs`. All lengths are in twips. */
 export interface TabRuler {

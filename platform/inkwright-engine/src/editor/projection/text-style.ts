@@ -1,8 +1,6 @@
+import { fontFamily, lineHeightOf } from "../../model/fonts.ts";
 import { HIGHLIGHT_COLORS } from "../../model/formatting.ts";
-import { isTrue, twipsOf } from "../../model/properties.ts";
-import { childrenNamed } from "../../xml/tree.ts";
-import { border, color, css, type Declarations, length, shading } from "./css.ts";
-import { fontFamily, lineHeightOf } from "./fonts.ts";
+import { indentsIn } from "../../model/indents.ts";
 import {
   attributeIn,
   isOnIn,
@@ -11,16 +9,10 @@ import {
   propertyIn,
   twipsIn,
   valueIn,
-} from "./layers.ts";
-import { fontIn, fontSizeIn, isComplexIn, type Look } from "./look.ts";
-import type { TabStop } from "./tabs.ts";
-
-/** A paragraph's indents in twips; `firstLine` is negative when it hangs. */
-export interface Indents {
-  left: number;
-  right: number;
-  firstLine: number;
-}
+} from "../../model/layers.ts";
+import { fontIn, fontSizeIn, isComplexIn, type Look } from "../../model/look.ts";
+import { isTrue } from "../../model/properties.ts";
+import { border, color, css, type Declarations, length, shading } from "./css.ts";
 
 const UNDERLINES: Record<string, string> = {
   double: "double",
@@ -74,19 +66,6 @@ export function runStyle(
       : fill["background-color"],
     border: border(propertyIn(layers, "w:bdr")),
     display: isOnIn(layers, "w:vanish") && "var(--hidden-text)",
-  };
-}
-
-/** The indents of a paragraph with these properties. */
-export function indentsIn(layers: Layers): Indents {
-  const first = layersNamed(layers, "w:ind").find(
-    ({ attributes }) => "w:hanging" in attributes || "w:firstLine" in attributes,
-  )?.attributes;
-  const hanging = twipsOf(first?.["w:hanging"]);
-  return {
-    left: twipsIn(layers, "w:ind", "w:left", "w:start") ?? 0,
-    right: twipsIn(layers, "w:ind", "w:right", "w:end") ?? 0,
-    firstLine: hanging ? -hanging : (twipsOf(first?.["w:firstLine"]) ?? 0),
   };
 }
 
@@ -146,23 +125,6 @@ export function paragraphStyle(
     }),
     ...(boxed.after && { "border-bottom": undefined, "padding-bottom": spacing("after") }),
   };
-}
-
-/** The tab stops of a paragraph, from left to right. A hanging indent is one too. */
-export function tabStopsIn(layers: Layers): TabStop[] {
-  const { left, firstLine } = indentsIn(layers);
-  const stops = new Map<number, TabStop>(
-    firstLine < 0 ? [[left, { at: left, align: "left" }]] : [],
-  );
-  for (const { attributes } of layersNamed(layers, "w:tabs")
-    .reverse()
-    .flatMap((tabs) => childrenNamed(tabs, "w:tab"))) {
-    const { "w:val": align = "left", "w:leader": leader } = attributes;
-    const at = twipsOf(attributes["w:pos"]) ?? 0;
-    if (align === "clear" || align === "bar") stops.delete(at);
-    else stops.set(at, { at, align, leader });
-  }
-  return [...stops.values()].sort((a, b) => a.at - b.at);
 }
 
 function lineHeight(layers: Layers, single: number): string | undefined {

@@ -1,5 +1,5 @@
-import { switchOf, twipsOf } from "../../model/properties.ts";
-import { child, type XmlElement } from "../../xml/tree.ts";
+import { child, type XmlElement } from "../xml/tree.ts";
+import { switchOf, twipsOf } from "./properties.ts";
 
 /** Property elements of one kind that apply to the same thing, the strongest first. */
 export type Layers = readonly XmlElement[];

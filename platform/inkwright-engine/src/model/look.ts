@@ -1,10 +1,10 @@
-import { type ListItem, type ListReader, listReaderOf } from "../../model/numbering.ts";
-import { relatedXml } from "../../model/parts.ts";
-import { fontSizeOf, propertyValue, twipsOf } from "../../model/properties.ts";
-import { type StyleSheet, styleIdOf, styleSheetOf } from "../../model/styles.ts";
-import type { PackageState } from "../../package/package.ts";
-import { child, descendant, type XmlElement } from "../../xml/tree.ts";
+import type { PackageState } from "../package/package.ts";
+import { child, descendant, type XmlElement } from "../xml/tree.ts";
 import { isOnIn, type Layers, layersNamed, valueIn } from "./layers.ts";
+import { type ListItem, type ListReader, listReaderOf } from "./numbering.ts";
+import { relatedXml } from "./parts.ts";
+import { fontSizeOf, propertyValue, twipsOf } from "./properties.ts";
+import { type StyleSheet, styleIdOf, styleSheetOf } from "./styles.ts";
 
 /**
  * Everything outside the text that determines its appearance. The object is reused until one of its

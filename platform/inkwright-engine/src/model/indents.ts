@@ -1,0 +1,48 @@
+import { childrenNamed } from "../xml/tree.ts";
+import { type Layers, layersNamed, twipsIn } from "./layers.ts";
+import { twipsOf } from "./properties.ts";
+
+/** A paragraph's indents in twips; `firstLine` is negative when it hangs. */
+export interface Indents {
+  left: number;
+  right: number;
+  firstLine: number;
+}
+
+/** A tab stop. */
+export interface TabStop {
+  /** In twips from the edge of the text area. */
+  at: number;
+  align: string;
+  leader?: string;
+}
+
+/** The indents of a paragraph with these properties. */
+export function indentsIn(layers: Layers): Indents {
+  const first = layersNamed(layers, "w:ind").find(
+    ({ attributes }) => "w:hanging" in attributes || "w:firstLine" in attributes,
+  )?.attributes;
+  const hanging = twipsOf(first?.["w:hanging"]);
+  return {
+    left: twipsIn(layers, "w:ind", "w:left", "w:start") ?? 0,
+    right: twipsIn(layers, "w:ind", "w:right", "w:end") ?? 0,
+    firstLine: hanging ? -hanging : (twipsOf(first?.["w:firstLine"]) ?? 0),
+  };
+}
+
+/** The tab stops of a paragraph, from left to right. A hanging indent is one too. */
+export function tabStopsIn(layers: Layers): TabStop[] {
+  const { left, firstLine } = indentsIn(layers);
+  const stops = new Map<number, TabStop>(
+    firstLine < 0 ? [[left, { at: left, align: "left" }]] : [],
+  );
+  for (const { attributes } of layersNamed(layers, "w:tabs")
+    .reverse()
+    .flatMap((tabs) => childrenNamed(tabs, "w:tab"))) {
+    const { "w:val": align = "left", "w:leader": leader } = attributes;
+    const at = twipsOf(attributes["w:pos"]) ?? 0;
+    if (align === "clear" || align === "bar") stops.delete(at);
+    else stops.set(at, { at, align, leader });
+  }
+  return [...stops.values()].sort((a, b) => a.at - b.at);
+}
