@@ -1,4 +1,5 @@
 // The engine's entry for the script runtime: documents without an editor.
+import { findMachineFont } from "@kyr/node-kit/machine-fonts.ts";
 import {
   createDocumentSystem,
   type InkwrightSystem,
@@ -7,5 +8,5 @@ import {
 
 /** Creates a system that opens, creates and saves documents. */
 export async function createInkwrightSystem(_options?: SystemOptions): Promise<InkwrightSystem> {
-  return createDocumentSystem();
+  return createDocumentSystem(findMachineFont);
 }

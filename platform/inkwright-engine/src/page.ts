@@ -8,6 +8,7 @@ import {
 import { createEditor } from "./editor/editor.ts";
 import { pictureOfFirstPage } from "./editor/first-page.ts";
 import type { DocumentLocation, InkwrightEditor } from "./editor/types.ts";
+import type { FontFinder } from "./formats/pdf-fonts.ts";
 import type { SavedDocument } from "./formats/saved-document.ts";
 
 /** A system that can also show documents. */
@@ -24,10 +25,22 @@ export async function createInkwrightSystem(
   _options?: SystemOptions,
 ): Promise<InkwrightPageSystem> {
   return {
-    ...createDocumentSystem(),
+    ...createDocumentSystem(findServedFont),
     createEditor: async (element, { document }) => createEditor(element, document),
   };
 }
+
+/** Pages can't read the fonts of the machine, so the host that serves this module may give them out. */
+const findServedFont: FontFinder = async (characters, { font, bold, italic }) => {
+  const request = new URLSearchParams({ characters, font });
+  if (bold) request.set("bold", "");
+  if (italic) request.set("italic", "");
+  const address = new URL("font", import.meta.url);
+  address.search = request.toString();
+  const response = await fetch(address).catch(() => undefined);
+  const isFont = response?.ok && response.headers.get("content-type")?.startsWith("font/");
+  return isFont ? response.bytes() : undefined;
+};
 
 /** A location in a saved document. It is the pointer and range themselves, which an editor resolves when it is given them. */
 export async function createDocumentLocation(

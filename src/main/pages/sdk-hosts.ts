@@ -4,7 +4,8 @@ import {
   SERVICE_ADDRESSES,
   type ServiceAddresses,
 } from "@kyr/agent-protocol/service-addresses.ts";
-import type { ShellSession } from "@kyr/shell/session.ts";
+import { findMachineFont } from "@kyr/node-kit/machine-fonts.ts";
+import type { HandlerResponse, ShellSession } from "@kyr/shell/session.ts";
 import { IMMUTABLE, NOT_FOUND, readServedFile } from "./served-files.ts";
 
 /** The subfolder of the build that stands in for each SDK's host. */
@@ -16,6 +17,17 @@ const SDK_FOLDERS = [
 /** Files in a folder that is named by a hash never change. */
 const HASHED_PATH = /^\/[\da-f]{16}\//;
 
+/** Answers the Word engine's request for a font of this machine. */
+async function fontFor(request: URLSearchParams): Promise<HandlerResponse> {
+  const kind = request.get("font");
+  const bytes = await findMachineFont(request.get("characters") ?? "", {
+    font: kind === "serif" || kind === "monospace" ? kind : "sans",
+    bold: request.has("bold"),
+    italic: request.has("italic"),
+  });
+  return bytes ? { status: 200, headers: { "Content-Type": "font/sfnt" }, body: bytes } : NOT_FOUND;
+}
+
 /** Answers the hosts of the two document SDKs from the build, unless a setting names a real host. */
 export function installSdkHosts(
   session: Pick<ShellSession, "handleOrigin">,
@@ -25,7 +37,8 @@ export function installSdkHosts(
   for (const [service, name] of SDK_FOLDERS) {
     if (addresses[service] !== SERVICE_ADDRESS_SETTINGS[service].fallback) continue;
     session.handleOrigin(addresses[service], async ({ url }) => {
-      const { pathname } = new URL(url);
+      const { pathname, searchParams } = new URL(url);
+      if (name === "inkwright" && pathname.endsWith("/font")) return fontFor(searchParams);
       const file = await readServedFile(join(sdkFolder, name), pathname);
       if (!file) return NOT_FOUND;
       const caching = HASHED_PATH.test(pathname) && IMMUTABLE;

@@ -3,6 +3,7 @@ import type { Draft } from "../draft/types.ts";
 import { Workspace } from "../draft/workspace.ts";
 import { beginEditing } from "../edits/editing.ts";
 import { type ExportFormat, exportFile, type Imported } from "../formats/formats.ts";
+import type { FontFinder } from "../formats/pdf-fonts.ts";
 import { type SavedDocument, savedFormOf } from "../formats/saved-document.ts";
 import { isSamePackage } from "../package/package.ts";
 import { DocumentStore, type Participant } from "./store.ts";
@@ -42,8 +43,12 @@ export interface InkwrightDocument {
 const stores = new WeakMap<InkwrightDocument, DocumentStore>();
 
 /** Wraps an imported state in a document. */
-export function createDocument(imported: Imported, fileName?: string): InkwrightDocument {
-  const store = new DocumentStore(imported, fileName);
+export function createDocument(
+  imported: Imported,
+  findFont: FontFinder,
+  fileName?: string,
+): InkwrightDocument {
+  const store = new DocumentStore(imported, findFont, fileName);
   const enqueue = transactionQueue();
   const document: InkwrightDocument = {
     transaction(callback, options) {
@@ -56,7 +61,7 @@ export function createDocument(imported: Imported, fileName?: string): Inkwright
     },
     saveDocument: async () => savedFormOf(store),
     saveDocumentJSONString: async () => JSON.stringify(savedFormOf(store)),
-    export: ({ format }) => exportFile(store, format),
+    export: ({ format }) => exportFile(store, format, store.findFont),
   };
   stores.set(document, store);
   return document;

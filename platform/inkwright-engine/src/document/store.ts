@@ -1,4 +1,5 @@
 import type { ExportFormat, Imported } from "../formats/formats.ts";
+import type { FontFinder } from "../formats/pdf-fonts.ts";
 import type { PackageState } from "../package/package.ts";
 
 /** Who is editing. Members beside `author` are kept as they are given. */
@@ -15,11 +16,13 @@ export class DocumentStore implements Imported {
   readonly lossyFormat: ExportFormat | null;
   /** The name of the file that the document was imported from. */
   readonly fileName: string | undefined;
+  readonly findFont: FontFinder;
   participant: Participant = { author: DEFAULT_AUTHOR };
   #state: PackageState;
   readonly #listeners = new Set<(previous: PackageState) => void>();
 
-  constructor({ state, lossyFormat }: Imported, fileName?: string) {
+  constructor({ state, lossyFormat }: Imported, findFont: FontFinder, fileName?: string) {
+    this.findFont = findFont;
     this.fileName = fileName;
     this.#state = state;
     this.lossyFormat = lossyFormat;

@@ -1,4 +1,4 @@
-import { type Imported, importFile } from "../formats/formats.ts";
+import { type Imported, importFile, noFonts } from "../formats/formats.ts";
 import { documentOfText } from "../formats/new-document.ts";
 import { isSavedDocument, readSavedForm, type SavedDocument } from "../formats/saved-document.ts";
 import { decodeText } from "../xml/parse.ts";
@@ -30,14 +30,14 @@ export class DocumentImportError extends Error {
   override readonly name = "DocumentImportError";
 }
 
-/** Creates the part of a system that needs no page. */
-export function createDocumentSystem(): InkwrightSystem {
+/** Creates the part of a system that needs no page. PDF copies take their fonts from `findFont`. */
+export function createDocumentSystem(findFont = noFonts): InkwrightSystem {
   let isDestroyed = false;
 
   async function open(name: string | undefined, read: () => Imported | Promise<Imported>) {
     if (isDestroyed) throw new Error("The system has been destroyed.");
     try {
-      return createDocument(await read(), name);
+      return createDocument(await read(), findFont, name);
     } catch (cause) {
       const reason = cause instanceof Error ? cause.message : String(cause);
       throw new DocumentImportError(

@@ -1,4 +1,3 @@
-import { PDFDocument } from "@cantoo/pdf-lib";
 import { expect, test } from "vitest";
 import { createDocumentSystem } from "../document/system.ts";
 import { edit, open, openFixture, paragraphAt, read, textsOf } from "../testing/documents.ts";
@@ -9,7 +8,9 @@ import {
   PIXEL_PNG,
   paragraph,
   partsOf,
+  run,
   table,
+  textBox,
   zipOf,
 } from "../testing/docx-fixture.ts";
 
@@ -71,7 +72,7 @@ test.each(["rtf", "odt", "markdown"] as const)(
 );
 
 const ODT_NAMES =
-  'xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0" xmlns:style="urn:oasis:names:tc:opendocument:xmlns:style:1.0" xmlns:text="urn:oasis:names:tc:opendocument:xmlns:text:1.0"';
+  'xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0" xmlns:style="urn:oasis:names:tc:opendocument:xmlns:style:1.0" xmlns:text="urn:oasis:names:tc:opendocument:xmlns:text:1.0" xmlns:draw="urn:oasis:names:tc:opendocument:xmlns:drawing:1.0"';
 
 const odtOf = (automaticStyles: string, text: string, styles = "") =>
   zipOf({
@@ -82,7 +83,7 @@ const odtOf = (automaticStyles: string, text: string, styles = "") =>
 test("the clauses of another program's ODT file keep their numbers", async () => {
   const levels = [
     'style:num-format="I" style:num-prefix="Article "',
-    'style:num-format="1" text:display-levels="2"',
+    'style:num-format="01, 02, 03, ..." text:display-levels="2"',
     'style:num-format="a" style:num-prefix="(" style:num-suffix=")" text:start-value="3"',
   ].map((format, index) => `<text:list-level-style-number text:level="${index + 1}" ${format}/>`);
   const item = (text: string, ...inner: string[]) =>
@@ -90,20 +91,23 @@ test("the clauses of another program's ODT file keep their numbers", async () =>
   const list = (attribute: string, ...items: string[]) =>
     `<text:list text:style-name="L" ${attribute}>${items.join("")}</text:list>`;
   const bytes = odtOf(
-    `<text:list-style style:name="L">${levels.join("")}</text:list-style>`,
+    `<text:list-style style:name="L">${levels.join("")}</text:list-style><text:list-style style:name="Own"><text:list-level-style-number text:level="1" style:num-format="A"/></text:list-style>`,
     list('xml:id="l"', item("Rent", item("Amount", item("Base"), item("Extra")), item("Date"))) +
       "<text:p>Between</text:p>" +
-      list('text:continue-list="l"', item("", item("Late")), item("Term")),
+      list('text:continue-list="l"', item("", item("Late")), item("Term")) +
+      list("", item("One"), item("Two").replace(">", ' text:style-override="Own">')),
   );
   expect(await textsOf(await open(bytes, "a.odt"))).toEqual([
     "Article I Rent",
-    "I.1 Amount",
+    "I.01 Amount",
     "(c) Base",
     "(d) Extra",
-    "I.2 Date",
+    "I.02 Date",
     "Between",
-    "I.3 Late",
+    "I.03 Late",
     "Article II Term",
+    "Article I One",
+    "B Two",
   ]);
 });
 
@@ -132,6 +136,32 @@ test("the numbered headings of another program's ODT file keep their numbers", a
     "Summary",
     "2 Duties",
   ]);
+});
+
+test("bullets below numbers that are kept as text stay bullets", async () => {
+  const item = (level: number, label: string, text: string) =>
+    `\\pard\\ls1\\ilvl${level} {\\listtext ${label}\\tab}${text}\\par`;
+  const bytes = bytesOf(`{\\rtf1 ${item(0, "1)", "Bring")}${item(1, "\\bullet", "passport")}}`);
+  expect(await markdownOf(await open(bytes, "a.rtf"))).toBe("1\\) Bring\n\n- passport\n");
+});
+
+test("RTF text is decoded by the character set of its font", async () => {
+  const fonts = [204, 238, 128].map((set, index) => `{\\f${index}\\fcharset${set} Arial;}`);
+  const text =
+    "\\f0 \\'c4\\'e0\\par{\\f1 Pe\\'b3ny}\\'e0\\par\\f2 \\'83A\\'83C\\par End.\\sect\\plain \\'c4";
+  const bytes = bytesOf(`{\\rtf1\\ansi\\deff0{\\fonttbl${fonts.join("")}}${text}}`);
+  expect(await textsOf(await open(bytes, "a.rtf"))).toEqual(["Да", "Pełnyа", "アイ", "End.", "Д"]);
+});
+
+test("the text of frames follows the paragraph that holds them", async () => {
+  const shape =
+    "{\\shp{\\*\\shpinst\\shpleft1{\\sp{\\sn a}{\\sv 1}}{\\shptxt\\pard Ann\\par Smith}}{\\shprslt x}}";
+  const rtf = bytesOf(`{\\rtf1 \\pard\\b Signed ${shape}here\\par After}`);
+  const frame = `<draw:frame><draw:text-box><text:p>Ann</text:p><text:p>Smith</text:p></draw:text-box></draw:frame>`;
+  const odt = odtOf("", `<text:p>Signed ${frame}here</text:p><text:p>After</text:p>`);
+  const texts = ["Signed here", "Ann", "Smith", "After"];
+  expect(await textsOf(await open(rtf, "a.rtf"))).toEqual(texts);
+  expect(await textsOf(await open(odt, "a.odt"))).toEqual(texts);
 });
 
 test("the clauses of another program's RTF file keep their numbers", async () => {
@@ -179,16 +209,51 @@ test.each(["rtf", "odt", "markdown", "pdf"] as const)(
   },
 );
 
-test("a PDF wraps onto as many pages as it needs, and refuses characters that its fonts lack", async () => {
-  const long = await open(
-    bytesOf(`${MARKDOWN.replace("😀", "")}\n${"word ".repeat(1500)}`),
-    "a.md",
-  );
-  expect((await PDFDocument.load(await long.export({ format: "pdf" }))).getPageCount()).toBe(3);
-  await expect((await openFixture(paragraph("да"))).export({ format: "pdf" })).rejects.toThrow(
-    'lack the character "д"',
-  );
-});
+const FORMULA = "<m:oMath><m:r><m:t>E=m</m:t></m:r></m:oMath>";
+
+test.each(["rtf", "odt", "markdown"] as const)(
+  "%s holds formulas and text boxes, and nothing that is hidden",
+  async (format) => {
+    const hidden = "<w:vanish/>";
+    const document = await openFixture(
+      [
+        paragraph(["We offer 900 euros", run(" (up to 1200 is fine)", hidden), FORMULA]),
+        paragraph([run("Secret", '<w:rStyle w:val="Inside"/>'), textBox("Ann Smith"), "Signed"]),
+        paragraph([textBox("Draft").replace("<w:r>", `<w:r><w:rPr>${hidden}</w:rPr>`)]),
+      ],
+      {
+        styles: `<w:style w:type="character" w:styleId="Inside"><w:rPr>${hidden}</w:rPr></w:style>`,
+      },
+    );
+    const copy = await open(await document.export({ format }), `a.${format}`);
+    expect((await textsOf(copy)).filter(Boolean)).toEqual([
+      "We offer 900 eurosE=m",
+      "Signed",
+      "Ann Smith",
+    ]);
+  },
+);
+
+test.each(["rtf", "odt"] as const)(
+  "%s keeps the look of styles, merged cells and the direction of text, also when saved again",
+  async (format) => {
+    const wide = `<w:tcPr><w:gridSpan w:val="2"/></w:tcPr>${paragraph("Total")}`;
+    const document = await openFixture(
+      [
+        paragraph("Notice", '<w:pStyle w:val="Loud"/>'),
+        paragraph("שלום", "<w:bidi/>"),
+        table([["Item", "Price"], [wide]]),
+        paragraph("End"),
+      ],
+      { styles: '<w:style w:type="paragraph" w:styleId="Loud"><w:rPr><w:b/></w:rPr></w:style>' },
+    );
+    const bytes = await document.export({ format });
+    const copy = await open(bytes, `a.${format}`);
+    const markup = partsOf(await copy.export({ format: "docx" }))["word/document.xml"];
+    expect(markup).toMatch(/<w:b\/>.*Notice.*<w:bidi\/>.*שלום.*<w:gridSpan w:val="2"\/>.*Total/s);
+    expect(await copy.export({ format })).toEqual(bytes);
+  },
+);
 
 test("text comes by lines, a picture as one image, and a nameless file by its first bytes", async () => {
   expect(await textsOf(await open(bytesOf("a\r\n\nb\tc\n"), "a.txt"))).toEqual(["a", "", "b\tc"]);

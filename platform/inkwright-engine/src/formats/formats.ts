@@ -1,12 +1,16 @@
+import { bodyOf } from "../model/parts.ts";
 import { revisionsOf } from "../model/revisions.ts";
 import { hasPart, type PackageState, packageBytes, readPackage } from "../package/package.ts";
 import { decodeText } from "../xml/parse.ts";
+import { child } from "../xml/tree.ts";
 import { asPlainDocument, checkedDocument } from "./docx.ts";
 import { withNumbersKept } from "./kept-numbers.ts";
 import { documentOfImage, documentOfOutline, documentOfText } from "./new-document.ts";
 import { readOdt } from "./odt-reader.ts";
 import { writeOdt } from "./odt-writer.ts";
-import { type OutlineBlock, outlineOf } from "./outline.ts";
+import type { OutlineBlock } from "./outline.ts";
+import { outlineOf } from "./outline-reader.ts";
+import type { FontFinder } from "./pdf-fonts.ts";
 import { readRtf } from "./rtf-reader.ts";
 import { writeRtf } from "./rtf-writer.ts";
 
@@ -22,19 +26,24 @@ export interface Imported {
   readonly lossyFormat: ExportFormat | null;
 }
 
-type Writer = (outline: OutlineBlock[]) => Uint8Array | Promise<Uint8Array>;
+type Writer = (state: PackageState, findFont: FontFinder) => Uint8Array | Promise<Uint8Array>;
 
 const WRITERS: Record<Exclude<ExportFormat, "docx">, { label: string; write: Writer }> = {
-  rtf: { label: "RTF", write: (outline) => writeRtf(withNumbersKept(outline)) },
-  odt: { label: "ODT", write: (outline) => writeOdt(withNumbersKept(outline)) },
+  rtf: { label: "RTF", write: (state) => writeRtf(withNumbersKept(outlineOf(state))) },
+  odt: { label: "ODT", write: (state) => writeOdt(withNumbersKept(outlineOf(state))) },
   markdown: {
     label: "Markdown",
-    write: async (outline) =>
-      (await import("./markdown.ts")).writeMarkdown(withNumbersKept(outline)),
+    write: async (state) =>
+      (await import("./markdown.ts")).writeMarkdown(withNumbersKept(outlineOf(state))),
   },
   pdf: {
     label: "PDF",
-    write: async (outline) => (await import("./pdf-writer.ts")).writePdf(outline),
+    write: async (state, findFont) =>
+      (await import("./pdf-writer.ts")).writePdf(
+        outlineOf(state, true),
+        child(bodyOf(state), "w:sectPr"),
+        findFont,
+      ),
   },
 };
 
@@ -71,6 +80,9 @@ export async function importFile(bytes: Uint8Array, extension: string): Promise<
   }
 }
 
+/** For places that can't read the fonts of the machine. */
+export const noFonts: FontFinder = async () => undefined;
+
 /**
  * Writes a document. Refuses the format whose import lost content, and any format but DOCX while
  * tracked changes are pending.
@@ -78,6 +90,7 @@ export async function importFile(bytes: Uint8Array, extension: string): Promise<
 export async function exportFile(
   { state, lossyFormat }: Imported,
   format: ExportFormat,
+  findFont: FontFinder,
 ): Promise<Uint8Array> {
   if (format === "docx") return packageBytes(state).slice();
   if (!Object.hasOwn(WRITERS, format))
@@ -93,7 +106,7 @@ export async function exportFile(
       `This document can't be written as ${label} while tracked changes are pending; accept or reject them first. To accept all at once, select the whole text in the editor, right-click it and choose "Accept All Changes".`,
     );
   }
-  return write(outlineOf(state));
+  return write(state, findFont);
 }
 
 function whole(state: PackageState): Imported {
@@ -106,7 +119,7 @@ async function fromOutline(
   source: Uint8Array,
 ): Promise<Imported> {
   const state = documentOfOutline(outline);
-  const again = await WRITERS[format].write(outlineOf(state));
+  const again = await WRITERS[format].write(state, noFonts);
   const isWhole =
     again.length === source.length && again.every((byte, index) => byte === source[index]);
   return { state, lossyFormat: isWhole ? null : format };

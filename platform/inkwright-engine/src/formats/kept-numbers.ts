@@ -13,9 +13,14 @@ export function withNumbersKept(outline: readonly OutlineBlock[]): OutlineBlock[
 
   function keep(block: OutlineBlock): OutlineBlock {
     if (block.kind === "table")
-      return { ...block, rows: block.rows.map((cells) => cells.map((cell) => cell.map(keep))) };
+      return {
+        ...block,
+        rows: block.rows.map((cells) =>
+          cells.map((cell) => ({ ...cell, blocks: cell.blocks.map(keep) })),
+        ),
+      };
     const { item, ...paragraph } = block;
-    if (!item || !asText.has(item.id)) return block;
+    if (item?.kind !== "numbered" || !asText.has(item.id)) return block;
     const number = item.label ? [{ text: `${item.label} ` }] : [];
     return { ...paragraph, spans: [...number, ...paragraph.spans] };
   }

@@ -11,11 +11,13 @@ import {
   type Emphasis,
   flattened,
   type OutlineBlock,
+  type OutlineCell,
   type OutlineItem,
   type OutlineParagraph,
   type OutlineTable,
   type Span,
   startOf,
+  withEmptyCells,
 } from "./outline.ts";
 
 /** The kinds of emphasis that Markdown has, from the outermost to the innermost. */
@@ -65,7 +67,9 @@ export function readMarkdown(source: string): OutlineBlock[] {
         return [
           {
             kind: "table",
-            rows: node.children.map((row) => row.children.map((cell) => blocksOf(cell, 0))),
+            rows: node.children.map((row) =>
+              row.children.map((cell) => ({ blocks: blocksOf(cell, 0), columns: 1 })),
+            ),
           },
         ];
       default:
@@ -147,7 +151,7 @@ function paragraphNode({ spans, heading }: OutlineParagraph) {
 }
 
 function tableNode({ rows }: OutlineTable): Table {
-  const cellNode = (blocks: OutlineBlock[]) => {
+  const cellNode = ({ blocks }: OutlineCell) => {
     const spans = flattened(blocks).flatMap(({ spans }, index) =>
       index > 0 ? [{ text: " " }, ...spans] : spans,
     );
@@ -155,7 +159,10 @@ function tableNode({ rows }: OutlineTable): Table {
   };
   return {
     type: "table",
-    children: rows.map((cells) => ({ type: "tableRow", children: cells.map(cellNode) })),
+    children: rows.map((cells) => ({
+      type: "tableRow",
+      children: withEmptyCells(cells).map(cellNode),
+    })),
   };
 }
 

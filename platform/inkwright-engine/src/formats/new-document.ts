@@ -8,16 +8,19 @@ import { ensureStyle } from "../edits/styles.ts";
 import { tableOf } from "../edits/tables.ts";
 import { LIST_LEVELS } from "../model/numbering.ts";
 import { bodyOf, mainPartOf, packageAround, updateSidePart } from "../model/parts.ts";
-import { updateProperties, valued } from "../model/properties.ts";
+import { updateProperties, valued, withProperty } from "../model/properties.ts";
 import type { PackageState } from "../package/package.ts";
 import { declarations } from "../xml/namespaces.ts";
-import { element, elementsOf, withChildren, type XmlElement } from "../xml/tree.ts";
+import { element, elementsOf, mapChildren, withChildren, type XmlElement } from "../xml/tree.ts";
 import {
   type OutlineBlock,
+  type OutlineCell,
   type OutlineItem,
   type OutlineParagraph,
+  RIGHT_TO_LEFT,
   type Span,
   startOf,
+  withEmptyCells,
 } from "./outline.ts";
 
 /** A letter page with margins of an inch, in twips. */
@@ -60,13 +63,15 @@ export function documentOfOutline(outline: readonly OutlineBlock[]): PackageStat
     return numIds.get(key)!;
   }
 
-  function paragraphOf({ spans, heading, item }: OutlineParagraph): XmlElement {
+  function paragraphOf(paragraph: OutlineParagraph): XmlElement {
+    const { spans, heading, item, isRightToLeft } = paragraph;
     const style = heading
       ? ensureStyle(state, "paragraph", `heading ${Math.min(heading, 9)}`)
       : undefined;
     if (style) state = style.state;
     return updateProperties(element("w:p", undefined, spans.map(runOf)), "w:pPr", (properties) => {
-      const styled = withValue(properties, "w:pStyle", style?.id ?? null);
+      const named = withValue(properties, "w:pStyle", style?.id ?? null);
+      const styled = isRightToLeft ? withProperty(named, "w:bidi", element("w:bidi")) : named;
       return item
         ? listItemChange(numIdOf(item), Math.min(item.level, LIST_LEVELS - 1))(styled)
         : styled;
@@ -79,11 +84,36 @@ export function documentOfOutline(outline: readonly OutlineBlock[]): PackageStat
     blocks.flatMap((block) => {
       if (block.kind === "paragraph") return paragraphOf(block);
       const rows = block.rows.filter((cells) => cells.length > 0);
-      return rows.length > 0 ? tableOf(rows.map((cells) => cells.map(cellOf))) : [];
+      if (rows.length === 0) return [];
+      const table = tableOf(
+        rows.map((cells) => withEmptyCells(cells).map(({ blocks }) => cellOf(blocks))),
+      );
+      return withMergedCells(table, rows);
     });
 
   const blocks = elementsFor(outline);
   return withBlocks(state, blocks);
+}
+
+/** Joins the cells that stand for the columns of a wide one. */
+function withMergedCells(table: XmlElement, rows: readonly OutlineCell[][]): XmlElement {
+  if (rows.flat().every(({ columns }) => columns === 1)) return table;
+  let row = 0;
+  return mapChildren(table, (each) => {
+    if (each.name !== "w:tr") return each;
+    const cells = elementsOf(each);
+    let at = 0;
+    const merged = rows[row++]!.map(({ columns }) => {
+      const cell = cells[at]!;
+      at += columns;
+      return columns === 1
+        ? cell
+        : updateProperties(cell, "w:tcPr", (properties) =>
+            withProperty(properties, "w:gridSpan", valued("w:gridSpan", columns)),
+          );
+    });
+    return withChildren(each, merged);
+  });
 }
 
 function runOf({ text, ...emphasis }: Span): XmlElement {
@@ -92,7 +122,12 @@ function runOf({ text, ...emphasis }: Span): XmlElement {
     undefined,
     contentOfText(text).map((content) => content.element),
   );
-  return updateProperties(run, "w:rPr", formattingChange(emphasis));
+  return updateProperties(run, "w:rPr", (properties) => {
+    const formatted = formattingChange(emphasis)(properties);
+    return RIGHT_TO_LEFT.test(text)
+      ? withProperty(formatted, "w:rtl", element("w:rtl"))
+      : formatted;
+  });
 }
 
 function withBlocks(state: PackageState, blocks: readonly XmlElement[]): PackageState {

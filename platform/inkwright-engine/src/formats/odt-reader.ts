@@ -13,6 +13,7 @@ import {
   addSpan,
   type Emphasis,
   type OutlineBlock,
+  type OutlineCell,
   type OutlineItem,
   type OutlineParagraph,
   type Span,
@@ -24,7 +25,7 @@ const MAX_REPEAT = 63;
 const MAX_HEADING_LEVEL = 10;
 
 /** Elements that are not part of the running text. */
-const ASIDES = /^(office:annotation|text:note|text:tracked-changes|draw:|.*-source$)/;
+const ASIDES = /^(office:annotation|text:note|text:ruby-text|text:tracked-changes|.*-source$)/;
 
 /** The names that number formats have in Word documents. */
 const NUMBER_FORMATS = new Map([
@@ -90,39 +91,64 @@ export function readOdt(file: PackageState): OutlineBlock[] {
     const inner = (within = list) => elementsOf(node).flatMap((each) => blocksOf(each, within));
     switch (node.name) {
       case "text:p":
-        return [paragraphOf(node, styles)];
-      case "text:h":
-        return [{ ...paragraphOf(node, styles), item: list ? undefined : chapterOf(node) }];
+        return [paragraphOf(node, styles), ...drawnText(node)];
+      case "text:h": {
+        const item = list ? undefined : chapterOf(node);
+        return [{ ...paragraphOf(node, styles), item }, ...drawnText(node)];
+      }
       case "text:list":
         return inner(openList(node, list));
       case "text:list-item": {
         // An item that only holds a deeper list has no number.
         const hasText = elementsOf(node).some(({ name }) => /^text:[hp]$/.test(name));
-        const item = list && hasText ? itemOf(list, node) : undefined;
+        const own = styles.get(`text:list-style ${node.attributes["text:style-override"]}`);
+        const item =
+          list && hasText ? itemOf(own ? { ...list, style: own } : list, node) : undefined;
         return inner().map((block, index) =>
           index === 0 && block.kind === "paragraph" && item ? { ...block, item } : block,
         );
       }
       case "table:table": {
         const rows = descendants(node, ({ name }) => name === "table:table-row");
-        return [{ kind: "table", rows: rows.map((row) => elementsOf(row).flatMap(cellsOf)) }];
+        return [{ kind: "table", rows: rows.map(cellsIn) }];
       }
       default:
         return ASIDES.test(node.name) ? [] : inner();
     }
   }
 
-  function cellsOf(cell: XmlElement): OutlineBlock[][] {
-    const blocks = blocksOf(cell);
-    // Repeating content, through nested tables, would grow without bound.
-    const copies = repeatOf(cell.attributes["table:number-columns-repeated"]) - 1;
-    return [
-      blocks,
-      ...Array.from({ length: copies }, () => blocks.filter(({ kind }) => kind === "paragraph")),
-    ];
+  /** The text in the frames and shapes of a paragraph. */
+  function drawnText(paragraph: XmlElement): OutlineBlock[] {
+    return descendants(paragraph, ({ name }) => isDrawing(name) || ASIDES.test(name)).flatMap(
+      (each) => blocksOf(each),
+    );
+  }
+
+  function cellsIn(row: XmlElement): OutlineCell[] {
+    const cells: OutlineCell[] = [];
+    /** How many of the next cells are covered by a wide one. */
+    let covered = 0;
+    for (const cell of elementsOf(row)) {
+      const copies = repeatOf(cell.attributes["table:number-columns-repeated"]);
+      const isCovered = cell.name === "table:covered-table-cell";
+      const blocks = blocksOf(cell);
+      const columns = repeatOf(cell.attributes["table:number-columns-spanned"]);
+      for (let copy = 0; copy < copies; copy++) {
+        if (isCovered && covered-- > 0) continue;
+        covered = columns - 1;
+        // Repeating content, through nested tables, would grow without bound.
+        const own = copy === 0 ? blocks : blocks.filter(({ kind }) => kind === "paragraph");
+        cells.push({ blocks: own, columns });
+      }
+    }
+    return cells;
   }
 
   return blocksOf(text);
+}
+
+function isDrawing(name: string): boolean {
+  return name.startsWith("draw:");
 }
 
 function stylesOf(roots: (XmlElement | undefined)[]): Map<string, XmlElement> {
@@ -153,7 +179,7 @@ function itemOf({ id, style, level, counts }: OpenList, item: XmlElement): Outli
   const numbers = counts.flatMap((count, each) => {
     const format = definitionOf(each)?.attributes["style:num-format"];
     return format && each > level - Number(shown)
-      ? formatNumber(count, NUMBER_FORMATS.get(format) ?? "decimal")
+      ? formatNumber(count, NUMBER_FORMATS.get(format) ?? format)
       : [];
   });
   return { id, kind: "numbered", level, label: `${prefix}${numbers.join(".")}${suffix}` };
@@ -181,12 +207,21 @@ function paragraphOf(paragraph: XmlElement, styles: Map<string, XmlElement>): Ou
       addSpan(spans, " ".repeat(repeatOf(node.attributes["text:c"])), emphasis);
     else if (node.name === "text:tab") addSpan(spans, "\t", emphasis);
     else if (node.name === "text:line-break") addSpan(spans, "\n", emphasis);
-    else if (!ASIDES.test(node.name))
+    else if (!ASIDES.test(node.name) && !isDrawing(node.name))
       for (const each of node.children) visit(each, { ...emphasis, ...styleOf(node) });
   }
 
   for (const node of paragraph.children) visit(node, isHeading ? {} : styleOf(paragraph));
-  return { kind: "paragraph", spans, heading: isHeading ? headingLevelOf(paragraph) : undefined };
+  const layout = child(
+    styles.get(`style:style ${paragraph.attributes["text:style-name"]}`),
+    "style:paragraph-properties",
+  );
+  return {
+    kind: "paragraph",
+    spans,
+    heading: isHeading ? headingLevelOf(paragraph) : undefined,
+    ...(layout?.attributes["style:writing-mode"]?.startsWith("rl") && { isRightToLeft: true }),
+  };
 }
 
 function headingLevelOf({ attributes }: XmlElement): number {

@@ -3,12 +3,20 @@ import { LIST_LEVELS } from "../model/numbering.ts";
 import { writeZip, zipEntry } from "../package/zip.ts";
 import { declarations } from "../xml/namespaces.ts";
 import { serializeXml } from "../xml/serialize.ts";
-import { element, type XmlElement, type XmlNode } from "../xml/tree.ts";
 import {
+  element,
+  mapChildren,
+  withAttributes,
+  type XmlElement,
+  type XmlNode,
+} from "../xml/tree.ts";
+import {
+  columnsOf,
   EMPHASES,
   firstItemsOf,
   flattened,
   type OutlineBlock,
+  type OutlineCell,
   type OutlineItem,
   type OutlineParagraph,
   type OutlineTable,
@@ -21,6 +29,9 @@ const ROOT_ATTRIBUTES = {
   ...declarations(["office", "text", "style", "table", "fo"]),
   "office:version": "1.3",
 };
+/** Ends the names of styles for text that runs from right to left. */
+const MIRRORED = "_20_rtl";
+
 const NUMBER_FORMATS = ["1", "a", "i"];
 
 const EMPHASIS_PROPERTIES = {
@@ -35,6 +46,7 @@ type Item = OutlineParagraph & { item: OutlineItem };
 /** Writes an OpenDocument text. */
 export function writeOdt(outline: readonly OutlineBlock[]): Uint8Array {
   const spans = flattened(outline).flatMap((paragraph) => paragraph.spans);
+  const isMirrored = flattened(outline).some((paragraph) => paragraph.isRightToLeft);
   const emphases = new Map(spans.filter(styleNameOf).map((span) => [styleNameOf(span), span]));
   const content = element("office:document-content", ROOT_ATTRIBUTES, [
     element("office:automatic-styles", undefined, [
@@ -52,7 +64,7 @@ export function writeOdt(outline: readonly OutlineBlock[]): Uint8Array {
     ]),
   ]);
   const styles = element("office:document-styles", ROOT_ATTRIBUTES, [
-    element("office:styles", undefined, paragraphStyles()),
+    element("office:styles", undefined, paragraphStyles(isMirrored)),
   ]);
   const listing = (path: string, type: string) =>
     element("manifest:file-entry", { "manifest:full-path": path, "manifest:media-type": type });
@@ -77,7 +89,7 @@ function style(name: string, family: string, properties: XmlElement[]): XmlEleme
   return element("style:style", { "style:name": name, "style:family": family }, properties);
 }
 
-function paragraphStyles(): XmlElement[] {
+function paragraphStyles(isMirrored: boolean): XmlElement[] {
   const headings = Array.from({ length: 9 }, (_, index) =>
     style(`Heading_20_${index + 1}`, "paragraph", [
       element("style:paragraph-properties", { "fo:margin-top": "12pt", "fo:margin-bottom": "4pt" }),
@@ -87,12 +99,24 @@ function paragraphStyles(): XmlElement[] {
       }),
     ]),
   );
-  return [
+  const styles = [
     style("Standard", "paragraph", [
       element("style:paragraph-properties", { "fo:margin-bottom": "8pt" }),
     ]),
     ...headings,
   ];
+  return isMirrored ? [...styles, ...styles.map(mirroredStyle)] : styles;
+}
+
+/** The same style for text that runs from right to left. */
+function mirroredStyle(original: XmlElement): XmlElement {
+  const name = original.attributes["style:name"] + MIRRORED;
+  const direction = { "style:writing-mode": "rl-tb", "fo:text-align": "right" };
+  return mapChildren(withAttributes(original, { "style:name": name }), (properties) =>
+    properties.name === "style:paragraph-properties"
+      ? withAttributes(properties, direction)
+      : properties,
+  );
 }
 
 function styleNameOf(span: Span): string {
@@ -164,28 +188,36 @@ function listItemsOf(items: readonly Item[], level: number): XmlElement[] {
 }
 
 function tableOf({ rows }: OutlineTable, begun: Set<string>): XmlElement {
-  const columns = rows.reduce((most, cells) => Math.max(most, cells.length), 1);
-  const cellOf = (blocks: OutlineBlock[]) =>
-    element("table:table-cell", { "table:style-name": "Cell" }, elementsFor(blocks, begun));
+  const columns = columnsOf(rows);
+  const cellOf = ({ blocks, columns: spanned }: OutlineCell) => [
+    element(
+      "table:table-cell",
+      {
+        "table:style-name": "Cell",
+        ...(spanned > 1 && { "table:number-columns-spanned": String(spanned) }),
+      },
+      elementsFor(blocks, begun),
+    ),
+    ...Array.from({ length: spanned - 1 }, () => element("table:covered-table-cell")),
+  ];
   return element("table:table", undefined, [
     element("table:table-column", { "table:number-columns-repeated": String(columns) }),
-    ...rows.map((cells) => element("table:table-row", undefined, cells.map(cellOf))),
+    ...rows.map((cells) => element("table:table-row", undefined, cells.flatMap(cellOf))),
   ]);
 }
 
-function paragraphOf({ spans, heading }: OutlineParagraph): XmlElement {
+function paragraphOf({ spans, heading, isRightToLeft }: OutlineParagraph): XmlElement {
   const content = spans.flatMap((span) => {
     const name = styleNameOf(span);
     return name
       ? element("text:span", { "text:style-name": name }, nodesOf(span.text))
       : nodesOf(span.text);
   });
-  if (!heading) return element("text:p", { "text:style-name": "Standard" }, content);
-  return element(
-    "text:h",
-    { "text:style-name": `Heading_20_${heading}`, "text:outline-level": String(heading) },
-    content,
-  );
+  const name = (heading ? `Heading_20_${heading}` : "Standard") + (isRightToLeft ? MIRRORED : "");
+  const attributes = { "text:style-name": name };
+  return heading
+    ? element("text:h", { ...attributes, "text:outline-level": String(heading) }, content)
+    : element("text:p", attributes, content);
 }
 
 /** The format collapses white space, so all but a single space after a word become elements. */

@@ -1,156 +1,388 @@
-import { PDFDocument, type PDFFont, type PDFPage, rgb, StandardFonts } from "@cantoo/pdf-lib";
-import { headingSizeOf } from "../edits/styles.ts";
-import { flattened, type OutlineBlock, type OutlineParagraph, type Span } from "./outline.ts";
+import {
+  beginText,
+  endText,
+  PDFDocument,
+  type PDFFont,
+  type PDFName,
+  type PDFPage,
+  rgb,
+  setFillingRgbColor,
+  setFontAndSize,
+  setTextMatrix,
+} from "@cantoo/pdf-lib";
+import type { Rgb } from "../model/colors.ts";
+import { propertyValue } from "../model/properties.ts";
+import { type PageSetup, pageSetupOf } from "../model/sections.ts";
+import type { XmlElement } from "../xml/tree.ts";
+import type { CellLook, Frame, Stroke } from "./looks.ts";
+import {
+  columnsOf,
+  flattened,
+  type OutlineBlock,
+  type OutlineCell,
+  type OutlineParagraph,
+  type OutlineTable,
+} from "./outline.ts";
+import { type FontFinder, type FontSet, type FontStyle, loadFonts } from "./pdf-fonts.ts";
+import { type FontsOf, type Line, linesOf, type Piece } from "./pdf-lines.ts";
+import { glyphCharacters, printableSpans } from "./pdf-text.ts";
 
 // All lengths are in points.
-const PAGE: [number, number] = [612, 792];
-const MARGIN = 72;
-const TEXT_WIDTH = PAGE[0] - 2 * MARGIN;
-const BODY_SIZE = 11;
-const LEADING = 1.3;
-const PARAGRAPH_GAP = 6;
-const LIST_INDENT = 28;
-const CELL_PADDING = 4;
 
-/** Regular, bold, italic, and both. */
-type Fonts = readonly PDFFont[];
+const SMALLEST_TEXT_AREA = 72;
+const BLACK: Rgb = [0, 0, 0];
+const RISES = { superscript: 0.35, subscript: -0.15 };
 
-interface Word extends Span {
-  font: PDFFont;
-  x: number;
+/** How long the writer works before it lets the page answer its person, in milliseconds. */
+const TURN = 25;
+
+/** A page's size, and the edges of its text area from the top left. */
+interface PageArea {
+  size: [width: number, height: number];
+  left: number;
+  top: number;
+  width: number;
+  bottom: number;
+}
+
+type Point = [x: number, y: number];
+
+/** A cell that is being drawn. */
+interface Column {
+  lines: Line[];
+  look: CellLook | undefined;
+  left: number;
   width: number;
 }
 
-interface Line {
-  words: Word[];
-  size: number;
-  height: number;
-}
-
-/** Writes wrapped text in the standard fonts. Throws when the text has a character that they lack. */
-export async function writePdf(outline: readonly OutlineBlock[]): Promise<Uint8Array> {
+/**
+ * Writes the text of an outline with looks on pages. `section` is the document's last one, and `findFont`
+ * gives the fonts for characters beyond the Western European ones.
+ */
+export async function writePdf(
+  outline: readonly OutlineBlock[],
+  section: XmlElement | undefined,
+  findFont: FontFinder,
+): Promise<Uint8Array> {
   const pdf = await PDFDocument.create({ updateMetadata: false });
-  const { Helvetica, HelveticaBold, HelveticaOblique, HelveticaBoldOblique } = StandardFonts;
-  const fonts = [Helvetica, HelveticaBold, HelveticaOblique, HelveticaBoldOblique].map((name) =>
-    pdf.embedStandardFont(name),
-  );
-  checkCharacters(outline, fonts[0]!);
-  let page = pdf.addPage(PAGE);
-  let y = PAGE[1] - MARGIN;
-
-  /** Draws columns of lines side by side, going on to new pages as needed. */
-  function drawColumns(columns: Line[][], framed: boolean) {
-    const width = TEXT_WIDTH / columns.length;
-    const padding = framed ? CELL_PADDING : 0;
-    while (columns.some((lines) => lines.length > 0)) {
-      const bottoms = columns.map((lines, index) =>
-        drawLines(page, lines, MARGIN + index * width + padding, y - padding),
-      );
-      const bottom = Math.min(...bottoms);
-      if (framed && bottom < y - padding) {
-        for (const index of columns.keys()) {
-          page.drawRectangle({
-            x: MARGIN + index * width,
-            y: bottom,
-            width,
-            height: y - bottom,
-            borderWidth: 0.5,
-            borderColor: rgb(0, 0, 0),
-          });
-        }
-      }
-      y = bottom;
-      if (columns.every((lines) => lines.length === 0)) return;
-      page = pdf.addPage(PAGE);
-      y = PAGE[1] - MARGIN;
-    }
-  }
-
-  for (const block of outline) {
-    if (block.kind === "paragraph") drawColumns([linesOf(block, TEXT_WIDTH, fonts)], false);
-    else {
-      for (const cells of block.rows) {
-        const width = TEXT_WIDTH / cells.length - 2 * CELL_PADDING;
-        drawColumns(
-          cells.map((blocks) => flattened(blocks).flatMap((each) => linesOf(each, width, fonts))),
-          true,
-        );
-      }
-      y -= PARAGRAPH_GAP;
+  const fontsOf = await fontsFor(pdf, outline, findFont);
+  const pages = new PageWriter(pdf, fontsOf);
+  let turnEnds = performance.now() + TURN;
+  for (const { blocks, setup, startsPage } of sectionsIn(outline, section)) {
+    pages.startSection(areaOf(setup), startsPage);
+    for (const [index, block] of blocks.entries()) {
+      if (block.kind === "table") pages.addTable(block);
+      else pages.addParagraph(block, blocks[index + 1]);
+      if (performance.now() < turnEnds) continue;
+      await nextTurn();
+      turnEnds = performance.now() + TURN;
     }
   }
   return pdf.save();
 }
 
-function printable(text: string): string {
-  return text.replaceAll("\t", "    ").replaceAll("\u00ad", "").replaceAll("\u2011", "-");
+/** Ends the current task, so that input is handled. Timers would wait longer in a hidden page. */
+function nextTurn(): Promise<void> {
+  return new Promise((resolve) => {
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = () => {
+      port1.close();
+      resolve();
+    };
+    port2.postMessage(null);
+  });
 }
 
-function checkCharacters(outline: readonly OutlineBlock[], font: PDFFont): void {
-  const known = new Set([10, ...font.getCharacterSet()]);
-  for (const { spans, item } of flattened(outline)) {
-    const text = printable((item?.label ?? "") + spans.map((span) => span.text).join(""));
-    const missing = [...text].find((character) => !known.has(character.codePointAt(0)!));
-    if (missing)
-      throw new Error(
-        `The document can't be exported as PDF: the standard fonts lack the character "${missing}".`,
-      );
+async function fontsFor(
+  pdf: PDFDocument,
+  outline: readonly OutlineBlock[],
+  findFont: FontFinder,
+): Promise<FontsOf> {
+  const keyOf = ({ font, bold, italic }: FontStyle) => `${font} ${bold} ${italic}`;
+  const characters = new Map<string, { style: FontStyle; used: Set<string> }>();
+  for (const paragraph of flattened(outline)) {
+    if (!paragraph.look) continue;
+    for (const { text, look } of [
+      { text: "", look: paragraph.look.mark },
+      ...printableSpans(paragraph),
+    ]) {
+      const key = keyOf(look);
+      if (!characters.has(key)) characters.set(key, { style: look, used: new Set() });
+      const { used } = characters.get(key)!;
+      for (const character of glyphCharacters(text)) used.add(character);
+    }
   }
+  const sets = new Map<string, FontSet>();
+  for (const [key, { style, used }] of characters)
+    sets.set(key, await loadFonts(pdf, style, [...used].join(""), findFont));
+  return (look) => sets.get(keyOf(look))!;
 }
 
-/** Draws and removes the lines that fit on the page, and returns where they end. */
-function drawLines(page: PDFPage, lines: Line[], left: number, top: number): number {
-  let y = top;
-  while (lines[0] && y - lines[0].height >= MARGIN) {
-    const { words, size, height } = lines.shift()!;
-    const baseline = y - size;
-    for (const { text, font, x, width, underline, strikeout } of words) {
-      page.drawText(text, { x: left + x, y: baseline, font, size });
-      for (const rise of [...(underline ? [-0.12] : []), ...(strikeout ? [0.3] : [])]) {
-        const level = baseline + rise * size;
-        page.drawLine({
-          start: { x: left + x, y: level },
-          end: { x: left + x + width, y: level },
-          thickness: 0.5,
-        });
+interface Section {
+  blocks: OutlineBlock[];
+  setup: PageSetup;
+  startsPage: boolean;
+}
+
+function sectionsIn(outline: readonly OutlineBlock[], last: XmlElement | undefined): Section[] {
+  const sections: Section[] = [];
+  let blocks: OutlineBlock[] = [];
+  const end = (section: XmlElement | undefined) => {
+    const startsPage = propertyValue(section, "w:type") !== "continuous";
+    sections.push({ blocks, setup: pageSetupOf(section), startsPage });
+    blocks = [];
+  };
+  for (const block of outline) {
+    blocks.push(block);
+    if (block.kind === "paragraph" && block.section) end(block.section);
+  }
+  end(last);
+  return sections;
+}
+
+/** The area for text. Margins that leave hardly any are ignored. */
+function areaOf({ width, height, left, right, top, bottom }: PageSetup): PageArea {
+  const size: [number, number] = [width / 20, height / 20];
+  const fits = (length: number, margins: number) => (length - margins) / 20 >= SMALLEST_TEXT_AREA;
+  const [sides, ends] = [fits(width, left + right), fits(height, top + bottom)];
+  return {
+    size,
+    left: sides ? left / 20 : 0,
+    width: sides ? (width - left - right) / 20 : size[0],
+    top: ends ? top / 20 : 0,
+    bottom: ends ? (height - bottom) / 20 : size[1],
+  };
+}
+
+/** Draws blocks one below the other, on as many pages as they need. */
+class PageWriter {
+  readonly #pdf: PDFDocument;
+  readonly #fontsOf: FontsOf;
+  readonly #fontKeys = new Map<PDFFont, PDFName>();
+  #area!: PageArea;
+  #page!: PDFPage;
+  /** From the top of the page. */
+  #y = 0;
+
+  constructor(pdf: PDFDocument, fontsOf: FontsOf) {
+    this.#pdf = pdf;
+    this.#fontsOf = fontsOf;
+  }
+
+  startSection(area: PageArea, startsPage: boolean): void {
+    const isSameSize =
+      this.#page && area.size.every((each, side) => each === this.#area.size[side]);
+    this.#area = area;
+    if (startsPage || !isSameSize) this.#startPage();
+  }
+
+  addParagraph(paragraph: OutlineParagraph, next: OutlineBlock | undefined): void {
+    const { look } = paragraph;
+    if (!look) return;
+    const { left, width } = this.#area;
+    if (look.startsPage && !this.#isAtTop()) this.#startPage();
+    const lines = linesOf(paragraph, width, this.#fontsOf);
+    if (!this.#isAtTop()) this.#y += look.before;
+    const height = lines.reduce((sum, line) => sum + line.height, 0);
+    const needed =
+      height +
+      look.after +
+      (next?.kind === "paragraph" && next.look ? 2 * next.look.mark.size : 24);
+    if (look.keepsWithNext && next && !this.#fits(needed) && !this.#isAtTop()) this.#startPage();
+    for (const line of lines) {
+      if (!this.#fits(line.height) && !this.#isAtTop()) this.#startPage();
+      this.#drawLine(line, left, this.#y);
+      this.#y += line.height;
+      if (line.endsPage) this.#startPage();
+    }
+    this.#y += look.after;
+  }
+
+  addTable({ rows, widths, isMirrored }: OutlineTable): void {
+    const edges = columnEdges(widths ?? Array(columnsOf(rows)).fill(1), !widths, this.#area.width);
+    const total = edges.at(-1)!;
+    /** By column, the text of merged cells that goes on in the next row. */
+    let carried = new Map<number, Line[]>();
+    for (const cells of rows) {
+      let at = 0;
+      const above = carried;
+      carried = new Map();
+      const columns = cells.map((cell): Column => {
+        const [start, end] = [edges[at]!, edges[at + cell.columns] ?? total];
+        const width = end - start;
+        const left = this.#area.left + (isMirrored ? total - end : start);
+        const lines = above.get(at) ?? this.#linesIn(cell, width);
+        if (cell.look?.goesOn) carried.set(at, lines);
+        at += cell.columns;
+        return { lines, look: cell.look, left, width };
+      });
+      this.#drawRow(columns);
+    }
+  }
+
+  #linesIn({ blocks, look }: OutlineCell, width: number): Line[] {
+    const inner = width - (look ? look.margins.left + look.margins.right : 0);
+    return flattened(blocks).flatMap((paragraph) => {
+      const own = paragraph.look;
+      if (!own) return [];
+      const lines = linesOf(paragraph, Math.max(8, inner), this.#fontsOf);
+      lines[0]!.height += own.before;
+      lines[0]!.ascent += own.before;
+      lines.at(-1)!.height += own.after;
+      return lines;
+    });
+  }
+
+  /** Draws cells side by side, going on to new pages as needed. */
+  #drawRow(columns: readonly Column[]): void {
+    // Merged cells leave what doesn't fit to the next row.
+    const ending = columns.filter(({ look }) => !look?.goesOn);
+    const deciding = ending.length > 0 ? ending : columns;
+    const height = Math.max(0, ...deciding.map(heightOf));
+    const { top, bottom } = this.#area;
+    const firstLines = Math.max(0, ...deciding.map(({ lines }) => lines[0]?.height ?? 0));
+    const isShort = height < (bottom - top) / 2;
+    if (!this.#isAtTop() && !this.#fits(isShort ? height : 2 * firstLines)) this.#startPage();
+    for (;;) {
+      const start = this.#y;
+      const parts = deciding.map((column) => linesWithin(column, start, bottom, this.#isAtTop()));
+      const end = Math.max(start, ...parts.map((part) => part.end));
+      for (const { look, left, width } of columns)
+        if (look?.fill) this.#fill(look.fill, left, start, width, end - start);
+      for (const { look, left, width } of columns)
+        if (look) this.#drawFrame({ ...look, fill: undefined }, left, width, start, end);
+      for (const column of columns) {
+        const part = parts[deciding.indexOf(column)] ?? linesWithin(column, start, end, false);
+        let y = start + (column.look?.margins.top ?? 0);
+        for (const line of column.lines.splice(0, part.count)) {
+          this.#drawLine(line, column.left + (column.look?.margins.left ?? 0), y);
+          y += line.height;
+        }
+      }
+      this.#y = end;
+      if (deciding.every(({ lines }) => lines.length === 0)) return;
+      this.#startPage();
+    }
+  }
+
+  #drawFrame(frame: Frame, left: number, width: number, top: number, bottom: number): void {
+    const right = left + width;
+    if (frame.fill) this.#fill(frame.fill, left, top, width, bottom - top);
+    const draw = (stroke: Stroke | undefined, from: Point, to: Point) => {
+      if (stroke) this.#drawStroke(from, to, stroke);
+    };
+    draw(frame.top, [left, top], [right, top]);
+    draw(frame.bottom, [left, bottom], [right, bottom]);
+    draw(frame.left, [left, top], [left, bottom]);
+    draw(frame.right, [right, top], [right, bottom]);
+  }
+
+  #drawStroke([x1, y1]: Point, [x2, y2]: Point, { width, color = BLACK }: Stroke): void {
+    const height = this.#area.size[1];
+    this.#page.drawLine({
+      start: { x: x1, y: height - y1 },
+      end: { x: x2, y: height - y2 },
+      thickness: width,
+      color: rgb(...shares(color)),
+    });
+  }
+
+  #fill(color: Rgb, x: number, y: number, width: number, height: number): void {
+    const bottom = this.#area.size[1] - y - height;
+    this.#page.drawRectangle({ x, y: bottom, width, height, color: rgb(...shares(color)) });
+  }
+
+  #drawLine({ pieces, height, ascent, frame }: Line, left: number, top: number): void {
+    this.#drawFrame(frame, left + frame.x, frame.width, top, top + height);
+    const baseline = top + ascent;
+    for (const { x, width, look } of pieces)
+      if (look.fill) this.#fill(look.fill, left + x, top, width, height);
+    for (const piece of joined(pieces)) this.#drawText(piece, left + piece.x, baseline);
+    for (const { x, width, look } of pieces) {
+      for (const drop of [look.underline && 0.12, look.strikeout && -0.28]) {
+        if (drop === false) continue;
+        const y = baseline + drop * look.size;
+        const stroke = { width: look.size / 20, color: look.color };
+        this.#drawStroke([left + x, y], [left + x + width, y], stroke);
       }
     }
-    y -= height;
   }
-  return y;
+
+  #drawText({ text, font, size, look }: Piece, x: number, baseline: number): void {
+    if (text.trim() === "") return;
+    const rise = look.script ? RISES[look.script] * look.size : 0;
+    this.#page.pushOperators(
+      beginText(),
+      setFillingRgbColor(...shares(look.color ?? BLACK)),
+      setFontAndSize(this.#keyOf(font.pdfFont), size),
+      setTextMatrix(1, 0, 0, 1, x, this.#area.size[1] - baseline + rise),
+      ...font.show(text, size),
+      endText(),
+    );
+  }
+
+  /** The name under which the current page knows a font. */
+  #keyOf(font: PDFFont): PDFName {
+    const key = this.#fontKeys.get(font) ?? this.#page.node.newFontDictionary(font.name, font.ref);
+    this.#fontKeys.set(font, key);
+    return key;
+  }
+
+  #startPage(): void {
+    this.#page = this.#pdf.addPage(this.#area.size);
+    this.#fontKeys.clear();
+    this.#y = this.#area.top;
+  }
+
+  #isAtTop(): boolean {
+    return this.#y <= this.#area.top;
+  }
+
+  #fits(height: number): boolean {
+    return this.#y + height <= this.#area.bottom;
+  }
 }
 
-function linesOf({ spans, heading, item }: OutlineParagraph, width: number, fonts: Fonts): Line[] {
-  const size = heading ? headingSizeOf(heading) : BODY_SIZE;
-  const indent = item ? Math.min(LIST_INDENT * (item.level + 1), width / 2) : 0;
-  const lines: Line[] = [{ words: [], size, height: size * LEADING }];
-  let x = item ? Math.max(0, indent - LIST_INDENT) : 0;
-  const breakLine = () => {
-    lines.push({ words: [], size, height: size * LEADING });
-    x = indent;
-  };
+function heightOf({ lines, look }: Column): number {
+  const margins = (look?.margins.top ?? 0) + (look?.margins.bottom ?? 0);
+  return lines.reduce((sum, { height }) => sum + height, margins);
+}
 
-  function place(span: Span, text: string): void {
-    const font = fonts[(span.bold || heading ? 1 : 0) + (span.italic ? 2 : 0)]!;
-    const visible = font.widthOfTextAtSize(text.trimEnd(), size);
-    if (visible > width - indent && text.trimEnd().length > 1) {
-      for (const character of text) place(span, character);
-      return;
-    }
-    if (x + visible > width && x > indent) breakLine();
-    const advance = font.widthOfTextAtSize(text, size);
-    lines.at(-1)!.words.push({ ...span, text, font, x, width: advance });
-    x += advance;
-  }
+/** How many lines of a cell fit above `bottom`, and where the cell ends then. */
+function linesWithin({ lines, look }: Column, top: number, bottom: number, takesOne: boolean) {
+  let end = top + (look?.margins.top ?? 0) + (look?.margins.bottom ?? 0);
+  let count = 0;
+  while (lines[count] && (end + lines[count]!.height <= bottom || (takesOne && count === 0)))
+    end += lines[count++]!.height;
+  return { count, end };
+}
 
-  if (item) place({ text: "" }, `${item.label} `);
-  x = Math.max(x, indent);
-  for (const span of spans) {
-    for (const [word] of printable(span.text).matchAll(/\n|[^ \n]+ *| +/g)) {
-      if (word === "\n") breakLine();
-      else place(span, word);
-    }
+/** The edges of a table's columns. Equal ones fill the width, and others are made narrower if they exceed it. */
+function columnEdges(widths: readonly number[], isEqual: boolean, available: number): number[] {
+  const total = widths.reduce((sum, width) => sum + width, 0);
+  const scale = isEqual || total > available ? available / total : 1;
+  const edges = [0];
+  for (const width of widths) edges.push(edges.at(-1)! + width * scale);
+  return edges;
+}
+
+/** Joins neighbouring pieces that are drawn alike, so that a reader finds whole phrases. */
+function joined(pieces: readonly Piece[]): Piece[] {
+  const result: Piece[] = [];
+  for (const piece of pieces) {
+    const last = result.at(-1);
+    const isNext =
+      last &&
+      last.font === piece.font &&
+      last.look === piece.look &&
+      last.level + piece.level === 0 &&
+      Math.abs(last.x + last.font.widthOf(last.text) * last.size - piece.x) < 0.01;
+    if (isNext) last.text += piece.text;
+    else result.push({ ...piece });
   }
-  lines.at(-1)!.height += PARAGRAPH_GAP;
-  return lines;
+  return result;
+}
+
+function shares([red, green, blue]: Rgb): [number, number, number] {
+  return [red / 255, green / 255, blue / 255];
 }

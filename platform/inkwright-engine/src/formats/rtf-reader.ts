@@ -2,14 +2,16 @@ import {
   addSpan,
   type Emphasis,
   type OutlineBlock,
+  type OutlineCell,
   type OutlineParagraph,
   type Span,
 } from "./outline.ts";
 
 /** What a group inherits from the one around it. */
 interface Scope extends Emphasis {
-  destination: "text" | "label" | "styles" | "skipped";
+  destination: "text" | "label" | "styles" | "fonts" | "shape" | "skipped";
   hidden?: boolean;
+  font?: number;
   /** How many characters follow each `\u` for readers that don't know it. */
   fallbackLength: number;
 }
@@ -20,13 +22,14 @@ interface ParagraphState {
   list?: number;
   level?: number;
   inTable?: boolean;
+  isRightToLeft?: boolean;
 }
 
 const TOKEN =
   /\\([a-z]+)(-?\d+)? ?|((?:\\'[\da-f]{2})+)|\\([\s\S])|([{}])|([^\\{}\r\n]+)|[\r\n]+/giy;
 
 const SKIPPED = new Set(
-  "fonttbl colortbl info pict object header headerl headerr headerf footer footerl footerr footerf footnote fldinst listtable listoverridetable nonshppict nonesttables shp xe tc".split(
+  "colortbl info pict object header headerl headerr headerf footer footerl footerr footerf footnote fldinst listtable listoverridetable nonshppict nonesttables shprslt xe tc".split(
     " ",
   ),
 );
@@ -65,6 +68,25 @@ const SWITCHES = new Map<string, keyof Emphasis | "hidden">([
   ["deleted", "hidden"],
 ]);
 
+/** The code page of each character set that a font can state. */
+const CHARACTER_SETS: Record<number, number> = {
+  0: 1252,
+  77: 10000,
+  128: 932,
+  129: 949,
+  134: 936,
+  136: 950,
+  161: 1253,
+  162: 1254,
+  163: 1258,
+  177: 1255,
+  178: 1256,
+  186: 1257,
+  204: 1251,
+  222: 874,
+  238: 1250,
+};
+
 const CODE_PAGES: Record<number, string> = {
   932: "shift_jis",
   936: "gbk",
@@ -78,35 +100,63 @@ const CODE_PAGES: Record<number, string> = {
 export function readRtf(bytes: Uint8Array): OutlineBlock[] {
   const source = new TextDecoder("windows-1252").decode(bytes);
   if (!source.trimStart().startsWith("{\\rtf")) throw new Error("it is not an RTF document");
-  return new RtfReader().read(source);
+  return new RtfReader({ fonts: new Map(), styleNames: new Map() }).read(source, new RegExp(TOKEN));
+}
+
+/** What the head of a file defines. */
+interface Definitions {
+  /** The decoder of each font that states a character set. */
+  readonly fonts: Map<number, TextDecoder>;
+  readonly styleNames: Map<number, string>;
+  defaultFont?: number;
+  decoder?: TextDecoder;
 }
 
 class RtfReader {
+  readonly #definitions: Definitions;
   readonly #blocks: OutlineBlock[] = [];
+  /** The paragraphs of text boxes, which follow the paragraph that holds the box. */
+  readonly #boxed: OutlineBlock[] = [];
   readonly #outer: Scope[] = [];
-  readonly #styleNames = new Map<number, string>();
   #scope: Scope = { destination: "text", fallbackLength: 1 };
   #paragraph: ParagraphState = {};
   readonly #spans: Span[] = [];
   #label: string | undefined;
   readonly #cell: OutlineBlock[] = [];
-  readonly #row: OutlineBlock[][] = [];
-  #definedStyle = 0;
+  readonly #row: OutlineCell[] = [];
+  /** By cell of the current row, whether it is merged into the one before it. */
+  #merges: boolean[] = [];
+  #isMerged = false;
+  #defined = 0;
   #toSkip = 0;
-  #decoder = new TextDecoder("windows-1252");
 
-  read(source: string): OutlineBlock[] {
-    const tokens = new RegExp(TOKEN);
+  constructor(definitions: Definitions) {
+    this.#definitions = definitions;
+  }
+
+  /** Reads up to the end of the group that the next tokens open, or that is open already. */
+  read(source: string, tokens: RegExp): OutlineBlock[] {
     for (let token = tokens.exec(source); token; token = tokens.exec(source)) {
       const [, word, number, hex, symbol, brace, text] = token;
       if (word === "bin") tokens.lastIndex += Math.max(0, Number(number ?? 0));
-      else if (word ?? symbol)
+      else if (word === "shptxt" && this.#scope.destination === "shape") {
+        this.#boxed.push(...new RtfReader(this.#definitions).read(source, tokens));
+        this.#closeGroup();
+      } else if (word ?? symbol)
         this.#control((word ?? symbol)!, number === undefined ? undefined : Number(number));
-      else if (hex)
-        this.#text(
-          this.#decoder.decode(Uint8Array.fromHex(this.#unskipped(hex, 4).replaceAll("\\'", ""))),
-        );
-      else if (text) this.#text(this.#unskipped(text, 1));
+      else if (hex) {
+        const bytes = Uint8Array.fromHex(this.#unskipped(hex, 4).replaceAll("\\'", ""));
+        const decoder = this.#decoder();
+        let decoded = decoder.decode(bytes, { stream: true });
+        const next = source.charCodeAt(tokens.lastIndex);
+        const rest = decoder.decode();
+        if (rest && next >= 0x40 && next < 0x7f) {
+          // The second byte of a character may be written as the letter that it stands for.
+          decoded += decoder.decode(Uint8Array.of(bytes.at(-1)!, next));
+          tokens.lastIndex++;
+        } else decoded += rest;
+        this.#text(decoded);
+      } else if (text) this.#text(this.#unskipped(text, 1));
       else if (brace === "{") this.#outer.push({ ...this.#scope });
       else if (brace === "}" && this.#closeGroup()) return this.#finish();
     }
@@ -121,7 +171,7 @@ class RtfReader {
   }
 
   #finish(): OutlineBlock[] {
-    if (this.#spans.length > 0) this.#endParagraph();
+    if (this.#spans.length > 0 || this.#boxed.length > 0) this.#endParagraph();
     return this.#blocks;
   }
 
@@ -135,36 +185,48 @@ class RtfReader {
     const { destination, hidden } = this.#scope;
     if (destination === "text" && !hidden) addSpan(this.#spans, text, this.#scope);
     if (destination === "label") this.#label = (this.#label ?? "") + text;
+    const { styleNames } = this.#definitions;
     if (destination === "styles")
-      this.#styleNames.set(
-        this.#definedStyle,
-        (this.#styleNames.get(this.#definedStyle) ?? "") + text,
-      );
+      styleNames.set(this.#defined, (styleNames.get(this.#defined) ?? "") + text);
   }
 
   #control(word: string, value: number | undefined): void {
     const scope = this.#scope;
-    if (scope.destination === "skipped") return;
+    const { destination } = scope;
+    if (destination === "skipped" || (destination === "shape" && !SKIPPED.has(word))) return;
     const key = SWITCHES.get(word);
     if (key) scope[key] = value !== 0;
     else if (CHARACTERS.has(word)) this.#text(CHARACTERS.get(word)!);
     else if (word === "*" || SKIPPED.has(word)) scope.destination = "skipped";
     else if (word === "listtext" || word === "pntext") scope.destination = "label";
     else if (word === "stylesheet") scope.destination = "styles";
+    else if (word === "fonttbl") scope.destination = "fonts";
+    else if (word === "shp") scope.destination = "shape";
     else if (word === "ulnone") scope.underline = false;
     else if (word === "plain")
       this.#scope = { destination: scope.destination, fallbackLength: scope.fallbackLength };
     else if (word === "uc") scope.fallbackLength = Math.max(0, value ?? 1);
-    else if (word === "ansicpg") this.#decoder = decoderFor(value ?? 1252);
-    else if (word === "s" && scope.destination === "styles") this.#definedStyle = value ?? 0;
+    else if (word === "ansicpg") this.#definitions.decoder = decoderFor(value ?? 1252);
+    else if (word === "deff") this.#definitions.defaultFont = value;
+    else if (`${destination} ${word}` === "fonts f" || `${destination} ${word}` === "styles s")
+      this.#defined = value ?? 0;
+    else if (word === "f") scope.font = value;
+    else if (word === "fcharset" && Object.hasOwn(CHARACTER_SETS, value ?? 1))
+      this.#definitions.fonts.set(this.#defined, decoderFor(CHARACTER_SETS[value!]!));
     else if (word === "u") {
       this.#text(String.fromCharCode(value ?? 0));
       this.#toSkip = scope.fallbackLength;
-    } else if (scope.destination === "text") this.#structure(word, value);
+    } else if (destination === "text") this.#structure(word, value);
+  }
+
+  #decoder(): TextDecoder {
+    const { fonts, defaultFont, decoder } = this.#definitions;
+    return fonts.get(this.#scope.font ?? defaultFont ?? -1) ?? decoder ?? WESTERN;
   }
 
   #structure(word: string, value = 0): void {
-    if (word === "par" || word === "\n" || word === "\r") this.#endParagraph();
+    if (word === "sect" && this.#spans.length > 0) this.#endParagraph();
+    else if (word === "par" || word === "\n" || word === "\r") this.#endParagraph();
     else if (word === "pard") this.#paragraph = {};
     else if (word === "s") this.#paragraph.style = value;
     else if (word === "outlinelevel" && value >= 0 && value < 9)
@@ -172,9 +234,18 @@ class RtfReader {
     else if (word === "ls") this.#paragraph.list = value;
     else if (word === "ilvl") this.#paragraph.level = Math.max(0, value);
     else if (word === "intbl") this.#paragraph.inTable = true;
-    else if (word === "cell") {
+    else if (word === "rtlpar") this.#paragraph.isRightToLeft = true;
+    else if (word === "trowd") this.#merges = [];
+    else if (word === "clmrg") this.#isMerged = true;
+    else if (word === "cellx") {
+      this.#merges.push(this.#isMerged);
+      this.#isMerged = false;
+    } else if (word === "cell") {
       this.#endParagraph(true);
-      this.#row.push(this.#cell.splice(0));
+      const blocks = this.#cell.splice(0);
+      const merged = this.#merges[this.#columns()] ? this.#row.at(-1) : undefined;
+      if (merged) merged.columns++;
+      else this.#row.push({ blocks, columns: 1 });
     } else if (word === "row") {
       const last = this.#blocks.at(-1);
       if (last?.kind === "table") last.rows.push(this.#row.splice(0));
@@ -182,9 +253,15 @@ class RtfReader {
     }
   }
 
+  #columns(): number {
+    return this.#row.reduce((sum, { columns }) => sum + columns, 0);
+  }
+
   #endParagraph(inTable = this.#paragraph.inTable): void {
     const { style, list = 0, level = 0 } = this.#paragraph;
-    const named = /^\s*heading ([1-9]);/i.exec(this.#styleNames.get(style ?? -1) ?? "")?.[1];
+    const named = /^\s*heading ([1-9]);/i.exec(
+      this.#definitions.styleNames.get(style ?? -1) ?? "",
+    )?.[1];
     const heading = named ? Number(named) : this.#paragraph.heading;
     const paragraph: OutlineParagraph = { kind: "paragraph", spans: [], heading };
     // The format repeats a style's formatting in the text, where it would count as emphasis.
@@ -199,9 +276,12 @@ class RtfReader {
         label,
       };
     this.#label = undefined;
-    (inTable ? this.#cell : this.#blocks).push(paragraph);
+    if (this.#paragraph.isRightToLeft) paragraph.isRightToLeft = true;
+    (inTable ? this.#cell : this.#blocks).push(paragraph, ...this.#boxed.splice(0));
   }
 }
+
+const WESTERN = new TextDecoder("windows-1252");
 
 function decoderFor(codePage: number): TextDecoder {
   const isWindows = codePage === 874 || (codePage >= 1250 && codePage <= 1258);

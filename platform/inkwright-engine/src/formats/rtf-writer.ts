@@ -5,11 +5,13 @@ import {
   firstItemsOf,
   flattened,
   type OutlineBlock,
+  type OutlineCell,
   type OutlineItem,
   type OutlineParagraph,
   type OutlineTable,
   type Span,
   startOf,
+  withEmptyCells,
 } from "./outline.ts";
 
 /** In twips. */
@@ -63,21 +65,29 @@ function indentOf(level: number): string {
   return `\\fi-360\\li${720 * (level + 1)}`;
 }
 
-function paragraphOf({ spans, heading, item }: OutlineParagraph, extra: string): string {
+function paragraphOf(paragraph: OutlineParagraph, extra: string): string {
+  const { spans, heading, item, isRightToLeft } = paragraph;
+  const direction = isRightToLeft ? "\\rtlpar\\qr" : "";
   const label = item ? `{\\listtext ${escaped(item.label)}\\tab}` : "";
   const list = item ? `\\ls${item.id}\\ilvl${item.level}${indentOf(item.level)}` : "";
   const style = heading ? headingControls(heading) : "\\fs22";
-  return `\\pard\\plain${extra}\\sa160${style}${list} ${label}${spans.map(spanOf).join("")}`;
+  return `\\pard\\plain${extra}\\sa160${direction}${style}${list} ${label}${spans.map(spanOf).join("")}`;
 }
 
 function tableOf({ rows }: OutlineTable): string {
-  const rowOf = (cells: OutlineBlock[][]) => {
-    const edges = cells.map(
-      (_, index) =>
-        `${CELL_BORDERS}\\cellx${Math.round(((index + 1) * TEXT_WIDTH) / cells.length)}`,
+  const rowOf = (merged: OutlineCell[]) => {
+    const cells = withEmptyCells(merged);
+    const roles = merged.flatMap((cell) =>
+      Array.from({ length: cell.columns }, (_, index) =>
+        index > 0 ? "\\clmrg" : cell.columns > 1 ? "\\clmgf" : "",
+      ),
+    );
+    const edges = roles.map(
+      (role, index) =>
+        `${role}${CELL_BORDERS}\\cellx${Math.round(((index + 1) * TEXT_WIDTH) / cells.length)}`,
     );
     const content = cells.map(
-      (blocks) =>
+      ({ blocks }) =>
         `${flattened(blocks)
           .map((each) => paragraphOf(each, "\\intbl"))
           .join("\\par\n")}\\cell\n`,

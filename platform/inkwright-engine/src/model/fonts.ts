@@ -2,6 +2,9 @@ const SERIF =
   /times|cambria|georgia|garamond|book|palatino|century(?! gothic)|constantia|minion|baskerville|(?<!sans.?)serif|mincho|simsun/i;
 const MONOSPACE = /courier|consolas|mono|lucida console/i;
 
+/** What a font looks like when it must be replaced by another. */
+export type FontKind = "sans" | "serif" | "monospace";
+
 /** The height of a single-spaced line in ems, which a word processor takes from the font. */
 const LINE_HEIGHTS: [RegExp, number][] = [
   [/calibri|carlito|aptos|tahoma|verdana/i, 1.22],
@@ -27,14 +30,21 @@ const SYMBOLS: Record<string, string> = {
   "\uf02d": "−",
 };
 
+const FALLBACKS: Record<FontKind, string> = {
+  sans: "Calibri,Carlito,Arial,sans-serif",
+  serif: '"Times New Roman",serif',
+  monospace: "monospace",
+};
+
+/** The kind of the font with this name. */
+export function fontKindOf(name: string): FontKind {
+  if (MONOSPACE.test(name)) return "monospace";
+  return SERIF.test(name) ? "serif" : "sans";
+}
+
 /** A font name as a CSS font family, with fallbacks of its kind. */
 export function fontFamily(name: string): string {
-  const generic = MONOSPACE.test(name)
-    ? "monospace"
-    : SERIF.test(name)
-      ? '"Times New Roman",serif'
-      : "Calibri,Carlito,Arial,sans-serif";
-  return `"${name.replace(/[^\p{L}\p{N} .+-]/gu, "")}",${generic}`;
+  return `"${name.replace(/[^\p{L}\p{N} .+-]/gu, "")}",${FALLBACKS[fontKindOf(name)]}`;
 }
 
 /** The height of a single-spaced line of a font, in ems. */

@@ -115,7 +115,7 @@ function download(name: string, format: ExportFormat): Action {
   return {
     label: `Download ${name}`,
     async run({ session: { store } }) {
-      const bytes = (await exportFile(store, format)) as Uint8Array<ArrayBuffer>;
+      const bytes = (await exportFile(store, format, store.findFont)) as Uint8Array<ArrayBuffer>;
       const link = document.createElement("a");
       link.download = `${store.fileName?.replace(/\.[^.]*$/, "") || "Document"}.${format === "markdown" ? "md" : format}`;
       link.href = URL.createObjectURL(new Blob([bytes]));

@@ -9,9 +9,9 @@ import { addList, joinListChange, leaveListChange, listItemChange } from "../../
 import { replaceElements } from "../../edits/rewrite.ts";
 import { ensureStyle } from "../../edits/styles.ts";
 import type { Anchor } from "../../model/anchors.ts";
-import { indentsIn } from "../../model/indents.ts";
 import { lookOf, paragraphLayers } from "../../model/look.ts";
 import { LIST_LEVELS, type ListKind, listReaderOf } from "../../model/numbering.ts";
+import { indentsIn } from "../../model/paragraph-layout.ts";
 import { plainTextOf } from "../../model/pieces.ts";
 import { withPropertyAttributes } from "../../model/properties.ts";
 import { styleSheetOf } from "../../model/styles.ts";

@@ -1,3 +1,4 @@
+import { fillOf, isDark, rgbOf } from "../../model/colors.ts";
 import type { XmlElement } from "../../xml/tree.ts";
 
 // Every value from a document goes through one of these functions, so that a file can't inject CSS.
@@ -29,20 +30,15 @@ export function length(twips: number | undefined): string | undefined {
 
 /** Six hexadecimal digits as a CSS colour; nothing for "auto" and anything else. */
 export function color(value: string | undefined): string | undefined {
-  return value && /^[\da-f]{6}$/i.test(value) ? `#${value}` : undefined;
+  return rgbOf(value) && `#${value}`;
 }
 
 /** The declarations for a `w:shd` element. Text of automatic colour turns white on a dark fill. */
 export function shading(property: XmlElement | undefined): Declarations {
-  const { "w:val": pattern = "", "w:fill": fill, "w:color": ink } = property?.attributes ?? {};
-  const share = pattern === "solid" ? 100 : Number(/^pct(\d+)$/.exec(pattern)?.[1] ?? 0);
-  if (pattern === "nil" || (share === 0 && !color(fill))) return {};
-  const [back, front] = [channels(color(fill) ?? "#ffffff"), channels(color(ink) ?? "#000000")];
-  const [red = 0, green = 0, blue = 0] = back.map((value, index) =>
-    Math.round(value + ((front[index]! - value) * share) / 100),
-  );
-  const isDark = 0.299 * red + 0.587 * green + 0.114 * blue < 80;
-  return { "background-color": `rgb(${red} ${green} ${blue})`, color: isDark && "#fff" };
+  const fill = fillOf(property);
+  return fill
+    ? { "background-color": `rgb(${fill.join(" ")})`, color: isDark(fill) && "#fff" }
+    : {};
 }
 
 /** A border element as the value of a CSS border; nothing when it draws no line. */
@@ -55,8 +51,4 @@ export function border(property: XmlElement | undefined): string | undefined {
     Math.min(16, Math.round((Number(eighths) || 0) / 6)),
   );
   return `${pixels}px ${style} ${color(ink) ?? "#000"}`;
-}
-
-function channels(hex: string): number[] {
-  return [...Uint8Array.fromHex(hex.slice(1))];
 }

@@ -1,9 +1,9 @@
 import { Fragment, type Mark, type Node } from "prosemirror-model";
 import { withSymbols } from "../../model/fonts.ts";
-import { indentsIn, tabStopsIn } from "../../model/indents.ts";
 import { isOnIn, type Layers, layersNamed } from "../../model/layers.ts";
 import { isComplexIn, type Look, paragraphLayers, runLayers } from "../../model/look.ts";
 import type { ListItem } from "../../model/numbering.ts";
+import { indentsIn, tabStopsIn } from "../../model/paragraph-layout.ts";
 import {
   deletionOf,
   insertionOf,

@@ -1,4 +1,4 @@
-import type { TabStop } from "../../model/indents.ts";
+import type { TabStop } from "../../model/paragraph-layout.ts";
 
 /** What a paragraph's element says about its tabs, as JSON in `data-tabs`. All lengths are in twips. */
 export interface TabRuler {

@@ -1,6 +1,5 @@
 import { fontFamily, lineHeightOf } from "../../model/fonts.ts";
 import { HIGHLIGHT_COLORS } from "../../model/formatting.ts";
-import { indentsIn } from "../../model/indents.ts";
 import {
   attributeIn,
   isOnIn,
@@ -11,7 +10,7 @@ import {
   valueIn,
 } from "../../model/layers.ts";
 import { fontIn, fontSizeIn, isComplexIn, type Look } from "../../model/look.ts";
-import { isTrue } from "../../model/properties.ts";
+import { indentsIn, spacingIn } from "../../model/paragraph-layout.ts";
 import { border, color, css, type Declarations, length, shading } from "./css.ts";
 
 const UNDERLINES: Record<string, string> = {
@@ -28,8 +27,6 @@ const ALIGNMENTS: Record<string, string> = {
   distribute: "justify",
 };
 
-/** What "automatic" spacing amounts to, in twips. */
-const AUTO_SPACING = 280;
 const SCRIPT_SCALE = 0.65;
 
 /** The CSS of text with these run properties. */
@@ -95,13 +92,7 @@ export function paragraphStyle(
   const { left, right, firstLine } = indentsIn(layers);
   const hanging = Math.max(0, -firstLine);
   const font = fontIn(look, text);
-  const spacing = (side: "before" | "after") => {
-    if (alike[side] && isOnIn(layers, "w:contextualSpacing")) return undefined;
-    const isAuto = isTrue(attributeIn(layers, "w:spacing", `w:${side}Autospacing`));
-    return length(
-      isAuto ? AUTO_SPACING : Math.max(0, twipsIn(layers, "w:spacing", `w:${side}`) ?? 0),
-    );
-  };
+  const spacing = (side: "before" | "after") => length(spacingIn(layers, side, alike[side]));
   const alignment = valueIn(layers, "w:jc") ?? "";
   const borders = layersNamed(layers, "w:pBdr");
   return {

@@ -1,6 +1,6 @@
 import { childrenNamed } from "../xml/tree.ts";
-import { type Layers, layersNamed, twipsIn } from "./layers.ts";
-import { twipsOf } from "./properties.ts";
+import { attributeIn, isOnIn, type Layers, layersNamed, twipsIn } from "./layers.ts";
+import { isTrue, twipsOf } from "./properties.ts";
 
 /** A paragraph's indents in twips; `firstLine` is negative when it hangs. */
 export interface Indents {
@@ -17,6 +17,9 @@ export interface TabStop {
   leader?: string;
 }
 
+/** What "automatic" spacing amounts to, in twips. */
+const AUTO_SPACING = 280;
+
 /** The indents of a paragraph with these properties. */
 export function indentsIn(layers: Layers): Indents {
   const first = layersNamed(layers, "w:ind").find(
@@ -28,6 +31,16 @@ export function indentsIn(layers: Layers): Indents {
     right: twipsIn(layers, "w:ind", "w:right", "w:end") ?? 0,
     firstLine: hanging ? -hanging : (twipsOf(first?.["w:firstLine"]) ?? 0),
   };
+}
+
+/**
+ * The space before or after a paragraph, in twips. `isAlike` says whether the neighbour on that side
+ * has the same style.
+ */
+export function spacingIn(layers: Layers, side: "before" | "after", isAlike: boolean): number {
+  if (isAlike && isOnIn(layers, "w:contextualSpacing")) return 0;
+  if (isTrue(attributeIn(layers, "w:spacing", `w:${side}Autospacing`))) return AUTO_SPACING;
+  return Math.max(0, twipsIn(layers, "w:spacing", `w:${side}`) ?? 0);
 }
 
 /** The tab stops of a paragraph, from left to right. A hanging indent is one too. */

@@ -1,0 +1,55 @@
+import { execFile } from "node:child_process";
+import { readFile } from "node:fs/promises";
+import { promisify } from "node:util";
+
+/** What a font should look like. */
+export interface MachineFontStyle {
+  font: "sans" | "serif" | "monospace";
+  bold: boolean;
+  italic: boolean;
+}
+
+const FAMILIES = {
+  sans: "Arial,sans-serif",
+  serif: "Times New Roman,serif",
+  monospace: "Courier New,monospace",
+};
+
+/** Every Mac has this font, which covers most scripts. */
+const MAC_FONT = "/System/Library/Fonts/Supplemental/Arial Unicode.ttf";
+
+/**
+ * Reads the font of this machine that has most of the characters, and looks as asked if there is one.
+ * It may still lack some or all of them. Returns nothing when fonts can't be looked up here.
+ */
+export async function findMachineFont(
+  characters: string,
+  style: MachineFontStyle,
+): Promise<Uint8Array | undefined> {
+  try {
+    const path = process.platform === "darwin" ? MAC_FONT : await bestMatch(characters, style);
+    return await readFile(path);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Asks fontconfig, which ranks fonts by their characters first, and by their look next. */
+async function bestMatch(characters: string, style: MachineFontStyle): Promise<string> {
+  const codes = [...characters].map((character) => character.codePointAt(0)!.toString(16));
+  const pattern = [
+    FAMILIES[style.font],
+    style.bold && "bold",
+    style.italic && "italic",
+    "outline=true",
+    "color=false",
+    "variable=false",
+    `charset=${codes.join(" ")}`,
+  ];
+  const { stdout } = await promisify(execFile)(
+    "fc-match",
+    ["--format", "%{file}", pattern.filter(Boolean).join(":")],
+    { timeout: 10_000 },
+  );
+  return stdout;
+}

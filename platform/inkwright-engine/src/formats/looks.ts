@@ -1,0 +1,205 @@
+import { cellSidesOf, type PlacedCell, type TableLayout } from "../edits/table-layout.ts";
+import { fillOf, isDark, type Rgb, rgbOf } from "../model/colors.ts";
+import { type FontKind, fontKindOf, lineHeightOf } from "../model/fonts.ts";
+import { HIGHLIGHT_COLORS } from "../model/formatting.ts";
+import {
+  attributeIn,
+  isOnIn,
+  type Layers,
+  layersNamed,
+  propertyIn,
+  twipsIn,
+  valueIn,
+} from "../model/layers.ts";
+import { fontIn, fontSizeIn, type Look, paragraphLayers } from "../model/look.ts";
+import { indentsIn, spacingIn, type TabStop, tabStopsIn } from "../model/paragraph-layout.ts";
+import { propertyValue } from "../model/properties.ts";
+import type { XmlElement } from "../xml/tree.ts";
+
+// All lengths are in points.
+
+/** How text is drawn on a page. */
+export interface TextLook {
+  font: FontKind;
+  size: number;
+  bold: boolean;
+  italic: boolean;
+  underline: boolean;
+  strikeout: boolean;
+  capitals: "all" | "small" | undefined;
+  script: "superscript" | "subscript" | undefined;
+  color: Rgb | undefined;
+  fill: Rgb | undefined;
+  /** The height of a single-spaced line, in ems. */
+  lineHeight: number;
+}
+
+/** How a paragraph is placed on a page. */
+export interface ParagraphLook {
+  left: number;
+  right: number;
+  firstLine: number;
+  before: number;
+  after: number;
+  /** The height of its lines: a multiple of single spacing, and limits. */
+  spacing: number;
+  leastHeight: number;
+  exactHeight: number | undefined;
+  alignment: "start" | "center" | "end" | "justify";
+  isRightToLeft: boolean;
+  startsPage: boolean;
+  keepsWithNext: boolean;
+  tabs: TabStop[];
+  defaultTab: number;
+  frame: Frame;
+  /** What stands between its list label and its text. */
+  labelGap: string;
+  /** The look of its mark, which sets the height of an empty line and the look of its list label. */
+  mark: TextLook;
+}
+
+/** A border. */
+export interface Stroke {
+  width: number;
+  color: Rgb | undefined;
+}
+
+/** The fill and the borders of a paragraph or cell. */
+export interface Frame {
+  fill: Rgb | undefined;
+  top: Stroke | undefined;
+  bottom: Stroke | undefined;
+  left: Stroke | undefined;
+  right: Stroke | undefined;
+}
+
+/** How a cell is drawn. */
+export interface CellLook extends Frame {
+  /** The distances between its borders and its text. */
+  margins: Record<"top" | "bottom" | "left" | "right", number>;
+  /** Whether its text goes on in the row below, into which the cell is merged. */
+  goesOn: boolean;
+}
+
+const ALIGNMENTS: Record<string, ParagraphLook["alignment"]> = {
+  center: "center",
+  right: "end",
+  end: "end",
+  both: "justify",
+  distribute: "justify",
+};
+
+const LABEL_GAPS: Record<string, string> = { tab: "\t", space: " " };
+
+/** The look of text with these `w:rPr` layers. */
+export function textLookOf(look: Look, layers: Layers): TextLook {
+  const font = fontIn(look, layers);
+  const script = valueIn(layers, "w:vertAlign");
+  const highlight = HIGHLIGHT_COLORS[valueIn(layers, "w:highlight") ?? ""]?.slice(1);
+  const fill = rgbOf(highlight) ?? fillOf(propertyIn(layers, "w:shd"));
+  return {
+    font: fontKindOf(font),
+    size: fontSizeIn(layers),
+    bold: isOnIn(layers, "w:b"),
+    italic: isOnIn(layers, "w:i"),
+    underline: (valueIn(layers, "w:u") ?? "none") !== "none",
+    strikeout: isOnIn(layers, "w:strike") || isOnIn(layers, "w:dstrike"),
+    capitals: isOnIn(layers, "w:caps")
+      ? "all"
+      : isOnIn(layers, "w:smallCaps")
+        ? "small"
+        : undefined,
+    script: script === "superscript" || script === "subscript" ? script : undefined,
+    color:
+      rgbOf(valueIn(layers, "w:color")) ?? (fill && isDark(fill) ? [255, 255, 255] : undefined),
+    fill,
+    lineHeight: lineHeightOf(font),
+  };
+}
+
+/** The look of a paragraph. `alike` says which of its neighbours have its style. */
+export function paragraphLookOf(
+  look: Look,
+  paragraph: XmlElement,
+  tableStyles: Layers,
+  mark: TextLook,
+  alike: { before: boolean; after: boolean },
+): ParagraphLook {
+  const layers = paragraphLayers(look, paragraph, tableStyles);
+  const { left, right, firstLine } = indentsIn(layers);
+  const line = Math.max(0, twipsIn(layers, "w:spacing", "w:line") ?? 0);
+  const rule = attributeIn(layers, "w:spacing", "w:lineRule") ?? "auto";
+  return {
+    left: left / 20,
+    right: right / 20,
+    firstLine: firstLine / 20,
+    before: spacingIn(layers, "before", alike.before) / 20,
+    after: spacingIn(layers, "after", alike.after) / 20,
+    spacing: rule === "auto" && line ? line / 240 : 1,
+    leastHeight: rule === "atLeast" ? line / 20 : 0,
+    exactHeight: rule === "exact" && line ? line / 20 : undefined,
+    alignment: ALIGNMENTS[valueIn(layers, "w:jc") ?? ""] ?? "start",
+    isRightToLeft: isOnIn(layers, "w:bidi"),
+    startsPage: isOnIn(layers, "w:pageBreakBefore"),
+    keepsWithNext: isOnIn(layers, "w:keepNext"),
+    tabs: tabStopsIn(layers).map((stop) => ({ ...stop, at: stop.at / 20 })),
+    defaultTab: look.defaultTab / 20,
+    frame: frameIn(layers),
+    labelGap:
+      LABEL_GAPS[propertyValue(look.itemOf(paragraph)?.definition, "w:suff") ?? "tab"] ?? "",
+    mark,
+  };
+}
+
+function frameIn(layers: Layers): Frame {
+  const borders = layersNamed(layers, "w:pBdr");
+  const strokeAt = (side: string) => strokeOf(propertyIn(borders, `w:${side}`));
+  return {
+    fill: fillOf(propertyIn(layers, "w:shd")),
+    top: strokeAt("top"),
+    bottom: strokeAt("bottom"),
+    left: strokeAt("left"),
+    right: strokeAt("right"),
+  };
+}
+
+/**
+ * The look of a cell in one of the rows that it covers. `styles` are the parts of the table's style
+ * that apply to it.
+ */
+export function cellLookOf(
+  table: TableLayout,
+  row: XmlElement,
+  placed: PlacedCell,
+  styles: Layers,
+  rowIndex: number,
+): CellLook {
+  const own = layersNamed([placed.cell, ...styles], "w:tcPr");
+  const sides = cellSidesOf(table, row, placed, own);
+  const goesOn = rowIndex < placed.row + placed.rows - 1;
+  return {
+    fill: fillOf(
+      propertyIn([...own, ...layersNamed([row], "w:tblPrEx"), ...table.layers], "w:shd"),
+    ),
+    top: rowIndex === placed.row ? strokeOf(sides.top.line) : undefined,
+    bottom: goesOn ? undefined : strokeOf(sides.bottom.line),
+    left: strokeOf(sides.left.line),
+    right: strokeOf(sides.right.line),
+    margins: {
+      top: sides.top.margin / 20,
+      bottom: sides.bottom.margin / 20,
+      left: sides.left.margin / 20,
+      right: sides.right.margin / 20,
+    },
+    goesOn,
+  };
+}
+
+function strokeOf(line: XmlElement | undefined): Stroke | undefined {
+  const { "w:val": kind = "nil", "w:sz": eighths, "w:color": color } = line?.attributes ?? {};
+  if (kind === "nil" || kind === "none") return undefined;
+  return {
+    width: Math.min(6, Math.max(0.5, (Number(eighths) || 0) / 8)),
+    color: rgbOf(color),
+  };
+}

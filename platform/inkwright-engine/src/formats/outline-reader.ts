@@ -1,0 +1,209 @@
+import {
+  cellStylesOf,
+  type PlacedCell,
+  type TableLayout,
+  tableLayoutOf,
+} from "../edits/table-layout.ts";
+import { gridOf } from "../edits/tables.ts";
+import { blocksOf, cellsOf, rowsOf, sectionOf } from "../model/blocks.ts";
+import { textBoxesOf } from "../model/drawings.ts";
+import { withSymbols } from "../model/fonts.ts";
+import { linearFormula } from "../model/formulas.ts";
+import { isOnIn, type Layers, valueIn } from "../model/layers.ts";
+import { type Look, lookOf, paragraphLayers, runLayers } from "../model/look.ts";
+import { labelCounter } from "../model/numbering.ts";
+import { bodyOf } from "../model/parts.ts";
+import { isFormula, OBJECT_CHARACTER, type Piece, piecesOf } from "../model/pieces.ts";
+import { columnsIn, markPropertiesOf } from "../model/properties.ts";
+import { headingLevelOf, styleIdOf } from "../model/styles.ts";
+import type { PackageState } from "../package/package.ts";
+import { markupOf } from "../xml/serialize.ts";
+import { child, type XmlElement } from "../xml/tree.ts";
+import { cellLookOf, paragraphLookOf, type TextLook, textLookOf } from "./looks.ts";
+import {
+  addSpan,
+  EMPHASES,
+  EMPTY_PARAGRAPH,
+  type Emphasis,
+  type OutlineBlock,
+  type OutlineCell,
+  type OutlineItem,
+  type OutlineParagraph,
+  type OutlineTable,
+  PAGE_BREAK,
+  type Span,
+} from "./outline.ts";
+
+/** What a run's formatting says. */
+interface TextReading {
+  readonly emphasis: Emphasis;
+  readonly isHidden: boolean;
+  readonly look: TextLook | undefined;
+}
+
+/** Reads the formatting of the runs of one paragraph from their `w:rPr`. */
+type TextReader = (direct: XmlElement | undefined) => TextReading;
+
+/**
+ * The outline of a document's body, without hidden text, pictures and notes. `withLooks` adds what is
+ * needed to draw it on pages.
+ */
+export function outlineOf(state: PackageState, withLooks = false): OutlineBlock[] {
+  return new OutlineReader(lookOf(state), withLooks).blocksIn(bodyOf(state));
+}
+
+class OutlineReader {
+  readonly #look: Look;
+  readonly #withLooks: boolean;
+  readonly #nextLabel = labelCounter();
+  readonly #listIds = new Map<string, number>();
+  /** By formatting, because most runs of a document share a few. */
+  readonly #readings = new Map<string, TextReading>();
+
+  constructor(look: Look, withLooks: boolean) {
+    this.#look = look;
+    this.#withLooks = withLooks;
+  }
+
+  /** The blocks of the body, a cell or a text box. `tableStyles` are the styles of the cell. */
+  blocksIn(container: XmlElement, tableStyles: Layers = []): OutlineBlock[] {
+    const blocks = blocksOf(container);
+    const styles = blocks.map((block) => (block.name === "w:p" ? styleIdOf(block) : null));
+    return blocks.flatMap((block, index) => {
+      if (block.name !== "w:p") return this.#table(block);
+      const alike = {
+        before: styles[index - 1] === styles[index],
+        after: styles[index + 1] === styles[index],
+      };
+      return this.#paragraph(block, tableStyles, alike);
+    });
+  }
+
+  /** A paragraph, and the blocks of the text boxes that are anchored in it. */
+  #paragraph(
+    paragraph: XmlElement,
+    tableStyles: Layers,
+    alike: { before: boolean; after: boolean },
+  ): OutlineBlock[] {
+    const look = this.#look;
+    const read = this.#textReader(paragraph, tableStyles);
+    const pieces = piecesOf(paragraph).filter(
+      ({ text, run }) => text !== "" && !read(child(run, "w:rPr")).isHidden,
+    );
+    const heading = headingLevelOf(look.styles, paragraph) ?? undefined;
+    const isRightToLeft = isOnIn(paragraphLayers(look, paragraph, tableStyles), "w:bidi");
+    const block: OutlineParagraph = {
+      kind: "paragraph",
+      spans: this.#spans(pieces, read, heading !== undefined),
+      heading,
+      item: this.#item(paragraph),
+      ...(isRightToLeft && { isRightToLeft }),
+    };
+    if (this.#withLooks) {
+      const mark = read(markPropertiesOf(paragraph)).look!;
+      block.look = paragraphLookOf(look, paragraph, tableStyles, mark, alike);
+      block.section = sectionOf(paragraph);
+    }
+    const boxes = pieces.flatMap(({ type, element }) =>
+      type === "shape" ? textBoxesOf(element) : [],
+    );
+    return [block, ...boxes.flatMap((box) => this.blocksIn(box))];
+  }
+
+  #spans(pieces: readonly Piece[], read: TextReader, isHeading: boolean): Span[] {
+    const spans: Span[] = [];
+    // A heading looks as the other format's headings do, so only what differs from that is emphasis.
+    const plain = isHeading ? read(undefined).emphasis : {};
+    for (const piece of pieces) {
+      const text = isFormula(piece) ? linearFormula(piece.element) : withSymbols(piece.text);
+      if (text === OBJECT_CHARACTER) continue;
+      const { emphasis, look } = read(child(piece.run, "w:rPr"));
+      const own = EMPHASES.filter((key) => emphasis[key] && !plain[key]);
+      const isPageBreak = this.#withLooks && piece.type === "page-break";
+      addSpan(
+        spans,
+        isPageBreak ? PAGE_BREAK : text,
+        Object.fromEntries(own.map((key) => [key, true])),
+        look,
+      );
+    }
+    return spans;
+  }
+
+  #textReader(paragraph: XmlElement, tableStyles: Layers): TextReader {
+    const around = `${styleIdOf(paragraph)} ${tableStyles.map((each) => each.key)}`;
+    return (direct) => {
+      const key = `${around} ${direct ? markupOf(direct) : ""}`;
+      const known = this.#readings.get(key);
+      if (known) return known;
+      const layers = runLayers(this.#look, paragraph, direct, tableStyles);
+      const reading: TextReading = {
+        emphasis: emphasisIn(layers),
+        isHidden: isOnIn(layers, "w:vanish"),
+        look: this.#withLooks ? textLookOf(this.#look, layers) : undefined,
+      };
+      this.#readings.set(key, reading);
+      return reading;
+    };
+  }
+
+  #item(paragraph: XmlElement): OutlineItem | undefined {
+    const item = this.#look.itemOf(paragraph);
+    if (!item) return undefined;
+    const { numId, kind, level } = item;
+    const list = `${numId} ${kind}`;
+    const id = this.#listIds.get(list) ?? this.#listIds.size + 1;
+    this.#listIds.set(list, id);
+    const label = this.#nextLabel(item);
+    return { id, kind, level, label: kind === "bullet" ? "•" : label };
+  }
+
+  #table(table: XmlElement): OutlineTable {
+    const layout = tableLayoutOf(table, this.#look.styles);
+    const grid = gridOf(table);
+    /** By column, the cell that reaches down to the current row. */
+    const above = new Map<number, PlacedCell>();
+    return {
+      kind: "table",
+      rows: rowsOf(table).map((row, index) => this.#row(layout, row, index, above)),
+      ...(layout.isMirrored && { isMirrored: true }),
+      ...(this.#withLooks &&
+        grid.length >= layout.columnCount && { widths: grid.map((each) => each / 20) }),
+    };
+  }
+
+  /** The cells of a row. Empty ones stand for the columns that it skips and for merged cells from above. */
+  #row(
+    layout: TableLayout,
+    row: XmlElement,
+    index: number,
+    above: Map<number, PlacedCell>,
+  ): OutlineCell[] {
+    const placed = new Map(layout.cells[index]!.map((each) => [each.cell, each]));
+    const skipped = columnsIn(child(row, "w:trPr"), "w:gridBefore", 0);
+    let column = skipped;
+    const cells = cellsOf(row).map((cell): OutlineCell => {
+      const columns = columnsIn(child(cell, "w:tcPr"), "w:gridSpan", 1);
+      const own = placed.get(cell);
+      if (own) above.set(column, own);
+      const shown = above.get(column);
+      column += columns;
+      const styles = shown ? cellStylesOf(layout, shown) : [];
+      return {
+        blocks: own ? this.blocksIn(cell, styles) : [EMPTY_PARAGRAPH],
+        columns,
+        ...(this.#withLooks && shown && { look: cellLookOf(layout, row, shown, styles, index) }),
+      };
+    });
+    return skipped > 0 ? [{ blocks: [EMPTY_PARAGRAPH], columns: skipped }, ...cells] : cells;
+  }
+}
+
+function emphasisIn(layers: Layers): Emphasis {
+  return {
+    bold: isOnIn(layers, "w:b"),
+    italic: isOnIn(layers, "w:i"),
+    underline: (valueIn(layers, "w:u") ?? "none") !== "none",
+    strikeout: isOnIn(layers, "w:strike") || isOnIn(layers, "w:dstrike"),
+  };
+}

@@ -1,0 +1,273 @@
+import bidiFactory from "bidi-js";
+import type { Frame, ParagraphLook, TextLook } from "./looks.ts";
+import type { OutlineParagraph } from "./outline.ts";
+import { PAGE_BREAK, RIGHT_TO_LEFT } from "./outline.ts";
+import type { FontSet, PageFont } from "./pdf-fonts.ts";
+import { DIRECTION_MARKS, type PrintedSpan, printedSpans } from "./pdf-text.ts";
+
+// All lengths are in points.
+
+/** A piece of a line: one word or space, or a part of one, in one font. */
+export interface Piece {
+  text: string;
+  look: TextLook;
+  font: PageFont;
+  size: number;
+  /** From the left edge of the paragraph's column. */
+  x: number;
+  width: number;
+  /** Odd for text that runs from right to left. */
+  level: number;
+}
+
+/** A line of a paragraph, or the break to a new page. */
+export interface Line {
+  pieces: Piece[];
+  height: number;
+  /** From the top of the line to its baseline. */
+  ascent: number;
+  /** The area behind the line, from the left edge of the paragraph's column. */
+  frame: Frame & { x: number; width: number };
+  endsPage?: boolean;
+}
+
+/** Returns the loaded fonts for text. */
+export type FontsOf = (look: TextLook) => FontSet;
+
+interface Unit extends Omit<Piece, "x"> {
+  kind: "word" | "space" | "tab";
+}
+
+const bidi = bidiFactory();
+const SCRIPT_SCALE = 0.65;
+const SMALLEST_WIDTH = 24;
+
+/** Scripts without spaces between words, whose words a dictionary tells apart. */
+const UNSPACED = /[\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/u;
+
+/** What stays together on a line: a space, tab or break, an ideograph with its punctuation, or a word. */
+const TOKENS =
+  /[\n\f\t]| +|[（「『【《〈]*[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}][、。，．：；？！）」』】》〉ー]*|(?:(?![\n\f\t （「『【《〈\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}])[^-])+-*|[^\n\f\t ]/gu;
+
+/** No line has room for a longer word, and fonts take very long to lay one out. */
+const LONGEST_TOKEN = 200;
+const LONG_PARTS = new RegExp(`.{1,${LONGEST_TOKEN}}`, "gsu");
+
+const words = new Intl.Segmenter("th", { granularity: "word" });
+const characters = new Intl.Segmenter(undefined, { granularity: "grapheme" });
+
+/** Breaks a paragraph into lines for a column of this width. */
+export function linesOf(
+  paragraph: OutlineParagraph,
+  columnWidth: number,
+  fontsOf: FontsOf,
+): Line[] {
+  const look = paragraph.look!;
+  const spans = printedSpans(paragraph, fontsOf);
+  const text = spans.map((span) => span.text).join("");
+  const levels = levelsOf(text, look.isRightToLeft);
+  const left = Math.min(look.left, columnWidth - SMALLEST_WIDTH);
+  const right = Math.min(Math.max(0, look.right), columnWidth - SMALLEST_WIDTH - left);
+  const limit = columnWidth - right;
+  const lines: Line[] = [];
+  let units: Unit[] = [];
+  /** How far the line reaches, from the side at which lines begin. */
+  let x = left + look.firstLine;
+  let start = x;
+
+  function endLine(isWrapped: boolean, endsPage = false): void {
+    lines.push({ ...placed(units, look, { start, limit, columnWidth, isWrapped }), endsPage });
+    units = [];
+    start = x = left;
+  }
+
+  function add(token: Unit[]): void {
+    for (const unit of token) x += unit.width;
+    units.push(...token);
+  }
+
+  /** Adds a word, which goes to the next line if it doesn't fit, and is cut if it fits on none. */
+  function addWord(token: Unit[]): void {
+    const width = widthOf(token);
+    if (x + width > limit && units.some(({ kind }) => kind === "word")) endLine(true);
+    if (x + width <= limit) {
+      add(token);
+      return;
+    }
+    for (const unit of token) {
+      const parts = unit.text.length > 1 ? characters.segment(unit.text) : [{ segment: unit.text }];
+      for (const { segment } of parts) {
+        const piece = { ...unit, text: segment, width: unit.font.widthOf(segment) * unit.size };
+        if (x + piece.width > limit && units.length > 0) endLine(true);
+        add([piece]);
+      }
+    }
+  }
+
+  const tokens = tokensOf(text);
+  const unitsOfTokens = unitsOf(tokens, spans, levels);
+  for (const [index, token] of tokens.entries()) {
+    const own = unitsOfTokens[index]!;
+    if (token === "\n") endLine(false);
+    else if (token === PAGE_BREAK) endLine(false, true);
+    else if (token === "\t") {
+      let following = 0;
+      for (let next = index + 1; next < tokens.length && !/^[\t\n\f]/.test(tokens[next]!); next++)
+        following += widthOf(unitsOfTokens[next]!);
+      if (x >= limit) endLine(true);
+      add(tabUnit(own[0]!, x, following, look, limit));
+    } else if (token.startsWith(" ")) add(own.map((unit) => ({ ...unit, kind: "space" })));
+    else addWord(own);
+  }
+  if (units.length > 0 || !lines.at(-1)?.endsPage) endLine(false);
+  lines[0]!.frame.top = look.frame.top;
+  lines.at(-1)!.frame.bottom = look.frame.bottom;
+  return lines;
+}
+
+function tokensOf(text: string): string[] {
+  return (text.match(TOKENS) ?? []).flatMap((token) => {
+    if (UNSPACED.test(token)) return [...words.segment(token)].map(({ segment }) => segment);
+    return token.length > LONGEST_TOKEN ? token.match(LONG_PARTS)! : token;
+  });
+}
+
+function levelsOf(text: string, isRightToLeft: boolean): Uint8Array | undefined {
+  const hasDirections = RIGHT_TO_LEFT.test(text) || text.search(DIRECTION_MARKS) >= 0;
+  if (!isRightToLeft && !hasDirections) return undefined;
+  // A line break would end the paragraph, whose direction the next line keeps.
+  const flat = text.replace(/[\n\f]/g, " ");
+  return bidi.getEmbeddingLevels(flat, isRightToLeft ? "rtl" : "ltr").levels;
+}
+
+/** Each token, cut wherever its look, font or direction changes. */
+function unitsOf(
+  tokens: readonly string[],
+  spans: readonly PrintedSpan[],
+  levels: Uint8Array | undefined,
+): Unit[][] {
+  let span = 0;
+  /** Where the current span begins, and where the next unit does. */
+  let [begin, at] = [0, 0];
+  return tokens.map((token) => {
+    const units: Unit[] = [];
+    for (const end = at + token.length; at < end; ) {
+      while (at >= begin + spans[span]!.text.length) begin += spans[span++]!.text.length;
+      const { text, look, font } = spans[span]!;
+      const level = levels?.[at] ?? 0;
+      let next = at + 1;
+      while (next < Math.min(end, begin + text.length) && (levels?.[next] ?? 0) === level) next++;
+      const size = look.size * (look.script ? SCRIPT_SCALE : 1);
+      const shown = token === "\t" ? "" : visualText(text.slice(at - begin, next - begin), level);
+      const width = font.widthOf(shown) * size;
+      units.push({ text: shown, look, font, size, level, width, kind: "word" });
+      at = next;
+    }
+    return units;
+  });
+}
+
+/**
+ * The font's layout turns text of right-to-left scripts around, and no other. Signs in such text, and
+ * digits that count as part of the script, need the opposite.
+ */
+function visualText(text: string, level: number): string {
+  const isReversed = level % 2 === 1;
+  const printed = text.replaceAll("\u00a0", " ").replace(DIRECTION_MARKS, "");
+  const mirrored = isReversed
+    ? printed.replace(/\p{Bidi_Mirrored}/gu, (sign) => bidi.getMirroredCharacter(sign) ?? sign)
+    : printed;
+  return isReversed === RIGHT_TO_LEFT.test(text) ? mirrored : [...mirrored].reverse().join("");
+}
+
+function widthOf(units: readonly { width: number }[]): number {
+  return units.reduce((sum, { width }) => sum + width, 0);
+}
+
+/** A tab that reaches the next stop. `following` is the width of the text up to the next tab or line. */
+function tabUnit(
+  unit: Unit,
+  x: number,
+  following: number,
+  { tabs, defaultTab }: ParagraphLook,
+  limit: number,
+): Unit[] {
+  const stop = tabs.find(({ at }) => at > x + 0.5);
+  const at = Math.min(stop?.at ?? (Math.floor(x / defaultTab + 0.01) + 1) * defaultTab, limit);
+  const share =
+    stop?.align === "center" ? 0.5 : /^(right|end|decimal)$/.test(stop?.align ?? "") ? 1 : 0;
+  const width = Math.max(share > 0 ? 0 : 1, at - x - share * following);
+  const leader = /dot/i.test(stop?.leader ?? "")
+    ? "."
+    : stop?.leader === "hyphen"
+      ? "-"
+      : stop?.leader
+        ? "_"
+        : "";
+  const count = leader ? Math.floor(width / (unit.font.widthOf(leader) * unit.size)) : 0;
+  const filling = { ...unit, text: leader.repeat(count), kind: "tab" as const };
+  const filled = count * unit.font.widthOf(leader) * unit.size;
+  return [
+    { ...filling, text: "", width: width - filled },
+    ...(count > 0 ? [{ ...filling, width: filled }] : []),
+  ];
+}
+
+interface Place {
+  start: number;
+  limit: number;
+  columnWidth: number;
+  isWrapped: boolean;
+}
+
+/** Gives the pieces of a line their places from left to right. */
+function placed(
+  units: readonly Unit[],
+  look: ParagraphLook,
+  { start, limit, columnWidth, isWrapped }: Place,
+): Line {
+  const { alignment, isRightToLeft, mark, spacing, leastHeight, exactHeight } = look;
+  const { left, firstLine, frame } = look;
+  const end = units.findLastIndex(({ kind }) => kind !== "space") + 1;
+  const shown = isWrapped ? units.slice(0, end) : [...units];
+  const free = Math.max(0, limit - start - widthOf(units.slice(0, end)));
+  const afterTab = shown.findLastIndex(({ kind }) => kind === "tab") + 1;
+  const gaps = new Set(shown.slice(afterTab).filter(({ kind }) => kind === "space"));
+  const isStretched = alignment === "justify" && isWrapped && gaps.size > 0;
+  const shift = alignment === "center" ? free / 2 : alignment === "end" ? free : 0;
+  let x = isRightToLeft ? columnWidth - start - shift - widthOf(shown) : start + shift;
+  if (isStretched && isRightToLeft) x -= free;
+  const pieces = inVisualOrder(shown).map((unit): Piece => {
+    const stretch = isStretched && gaps.has(unit) ? free / gaps.size : 0;
+    const piece = { ...unit, x, width: unit.width + stretch };
+    x += piece.width;
+    return piece;
+  });
+  const looks = shown.length > 0 ? shown.map(({ look }) => look) : [mark];
+  const single = Math.max(...looks.map(({ size, lineHeight }) => size * lineHeight));
+  const height = exactHeight ?? Math.max(leastHeight, single * spacing);
+  const size = Math.max(...looks.map((each) => each.size));
+  const edge = Math.min(left, left + firstLine);
+  const area = { x: isRightToLeft ? columnWidth - limit : edge, width: limit - edge };
+  return {
+    pieces,
+    height,
+    ascent: height - single + 0.95 * size,
+    frame: { ...frame, ...area, top: undefined, bottom: undefined },
+  };
+}
+
+/** Reverses each stretch of text of a level, from the highest level down, as the Unicode standard says. */
+function inVisualOrder(units: readonly Unit[]): Unit[] {
+  const ordered = [...units];
+  const highest = Math.max(0, ...units.map(({ level }) => level));
+  for (let level = highest; level > 0; level--) {
+    for (let begin = 0; begin < ordered.length; begin++) {
+      let end = begin;
+      while (end < ordered.length && ordered[end]!.level >= level) end++;
+      if (end > begin) ordered.splice(begin, end - begin, ...ordered.slice(begin, end).reverse());
+      begin = end;
+    }
+  }
+  return ordered;
+}

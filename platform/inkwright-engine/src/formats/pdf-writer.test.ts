@@ -1,0 +1,126 @@
+import { readFileSync } from "node:fs";
+import { pageTexts } from "@kyr/pdf-text/document-text.ts";
+import { withPdf } from "@kyr/pdf-text/open-pdf.ts";
+import { expect, test } from "vitest";
+import { createDocumentSystem } from "../document/system.ts";
+import {
+  docxOf,
+  type FixtureParts,
+  formField,
+  listItem,
+  NUMBERING,
+  paragraph,
+  table,
+} from "../testing/docx-fixture.ts";
+import type { FontFinder } from "./pdf-fonts.ts";
+
+/** Has Latin, Greek, Cyrillic and Hebrew letters. */
+const FONT = readFileSync(
+  new URL(import.meta.resolve("pdfjs-dist/standard_fonts/LiberationSans-Regular.ttf")),
+);
+
+async function pdfOf(
+  body: string | readonly string[],
+  parts?: FixtureParts,
+  findFont?: FontFinder,
+) {
+  const system = createDocumentSystem(findFont);
+  const document = await system.import(docxOf(body, parts), { fileName: "a.docx" });
+  return document.export({ format: "pdf" });
+}
+
+/** The lines of all pages, without the spaces at their ends. */
+async function linesIn(pdf: Uint8Array): Promise<string[]> {
+  const pages = await withPdf(pdf, pageTexts);
+  return pages.flatMap((page) => page.split("\n").map((line) => line.trim())).filter(Boolean);
+}
+
+/** Each drawn piece of text on the first page with its font, size and place. */
+function drawnOn(pdf: Uint8Array) {
+  return withPdf(pdf, async (document) => {
+    const page = await document.getPage(1);
+    const { items } = await page.getTextContent();
+    return items.flatMap((item) => {
+      if (!("str" in item) || !item.str.trim()) return [];
+      const [size, , , , x, y] = item.transform;
+      return { text: item.str, size, x, y };
+    });
+  });
+}
+
+test("text wraps onto as many pages as it needs, and page breaks start new ones", async () => {
+  const pageBreak = '<w:r><w:br w:type="page"/></w:r>';
+  const pdf = await pdfOf([
+    paragraph("word ".repeat(3000)),
+    paragraph(["before", pageBreak, "after"]),
+    paragraph("last", "<w:pageBreakBefore/>"),
+  ]);
+  const pages = await withPdf(pdf, pageTexts);
+  expect(pages.join(" ").match(/word/g)).toHaveLength(3000);
+  expect(pages.slice(-3).map((page) => page.trim().split(/\s+/).at(-1))).toEqual([
+    "before",
+    "after",
+    "last",
+  ]);
+});
+
+test("text has the look that its styles give it", async () => {
+  const styles = `<w:style w:type="paragraph" w:styleId="Clause"><w:pPr><w:jc w:val="right"/></w:pPr><w:rPr><w:caps/><w:sz w:val="36"/></w:rPr></w:style>`;
+  const [heading, body] = await drawnOn(
+    await pdfOf([paragraph("Agreement", '<w:pStyle w:val="Clause"/>'), paragraph("Text")], {
+      styles,
+    }),
+  );
+  expect(heading).toMatchObject({ text: "AGREEMENT", size: 18 });
+  expect(heading!.x).toBeGreaterThan(300);
+  expect(body).toMatchObject({ text: "Text", size: 10, x: 72 });
+});
+
+test("numbers hang beside their clauses", async () => {
+  const drawn = await drawnOn(
+    await pdfOf([listItem("Rent"), listItem("Due", 1, 1)], { numbering: NUMBERING }),
+  );
+  expect(drawn.map(({ text, x }) => [text, x])).toEqual([
+    ["1.", 90],
+    ["Rent", 108],
+    ["1.1. Due", 126],
+  ]);
+});
+
+test("a merged cell has the width of its columns", async () => {
+  const wide = (text: string) => `<w:tcPr><w:gridSpan w:val="10"/></w:tcPr>${paragraph(text)}`;
+  const narrow = Array.from({ length: 20 }, () => "");
+  const pdf = await pdfOf(table([narrow, [wide("Application for a permit"), wide("Name")]]));
+  expect(await linesIn(pdf)).toEqual([expect.stringMatching(/^Application for a permit\s+Name$/)]);
+});
+
+test("letters that the standard fonts lack come from fonts of the machine, one for each script", async () => {
+  const requests: string[] = [];
+  const pdf = await pdfOf(paragraph("Pełny tekst, да, ναι"), undefined, async (characters) => {
+    requests.push(characters);
+    return FONT;
+  });
+  expect(requests).toEqual(["ł", "да", "ναι"]);
+  expect(await linesIn(pdf)).toEqual(["Pełny tekst, да, ναι"]);
+});
+
+test("text that runs from right to left is drawn in the order in which it is seen", async () => {
+  const pdf = await pdfOf([
+    paragraph("Rent (12 months)!", "<w:bidi/>"),
+    paragraph("one \u202e(cba) owt\u202c three"),
+  ]);
+  const drawn = await drawnOn(pdf);
+  const first = drawn.filter(({ y }) => y === drawn[0]!.y);
+  expect(first.map(({ text }) => text).join("")).toBe("!Rent (12 months)");
+  expect(first[0]!.x).toBeGreaterThan(300);
+  expect((await linesIn(pdf)).join(" ")).toContain("one two (abc) three");
+});
+
+test("what no font has is replaced, and what nobody sees is left out", async () => {
+  const checked = formField('<w:checkBox><w:default w:val="1"/></w:checkBox>');
+  const pdf = await pdfOf([
+    paragraph([checked, " agreed"]),
+    paragraph("甲方 o\ufb03ce\u200b, zero\u202fwidth\u2060 \u2011 end\u0085"),
+  ]);
+  expect(await linesIn(pdf)).toEqual(["[x] agreed [?] office, zero width - end"]);
+});
