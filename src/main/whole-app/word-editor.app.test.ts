@@ -8,6 +8,8 @@ import {
   docxOf,
   paragraph,
 } from "@kyr/inkwright-engine/testing/docx-fixture.ts";
+import { pageTexts } from "@kyr/pdf-text/document-text.ts";
+import { withPdf } from "@kyr/pdf-text/open-pdf.ts";
 import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import type { Frame } from "playwright-core";
@@ -256,6 +258,22 @@ test("the editor gets the keys that the app's menu has too, inserts a picture an
     expect(await textsOf(await open(readFileSync(copy)))).toContain(
       "The rent is due monthly.\ufffc",
     ),
+  );
+});
+
+test("a PDF copy has the letters of every script that the machine has a font for", async () => {
+  const { person, folder, call } = await sitDownWith("lease.docx", docxOf(paragraph("Аренда")));
+  const { window } = person.app;
+  await person.startJob(call("open_document"));
+  const editor = await editorShowing(person, "Аренда");
+  await editor.getByRole("button", { name: "More tools" }).click();
+  await editor.getByRole("button", { name: "Download" }).click();
+  await editor.getByRole("menuitem", { name: "Download PDF" }).click();
+  await window.getByRole("textbox", { name: "Path", exact: true }).fill(folder);
+  await window.getByRole("button", { name: "Save", exact: true }).click();
+  const copy = join(folder, "lease.pdf");
+  await eventually(async () =>
+    expect(await withPdf(readFileSync(copy), pageTexts)).toEqual([expect.stringMatching("Аренда")]),
   );
 });
 
