@@ -155,7 +155,7 @@ test("RTF text is decoded by the character set of its font", async () => {
 
 test("the text of frames follows the paragraph that holds them", async () => {
   const shape =
-    "{\\shp{\\*\\shpinst\\shpleft1{\\sp{\\sn a}{\\sv 1}}{\\shptxt\\pard Ann\\par Smith}}{\\shprslt x}}";
+    "{\\shp{\\*\\shpinst\\shpleft1{\\sp{\\sn a}{\\sv 1}}{\\shptxt\\pard {Ann}\\par {Smi}th}}{\\shprslt x}}";
   const rtf = bytesOf(`{\\rtf1 \\pard\\b Signed ${shape}here\\par After}`);
   const frame = `<draw:frame><draw:text-box><text:p>Ann</text:p><text:p>Smith</text:p></draw:text-box></draw:frame>`;
   const odt = odtOf("", `<text:p>Signed ${frame}here</text:p><text:p>After</text:p>`);

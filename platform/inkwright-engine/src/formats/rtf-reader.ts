@@ -117,7 +117,7 @@ class RtfReader {
   readonly #blocks: OutlineBlock[] = [];
   /** The paragraphs of text boxes, which follow the paragraph that holds the box. */
   readonly #boxed: OutlineBlock[] = [];
-  readonly #outer: Scope[] = [];
+  readonly #outer: Scope[];
   #scope: Scope = { destination: "text", fallbackLength: 1 };
   #paragraph: ParagraphState = {};
   readonly #spans: Span[] = [];
@@ -130,17 +130,19 @@ class RtfReader {
   #defined = 0;
   #toSkip = 0;
 
-  constructor(definitions: Definitions) {
+  /** `outer` are the groups that are open already. */
+  constructor(definitions: Definitions, outer: Scope[] = []) {
     this.#definitions = definitions;
+    this.#outer = outer;
   }
 
-  /** Reads up to the end of the group that the next tokens open, or that is open already. */
+  /** Reads up to the end of the outermost group. */
   read(source: string, tokens: RegExp): OutlineBlock[] {
     for (let token = tokens.exec(source); token; token = tokens.exec(source)) {
       const [, word, number, hex, symbol, brace, text] = token;
       if (word === "bin") tokens.lastIndex += Math.max(0, Number(number ?? 0));
       else if (word === "shptxt" && this.#scope.destination === "shape") {
-        this.#boxed.push(...new RtfReader(this.#definitions).read(source, tokens));
+        this.#boxed.push(...new RtfReader(this.#definitions, [this.#scope]).read(source, tokens));
         this.#closeGroup();
       } else if (word ?? symbol)
         this.#control((word ?? symbol)!, number === undefined ? undefined : Number(number));
