@@ -30,16 +30,19 @@ export async function createInkwrightSystem(
   };
 }
 
-/** Pages can't read the fonts of the machine, so the host that serves this module may give them out. */
+/**
+ * Pages can't read the fonts of the machine, so the app gives them out under the address of this module.
+ * That is a reserved name then. A real host would learn letters of the document, and is never asked.
+ */
 const findServedFont: FontFinder = async (characters, { font, bold, italic }) => {
+  const address = new URL("font", import.meta.url);
+  if (!address.hostname.endsWith(".example")) return undefined;
   const request = new URLSearchParams({ characters, font });
   if (bold) request.set("bold", "");
   if (italic) request.set("italic", "");
-  const address = new URL("font", import.meta.url);
   address.search = request.toString();
   const response = await fetch(address).catch(() => undefined);
-  const isFont = response?.ok && response.headers.get("content-type")?.startsWith("font/");
-  return isFont ? response.bytes() : undefined;
+  return response?.ok ? response.bytes() : undefined;
 };
 
 /** A location in a saved document. It is the pointer and range themselves, which an editor resolves when it is given them. */

@@ -173,7 +173,7 @@ test("the clauses of another program's RTF file keep their numbers", async () =>
 
 const ODT = zipOf({
   "content.xml":
-    '<o:document-content xmlns:o="urn:oasis:names:tc:opendocument:xmlns:office:1.0" xmlns:t="urn:oasis:names:tc:opendocument:xmlns:text:1.0"><o:body><o:text><t:section><t:p>a<t:s t:c="2"/>b<t:note><t:p>note</t:p></t:note></t:p></t:section></o:text></o:body></o:document-content>',
+    '<o:document-content xmlns:o="urn:oasis:names:tc:opendocument:xmlns:office:1.0" xmlns:t="urn:oasis:names:tc:opendocument:xmlns:text:1.0"><o:body><o:text><t:section><t:p>a<t:s t:c="2"/>b<t:note><t:p>note</t:p></t:note><t:ruby><t:ruby-base>c</t:ruby-base><t:ruby-text>guide</t:ruby-text></t:ruby></t:p></t:section></o:text></o:body></o:document-content>',
 });
 
 test.each([
@@ -185,7 +185,7 @@ test.each([
     ),
     ["да", "b"],
   ],
-  ["odt", ODT, ["a  b"]],
+  ["odt", ODT, ["a  bc"]],
 ] as const)(
   "a %s file that the import simplified is never written back, also after loading",
   async (format, bytes, texts) => {

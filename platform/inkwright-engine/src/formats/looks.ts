@@ -81,22 +81,26 @@ export interface CellLook extends Frame {
   goesOn: boolean;
 }
 
-const ALIGNMENTS: Record<string, ParagraphLook["alignment"]> = {
-  center: "center",
-  right: "end",
-  end: "end",
-  both: "justify",
-  distribute: "justify",
-};
+const ALIGNMENTS = new Map<string | undefined, ParagraphLook["alignment"]>([
+  ["center", "center"],
+  ["right", "end"],
+  ["end", "end"],
+  ["both", "justify"],
+  ["distribute", "justify"],
+]);
 
-const LABEL_GAPS: Record<string, string> = { tab: "\t", space: " " };
+const LABEL_GAPS = new Map([
+  ["tab", "\t"],
+  ["space", " "],
+]);
 
 /** The look of text with these `w:rPr` layers. */
 export function textLookOf(look: Look, layers: Layers): TextLook {
   const font = fontIn(look, layers);
   const script = valueIn(layers, "w:vertAlign");
-  const highlight = HIGHLIGHT_COLORS[valueIn(layers, "w:highlight") ?? ""]?.slice(1);
-  const fill = rgbOf(highlight) ?? fillOf(propertyIn(layers, "w:shd"));
+  const highlight = valueIn(layers, "w:highlight") ?? "";
+  const marker = Object.hasOwn(HIGHLIGHT_COLORS, highlight) ? HIGHLIGHT_COLORS[highlight] : "";
+  const fill = rgbOf(marker?.slice(1)) ?? fillOf(propertyIn(layers, "w:shd"));
   return {
     font: fontKindOf(font),
     size: fontSizeIn(layers),
@@ -138,7 +142,7 @@ export function paragraphLookOf(
     spacing: rule === "auto" && line ? line / 240 : 1,
     leastHeight: rule === "atLeast" ? line / 20 : 0,
     exactHeight: rule === "exact" && line ? line / 20 : undefined,
-    alignment: ALIGNMENTS[valueIn(layers, "w:jc") ?? ""] ?? "start",
+    alignment: ALIGNMENTS.get(valueIn(layers, "w:jc")) ?? "start",
     isRightToLeft: isOnIn(layers, "w:bidi"),
     startsPage: isOnIn(layers, "w:pageBreakBefore"),
     keepsWithNext: isOnIn(layers, "w:keepNext"),
@@ -146,7 +150,7 @@ export function paragraphLookOf(
     defaultTab: look.defaultTab / 20,
     frame: frameIn(layers),
     labelGap:
-      LABEL_GAPS[propertyValue(look.itemOf(paragraph)?.definition, "w:suff") ?? "tab"] ?? "",
+      LABEL_GAPS.get(propertyValue(look.itemOf(paragraph)?.definition, "w:suff") ?? "tab") ?? "",
     mark,
   };
 }

@@ -168,7 +168,8 @@ class OutlineReader {
       rows: rowsOf(table).map((row, index) => this.#row(layout, row, index, above)),
       ...(layout.isMirrored && { isMirrored: true }),
       ...(this.#withLooks &&
-        grid.length >= layout.columnCount && { widths: grid.map((each) => each / 20) }),
+        grid.length >= layout.columnCount &&
+        grid.some((width) => width > 0) && { widths: grid.map((width) => width / 20) }),
     };
   }
 

@@ -66,13 +66,15 @@ export function linesOf(
   const spans = printedSpans(paragraph, fontsOf);
   const text = spans.map((span) => span.text).join("");
   const levels = levelsOf(text, look.isRightToLeft);
-  const left = Math.min(look.left, columnWidth - SMALLEST_WIDTH);
-  const right = Math.min(Math.max(0, look.right), columnWidth - SMALLEST_WIDTH - left);
+  // Indents that would leave no room for text are narrowed.
+  const room = Math.max(0, columnWidth - SMALLEST_WIDTH);
+  const left = Math.min(look.left, room);
+  const right = Math.max(0, Math.min(look.right, room - left));
   const limit = columnWidth - right;
   const lines: Line[] = [];
   let units: Unit[] = [];
   /** How far the line reaches, from the side at which lines begin. */
-  let x = left + look.firstLine;
+  let x = Math.min(left + look.firstLine, Math.max(left, limit - SMALLEST_WIDTH));
   let start = x;
 
   function endLine(isWrapped: boolean, endsPage = false): void {

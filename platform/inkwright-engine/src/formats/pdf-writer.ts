@@ -65,43 +65,51 @@ export async function writePdf(
   findFont: FontFinder,
 ): Promise<Uint8Array> {
   const pdf = await PDFDocument.create({ updateMetadata: false });
-  const fontsOf = await fontsFor(pdf, outline, findFont);
+  const takeTurns = turns();
+  const fontsOf = await fontsFor(pdf, outline, findFont, takeTurns);
   const pages = new PageWriter(pdf, fontsOf);
-  let turnEnds = performance.now() + TURN;
   for (const { blocks, setup, startsPage } of sectionsIn(outline, section)) {
     pages.startSection(areaOf(setup), startsPage);
     for (const [index, block] of blocks.entries()) {
       if (block.kind === "table") pages.addTable(block);
       else pages.addParagraph(block, blocks[index + 1]);
-      if (performance.now() < turnEnds) continue;
-      await nextTurn();
-      turnEnds = performance.now() + TURN;
+      await takeTurns();
     }
   }
   return pdf.save();
 }
 
-/** Ends the current task, so that input is handled. Timers would wait longer in a hidden page. */
-function nextTurn(): Promise<void> {
-  return new Promise((resolve) => {
-    const { port1, port2 } = new MessageChannel();
-    port1.onmessage = () => {
-      port1.close();
-      resolve();
-    };
-    port2.postMessage(null);
-  });
+/**
+ * Returns a function to call between steps of long work. It lets the page handle input when that is due.
+ * Timers would wait longer in a hidden page.
+ */
+function turns(): () => Promise<void> | undefined {
+  let end = performance.now() + TURN;
+  return () => {
+    if (performance.now() < end) return undefined;
+    return new Promise((resolve) => {
+      const { port1, port2 } = new MessageChannel();
+      port1.onmessage = () => {
+        port1.close();
+        end = performance.now() + TURN;
+        resolve();
+      };
+      port2.postMessage(null);
+    });
+  };
 }
 
 async function fontsFor(
   pdf: PDFDocument,
   outline: readonly OutlineBlock[],
   findFont: FontFinder,
+  takeTurns: () => Promise<void> | undefined,
 ): Promise<FontsOf> {
   const keyOf = ({ font, bold, italic }: FontStyle) => `${font} ${bold} ${italic}`;
   const characters = new Map<string, { style: FontStyle; used: Set<string> }>();
   for (const paragraph of flattened(outline)) {
     if (!paragraph.look) continue;
+    await takeTurns();
     for (const { text, look } of [
       { text: "", look: paragraph.look.mark },
       ...printableSpans(paragraph),
