@@ -11,7 +11,7 @@ import {
   twipsIn,
   valueIn,
 } from "../model/layers.ts";
-import { fontIn, fontSizeIn, type Look, paragraphLayers } from "../model/look.ts";
+import { fontIn, fontSizeIn, isComplexIn, type Look, paragraphLayers } from "../model/look.ts";
 import { indentsIn, spacingIn, type TabStop, tabStopsIn } from "../model/paragraph-layout.ts";
 import { propertyValue } from "../model/properties.ts";
 import type { XmlElement } from "../xml/tree.ts";
@@ -94,6 +94,17 @@ const LABEL_GAPS = new Map([
   ["space", " "],
 ]);
 
+/** The emphasis of text with these `w:rPr` layers. */
+export function emphasisIn(layers: Layers) {
+  const isComplex = isComplexIn(layers);
+  return {
+    bold: isOnIn(layers, isComplex ? "w:bCs" : "w:b"),
+    italic: isOnIn(layers, isComplex ? "w:iCs" : "w:i"),
+    underline: (valueIn(layers, "w:u") ?? "none") !== "none",
+    strikeout: isOnIn(layers, "w:strike") || isOnIn(layers, "w:dstrike"),
+  };
+}
+
 /** The look of text with these `w:rPr` layers. */
 export function textLookOf(look: Look, layers: Layers): TextLook {
   const font = fontIn(look, layers);
@@ -104,10 +115,7 @@ export function textLookOf(look: Look, layers: Layers): TextLook {
   return {
     font: fontKindOf(font),
     size: fontSizeIn(layers),
-    bold: isOnIn(layers, "w:b"),
-    italic: isOnIn(layers, "w:i"),
-    underline: (valueIn(layers, "w:u") ?? "none") !== "none",
-    strikeout: isOnIn(layers, "w:strike") || isOnIn(layers, "w:dstrike"),
+    ...emphasisIn(layers),
     capitals: isOnIn(layers, "w:caps")
       ? "all"
       : isOnIn(layers, "w:smallCaps")

@@ -9,7 +9,7 @@ import { blocksOf, cellsOf, rowsOf, sectionOf } from "../model/blocks.ts";
 import { textBoxesOf } from "../model/drawings.ts";
 import { withSymbols } from "../model/fonts.ts";
 import { linearFormula } from "../model/formulas.ts";
-import { isOnIn, type Layers, valueIn } from "../model/layers.ts";
+import { isOnIn, type Layers } from "../model/layers.ts";
 import { type Look, lookOf, paragraphLayers, runLayers } from "../model/look.ts";
 import { labelCounter } from "../model/numbering.ts";
 import { bodyOf } from "../model/parts.ts";
@@ -19,7 +19,7 @@ import { headingLevelOf, styleIdOf } from "../model/styles.ts";
 import type { PackageState } from "../package/package.ts";
 import { markupOf } from "../xml/serialize.ts";
 import { child, type XmlElement } from "../xml/tree.ts";
-import { cellLookOf, paragraphLookOf, type TextLook, textLookOf } from "./looks.ts";
+import { cellLookOf, emphasisIn, paragraphLookOf, type TextLook, textLookOf } from "./looks.ts";
 import {
   addSpan,
   EMPHASES,
@@ -198,13 +198,4 @@ class OutlineReader {
     });
     return skipped > 0 ? [{ blocks: [EMPTY_PARAGRAPH], columns: skipped }, ...cells] : cells;
   }
-}
-
-function emphasisIn(layers: Layers): Emphasis {
-  return {
-    bold: isOnIn(layers, "w:b"),
-    italic: isOnIn(layers, "w:i"),
-    underline: (valueIn(layers, "w:u") ?? "none") !== "none",
-    strikeout: isOnIn(layers, "w:strike") || isOnIn(layers, "w:dstrike"),
-  };
 }
