@@ -1,6 +1,7 @@
 import { execFile } from "node:child_process";
 import { readFile } from "node:fs/promises";
 import { promisify } from "node:util";
+import { Slots } from "./slots.ts";
 
 /** What a font should look like. */
 export interface MachineFontStyle {
@@ -18,6 +19,9 @@ const FAMILIES = {
 /** Every Mac has this font, which covers most scripts. */
 const MAC_FONT = "/System/Library/Fonts/Supplemental/Arial Unicode.ttf";
 
+/** Any page can ask for fonts, so only a few processes and large files are open at once. */
+const lookups = new Slots(2);
+
 /**
  * Reads the font of this machine that has most of the characters, and looks as asked if there is one.
  * It may still lack some or all of them. Returns nothing when fonts can't be looked up here.
@@ -26,12 +30,9 @@ export async function findMachineFont(
   characters: string,
   style: MachineFontStyle,
 ): Promise<Uint8Array | undefined> {
-  try {
-    const path = process.platform === "darwin" ? MAC_FONT : await bestMatch(characters, style);
-    return await readFile(path);
-  } catch {
-    return undefined;
-  }
+  const read = async () =>
+    readFile(process.platform === "darwin" ? MAC_FONT : await bestMatch(characters, style));
+  return lookups.run(read).catch(() => undefined);
 }
 
 /** Asks fontconfig, which ranks fonts by their characters first, and by their look next. */
