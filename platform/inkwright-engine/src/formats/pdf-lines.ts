@@ -1,7 +1,6 @@
 import bidiFactory from "bidi-js";
 import type { Frame, ParagraphLook, TextLook } from "./looks.ts";
-import type { OutlineParagraph } from "./outline.ts";
-import { PAGE_BREAK, RIGHT_TO_LEFT } from "./outline.ts";
+import { type OutlineParagraph, PAGE_BREAK, RIGHT_TO_LEFT } from "./outline.ts";
 import type { FontSet, PageFont } from "./pdf-fonts.ts";
 import { DIRECTION_MARKS, type PrintedSpan, printedSpans } from "./pdf-text.ts";
 
@@ -246,9 +245,9 @@ function placed(
     return piece;
   });
   const looks = shown.length > 0 ? shown.map(({ look }) => look) : [mark];
-  const single = Math.max(...looks.map(({ size, lineHeight }) => size * lineHeight));
+  const single = greatest(looks.map(({ size, lineHeight }) => size * lineHeight));
   const height = exactHeight ?? Math.max(leastHeight, single * spacing);
-  const size = Math.max(...looks.map((each) => each.size));
+  const size = greatest(looks.map((each) => each.size));
   const edge = Math.min(left, left + firstLine);
   const area = { x: isRightToLeft ? columnWidth - limit : edge, width: limit - edge };
   return {
@@ -259,15 +258,21 @@ function placed(
   };
 }
 
+/** The greatest of any number of values, of which `Math.max` takes only so many. */
+function greatest(values: readonly number[]): number {
+  return values.reduce((most, value) => Math.max(most, value), 0);
+}
+
 /** Reverses each stretch of text of a level, from the highest level down, as the Unicode standard says. */
 function inVisualOrder(units: readonly Unit[]): Unit[] {
   const ordered = [...units];
-  const highest = Math.max(0, ...units.map(({ level }) => level));
+  const highest = greatest(units.map(({ level }) => level));
   for (let level = highest; level > 0; level--) {
     for (let begin = 0; begin < ordered.length; begin++) {
       let end = begin;
       while (end < ordered.length && ordered[end]!.level >= level) end++;
-      if (end > begin) ordered.splice(begin, end - begin, ...ordered.slice(begin, end).reverse());
+      for (const [index, unit] of ordered.slice(begin, end).entries())
+        ordered[end - 1 - index] = unit;
       begin = end;
     }
   }
