@@ -10,6 +10,7 @@ import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { startManager } from "../testing/start-manager.ts";
 import { JobWorker } from "../worker/job-worker.ts";
+import type { AgentManager } from "./agent-manager.ts";
 import type { SpawnOptions } from "./launcher.ts";
 import { NO_SESSION_STORE, type SessionSummary } from "./session-store.ts";
 
@@ -171,24 +172,30 @@ test("a killed process is reported, and the next prompt continues the conversati
   await eventually(async () => expect(await chat(id)).toContain("Order"));
 });
 
-test("a process that doesn't take a prompt is ended, so that it can't act on it later", async () => {
-  const { manager, create, answered, latest, chat } = setUp({}, { disposeKillTimeoutMs: 50 });
-  const id = await create();
-  await manager.sendPrompt(id, "hang");
-  // The process writes nothing after this.
-  await answered(id, "hang");
-  vi.useFakeTimers({ toFake: ["setTimeout"], shouldAdvanceTime: true });
-  const unanswered = expect(manager.sendPrompt(id, "say one")).rejects.toThrow(
-    "The harness did not acknowledge prompt within 30 seconds.",
-  );
-  await vi.advanceTimersByTimeAsync(30_000);
-  await unanswered;
-  vi.useRealTimers();
-  expect(latest()).toMatchObject({ state: "error", error: expect.stringContaining("hung") });
-  await manager.sendPrompt(id, "say two");
-  await answered(id, "two");
-  expect(await chat(id)).toEqual(["hang", "say two", "two"]);
-});
+test.each([
+  ["prompt", (manager: AgentManager, id: string) => manager.sendPrompt(id, "say one")],
+  ["rewind", (manager: AgentManager, id: string) => manager.rewindToMessage(id, "user:1")],
+])(
+  "a process that doesn't take a %s is ended, so that it can't act on it later",
+  async (type, ask) => {
+    const { manager, create, answered, latest, chat } = setUp({}, { disposeKillTimeoutMs: 50 });
+    const id = await create();
+    await manager.sendPrompt(id, "hang");
+    // The process writes nothing after this.
+    await answered(id, "hang");
+    vi.useFakeTimers({ toFake: ["setTimeout"], shouldAdvanceTime: true });
+    const unanswered = expect(ask(manager, id)).rejects.toThrow(
+      `The harness did not acknowledge ${type} within 30 seconds.`,
+    );
+    await vi.advanceTimersByTimeAsync(30_000);
+    await unanswered;
+    vi.useRealTimers();
+    expect(latest()).toMatchObject({ state: "error", error: expect.stringContaining("hung") });
+    await manager.sendPrompt(id, "say two");
+    await answered(id, "two");
+    expect(await chat(id)).toEqual(["hang", "say two", "two"]);
+  },
+);
 
 test("Stop ends a process that hangs, and the next prompt starts another", async () => {
   const { manager, create, answered, latest } = setUp({}, { disposeKillTimeoutMs: 50 });

@@ -312,7 +312,7 @@ export class AgentManager {
       throw new Error(`message ${messageId} has no transcript entry; it cannot be rewound to`);
     }
     await job.process.ensureLiveProcess();
-    await job.process.worker.rewind(entryId);
+    await job.process.rewind(entryId);
     job.refresh();
     return { text: frameDeskSelection(textOfChatMessage(message), selection) };
   }

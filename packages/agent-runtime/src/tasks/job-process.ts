@@ -95,14 +95,24 @@ export class JobProcess {
     while (this.#recovery || this.#launchedRevision !== this.#revision) await this.#joinRelaunch();
   }
 
+  /** Gives the agent a text. */
+  prompt(...message: Parameters<JobWorkerCore["prompt"]>): Promise<void> {
+    return this.#untilAcknowledged((worker) => worker.prompt(...message));
+  }
+
+  /** Goes back to the point before the person's entry with this id. */
+  async rewind(entryId: number): Promise<void> {
+    await this.#untilAcknowledged((worker) => worker.rewind(entryId));
+  }
+
   /**
-   * Gives the agent a text. A process that doesn't acknowledge it is ended: otherwise it could still act
-   * on it when the person has sent it again.
+   * A process that doesn't acknowledge a request is ended: otherwise it could still act on it when the
+   * person has been told that it failed.
    */
-  async prompt(...message: Parameters<JobWorkerCore["prompt"]>): Promise<void> {
+  async #untilAcknowledged(request: (worker: JobWorkerCore) => Promise<unknown>): Promise<void> {
     const { worker } = this;
     try {
-      await worker.prompt(...message);
+      await request(worker);
     } catch (error) {
       if (worker.isUnresponsive) await this.#endHung(worker);
       throw error;
