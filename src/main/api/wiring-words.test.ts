@@ -1,3 +1,4 @@
+import { cpSync } from "node:fs";
 import { frameDeskSelection } from "@kyr/agent-protocol/notice-frame.ts";
 import { startManager } from "@kyr/agent-runtime/testing/start-manager.ts";
 import {
@@ -27,7 +28,8 @@ async function startJob() {
       if (problem !== undefined) throw new Error(problem);
     },
   });
-  const wordKeeper = new WordKeeper(temporaryFolder(), () => {});
+  const wordsFolder = temporaryFolder();
+  const wordKeeper = new WordKeeper(wordsFolder, () => {});
   const workspaceRootByAgent = new Map<string, string>();
   const methods = createWordMethods({ agentManager: manager, wordKeeper }, {
     workspaceRootByAgent,
@@ -45,6 +47,12 @@ async function startJob() {
     manager,
     workers,
     textIn,
+    /** What the message field has when the app is killed now and started again. */
+    async textAfterCrash() {
+      const copy = temporaryFolder();
+      cpSync(wordsFolder, copy, { recursive: true });
+      return (await new WordKeeper(copy, () => {}).read(id))[MESSAGE_FIELD]?.text;
+    },
     failNext: (message: string | undefined) => {
       problem = message;
     },
@@ -94,6 +102,7 @@ test("a retry keeps the words of its message, and those of the edits that it tak
   const [first = "", second = ""] = await job.asked();
   await job.type("half an edit", editField(second));
   const { text } = await job.rewindToMessage(job.id, first);
+  expect(await job.textAfterCrash()).toContain("say one");
   expect(await job.asked()).toEqual([]);
   await eventually(async () => expect(await job.textIn()).toBe("half an edit"));
 

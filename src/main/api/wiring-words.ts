@@ -108,7 +108,15 @@ export function createWordMethods(
       const words = edited?.text || (message ? textOfChatMessage(message) : "");
       const resend = Promise.withResolvers<void>();
       resends.set(`${agentId} ${words.trim()}`, resend);
-      void wordKeeper.whileSending(agentId, words, () => resend.promise).catch(() => {});
+      await new Promise<void>((resolve) => {
+        const keep = () => {
+          // Soon the chat has the words no longer, and the app may end at any moment.
+          wordKeeper.flush();
+          resolve();
+          return resend.promise;
+        };
+        wordKeeper.whileSending(agentId, words, keep).catch(() => {});
+      });
       try {
         const rewind = () => agentManager.rewindToMessage(agentId, messageId);
         const taken = await sendField(agentId, field, rewind, edited?.text ?? "");

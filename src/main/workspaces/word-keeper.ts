@@ -139,7 +139,7 @@ export class WordKeeper {
     await removeAll([file, temporaryOf(file), ...(words?.replaces ?? [])]).catch(logFailure);
   }
 
-  /** Saves what is not saved yet, because the process is about to end. */
+  /** Saves at once what is not saved yet. The process waits for that, so use it sparingly. */
   flush(): void {
     for (const words of this.#owners.values()) {
       const content = contentOf(words);
