@@ -73,6 +73,11 @@ export interface CanvasSubmitFields {
   payload: CanvasPayload;
 }
 
+export interface CanvasSubmitMessage extends CanvasSubmitFields {
+  /** The form that was sent, as the names of its fields have it; none for what a script sends. */
+  form?: string;
+}
+
 /** What the person has filled in on a page and not sent yet, by names that the page's bootstrap gives. */
 export type CanvasFields = Readonly<Record<string, string>>;
 
@@ -92,7 +97,7 @@ interface CanvasMessageFields {
   "canvas:resize": { height: number };
   "canvas:open-document": { href: string };
   "canvas:error": { message: string };
-  "canvas:submit": CanvasSubmitFields;
+  "canvas:submit": CanvasSubmitMessage;
   "canvas:fields": { fields: CanvasFields };
   "canvas:viewer-announced": { docPath: string; kind: CanvasViewerKind };
   "canvas:viewer-withdrawn": { docPath: string };
@@ -115,7 +120,10 @@ const FIELD_READERS: {
     typeof message === "string"
       ? { message: message.slice(0, CANVAS_ERROR_MESSAGE_MAX_LENGTH) }
       : undefined,
-  "canvas:submit": ({ mode, trigger, payload }) => parseCanvasSubmitFields(mode, trigger, payload),
+  "canvas:submit": ({ mode, trigger, payload, form }) => {
+    const submission = parseCanvasSubmitFields(mode, trigger, payload);
+    return submission && (isFilledText(form) ? { ...submission, form } : submission);
+  },
   "canvas:fields": ({ fields }) => {
     const parsed = parseCanvasFields(fields);
     return parsed && { fields: parsed };

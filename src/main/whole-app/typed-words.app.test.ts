@@ -82,6 +82,7 @@ test("what is filled in on an agent's page stays until the agent has it", async 
       <input name="dish"><label><input type="checkbox" name="tea">Tea</label>
       <select name="size"><option>small<option>big</select><button>Order</button>
     </form>
+    <form data-kyr-send="order" data-kyr-mode="run"><input name="dish" id="second"></form>
     <textarea id="remark"></textarea> <button data-kyr-send="help" data-kyr-mode="note">Help</button>
     <label>Price <input id="price" type="number"></label> <input id="guest">
     <output></output>
@@ -102,19 +103,22 @@ test("what is filled in on an agent's page stays until the agent has it", async 
   const tab = (name: string) => person.app.page.getByRole("tab", { name });
   const frame = () => person.app.page.frameLocator("[data-testid=canvas-frame]");
   const filled = async () => [
-    await frame().locator("[name=dish]").inputValue(),
+    await frame().locator("[name=dish]").first().inputValue(),
+    await frame().locator("#second").inputValue(),
     await frame().locator("[name=tea]").isChecked(),
     await frame().locator("select").inputValue(),
     await frame().locator("#remark").inputValue(),
     await frame().locator("#guest").inputValue(),
     await frame().locator("output").textContent(),
   ];
-  const all = ["Soup", true, "big", "No salt", "Anna", "14"];
+  const all = ["Soup", "Soup", true, "big", "No salt", "Anna", "14"];
 
   await tab("form.html").click();
   // A page gets the keyboard only by a click.
-  await frame().locator("[name=dish]").click();
-  await frame().locator("[name=dish]").pressSequentially("Soup");
+  await frame().locator("[name=dish]").first().click();
+  for (const dish of await frame().locator("[name=dish]").all()) {
+    await dish.pressSequentially("Soup");
+  }
   await frame().getByText("Tea").click();
   await frame().locator("select").press("ArrowDown");
   await frame().locator("#price").pressSequentially("7");
@@ -140,5 +144,6 @@ test("what is filled in on an agent's page stays until the agent has it", async 
       const [agent] = await kyrIpc.listAgents();
       return Object.values(await kyrIpc.readWords(agent!.id)).flatMap(({ text }) => text || []);
     });
-  await expect.poll(kept).toEqual([expect.stringMatching(/^[^S]*"No salt".*"7"}$/)]);
+  // The other order is not sent.
+  await expect.poll(kept).toEqual([expect.stringMatching(/^[^S]*"Soup",[^S]*"No salt".*"7"}$/)]);
 });

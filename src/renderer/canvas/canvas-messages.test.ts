@@ -60,7 +60,7 @@ test("what is filled in on a page is kept until the agent has it", async () => {
 
   send("fields", { fields: { [dish]: "Soup", [remark]: "No salt" } });
   desktop.submitFromCanvas.mockRejectedValueOnce(new Error("No."));
-  const order = { mode: "run", trigger: "order", payload: {} };
+  const order = { mode: "run", trigger: "order", payload: {}, form: "order" };
   expect(await send("submit", order)).toBeUndefined();
   desktop.submitFromCanvas.mockResolvedValue(undefined);
   const taken = send("submit", order);

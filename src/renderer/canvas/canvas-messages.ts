@@ -7,7 +7,7 @@ import {
   CANVAS_SUBMIT_MAX_RUNS_PER_PAGE,
   type CanvasMessage,
   type CanvasReply,
-  type CanvasSubmitFields,
+  type CanvasSubmitMessage,
 } from "@kyr/desktop-protocol/canvas-messages.ts";
 import type { CanvasPageViewer } from "@kyr/desktop-protocol/records.ts";
 import { reportAs, reportIpcError } from "../shared/app-toasts.ts";
@@ -105,7 +105,7 @@ function countUpTo(limit: number, counts: Store<Counts>, key: string): boolean {
 async function submit(
   agentId: string,
   page: CanvasPage,
-  submission: CanvasSubmitFields,
+  submission: CanvasSubmitMessage,
 ): Promise<CanvasReply | undefined> {
   const { mode, trigger, payload } = submission;
   const limit = SUBMIT_LIMITS[mode];

@@ -3,7 +3,7 @@ import type { CanvasPage } from "@kyr/agent-ui/viewer/shared/canvas.ts";
 import {
   type CanvasFields,
   type CanvasReply,
-  type CanvasSubmitFields,
+  type CanvasSubmitMessage,
   parseCanvasFields,
 } from "@kyr/desktop-protocol/canvas-messages.ts";
 import { pageField } from "@kyr/desktop-protocol/typed-words.ts";
@@ -23,16 +23,17 @@ export function keepFields(agentId: string, page: CanvasPage, fields: CanvasFiel
   draftOf(agentId, page).set(isEmpty ? "" : JSON.stringify(fields));
 }
 
-/** The fields that a submission sends: those of the trigger's form, and texts that the payload has. */
+/** The fields that a submission sends: those of its form, or else the texts that the payload has. */
 export function sentFields(
   agentId: string,
   page: CanvasPage,
-  { trigger, payload }: CanvasSubmitFields,
+  { form, payload }: CanvasSubmitMessage,
 ): CanvasFields {
-  const form = `[${JSON.stringify(trigger)},`;
   const sent = JSON.stringify(payload);
   const isSent = ([key, text]: [string, string]) =>
-    key.startsWith(form) || sent.includes(JSON.stringify(text.trim()));
+    form === undefined
+      ? sent.includes(JSON.stringify(text.trim()))
+      : key.startsWith(`[${JSON.stringify(form)},`);
   return Object.fromEntries(Object.entries(fieldsIn(draftOf(agentId, page))).filter(isSent));
 }
 

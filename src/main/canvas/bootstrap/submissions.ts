@@ -10,7 +10,8 @@ interface Submission {
  * Runs in canvas pages as source text. Turns triggers, forms and `kyrCanvas.send` into messages for
  * the agent; whatever it can't send, it reports.
  */
-export function createSubmissions({ settings, post, reportError, show }: BootstrapContext) {
+export function createSubmissions(context: BootstrapContext) {
+  const { settings, post, reportError, show, formNames } = context;
   const { FormData, HTMLFormElement, Map: FieldMap, String: textOf } = globalThis;
   const { parse, stringify } = JSON;
   const { fromEntries } = Object;
@@ -22,7 +23,7 @@ export function createSubmissions({ settings, post, reportError, show }: Bootstr
 
   const refuse = (reason: string) => void reportError(`canvas submission refused: ${reason}`);
 
-  function send({ trigger, mode, payload = {} }: Submission = {}): void {
+  function send({ trigger, mode, payload = {} }: Submission = {}, form?: string): void {
     if (isPaused) return;
     if (typeof trigger !== "string" || trigger === "") {
       refuse('a trigger needs a non-empty name (data-kyr-send="...")');
@@ -32,7 +33,8 @@ export function createSubmissions({ settings, post, reportError, show }: Bootstr
       refuse(`mode must be one of ${modes.join(", ")} and there is no default; got ${show(mode)}`);
     } else {
       const json = jsonOrRefusal(payload);
-      if (json !== undefined) post({ type: "canvas:submit", mode, trigger, payload: parse(json) });
+      if (json === undefined) return;
+      post({ type: "canvas:submit", mode, trigger, payload: parse(json), form });
     }
   }
 
@@ -59,7 +61,8 @@ export function createSubmissions({ settings, post, reportError, show }: Bootstr
 
   function sendFrom(element: Element, payload: unknown): void {
     const trigger = element.getAttribute("data-kyr-send");
-    send({ trigger, mode: element.getAttribute("data-kyr-mode"), payload });
+    const mode = element.getAttribute("data-kyr-mode");
+    send({ trigger, mode, payload }, formNames().get(element));
   }
 
   return {

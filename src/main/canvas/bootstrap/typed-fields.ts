@@ -8,7 +8,7 @@ type Control = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
  * when the page is loaded anew: its frame is removed whenever something else is on top.
  */
 export function createTypedFields(
-  { post }: BootstrapContext,
+  { post, formNames }: BootstrapContext,
   { withoutSending }: Pick<ReturnType<typeof createSubmissions>, "withoutSending">,
 ) {
   const { parent, Event: PageEvent, Map: FieldMap, Set: KeySet } = globalThis;
@@ -23,17 +23,18 @@ export function createTypedFields(
   const taken = new FieldMap<string, string>();
   let isRestored = false;
 
-  /** The controls by the trigger of their form, their name, and their place among those of that name. */
+  /** The controls by their form, their name, and their place among those of that name. */
   function controls(): Map<string, Control> {
     const found = new FieldMap<string, Control>();
     const places = new FieldMap<string, number>();
+    const forms = formNames();
     const hasDocuments = document.querySelector("[data-kyr-document]") !== null;
     for (const control of document.querySelectorAll<Control>("input, textarea, select")) {
       if (/^(password|file|hidden|submit|button|image|reset)$/.test(control.type)) continue;
-      const trigger = control.closest("form[data-kyr-send]")?.getAttribute("data-kyr-send") ?? "";
+      const form = forms.get(control.closest("form[data-kyr-send]")!) ?? "";
       // It may be the editor of a document, whose edits are saved and given up with the document.
-      if (hasDocuments && trigger === "") continue;
-      const name = stringify([trigger, control.name || control.id]);
+      if (hasDocuments && form === "") continue;
+      const name = stringify([form, control.name || control.id]);
       const place = places.get(name) ?? 0;
       places.set(name, place + 1);
       found.set(`${name} ${place}`, control);
