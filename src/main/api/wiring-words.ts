@@ -105,9 +105,9 @@ export function createWordMethods(
       const field = editField(messageId);
       const message = (await agentManager.getChat(agentId)).find(({ id }) => id === messageId);
       const { [field]: edited } = await wordKeeper.read(agentId).catch(() => ({ [field]: null }));
-      const words = edited?.text || (message ? textOfChatMessage(message) : "");
+      const words = (edited?.text || (message ? textOfChatMessage(message) : "")).trim();
       const resend = Promise.withResolvers<void>();
-      resends.set(`${agentId} ${words.trim()}`, resend);
+      resends.set(`${agentId} ${words}`, resend);
       await new Promise<void>((resolve) => {
         const keep = () => {
           // Soon the chat has the words no longer, and the app may end at any moment.

@@ -101,6 +101,19 @@ test("a message under way is on the disk, and comes back before what was typed m
   await eventually(async () => expect(await savedIn(folder)).toEqual({ message: "Why?\n\nand" }));
 });
 
+test("an edit that was being sent when the app was killed is there once", async () => {
+  const folder = temporaryFolder();
+  const { keeper, type } = keeperIn(folder);
+  const edits = [editField("user:1"), editField("user:2")] as const;
+  await type("New words ", edits[0]);
+  await type("Others", edits[1]);
+  void keeper.whileSending(JOB, "New words", () => new Promise(() => {}));
+  await savedIn(folder);
+  const { textOf } = keeperIn(folder);
+  expect([await textOf(), await textOf(edits[0])]).toEqual(["New words", undefined]);
+  expect(await textOf(edits[1])).toBe("Others");
+});
+
 test("a save that fails leaves what was saved, and is made good later", async () => {
   vi.spyOn(console, "error").mockReturnValue();
   const folder = temporaryFolder();

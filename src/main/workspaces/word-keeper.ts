@@ -11,6 +11,7 @@ import {
   MESSAGE_FIELD,
   NEW_TASK,
   NO_TEXT,
+  subjectOf,
   withChange,
 } from "@kyr/desktop-protocol/typed-words.ts";
 import { readIfPresent } from "@kyr/node-kit/files.ts";
@@ -301,6 +302,11 @@ function takeSent(texts: Record<string, string>): SentMessage[] {
     at: Number(name.slice(SENT.length)),
   }));
   for (const name of names) delete texts[name];
+  // An edit that was just being sent may still stand in its field.
+  for (const [field, text] of Object.entries(texts)) {
+    const isSent = sent.some(({ message }) => message === text.trim());
+    if (isSent && subjectOf(field)) delete texts[field];
+  }
   const messages = [...sent.map(({ message }) => message), texts[MESSAGE_FIELD] ?? ""];
   texts[MESSAGE_FIELD] = messages.reduce(joinedWords);
   return sent;
