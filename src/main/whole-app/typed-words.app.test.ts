@@ -78,7 +78,7 @@ test("what is filled in on an agent's page stays until the agent has it", async 
   const folder = temporaryFolder();
   writeFileSync(
     join(folder, "form.html"),
-    `<form data-kyr-send="order" data-kyr-mode="run">
+    `<form data-kyr-send="order" data-kyr-mode="run" onsubmit="setTimeout(() => this.remove())">
       <input name="dish"><label><input type="checkbox" name="tea">Tea</label>
       <select name="size"><option>small<option>big</select><button>Order</button>
     </form>
@@ -133,7 +133,7 @@ test("what is filled in on an agent's page stays until the agent has it", async 
 
   await person.restart();
   await person.app.page.getByRole("button", { name: "Show it" }).first().click();
-  model.answer("Once more", show, "say There.");
+  model.answer("Once more", 'call open_document {"path":"notes.md"}', show, "say There.");
   await person.ask("Once more");
   await expect.poll(filled).toEqual(all);
   await person.chat().getByText("There.").waitFor();
@@ -144,6 +144,9 @@ test("what is filled in on an agent's page stays until the agent has it", async 
       const [agent] = await kyrIpc.listAgents();
       return Object.values(await kyrIpc.readWords(agent!.id)).flatMap(({ text }) => text || []);
     });
-  // The other order is not sent.
   await expect.poll(kept).toEqual([expect.stringMatching(/^[^S]*"Soup",[^S]*"No salt".*"7"}$/)]);
+  // The other order was not sent, and stays the second one.
+  await tab("notes.md").click();
+  await tab("form.html").click();
+  await expect.poll(filled).toEqual(["", "Soup", false, "small", "No salt", "Anna", "14"]);
 });

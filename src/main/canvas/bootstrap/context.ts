@@ -17,8 +17,9 @@ export type BootstrapContext = ReturnType<typeof createContext>;
 
 /** Runs in canvas pages as source text. */
 export function createContext(settings: BootstrapSettings) {
-  const { parent, String: textOf, Error: PageError, Map: PageMap } = globalThis;
+  const { parent, String: textOf, Error: PageError, Map: PageMap, Set: PageSet } = globalThis;
   const { stringify } = JSON;
+  const formNames = new PageMap<Element, string>();
 
   function post(message: { type: CanvasMessage["type"]; [field: string]: unknown }): void {
     parent.postMessage({ pageId: settings.pageId, ...message }, "*");
@@ -33,17 +34,25 @@ export function createContext(settings: BootstrapSettings) {
     /** A value as it is shown in an error message. */
     show: (value: unknown): string => textOf(stringify(value)),
     errorWith: (message: string): Error => new PageError(message),
-    /** The forms that answer the agent, by their triggers. Those of one trigger are numbered. */
+    /**
+     * Names the forms that answer the agent by their triggers, and numbers those of one trigger. A form
+     * keeps its name when the page removes another, as it may do with one that was sent.
+     */
     formNames(): ReadonlyMap<Element, string> {
-      const names = new PageMap<Element, string>();
+      for (const form of formNames.keys()) if (!form.isConnected) formNames.delete(form);
+      const given = new PageSet(formNames.values());
       const counts = new PageMap<string, number>();
       for (const form of document.querySelectorAll("form[data-kyr-send]")) {
+        if (formNames.has(form)) continue;
         const trigger = form.getAttribute("data-kyr-send") ?? "";
-        const count = (counts.get(trigger) ?? 0) + 1;
+        let count = counts.get(trigger) ?? 0;
+        let name: string;
+        do name = ++count === 1 ? trigger : `${trigger} ${count}`;
+        while (given.has(name));
         counts.set(trigger, count);
-        names.set(form, count === 1 ? trigger : `${trigger} ${count}`);
+        formNames.set(form, name);
       }
-      return names;
+      return formNames;
     },
   };
 }
