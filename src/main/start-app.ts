@@ -136,7 +136,10 @@ function connectMainWindow(window: ShellWindow, services: Services, fatal: Fatal
       await services.settleEdits(false);
       await withRejectionOrigin(page.loadUrl(services.appRendererUrl), "main-window.loadURL");
     },
-    giveUp: () => endWithWindow("The window keeps crashing."),
+    giveUp() {
+      const end = () => endWithWindow("The window keeps crashing.");
+      void services.settleEdits(false).finally(end);
+    },
   });
   window.beforeClose(services.settleEdits);
 }

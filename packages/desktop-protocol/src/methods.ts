@@ -162,6 +162,8 @@ export const DESKTOP_METHODS = {
    * those that can't be saved, a document whose edits they have given up already)
    */
   settleEdits: core(paddedTuple([z.boolean(), path.optional()]))<result.SettleOutcome>(),
+  /** Keeps the edits in open documents, in case the app ends before they are saved. */
+  keepEdits: core(none)<void>(),
   confirmDiscardUnsavedChanges: core(z.tuple([path]))<result.UnsavedChangesAnswer>(),
   setLiveDocument: core(z.tuple([LiveDocumentAnnouncementSchema.nullable()]))<void>(),
 

@@ -117,7 +117,8 @@ export type UnsavedChangesAnswer = "save" | "discard" | "cancel";
 
 /** Whether the open documents may leave the screen: only once they are "settled". */
 export type SettleOutcome =
-  | { status: "settled" }
+  /** With `hasDiscarded`, the person has given up what had edits. */
+  | { status: "settled"; hasDiscarded?: true }
   /** The person wants to stay. */
   | { status: "kept" }
   /** There are edits that nobody has asked to write, and the person must not be asked now. */

@@ -35,8 +35,7 @@ export interface DocumentServices
   saveOnScreen(options?: SaveOptions): Promise<LiveSaveOutcome | null>;
   dirtyOnScreen(): Promise<OpenDocumentState | null>;
   settleForPage(mayAsk: boolean, givenUp?: string): Promise<SettleOutcome>;
-  /** Keeps the edits on screen, in case the app ends before they are saved. */
-  keepEditsOnScreen(): Promise<void>;
+  keepEdits(): Promise<void>;
 }
 
 type DocumentMethods = Pick<
@@ -52,6 +51,7 @@ type DocumentMethods = Pick<
   | "saveOpenDocument"
   | "openDocumentDirty"
   | "settleEdits"
+  | "keepEdits"
   | "confirmDiscardUnsavedChanges"
   | "setLiveDocument"
 >;
@@ -78,7 +78,7 @@ export function createDocumentMethods(
         const disk = revisionOf((await reader.readDocumentFile(root, subpath)).bytes);
         if (disk === base.revision) return { kind: "unchanged" };
         // The person may soon be asked which version survives, and until then nothing is saved.
-        void services.keepEditsOnScreen();
+        void services.keepEdits();
         return { kind: "moved", disk };
       });
     } catch (error) {
@@ -135,6 +135,7 @@ export function createDocumentMethods(
     },
     openDocumentDirty: () => services.dirtyOnScreen(),
     settleEdits: (mayAsk, givenUp) => services.settleForPage(mayAsk, givenUp),
+    keepEdits: () => services.keepEdits(),
     confirmDiscardUnsavedChanges: (docPath) => services.askAboutUnsavedChanges(docPath),
     setLiveDocument: async (live) => windowDocumentSource.announce(live),
   };

@@ -8,7 +8,7 @@ import type { LastWorkDecision } from "@kyr/shell/window.ts";
 import { isHeadlessHost, LIVE_SOCKET_NAME, liveDocumentSocketPath } from "../app/environment.ts";
 import { formatCanvasContext } from "../canvas/canvas-context-text.ts";
 import { registerCanvasPage } from "../canvas/canvas-store.ts";
-import { attentionOnScreen, dirtyOnScreen, editedMount } from "../live-documents/held-documents.ts";
+import { attentionOnScreen, dirtyOnScreen } from "../live-documents/held-documents.ts";
 import { createLeaving } from "../live-documents/leaving.ts";
 import { headlessCallers, type LiveCaller } from "../live-documents/live-callers.ts";
 import {
@@ -17,7 +17,7 @@ import {
   startLiveDocumentHost,
 } from "../live-documents/live-document-host.ts";
 import {
-  keepMount,
+  keepAllEdits,
   type LiveSaveOutcome,
   type SaveOptions,
   saveOnScreen,
@@ -113,11 +113,7 @@ function composeEdits(
     },
     dirtyOnScreen: () => dirtyOnScreen(documents),
     attentionOnScreen: () => attentionOnScreen(documents),
-    /** Keeps the edits on screen, in case the app ends before they are saved. */
-    async keepEditsOnScreen(): Promise<void> {
-      const mount = await editedMount(documents);
-      if (mount) await keepMount(documents, mount);
-    },
+    keepEdits: () => keepAllEdits(documents),
     recoveredEdits: () => documents.keptEdits.recover(documents.resolveWritePath),
 
     /** Settles all edits before a page lets its documents go. */

@@ -13,6 +13,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -82,9 +83,12 @@ test("edits are kept while their folder hangs, and discarded ones are not writte
   services.askAboutUnsavedChanges.mockResolvedValue("discard");
   const left = api.settleEdits(true);
   await untilKept([]);
-  expect(await left).toEqual({ status: "settled" });
+  expect(await left).toEqual({ status: "settled", hasDiscarded: true });
   folder.resolve();
   vi.useRealTimers();
+  // One save hung, and the next has waited for it.
+  await pause(200);
+  expect([readFileSync(file, "utf8"), await copies()]).toEqual(["old", []]);
   await expect(save()).resolves.toMatchObject({ status: "saved" });
   expect(readFileSync(file, "utf8")).toBe("more");
 });
@@ -121,6 +125,19 @@ test("a document that has left meanwhile is not kept with the content of the nex
   await keepMount(hostOptions, mounts(hostOptions)[0]!);
   expect(await copies()).toEqual(["other edits"]);
   expect(await api.openDocumentBytes(JOB, "a.md")).toMatchObject({ bytes: Buffer.from("old") });
+});
+
+test("edits in an agent's page are kept, beside those that its last editor has left", async () => {
+  const { ui, copies, api, open } = await editingReadOnly();
+  Object.assign(ui.source, { holdsForeignCopy: true });
+  await api.keepEdits();
+  await open(ui, "a.md");
+  expect(ui.text).toBe("old");
+  ui.type("newer");
+  await api.keepEdits();
+  expect((await copies()).sort()).toEqual(["mine", "newer"]);
+  await api.settleEdits(true, "a.md");
+  expect(await copies()).toEqual(["mine"]);
 });
 
 test("a new copy takes no place from one that a run with the same process id has left", async () => {

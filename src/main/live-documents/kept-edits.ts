@@ -12,6 +12,8 @@ import { type RecoveredEdits, type ResolveWritePath, recoverCopies } from "./rec
 
 /** The edits that one editor holds, as one attempt to save them found them. */
 export interface EditsInHand {
+  /** The same for all edits of one editor, until the person gives them up. */
+  readonly key: string;
   /** Whether the person has given them up since. */
   areGivenUp(): boolean;
   /**
@@ -79,10 +81,12 @@ export class KeptEdits {
   /** `path` names the document in this workspace, without a look at the disk, which may hang. */
   inHand(root: string, path: string, editor: Editor): EditsInHand {
     const { source, generation } = editor;
-    const giveUps = this.#giveUps.get(source);
-    const areGivenUp = () => this.#giveUps.get(source) !== giveUps;
-    const key = keyOf(path, source);
+    const giveUpCount = () => this.#giveUps.get(source) ?? 0;
+    const giveUps = giveUpCount();
+    const areGivenUp = () => giveUpCount() !== giveUps;
+    const key = keyOf(path, editor);
     return {
+      key: `${source.id} ${generation} ${giveUps}`,
       areGivenUp,
       keep: async (live, base) => {
         if (!areGivenUp()) await this.#keep(key, { root, path }, editor, live, base);
@@ -96,9 +100,10 @@ export class KeptEdits {
   }
 
   /** Removes the document's copy: the person has given up these edits. */
-  giveUp(path: string, { source, generation }: Editor): void {
+  giveUp(path: string, editor: Editor): void {
+    const { source, generation } = editor;
     this.#giveUps.set(source, (this.#giveUps.get(source) ?? 0) + 1);
-    const key = keyOf(path, source);
+    const key = keyOf(path, editor);
     const copy = this.#copies.get(key);
     const version = copy?.editor.generation === generation ? copy.version : 0;
     this.#settled.set(source, { generation, version });
@@ -180,9 +185,9 @@ export class KeptEdits {
   }
 }
 
-/** A page of the agent edits a copy of its own, which no other editor gets. */
-function keyOf(path: string, { id, holdsForeignCopy }: DocumentSource): string {
-  return holdsForeignCopy ? `${path}\0${id}` : path;
+/** A page of the agent edits a copy of its own, which no other editor gets, nor the page's next one. */
+function keyOf(path: string, { source, generation }: Editor): string {
+  return source.holdsForeignCopy ? `${path}\0${source.id}\0${generation}` : path;
 }
 
 /** A document is always held by the same source, so a later generation has taken over the copy. */

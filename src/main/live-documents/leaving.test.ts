@@ -97,7 +97,7 @@ test("giving up the edits in one document settles those in the others", async ()
     editor.type("mine");
   }
   services.askAboutUnsavedChanges.mockResolvedValueOnce("save");
-  expect(await api.settleEdits(true, "a")).toEqual({ status: "settled" });
+  expect(await api.settleEdits(true, "a")).toEqual({ status: "settled", hasDiscarded: true });
   expect(services.askAboutUnsavedChanges.mock.calls).toEqual([["b", undefined]]);
   expect([readFileSync(path("a"), "utf8"), readFileSync(path("b"), "utf8")]).toEqual([
     "old a",

@@ -97,7 +97,7 @@ async function settleAll(host: LeavingServices, options: LeavingOptions): Promis
   // The person can type on until the last save has finished, so every document is looked at again.
   for (;;) {
     const mount = await findUnsaved(host, discarded);
-    if (!mount) return { status: "settled" };
+    if (!mount) return { status: "settled", ...(discarded.length > 0 && { hasDiscarded: true }) };
     const { source } = mount;
     const savesSoFar = saves.get(source) ?? 0;
     const isAutosaved = !source.holdsForeignCopy && savesSoFar < UNASKED_SAVES;

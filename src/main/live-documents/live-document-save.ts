@@ -18,6 +18,7 @@ import {
   handleOfMount,
   hasEdits,
   type Mount,
+  mounts,
   newId,
   readLiveBytes,
   resolveHandle,
@@ -258,20 +259,20 @@ export async function saveOnScreen(
  * Saves an open document, unless its file has changed meanwhile. Its edits are kept as soon as that
  * fails or takes long.
  */
-export function saveMount(
+export async function saveMount(
   host: SaveServices,
   mount: Mount,
   { overwrite }: SaveOptions = {},
 ): Promise<LiveSaveOutcome> {
-  const save = async () => {
-    const edits = await editsInHand(host, mount);
+  // The person may give them up while the save waits for its turn.
+  const edits = await editsInHand(host, mount);
+  const save = () => {
     const saving = writeEdits(host, mount, edits, overwrite);
     void keepWhileSlow(host, mount, edits, saving);
     return saving;
   };
   // Where a folder hangs, each further save would only hang too.
-  const editor = `${mount.source.id} ${mount.generation}`;
-  return overwrite === undefined ? host.saves.run(editor, save) : save();
+  return overwrite === undefined ? host.saves.run(edits.key, save) : save();
 }
 
 /** From the moment a save takes long, keeps what is typed while it goes on. */
@@ -310,6 +311,11 @@ async function keepEdits(host: SaveServices, mount: Mount, edits: EditsInHand): 
 
 function reportNotKept(error: unknown): void {
   console.error("[live-document-host] unsaved edits could not be kept", error);
+}
+
+/** Keeps the unsaved edits of all open documents. Never rejects. */
+export async function keepAllEdits(host: SaveServices): Promise<void> {
+  await Promise.all(mounts(host).map((mount) => keepMount(host, mount)));
 }
 
 /** Keeps the unsaved edits of an open document until they are saved or given up. Never rejects. */

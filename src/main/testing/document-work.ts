@@ -44,8 +44,8 @@ export async function workOn(files: Record<string, string | Uint8Array>, env?: A
       await page.getByRole("img", { name: "Unsaved changes" }).waitFor();
     },
     /** From now on no autosave's time ever comes, as if the person never paused. */
-    holdAutosave: () =>
-      page.evaluate(`{
+    holdAutosave: (target = page) =>
+      target.evaluate(`{
         const setTimer = setTimeout;
         setTimeout = (run, delay, ...rest) => setTimer(run, delay === 800 ? 1e9 : delay, ...rest);
       }`),

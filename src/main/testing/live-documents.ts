@@ -16,14 +16,18 @@ import { createDocumentOpener } from "../api/document-reader.ts";
 import { createWiringContext } from "../api/wiring-context.ts";
 import { createDocumentMethods } from "../api/wiring-documents.ts";
 import { createDiskRevisions } from "../live-documents/disk-revisions.ts";
-import { attentionOnScreen, dirtyOnScreen, editedMount } from "../live-documents/held-documents.ts";
+import { attentionOnScreen, dirtyOnScreen } from "../live-documents/held-documents.ts";
 import { KeptEdits } from "../live-documents/kept-edits.ts";
 import { createLeaving } from "../live-documents/leaving.ts";
 import {
   type LiveDocumentHostOptions,
   startLiveDocumentHost,
 } from "../live-documents/live-document-host.ts";
-import { keepMount, type SaveOptions, saveOnScreen } from "../live-documents/live-document-save.ts";
+import {
+  keepAllEdits,
+  type SaveOptions,
+  saveOnScreen,
+} from "../live-documents/live-document-save.ts";
 import {
   createPageDocumentSource,
   type DocumentSource,
@@ -103,10 +107,7 @@ export async function startTestHost(
     attentionOnScreen: () => attentionOnScreen(hostOptions),
     settleForPage: (mayAsk: boolean, givenUp?: string) =>
       leaving.settle({ mayAsk, givenUp, returnsConflicts: true }),
-    async keepEditsOnScreen() {
-      const mount = await editedMount(hostOptions);
-      if (mount) await keepMount(hostOptions, mount);
-    },
+    keepEdits: () => keepAllEdits(hostOptions),
     agentManager: { postNotice: vi.fn(async () => {}), promptFromApplication: vi.fn() },
     broadcast: (event: DesktopEvent) => void events.push(event),
   };

@@ -1,3 +1,5 @@
+import { globSync, readFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { runTurn } from "../testing/agent-turns.ts";
 import { workOn } from "../testing/document-work.ts";
@@ -38,6 +40,11 @@ test("edits in an agent's page are asked about, saved and shown again", async ()
     ok: true,
   });
   await type(" Sir");
+  // What nobody has saved yet is there after a crash, too.
+  const copies = join(person.app.userData, "unsaved-edits/*/*/content");
+  await expect
+    .poll(() => globSync(copies).map((copy) => readFileSync(copy, "utf8")))
+    .toEqual(["Dear Sir"]);
   for (const leave of ["New task", "Settings"]) {
     await person.button(leave).click();
     await question.getByRole("button", { name: "Cancel" }).click();

@@ -66,7 +66,7 @@ async function settle(mayAsk: boolean): Promise<DirtyCheckOutcome> {
         throw error;
       });
     if (outcome.status === "settled") {
-      if (pendingAutosave() === undefined) return "proceeded";
+      if (outcome.hasDiscarded || pendingAutosave() === undefined) return "proceeded";
       continue;
     }
     willRetry();

@@ -254,6 +254,24 @@ test("a keystroke that crosses the answer about unsaved edits is saved too", asy
   expect(file.writes).toBe(1);
 });
 
+test("a keystroke before the person gives up the edits leads to no second question", async () => {
+  const { desktop, type } = editing();
+  desktop.settleEdits.mockImplementationOnce(async () => {
+    type();
+    return { status: "settled", hasDiscarded: true };
+  });
+  expect(await withDirtyCheckThen(() => {})).toBe("proceeded");
+  expect(desktop.settleEdits).toHaveBeenCalledTimes(1);
+});
+
+test("edits in an agent's page are kept from time to time, and never saved unasked", async () => {
+  const { desktop, request } = canvasWindow([]);
+  await request(renderRequest("Letter"));
+  await pass(2 * SAVE_RETRY_MS);
+  expect(desktop.keepEdits).toHaveBeenCalledTimes(2);
+  expect(desktop.saveOpenDocument).not.toHaveBeenCalled();
+});
+
 test("two checks share one save", async () => {
   const { type, file } = editing();
   type();

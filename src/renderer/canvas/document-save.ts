@@ -18,6 +18,8 @@ import {
  * on a refusal through the disk sync.
  */
 
+function ignore(): void {}
+
 /** How long after the last edit the document is saved. */
 export const AUTOSAVE_IDLE_MS = 800;
 
@@ -105,11 +107,16 @@ async function runAutosave(document: MountedDocument, timer: Autosave["timer"]):
   if (onScreen.get()?.autosave?.timer === timer) updateOnScreen(document, { autosave: undefined });
 }
 
-/** Tries a failed save again, as the disk may have space by now. Its first failure was reported. */
-export function retryFailedSave(): void {
+/**
+ * Sees to edits that no autosave writes. A failed save is tried again, as the disk may have space by
+ * now; its first failure was reported. Edits in a canvas page are never saved unasked, so they are kept.
+ */
+export function secureEdits(): void {
   const mount = onScreen.get();
-  const isBusy = mount?.autosave || isInConflict();
-  if (mount?.document && mount.hasFailedSave && !isBusy) saveOpenDocument().catch(() => {});
+  if (!mount) return;
+  const isBusy = mount.autosave || isInConflict();
+  if (!mount.document) desktop().keepEdits().catch(ignore);
+  else if (mount.hasFailedSave && !isBusy) saveOpenDocument().catch(ignore);
 }
 
 async function autosave(document: MountedDocument): Promise<void> {

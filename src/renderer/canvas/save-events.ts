@@ -15,20 +15,20 @@ import {
   cancelAutosave,
   dispatchDiskSync,
   handleDocumentEdited,
-  retryFailedSave,
   saveOpenDocument,
+  secureEdits,
 } from "./document-save.ts";
 import { isInConflict, loadedDocument, onScreen, updateOnScreen } from "./on-screen.ts";
 
 /** The pause between one answer about unsaved edits and the next question. */
 export const UNSAVED_POLL_MS = 1000;
 
-/** The pause between one attempt to save a document and the next, while all of them fail. */
+/** The pause between one look after unsaved edits and the next. */
 export const SAVE_RETRY_MS = 10_000;
 
 /** Keeps the document on screen and its file in step. Returns the function that stops it. */
 export function startDocumentSave(): () => void {
-  const retries = setInterval(retryFailedSave, SAVE_RETRY_MS);
+  const retries = setInterval(secureEdits, SAVE_RETRY_MS);
   return stopAll(
     pollUnsavedChanges(),
     routeEvents("save", {
