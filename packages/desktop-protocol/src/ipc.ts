@@ -52,10 +52,15 @@ export const TavriLiveDocumentRequestSchema = z.discriminatedUnion("op", [
   /** Runs a script against the viewer's engine and returns its value. */
   z.object({ op: z.literal("evaluate"), id, source: z.string(), arg: z.unknown().optional() }),
   /**
-   * Returns whether there are unsaved edits. In a document that is about to leave the screen, a
-   * half-written comment becomes one.
+   * Returns whether there are unsaved edits, or any since that version. In a document that is about to
+   * leave the screen, a half-written comment becomes one.
    */
-  z.object({ op: z.literal("dirty"), id, isLeaving: z.boolean().optional() }),
+  z.object({
+    op: z.literal("dirty"),
+    id,
+    isLeaving: z.boolean().optional(),
+    since: ExportVersionSchema.optional(),
+  }),
   /** Answers `LiveBytes`. */
   z.object({ op: z.literal("readBytes"), id }),
   /** The content is saved as it was at that version; returns null. */

@@ -185,8 +185,14 @@ export async function recordOf(held: HeldDocument): Promise<LiveDocumentRecord> 
   };
 }
 
-async function askDirty(source: DocumentSource, isLeaving = false): Promise<boolean> {
-  return Boolean(await source.request({ id: newId(), op: "dirty", isLeaving }));
+/** Whether the document is about to leave, and the version whose edits don't count, nor earlier ones. */
+interface EditsQuestion {
+  isLeaving?: boolean | undefined;
+  since?: number | undefined;
+}
+
+async function askDirty(source: DocumentSource, question: EditsQuestion = {}): Promise<boolean> {
+  return Boolean(await source.request({ id: newId(), op: "dirty", ...question }));
 }
 
 /** The document's bytes as its editor has them now. */
@@ -253,16 +259,16 @@ async function mayLoseEdits(source: DocumentSource): Promise<boolean> {
 
 /** Whether the source has unsaved edits. One that fails or hangs may have some. */
 export async function mayHoldEdits(source: DocumentSource, isLeaving?: boolean): Promise<boolean> {
-  return (await hasEdits(source, DIRTY_BUDGET_MS, isLeaving)) !== false;
+  return (await hasEdits(source, DIRTY_BUDGET_MS, { isLeaving })) !== false;
 }
 
 /** Whether the source has unsaved edits; undefined when it fails or takes longer than this. */
 export async function hasEdits(
   source: DocumentSource,
   patienceMs: number,
-  isLeaving?: boolean,
+  question?: EditsQuestion,
 ): Promise<boolean | undefined> {
-  const answer = await valueWithin(askDirty(source, isLeaving), patienceMs).catch(() => undefined);
+  const answer = await valueWithin(askDirty(source, question), patienceMs).catch(() => undefined);
   return answer === TIMED_OUT ? undefined : answer;
 }
 

@@ -136,6 +136,10 @@ test("edits in an agent's page are kept, beside those that its last editor has l
   ui.type("newer");
   await api.keepEdits();
   expect((await copies()).sort()).toEqual(["mine", "newer"]);
+  const asked = vi.fn();
+  ui.beforeAnswer = asked;
+  await api.keepEdits();
+  expect(asked).not.toHaveBeenCalledWith("readBytes");
   await api.settleEdits(true, "a.md");
   expect(await copies()).toEqual(["mine"]);
 });

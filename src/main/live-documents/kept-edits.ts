@@ -14,6 +14,8 @@ import { type RecoveredEdits, type ResolveWritePath, recoverCopies } from "./rec
 export interface EditsInHand {
   /** The same for all edits of one editor, until the person gives them up. */
   readonly key: string;
+  /** The version of which there is a copy. */
+  keptVersion(): number | undefined;
   /** Whether the person has given them up since. */
   areGivenUp(): boolean;
   /**
@@ -87,6 +89,10 @@ export class KeptEdits {
     const key = keyOf(path, editor);
     return {
       key: `${source.id} ${generation} ${giveUps}`,
+      keptVersion: () => {
+        const copy = this.#copies.get(key);
+        return copy?.editor.generation === generation ? copy.version : undefined;
+      },
       areGivenUp,
       keep: async (live, base) => {
         if (!areGivenUp()) await this.#keep(key, { root, path }, editor, live, base);

@@ -111,7 +111,7 @@ async function settleAll(host: LeavingServices, options: LeavingOptions): Promis
 async function saveOrKeepMount(host: LeavingServices, mount: Mount): Promise<void> {
   const { source } = mount;
   // A page that doesn't answer can't give its document either.
-  if (!(await hasEdits(source, PAGE_PATIENCE_MS, true))) return;
+  if (!(await hasEdits(source, PAGE_PATIENCE_MS, { isLeaving: true }))) return;
   // The save may take longer than the editor has left.
   const keeping = keepMount(host, mount);
   const isAutosaved = !source.holdsForeignCopy;

@@ -298,7 +298,8 @@ export async function editsInHand(host: SaveServices, mount: Mount): Promise<Edi
 async function keepEdits(host: SaveServices, mount: Mount, edits: EditsInHand): Promise<void> {
   try {
     // The same time as for the bytes: those of an editor without edits must never count as edits.
-    if ((await hasEdits(mount.source, VIEWER_PATIENCE_MS)) === false) return;
+    const since = edits.keptVersion();
+    if ((await hasEdits(mount.source, VIEWER_PATIENCE_MS, { since })) === false) return;
     const reading = readLiveBytes(mount);
     const live = await withinTime(reading, VIEWER_PATIENCE_MS, "The viewer doesn't answer.");
     // Another document in its place would be kept, and opened later, as this one.

@@ -71,7 +71,8 @@ class TestEditor {
   }
 
   async #answer(request: TavriLiveDocumentRequest): Promise<unknown> {
-    const dirty = this.changes > this.savedAt;
+    const since = request.op === "dirty" ? (request.since ?? -1) : -1;
+    const dirty = this.changes > Math.max(this.savedAt, since);
     const readBytes = { bytes: Buffer.from(this.text), version: this.changes };
     await this.beforeAnswer(request.op);
     if (request.op === "markSaved") this.savedAt = request.version;

@@ -151,7 +151,8 @@ test("a page's PDF viewer is followed until it is withdrawn, and an edit during 
   const frame = await show(`<script>
     const instance = Object.assign(new EventTarget(), { exportPDF: async () => edit() });
     const edit = () => instance.dispatchEvent(new Event("annotations.create"));
-    const ask = (op, version) => __kyrCanvasDocument.handleDocumentRequest("a.pdf", { op, version });
+    const ask = (op, version) =>
+      __kyrCanvasDocument.handleDocumentRequest("a.pdf", { op, version, since: version });
     const heard = new Set();
     instance.addEventListener = (name, listener) => {
       heard.add(name);
@@ -164,7 +165,8 @@ test("a page's PDF viewer is followed until it is withdrawn, and an edit during 
   expect(await frame.evaluate('ask("dirty")')).toBe(false);
   await expect(frame.evaluate('ask("markSaved", 0)')).rejects.toThrow("before any readBytes()");
   await frame.evaluate('edit(), ask("readBytes").then(({ version }) => ask("markSaved", version))');
-  expect(await frame.evaluate('ask("dirty")')).toBe(true);
+  const dirty = 'Promise.all([ask("dirty"), ask("dirty", 1), ask("dirty", 2)])';
+  expect(await frame.evaluate(dirty)).toEqual([true, true, false]);
   await frame.evaluate('kyrCanvas.withdrawViewer("a.pdf")');
   expect(await frame.evaluate("[heard.size, typeof __kyrViewer]")).toEqual([0, "undefined"]);
 });

@@ -3,8 +3,8 @@ import type { ViewerEngine } from "./viewer-engines.ts";
 
 /** Counts a viewer's edits and records how many of them are saved. */
 export interface LiveOperations {
-  /** May over-report, but never under-reports. */
-  isDirty(): boolean;
+  /** Whether there are unsaved edits, or any since that version. May over-report, but never under-reports. */
+  isDirty(since?: unknown): boolean;
   /** `version` is the count before the export: an edit made meanwhile is not covered by it. */
   readBytes(): Promise<{ bytes: unknown; version: number }>;
   markSaved(version: unknown): void;
@@ -33,7 +33,10 @@ export function createLiveOperations({ show, errorWith }: BootstrapContext) {
       stop: engine.watch(() => {
         mutations += 1;
       }),
-      isDirty: () => count() > savedAt,
+      isDirty(since) {
+        const at = count();
+        return at > savedAt && at !== since;
+      },
       async readBytes() {
         const at = count();
         const bytes = lastExport?.at === at ? lastExport.bytes : await engine.exportBytes();

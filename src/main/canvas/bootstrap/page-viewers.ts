@@ -55,14 +55,17 @@ export function createPageViewers(
       return viewer !== undefined;
     },
 
-    async handleDocumentRequest(docPath: unknown, request: { op: unknown; version?: unknown }) {
+    async handleDocumentRequest(
+      docPath: unknown,
+      request: { op: unknown; version?: unknown; since?: unknown },
+    ) {
       const live = viewers.get(docPath)?.live;
       if (!live) throw errorWith(`no viewer on this page shows ${show(docPath)}`);
       switch (request.op) {
         case "attention":
           return null;
         case "dirty":
-          return live.isDirty();
+          return live.isDirty(request.since);
         case "readBytes":
           return live.readBytes();
         case "markSaved":

@@ -37,7 +37,7 @@ export async function serveLiveDocumentRequest(
       return live.evaluate(request.source, request.arg);
     case "dirty":
       if (request.isLeaving) await live.finishTyping?.();
-      return live.isDirty();
+      return live.isDirty(request.since);
     case "readBytes":
       return live.readBytes();
     case "markSaved":

@@ -15,6 +15,15 @@ test.each([4, -1, 2.5])("version %d was never handed out", (version) => {
   expect(watermark.isDirty()).toBe(true);
 });
 
+test("edits count as unsaved, and from a version on only those after it", () => {
+  let changes = 0;
+  const watermark = createSaveWatermark("Test", () => changes);
+  watermark.noteUnsaved();
+  expect([watermark.isDirty(), watermark.isDirty(0)]).toEqual([true, false]);
+  changes = 2;
+  expect([0, 1, 2].map((since) => watermark.isDirty(since))).toEqual([true, true, false]);
+});
+
 test("edits after the saved export keep the document dirty", () => {
   let changes = 5;
   const watermark = createSaveWatermark("PdfViewer", () => changes);

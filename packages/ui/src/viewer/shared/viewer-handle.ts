@@ -4,8 +4,8 @@ import type { ViewerAttention, ViewerPageReport } from "@kyr/desktop-protocol/vi
 
 /** How the main process reads and saves a document on screen: `readBytes`, write, `markSaved`. */
 export interface LiveOps {
-  /** Whether there are changes that no `markSaved` has covered. */
-  isDirty(): boolean;
+  /** Whether there are changes that no `markSaved` has covered, made after the version `since`. */
+  isDirty(since?: number): boolean;
   /** Makes edits of what the person is typing beside the content, before the document leaves. */
   finishTyping?(): Promise<void>;
   /** Exports the content. `version` is the change count at the start of the export. */
@@ -57,7 +57,7 @@ export function createSaveWatermark(owner: string, changeCount: () => number): S
   let savedAt = 0;
   let highestIssued: number | null = null;
   return {
-    isDirty: () => changeCount() > savedAt,
+    isDirty: (since = -1) => changeCount() > Math.max(savedAt, since),
     issue(version) {
       highestIssued = Math.max(highestIssued ?? version, version);
       return version;
