@@ -46,6 +46,8 @@ export interface OpenedDocument extends OpenedDocumentBytes {
   recordBase(sourceId: string): void;
   /** Why no viewer can open it. */
   damage?: MalformedPdfError;
+  /** Call it when the edits of an earlier editor can't be the reason if this one doesn't open. */
+  uncount?(): void;
 }
 
 /** The steps that read a job's documents, inside its workspace or outside. */
@@ -116,8 +118,8 @@ export function createDocumentOpener(
       });
       const left = await keptEdits.leftBehind(resolve(root, subpath), read.bytes);
       if (!left) return { ...read, ...at(revisionOf(read.bytes)) };
-      const { bytes, base = NO_REVISION } = left;
-      return { ...read, ...at(base), bytes, hasUnsavedEdits: true };
+      const { bytes, base = NO_REVISION, uncount } = left;
+      return { ...read, ...at(base), bytes, hasUnsavedEdits: true, uncount };
     });
   };
 }

@@ -94,8 +94,10 @@ export function createDocumentMethods(
 
     async openDocumentBytes(agentId, subpath) {
       const opened = await openDocument(rootOf(agentId), subpath);
-      const { recordBase, damage, ...read } = opened;
+      const { recordBase, damage, uncount, ...read } = opened;
       if (damage) throw damage;
+      // A text editor can open any text.
+      uncount?.();
       recordBase(windowDocumentSource.id);
       return read;
     },

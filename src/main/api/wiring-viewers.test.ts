@@ -58,3 +58,30 @@ test("a document that is released while its folder is still asked isn't shown", 
   await mounted;
   expect(open).not.toHaveBeenCalled();
 });
+
+test("edits left behind are opened until viewers have failed at them, however often they were released", async () => {
+  const { services, context, open, ui, api } = await startTestHost({ "a.pdf": pdfRevision("old") });
+  await open(ui, "a.pdf");
+  ui.type(pdfRevision("mine"));
+  await api.keepEdits();
+  ui.source.announce(null);
+  const opened: boolean[] = [];
+  const viewerPool = {
+    slot: () => ({
+      watchForRelease() {
+        const before = opened.length;
+        // The person leaves the first four while they load.
+        return () => opened.length > before && opened.length <= 4;
+      },
+      shows: () => false,
+    }),
+    open: async (_: number, { hasUnsavedEdits }: ViewerOpenRequest) =>
+      void opened.push(hasUnsavedEdits === true),
+  };
+  const methods = createViewerMethods(
+    { ...services, viewerPool } as unknown as ViewerMethodServices,
+    context,
+  );
+  for (let count = 0; count < 7; count++) await methods.mountViewerDocument(0, JOB, "a.pdf", "key");
+  expect(opened).toEqual([true, true, true, true, true, true, false]);
+});

@@ -86,6 +86,8 @@ export function createViewerMethods(
       // The file may have been half written. With this base, the page learns when it has changed.
       if (!inPlace) onHeld?.(viewerPool.slot(slot).source.id);
       throw error;
+    } finally {
+      if (wasReleased()) read.uncount?.();
     }
     return version === undefined ? { known: false as const } : { known: true as const, version };
   }

@@ -97,10 +97,13 @@ test("the next editor gets the edits of one that has crashed, on their old base"
   const { file, ui, copies, save, api, open } = await editingReadOnly();
   await expect(save()).rejects.toThrow();
   ui.source.announce(null);
-  expect(await api.openDocumentBytes(JOB, "a.md")).toMatchObject({
-    bytes: Buffer.from("mine"),
-    hasUnsavedEdits: true,
-  });
+  // The person looks at other documents meanwhile.
+  for (let count = 0; count < 4; count++) {
+    expect(await api.openDocumentBytes(JOB, "a.md")).toMatchObject({
+      bytes: Buffer.from("mine"),
+      hasUnsavedEdits: true,
+    });
+  }
   await open(ui, "a.md");
   expect(ui.text).toBe("mine");
   ui.type("mine and more");

@@ -35,6 +35,8 @@ export interface LostEdits {
   bytes: Buffer;
   /** The revision of the file that the edits were made on; undefined when that is not known. */
   base: DiskRevision | undefined;
+  /** Takes this attempt out of those after which the document is opened without its edits. */
+  uncount(): void;
 }
 
 interface KeptCopy {
@@ -133,7 +135,10 @@ export class KeptEdits {
     try {
       if (copy.returns > MOST_RETURNS) throw new Error("no editor could open it");
       const bytes = await readFile(join(copy.place, CONTENT));
-      if (!bytes.equals(onDisk)) return { bytes, base: copy.base?.revision };
+      const uncount = () => {
+        copy.returns -= 1;
+      };
+      if (!bytes.equals(onDisk)) return { bytes, base: copy.base?.revision, uncount };
       this.#remove(path, copy);
     } catch (error) {
       console.error("[kept-edits] a copy is left for the next start", error);
