@@ -88,7 +88,7 @@ async function summedUp(
 }
 
 test("without a text there is no summary", async () => {
-  const message = { role: "user" as const, content: "word ".repeat(800), timestamp: 1 };
+  const message = { role: "user" as const, content: "word ".repeat(400), timestamp: 1 };
   const entries = [1, 2, 3].map((id) => ({ id, kind: "pi.user" as const, message }));
   const session = { entries, summary: undefined };
   expect(await summedUp(session)).toMatchObject({ summary: { text: "Notes 1." } });

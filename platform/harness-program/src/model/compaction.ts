@@ -8,7 +8,7 @@ import {
 } from "@earendil-works/pi-ai";
 import { estimateContextTokens, estimateMessageTokens } from "@earendil-works/pi-ai/utils/estimate";
 import type { SavedSession, Summary } from "../session/saved-session.ts";
-import { SHARES, textRoom, withoutMiddle } from "./context-shares.ts";
+import { SHARES, textRoom, usableContext, withoutMiddle } from "./context-shares.ts";
 import type { UsableModel } from "./models.ts";
 import { isWorthRetrying, waitBeforeRetry } from "./retries.ts";
 import { type Step, stepsOf } from "./steps.ts";
@@ -42,7 +42,7 @@ export function fillOf(messages: readonly Message[], { model }: UsableModel): Fi
     0,
   );
   const tokens = Math.max(estimateContextTokens(messages).tokens, estimated);
-  return { fullness: tokens / model.contextWindow, density: tokens / estimated };
+  return { fullness: tokens / usableContext(model), density: tokens / estimated };
 }
 
 /** A message without thoughts, which providers may leave out by themselves. */
@@ -74,7 +74,7 @@ export async function summaryOf(
 ): Promise<Summary | undefined> {
   const recent = entries.filter(({ id }) => id >= (last?.keptFrom ?? 0));
   const steps = stepsOf(recent, usable.model);
-  let kept = (SHARES.kept * usable.model.contextWindow) / density;
+  let kept = (SHARES.kept * usableContext(usable.model)) / density;
   let cut = cutOf(steps, kept);
   while (cut === 0 && mustShrink && kept > 1) {
     kept /= 2;

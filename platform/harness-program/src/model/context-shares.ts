@@ -28,9 +28,19 @@ export const SHARES = {
 /** How many characters make a token, on average; fewer in some languages. */
 const TOKEN_LENGTH = 3.5;
 
+/** The model library keeps so many tokens free, and shortens replies for that. */
+const LIBRARY_MARGIN = 4096;
+
+/** How much of the model's context requests and replies can take, in tokens. */
+export function usableContext({ contextWindow, provider }: Model<Api>): number {
+  // Ollama is asked without the library.
+  if (provider === "ollama") return contextWindow;
+  return Math.max(contextWindow - LIBRARY_MARGIN, contextWindow / 2);
+}
+
 /** How much text fits into a share of the model's context, in characters. */
-export function textRoom({ contextWindow }: Model<Api>, share: number): number {
-  return Math.floor(share * contextWindow * TOKEN_LENGTH);
+export function textRoom(model: Model<Api>, share: number): number {
+  return Math.floor(share * usableContext(model) * TOKEN_LENGTH);
 }
 
 /** Shortens what a person wrote. What they ask often stands after the text that it is about. */

@@ -82,15 +82,20 @@ test.each([
   },
 );
 
-test("replies stay whole when the provider refuses to sum the conversation up", async () => {
-  const [contextWindow, tokenLength] = [100_000, 3.5];
+test.each([
+  ["anthropic", "claude-sonnet-5", 100_000],
+  ["veltrane-gateway", "cloud-2", 32_768],
+])("replies stay whole when %s refuses to sum the conversation up", async (...given) => {
+  const [provider, modelId, contextWindow] = given;
+  const tokenLength = 3.5;
   const whole = "word ".repeat(1500);
-  const app = await start("anthropic", "claude-sonnet-5", {
+  const app = await start(provider, modelId, {
     contextWindow,
     tokenLength,
     replyTo({ body }) {
       if (body.includes("You keep the notes")) return REFUSAL;
-      const text = whole.slice(0, JSON.parse(body).max_tokens * tokenLength);
+      const { max_tokens, max_completion_tokens: limit = max_tokens } = JSON.parse(body);
+      const text = whole.slice(0, limit * tokenLength);
       return fauxAssistantMessage(text, { stopReason: text === whole ? "stop" : "length" });
     },
   });
