@@ -7,10 +7,12 @@ import {
 
 /** In characters, with the arguments of tool calls. Above what any model is allowed to write at once. */
 const LONGEST_REPLY = 600_000;
+/** Errors are searched for known words, which can take minutes in a very long one. */
+const LONGEST_ERROR = 10_000;
 
 /**
  * Ends a reply that grows without end, as that of a model which repeats itself. It then counts as
- * cut off by the output limit, with what was written so far.
+ * cut off by the output limit, with what was written so far. The text of an error is cut, too.
  */
 export function withReplyLimit(stream: StreamFn, longest = LONGEST_REPLY): StreamFn {
   return async (model, context, options) => {
@@ -32,6 +34,9 @@ async function forward(
 ): Promise<void> {
   let length = 0;
   for await (const event of reply) {
+    if (event.type === "error" && event.error.errorMessage) {
+      event.error.errorMessage = event.error.errorMessage.slice(0, LONGEST_ERROR);
+    }
     limited.push(event);
     if (!("delta" in event)) continue;
     length += event.delta.length;

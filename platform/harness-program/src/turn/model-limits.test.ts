@@ -243,6 +243,16 @@ test.each([
   },
 );
 
+test("a server that sends very long errors doesn't hold up the task", async () => {
+  const errorMessage = "input token count ".repeat(50_000);
+  const app = await start("ollama", "local", {
+    replyTo: () => fauxAssistantMessage([], { stopReason: "error", errorMessage }),
+  });
+  // In full, each error would take a minute.
+  expect((await app.ask("Hi")).at(-1)).toContain("input token count");
+  expect((await app.ask("Hi")).at(-1)).toContain("input token count");
+});
+
 test("a reply that failed is asked for again, also when something happened meanwhile", async () => {
   const replies = [
     fauxAssistantMessage([], { stopReason: "error", errorMessage: "overloaded" }),
