@@ -8,18 +8,26 @@ import {
 } from "@earendil-works/pi-ai";
 import { estimateContextTokens, estimateMessageTokens } from "@earendil-works/pi-ai/utils/estimate";
 import type { SavedSession, Summary } from "../session/saved-session.ts";
-import { SHARES, textRoom, usableContext, withoutMiddle } from "./context-shares.ts";
+import {
+  fittingLength,
+  SHARES,
+  shortened,
+  textRoom,
+  usableContext,
+  withoutMiddle,
+} from "./context-shares.ts";
 import type { UsableModel } from "./models.ts";
 import { isWorthRetrying, waitBeforeRetry } from "./retries.ts";
 import { type Step, stepsOf } from "./steps.ts";
 
-/** Tool results are cut to this length for a summary: the replies to them matter more. */
-const MAX_RESULT_LENGTH = 2000;
-/** As are longer messages of the person: each part of a summary is a request of its own. */
+/** Tool results are cut to no less than this length where there is no room for all of them. */
+const MIN_RESULT_LENGTH = 2000;
+/** Longer messages of the person are cut: each part of a summary is a request of its own. */
 const MAX_MESSAGE_LENGTH = 200_000;
 /** A length, in characters, that is assumed to fit into any model's context. */
 const MIN_ROOM = 1000;
 const LEFT_OUT = "\n[… a part is left out here …]\n";
+const CUT = "[… the rest is left out here …]";
 
 const TASK = `You keep the notes of an assistant that works on documents for a person. Sum up the conversation below, so that the assistant can go on from your notes alone. Keep: what the person wants and has decided, what was found in which document, with the link targets of the places that matter, copied exactly, what was changed in which file, and what is still to do. Write no greeting and no comment.`;
 const FURTHER = `The notes so far come first. Write them anew, with what the next part of the conversation adds, and keep all that still matters.`;
@@ -85,15 +93,19 @@ export async function summaryOf(
   const isTooLong = given.length > textRoom(usable.model, SHARES.excerpt);
   if (cut === 0 && !isTooLong) return undefined;
   const madeAt = Date.now();
-  const older = steps.slice(0, cut).map(textOf);
-  const transcript = (isTooLong ? [given, ...older] : older).join("\n\n");
-  const taken = await notesOf(transcript, isTooLong ? "" : given, usable, signal, instructions);
+  const older = steps.slice(0, cut);
+  const transcript = (room: number) => {
+    const texts = textsOf(older, room / density);
+    return (isTooLong ? [given, ...texts] : texts).join("\n\n");
+  };
+  const whole = transcript(textRoom(usable.model, SHARES.summedUp));
+  const taken = await notesOf(whole, isTooLong ? "" : given, usable, signal, instructions);
   if (signal.aborted) return undefined;
   const summary = { text: taken.notes, keptFrom: steps[cut]!.from, madeAt };
-  if (!taken.unread) return summary;
+  if (taken.isWhole) return summary;
   if (mustShrink) {
     const room = textRoom(usable.model, SHARES.excerpt) / density;
-    const text = withoutMiddle(`${taken.notes}\n\n${taken.unread}`.trim(), room, LEFT_OUT);
+    const text = withoutMiddle(`${taken.notes}\n\n${transcript(0)}`.trim(), room, LEFT_OUT);
     return { ...summary, text, isExcerpt: true };
   }
   if (isAsked && taken.refusal) throw new Error(taken.refusal);
@@ -102,8 +114,9 @@ export async function summaryOf(
 
 interface Notes {
   notes: string;
-  /** The part of the text that the model has taken no notes of, and the provider's reason if it gave one. */
-  unread: string;
+  /** Whether they cover all of the text. */
+  isWhole: boolean;
+  /** The provider's reason, if it gave one, for not reading on. */
   refusal?: string | undefined;
 }
 
@@ -130,13 +143,12 @@ async function notesOf(
     const content = [TASK, instructions, further, conversation].filter(Boolean).join("\n\n");
     const messages = [{ role: "user" as const, content, timestamp: Date.now() }];
     const reply = await (await stream(model, normalizeContext({ messages }), options)).result();
-    const unread = text.slice(start);
-    if (reply.stopReason === "aborted") return { notes, unread };
+    if (reply.stopReason === "aborted") return { notes, isWhole: false };
     if (reply.stopReason !== "error") {
       // Some models repeat what they read, and the next part needs room, too.
       const written = contentText(reply.content).trim().slice(0, longestNotes);
       // A model that ends with its thoughts alone mostly writes the next time.
-      if (!written && isSilent) return { notes, unread };
+      if (!written && isSilent) return { notes, isWhole: false };
       isSilent = !written;
       if (isSilent) continue;
       notes = written;
@@ -147,9 +159,9 @@ async function notesOf(
     else if (isContextOverflow(reply) && room > MIN_ROOM) room /= 2;
     else if (isWorthRetrying(reply, ++failures)) await waitBeforeRetry(failures, signal);
     else if (isRetryableAssistantError(reply)) throw new Error(reply.errorMessage);
-    else return { notes, unread, refusal: reply.errorMessage };
+    else return { notes, isWhole: false, refusal: reply.errorMessage };
   }
-  return { notes, unread: "" };
+  return { notes, isWhole: true };
 }
 
 /**
@@ -177,7 +189,15 @@ function tokensOf(step: Step | undefined): number {
   return messages.reduce((sum, message) => sum + (message ? estimateMessageTokens(message) : 0), 0);
 }
 
-function textOf(step: Step): string {
+/** The steps as text, with the results of tools cut so that all of them fit into the room. */
+function textsOf(steps: readonly Step[], room: number): string[] {
+  const results = steps.flatMap((step) => (step.kind === "reply" ? step.results : []));
+  const given = results.map((result) => (result ? contentText(result.content) : ""));
+  const longest = Math.max(MIN_RESULT_LENGTH, fittingLength(given, room));
+  return steps.map((step) => textOf(step, longest));
+}
+
+function textOf(step: Step, longestResult: number): string {
   if (step.kind === "said") {
     const text = contentText(step.message.content);
     return `[person] ${withoutMiddle(text, MAX_MESSAGE_LENGTH, LEFT_OUT)}`;
@@ -185,7 +205,7 @@ function textOf(step: Step): string {
   const said = contentText(step.message.content).trim();
   const calls = step.calls.map(({ name, arguments: args }, index) => {
     const result = step.results[index];
-    const text = result ? contentText(result.content).slice(0, MAX_RESULT_LENGTH) : "none";
+    const text = result ? shortened(contentText(result.content), longestResult, CUT) : "none";
     return `[calls ${name}] ${JSON.stringify(args)}\n[result] ${text}`;
   });
   return [...(said ? [`[assistant] ${said}`] : []), ...calls].join("\n");

@@ -53,7 +53,11 @@ export function withoutMiddle(text: string, room: number, note: string): string 
 /** Shortens the longest texts, all to the same length, so that they fit into the room together. */
 export function fitting(texts: readonly string[], room: number, note: string): string[] {
   const limit = fittingLength(texts, room);
-  return texts.map((text) => (text.length > limit ? `${text.slice(0, limit)}\n${note}` : text));
+  return texts.map((text) => shortened(text, limit, note));
+}
+
+export function shortened(text: string, limit: number, note: string): string {
+  return text.length > limit ? `${text.slice(0, limit)}\n${note}` : text;
 }
 
 /** The length that no text may exceed, so that all of them fit into the room together. */

@@ -16,7 +16,10 @@ const READ = defineTool({
   name: "read",
   description: "Reads a document.",
   parameters: obj({ document: int() }),
-  run: async ({ document }) => `Document ${document}. `.repeat(2000),
+  run: async ({ document }) => {
+    const half = `Document ${document}. `.repeat(1000);
+    return `${half}Clause ${document} is void. ${half}`;
+  },
 });
 
 async function start(provider: string, modelId: string, answers: ModelAnswers) {
@@ -266,6 +269,25 @@ test("a reply that failed is asked for again, also when something happened meanw
     },
   });
   expect(await app.ask("Hi")).toContain("assistant: At last.");
+});
+
+test("what stood in the middle of a document is still known when the conversation was summed up", async () => {
+  let [reads, summaries] = [0, 0];
+  const app = await start("ollama", "local", {
+    replyTo({ body }) {
+      const clauses = new Set(body.match(/Clause \d+ is void/g));
+      if (body.includes("You keep the notes")) {
+        summaries++;
+        return fauxAssistantMessage([...clauses].join(". "));
+      }
+      if (reads === 10) return fauxAssistantMessage(`${clauses.size} clauses`);
+      return fauxAssistantMessage([fauxToolCall("read", { document: ++reads })], {
+        stopReason: "toolUse",
+      });
+    },
+  });
+  expect((await app.ask("Which clauses are void?")).at(-1)).toBe("assistant: 10 clauses");
+  expect(summaries).toBeGreaterThan(1);
 });
 
 test.each([
