@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { Message } from "@earendil-works/pi-ai";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test, vi } from "vitest";
+import { fillDisk } from "../testing/full-disk.ts";
 import type { SavedSession } from "./saved-session.ts";
 import { SessionStore } from "./session-store.ts";
 
@@ -53,6 +54,17 @@ test.each([/"entry","kind":"pi.user","message":\{"role":"user","content":"b"/, /
     expect(textsOf(reopened)).toEqual(["a"]);
   },
 );
+
+test("a task whose process ended during a reply can be read on a full disk", () => {
+  const store = new SessionStore(temporaryFolder());
+  const session = store.create(TASK);
+  session.append("pi.user", said("a"));
+  session.hold("pi.user", said("b"));
+  const makeRoom = fillDisk();
+  expect(textsOf(store.open("job-1"))).toEqual(["a"]);
+  makeRoom();
+  expect(textsOf(store.open("job-1"))).toEqual(["a", "b"]);
+});
 
 test("a rewound task goes on in a new conversation and can take up the old one", () => {
   const store = new SessionStore(temporaryFolder());

@@ -2,6 +2,7 @@ import { closeSync, fstatSync, ftruncateSync, openSync, readFileSync, writeSync 
 import type { Message, Usage } from "@earendil-works/pi-ai";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { ModelChoice, PendingPrompt } from "@kyr/agent-protocol/wire.ts";
+import { isDiskFull } from "@kyr/node-kit/files.ts";
 import { z } from "zod";
 
 /**
@@ -116,7 +117,12 @@ export class SavedSession {
       start = end + 1;
     }
     if (!session.job) throw new Error(`${path} is not a saved task`);
-    for (const key of session.#held.keys()) session.release(key);
+    try {
+      for (const key of session.#held.keys()) session.release(key);
+    } catch (error) {
+      // The job can be read all the same. The messages join it when it is next opened.
+      if (!isDiskFull((error as Error).cause)) throw error;
+    }
     return session;
   }
 

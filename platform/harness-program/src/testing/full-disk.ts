@@ -1,16 +1,28 @@
-import { promises } from "node:fs";
+import fs, { openSync, promises } from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 import { onTestFinished, vi } from "vitest";
 
-/** Lets no file take any content until the test ends. The error is the system's own. */
-export function fillDisk(): void {
+/**
+ * Lets no file take any content until the test ends, or calls the function that this returns. The error is
+ * the system's own.
+ */
+export function fillDisk(): () => void {
   const { writeFile } = promises;
-  const write = vi
-    .spyOn(promises, "writeFile")
-    .mockImplementation((_, content) => writeFile("/dev/full", content));
+  const { writeSync } = fs;
+  const full = openSync("/dev/full", "w");
+  const writes = [
+    vi
+      .spyOn(promises, "writeFile")
+      .mockImplementation((_, content) => writeFile("/dev/full", content)),
+    vi
+      .spyOn(fs, "writeSync")
+      .mockImplementation((_: number, content: unknown) => writeSync(full, content as string)),
+  ];
   syncBuiltinESMExports();
-  onTestFinished(() => {
-    write.mockRestore();
+  const makeRoom = () => {
+    for (const write of writes) write.mockRestore();
     syncBuiltinESMExports();
-  });
+  };
+  onTestFinished(makeRoom);
+  return makeRoom;
 }
