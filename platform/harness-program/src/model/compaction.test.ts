@@ -68,7 +68,7 @@ test("a person who asks for a summary is told why the provider refuses it", asyn
 /** Has a model with a small context sum up a conversation. */
 async function summedUp(
   session: Pick<SavedSession, "entries" | "summary">,
-  notesOf = (count: number) => `Notes ${count}.`,
+  notesOf = (count: number, _request: string) => `Notes ${count}.`,
 ) {
   const asked: string[] = [];
   const { model } = await scriptedModels({ contextWindow: 4000 }).resolve({});
@@ -78,7 +78,7 @@ async function summedUp(
     stream(_, { messages }) {
       asked.push(JSON.stringify(messages));
       const reply = createAssistantMessageEventStream();
-      const message = fauxAssistantMessage(notesOf(asked.length));
+      const message = fauxAssistantMessage(notesOf(asked.length, asked.at(-1)!));
       reply.push({ type: "done", reason: "stop", message });
       return reply;
     },
@@ -100,6 +100,16 @@ test("without a text there is no summary", async () => {
     asked: [expect.any(String), expect.any(String)],
     summary: undefined,
   });
+});
+
+test("notes that are as long as the model was told come whole", async () => {
+  const message = { role: "user" as const, content: "word ".repeat(400), timestamp: 1 };
+  const entries = [1, 2, 3].map((id) => ({ id, kind: "pi.user" as const, message }));
+  const { summary } = await summedUp({ entries, summary: undefined }, (_, request) => {
+    const [, words] = /no more than (\d+) words/.exec(request)!;
+    return `${"letter ".repeat(Number(words) - 1)}last`;
+  });
+  expect(summary?.text).toMatch(/last$/);
 });
 
 test("the long notes of another model are summed up for one with a small context", async () => {

@@ -15,6 +15,7 @@ import {
   textRoom,
   usableContext,
   withoutMiddle,
+  writingRoom,
 } from "./context-shares.ts";
 import type { UsableModel } from "./models.ts";
 import { isWorthRetrying, waitBeforeRetry } from "./retries.ts";
@@ -24,6 +25,8 @@ import { type Step, stepsOf } from "./steps.ts";
 const MIN_RESULT_LENGTH = 2000;
 /** Longer messages of the person are cut: each part of a summary is a request of its own. */
 const MAX_MESSAGE_LENGTH = 200_000;
+/** How many characters a word has, with the space after it; fewer in most languages. */
+const WORD_LENGTH = 7;
 /** A length, in characters, that is assumed to fit into any model's context. */
 const MIN_ROOM = 1000;
 const LEFT_OUT = "\n[… a part is left out here …]\n";
@@ -133,14 +136,15 @@ async function notesOf(
   const options = { signal, ...(level !== "off" && { reasoning: level }) };
   let notes = notesBefore;
   let room = textRoom(model, SHARES.summedUp);
-  const longestNotes = textRoom(model, SHARES.notes);
+  const longestNotes = writingRoom(model, SHARES.notes);
+  const limit = `Write no more than ${Math.floor(longestNotes / WORD_LENGTH)} words.`;
   let failures = 0;
   let isSilent = false;
   for (let start = 0; start < text.length; ) {
     const part = text.slice(start, start + Math.max(MIN_ROOM, Math.floor(room) - notes.length));
     const conversation = `<conversation>\n${part}\n</conversation>`;
     const further = notes && `${FURTHER}\n\n<notes>\n${notes}\n</notes>`;
-    const content = [TASK, instructions, further, conversation].filter(Boolean).join("\n\n");
+    const content = [TASK, limit, instructions, further, conversation].filter(Boolean).join("\n\n");
     const messages = [{ role: "user" as const, content, timestamp: Date.now() }];
     const reply = await (await stream(model, normalizeContext({ messages }), options)).result();
     if (reply.stopReason === "aborted") return { notes, isWhole: false };

@@ -43,6 +43,11 @@ export function textRoom(model: Model<Api>, share: number): number {
   return Math.floor(share * usableContext(model) * TOKEN_LENGTH);
 }
 
+/** How much text the model can write at once, within a share of its context, in characters. */
+export function writingRoom(model: Model<Api>, share: number): number {
+  return Math.min(textRoom(model, share), Math.floor(model.maxTokens * TOKEN_LENGTH));
+}
+
 /** Shortens what a person wrote. What they ask often stands after the text that it is about. */
 export function withoutMiddle(text: string, room: number, note: string): string {
   if (text.length <= room) return text;
