@@ -145,57 +145,60 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
     const container = cell ? cellAt(cell) : body;
     const held = container.blocklevels();
     const hasNumbers = blocks.some(({ list }) => list?.kind === "numbered");
+    const above = hasNumbers ? itemsBefore(held, at) : [];
+    const below = hasNumbers ? itemNumber(held[at]) : undefined;
     let previous = held[at - 1];
-    const items = hasNumbers ? itemsBefore(held, at) : [];
-    let below = hasNumbers ? itemNumber(held[at]) : undefined;
+
+    /**
+     * The list that a new item goes into: that of the item at an index, a new one, or none, so that its
+     * number stays text. A number stays text if it would read differently as an automatic one.
+     */
+    function listFor(list: NonNullable<BlockSpec["list"]>, offset: number): number | "new" | null {
+      const kind = previous?.type === "paragraph" ? previous.list()?.kind : undefined;
+      if (list.kind === "bullet") return kind === "bullet" ? at + offset - 1 : "new";
+      const { level } = list;
+      const number = Number.parseInt(list.marker, 10);
+      const last = above[level];
+      const outer = kind === "bullet" ? undefined : above.slice(0, level).findLast(Boolean);
+      // It goes on with the items above, or is the first of a deeper level.
+      if (last && number === last.number + 1) return last.index;
+      if (!last && outer && number === 1) return outer.index;
+      // Right below an item, new ones may be numbered from 1 again, or all alike.
+      if (kind === "numbered") {
+        const first = last?.isNew ? last.number : 1;
+        const joins = level > 0 || (last && number >= first && number <= last.number);
+        return joins ? at + offset - 1 : null;
+      }
+      if (level === 0 && number === below) return at + offset + 1;
+      const next = blocks[offset + 1]?.list;
+      const hasNext = next?.kind === "numbered";
+      // It replaces the clause above, which is then removed. A "1." may also begin a new list.
+      const canReplace = number > 1 || (below === 2 && !(hasNext && next.level === level));
+      if (canReplace && last?.number === number && !last.isNew) return last.index;
+      return number === 1 && hasNext ? "new" : null;
+    }
+
     for (const [offset, { style, number, list, runs }] of blocks.entries()) {
       const index = at + offset;
-      const precedingKind = previous?.type === "paragraph" ? previous.list()?.kind : undefined;
-      let source = list && precedingKind === list.kind ? index - 1 : undefined;
-      let typed = "";
+      const joined = list && listFor(list, offset);
+      const typed = list?.kind === "numbered" && joined === null ? list.marker : "";
       if (list?.kind === "numbered") {
-        const { level } = list;
-        const written = Number.parseInt(list.marker, 10);
-        const above = items[level];
-        const outer =
-          precedingKind === "bullet" ? undefined : items.slice(0, level).findLast(Boolean);
-        const next = above ? above.number + 1 : outer ? 1 : Number.NaN;
-        const following = blocks[offset + 1]?.list;
-        const isFirstOfSome = written === 1 && following?.kind === "numbered";
-        const isSeries = isFirstOfSome && following.level === level;
-        const isReplacement = written === above?.number && !above.isNew;
-        // New items are numbered from 1, from where they go, or like the ones that they replace. Any
-        // other number would read differently as an automatic one, so it stays as it was written.
-        if (written === next) {
-          source = (above ?? outer)!.index;
-        } else if (source !== undefined) {
-          const first = above?.isNew ? above.number : 1;
-          if (level === 0 && !(written >= first && written <= next)) typed = list.marker;
-        } else if (level === 0 && written === below) {
-          source = index + 1;
-        } else if (isReplacement && (written > 1 || (below === 2 && !isSeries))) {
-          source = above.index;
-        } else if (!isFirstOfSome) {
-          typed = list.marker;
-        }
-        // What follows a typed number continues that one, and no list around it.
-        items.length = Math.min(items.length, level);
-        if (!typed) items[level] = { index, number: written, isNew: true };
-        else if (level === 0) below = undefined;
+        above.length = Math.min(above.length, list.level);
+        if (!typed)
+          above[list.level] = { index, number: Number.parseInt(list.marker, 10), isNew: true };
       }
       const paragraph = container.addParagraph(index);
-      const marker = typed ? [{ text: typed, bold: false, italic: false }] : [];
       const view = paragraph.asTextView();
-      writeRuns(view, [...marker, ...runs]);
+      writeRuns(view, typed ? [{ text: typed, bold: false, italic: false }, ...runs] : runs);
       if (style) paragraph.setParagraphProperties({ styleId: style });
       if (number && repeatsNumber(paragraph, number)) {
         view.setText("", { begin: 0, end: number.length });
       }
-      if (list && !typed) {
+      if (list && joined !== null) {
         const { kind, level } = list;
         const range = { index, count: 1 };
-        if (source !== undefined) container.applyParagraphListFrom(source, range, { level });
-        else container.setParagraphList(range, { kind, level });
+        if (joined === "new") container.setParagraphList(range, { kind, level });
+        else container.applyParagraphListFrom(joined, range, { level });
       }
       previous = paragraph;
     }
