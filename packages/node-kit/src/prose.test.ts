@@ -9,6 +9,9 @@ test.each([
   ["Tiere verbietet Ziffer 4. | Kinder sind gern gesehen, auch im 3. Hof."],
   ["Umowa z dnia 3. maja 2026 r. wygasa. | Smlouva končí 31. 12. 2026."],
   ["Am **31**. März endet er. | Rent . . . . . 900, deposit ..... 1,800"],
+  ["Huslejen er kr. 5.000 om måneden. | Keller overtager lejemålet den 21. mar. 2025."],
+  ["Le bail entre Moreau & Co. Lyon et Keller prend fin le 15 avr. 2027. | Il est renouvelé."],
+  ["“24. Dezember 2026: Das Büro ist zu.” | Die Miete beträgt 900 Euro."],
   ["He said: “Stop!” | Then he left … and came back. | Why?"],
   ["租期为两年。|通知期限为三十天"],
 ])("the sentences of %j", (marked) => {
@@ -21,6 +24,7 @@ test.each([
   [true, "31. März 2027"],
   [true, "24. 12. 2026"],
   [true, "1. bis 3. Mai"],
+  [true, "21. mar. 2025"],
   [true, "3. Quartal"],
   [true, "12.5 CHF"],
   [false, "1. Rent"],

@@ -7,10 +7,10 @@
 /** The commonest small words of each language. They tell it, and open sentences. */
 const SMALL_WORDS = {
   en: "the a an of to and is are by for with on at from this that it its be shall may any each either if in as or no not",
-  de: "der die das den dem des ein eine einen einer und ist sind für mit von zu zum zur im am auf bei er sie es wird werden nicht oder wenn in kein keine",
-  fr: "le la les un une des du de et est sont pour avec par sur au aux il elle ce cette en dans ne pas ou si",
-  es: "el la los las un una del de y es son para con por sobre al se este esta en no o si",
-  it: "il lo la gli le un una del della dei di e è sono per con da al nel si questo questa in non o se",
+  de: "der die das den dem des ein eine einen einer und ist sind für mit von zu zum zur im am an auf bei er sie es wird werden nicht oder wenn in kein keine",
+  fr: "a le la les un une des du de et est sont pour avec par sur au aux il elle ce cette en dans ne pas ou si",
+  es: "a el la los las un una del de y es son para con por sobre al se este esta en no o si",
+  it: "a il lo la gli le un una del della dei di e è sono per con da al nel si questo questa in non o se",
   nl: "de het een van en is zijn voor met door op aan te bij dit deze in niet of als wordt worden",
   da: "den det en et af og er for med til på ved i som ikke eller hvis skal kan",
   pl: "i w z na do nie jest są od dla po przez oraz się za o lub jeżeli to ten ta",
@@ -43,7 +43,7 @@ const MONTHS = new Set(
       const parts = format.formatToParts(Date.UTC(2026, month, 5));
       return parts.find(({ type }) => type === "month")?.value.toLowerCase() ?? "";
     });
-  }).concat("jänner jan feb mär mrz apr jun jul aug sep sept okt nov dez dec".split(" ")),
+  }).concat("jänner jan feb mar mär mrz apr jun jul aug sep sept okt nov dez dec".split(" ")),
 );
 
 /** What is counted with "1.", "2." and so on, in the languages that write ordinals with a full stop. */
@@ -122,21 +122,18 @@ function firstWord(text: string): string {
   return /^[\p{L}\p{M}]+/u.exec(text)?.[0].toLowerCase() ?? "";
 }
 
-/** Abbreviations that need a further word or number: "No. 5", "Dr. Müller", "ca. 900 Euro". */
+/** Abbreviations that mostly have a further word or number: "No. 5", "Dr. Müller", "ca. 900 Euro". */
 const LEADING_ABBREVIATIONS = setOf(
   `no nos nr nrs art arts artt sec sch cl para paras par p pp pg pag págs pág fig vol ch cap ex exh
   vs approx mr mrs ms dr prof st sr sra sig m mme mlle dhr mevr e.g i.e z.b d.h u.a i.v i.d.r abs ziff lit
-  ca inkl exkl zzgl abzgl bzw vgl gem ggf evtl mind max min tel mio mrd tsd hr fr str incl excl n núm
+  ca inkl exkl zzgl abzgl bzw vgl gem ggf evtl mind max min tel mil mio mrd tsd hr fr str incl excl n núm
   av env ang jf stk pkt ust poz ul godz tzn np m.in az č čl odst písm tj např cca tzv ing mgr bl.a f.eks
-  dvs kl resp zgl bijv m.b.t o.a jan feb mar apr jun jul aug sep sept oct okt nov dec dez`,
+  dvs kl kr resp zgl bijv m.b.t o.a inc ltd co corp bros plc llc jr etc usw osv enz itd itp atd jan feb mar apr jun jul aug sep sept oct okt nov dec dez`,
 );
 
 /** Numbers that name a place, such as "§ 4" or "Ziffer 4.2", and so are no amount and no "fourth". */
 export const REFERENCES =
   /(?<!\p{L})(?:§+|sections?|clauses?|articles?|art\.|paragraphs?|pages?|chapters?|no\.|ziffern?|ziff\.|nr\.|absatz|abs\.|satz|artikel|anlage|seite|punkt|pkt\.?|stk\.|ust\.|čl\.|odst\.)\s?\d+(?:\.\d+)*/giu;
-
-/** Abbreviations that can also end a sentence, if a capital letter follows. */
-const CLOSING_ABBREVIATIONS = setOf("inc ltd co corp bros plc llc jr etc usw osv enz itd itp atd");
 
 export interface Span {
   start: number;
@@ -149,6 +146,9 @@ const POSSIBLE_END =
 
 /** How much of a text before a full stop tells an abbreviation. */
 const LONGEST_ABBREVIATION = 16;
+
+/** A word that may be an abbreviation in front of a figure, as in "15 juill. 2027". */
+const BEFORE_FIGURE = /^\p{Ll}{2,5}$/u;
 
 /** The sentences of a text, which cover it without gaps. An unsure end ends none. */
 export function sentenceSpans(text: string): Span[] {
@@ -182,17 +182,17 @@ function goesOn(text: string, { start, stop, next }: Stop, hasOrdinals: boolean)
   const before = text.slice(Math.max(0, stop - LONGEST_ABBREVIATION), stop).replace(/[*_]+$/, "");
   // Dots lead from an entry to its figure: "Rent . . . 900".
   if (/^\./.test(rest) || /\.\s$/.test(before)) return true;
-  const [word = ""] = /(?:\p{L}[\p{L}\p{M}.]*|(?<![^\s(*_])\d{1,3})$/u.exec(before) ?? [];
+  const [word = ""] = /(?:\p{L}[\p{L}\p{M}.]*|(?<![^\s(*_"“„«])\d{1,3})$/u.exec(before) ?? [];
   const opensSentence = languagesOf.has(firstWord(rest)) && !/^\p{L}\./u.test(rest);
   if (/^\d/.test(word)) {
     const reference = before.match(REFERENCES)?.at(-1);
     if (reference && before.endsWith(reference)) return /^\d/.test(rest);
-    const isNumber = start + word.length === stop;
+    const isNumber = /^["“„«(*_]*\d+[*_]*$/.test(text.slice(start, stop));
     const isFigure = /^\d/.test(rest) || continuesDate(rest) || continuesOrdinal(rest, hasOrdinals);
     return isNumber || isFigure || (hasOrdinals && !opensSentence);
   }
   const plain = word.toLowerCase();
-  if (CLOSING_ABBREVIATIONS.has(plain)) return !/^\p{Lu}/u.test(rest) || UNITS.test(rest);
+  if (BEFORE_FIGURE.test(word) && /^\d(?!\d?[.)\]]\s)/.test(rest)) return true;
   if (!LEADING_ABBREVIATIONS.has(plain) && !/^(?:\p{L}\.)*\p{L}$/u.test(word)) return false;
   return !opensSentence;
 }

@@ -77,6 +77,7 @@ describe("comparing words can't decide whether a passage supports", () => {
     ["Die Frist beträgt 2 Jahre.", "Die Frist beträgt 2½ Jahre."],
     ["The fee is $50.", "The fee is A$50."],
     ["Dem Mieter schuldet der Vermieter Geld.", "Der Mieter schuldet dem Vermieter Geld."],
+    ["24. Juni: Übergabe Brandt an Keller.", "24. Juni: Übergabe an Brandt Keller."],
     ["Brandt debe a Keller 500 euros.", "A Brandt debe Keller 500 euros."],
     ["The tenant may sublet.", "The tenant may sublet with the permission of the landlord."],
     ["“The tenant may sublet …”", "The tenant may sublet with the permission of the landlord."],

@@ -68,7 +68,7 @@ function random(below: number): number {
 const oneOf = <Item>(items: readonly Item[]) => items[random(items.length)]!;
 
 const PARTIES = ["Keller", "Brandt", "Nowak", "Acme Ltd.", "Dr. Moreau", "Rossi & Co."];
-const CURRENCIES = ["€", "CHF", "EUR", "$", "zł", "Kč"];
+const CURRENCIES = ["€", "CHF", "EUR", "$", "zł", "Kč", "kr."];
 
 function valueFor(slot: string, language: Language): string {
   const locale = language === "en" ? "en-GB" : language;
@@ -76,14 +76,16 @@ function valueFor(slot: string, language: Language): string {
     value.toLocaleString(locale, { minimumFractionDigits: digits, useGrouping: "always" });
   if (slot === "d") {
     const day = Date.UTC(2026 + random(4), random(12), 1 + random(28));
-    const month = oneOf(["long", "long", "2-digit"] as const);
+    const month = oneOf(["long", "short", "2-digit"] as const);
     return new Date(day).toLocaleDateString(locale, { day: "numeric", month, year: "numeric" });
   }
   if (slot === "a") {
     const amount = number(oneOf([900, 1250, 12_500, 1_750_000, 12.5]) + random(90), random(2) * 2);
     const sign = oneOf(["", "", "", "-", "–"]);
     const currency = oneOf(CURRENCIES);
-    return language === "en" ? `${sign}${currency} ${amount}` : `${sign}${amount} ${currency}`;
+    return ["en", "da"].includes(language)
+      ? `${sign}${currency} ${amount}`
+      : `${sign}${amount} ${currency}`;
   }
   if (slot === "p") return `${number(1 + random(200) / 10, 1)}${language === "en" ? "" : " "}%`;
   if (slot === "c") return `${1 + random(20)}.${1 + random(20)}`;
@@ -112,7 +114,7 @@ function example(language: Language, template: string) {
   });
   const amount = values.a!;
   twins.push({ ...values, a: /^[-–]/.test(amount) ? amount.slice(1) : `-${amount}` });
-  twins.push({ ...values, a: amount.replace(/\p{Sc}|[A-Z]{3}|zł|Kč/u, "£") });
+  twins.push({ ...values, a: amount.replace(/\p{Sc}|[A-Z]{3}|zł|Kč|kr\./u, "£") });
   twins.push({ ...values, x: values.y!, y: values.x! });
   const sentence = written(template, values);
   const falsified = [
