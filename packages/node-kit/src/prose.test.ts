@@ -32,6 +32,9 @@ test.each([
   [false, "2.1 The tenant"],
   [false, "4) May"],
   [false, "1. Rate limits"],
+  [false, "4. Den lejer, som ikke betaler, skal fraflytte."],
+  [false, "4. 10.01.2028 Übergabe"],
+  [false, "4. -12.50 Euro"],
 ])("it is %s that the number of %j belongs to its sentence", (isFigure, text) => {
   expect(opensWithFigure(text)).toBe(isFigure);
 });

@@ -55,11 +55,16 @@ const ORDINAL_NOUNS = setOf(
   pololetí splátka patro vydání týden měsíc dodatek`,
 );
 
-/** Further ones, which also begin list items in other languages: "1. Rate limits", "1. Den lejer …". */
-const SHARED_ORDINAL_NOUNS = setOf("rate rata stock tag rang person sal uge år dag den rok");
-
-/** The languages in which "1." can be "the first". */
-const WITH_ORDINALS: ReadonlySet<Language> = new Set(["de", "da", "pl", "cs"]);
+/**
+ * Further ones in the languages that write "the first" as "1.". Elsewhere they also begin list items:
+ * "1. Rate limits", "1. Den lejer …".
+ */
+const ORDINAL_NOUNS_OF: Partial<Record<Language, ReadonlySet<string>>> = {
+  de: setOf("rate stock tag rang person"),
+  da: setOf("rate person sal uge år dag"),
+  pl: setOf("rata rok"),
+  cs: setOf("den rok"),
+};
 
 /** Words that follow an amount. Those in small letters need no mention. */
 const UNITS =
@@ -94,7 +99,7 @@ export function opensWithFigure(text: string): boolean {
   if (/^\d{1,2}\.\d{1,2}\.\d{4}$/.test(number + stop + rest.slice(0, 4))) return true;
   if (/^\d{1,2}\.\d{1,2}\.\d{4}$/.test(number)) return true;
   if (/^\d{1,2}$/.test(number) && continuesDate(rest)) return true;
-  if (stop) return /^\d+$/.test(number) && continuesOrdinal(rest, writesOrdinals(text));
+  if (stop) return /^\d+$/.test(number) && continuesOrdinal(rest, languageOf(text));
   return /^\p{Ll}/u.test(rest) || UNITS.test(rest);
 }
 
@@ -102,20 +107,21 @@ export function opensWithFigure(text: string): boolean {
 function continuesDate(rest: string): boolean {
   return (
     MONTHS.has(firstWord(rest)) ||
-    /^(?:1[0-2]|0?[1-9])\.\s*(?:\d{4}|\d\d)\b/.test(rest) ||
-    /^(?:(?:[-–—/+&]|und|u\.|bis|oder|og|til|eller|i|do|lub|a|až|nebo)\s*)\d{1,2}\./.test(rest)
+    /^(?:1[0-2]|0?[1-9])\.\s*(?:\d{4}|\d\d)\b(?!\.\d)/.test(rest) ||
+    /^(?:(?:[-–—/+&]|und|u\.|bis|oder|og|til|eller|i|do|lub|a|až|nebo)\s*)\d{1,2}\.(?!\d)/.test(
+      rest,
+    )
   );
 }
 
-/** "2. Quartal"; "2. Rate" only in a text that writes ordinals so. */
-function continuesOrdinal(rest: string, hasOrdinals: boolean): boolean {
+/** "2. Quartal"; "2. Rate" only in a language that has it. */
+function continuesOrdinal(rest: string, language: Language | undefined): boolean {
   const noun = firstWord(rest);
-  return ORDINAL_NOUNS.has(noun) || (hasOrdinals && SHARED_ORDINAL_NOUNS.has(noun));
+  return ORDINAL_NOUNS.has(noun) || (ordinalNounsOf(language)?.has(noun) ?? false);
 }
 
-function writesOrdinals(text: string): boolean {
-  const language = languageOf(text);
-  return language !== undefined && WITH_ORDINALS.has(language);
+function ordinalNounsOf(language: Language | undefined) {
+  return language && ORDINAL_NOUNS_OF[language];
 }
 
 function firstWord(text: string): string {
@@ -152,14 +158,14 @@ const BEFORE_FIGURE = /^\p{Ll}{2,5}$/u;
 
 /** The sentences of a text, which cover it without gaps. An unsure end ends none. */
 export function sentenceSpans(text: string): Span[] {
-  const hasOrdinals = writesOrdinals(text);
+  const language = languageOf(text);
   const spans: Span[] = [];
   let start = 0;
   for (const match of text.matchAll(POSSIBLE_END)) {
     const end = match.index + match[0].length;
     const stop = { start, stop: match.index, next: end };
     if (end < text.length && match[1]?.startsWith("....")) continue;
-    if (end < text.length && match[1] === "." && goesOn(text, stop, hasOrdinals)) continue;
+    if (end < text.length && match[1] === "." && goesOn(text, stop, language)) continue;
     if (end < text.length && match[1] === "…" && /\p{Ll}/u.test(text[end]!)) continue;
     spans.push({ start, end });
     start = end;
@@ -176,7 +182,11 @@ interface Stop {
 }
 
 /** Whether a sentence goes on after a full stop. */
-function goesOn(text: string, { start, stop, next }: Stop, hasOrdinals: boolean): boolean {
+function goesOn(
+  text: string,
+  { start, stop, next }: Stop,
+  language: Language | undefined,
+): boolean {
   const rest = text.slice(next, next + OPENING).replace(/^["'“„«(*_[]+/, "");
   if (/^\p{Ll}/u.test(rest)) return true;
   const before = text.slice(Math.max(0, stop - LONGEST_ABBREVIATION), stop).replace(/[*_]+$/, "");
@@ -188,8 +198,8 @@ function goesOn(text: string, { start, stop, next }: Stop, hasOrdinals: boolean)
     const reference = before.match(REFERENCES)?.at(-1);
     if (reference && before.endsWith(reference)) return /^\d/.test(rest);
     const isNumber = /^["“„«(*_]*\d+[*_]*$/.test(text.slice(start, stop));
-    const isFigure = /^\d/.test(rest) || continuesDate(rest) || continuesOrdinal(rest, hasOrdinals);
-    return isNumber || isFigure || (hasOrdinals && !opensSentence);
+    const isFigure = /^\d/.test(rest) || continuesDate(rest) || continuesOrdinal(rest, language);
+    return isNumber || isFigure || (ordinalNounsOf(language) !== undefined && !opensSentence);
   }
   const plain = word.toLowerCase();
   if (BEFORE_FIGURE.test(word) && /^\d(?!\d?[.)\]]\s)/.test(rest)) return true;

@@ -247,6 +247,13 @@ test.each([
   expect(said).toContain(`\t${result}\n`);
 });
 
+test("a clause's own number is not written into a text that begins with the same digit", async () => {
+  const { use, idOf } = toolsOn(docxOf(listItem("12 tenants share it."), { numbering: NUMBERING }));
+  const text = "1. 14 tenants share it.";
+  const said = await use("edit-block", { id: await idOf("tenants"), text, untracked: true });
+  expect(said).toContain("\t14 tenants share it.\n");
+});
+
 test("a long document is read in parts, or around a block that a search found", async () => {
   const clauses = Array.from({ length: 900 }, (_, at) => `Clause ${at + 1} ${"says ".repeat(20)}`);
   const { use } = toolsOn(docxOf(clauses.map((text) => paragraph(text))));

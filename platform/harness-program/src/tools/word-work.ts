@@ -156,10 +156,11 @@ async function withoutWhatReadAdds(document: AuthoringDocument, id: string, writ
     .find((element) => element.id === target.id)!;
   const numbers = await clauseNumbersOf(document);
   const number = numbers.get(target.kind === "cell" ? `${pointer}/elements/0` : pointer);
-  if (!number || target.text.trimStart().startsWith(number) || opensWithFigure(text)) return text;
+  if (!number || opensWithFigure(text)) return text;
   // Without any punctuation, as in "3 months" or "A tenant", it is the first word of a sentence.
   const stop = /^\w+$/.test(number) ? "[.)]" : "\\.?";
-  return text.replace(new RegExp(`^(\\s*(?:#+ |\\*+)?)${RegExp.escape(number)}${stop}\\s+`), "$1");
+  const ownNumber = new RegExp(`^(\\s*(?:#+ |\\*+)?)${RegExp.escape(number)}${stop}\\s+`);
+  return ownNumber.test(target.text) ? text : text.replace(ownNumber, "$1");
 }
 
 /** The Markdown of new blocks. Throws if it holds the marker of a clause's number. */
