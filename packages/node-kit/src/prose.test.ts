@@ -10,6 +10,7 @@ test.each([
   ["Umowa z dnia 3. maja 2026 r. wygasa. | Smlouva končí 31. 12. 2026."],
   ["Am **31**. März endet er. | Rent . . . . . 900, deposit ..... 1,800"],
   ["Huslejen er kr. 5.000 om måneden. | Keller overtager lejemålet den 21. mar. 2025."],
+  ["Am 5. Mai zahlt die Keller GmbH & Co. KG die Miete. | Sie beträgt 900 Euro."],
   ["Le bail entre Moreau & Co. Lyon et Keller prend fin le 15 avr. 2027. | Il est renouvelé."],
   ["“24. Dezember 2026: Das Büro ist zu.” | Die Miete beträgt 900 Euro."],
   ["He said: “Stop!” | Then he left … and came back. | Why?"],
@@ -33,6 +34,8 @@ test.each([
   [false, "4) May"],
   [false, "1. Rate limits"],
   [false, "4. Den lejer, som ikke betaler, skal fraflytte."],
+  [false, "1. March 31, 2027: the lease ends"],
+  [false, "1. Montag, 5. Mai: Übergabe"],
   [false, "4. 10.01.2028 Übergabe"],
   [false, "4. -12.50 Euro"],
 ])("it is %s that the number of %j belongs to its sentence", (isFigure, text) => {

@@ -103,10 +103,10 @@ export function opensWithFigure(text: string): boolean {
   return /^\p{Ll}/u.test(rest) || UNITS.test(rest);
 }
 
-/** "31. März", "24. 12. 2026", "1. bis 3. Mai". */
+/** "31. März", "24. 12. 2026", "1. bis 3. Mai", but not "1. March 31, 2027". */
 function continuesDate(rest: string): boolean {
   return (
-    MONTHS.has(firstWord(rest)) ||
+    (MONTHS.has(firstWord(rest)) && !/^\p{L}+\.? \d\d?,? \d{4}/u.test(rest)) ||
     /^(?:1[0-2]|0?[1-9])\.\s*(?:\d{4}|\d\d)\b(?!\.\d)/.test(rest) ||
     /^(?:(?:[-–—/+&]|und|u\.|bis|oder|og|til|eller|i|do|lub|a|až|nebo)\s*)\d{1,2}\.(?!\d)/.test(
       rest,
@@ -114,9 +114,9 @@ function continuesDate(rest: string): boolean {
   );
 }
 
-/** "2. Quartal"; "2. Rate" only in a language that has it. */
+/** "2. Quartal"; "2. Rate" only in a language that has it; but not "2. Montag, 5. Mai". */
 function continuesOrdinal(rest: string, language: Language | undefined): boolean {
-  const noun = firstWord(rest);
+  const noun = /^\p{L}+, \d/u.test(rest) ? "" : firstWord(rest);
   return ORDINAL_NOUNS.has(noun) || (ordinalNounsOf(language)?.has(noun) ?? false);
 }
 
@@ -163,10 +163,12 @@ export function sentenceSpans(text: string): Span[] {
   let start = 0;
   for (const match of text.matchAll(POSSIBLE_END)) {
     const end = match.index + match[0].length;
+    const [whole, mark = ""] = match;
+    const isSure = end === text.length || /[\u2029\u0085]/.test(whole);
     const stop = { start, stop: match.index, next: end };
-    if (end < text.length && match[1]?.startsWith("....")) continue;
-    if (end < text.length && match[1] === "." && goesOn(text, stop, language)) continue;
-    if (end < text.length && match[1] === "…" && /\p{Ll}/u.test(text[end]!)) continue;
+    if (!isSure && mark.startsWith("....")) continue;
+    if (!isSure && mark === "." && goesOn(text, stop, language)) continue;
+    if (!isSure && mark === "…" && /\p{Ll}/u.test(text[end]!)) continue;
     spans.push({ start, end });
     start = end;
   }

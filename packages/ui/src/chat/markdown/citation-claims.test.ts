@@ -30,6 +30,10 @@ test.each<[string, (string | undefined)[]]>([
   ],
   ["Invoice No. 5 is on p. 12 there [1]@.", ["Invoice No. 5 is on p. 12 there."]],
   ["It was sold to Acme Inc. The notice period is thirty days [1]@.", [NOTICE]],
+  [
+    "It was sold to Acme Inc. [1]@ Rent is due at 9 a.m. [2]@ 900 euros are paid.",
+    ["It was sold to Acme Inc.", "Rent is due at 9 a.m."],
+  ],
   ["租期为两年。通知期限为三十天，双方均可终止[1]@。", ["通知期限为三十天，双方均可终止。"]],
   ["The monthly rent is ~~900~~ 950 euros [1]@.", ["The monthly rent is 950 euros."]],
 ])("the claims of %j", (template, claims) => {
