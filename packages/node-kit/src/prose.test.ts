@@ -10,6 +10,8 @@ test.each([
   ["Umowa z dnia 3. maja 2026 r. wygasa. | Smlouva končí 31. 12. 2026."],
   ["Am **31**. März endet er. | Rent . . . . . 900, deposit ..... 1,800"],
   ["Huslejen er kr. 5.000 om måneden. | Keller overtager lejemålet den 21. mar. 2025."],
+  ["On 5 May Mr. O’Brien pays Dr. De Luca. | The rent is due."],
+  ["Le 5 mai M. Le Goff paie 900 euros. | Il signe."],
   ["Am 5. Mai zahlt die Keller GmbH & Co. KG die Miete. | Sie beträgt 900 Euro."],
   ["Le bail entre Moreau & Co. Lyon et Keller prend fin le 15 avr. 2027. | Il est renouvelé."],
   ["“24. Dezember 2026: Das Büro ist zu.” | Die Miete beträgt 900 Euro."],

@@ -131,11 +131,14 @@ function firstWord(text: string): string {
 /** Abbreviations that mostly have a further word or number: "No. 5", "Dr. Müller", "ca. 900 Euro". */
 const LEADING_ABBREVIATIONS = setOf(
   `no nos nr nrs art arts artt sec sch cl para paras par p pp pg pag págs pág fig vol ch cap ex exh
-  vs approx mr mrs ms dr prof st sr sra sig m mme mlle dhr mevr e.g i.e z.b d.h u.a i.v i.d.r abs ziff lit
-  ca inkl exkl zzgl abzgl bzw vgl gem ggf evtl mind max min tel mil mio mrd tsd hr fr str incl excl n núm
-  av env ang jf stk pkt ust poz ul godz tzn np m.in az č čl odst písm tj např cca tzv ing mgr bl.a f.eks
+  vs approx st m e.g i.e z.b d.h u.a i.v i.d.r abs ziff lit
+  ca inkl exkl zzgl abzgl bzw vgl gem ggf evtl mind max min tel mil mio mrd tsd fr str incl excl n núm
+  av env ang jf stk pkt ust poz ul godz tzn np m.in az č čl odst písm tj např cca tzv bl.a f.eks
   dvs kl kr resp zgl bijv m.b.t o.a inc ltd co corp bros plc llc jr etc usw osv enz itd itp atd jan feb mar apr jun jul aug sep sept oct okt nov dec dez`,
 );
+
+/** Titles, which only have a name after them, even one such as "De Luca" or "Le Goff". */
+const TITLES = setOf("mr mrs ms dr prof sr sra sig mme mlle dhr mevr hr ing mgr");
 
 /** Numbers that name a place, such as "§ 4" or "Ziffer 4.2", and so are no amount and no "fourth". */
 export const REFERENCES =
@@ -195,7 +198,7 @@ function goesOn(
   // Dots lead from an entry to its figure: "Rent . . . 900".
   if (/^\./.test(rest) || /\.\s$/.test(before)) return true;
   const [word = ""] = /(?:\p{L}[\p{L}\p{M}.]*|(?<![^\s(*_"“„«])\d{1,3})$/u.exec(before) ?? [];
-  const opensSentence = languagesOf.has(firstWord(rest)) && !/^\p{L}\./u.test(rest);
+  const opensSentence = languagesOf.has(firstWord(rest)) && !/^\p{L}[.'’]/u.test(rest);
   if (/^\d/.test(word)) {
     const reference = before.match(REFERENCES)?.at(-1);
     if (reference && before.endsWith(reference)) return /^\d/.test(rest);
@@ -204,6 +207,7 @@ function goesOn(
     return isNumber || isFigure || (ordinalNounsOf(language) !== undefined && !opensSentence);
   }
   const plain = word.toLowerCase();
+  if (TITLES.has(plain) || word === "M") return true;
   if (BEFORE_FIGURE.test(word) && /^\d(?!\d?[.)\]]\s)/.test(rest)) return true;
   if (!LEADING_ABBREVIATIONS.has(plain) && !/^(?:\p{L}\.)*\p{L}$/u.test(word)) return false;
   return !opensSentence;
