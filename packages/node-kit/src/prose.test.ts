@@ -11,6 +11,8 @@ test.each([
   ["Am **31**. März endet er. | Rent . . . . . 900, deposit ..... 1,800"],
   ["Huslejen er kr. 5.000 om måneden. | Keller overtager lejemålet den 21. mar. 2025."],
   ["On 5 May Mr. O’Brien pays Dr. De Luca. | The rent is due."],
+  ["Am 5. Mai mietet Fa. Keller das 3. OG der Bahnhofstr. 12 für 900 Euro. | Es ist leer."],
+  ["On Mon. 5 May Keller moves to 12 Park Ave. New York. | The rent is due."],
   ["Le 5 mai M. Le Goff paie 900 euros. | Il signe."],
   ["Am 5. Mai zahlt die Keller GmbH & Co. KG die Miete. | Sie beträgt 900 Euro."],
   ["Le bail entre Moreau & Co. Lyon et Keller prend fin le 15 avr. 2027. | Il est renouvelé."],

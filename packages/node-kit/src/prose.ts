@@ -48,7 +48,7 @@ const MONTHS = new Set(
 
 /** What is counted with "1.", "2." and so on, in the languages that write ordinals with a full stop. */
 const ORDINAL_NOUNS = setOf(
-  `quartal halbjahr tertial stockwerk etage obergeschoss auflage kalenderwoche kw woche monat jahr
+  `quartal halbjahr tertial stockwerk etage obergeschoss og ug auflage kalenderwoche kw woche monat jahr
   lesung instanz mahnung klasse platz jahrhundert weltkrieg lebensjahr nachtrag advent sonntag montag
   dienstag mittwoch donnerstag freitag samstag vorsitzender senat kammer halbzeit kvartal halvår måned
   udgave instans rykker kvartał półrocze rata piętro wydanie tydzień miesiąc dzień instancja čtvrtletí
@@ -131,14 +131,18 @@ function firstWord(text: string): string {
 /** Abbreviations that mostly have a further word or number: "No. 5", "Dr. Müller", "ca. 900 Euro". */
 const LEADING_ABBREVIATIONS = setOf(
   `no nos nr nrs art arts artt sec sch cl para paras par p pp pg pag págs pág fig vol ch cap ex exh
-  vs approx st m e.g i.e z.b d.h u.a i.v i.d.r abs ziff lit
-  ca inkl exkl zzgl abzgl bzw vgl gem ggf evtl mind max min tel mil mio mrd tsd fr str incl excl n núm
-  av env ang jf stk pkt ust poz ul godz tzn np m.in az č čl odst písm tj např cca tzv bl.a f.eks
-  dvs kl kr resp zgl bijv m.b.t o.a inc ltd co corp bros plc llc jr etc usw osv enz itd itp atd jan feb mar apr jun jul aug sep sept oct okt nov dec dez`,
+  vs approx st m e.g i.e z.b d.h u.a i.v i.d.r abs ziff lit ca inkl exkl zzgl abzgl bzw vgl gem
+  ggf evtl mind max min tel mil mio mrd tsd fr str incl excl n núm av env ang jf stk pkt ust poz
+  ul godz tzn np m.in az č čl odst písm tj např cca tzv bl.a f.eks fa gr lt bd avda blvd ave apt
+  sched dept ee cía dvs kl kr resp zgl bijv m.b.t o.a inc ltd co corp bros plc llc jr etc usw osv
+  enz itd itp atd jan feb mar apr jun jul aug sep sept oct okt nov dec dez d.lgs cf`,
 );
 
 /** Titles, which only have a name after them, even one such as "De Luca" or "Le Goff". */
-const TITLES = setOf("mr mrs ms dr prof sr sra sig mme mlle dhr mevr hr ing mgr");
+const TITLES = setOf(
+  `mr mrs ms messrs dr prof gen sen rev sr sra srta dña sig avv dott geom mme mlle dhr mevr drs hr hrn
+  ing adv mec inż mgr judr mudr phdr`,
+);
 
 /** Numbers that name a place, such as "§ 4" or "Ziffer 4.2", and so are no amount and no "fourth". */
 export const REFERENCES =
@@ -157,7 +161,7 @@ const POSSIBLE_END =
 const LONGEST_ABBREVIATION = 16;
 
 /** A word that may be an abbreviation in front of a figure, as in "15 juill. 2027". */
-const BEFORE_FIGURE = /^\p{Ll}{2,5}$/u;
+const BEFORE_FIGURE = /^(?:\p{Ll}{2,5}|\p{Lu}\p{Ll}{2,3})$/u;
 
 /** The sentences of a text, which cover it without gaps. An unsure end ends none. */
 export function sentenceSpans(text: string): Span[] {
@@ -207,9 +211,11 @@ function goesOn(
     return isNumber || isFigure || (ordinalNounsOf(language) !== undefined && !opensSentence);
   }
   const plain = word.toLowerCase();
-  if (TITLES.has(plain) || word === "M") return true;
+  if (TITLES.has(plain) || /^MM?$/.test(word)) return true;
   if (BEFORE_FIGURE.test(word) && /^\d(?!\d?[.)\]]\s)/.test(rest)) return true;
-  if (!LEADING_ABBREVIATIONS.has(plain) && !/^(?:\p{L}\.)*\p{L}$/u.test(word)) return false;
+  // A street's name ends in "str.", as in "Bahnhofstr. 12".
+  const isListed = LEADING_ABBREVIATIONS.has(plain.replace(/^.*(?=str$)/, ""));
+  if (!isListed && !/^(?:\p{L}\.)*\p{L}$/u.test(word)) return false;
   return !opensSentence;
 }
 
