@@ -181,7 +181,7 @@ export function withoutEmphasis(text: string): string {
 }
 
 /** Where a list's items were joined to one line. */
-const ITEM_START = /\s[-•*]\s+(?=[\p{Lu}\d])/u;
+const ITEM_START = /\s•\s+/;
 
 export function sentencesOf(text: string): string[] {
   return text.split(ITEM_START).flatMap(sentencesOfItem);
