@@ -1,7 +1,13 @@
 import { readingsOf } from "@kyr/node-kit/broken-words.ts";
 import { type Language, languageOf, opensWithFigure, REFERENCES } from "@kyr/node-kit/prose.ts";
 import { haveSynonym } from "../text/synonyms.ts";
-import { sentencesOf, subjectsOf, withoutWordMarkup, wordsOf } from "../text/words.ts";
+import {
+  BLOCK_MARKER,
+  sentencesOf,
+  subjectsOf,
+  withoutWordMarkup,
+  wordsOf,
+} from "../text/words.ts";
 import { tokensOf } from "./tokens.ts";
 
 /** The judge only compares words, so it gives one of three fixed answers. */
@@ -94,20 +100,22 @@ function readPassages(passages: readonly string[]): ReadPassages {
 }
 
 /** A line break ends a statement only at an empty line, a heading, a list item or a table's row. */
-const BLOCK_START = /^\s*(?:$|[-+*>•|]\s|#|\d{1,9}[.)]\s)/;
-const MARKER = /^\s*(?:[-+*>•]|#{1,6})\s+/;
+const BLOCK_START = /^\s*(?:$|\||#|\d{1,9}[.)]\s)/;
+
+const startsBlock = (line: string) =>
+  BLOCK_MARKER.test(line) || (BLOCK_START.test(line) && !opensWithFigure(line));
 
 function statementsOf(text: string): string[] {
   const blocks: string[][] = [];
   let wasHeading = true;
   for (const line of text.split("\n")) {
-    if (wasHeading || (BLOCK_START.test(line) && !opensWithFigure(line))) blocks.push([line]);
+    if (wasHeading || startsBlock(line)) blocks.push([line]);
     else blocks.at(-1)!.push(line);
     wasHeading = line.startsWith("#");
   }
   return blocks
     .flatMap((lines) => sentencesOf(lines.join(" ").replace(/\s+/g, " ")))
-    .map((sentence) => sentence.replace(MARKER, ""))
+    .map((sentence) => sentence.replace(BLOCK_MARKER, ""))
     .filter((sentence) => wordsOf(sentence).length > 0);
 }
 

@@ -1,5 +1,5 @@
 import { brokenWordJoiner } from "@kyr/node-kit/broken-words.ts";
-import { withoutEmphasis, withoutWordMarkup, wordsOf } from "../text/words.ts";
+import { BLOCK_MARKER, withoutEmphasis, withoutWordMarkup, wordsOf } from "../text/words.ts";
 
 /** A place in a document that can be quoted. */
 export interface Passage {
@@ -12,9 +12,6 @@ export interface Passage {
   /** Its automatic numbers in a Word document, and that of its heading. They are not in the text. */
   clauses?: readonly string[];
 }
-
-/** What opens a heading, list item or quote in a text file. */
-const MARKER = /^(?:#{1,6}|[-*+]|>|\d+\))\s+/;
 
 /** How the tools show a clause's automatic number: "{#4.2}". */
 const CLAUSE_NUMBER = /\{#([^{}]+)\} ?/g;
@@ -48,7 +45,7 @@ function linesTargetIn(line: string): string | undefined {
 
 /** A text as the document's reader sees it. */
 function plainText(target: string, text: string): string {
-  const line = text.replace(MARKER, "");
+  const line = text.replace(BLOCK_MARKER, "");
   if (isWordTarget(target)) return withoutWordMarkup(line);
   if (!/\.(?:md|markdown)#/i.test(target)) return line;
   const plain = line
@@ -124,7 +121,9 @@ function isHeading(text: string): boolean {
   if (text.length > LONGEST_HEADING) return false;
   if (/\[.*\]|\([x ]\)/.test(text)) return false;
   const words = text.replace(NUMBERING, "");
-  return wordsOf(words).length <= 7 && !/[.!:;,)…。！：]$|\d/.test(words) && !MARKER.test(text);
+  return (
+    wordsOf(words).length <= 7 && !/[.!:;,)…。！：]$|\d/.test(words) && !BLOCK_MARKER.test(text)
+  );
 }
 
 /** The document that a citation's destination leads to, and the page in it. */

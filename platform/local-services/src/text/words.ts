@@ -180,6 +180,12 @@ export function withoutEmphasis(text: string): string {
   return withoutInner(withoutInner(text));
 }
 
+/**
+ * What opens a heading, list item or quote. A sign in front of a figure, as in "- 900 euros" and "> 5 %",
+ * may belong to it, and is none.
+ */
+export const BLOCK_MARKER = /^\s*(?:#{1,6}|[*•]|[-+>](?!\s+(?:\p{Sc}|[A-Z]{3}\s)?\s?\d))\s+/u;
+
 /** Where a list's items were joined to one line. */
 const ITEM_START = /\s•\s+/;
 

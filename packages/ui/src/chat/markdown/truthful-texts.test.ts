@@ -17,6 +17,7 @@ const TEMPLATES = {
   en: `{x} pays {y} {a} on {d}.
     The lease between {x} and {y} ends on {d}| unless it is renewed in writing|.
     {x} may terminate the contract with {n} months' notice| in the event of a breach|.
+    Delivery to {x} takes {n} - {n}0 days from {d}.
     Under clause {c}, interest of {p} is due to {y} after {n} days.
     {d} is the last day on which {x} may withdraw| for good reason|.
     The result of {x} for the year was {a}, {p} less than planned.`,
