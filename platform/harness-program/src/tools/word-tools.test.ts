@@ -178,10 +178,10 @@ test("markup that is copied from a read into a rewording does not become text", 
   expect(said).toContain("\tRent is {--due--}{++owed++}");
 });
 
-test("the asterisks of a calculation are written, not taken for emphasis", async () => {
+test("the asterisks of a calculation and of notes are written, not taken for emphasis", async () => {
   const { use } = toolsOn(docxOf([paragraph("Sum"), paragraph("End")]));
-  const text = "12 * 900 + 3*4*5 = *10,860*";
-  const written = "12 * 900 + 3*4*5 = 10,860";
+  const text = "12 * 900 + 3*4*5 = *10,860* €* or 5 %*, **net**";
+  const written = "12 * 900 + 3*4*5 = 10,860 €* or 5 %*, net";
   expect(await use("insert-block", { at: "end", text, untracked: true })).toContain(written);
   const [, id] = /block=(\w+)\tSum/.exec(await use("read"))!;
   expect(await use("edit-block", { id, text, untracked: true })).toContain(written);

@@ -148,7 +148,7 @@ function changeOptions({ propose, untracked }: ChangeArguments): ChangeOptions {
 
 /** A block's new text without the markup and the number that were copied from a read. */
 async function withoutWhatReadAdds(document: AuthoringDocument, id: string, written: string) {
-  const text = withFactors(written.replace(SHOWN_MARKUP, "").replace(CLAUSE_MARKER, ""));
+  const text = withSigns(written.replace(SHOWN_MARKUP, "").replace(CLAUSE_MARKER, ""));
   const elements = await document.elementsNow();
   const target = resolveId(elements, id);
   const { pointer } = elements
@@ -165,13 +165,20 @@ async function withoutWhatReadAdds(document: AuthoringDocument, id: string, writ
 
 /** The Markdown of new blocks. Throws if it holds the marker of a clause's number. */
 export function newMarkdown(text: string): string {
-  return withFactors(refuseClauseMarkers(text));
+  return withSigns(refuseClauseMarkers(text));
 }
 
-/** Escapes the asterisks of "12 * 900 + 3 * 50", which would otherwise be lost as emphasis. */
-function withFactors(markdown: string): string {
-  return markdown.replace(/(?<=\S )\*(?= )|(?<=\d)\*(?=\d)/g, "\\*");
+/** Escapes the asterisks of "12 * 900 + 3 * 50" and "900 €*", which would otherwise be lost as emphasis. */
+function withSigns(markdown: string): string {
+  return markdown
+    .replace(/(?<=\S )\*(?= )|(?<=\d)\*(?=\d)/g, "\\*")
+    .replace(EMPHASIS_OR_NOTE_MARK, (match, emphasis) =>
+      emphasis ? match : match.replaceAll("*", "\\*"),
+    );
 }
+
+const EMPHASIS_OR_NOTE_MARK =
+  /(?<![\d%\p{Sc}*\\])(\*{1,3})(?=[^\s*])[^*\n]*\1|(?<=[\d%\p{Sc}])\*{1,3}(?=[\s,.;:)]|$)/gu;
 
 /** New text can't choose its automatic number, and the marker must not become text. */
 function refuseClauseMarkers(text: string): string {

@@ -173,10 +173,10 @@ function withoutStretches(text: string, open: string, close: string): string {
   }
 }
 
-/** Removes the asterisks of emphasis, but not those between figures, as in "3*4*5". */
+/** Removes the asterisks of emphasis, but not those after figures, as in "3*4*5" and "900 €*". */
 export function withoutEmphasis(text: string): string {
   const withoutInner = (outer: string) =>
-    outer.replace(/(?<!\d)(\*{1,3})(?=\S)([^*]+)(?<=\S)\1/g, "$2");
+    outer.replace(/(?<![\d%\p{Sc}])(\*{1,3})(?=\S)([^*]+)(?<=\S)\1/gu, "$2");
   return withoutInner(withoutInner(text));
 }
 
