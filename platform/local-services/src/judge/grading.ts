@@ -105,13 +105,20 @@ const BLOCK_START = /^\s*(?:$|\||#|\d{1,9}[.)]\s)/;
 const startsBlock = (line: string) =>
   BLOCK_MARKER.test(line) || (BLOCK_START.test(line) && !opensWithFigure(line));
 
+/** An item in small letters right below an unfinished line, as in "may sublet\n1. with consent". */
+const goesOnFrom = (above: string, line: string) =>
+  /^\s*(?:[-+*•]|\d{1,9}[.)])\s+\p{Ll}/u.test(line) &&
+  /[^\s.:;!?]\s*$/.test(above) &&
+  !startsBlock(above);
+
 function statementsOf(text: string): string[] {
   const blocks: string[][] = [];
-  let wasHeading = true;
+  let above = "";
   for (const line of text.split("\n")) {
-    if (wasHeading || startsBlock(line)) blocks.push([line]);
+    const isNew = startsBlock(line) && !goesOnFrom(above, line);
+    if (isNew || blocks.length === 0 || above.startsWith("#")) blocks.push([line]);
     else blocks.at(-1)!.push(line);
-    wasHeading = line.startsWith("#");
+    above = line;
   }
   return blocks
     .flatMap((lines) => sentencesOf(lines.join(" ").replace(/\s+/g, " ")))

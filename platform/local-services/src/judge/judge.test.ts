@@ -78,6 +78,8 @@ describe("comparing words can't decide whether a passage supports", () => {
     ["The fee is $50.", "The fee is A$50."],
     ["Dem Mieter schuldet der Vermieter Geld.", "Der Mieter schuldet dem Vermieter Geld."],
     ["24. Juni: Übergabe Brandt an Keller.", "24. Juni: Übergabe an Brandt Keller."],
+    ["The tenant may sublet.", "The tenant may sublet\n1. with consent\n2. in May"],
+    ["The tenant may sublet.", "The tenant may sublet\n- with consent"],
     ["Delivery takes 5.", "Delivery takes 5 - 10 days."],
     ["Delivery takes 5.", "Delivery takes 5\n- 10 days."],
     ["The lease begins on 1 May.", "The lease begins on 1 May - 5 June at the latest."],
