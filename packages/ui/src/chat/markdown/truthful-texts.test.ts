@@ -14,45 +14,54 @@ import { claimAt } from "./citation-claims.ts";
  * condition.
  */
 const TEMPLATES = {
-  en: `{x} pays {y} {a} on {d}.
+  en: `|Unless {y} objects in writing, |{x} may raise the rent by {p} from {d}.
+    {x} pays {y} {a} on {d}.
     The lease between {x} and {y} ends on {d}| unless it is renewed in writing|.
     {x} may terminate the contract with {n} months' notice| in the event of a breach|.
     Delivery to {x} takes {n} - {n}0 days from {d}.
     Under clause {c}, interest of {p} is due to {y} after {n} days.
     {d} is the last day on which {x} may withdraw| for good reason|.
     The result of {x} for the year was {a}, {p} less than planned.`,
-  de: `{d} ist der letzte Tag, an dem {x} kündigen kann.
+  de: `|Sofern {y} nicht widerspricht, |darf {x} die Miete zum {d} um {p} erhöhen.
+    {d} ist der letzte Tag, an dem {x} kündigen kann.
     {x} zahlt an {y} am {d} einen Betrag von {a} zzgl. {p} Zinsen.
     Der Vertrag endet am {d} mit der Übergabe an {y}|, sofern {x} zustimmt|.
     Die Kaution beträgt gem. Ziff. {c} ca. {a} und ist bis zum {d} fällig.
     {x} haftet {y} für Schäden bis {a}| bei grober Fahrlässigkeit|.
     {n}. Rate: {x} überweist {a} bis zum {d}.`,
-  fr: `{x} verse à {y} la somme de {a} le {d}.
+  fr: `|Sous réserve de l'accord de {y}, |{x} peut céder le bail avant le {d}.
+    {x} verse à {y} la somme de {a} le {d}.
     Le bail prend fin le {d}|, sauf accord écrit de {y}|.
     Selon l'art. {c}, des intérêts de {p} sont dus à {x} après {n} jours.
     {x} peut résilier le contrat avec un préavis de {n} mois| en cas de faute grave|.`,
-  es: `{x} paga a {y} la cantidad de {a} el {d}.
+  es: `|Si {y} no se opone, |{x} podrá prorrogar el contrato hasta el {d}.
+    {x} paga a {y} la cantidad de {a} el {d}.
     El contrato termina el {d}|, salvo acuerdo escrito de {y}|.
     Según la cláusula {c}, {x} debe intereses del {p} después de {n} días.
     {x} puede subarrendar el piso por {n} meses| con el permiso de {y}|.`,
-  it: `{x} paga a {y} la somma di {a} il {d}.
+  it: `|Salvo opposizione di {y}, |{x} può cedere il contratto entro il {d}.
+    {x} paga a {y} la somma di {a} il {d}.
     Il contratto termina il {d}|, salvo diverso accordo con {y}|.
     Ai sensi dell'art. {c}, {x} deve interessi del {p} dopo {n} giorni.
     {x} può recedere con un preavviso di {n} mesi| in caso di giusta causa|.`,
-  nl: `{x} betaalt aan {y} een bedrag van {a} op {d}.
+  nl: `|Tenzij {y} bezwaar maakt, |mag {x} de huur op {d} met {p} verhogen.
+    {x} betaalt aan {y} een bedrag van {a} op {d}.
     De huurovereenkomst eindigt op {d}|, tenzij {y} schriftelijk instemt|.
     Volgens art. {c} is {x} na {n} dagen een rente van {p} verschuldigd.
     {x} mag de woning {n} maanden onderverhuren| met toestemming van {y}|.`,
-  da: `{d} er den sidste dag, hvor {x} kan opsige aftalen.
+  da: `|Medmindre {y} gør indsigelse, |kan {x} hæve lejen med {p} den {d}.
+    {d} er den sidste dag, hvor {x} kan opsige aftalen.
     {x} betaler {a} til {y} den {d}.
     Lejemålet ophører den {d}|, medmindre {y} skriftligt accepterer andet|.
     Efter pkt. {c} betaler {x} en rente på {p} efter {n} dage.
     {n}. rate på {a} forfalder den {d}.`,
-  pl: `{x} płaci {y} kwotę {a} w dniu {d}.
+  pl: `|Jeżeli {y} nie wniesie sprzeciwu, |{x} może podnieść czynsz o {p}.
+    {x} płaci {y} kwotę {a} w dniu {d}.
     Umowa wygasa w dniu {d}|, o ile {y} wyrazi zgodę na piśmie|.
     Zgodnie z art. {c} {x} płaci odsetki w wysokości {p} po {n} dniach.
     {d} jest ostatnim dniem, w którym {x} może odstąpić od umowy| z ważnych powodów|.`,
-  cs: `{d} je poslední den, kdy může {x} odstoupit od smlouvy.
+  cs: `|Pokud {y} nevznese námitky, |může {x} zvýšit nájem o {p}.
+    {d} je poslední den, kdy může {x} odstoupit od smlouvy.
     {x} zaplatí {y} částku {a} dne {d}.
     Smlouva končí dne {d}|, pokud {y} písemně souhlasí|.
     Podle čl. {c} platí {x} úrok {p} po {n} dnech.
@@ -68,7 +77,7 @@ function random(below: number): number {
 }
 const oneOf = <Item>(items: readonly Item[]) => items[random(items.length)]!;
 
-const PARTIES = ["Keller", "Brandt", "Nowak", "Acme Ltd.", "Dr. Moreau", "Rossi & Co."];
+const PARTIES = ["Keller", "Brandt", "Acme Ltd.", "Dr. De Luca", "Mr. O’Brien", "Rossi & Co. KG"];
 const CURRENCIES = ["€", "CHF", "EUR", "$", "zł", "Kč", "kr."];
 
 function valueFor(slot: string, language: Language): string {
