@@ -46,7 +46,8 @@ export function guardFromStrayPresses(
   }
 
   function refuse(event: Event): void {
-    event.preventDefault();
+    // A prevented `pointerdown` sends no `mousedown`, and only preventing that keeps the focus in place.
+    if (event.type !== "pointerdown") event.preventDefault();
     event.stopImmediatePropagation();
     quietSince = performance.now();
     takesPresses();
@@ -69,24 +70,12 @@ export function guardFromStrayPresses(
     if (isAbove) quietSince = performance.now();
   }
 
-  function onPointerDown(event: Event): void {
-    isPointerRefused = !takesPresses();
-    if (!isPointerRefused) return;
-    // Preventing the default here would keep `mousedown` from being sent, which moves the focus.
-    event.stopImmediatePropagation();
-    quietSince = performance.now();
-  }
-
-  function onMouseDown(event: Event): void {
-    if (!isPointerRefused) return;
-    event.preventDefault();
-    event.stopImmediatePropagation();
-  }
-
-  /** Keys and assistive technology click without a pointer. */
-  function onClick(event: MouseEvent): void {
-    const isByPointer = (event as PointerEvent).pointerId > 0;
-    if (isByPointer ? isPointerRefused : !takesPresses()) refuse(event);
+  /** A press of the pointer is judged as it begins, and all its later events with it. */
+  function onPress(event: Event): void {
+    // Keys and assistive technology click without a pointer.
+    const isByKey = event.type === "click" && !((event as PointerEvent).pointerId > 0);
+    if (event.type === "pointerdown") isPointerRefused = !takesPresses();
+    if (isByKey ? !takesPresses() : isPointerRefused) refuse(event);
   }
 
   function onKeyDown(event: KeyboardEvent): void {
@@ -120,9 +109,8 @@ export function guardFromStrayPresses(
   const options = { capture: true, signal: ended.signal };
   window.addEventListener("message", onMessage, options);
   window.addEventListener("pointerdown", onPressAround, options);
-  element.addEventListener("pointerdown", onPointerDown, options);
-  element.addEventListener("mousedown", onMouseDown, options);
-  element.addEventListener("click", onClick, options);
+  for (const type of ["pointerdown", "mousedown", "click", "dblclick"])
+    element.addEventListener(type, onPress, options);
   element.addEventListener("keydown", onKeyDown, options);
   if (isModal) {
     element.tabIndex = -1;

@@ -276,6 +276,9 @@ test("scripts in a view offer one download for each click in it, and what the pe
   const { keyboard, mouse } = driver.page;
   const dialog = driver.page.getByRole("dialog", { name: "Save As" });
   const save = dialog.getByRole("button", { name: "Save" });
+  const [saved, present] = [join(homedir(), "a.sh"), join(homedir(), "present.sh")];
+  rmSync(saved, { force: true });
+  writeFileSync(present, "");
   const offer = `for (let i = 0; i < 9; i++)
     Object.assign(document.createElement("a"), { download: "a.sh", href: "data:," }).click()`;
   await view.page.runScript(`${offer}; 0`);
@@ -284,6 +287,9 @@ test("scripts in a view offer one download for each click in it, and what the pe
   const frame = driver.page.frames().find((frame) => frame.url().includes("document.kyr-app"))!;
   await frame.locator("#field").click();
   await dialog.waitFor();
+  // A double click on a file in the list saves beside it.
+  const entry = (await dialog.getByRole("option", { name: "present.sh" }).boundingBox())!;
+  await mouse.dblclick(entry.x + 5, entry.y + 5);
   await keyboard.type("\tas agreed\n\n", { delay: 50 });
   const { x, y, width, height } = (await save.boundingBox())!;
   // The person goes on clicking at one place for longer than a second.
@@ -292,7 +298,8 @@ test("scripts in a view offer one download for each click in it, and what the pe
     await new Promise((resolve) => setTimeout(resolve, 200));
   }
   expect(await dialog.getByRole("textbox", { name: "Name" }).inputValue()).toBe("a.sh");
-  expect(existsSync(join(homedir(), "a.sh"))).toBe(false);
+  expect(existsSync(saved)).toBe(false);
+  rmSync(present);
   await save.click({ trial: true });
   await keyboard.press("Escape");
   await expect.poll(() => dialog.count()).toBe(0);
