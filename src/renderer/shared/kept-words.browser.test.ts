@@ -61,3 +61,12 @@ test("each letter is sent at once, and alone", async () => {
   await expect.poll(() => kept.text.endsWith("abcdefgh")).toBe(true);
   expect(sent).toHaveBeenCalledTimes(8);
 });
+
+test("a field that is filled faster than it is kept holds up nothing, and ends as it is", async () => {
+  const kept = { text: "-", revision: 1, writer: "" };
+  const { one, sent } = twoPages(kept);
+  await expect.poll(one.read).toBe("-");
+  for (let count = 1; count <= 1000; count++) one.set(`${count}`);
+  await expect.poll(() => kept.text).toBe("1000");
+  expect(sent.mock.calls.length).toBeLessThan(50);
+});

@@ -10,6 +10,12 @@ import {
 } from "@kyr/desktop-protocol/typed-words.ts";
 import { HandlerSet } from "@kyr/node-kit/handler-set.ts";
 
+/**
+ * How many changes of an owner's fields may be under way. What is written meanwhile follows as one change,
+ * because a page of an agent can fill in its fields faster than they are kept.
+ */
+const MOST_UNDER_WAY = 20;
+
 /** One field as this page shows it. */
 class Field implements Draft {
   readonly #save: () => void;
@@ -98,6 +104,7 @@ class KeptWords {
 
   #save(): void {
     if (this.#isCurrent) {
+      if (this.#changesUnderWay >= MOST_UNDER_WAY) return;
       for (const [name, field] of this.#fields) {
         if (field.read() !== field.sent.text) void this.#send(name, field);
       }

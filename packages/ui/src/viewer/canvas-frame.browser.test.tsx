@@ -27,16 +27,23 @@ test("only well-formed messages of the frame's own window get through, also from
     ]);
 });
 
-test("a page that floods the app with messages is closed", async () => {
+test.each([
+  ["many messages", 0, 500],
+  ["messages that take long", 20, 50],
+])("a page that floods the app with %s is closed", async (_, duration, most) => {
   const html = `<script>
     const message = { type: "canvas:resize", pageId: "p", height: 1 };
     for (let count = 0; count < 1000; count++) parent.postMessage(message, "*");
   </script>`;
-  const onMessage = vi.fn();
+  const onMessage = vi.fn(() => {
+    const end = performance.now() + duration;
+    while (performance.now() < end);
+    return undefined;
+  });
   const url = `data:text/html,${encodeURIComponent(html)}`;
   await renderScreen(<CanvasFrame url={url} title="Plan" onMessage={onMessage} />);
   await expect.element(page.getByText(/sent too many messages/)).toBeVisible();
-  expect(onMessage).toHaveBeenCalledTimes(500);
+  expect(onMessage.mock.calls.length).toBeLessThanOrEqual(most);
   expect(document.querySelector("iframe")).toBeNull();
 });
 

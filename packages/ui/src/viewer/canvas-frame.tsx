@@ -18,6 +18,12 @@ export interface CanvasFrameProps {
 const MESSAGES_PER_SECOND = 500;
 
 /**
+ * Each millisecond that a message takes counts as a further message, because a few large ones keep the
+ * window as busy as many. Beyond this it is rather the window that was held up.
+ */
+const MOST_COUNTED_MS = 50;
+
+/**
  * A page that the agent wrote, in a sandboxed frame with an origin of its own. One that floods the app
  * with messages is removed, because the window would have no time left for the person.
  */
@@ -30,8 +36,10 @@ export function CanvasFrame({ url, title, onMessage }: CanvasFrameProps) {
     if (!source || source !== frame.current?.contentWindow) return;
     // Rendered at once, because the messages that wait would hold up a later update.
     if (!takesMessage()) return flushSync(() => setFlooding(true));
+    const begunAt = performance.now();
     const message = parseCanvasMessage(data);
     const replied = message && onMessage(message);
+    takesMessage(Math.min(Math.floor(performance.now() - begunAt), MOST_COUNTED_MS));
     void replied?.then(
       (reply) => reply && frame.current?.contentWindow?.postMessage(reply, origin),
     );
