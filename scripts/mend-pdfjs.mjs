@@ -36,8 +36,53 @@ const WORKER_FAULTS = [
   },
 ];
 
+/** The lines of a typed text, as the browser shows them. */
+const EXTRACT_TEXT = String.raw`#extractText() {
+    const lines = [];
+    let isLineOpen = false;
+    const read = ({ childNodes }) => {
+      for (const child of childNodes) {
+        if (child.nodeType === Node.TEXT_NODE) {
+          const text = child.nodeValue.replaceAll(EOL_PATTERN, "");
+          if (!text) continue;
+          if (isLineOpen) lines[lines.length - 1] += text;
+          else lines.push(text);
+          isLineOpen = true;
+        } else if (child.nodeName === "BR") {
+          if (!isLineOpen) lines.push("");
+          isLineOpen = false;
+        } else {
+          const isBlock = /^(DIV|P)$/.test(child.nodeName);
+          isLineOpen &&= !isBlock;
+          read(child);
+          isLineOpen &&= !isBlock;
+        }
+      }
+    };
+    read(this.editorDiv);
+    return lines.join("\n");
+  }
+  `;
+
 /** The faults of the editors, which matter to whoever types onto a page. */
 const EDITOR_FAULTS = [
+  // pdf.js takes each element of a text for a line. But the browser nests lines that are split, and
+  // joins two in a line with an element for each.
+  {
+    fault: /#extractText\(\) \{\s*const buffer = .*?(?=#setEditorDimensions\(\) \{)/s,
+    mended: EXTRACT_TEXT,
+  },
+  // Where pdf.js pastes, the caret stays before the new words, and lines below the first can vanish.
+  {
+    fault: /static #getNodeContent\(node\) .*?(?=\s*#setContent\(\) \{)/s,
+    mended: `editorDivPaste(event) {
+    event.preventDefault();
+    const text = event.clipboardData.getData("text").replace(/\\r?\\n$/, "");
+    const lines = document.createElement("div");
+    lines.innerText = text.replaceAll(" ", "\\xa0");
+    document.execCommand("insertHTML", false, lines.innerHTML);
+  }`,
+  },
   // pdf.js stores a text only when its typing ends. To save it earlier, one would have to end the
   // typing, which moves the focus. With these two changes the stored text is the one on the page.
   {
@@ -84,6 +129,11 @@ const EDITOR_FAULTS = [
 ];
 
 const VIEWER_FAULTS = [
+  // Only the pages that were last in view are kept. Without this one, the typing on it would end.
+  {
+    fault: /(#destroyFirstView\(\) \{\s*const firstView = )this\.#buf\.keys\(\)\.next\(\)\.value;/,
+    mended: "$1this.#buf.values().find(({ div }) => !div.contains(document.activeElement));",
+  },
   // A document can be closed while its pages are being opened, and then there is no page to fill.
   {
     fault: /(const promise = pdfDocument\.getPage\(pageNum\)[^;]*;\s*if \()(!pageView\.pdfPage)/,

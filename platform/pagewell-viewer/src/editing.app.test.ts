@@ -406,10 +406,64 @@ test("typing goes on after a look elsewhere, also when a script has changed the 
   await lookElsewhere(highlight);
   await page.keyboard.type("900");
   expect(await top()).toBeCloseTo(typedAt, 0);
+  // A text with such a sign is replaced in the file whenever it is saved.
+  await page.keyboard.type(" €");
+  await lookElsewhere(highlight);
+  await page.keyboard.type(" now");
   const saved = await viewer.save();
   expect((await saved.listFields())[0]).toMatchObject({ value: "12570" });
   expect((await saved.listAnnotations()).flatMap(({ text }) => text ?? [])).toEqual([
-    "The rent\nis 900",
+    "The rent\nis 900 € now",
+  ]);
+});
+
+test("a text is saved with the lines that it shows, however they were made", async () => {
+  const viewer = await view(await leasePdf());
+  const { keyboard } = viewer.page;
+  const paste = (text: string) =>
+    viewer.frame.locator(".freeTextEditor .internal").evaluate((each, text) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData("text/plain", text);
+      clipboardData.setData("text/html", `<p><b>${text}</b></p>`);
+      const options = { clipboardData, bubbles: true, cancelable: true };
+      each.dispatchEvent(new ClipboardEvent("paste", options));
+    }, text);
+  await viewer.pickTool("Add text", "freetextEditing");
+  await viewer.pdfPage(1).click({ position: { x: 300, y: 300 } });
+  for (const line of ["12 Main Street", "Linz", "Austria"]) {
+    await keyboard.type(line);
+    await keyboard.press("Enter");
+  }
+  const expectText = async (text: string) =>
+    expect((await (await viewer.save()).listAnnotations())[0]).toMatchObject({ text });
+  await keyboard.press("Control+Home");
+  for (const _ of "12 Main") await keyboard.press("ArrowRight");
+  await keyboard.press("Enter");
+  await expectText("12 Main\n Street\nLinz\nAustria");
+  await keyboard.press("Backspace");
+  await expectText("12 Main Street\nLinz\nAustria");
+  await paste("  <old>\r\n\r\nUpper\r\n");
+  await keyboard.type("!");
+  await expectText("12 Main  <old>\n\nUpper! Street\nLinz\nAustria");
+  await keyboard.press("Control+End");
+  await paste("Europe");
+  await keyboard.type(".");
+  await expectText("12 Main  <old>\n\nUpper! Street\nLinz\nAustria\nEurope.");
+});
+
+test("a page keeps the caret while others are read", async () => {
+  const viewer = await view(await leasePdf(30));
+  const { keyboard, mouse } = viewer.page;
+  await viewer.pickTool("Add text", "freetextEditing");
+  await viewer.pdfPage(1).click({ position: { x: 300, y: 300 } });
+  await keyboard.type("The rent ");
+  for (const pageNumber of Array.from({ length: 20 }, (_, index) => index + 2)) {
+    while ((await viewer.pdfPage(pageNumber).boundingBox())!.y > 300) await mouse.wheel(0, 400);
+    await viewer.pdfPage(pageNumber).locator(".textLayer span").first().waitFor();
+  }
+  await keyboard.type("is 900");
+  expect(await (await viewer.save()).listAnnotations()).toMatchObject([
+    { text: "The rent is 900" },
   ]);
 });
 

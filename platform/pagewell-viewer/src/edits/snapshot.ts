@@ -33,14 +33,19 @@ export function isAnnotationKey(key: string): boolean {
 }
 
 /**
- * Copies the annotation entries of a storage. An annotation of the file is keyed by its id, because
- * pdf.js makes a new editor with a new key for it whenever a tool is picked.
+ * The key of an annotation in a snapshot. One of the file is keyed by its id, because pdf.js makes a
+ * new editor with a new key for it whenever a tool is picked.
  */
+export function snapshotKey(storageKey: string, id: string | null | undefined): string {
+  return id ? ANNOTATION_KEY_PREFIX + id : storageKey;
+}
+
+/** Copies the annotation entries of a storage. */
 export function annotationEntries(storage: Iterable<[string, Entry]>): Map<string, Entry> {
   const entries = new Map<string, Entry>();
   for (const [storageKey, entry] of storage) {
     if (!isAnnotationKey(storageKey)) continue;
-    const key = entry.id ? ANNOTATION_KEY_PREFIX + entry.id : storageKey;
+    const key = snapshotKey(storageKey, entry.id);
     entries.set(key, { ...entries.get(key), ...entry });
   }
   return entries;

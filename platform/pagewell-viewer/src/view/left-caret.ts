@@ -1,3 +1,4 @@
+import { snapshotKey } from "../edits/snapshot.ts";
 import type { Tools } from "./tools.ts";
 
 /**
@@ -12,8 +13,8 @@ export function noteLeftCaret(
   if (document.hasFocus()) return undefined;
   const typed = tools.typedText;
   if (typed) {
-    const id = idOf(typed.id) ?? typed.annotationElementId;
-    const { pageIndex, contentDiv } = typed;
+    const { pageIndex, contentDiv, annotationElementId } = typed;
+    const id = idOf(snapshotKey(typed.id, annotationElementId)) ?? annotationElementId;
     const lines = [...contentDiv.childNodes];
     const { focusNode, focusOffset } = document.getSelection()!;
     return () => {
