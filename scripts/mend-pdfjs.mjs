@@ -115,6 +115,12 @@ const EDITOR_FAULTS = [
     fault: /\[\["ctrl\+s", "mac\+meta\+s", [^\]]*\], proto\.commitOrRemove, \{[^}]*\}\], /,
     mended: "",
   },
+  // A click beside a text that is being typed would only end it. What is typed next would be lost, or
+  // land in that text after the Enter key.
+  {
+    fault: /(#allowClick = !editor \|\| editor\.isEmpty\(\));/,
+    mended: "$1 || this.#uiManager.getMode() === AnnotationEditorType.FREETEXT;",
+  },
   // The space bar would begin a text in the middle of the view whenever somebody types without a
   // caret. The Enter key still does, for those who use no mouse.
   {

@@ -130,7 +130,6 @@ test("saves in the middle of typing have the text so far and leave the caret alo
     await keyboard.type("x");
     await savedTexts();
     await keyboard.press("Backspace");
-    await keyboard.press("Escape");
   }
   expect(await savedTexts()).toEqual(["The tenant pays", "Paid in May"]);
   await viewer.takeEdits();
