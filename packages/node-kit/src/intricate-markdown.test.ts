@@ -23,6 +23,7 @@ test.each([
   ["quotations", "> a\n\n".repeat(3000)],
   ["lists of two kinds", "- a\n\n1. b\n\n".repeat(2000)],
   ["lists between paragraphs", "- a\n\nb\n\n".repeat(2000)],
+  ["a web address that goes on after dots", `www.a.example${".".repeat(10_000)}b`],
 ])("parsing would take too long: %s", (_, markdown) => {
   expect(isIntricateMarkdown(`Before\n\n${markdown}`)).toBe(true);
 });
@@ -38,6 +39,10 @@ test.each([
   ["lists that end again", "- a\n  - b\n    - c\n\nText\n\n".repeat(50)],
   ["code", `\`\`\`\n${"*a_ ".repeat(2000)}\n\`\`\``],
   ["a form to fill in", `Name: ${"_".repeat(40)}\n`.repeat(100)],
+  [
+    "web addresses with dots up to their page",
+    `https://a.example/b${".".repeat(100)} 7\n`.repeat(1000),
+  ],
   ["links", "[1](a.pdf#page=1) ".repeat(3000)],
 ])("is drawn: %s", (_, markdown) => {
   expect(isIntricateMarkdown(markdown)).toBe(false);

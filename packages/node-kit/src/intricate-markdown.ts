@@ -12,6 +12,14 @@ const MAX_UNDERLINES = 1000;
 const MAX_MOVED_LINES = 2_000_000;
 
 /**
+ * A web address ends before its last punctuation. At each mark of a run, the parser reads the rest of the run
+ * to see whether the address ends there.
+ */
+const ADDRESS = /www\.|https?:/i;
+const ADDRESS_END = /(?:[!"')*,.:;?_~\]]|&[a-z]+;)+/gi;
+const MAX_READ_AGAIN = 20_000_000;
+
+/**
  * Marks that make the parser search backwards for a partner. Those before a space open nothing, so they
  * do that only once, as in a form with a line to fill in.
  */
@@ -33,6 +41,7 @@ export function isIntricateMarkdown(markdown: string): boolean {
   let underlines = 0;
   let isAfterBlank = true;
   let movedLines = 0;
+  let readAgain = 0;
   const text = markdown.replace(/^\uFEFF/, "").replace(/\r\n?/g, "\n");
   for (const [index, line] of maskCertainFences(text).split("\n").entries()) {
     const isBlank = /^[ \t]*$/.test(line);
@@ -40,6 +49,10 @@ export function isIntricateMarkdown(markdown: string): boolean {
     marks += line.match(MARK)?.length ?? 0;
     if (!isAfterBlank && UNDERLINE.test(line)) underlines++;
     if (marks > MAX_PARAGRAPH_MARKS || underlines > MAX_UNDERLINES) return true;
+    if (ADDRESS.test(line)) {
+      for (const [run] of line.matchAll(ADDRESS_END)) readAgain += run.length ** 2;
+      if (readAgain > MAX_READ_AGAIN) return true;
+    }
     if (!isBlank && !RULE.test(line)) {
       const { depth, hasEnded } = nestingOf(line, isAfterBlank);
       if (hasEnded) movedLines += index;

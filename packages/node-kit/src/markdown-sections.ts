@@ -1,3 +1,4 @@
+import { isIntricateMarkdown } from "./intricate-markdown.ts";
 import { maskFences } from "./markdown-fences.ts";
 
 /** A stretch of a Markdown text that means the same alone as in its place. */
@@ -18,14 +19,16 @@ const SECTION_START = /\n[ \t\r]*\n(?=\p{L}|[*_]\S|#{1,6} |>)/gu;
 
 /**
  * Cuts a text only where all sections mean the same as in the whole, however long they are. `isWhole` tells
- * that something in the text counts for all of it, so that it can't be cut.
+ * that something in the text counts for all of it, so that it can't be cut. A text that is too intricate as
+ * a whole is cut nevertheless: its definitions then reach only as far as their section.
  */
 export function unbrokenSections(markdown: string): {
   sections: MarkdownSection[];
   isWhole: boolean;
 } {
   const prose = maskFences(markdown);
-  if (DEFINITION.test(prose) || HTML_BLOCK.test(prose)) {
+  const countsForAll = DEFINITION.test(prose) || HTML_BLOCK.test(prose);
+  if (countsForAll && !isIntricateMarkdown(markdown)) {
     return { sections: [{ offset: 0, text: markdown }], isWhole: true };
   }
   const starts = Array.from(

@@ -71,6 +71,12 @@ test.each(["rtf", "odt", "markdown"] as const)(
   },
 );
 
+test("a long Markdown report with lists and a footnote keeps its outline", async () => {
+  const clauses = "## Clause\n\n- One\n- Two\n\n".repeat(1000);
+  const report = await open(bytesOf(`Terms[^1]\n\n${clauses}[^1]: Note\n`), "a.md");
+  expect((await textsOf(report)).slice(1, 4)).toEqual(["Clause", "One", "Two"]);
+});
+
 const ODT_NAMES =
   'xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0" xmlns:style="urn:oasis:names:tc:opendocument:xmlns:style:1.0" xmlns:text="urn:oasis:names:tc:opendocument:xmlns:text:1.0" xmlns:draw="urn:oasis:names:tc:opendocument:xmlns:drawing:1.0"';
 
