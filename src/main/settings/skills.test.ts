@@ -1,8 +1,9 @@
 import { execFileSync } from "node:child_process";
 import { existsSync, readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
+import { signalFolderHelper } from "@kyr/test-kit/silent-folders.ts";
 import { folderOf } from "@kyr/test-kit/write-files.ts";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { createSkillsService, readSkillMeta } from "./skills.ts";
 
 /** Files by path, from which a test's home and workspace are made. */
@@ -140,4 +141,16 @@ test.each([
   const wrong = { ...handle("notes"), ...change } as ReturnType<typeof handle>;
   await expect(service.remove(wrong)).rejects.toThrow(message);
   expect(exists(`${WORK}/notes/SKILL.md`)).toBe(true);
+});
+
+test("a workspace that doesn't answer keeps nobody from the other skills", async () => {
+  const { service } = createPlaces({
+    [`${HOME}/notes/SKILL.md`]: skill("notes"),
+    [`${WORK}/plans/SKILL.md`]: skill("plans"),
+  });
+  const names = async () => (await service.list()).map(({ name }) => name);
+  expect(await names()).toEqual(["notes", "plans"]);
+  signalFolderHelper("SIGSTOP");
+  onTestFinished(() => signalFolderHelper("SIGCONT"));
+  expect(await names()).toEqual(["notes"]);
 });

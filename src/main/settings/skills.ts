@@ -4,6 +4,7 @@ import type { SkillHandle } from "@kyr/desktop-protocol/records.ts";
 import type { SkillEntry } from "@kyr/desktop-protocol/results.ts";
 import type { Environment } from "@kyr/node-kit/environment.ts";
 import { readTextIfFile, unlessMissing } from "@kyr/node-kit/files.ts";
+import { assertAnswers, folderState } from "@kyr/node-kit/folder-state.ts";
 import { AGENTS_SKILLS_REL, resolveUserSkillsDir } from "@kyr/runtime-contract/harness-paths.ts";
 import {
   frontmatterOf,
@@ -33,6 +34,9 @@ export interface SkillsOptions {
   env?: Environment;
 }
 
+/** How long the list waits for a workspace. One that doesn't answer is left out. */
+const PATIENCE_MS = 300;
+
 /** The folder-name prefix that hides a skill from the agent. */
 const DISABLED_PREFIX = ".";
 
@@ -55,8 +59,10 @@ export function createSkillsService({
   const userSkills: SkillsFolder = { path: resolveUserSkillsDir(env), layer: "user" };
 
   async function list(): Promise<SkillEntry[]> {
-    const workspaces = (await workspaceRoots()).map(workspaceSkills);
-    const stored = await Promise.all([userSkills, ...workspaces].map(readSkills));
+    const ofWorkspaces = (await workspaceRoots()).map(async (root) =>
+      (await folderState(root, PATIENCE_MS)) === "folder" ? readSkills(workspaceSkills(root)) : [],
+    );
+    const stored = await Promise.all([readSkills(userSkills), ...ofWorkspaces]);
     return [...(await readShippedSkills(runtimeDir)), ...stored.flat().map(({ entry }) => entry)];
   }
 
@@ -65,8 +71,11 @@ export function createSkillsService({
     if (workspaceRoot === undefined) {
       throw new Error("a workspace skill needs the workspace it belongs to");
     }
-    if ((await workspaceRoots()).includes(workspaceRoot)) return workspaceSkills(workspaceRoot);
-    throw new Error(`${workspaceRoot} is not a workspace this app has open`);
+    if (!(await workspaceRoots()).includes(workspaceRoot)) {
+      throw new Error(`${workspaceRoot} is not a workspace this app has open`);
+    }
+    await assertAnswers(workspaceRoot);
+    return workspaceSkills(workspaceRoot);
   }
 
   async function find(handle: SkillHandle): Promise<StoredSkill> {
