@@ -176,9 +176,9 @@ test("a photo that was taken with the camera turned is stored upright", async ()
   context.fillStyle = "red";
   context.fillRect(0, 0, 10, 20);
   const photo = await (await canvas.convertToBlob({ type: "image/jpeg" })).bytes();
-  // A JPEG segment with one camera's note: the top is at the right.
+  // Two JPEG segments: a camera's note that the top is at the right, and one of an image editor.
   const notes = Uint8Array.fromHex(
-    "ffe1002245786966000049492a0008000000010012010300010000000600000000000000",
+    "ffe1002245786966000049492a0008000000010012010300010000000600000000000000ffe10006687474703a",
   );
   const clipboardData = new DataTransfer();
   const turned = new Blob([photo.subarray(0, 2), notes, photo.subarray(2)]);

@@ -332,10 +332,11 @@ test.each([
     "<p class=MsoNormal>a<o:p></o:p></p><p class=MsoNormal><o:p>&nbsp;</o:p></p><p class=MsoNormal>b</p>",
     ["a", "", "b"],
   ],
-])("paste brings %s", async (_, html, texts) => {
+  ["plain text without the characters that stand for pictures", "a\ufffcb\nc", ["ab", "c"]],
+])("paste brings %s", async (_, content, texts) => {
   const { document, select, root } = await mountEditor(docxOf(paragraph("")));
   const clipboardData = new DataTransfer();
-  clipboardData.setData("text/html", html);
+  clipboardData.setData(content.includes("<") ? "text/html" : "text/plain", content);
   select([0, 0]);
   root
     .querySelector(".sheets")!

@@ -100,6 +100,8 @@ const WRITERS: { [Key in keyof Formatting]: Writer<Formatting[Key]> } = {
 /** What a tracked change adds to the properties of a run or a paragraph's mark. */
 const REVISION_PROPERTIES = ["w:ins", "w:del", "w:moveFrom", "w:moveTo", "w:rPrChange"];
 
+export const HIDING_PROPERTIES = ["w:vanish", "w:specVanish"];
+
 /** Properties that clearing the formatting leaves, because they don't affect the look. */
 const NOT_FORMATTING = new Set([...REVISION_PROPERTIES, "w:lang", "w:noProof", "w:rtl", "w:cs"]);
 
@@ -193,7 +195,7 @@ export function lookOfText(pieces: readonly Piece[]): XmlElement[] | undefined {
 
 /** The run properties that new text can take over: nobody means to type hidden text. */
 export function visibleLook(properties: XmlElement | undefined): XmlElement[] {
-  return elementsOf(without(untrackedProperties(properties), "w:vanish", "w:specVanish"));
+  return elementsOf(without(untrackedProperties(properties), ...HIDING_PROPERTIES));
 }
 
 /** Run properties without the marks of tracked changes. */

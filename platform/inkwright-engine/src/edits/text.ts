@@ -11,11 +11,11 @@ import {
   plainTextOf,
   type TextRange,
 } from "../model/pieces.ts";
-import { markPropertiesOf } from "../model/properties.ts";
+import { markPropertiesOf, switchOf } from "../model/properties.ts";
 import { child, element, elementsOf, without, type XmlElement } from "../xml/tree.ts";
 import { type Editing, isOwnMark, revisionMark } from "./editing.ts";
 import { showsPlaceholder } from "./enclosures.ts";
-import { hasOwnMark, untrackedProperties, withMarkLike } from "./formatting.ts";
+import { HIDING_PROPERTIES, hasOwnMark, untrackedProperties, withMarkLike } from "./formatting.ts";
 import { type Content, contentOfText, leavesCutAt, offsetsOf, withLeaves } from "./leaves.ts";
 import {
   commonWrappers,
@@ -70,7 +70,12 @@ export function insertContent(
   const adjacent = leaves[slot.side === "after" ? slot.index - 1 : slot.index]?.wrappers ?? [];
   const left = adjacent.findIndex((wrapper) => !joins(wrapper));
   const joined = left < 0 ? adjacent : adjacent.slice(0, left);
-  return insertAt(paragraph, leaves, { slot, joined, source: slot.neighbour }, content, editing);
+  const sides = [
+    leaves.slice(0, slot.index).findLast(hasWidth),
+    leaves.slice(slot.index).find(hasWidth),
+  ];
+  const place = { slot, joined, source: slot.neighbour, staysHidden: sides.every(isHidden) };
+  return insertAt(paragraph, leaves, place, content, editing);
 }
 
 /** Inserts text; see `insertContent`. */
@@ -100,6 +105,7 @@ export function replaceRange(
     slot: slotAt(leaves, range.end, "after", withinOneResult),
     joined: replaced.map(({ wrappers }) => wrappers).reduce(commonWrappers),
     source: replaced.find((leaf) => isTextual(leaf) && !deletionOf(leaf)) ?? replaced[0],
+    staysHidden: replaced.filter(hasWidth).every(isHidden),
   };
   const inserted = insertAt(paragraph, leaves, place, contentOfText(text), editing);
   const deleted = deleteRange(inserted.paragraph, range, editing);
@@ -155,12 +161,17 @@ interface Place {
   joined: readonly XmlElement[];
   /** The leaf whose formatting it takes. */
   source: Leaf | undefined;
+  /**
+   * Whether all text around or in its place is hidden. If only some were and it took after that,
+   * nobody would see what they type.
+   */
+  staysHidden: boolean;
 }
 
 function insertAt(
   paragraph: XmlElement,
   leaves: readonly Leaf[],
-  { slot, joined, source }: Place,
+  { slot, joined, source, staysHidden }: Place,
   content: readonly Content[],
   editing: Editing,
 ): Edited {
@@ -179,13 +190,10 @@ function insertAt(
   const wrappers = editing.author === null ? outer : inOwnInsertion(outer, leaves, index, editing);
   const isOutsideLink =
     slot.leftField || source?.wrappers.some((each) => isLink(each) && !outer.includes(each));
-  const properties = inheritedProperties(
-    paragraph,
-    leaves,
-    index,
-    source,
-    isOutsideLink || outer.some(showsPlaceholder),
-  );
+  const properties = inheritedProperties(paragraph, leaves, index, source, [
+    ...(isOutsideLink || outer.some(showsPlaceholder) ? ["w:rStyle"] : []),
+    ...(staysHidden ? [] : HIDING_PROPERTIES),
+  ]);
   const run =
     sharedRun(leaves, index, wrappers, properties) ??
     element("w:r", undefined, properties ? [properties] : []);
@@ -197,6 +205,14 @@ function insertAt(
 
 function isTextual({ type }: Leaf): boolean {
   return type === "text" || type === "tab";
+}
+
+function hasWidth({ text }: Leaf): boolean {
+  return text !== "";
+}
+
+function isHidden(leaf: Leaf | undefined): boolean {
+  return switchOf(child(child(leaf?.run, "w:rPr"), "w:vanish")) === true;
 }
 
 function hasWrappers(leaf: Leaf | undefined, wrappers: readonly XmlElement[]): leaf is Leaf {
@@ -230,7 +246,7 @@ function inheritedProperties(
   leaves: readonly Leaf[],
   index: number,
   source: Leaf | undefined,
-  dropsStyle: boolean,
+  dropped: readonly string[],
 ): XmlElement | undefined {
   const text =
     source && isTextual(source)
@@ -239,7 +255,7 @@ function inheritedProperties(
   const properties = untrackedProperties(
     text ? child(text.run, "w:rPr") : markPropertiesOf(paragraph),
   );
-  const kept = dropsStyle ? without(properties, "w:rStyle") : properties;
+  const kept = without(properties, ...dropped);
   return elementsOf(kept).length > 0 ? kept : undefined;
 }
 

@@ -44,7 +44,8 @@ function jpegSize(view: DataView) {
   let orientation = UPRIGHT;
   for (let marker = view.getUint8(3); !isFrameStart(marker); marker = view.getUint8(at + 1)) {
     const length = marker === 0xff ? 1 : 2 + view.getUint16(at + 2);
-    if (marker === 0xe1) orientation = orientationIn(view, at + 4);
+    // Other notes, such as those of an image editor, have segments of the same kind.
+    if (marker === 0xe1) orientation = orientationIn(view, at + 4) ?? orientation;
     at += length;
   }
   const [height, width] = [view.getUint16(at + 5), view.getUint16(at + 7)];
@@ -56,10 +57,10 @@ function jpegSize(view: DataView) {
 const [UPRIGHT, LYING_FROM, LAST_ORIENTATION] = [1, 5, 8];
 const ORIENTATION_TAG = 0x0112;
 
-/** Reads the orientation among the camera's notes that begin at `at`. */
-function orientationIn(view: DataView, at: number): number {
+/** Reads the orientation, if the camera's notes begin at `at` and state it. */
+function orientationIn(view: DataView, at: number): number | undefined {
   try {
-    if (view.getUint32(at) !== 0x45786966) return UPRIGHT;
+    if (view.getUint32(at) !== 0x45786966) return undefined;
     const start = at + 6;
     const isLittleEndian = view.getUint16(start) === 0x4949;
     const entries = start + view.getUint32(start + 4, isLittleEndian);
@@ -72,7 +73,7 @@ function orientationIn(view: DataView, at: number): number {
   } catch {
     // The notes are cut short.
   }
-  return UPRIGHT;
+  return undefined;
 }
 
 function webpSize(view: DataView, chunk: string) {

@@ -101,6 +101,23 @@ test("what is typed after Enter is visible, even if the text before ends in hidd
   expect(await markupOf(document)).toMatch(/<rPr><b\/><\/rPr><t>new</);
 });
 
+test.each([
+  [0, 0, "x900 "],
+  [3, 3, "x900 "],
+  [8, 8, "900 "],
+  [8, 10, "900 "],
+  [10, 10, "900 x"],
+  [0, 10, "x"],
+])("text typed from %i to %i is hidden only within hidden words", async (begin, end, visible) => {
+  const hidden = run("HID", "<w:vanish/>");
+  const { document, session, at } = await sessionOn(docxOf(paragraph([hidden, "900 ", hidden])));
+  const { key } = at("900", 0);
+  session.select({ anchor: { key, offset: begin }, head: { key, offset: end } });
+  session.run(typeText("x"));
+  const runs = (await markupOf(document)).split("</r>").filter((each) => !each.includes("vanish"));
+  expect(runs.join("").replace(/<.*?>/g, "")).toBe(visible);
+});
+
 const ARIAL = '<w:rFonts w:ascii="Arial"/><w:sz w:val="28"/>';
 
 test.each<[string, (session: Session) => unknown]>([

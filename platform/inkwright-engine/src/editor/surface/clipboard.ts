@@ -90,9 +90,14 @@ export function readClipping(data: DataTransfer): Clipping {
     const lines = linesOfHtml(body, pictures);
     if (lines.length > 0) return { lines, pictures };
   }
-  const text = withoutForbidden(data.getData("text/plain"));
+  const text = textOf(data.getData("text/plain"));
   const lines = text === "" ? [] : text.split(/\r\n?|\n/);
   return { lines: lines.map((line) => (line ? [{ text: line }] : [])), pictures: [] };
+}
+
+/** Some programs write an object character for each picture, which stands for a picture here too. */
+function textOf(data: string): string {
+  return withoutForbidden(data).replaceAll(OBJECT_CHARACTER, "");
 }
 
 /** The picture that is on the clipboard as a file. */
@@ -135,7 +140,7 @@ function linesOfHtml(
 
   function visit(node: Node, emphasis: Emphasis, keepsSpace: boolean): void {
     if (node instanceof Text) {
-      const text = withoutForbidden(node.data).replaceAll(OBJECT_CHARACTER, "");
+      const text = textOf(node.data);
       const atStart = spans.length === 0 || /\s$/.test(spans.at(-1)!.text);
       addSpan(
         spans,
