@@ -34,6 +34,7 @@ import {
 import { click, press } from "../testing/input.ts";
 import { longDocument } from "../testing/long-document.ts";
 import { choose, mountEditor } from "../testing/mounted-editor.ts";
+import { turnedPhoto } from "../testing/turned-photo.ts";
 
 const BODY = "/container/document/body/elements";
 const button = (name: string) => page.getByRole("button", { name, exact: true });
@@ -171,18 +172,8 @@ test("text and pictures that are cut come back in their places, as wide as they 
 
 test("a photo that was taken with the camera turned is stored upright", async () => {
   const { document, select, root } = await mountEditor(PLAIN);
-  const canvas = new OffscreenCanvas(40, 20);
-  const context = canvas.getContext("2d")!;
-  context.fillStyle = "red";
-  context.fillRect(0, 0, 10, 20);
-  const photo = await (await canvas.convertToBlob({ type: "image/jpeg" })).bytes();
-  // Two JPEG segments: a camera's note that the top is at the right, and one of an image editor.
-  const notes = Uint8Array.fromHex(
-    "ffe1002245786966000049492a0008000000010012010300010000000600000000000000ffe10006687474703a",
-  );
   const clipboardData = new DataTransfer();
-  const turned = new Blob([photo.subarray(0, 2), notes, photo.subarray(2)]);
-  clipboardData.items.add(new File([turned], "a.jpg", { type: "image/jpeg" }));
+  clipboardData.items.add(await turnedPhoto());
   select([0, 0]);
   root
     .querySelector(".sheets")!
@@ -194,6 +185,7 @@ test("a photo that was taken with the camera turned is stored upright", async ()
   const stored = parts[Object.keys(parts).find((name) => name.endsWith(".jpeg"))!]!;
   expect(new TextDecoder("latin1").decode(stored)).not.toContain("Exif");
   const bitmap = await createImageBitmap(new Blob([stored as Uint8Array<ArrayBuffer>]));
+  const context = new OffscreenCanvas(20, 40).getContext("2d")!;
   context.drawImage(bitmap, 0, 0);
   const isRed = (x: number, y: number) => {
     const [red, green] = context.getImageData(x, y, 1, 1).data;
@@ -404,6 +396,36 @@ test("a reply that is being written stays with its comment in a version with oth
     .poll(threads)
     .toMatchObject([{ replies: [] }, { replies: [{ text: "Yes, call me" }] }]);
   expect(paragraphs().map(({ textContent }) => textContent)).toEqual(["new", "price"]);
+});
+
+test("in a newer version, the focus stays with the same one of several equal changes", async () => {
+  const body = ["a ", "b ", "c "].map((text, id) => paragraph([text, inserted("x", ann(id))]));
+  const { editor } = await mountEditor(docxOf(body), "review");
+  const accept = page.getByRole("article").getByRole("button", { name: "Accept" });
+  await expect.poll(() => accept.elements()).toHaveLength(3);
+  (accept.elements()[2] as HTMLElement).focus();
+  const newer = await openFixture([...body, paragraph("new")]);
+  editor.setCurrentDocument(newer, { keepsPlace: true });
+  await expect.element(page.getByText("new")).toBeVisible();
+  await press("{Enter}");
+  await expect.poll(() => markupOf(newer)).toMatch(/a .*<ins.*b .*<ins.*c <\/t><\/r><r>/);
+});
+
+test("a reply to a comment that is deleted doesn't go to another one with the same words", async () => {
+  const comments = [1, 2].map((id) => comment("OK?", { ...ann(id), date: `2024-05-0${id}` }));
+  const { document } = await mountEditor(
+    docxOf(paragraph([commented("a", 1), commented("b", 2)]), { comments: comments.join("") }),
+  );
+  await click(page.getByRole("textbox", { name: "Reply" }).first());
+  await press("No");
+  const store = storeOf(document);
+  store.commit(deleteComment(store.state, "1"));
+  await press("{Enter}");
+  await expect
+    .poll(() => page.getByRole("alert").query()?.textContent)
+    .toContain("no longer in the document");
+  const threads = await read(document, (draft) => draft.commentThreads().all());
+  expect(threads).toMatchObject([{ replies: [] }]);
 });
 
 test("keys that are meant for a card never reach the text", async () => {

@@ -63,30 +63,38 @@ export const annotationsAt = cached((snapshot: Snapshot): readonly Annotation[] 
 
 /**
  * A comment as it is now. Another program that has saved the file since may have numbered its comments
- * anew, so its words and time tell more than its id.
+ * anew, and other comments may say the same. So two of its words, time and id must be the same.
  */
 export function commentNow(state: PackageState, comment: Comment): Comment | undefined {
   const { id, author, createdAt, text } = comment;
   const likeness = (each: Comment) =>
-    2 * Number(each.text === text) +
-    Number(createdAt !== null && each.createdAt === createdAt) +
-    Number(each.id === id);
+    3 * Number(each.text === text) +
+    2 * Number(createdAt !== null && each.createdAt === createdAt) +
+    2 * Number(each.id === id);
   return threadsOf(state)
     .flatMap((thread) => [thread.comment, ...thread.replies])
-    .filter((each) => each.author === author && likeness(each) >= 2)
+    .filter((each) => each.author === author && likeness(each) >= 4)
     .sort((a, b) => likeness(b) - likeness(a))[0];
 }
 
-/** As `commentNow`, for a thread or a tracked change. */
-export function annotationNow(state: PackageState, old: Annotation): Annotation | undefined {
-  const comment = old.thread && commentNow(state, old.thread.comment);
+/** A thread or a tracked change of the state `before` as it is in another version of the document. */
+export function annotationNow(
+  before: PackageState,
+  now: PackageState,
+  old: Annotation,
+): Annotation | undefined {
+  if (old.thread) {
+    const comment = commentNow(now, old.thread.comment);
+    return annotationsOf(now).find(({ thread }) => thread && thread.comment.id === comment?.id);
+  }
   const contentOf = ({ changes }: Annotation) =>
     JSON.stringify(changes?.map(({ type, author, preview }) => [type, author, preview]));
-  return annotationsOf(state).find((each) =>
-    old.thread
-      ? comment && each.thread?.comment.id === comment.id
-      : each.changes && contentOf(each) === contentOf(old),
+  const [alikeBefore, alikeNow] = [before, now].map((state) =>
+    annotationsOf(state).filter((each) => contentOf(each) === contentOf(old)),
   );
+  // Of several that are alike, it is the one in the same place, unless there are more or fewer now.
+  const index = alikeBefore!.findIndex(({ id }) => id === old.id);
+  return alikeBefore!.length === alikeNow!.length ? alikeNow![index] : undefined;
 }
 
 function startOf([first]: readonly Anchor[]): Point {

@@ -169,12 +169,13 @@ export class Margin {
    */
   #findCardsAgain(): void {
     const { store, snapshot } = this.#context.session;
+    const before = this.#store.state;
     this.#store = store;
     const cards = [...this.#cards];
     this.#cards.clear();
     for (const [id, card] of cards) {
       const isUsed = card.dom.matches(":focus-within") || card.dom.querySelector("textarea")?.value;
-      const found = isUsed && annotationNow(snapshot.state, card.annotation);
+      const found = isUsed && annotationNow(before, snapshot.state, card.annotation);
       this.#cards.set(found ? found.id : `former ${id}`, card);
     }
   }

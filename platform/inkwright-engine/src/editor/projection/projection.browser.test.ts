@@ -1,3 +1,4 @@
+import { unzipSync } from "fflate";
 import { expect, test } from "vitest";
 import { userEvent } from "vitest/browser";
 import { drawFirstPage } from "../../page.ts";
@@ -17,6 +18,7 @@ import {
   zipOf,
 } from "../../testing/docx-fixture.ts";
 import { choose, mountEditor } from "../../testing/mounted-editor.ts";
+import { turnedPhoto } from "../../testing/turned-photo.ts";
 
 const styleOf = (element: Element | null | undefined) => getComputedStyle(element!);
 const TAB = "<w:r><w:tab/></w:r>";
@@ -196,6 +198,17 @@ test("a picture is cropped and turned", async () => {
   const { width, height } = image.getBoundingClientRect();
   expect([width, height].map(Math.round)).toEqual([67, 133]);
   expect(image.closest("p")!.getBoundingClientRect().height).toBeGreaterThanOrEqual(133);
+});
+
+test("a photo is turned as the file says, and not as its camera noted", async () => {
+  const parts = unzipSync(docxOf(paragraph([picture()])));
+  parts["word/media/pixel.png"] = await (await turnedPhoto()).bytes();
+  const { root } = await mountEditor(zipOf(parts));
+  const image = root.querySelector<HTMLImageElement>("img[src]")!;
+  await image.decode();
+  // Without the size that the file states, it has that of its pixels as they are shown.
+  image.removeAttribute("style");
+  expect([image.width, image.height]).toEqual([40, 20]);
 });
 
 test("right-to-left tables and contents run from the right, and cells can hold vertical text", async () => {
