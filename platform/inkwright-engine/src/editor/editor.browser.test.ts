@@ -30,6 +30,7 @@ import {
   picture,
   run,
   table,
+  zipOf,
 } from "../testing/docx-fixture.ts";
 import { click, press } from "../testing/input.ts";
 import { longDocument } from "../testing/long-document.ts";
@@ -168,6 +169,32 @@ test("text and pictures that are cut come back in their places, as wide as they 
     .toBe(`<p>abLogo: [picture of ${widths[0]}] and</p><p>[picture of ${widths[1]}]ove</p><p/>`);
   await press("{Control+z}");
   await expect.poll(contents).toBe("<p>above</p><p/>");
+});
+
+test("pictures that are too many for the clipboard can be pasted here, and are missed elsewhere", async () => {
+  const parts = unzipSync(docxOf(paragraph(["ab", picture(), picture()])));
+  const large = new Uint8Array(8_000_000);
+  large.set(PIXEL_PNG);
+  const { select, root } = await mountEditor(zipOf({ ...parts, "word/media/pixel.png": large }));
+  const send = (type: string, clipboardData = new DataTransfer()) => {
+    const event = new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true });
+    root.querySelector(".sheets")!.dispatchEvent(event);
+    return clipboardData;
+  };
+  const count = () => root.querySelectorAll("img[src]").length;
+  select([0, 0], [0, 9]);
+  const copied = send("copy");
+  select([0, 1]);
+  send("paste", copied);
+  await expect.poll(count).toBe(4);
+  expect(page.getByRole("alert").query()).toBeNull();
+  select([0, 0], [0, 1]);
+  // As on another page, nothing is known any more of what had no room.
+  send("copy");
+  select([0, 1]);
+  send("paste", copied);
+  await expect.poll(() => page.getByRole("alert").query()?.textContent).toContain("missing");
+  expect(count()).toBe(5);
 });
 
 test("a photo that was taken with the camera turned is stored upright", async () => {

@@ -80,19 +80,24 @@ export function writeSelection(snapshot: Snapshot, data: DataTransfer): void {
   data.setData("text/html", paragraphs.join(""));
 }
 
-/** Reads the text on the clipboard, with bold, italic and underline, and the pictures within it. */
-export function readClipping(data: DataTransfer): Clipping {
+/**
+ * Reads the text on the clipboard, with bold, italic and underline, and the pictures within it.
+ * `missing` counts those that had no room when they were copied on another page.
+ */
+export function readClipping(data: DataTransfer): Clipping & { missing: number } {
   const html = data.getData("text/html");
   if (html) {
     // A parsed document runs no script and loads nothing.
     const { body } = new DOMParser().parseFromString(html, "text/html");
     const pictures: ClippedPicture[] = [];
     const lines = linesOfHtml(body, pictures);
-    if (lines.length > 0) return { lines, pictures };
+    const named = [...body.querySelectorAll<HTMLElement>("img[data-picture]")];
+    const missing = named.filter(({ dataset }) => !leftOut.has(dataset.picture!)).length;
+    if (lines.length > 0) return { lines, pictures, missing };
   }
   const text = textOf(data.getData("text/plain"));
   const lines = text === "" ? [] : text.split(/\r\n?|\n/);
-  return { lines: lines.map((line) => (line ? [{ text: line }] : [])), pictures: [] };
+  return { lines: lines.map((line) => (line ? [{ text: line }] : [])), pictures: [], missing: 0 };
 }
 
 /** Some programs write an object character for each picture, which stands for a picture here too. */
