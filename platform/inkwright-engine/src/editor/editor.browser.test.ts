@@ -378,6 +378,25 @@ test("a comment that a click elsewhere closed is still there, and a cancelled on
   await expect.element(field).toHaveValue("");
 });
 
+test("a closed comment is still there after its passage has moved, and in a newer version", async () => {
+  const { document, select, editor } = await mountEditor(PLAIN);
+  const field = page.getByRole("textbox", { name: "Comment" });
+  select([0, 4], [0, 7]);
+  await choose("Insert", "Add Comment");
+  await press("Why?");
+  await choose("Bold");
+  select([0, 0]);
+  await press("number ");
+  select([0, 11], [0, 14]);
+  await choose("Insert", "Add Comment");
+  await expect.element(field).toHaveValue("Why?");
+  await choose("Bold");
+  editor.setCurrentDocument(await reopened(document), { keepsPlace: true });
+  select([0, 11], [0, 14]);
+  await choose("Insert", "Add Comment");
+  await expect.element(field).toHaveValue("Why?");
+});
+
 test("a comment whose form a click elsewhere has closed is sent to its passage in the end", async () => {
   const { document, select, editor } = await mountEditor(PLAIN);
   const field = page.getByRole("textbox", { name: "Comment" });

@@ -100,6 +100,7 @@ const WRITERS: { [Key in keyof Formatting]: Writer<Formatting[Key]> } = {
 /** What a tracked change adds to the properties of a run or a paragraph's mark. */
 const REVISION_PROPERTIES = ["w:ins", "w:del", "w:moveFrom", "w:moveTo", "w:rPrChange"];
 
+/** What hides text. */
 export const HIDING_PROPERTIES = ["w:vanish", "w:specVanish"];
 
 /** Properties that clearing the formatting leaves, because they don't affect the look. */

@@ -1,4 +1,4 @@
-import type { TextRange } from "../../model/pieces.ts";
+import type { Anchor } from "../../model/anchors.ts";
 import type { Command } from "../commands/selection.ts";
 import type { Session } from "../commands/session.ts";
 
@@ -28,8 +28,8 @@ export interface Question {
   subject?: Subject;
 }
 
-/** A comment, or a stretch of each of some paragraphs. */
-export type Subject = string | readonly ({ readonly key: number } & TextRange)[];
+/** A comment, or a function that tells where a passage is now. */
+export type Subject = string | (() => readonly Anchor[]);
 
 /** What actions can do to the editor besides changing its document. */
 export interface Controls {

@@ -96,18 +96,13 @@ async function askForText(
 async function askForComment(context: ActionContext): Promise<void> {
   const { session } = context;
   const selectionNow = session.holdSelection();
-  const subject = selectedStretches(session.snapshot).map(({ paragraph: { key }, begin, end }) => ({
-    key,
-    begin,
-    end,
-  }));
-  const text = await askForText(context, "Add comment", "Comment", subject);
-  const selection = selectionNow();
-  const stretches = selectedStretches({ ...session.snapshot, selection });
+  const passageNow = () => selectedStretches({ ...session.snapshot, selection: selectionNow() });
+  const text = await askForText(context, "Add comment", "Comment", passageNow);
+  const stretches = passageNow();
   const [first, last] = [stretches[0], stretches.at(-1)];
   if (!text || !first || !last) return;
   const words = WORDS.segment(plainTextOf(first.paragraph));
-  const word = isCaret(selection)
+  const word = isCaret(selectionNow())
     ? [first.begin, first.begin - 1]
         .map((at) => words.containing(at))
         .find((each) => each?.isWordLike)

@@ -217,10 +217,10 @@ function isSameQuestion(a: Question, b: Question): boolean {
 
 /** Passages are the same subject if they touch. */
 function isSameSubject(a: Subject | undefined, b: Subject | undefined): boolean {
-  if (!Array.isArray(a) || !Array.isArray(b)) return a === b;
-  const stretches = new Map(a.map((each) => [each.key, each]));
-  return b.some(({ key, begin, end }) => {
-    const other = stretches.get(key);
+  if (typeof a !== "function" || typeof b !== "function") return a === b;
+  const stretches = new Map(a().map((each) => [each.paragraph.key, each]));
+  return b().some(({ paragraph, begin, end }) => {
+    const other = stretches.get(paragraph.key);
     return other !== undefined && other.begin <= end && begin <= other.end;
   });
 }
