@@ -1,6 +1,6 @@
 import {
   moveText,
-  type PDFDocument,
+  PDFDocument,
   type PDFFont,
   PDFHexString,
   type PDFOperator,
@@ -122,11 +122,9 @@ async function machineFont(
   bytes: Uint8Array,
   characters: readonly string[],
 ): Promise<PageFont | undefined> {
-  const opened = create(bytes);
-  const faces = "fonts" in opened ? opened.fonts : [opened];
   const has = (font: Font, character: string) =>
     font.hasGlyphForCodePoint(character.codePointAt(0)!);
-  const face = faces.find((each) => characters.some((character) => has(each, character)));
+  const face = await usableFace(bytes, has, characters);
   if (!face) return undefined;
   pdf.registerFontkit({ create: () => face });
   const pdfFont = await pdf.embedFont(bytes, { subset: true });
@@ -137,6 +135,31 @@ async function machineFont(
     widthOf: (text) => shapeOf(text).width,
     show: (text, size) => operatorsOf(shapeOf(text), size),
   };
+}
+
+/**
+ * The first font of a file that has any of the characters. Returns nothing if the file is damaged, which
+ * may show only when its glyphs are written into a PDF.
+ */
+async function usableFace(
+  bytes: Uint8Array,
+  has: (font: Font, character: string) => boolean,
+  characters: readonly string[],
+): Promise<Font | undefined> {
+  try {
+    const opened = create(bytes);
+    const faces = "fonts" in opened ? opened.fonts : [opened];
+    const face = faces.find((each) => characters.some((character) => has(each, character)));
+    if (!face) return undefined;
+    const trial = await PDFDocument.create();
+    trial.registerFontkit({ create: () => face });
+    const font = await trial.embedFont(bytes, { subset: true });
+    for (const character of characters) if (has(face, character)) shape(face, font, character);
+    await trial.save();
+    return face;
+  } catch {
+    return undefined;
+  }
 }
 
 /** A function of a text that computes each result once, because words recur. */

@@ -41,16 +41,25 @@ const bidi = bidiFactory();
 const SCRIPT_SCALE = 0.65;
 const SMALLEST_WIDTH = 24;
 
+/** What fills the way to a tab stop. */
+const LEADERS = new Map<string | undefined, string>([
+  ["dot", "."],
+  ["middleDot", "."],
+  ["hyphen", "-"],
+  ["underscore", "_"],
+  ["heavy", "_"],
+]);
+
 /** Scripts without spaces between words, whose words a dictionary tells apart. */
 const UNSPACED = /[\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/u;
 
 /** What stays together on a line: a space, tab or break, an ideograph with its punctuation, or a word. */
 const TOKENS =
-  /[\n\f\t]| +|[（「『【《〈]*[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}][、。，．：；？！）」』】》〉ー]*|(?:(?![\n\f\t （「『【《〈\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}])[^-])+-*|[^\n\f\t ]/gu;
+  /[\n\f\t]| +|[（「『【《〈]{0,9}[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}][、。，．：；？！）」』】》〉ー]*|(?:(?![\n\f\t （「『【《〈\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}])[^-])+-*|[^\n\f\t ]/gu;
 
-/** No line has room for a longer word, and fonts take very long to lay one out. */
-const LONGEST_TOKEN = 200;
-const LONG_PARTS = new RegExp(`.{1,${LONGEST_TOKEN}}`, "gsu");
+/** Hardly any line has room for a longer text, and fonts take very long to lay one out. */
+export const LONGEST_TEXT = 200;
+const LONG_PARTS = new RegExp(`.{1,${LONGEST_TEXT}}`, "gsu");
 
 const words = new Intl.Segmenter("th", { granularity: "word" });
 const characters = new Intl.Segmenter(undefined, { granularity: "grapheme" });
@@ -129,7 +138,7 @@ export function linesOf(
 function tokensOf(text: string): string[] {
   return (text.match(TOKENS) ?? []).flatMap((token) => {
     if (UNSPACED.test(token)) return [...words.segment(token)].map(({ segment }) => segment);
-    return token.length > LONGEST_TOKEN ? token.match(LONG_PARTS)! : token;
+    return token.length > LONGEST_TEXT ? token.match(LONG_PARTS)! : token;
   });
 }
 
@@ -198,13 +207,7 @@ function tabUnit(
   const share =
     stop?.align === "center" ? 0.5 : /^(right|end|decimal)$/.test(stop?.align ?? "") ? 1 : 0;
   const width = Math.max(share > 0 ? 0 : 1, at - x - share * following);
-  const leader = /dot/i.test(stop?.leader ?? "")
-    ? "."
-    : stop?.leader === "hyphen"
-      ? "-"
-      : stop?.leader
-        ? "_"
-        : "";
+  const leader = LEADERS.get(stop?.leader) ?? "";
   const count = leader ? Math.floor(width / (unit.font.widthOf(leader) * unit.size)) : 0;
   const filling = { ...unit, text: leader.repeat(count), kind: "tab" as const };
   const filled = count * unit.font.widthOf(leader) * unit.size;

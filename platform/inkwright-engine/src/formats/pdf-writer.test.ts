@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { pageTexts } from "@kyr/pdf-text/document-text.ts";
 import { withPdf } from "@kyr/pdf-text/open-pdf.ts";
+import { OPS } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { expect, test } from "vitest";
 import { createDocumentSystem } from "../document/system.ts";
 import {
@@ -45,6 +46,15 @@ function drawnOn(pdf: Uint8Array) {
       const [size, , , , x, y] = item.transform;
       return { text: item.str, size, x, y };
     });
+  });
+}
+
+/** The colour in which the first text on the first page is drawn. */
+function textColorIn(pdf: Uint8Array) {
+  return withPdf(pdf, async (document) => {
+    const { fnArray, argsArray } = await (await document.getPage(1)).getOperatorList();
+    const shown = fnArray.indexOf(OPS.showText);
+    return argsArray[fnArray.lastIndexOf(OPS.setFillRGBColor, shown)][0];
   });
 }
 
@@ -124,3 +134,54 @@ test("what no font has is replaced, and what nobody sees is left out", async () 
   ]);
   expect(await linesIn(pdf)).toEqual(["[x] agreed [?] office, zero width - end"]);
 });
+
+test("tab stops without a leader leave the way to them empty", async () => {
+  const tab = "<w:r><w:tab/></w:r>";
+  const stop = (leader: string) =>
+    `<w:tabs><w:tab w:val="right" w:pos="3000" w:leader="${leader}"/></w:tabs>`;
+  const pdf = await pdfOf([
+    paragraph(["Ann", tab, "Bob"], stop("none")),
+    paragraph(["Rent", tab, "7"], stop("dot")),
+  ]);
+  expect((await linesIn(pdf)).join(" ")).toMatch(/^Ann\s+Bob\s+Rent\s?\.{20,}\s?7$/);
+});
+
+test("damaged fonts refuse no document", async () => {
+  const damaged = [
+    new Uint8Array(),
+    new TextEncoder().encode("<!doctype html>"),
+    FONT.subarray(0, FONT.length / 3),
+    FONT.subarray(0, FONT.length * 0.9),
+  ];
+  for (const font of damaged) {
+    const pdf = await pdfOf(paragraph("Rent, да"), undefined, async () => font);
+    expect(await linesIn(pdf)).toEqual(["Rent, [?]"]);
+  }
+});
+
+test("text can be read on what is drawn behind it", async () => {
+  const white = '<w:r><w:rPr><w:color w:val="FFFFFF"/></w:rPr><w:t>Text</w:t></w:r>';
+  const dark = '<w:shd w:val="clear" w:fill="1F3864"/>';
+  const darkCell = (content: string) => `<w:tcPr>${dark}</w:tcPr>${content}`;
+  const box = `<w:r><w:pict><v:shape><v:textbox><w:txbxContent>${paragraph([white])}</w:txbxContent></v:textbox></v:shape></w:pict></w:r>`;
+  const nested = table([[darkCell(paragraph([white]))]]);
+  const cases: [body: string, isWhite: boolean][] = [
+    [table([[darkCell(paragraph("Text"))]]), true],
+    [table([[darkCell(paragraph([white]))]]), true],
+    [paragraph("Text", dark), true],
+    // The fills of text boxes and nested tables aren't drawn.
+    [paragraph([box]), false],
+    [table([[nested + paragraph()]]), false],
+  ];
+  for (const [body, isWhite] of cases)
+    expect([body, await textColorIn(await pdfOf(body))]).toEqual([
+      body,
+      isWhite ? "#ffffff" : "#000000",
+    ]);
+});
+
+test("accents and brackets without end take no more time than other text", async () => {
+  const accents = paragraph(`д${"\u0301".repeat(20_000)}`);
+  const brackets = paragraph("「".repeat(100_000));
+  await pdfOf([accents, brackets], undefined, async () => FONT);
+}, 20_000);

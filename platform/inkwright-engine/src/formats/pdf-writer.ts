@@ -10,7 +10,7 @@ import {
   setFontAndSize,
   setTextMatrix,
 } from "@cantoo/pdf-lib";
-import type { Rgb } from "../model/colors.ts";
+import { isDark, type Rgb } from "../model/colors.ts";
 import { propertyValue } from "../model/properties.ts";
 import { type PageSetup, pageSetupOf } from "../model/sections.ts";
 import type { XmlElement } from "../xml/tree.ts";
@@ -24,13 +24,14 @@ import {
   type OutlineTable,
 } from "./outline.ts";
 import { type FontFinder, type FontSet, type FontStyle, loadFonts } from "./pdf-fonts.ts";
-import { type FontsOf, type Line, linesOf, type Piece } from "./pdf-lines.ts";
+import { type FontsOf, type Line, LONGEST_TEXT, linesOf, type Piece } from "./pdf-lines.ts";
 import { glyphCharacters, printableSpans } from "./pdf-text.ts";
 
 // All lengths are in points.
 
 const SMALLEST_TEXT_AREA = 72;
 const BLACK: Rgb = [0, 0, 0];
+const WHITE: Rgb = [255, 255, 255];
 const RISES = { superscript: 0.35, subscript: -0.15 };
 
 /** How long the writer works before it lets the page answer its person, in milliseconds. */
@@ -263,7 +264,8 @@ class PageWriter {
         const part = parts[deciding.indexOf(column)] ?? linesWithin(column, start, end, false);
         let y = start + (column.look?.margins.top ?? 0);
         for (const line of column.lines.splice(0, part.count)) {
-          this.#drawLine(line, column.left + (column.look?.margins.left ?? 0), y);
+          const x = column.left + (column.look?.margins.left ?? 0);
+          this.#drawLine(line, x, y, column.look?.fill);
           y += line.height;
         }
       }
@@ -300,28 +302,32 @@ class PageWriter {
     this.#page.drawRectangle({ x, y: bottom, width, height, color: rgb(...shares(color)) });
   }
 
-  #drawLine({ pieces, height, ascent, frame }: Line, left: number, top: number): void {
+  /** `cellFill` is the colour of the cell that the line is in. */
+  #drawLine({ pieces, height, ascent, frame }: Line, left: number, top: number, cellFill?: Rgb) {
+    const ground = frame.fill ?? cellFill;
+    const ink = ground && isDark(ground) ? WHITE : BLACK;
     this.#drawFrame(frame, left + frame.x, frame.width, top, top + height);
     const baseline = top + ascent;
     for (const { x, width, look } of pieces)
       if (look.fill) this.#fill(look.fill, left + x, top, width, height);
-    for (const piece of joined(pieces)) this.#drawText(piece, left + piece.x, baseline);
+    for (const piece of joined(pieces)) this.#drawText(piece, left + piece.x, baseline, ink);
     for (const { x, width, look } of pieces) {
       for (const drop of [look.underline && 0.12, look.strikeout && -0.28]) {
         if (drop === false) continue;
         const y = baseline + drop * look.size;
-        const stroke = { width: look.size / 20, color: look.color };
+        const stroke = { width: look.size / 20, color: look.color ?? ink };
         this.#drawStroke([left + x, y], [left + x + width, y], stroke);
       }
     }
   }
 
-  #drawText({ text, font, size, look }: Piece, x: number, baseline: number): void {
+  /** `ink` is the colour of text that has none of its own. */
+  #drawText({ text, font, size, look }: Piece, x: number, baseline: number, ink: Rgb): void {
     if (text.trim() === "") return;
     const rise = look.script ? RISES[look.script] * look.size : 0;
     this.#page.pushOperators(
       beginText(),
-      setFillingRgbColor(...shares(look.color ?? BLACK)),
+      setFillingRgbColor(...shares(look.color ?? ink)),
       setFontAndSize(this.#keyOf(font.pdfFont), size),
       setTextMatrix(1, 0, 0, 1, x, this.#area.size[1] - baseline + rise),
       ...font.show(text, size),
@@ -377,6 +383,7 @@ function columnEdges(widths: readonly number[], isEqual: boolean, available: num
 /** Joins neighbouring pieces that are drawn alike, so that a reader finds whole phrases. */
 function joined(pieces: readonly Piece[]): Piece[] {
   const result: Piece[] = [];
+  let end = 0;
   for (const piece of pieces) {
     const last = result.at(-1);
     const isNext =
@@ -384,9 +391,11 @@ function joined(pieces: readonly Piece[]): Piece[] {
       last.font === piece.font &&
       last.look === piece.look &&
       last.level + piece.level === 0 &&
-      Math.abs(last.x + last.font.widthOf(last.text) * last.size - piece.x) < 0.01;
+      last.text.length + piece.text.length <= LONGEST_TEXT &&
+      Math.abs(end - piece.x) < 0.01;
     if (isNext) last.text += piece.text;
     else result.push({ ...piece });
+    end = piece.x + piece.font.widthOf(piece.text) * piece.size;
   }
   return result;
 }
