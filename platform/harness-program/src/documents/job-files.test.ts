@@ -1,9 +1,11 @@
 import { linkSync, mkdirSync, realpathSync, symlinkSync, writeFileSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
+import { folderState } from "@kyr/node-kit/folder-state.ts";
+import { signalFolderHelper } from "@kyr/test-kit/silent-folders.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { putFile } from "@kyr/test-kit/write-files.ts";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { JobFiles, type JobFilesOptions } from "./job-files.ts";
 
 vi.mock("node:fs/promises", { spy: true });
@@ -112,6 +114,26 @@ test("folders that links lead to are walked once, after the folder's own files",
   ]);
   const around = await namesIn(filesOf(folder, { root: join(folder, "contracts") }));
   expect(around.filter((name) => name.includes("secret") || name.includes("key"))).toEqual([]);
+});
+
+test("a search names the links that lead up or to a drive that is gone, and searches the rest", async () => {
+  const folder = home();
+  symlinkSync("/", join(folder, "task/Disk"));
+  symlinkSync("../other", join(folder, "task/Server"));
+  const files = filesOf(folder);
+  const obstacles = async () => {
+    const found = await Array.fromAsync(files.walk(await files.toRead(".")));
+    expect(found.map(({ name }) => name)).toContain("a.md");
+    return found.filter(({ obstacle }) => obstacle).map(({ name }) => name);
+  };
+  expect(await obstacles()).toEqual(["Disk"]);
+  signalFolderHelper("SIGSTOP");
+  onTestFinished(() => signalFolderHelper("SIGCONT"));
+  const links = ["Disk", "Server", "gone.md", "innocent", "out.md"];
+  await Promise.all(links.map((name) => folderState(join(folder, "task", name), 1)));
+  const clock = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 60_000);
+  onTestFinished(() => clock.mockRestore());
+  expect(await obstacles()).toEqual(links.toSorted((a, b) => a.localeCompare(b)));
 });
 
 test("a file from a Mac is read and changed under the name that people type", async () => {

@@ -4,6 +4,7 @@ import { isDocumentEntry } from "@kyr/harness/added-files.ts";
 import { isHidden } from "@kyr/harness/sandbox/hidden-files.ts";
 import { isDeniedRead, KERNEL_PLACES } from "@kyr/harness/sandbox/manifest.ts";
 import { exists, isInside, isReadOnly, unlessCode, unlessMissing } from "@kyr/node-kit/files.ts";
+import { folderState } from "@kyr/node-kit/folder-state.ts";
 import { pathOnDisk } from "@kyr/node-kit/path-on-disk.ts";
 import { AGENTS_SKILLS_REL } from "@kyr/runtime-contract/harness-paths.ts";
 import { createWorkdir } from "@kyr/runtime-contract/workdir.ts";
@@ -31,6 +32,14 @@ export interface FoundFile {
   path: string;
   /** Relative to the job's folder, or absolute when it lies elsewhere. */
   name: string;
+}
+
+/** What a walk through a folder finds. */
+export interface WalkedFile extends FoundFile {
+  /** It lies in a folder that a link leads to. */
+  isLinked?: boolean;
+  /** Why nobody has looked where this link leads, worded to complete a sentence. */
+  obstacle?: string;
 }
 
 /** The state of a walk through a folder. */
@@ -102,9 +111,10 @@ export class JobFiles {
   /**
    * Every file below a folder, in the order of their names, or the one file that was named. Hidden
    * files are left out, and folders that can't be looked into. The folders that links lead to come
-   * last, so that the folder's own files count first when there are too many.
+   * last, so that the folder's own files count first when there are too many. A link to a folder above
+   * it is not followed: it may lead to the whole disk.
    */
-  async *walk(start: FoundFile): AsyncGenerator<FoundFile> {
+  async *walk(start: FoundFile): AsyncGenerator<WalkedFile> {
     if ((await stat(start.path)).isFile()) {
       yield start;
       return;
@@ -116,25 +126,33 @@ export class JobFiles {
         isInside(place.replace(/\*.*$/s, ""), root.path),
       );
       for await (const file of this.#walk(root, isGuarded, walk)) {
-        if (!(await this.#isHardLink(file.path))) yield file;
+        if (await this.#isHardLink(file.path)) continue;
+        yield root === start ? file : { ...file, isLinked: true };
       }
     }
   }
 
-  async *#walk(folder: FoundFile, isGuarded: boolean, walk: Walk): AsyncGenerator<FoundFile> {
+  async *#walk(folder: FoundFile, isGuarded: boolean, walk: Walk): AsyncGenerator<WalkedFile> {
     if (walk.visited.has(folder.path)) return;
     walk.visited.add(folder.path);
     const entries = await readdir(folder.path, { withFileTypes: true }).catch(() => []);
-    entries.sort((a, b) => a.name.localeCompare(b.name));
-    for (const entry of entries) {
-      if (!isDocumentEntry(entry.name) || entry.name === "node_modules") continue;
+    const shown = entries
+      .filter(({ name }) => isDocumentEntry(name) && name !== "node_modules")
+      .sort((a, b) => a.name.localeCompare(b.name));
+    const links = shown.filter((entry) => entry.isSymbolicLink());
+    // All at once, because each one on a drive that is gone takes a while.
+    const targets = await Promise.all(links.map(({ name }) => targetOf(join(folder.path, name))));
+    for (const entry of shown) {
       const name = join(folder.name, entry.name);
       const path = join(folder.path, entry.name);
       if (entry.isSymbolicLink()) {
-        const target = await targetOf(path);
-        if (!target || this.#isDenied(target.path)) continue;
-        if (target.isFolder) walk.roots.push({ path: target.path, name });
-        else yield { path: target.path, name };
+        const target = targets.shift();
+        if (target === "silent") yield { path, name, obstacle: "its drive doesn't answer" };
+        if (!target || target === "silent" || this.#isDenied(target.path)) continue;
+        if (!target.isFolder) yield { path: target.path, name };
+        else if (walk.visited.has(target.path)) continue;
+        else if (isInside(path, target.path)) yield { path, name, obstacle: LEADS_UP };
+        else walk.roots.push({ path: target.path, name });
       } else if (entry.isDirectory()) {
         if (isGuarded && this.#isDenied(path)) continue;
         yield* this.#walk({ path, name }, isGuarded, walk);
@@ -239,7 +257,8 @@ export class JobFiles {
   async #linkTo(path: string): Promise<string | undefined> {
     for (const entry of await readdir(this.root, { withFileTypes: true })) {
       if (!entry.isSymbolicLink() || !isDocumentEntry(entry.name)) continue;
-      if ((await targetOf(join(this.root, entry.name)))?.path === path) return entry.name;
+      const target = await targetOf(join(this.root, entry.name));
+      if (typeof target === "object" && target.path === path) return entry.name;
     }
     return undefined;
   }
@@ -265,8 +284,19 @@ async function isBelow(realPath: string, folder: string): Promise<boolean> {
   return realFolder !== null && isInside(realPath, realFolder);
 }
 
-/** The file or folder that a link leads to; undefined when it leads nowhere, or to a device. */
-async function targetOf(link: string): Promise<{ path: string; isFolder: boolean } | undefined> {
+const LEADS_UP = "it leads to a folder above; search that by its name";
+
+interface Target {
+  path: string;
+  isFolder: boolean;
+}
+
+/**
+ * The file or folder that a link leads to; undefined when it leads nowhere, or to a device. On a drive
+ * that doesn't answer, any further call would keep one of the few threads that read all files.
+ */
+async function targetOf(link: string): Promise<Target | "silent" | undefined> {
+  if ((await folderState(link)) === "silent") return "silent";
   try {
     const path = await realpath(link);
     const stats = await stat(path);

@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { truncateSync, writeFileSync } from "node:fs";
+import { symlinkSync, truncateSync, writeFileSync } from "node:fs";
 import { readFile, rename, stat, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { Readable } from "node:stream";
@@ -13,7 +13,9 @@ import { stagedRuntime } from "@kyr/authoring/testing/engines.ts";
 import * as word from "@kyr/inkwright-engine/testing/docx-fixture.ts";
 import { longPdf, paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import { folderOf } from "@kyr/test-kit/write-files.ts";
 import { expect, test, vi } from "vitest";
+import { confinedFiles } from "../testing/document-tools.ts";
 import { fillDisk } from "../testing/full-disk.ts";
 import { blockId } from "./block-index.ts";
 import type { DocumentReaders, ReaderRequest } from "./document-reader.ts";
@@ -266,6 +268,17 @@ test("among too many documents, PDFs, Word files and notes come before source co
   const names = found.slice(0, 4).map(({ file }) => file.name);
   expect(names).toEqual(["z.pdf", "z.docx", "notes.md", "app/0.js"]);
   expect(unread).toMatchObject([{ reason: expect.stringContaining("more than 10000 documents") }]);
+});
+
+test("a folder's own notes and data are read before the thousands of PDFs that a link leads to", async () => {
+  const folder = folderOf({ "notes.md": "", "table.csv": "" });
+  const archive = Array.from({ length: 10_000 }, (_, index) => [`${index}.pdf`, ""]);
+  symlinkSync(folderOf(Object.fromEntries(archive)), join(folder, "Archive"));
+  const files = confinedFiles(folder);
+  const { signal } = new AbortController();
+  const { found } = await documentsAmong(files.walk(await files.toRead(".")), signal);
+  const names = found.slice(0, 3).map(({ file }) => file.name);
+  expect(names).toEqual(["notes.md", "table.csv", "Archive/0.pdf"]);
 });
 
 test("text is cited by the lines of its paragraphs", () => {

@@ -9,7 +9,7 @@ import type { BlockIndex } from "./block-index.ts";
 import { blockTarget, linesTarget, shortIds } from "./citation-target.ts";
 import type { DocumentReaders } from "./document-reader.ts";
 import { FolderReading } from "./folder-reading.ts";
-import type { FoundFile } from "./job-files.ts";
+import type { FoundFile, WalkedFile } from "./job-files.ts";
 import { indexWords, type WordIndex } from "./passage-search.ts";
 import { Preparation } from "./preparation.ts";
 import { seemsIndexed } from "./stored-index.ts";
@@ -267,18 +267,22 @@ interface KnownDocument {
 }
 
 interface FoundDocument {
-  file: FoundFile;
+  file: WalkedFile;
   reading: Reading;
 }
 
 /** The files to read, in order of priority, and those left out. */
-export async function documentsAmong(files: AsyncIterable<FoundFile>, signal: AbortSignal) {
+export async function documentsAmong(files: AsyncIterable<WalkedFile>, signal: AbortSignal) {
   const found: FoundDocument[] = [];
   const unread: Shelf["unread"] = [];
   let seen = 0;
   for await (const file of files) {
     signal.throwIfAborted();
     if (++seen > MAX_FILES) break;
+    if (file.obstacle) {
+      unread.push({ name: file.name, reason: file.obstacle });
+      continue;
+    }
     const reading = readingOf(file.path);
     if (["pdf", "word", "text"].includes(reading)) found.push({ file, reading });
     if (reading === "unsupported") unread.push({ name: file.name, reason: UNSUPPORTED });
@@ -309,10 +313,14 @@ async function smallOnes(documents: readonly FoundDocument[]): Promise<FoundDocu
 
 const PROSE = new Set(["md", "markdown", "txt", "text"]);
 
-/** PDFs and Word files come first, then notes, then source code and data. */
+/**
+ * PDFs and Word files come first, then notes, then source code and data. All that lies in the folder
+ * itself comes before what links lead to.
+ */
 function rankOf({ file, reading }: FoundDocument): number {
-  if (reading !== "text") return 0;
-  return PROSE.has(extensionOf(file.path)) ? 1 : 2;
+  const first = file.isLinked ? 3 : 0;
+  if (reading !== "text") return first;
+  return first + (PROSE.has(extensionOf(file.path)) ? 1 : 2);
 }
 
 function restOf(reason: string) {

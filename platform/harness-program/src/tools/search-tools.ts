@@ -1,8 +1,9 @@
-import { readdir, stat } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { isDocumentEntry } from "@kyr/harness/added-files.ts";
-import type { FoundFile, JobFiles } from "../documents/job-files.ts";
+import { folderState } from "@kyr/node-kit/folder-state.ts";
+import type { JobFiles, WalkedFile } from "../documents/job-files.ts";
 import type { DocumentLibrary, Shelf } from "../documents/library.ts";
 import { searchPassages, type WordIndex, wordsOf } from "../documents/passage-search.ts";
 import { excerptsOf, type Hit, openingOf, showHits } from "./hits.ts";
@@ -24,7 +25,7 @@ const FROM = opt(
 const FOLDER = opt(str({ description: "The folder to look in; the task's folder when left out." }));
 
 export function searchTools(files: JobFiles, library: DocumentLibrary): Tool[] {
-  async function* within(folder = "."): AsyncGenerator<FoundFile> {
+  async function* within(folder = "."): AsyncGenerator<WalkedFile> {
     yield* files.walk(await files.toRead(folder));
   }
 
@@ -99,7 +100,7 @@ export function searchTools(files: JobFiles, library: DocumentLibrary): Tool[] {
       const names = await Promise.all(
         shown.map(async (entry) => {
           const isFolder = entry.isSymbolicLink()
-            ? await leadsToFolder(join(folder.path, entry.name))
+            ? (await folderState(join(folder.path, entry.name))) === "folder"
             : entry.isDirectory();
           return isFolder ? `${entry.name}/` : entry.name;
         }),
@@ -110,13 +111,6 @@ export function searchTools(files: JobFiles, library: DocumentLibrary): Tool[] {
   });
 
   return [searchDocuments, grep, find, ls];
-}
-
-function leadsToFolder(link: string): Promise<boolean> {
-  return stat(link).then(
-    (target) => target.isDirectory(),
-    () => false,
-  );
 }
 
 /** Yields the documents, letting the event loop run between them. */
