@@ -59,11 +59,14 @@ const OLD_ENCODINGS: [encoding: string, letters: RegExp][] = [
 /** How much of a text beyond ASCII such runs make up, at least. */
 const MIN_SHARE = 0.2;
 
-/** The fallback is Western European, in the form that Windows uses. */
+/**
+ * The fallback is Western European, in the form that Windows uses. Its non-breaking spaces and rules are
+ * letters elsewhere, but come in rows of the same one, so repeated characters don't count.
+ */
 function oldEncodingOf(start: Uint8Array): string {
   let best = { encoding: "windows-1252", share: MIN_SHARE };
   for (const [encoding, letters] of OLD_ENCODINGS) {
-    const text = textIn(start, encoding)?.replace(/\p{ASCII}+/gu, " ") ?? "";
+    const text = textIn(start, encoding)?.replace(/\p{ASCII}+|(.)\1+/gu, " ") ?? "";
     const found = text.match(letters)?.join("").length ?? 0;
     const share = found / text.length;
     if (share > best.share) best = { encoding, share };
