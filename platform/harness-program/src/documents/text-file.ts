@@ -41,7 +41,18 @@ function encodingOf(start: Uint8Array): string {
   const mark = Buffer.from(start.subarray(0, 2)).toString("hex");
   if (mark === "fffe") return "utf-16le";
   if (mark === "feff") return "utf-16be";
-  return textIn(start, "utf-8") === undefined ? oldEncodingOf(start) : "utf-8";
+  return textIn(start, "utf-8") !== undefined || isDamagedUtf8(start)
+    ? "utf-8"
+    : oldEncodingOf(start);
+}
+
+/**
+ * Whether most characters beyond ASCII are whole in UTF-8. A log that is cut to size can begin in the
+ * middle of one, and a table can have a row from elsewhere.
+ */
+function isDamagedUtf8(start: Uint8Array): boolean {
+  const characters = new TextDecoder().decode(start).replace(/\p{ASCII}+/gu, "");
+  return characters.replaceAll("\ufffd", "").length > characters.length / 2;
 }
 
 const SMALL_CYRILLIC = /[а-яё]{3,}/g;

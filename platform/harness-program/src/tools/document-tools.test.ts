@@ -101,6 +101,7 @@ test.each([
   ["Shift_JIS", "8c5f96f18f9182cd82b182b182c982a082e882dc82b7", "契約書はここにあります"],
   ["EUC-JP", "b7c0ccf3bdf1a4cfa4b3a4b3a4cba4a2a4eaa4dea4b9", "契約書はここにあります"],
   ["Windows-1252", "6372e9e9652064e96ae020e02063f474e9", "créée déjà à côté"],
+  ["damaged UTF-8", "bc204bc3bc6e646967756e672066c3bc7220616c6c65", "\ufffd Kündigung für alle"],
   ["Windows-1252", "4772f6df653aa0a0a0a0a03230206db2", "Größe:\u00a0\u00a0\u00a0\u00a0\u00a020 m²"],
 ])("a text in %s is read as it was written", async (_, bytes, text) => {
   const { use } = toolsOn({ "old.txt": Buffer.from(bytes, "hex") });
