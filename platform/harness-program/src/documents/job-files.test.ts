@@ -121,8 +121,9 @@ test("a search names the links that lead up or to a drive that is gone, and sear
   symlinkSync("/", join(folder, "task/Disk"));
   symlinkSync("../other", join(folder, "task/Server"));
   const files = filesOf(folder);
+  const start = await files.toRead(".");
   const obstacles = async () => {
-    const found = await Array.fromAsync(files.walk(await files.toRead(".")));
+    const found = await Array.fromAsync(files.walk(start));
     expect(found.map(({ name }) => name)).toContain("a.md");
     return found.filter(({ obstacle }) => obstacle).map(({ name }) => name);
   };
@@ -134,6 +135,7 @@ test("a search names the links that lead up or to a drive that is gone, and sear
   const clock = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 60_000);
   onTestFinished(() => clock.mockRestore());
   expect(await obstacles()).toEqual(links.toSorted((a, b) => a.localeCompare(b)));
+  await expect(files.toRead("Server")).rejects.toThrow("Server doesn't answer.");
 });
 
 test("a file from a Mac is read and changed under the name that people type", async () => {

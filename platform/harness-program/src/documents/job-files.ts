@@ -4,7 +4,7 @@ import { isDocumentEntry } from "@kyr/harness/added-files.ts";
 import { isHidden } from "@kyr/harness/sandbox/hidden-files.ts";
 import { isDeniedRead, KERNEL_PLACES } from "@kyr/harness/sandbox/manifest.ts";
 import { exists, isInside, isReadOnly, unlessCode, unlessMissing } from "@kyr/node-kit/files.ts";
-import { folderState } from "@kyr/node-kit/folder-state.ts";
+import { assertAnswers, folderState } from "@kyr/node-kit/folder-state.ts";
 import { pathOnDisk } from "@kyr/node-kit/path-on-disk.ts";
 import { AGENTS_SKILLS_REL } from "@kyr/runtime-contract/harness-paths.ts";
 import { createWorkdir } from "@kyr/runtime-contract/workdir.ts";
@@ -182,6 +182,7 @@ export class JobFiles {
    * Resolves a name to a path. Models sometimes pass a citation's destination instead of a path.
    */
   async #locate(name: string): Promise<string> {
+    await assertAnswers(resolve(this.root, name));
     const path = await pathOnDisk(resolve(this.root, name));
     if (await exists(path)) return path;
     const cited = await pathOnDisk(resolve(this.root, documentOfTarget(name)));
