@@ -111,6 +111,15 @@ test("a retry keeps the words of its message, and those of the edits that it tak
   expect(await job.textIn()).toBe("say one\n\nhalf an edit");
 });
 
+test("a message that was sent again at once isn't offered at the next start", async () => {
+  const job = await startJob();
+  await job.say("one");
+  const [first = ""] = await job.asked();
+  const { text } = await job.rewindToMessage(job.id, first);
+  await job.sendPrompt(job.id, text);
+  await eventually(async () => expect(await job.textAfterCrash()).toBeFalsy());
+});
+
 test("a message that was taken back and never sent again returns, whatever is sent instead", async () => {
   const job = await startJob();
   await job.say("one");

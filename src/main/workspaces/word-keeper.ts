@@ -150,6 +150,7 @@ export class WordKeeper {
         mkdirSync(this.#folder, { recursive: true, mode: 0o700 });
         if (content === "") rmSync(file, { force: true });
         else replacePrivateFile(file, content);
+        words.saved = content;
       } catch (error) {
         logFailure(error);
       }
