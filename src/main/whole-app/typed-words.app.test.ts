@@ -78,7 +78,7 @@ test("what is filled in on an agent's page stays until the agent has it", async 
   const folder = temporaryFolder();
   writeFileSync(
     join(folder, "form.html"),
-    `<form data-kyr-send="order" data-kyr-mode="run" onsubmit="setTimeout(() => this.remove())">
+    `<form data-kyr-send="order" data-kyr-mode="run" onsubmit="this.remove()">
       <input name="dish"><label><input type="checkbox" name="tea">Tea</label>
       <select name="size"><option>small<option>big</select><button>Order</button>
     </form>
@@ -89,7 +89,8 @@ test("what is filled in on an agent's page stays until the agent has it", async 
     <script>
       guest.value = "Anna";
       price.oninput = () => { document.querySelector("output").value = price.value * 2; };
-      price.onchange = () => kyrCanvas.send({ trigger: "price", mode: "note" });
+      price.onchange = () =>
+        kyrCanvas.send({ trigger: "price", mode: "note", payload: { price: price.value } });
     </script>
     <a href="/home/anna/Offer.docx">Offer</a> <a href="">Again</a>`,
   );
@@ -149,4 +150,13 @@ test("what is filled in on an agent's page stays until the agent has it", async 
   await tab("notes.md").click();
   await tab("form.html").click();
   await expect.poll(filled).toEqual(["", "Soup", false, "small", "No salt", "Anna", "14"]);
+
+  const second = frame().locator("#second");
+  await second.click();
+  await second.press("Enter");
+  await expect.poll(kept).toEqual([expect.not.stringContaining("Soup")]);
+  // The same is ordered once more.
+  await second.press("ControlOrMeta+a");
+  await second.pressSequentially("Soup");
+  await expect.poll(kept).toEqual([expect.stringContaining("Soup")]);
 });

@@ -66,6 +66,9 @@ test("what is filled in on a page is kept until the agent has it", async () => {
   const taken = send("submit", order);
   send("fields", { fields: { [dish]: "Soup", [remark]: "No salt!" } });
   expect(await taken).toEqual({ type: "canvas:taken", fields: { [dish]: "Soup" } });
+  // A page may send a note at each change, long before the person is done.
+  const note = { mode: "note", trigger: "draft", payload: { remark: "No salt!" } };
+  expect(await send("submit", note)).toEqual({ type: "canvas:taken", fields: {} });
   const fields = { [remark]: "No salt!" };
   expect(await send("ready")).toEqual({ type: "canvas:fill", fields });
 });

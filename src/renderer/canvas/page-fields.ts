@@ -23,16 +23,19 @@ export function keepFields(agentId: string, page: CanvasPage, fields: CanvasFiel
   draftOf(agentId, page).set(isEmpty ? "" : JSON.stringify(fields));
 }
 
-/** The fields that a submission sends: those of its form, or else the texts that the payload has. */
+/**
+ * The fields that a submission sends: those of its form, or else the texts that the payload has. A script
+ * may send a note at each change, while the person is still filling in the page, so that sends none.
+ */
 export function sentFields(
   agentId: string,
   page: CanvasPage,
-  { form, payload }: CanvasSubmitMessage,
+  { mode, form, payload }: CanvasSubmitMessage,
 ): CanvasFields {
   const sent = JSON.stringify(payload);
   const isSent = ([key, text]: [string, string]) =>
     form === undefined
-      ? sent.includes(JSON.stringify(text.trim()))
+      ? mode === "run" && sent.includes(JSON.stringify(text.trim()))
       : key.startsWith(`[${JSON.stringify(form)},`);
   return Object.fromEntries(Object.entries(fieldsIn(draftOf(agentId, page))).filter(isSent));
 }

@@ -17,9 +17,16 @@ export type BootstrapContext = ReturnType<typeof createContext>;
 
 /** Runs in canvas pages as source text. */
 export function createContext(settings: BootstrapSettings) {
-  const { parent, String: textOf, Error: PageError, Map: PageMap, Set: PageSet } = globalThis;
+  const {
+    parent,
+    String: textOf,
+    Error: PageError,
+    Map: PageMap,
+    Set: PageSet,
+    WeakMap: NameMap,
+  } = globalThis;
   const { stringify } = JSON;
-  const formNames = new PageMap<Element, string>();
+  const formNames = new NameMap<Element, string>();
 
   function post(message: { type: CanvasMessage["type"]; [field: string]: unknown }): void {
     parent.postMessage({ pageId: settings.pageId, ...message }, "*");
@@ -36,13 +43,20 @@ export function createContext(settings: BootstrapSettings) {
     errorWith: (message: string): Error => new PageError(message),
     /**
      * Names the forms that answer the agent by their triggers, and numbers those of one trigger. A form
-     * keeps its name when the page removes another, as it may do with one that was sent.
+     * keeps its name when the page removes it or another, as it may do with one that was sent.
      */
-    formNames(): ReadonlyMap<Element, string> {
-      for (const form of formNames.keys()) if (!form.isConnected) formNames.delete(form);
-      const given = new PageSet(formNames.values());
+    formNames(): Pick<WeakMap<Element, string>, "get"> {
+      const forms = document.querySelectorAll("form[data-kyr-send]");
+      const given = new PageSet<string>();
+      for (const form of forms) {
+        const name = formNames.get(form);
+        if (name === undefined) continue;
+        // Another form has got its name while it was off the page.
+        if (given.has(name)) formNames.delete(form);
+        given.add(name);
+      }
       const counts = new PageMap<string, number>();
-      for (const form of document.querySelectorAll("form[data-kyr-send]")) {
+      for (const form of forms) {
         if (formNames.has(form)) continue;
         const trigger = form.getAttribute("data-kyr-send") ?? "";
         let count = counts.get(trigger) ?? 0;
@@ -50,6 +64,7 @@ export function createContext(settings: BootstrapSettings) {
         do name = ++count === 1 ? trigger : `${trigger} ${count}`;
         while (given.has(name));
         counts.set(trigger, count);
+        given.add(name);
         formNames.set(form, name);
       }
       return formNames;

@@ -100,7 +100,9 @@ export function createTypedFields(
     const fields = new FieldMap(awaited);
     for (const [key, control] of present) {
       const value = textOf(control);
-      const isNew = value !== initialTextOf(control) && value !== taken.get(key);
+      // The person may write the same once more, for the next message.
+      if (value !== taken.get(key)) taken.delete(key);
+      const isNew = value !== initialTextOf(control) && !taken.has(key);
       if (used.has(key) && isNew) fields.set(key, value);
     }
     post({ type: "canvas:fields", fields: fromEntries(fields) });
