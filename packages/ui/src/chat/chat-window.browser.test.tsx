@@ -72,6 +72,19 @@ test("nothing is sent while the access mode changes", async () => {
   await expect.element(chat.field).toHaveFocus();
 });
 
+test("full access that was asked for one job is not given to the next one on screen", async () => {
+  const onAccessModeChange = vi.fn(async () => {});
+  const chat = await renderChat({ accessMode: "sandboxed", onAccessModeChange });
+  await button(/^Choose access mode/).click();
+  await page.getByRole("menuitemradio", { name: /^Full access/ }).click();
+  await expect.element(button("Confirm full access")).toBeVisible();
+  await chat.update({ jobId: "other" });
+  await expect.element(button("Confirm full access")).not.toBeInTheDocument();
+  await userEvent.type(chat.field, "Hello{Enter}");
+  expect(chat.onSend).toHaveBeenCalledOnce();
+  expect(onAccessModeChange).not.toHaveBeenCalled();
+});
+
 test("the transcript follows a streaming answer until the person scrolls up", async () => {
   const chat = await renderChat({ busy: true });
   const area = chat.scrollArea;

@@ -76,7 +76,9 @@ export function ChatWindow({ jobId, messages, onDropDocuments, ...given }: ChatW
       </div>
       <div className={`${GUTTERS} shrink-0 overflow-hidden pb-3`}>
         <div ref={composerRef} className={COLUMN}>
+          {/* What was begun for one job, such as the question about full access, must not go on for another. */}
           <ChatComposerRegion
+            key={jobId}
             {...props}
             added={added}
             dropOver={over}
