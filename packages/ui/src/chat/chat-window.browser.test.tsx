@@ -312,6 +312,23 @@ test("a text that returns while the person writes leaves the caret where it is",
   await expect.element(field).toHaveValue("Why?\n\nand so on");
 });
 
+test("whoever finds words in the field goes on writing behind them", async () => {
+  const drafts = createDrafts();
+  const draft = drafts(MESSAGE_FIELD);
+  draft.set("How long");
+  await renderChat({ drafts });
+  const field = page.getByRole("textbox", { name: "Message" });
+  (field.element() as HTMLElement).focus();
+  await userEvent.keyboard(" is it?");
+  await expect.element(field).toHaveValue("How long is it?");
+
+  // A message that can't be sent comes back into the empty field.
+  draft.set("");
+  draft.set("How long is it?");
+  await userEvent.keyboard(" Roughly.");
+  await expect.element(field).toHaveValue("How long is it? Roughly.");
+});
+
 test("a sent message is retried or edited in place, but not during a turn", async () => {
   const [onRetryMessage, onEditMessage] = [vi.fn(), vi.fn()];
   const drafts = createDrafts();

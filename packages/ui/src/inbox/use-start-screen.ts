@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import { scopeDeskRequest } from "../chat/composer/desk-request.ts";
 import { effortFor } from "../chat/composer/model-picker.tsx";
 import type { ModelChoice, NewJobComposerProps } from "./start-screen-props.ts";
@@ -21,12 +21,6 @@ export function useStartScreen(props: NewJobComposerProps) {
   if (missing === undefined && desk.refusedPresses > 0) desk.change({ refusedPresses: 0 });
   const model = modelInEffect(props, chosen);
   const deskMode = "empty" in workspace ? "landing" : "documents";
-
-  // A field that appears with a text in it, such as the sample's question, has its caret at the start.
-  useEffect(() => {
-    const field = inputRef.current;
-    if (deskMode === "documents") field?.setSelectionRange(field.value.length, field.value.length);
-  }, [deskMode]);
 
   function submit(): void {
     if (missing) {

@@ -6,13 +6,16 @@ export function focusAtEnd(field: HTMLTextAreaElement | null): void {
   field?.setSelectionRange(field.value.length, field.value.length);
 }
 
-/** Shows a text that was changed elsewhere, with the caret between the same characters as before. */
+/**
+ * Shows a text that was changed elsewhere, with the caret between the same characters as before. In a field
+ * that was empty it stands behind the text, where the person goes on writing.
+ */
 export function adoptText(field: HTMLTextAreaElement, text: string): void {
   const { value, selectionStart, selectionEnd } = field;
   if (value === text) return;
   const { at, removed, inserted } = changeBetween(value, text);
   const moved = (place: number) =>
-    place <= at ? place : Math.max(at, place - removed + inserted.length);
+    value !== "" && place <= at ? place : Math.max(at, place - removed + inserted.length);
   field.value = text;
   field.setSelectionRange(moved(selectionStart), moved(selectionEnd));
 }

@@ -1,5 +1,5 @@
 import { ActionButton } from "@kyr/core/buttons/action-button.tsx";
-import { type KeyboardEvent, type Ref, useImperativeHandle, useRef } from "react";
+import { type KeyboardEvent, type Ref, useImperativeHandle, useLayoutEffect, useRef } from "react";
 import { TOAST_CLEARANCE_ATTRIBUTE } from "../../toasts/toast-clearance.ts";
 import { AccessModePicker, type AccessModePickerProps } from "./access-mode-picker.tsx";
 import { AddMenu, type AddMenuProps } from "./add-menu.tsx";
@@ -45,6 +45,12 @@ export function PromptComposer(props: PromptComposerProps) {
   const { workspace, compact, dropOver, attachments, scope, access, model } = props;
   const fieldRef = useRef<HTMLTextAreaElement>(null);
   useImperativeHandle(props.inputRef, () => fieldRef.current!, []);
+
+  // A field that appears with a text in it, such as half a message, has its caret at the start.
+  useLayoutEffect(() => {
+    const field = fieldRef.current!;
+    field.setSelectionRange(field.value.length, field.value.length);
+  }, []);
 
   function onKeyDown(event: KeyboardEvent) {
     if (event.nativeEvent.isComposing || event.key !== "Enter" || event.shiftKey) return;
