@@ -1,7 +1,7 @@
 // Runs under whatever Node the machine has: plain JavaScript, no packages.
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { BROWSER_SETTING, findChromium } from "../platform/shell/src/find-chromium.mjs";
 import { ROOT } from "./files.mjs";
@@ -100,15 +100,22 @@ function installPackages() {
   const lock = readFileSync(join(ROOT, "package-lock.json"));
   const mends = readFileSync(MEND_PDFJS);
   const wanted = createHash("sha256").update(lock).update(mends).digest("hex");
-  if (existsSync(STAMP) && readFileSync(STAMP, "utf8") === wanted) return;
-  const fresh = !existsSync(join(ROOT, "node_modules"));
+  const installed = existsSync(STAMP) ? readFileSync(STAMP, "utf8") : undefined;
+  if (installed === wanted) return;
+  // An installation that is killed leaves packages without some of their files. `npm install` takes
+  // those for complete, so without a stamp everything is installed anew.
+  rmSync(STAMP, { force: true });
   console.log("Installing packages …");
   const { version } = JSON.parse(lock.toString()).packages["node_modules/node"];
-  const status = runNpm([fresh ? "ci" : "install"], {
+  const status = runNpm([installed ? "install" : "ci"], {
     TESSARY_PINNED_NODE: `v${version}`,
     NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ""} --require=${JSON.stringify(CLAIM_PINNED_NODE)}`,
   });
-  if (status !== 0) throw new MissingPieceError("The packages could not be installed: see above.");
+  if (status !== 0) {
+    // After an error of its own, unlike when it is killed, npm puts the earlier packages back.
+    if (status !== null && installed) writeFileSync(STAMP, installed);
+    throw new MissingPieceError("The packages could not be installed: see above.");
+  }
   writeFileSync(STAMP, wanted);
 }
 
