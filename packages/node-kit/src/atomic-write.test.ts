@@ -43,8 +43,11 @@ test("a failed replacement leaves the old content, and what was written beside i
   expect(left).toHaveLength(1);
 });
 
+/** Only the superuser can make files of a group that the person isn't in. */
+const isSuperuser = process.getuid?.() === 0;
+
 /** A group that new files don't get by themselves, where the tests may use one. */
-const otherGroup = process.getuid?.() === 0 ? 4242 : process.getgroups!().at(-1)!;
+const otherGroup = isSuperuser ? 4242 : process.getgroups!().at(-1)!;
 
 const REPLACE = `
   import { readForUpdate } from "@kyr/node-kit/atomic-write.ts";
@@ -55,9 +58,9 @@ const REPLACE = `
   console.log(await file.replace(data, { beforeOverwriting }), wasAnnounced);`;
 
 test.each([
-  ["a folder that is closed to the person", 0o555],
-  ["an open folder, with a group that the person can't give", 0o755],
-])("a document is saved in %s, and stays its group's", async (_, folderMode) => {
+  ["a folder that is closed to the person", 0o555, true],
+  ["an open folder, also with a group that the person can't give", 0o755, isSuperuser],
+])("a document is saved in %s, and stays its group's", async (_, folderMode, isOverwritten) => {
   const folder = temporaryFolder();
   const path = join(folder, "plan.md");
   await writeFile(path, "the old text");
@@ -65,7 +68,7 @@ test.each([
   await chmod(path, 0o660);
   await chmod(folder, folderMode);
   for (const text of ["new", "and longer than it was before"]) {
-    expect(await runWithOrdinaryRights(REPLACE, path, text)).toBe("true true\n");
+    expect(await runWithOrdinaryRights(REPLACE, path, text)).toBe(`true ${isOverwritten}\n`);
     expect(await readFile(path, "utf8")).toBe(text);
   }
   expect(await stat(path)).toMatchObject({ gid: otherGroup, mode: 0o100660 });

@@ -80,8 +80,8 @@ test("a page gets the question about a changed file back, and may forbid every o
   const { api, file, ui, read } = await editing();
   writeFileSync(file, "theirs");
   expect(await api.settleEdits(true)).toMatchObject({ status: "conflict", docPath: "a.md" });
+  writeFileSync(file, "old");
   protect(file);
-  writeFileSync(file, "old", { mode: 0o444 });
   await expect(api.settleEdits(false)).rejects.toThrow("read-only");
   Object.assign(ui.source, { holdsForeignCopy: true });
   expect(await api.settleEdits(false)).toEqual({ status: "needs-consent" });

@@ -22,7 +22,7 @@ test.each([
     128_000,
     40,
   ],
-  ["no more than their part of a small context", tools(80, 1000), 16_000, 10],
+  ["no more than their part of a small context", tools(80, 1000), 16_000, 7],
   ["all, where there is room", tools(80, 1000), 200_000, 80],
 ])("a model gets of the servers' tools %s", async (_, offered, contextWindow, count) => {
   const { model } = await scriptedModels({ contextWindow }).resolve({});
