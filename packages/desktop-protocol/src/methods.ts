@@ -210,6 +210,8 @@ export const DESKTOP_METHODS = {
   /** (slot, whether a document with unsaved edits stays). Returns whether the slot is empty now. */
   releaseViewerDocument: nativeViewer(paddedTuple([slot, z.boolean().optional()]))<boolean>(),
   viewerPage: nativeViewer(z.tuple([slot]))<ViewerPageReport | null>(),
+  /** Whether the person is working in the viewer or the page on the canvas; null without the keyboard. */
+  canvasKeyboard: nativeViewer(none)<"active" | "idle" | null>(),
   setViewerBounds: nativeViewer(z.tuple([slot, z.object(rectangle).nullable()]))<void>(),
   setViewerCovered: nativeViewer(z.tuple([z.boolean()]))<void>(),
   setChatOverlay: nativeViewer(z.tuple([ChatOverlaySchema.nullable()]))<void>(),

@@ -7,6 +7,8 @@ import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import type { DocumentBytes } from "@kyr/desktop-protocol/results.ts";
 import { MalformedPdfError } from "@kyr/docbundle/errors.ts";
 import { assertAnswers } from "@kyr/node-kit/folder-state.ts";
+import type { ShellWindow } from "@kyr/shell/window.ts";
+import { canvasKeyboard } from "../window/canvas-keyboard.ts";
 import { lastingCrashTest } from "../window/crash-recovery.ts";
 import type { ViewerPool } from "../window/viewer-pool.ts";
 import type { ViewerOpenRequest, ViewerServices } from "../window/viewer-view.ts";
@@ -31,6 +33,7 @@ export interface ViewerMethodServices extends DocumentOpenerServices {
   viewerMetering: Pick<ViewerServices, "metered" | "viewerToken" | "hostedBaseUrl">;
   outsideDocuments: OutsideDocuments;
   pageZoomFactor(): number;
+  mainWindow(): Pick<ShellWindow, "page"> | undefined;
   broadcast(event: DesktopEvent): void;
 }
 
@@ -44,6 +47,7 @@ type ViewerMethods = Pick<
   | "previewDeskDocument"
   | "releaseViewerDocument"
   | "viewerPage"
+  | "canvasKeyboard"
   | "setViewerBounds"
   | "setViewerCovered"
   | "showViewerCitation"
@@ -164,6 +168,7 @@ export function createViewerMethods(
 
     releaseViewerDocument: (slot, unlessEdited) => viewerPool.release(slot, unlessEdited),
     viewerPage: async (slot) => viewerPool.slot(slot).currentPage(),
+    canvasKeyboard: () => canvasKeyboard(services.mainWindow()?.page, viewerPool.slot(0).page),
     setViewerBounds: async (slot, bounds) =>
       viewerPool.setBounds(slot, bounds && inWindowPixels(bounds, services.pageZoomFactor())),
     setViewerCovered: async (covered) => viewerPool.setCovered(covered),

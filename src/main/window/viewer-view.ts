@@ -4,6 +4,7 @@ import type { CitationTarget } from "@kyr/desktop-protocol/records.ts";
 import type { ViewerPageReport } from "@kyr/desktop-protocol/viewer-attention.ts";
 import type { MountedViewerKind } from "@kyr/desktop-protocol/viewer-mount.ts";
 import { TIMED_OUT, valueWithin } from "@kyr/node-kit/within-time.ts";
+import type { ShellPage } from "@kyr/shell/page.ts";
 import type { Rectangle, ShellWindow } from "@kyr/shell/window.ts";
 import { type EvaluateRequest, runEvaluate } from "../live-documents/evaluate.ts";
 import {
@@ -158,6 +159,11 @@ export class ViewerView {
 
   get hasCrashed(): boolean {
     return this.#surface?.page.hasCrashed() ?? false;
+  }
+
+  /** The page that shows the document. */
+  get page(): ShellPage | undefined {
+    return this.#surface?.mountedPage;
   }
 
   isMounting(pageId: number | undefined): boolean {

@@ -14,37 +14,74 @@ import { canvases, updateCanvas } from "./canvas-store.ts";
 import { announcedContext } from "./context-announcer.ts";
 import { withDirtyCheckThen, withEditsSavedThen } from "./dirty-check.ts";
 import type { DirtyCheckOutcome } from "./on-screen.ts";
+import { isPersonAtWork, takeKeyboard, waitForPause } from "./person-pause.ts";
 
 const OPEN_DOCUMENT = "the open document";
 
-/** Serves one of the agent's canvas requests, once the document that it displaces may leave. */
+/** Serves one of the agent's canvas requests, once what it displaces may leave. */
 export async function handleCanvasRequest(request: CanvasHostRequest): Promise<unknown> {
   const { agentId } = request;
   const [all, selected] = [canvases.get(), selectedAgentId.get()];
   if (request.op === "closeTab") {
     const { activeTabId } = canvasToClose(all, agentId);
     if (closeTabUnmountsADocument(all, selected, request)) {
-      const outcome = await askAboutEdits(agentId);
+      const displaced = { subject: "the document on this tab", action: "closed" };
+      const outcome = await settleInPause(agentId, displaced, () => askAboutEdits(agentId));
       if (outcome === "kept")
         return closeTabResponse(false, canvasToClose(canvases.get(), agentId));
-      assertEditsSettled(outcome, "the document on this tab", "closed");
+      assertEditsSettled(outcome, displaced);
     }
     return serve({ ...request, tabId: request.tabId ?? activeTabId });
   }
   if (request.op === "openDocument" && openDocumentUnmountsADocument(all, selected, request)) {
-    const outcome = await askAboutEdits(agentId);
-    assertEditsSettled(outcome, OPEN_DOCUMENT, "opened");
+    const displaced = { subject: OPEN_DOCUMENT, action: "opened" };
+    assertEditsSettled(
+      await settleInPause(agentId, displaced, () => askAboutEdits(agentId)),
+      displaced,
+    );
   }
   // The main process waits only seconds for a render, too short to ask the person.
   if (request.op === "render" && entryOnScreen(all, selected, agentId)) {
+    const displaced = { subject: OPEN_DOCUMENT, action: "shown" };
     let reason: string | undefined;
     const noteReason = (error: unknown) => {
       reason = describeError(error);
     };
-    const outcome = await withEditsSavedThen(() => {}, noteReason);
-    assertEditsSettled(outcome, OPEN_DOCUMENT, "shown", reason);
+    const outcome = await settleInPause(agentId, displaced, () =>
+      withEditsSavedThen(() => {}, noteReason),
+    );
+    assertEditsSettled(outcome, displaced, reason);
   }
   return serve(request);
+}
+
+/** What a request takes off the screen, and what it does, as its refusal names them. */
+interface Displaced {
+  subject: string;
+  action: string;
+}
+
+/** Settles the edits on screen once the person pauses, and again if they go on working meanwhile. */
+async function settleInPause(
+  agentId: string,
+  { subject, action }: Displaced,
+  settle: () => Promise<DirtyCheckOutcome>,
+): Promise<DirtyCheckOutcome> {
+  for (;;) {
+    if (!(await waitForPause(agentId))) {
+      throw new Error(
+        `the person is typing in ${subject}, so nothing was ${action}; try again later`,
+      );
+    }
+    // The person may have turned to another task, where nothing leaves the screen.
+    if (selectedAgentId.get() !== agentId) return "proceeded";
+    const outcome = await settle();
+    if (outcome !== "proceeded") return outcome;
+    if (!(await isPersonAtWork(agentId))) {
+      await takeKeyboard();
+      return outcome;
+    }
+  }
 }
 
 /** Works on the canvases as they are now, which may be long after the request arrived. */
@@ -57,14 +94,19 @@ function serve(request: CanvasHostRequest): unknown {
 }
 
 function askAboutEdits(agentId: string): Promise<DirtyCheckOutcome> {
-  const bringIntoView = () => updateCanvas(agentId, (canvas) => withCollapsed(canvas, false));
-  return withDirtyCheckThen(() => {}, bringIntoView);
+  return withDirtyCheckThen(
+    () => {},
+    async () => {
+      if (!(await waitForPause(agentId))) return false;
+      updateCanvas(agentId, (canvas) => withCollapsed(canvas, false));
+      return true;
+    },
+  );
 }
 
 function assertEditsSettled(
   outcome: DirtyCheckOutcome,
-  subject: string,
-  action: string,
+  { subject, action }: Displaced,
   reason?: string,
 ): void {
   if (outcome === "kept") {

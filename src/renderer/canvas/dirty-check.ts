@@ -7,17 +7,16 @@ import { type DirtyCheckOutcome, isInConflict, onScreen, updateOnScreen } from "
 
 /**
  * Runs the action once nothing on screen can be lost by it. Edits are saved; about those that can't be,
- * and those inside a canvas page, the person is asked, right after `beforePrompt`.
+ * and those inside a canvas page, the person is asked, unless `mayAsk` resolves to false.
  */
 export function withDirtyCheckThen(
   proceed: () => void,
-  beforePrompt?: () => void,
+  mayAsk?: () => Promise<boolean>,
 ): Promise<DirtyCheckOutcome> {
   return guard(proceed, async () => {
-    if (beforePrompt) {
+    if (mayAsk) {
       const outcome = await settle(false).catch(() => "kept" as const);
-      if (outcome !== "kept") return outcome;
-      beforePrompt();
+      if (outcome !== "kept" || !(await mayAsk())) return outcome;
     }
     return settle(true);
   });

@@ -21,6 +21,7 @@ import {
   resolveDiskConflict,
   unsavedChanges,
 } from "./document-save.ts";
+import { LONGEST_BREAK_MS } from "./person-pause.ts";
 import { SAVE_RETRY_MS, UNSAVED_POLL_MS } from "./save-events.ts";
 import { handleViewerReady } from "./viewer-mount.ts";
 
@@ -240,7 +241,7 @@ test.each<[string, (app: Editing) => unknown, string]>([
   app.type();
   leave(app);
   expect(topMountKey.get()).toBe("job b.md");
-  await pass();
+  await pass(LONGEST_BREAK_MS + 100);
   expect([app.file.writes, topMountKey.get() ?? "none"]).toEqual([1, nextMount]);
 });
 
@@ -334,7 +335,24 @@ test.each([
   const { type, file, request } = editing();
   type();
   file.disk = disk;
-  await expect(request(renderRequest("Plan"))).rejects.toThrow(refusal);
+  const refused = expect(request(renderRequest("Plan"))).rejects.toThrow(refusal);
+  await pass(LONGEST_BREAK_MS + 100);
+  await refused;
+  expect(tabsOf()).toBe("a.md [b.md]");
+});
+
+test("whoever types on in a text keeps it on screen, and is asked nothing", async () => {
+  const { type, desktop, request } = editing();
+  type();
+  const refused = expect(
+    request({ op: "openDocument", docPath: "c.md", readOnly: false }),
+  ).rejects.toThrow("the person is typing in the open document, so nothing was opened");
+  for (let second = 0; second < 8; second++) {
+    await pass(1000);
+    type();
+  }
+  await refused;
+  expect(desktop.settleEdits).not.toHaveBeenCalled();
   expect(tabsOf()).toBe("a.md [b.md]");
 });
 

@@ -89,7 +89,7 @@ export function handleDocumentEdited(): void {
   const mount = onScreen.get();
   if (!mount?.document) return;
   const { document, autosave } = mount;
-  updateOnScreen(document, { unsavedChanges: true });
+  updateOnScreen(document, { unsavedChanges: true, lastEdit: performance.now() });
   const since = autosave?.since ?? Date.now();
   if (autosave && Date.now() - since > AUTOSAVE_LATEST_MS - AUTOSAVE_IDLE_MS) {
     updateOnScreen(document, { autosave: { ...autosave } });

@@ -49,6 +49,8 @@ export interface OnScreen {
 
   /** Whether there are edits that are not on disk; undefined while that is not known. */
   readonly unsavedChanges?: boolean | undefined;
+  /** When the last edit was made, as `performance.now` counts. */
+  readonly lastEdit?: number;
   /** The autosave that waits or runs: set from the edit until the save that it starts has finished. */
   readonly autosave?: Autosave | undefined;
   /** The last save has failed, and is tried again. */

@@ -7,6 +7,7 @@ import { type CSSProperties, memo, type ReactNode } from "react";
 import { expandCanvas } from "../canvas/canvas-operations.ts";
 import { CanvasPanel } from "../canvas/canvas-panel.tsx";
 import { selectedCanvas } from "../canvas/canvas-store.ts";
+import { CANVAS_PANE_ID } from "../canvas/person-pause.ts";
 import {
   chatDocked,
   overlayKind,
@@ -60,9 +61,11 @@ export function CanvasPane({ agentId, style, splitHandle, sidebarToken }: Canvas
   const isUnderDialog = useIsCoveredByDialog();
   return (
     <div
+      id={CANVAS_PANE_ID}
+      tabIndex={-1}
       data-testid="canvas-pane"
       inert={size === "none"}
-      className={`motion-pane relative flex min-w-0 flex-1 flex-col border-l ${SIZE_CLASSES[size]} ${floating ? "border-transparent" : ""}`}
+      className={`motion-pane outline-none relative flex min-w-0 flex-1 flex-col border-l ${SIZE_CLASSES[size]} ${floating ? "border-transparent" : ""}`}
       style={style}
     >
       {splitHandle}

@@ -18,6 +18,7 @@ export async function openWindow(jobs: AgentDescriptor[], script: DesktopScript 
     getAuthStatus: () => ({ signedIn: false, required: false }),
     fsExists: () => ({ exists: true, kind: "file" }),
     settleEdits: () => ({ status: "settled" }),
+    canvasKeyboard: () => null,
     ...script,
   });
   await renderScreen(<App />, desktop);

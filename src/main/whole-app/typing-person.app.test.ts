@@ -1,0 +1,47 @@
+import { open, textsOf } from "@kyr/inkwright-engine/testing/documents.ts";
+import { docxOf, paragraph } from "@kyr/inkwright-engine/testing/docx-fixture.ts";
+import { eventually } from "@kyr/test-kit/eventually.ts";
+import { expect, test } from "vitest";
+import { workOn } from "../testing/document-work.ts";
+
+test("the agent takes a Word document off the screen only once the person has stopped typing", async () => {
+  const work = await workOn({
+    "letter.docx": docxOf([paragraph("Dear Ben,")]),
+    "notes.md": "Owls.",
+  });
+  const { person, agent } = work;
+  const { window } = person.app;
+  const { keyboard } = window;
+  await person.message().fill("Half a message");
+  await eventually(async () => {
+    for (const frame of window.frames()) {
+      const text = frame.locator(".sheets").getByText("Dear Ben,");
+      if (await text.isVisible()) return text.click();
+    }
+    throw new Error("The letter is not shown.");
+  });
+  await keyboard.press("ControlOrMeta+End");
+
+  let typed = "";
+  const type = async (text: string) => {
+    await keyboard.type(text);
+    typed += text;
+  };
+  await type(" Hello");
+  let answer: Awaited<ReturnType<typeof agent>> | undefined;
+  const asked = agent("open_document", { path: "notes.md" }).then((result) => {
+    answer = result;
+  });
+  while (!answer) await type(" owl");
+  await asked;
+  expect(answer).toMatchObject({ ok: false });
+  await type(" end");
+  expect(await agent("open_document", { path: "notes.md" })).toMatchObject({ ok: true });
+  expect(await textsOf(await open(work.bytesOf("letter.docx")))).toEqual([`Dear Ben,${typed}`]);
+
+  // The rest of the sentence is neither sent to the agent nor put into another document.
+  await work.editor.getByText("Owls.").waitFor();
+  await keyboard.type("s\n");
+  expect(await person.message().inputValue()).toBe("Half a message");
+  expect(await work.editor.textContent()).toBe("Owls.");
+});

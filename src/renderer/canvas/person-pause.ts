@@ -1,0 +1,43 @@
+import { desktop } from "../shared/desktop.ts";
+import { selectedAgentId } from "../shared/selection.ts";
+import { isInConflict, onScreen } from "./on-screen.ts";
+
+/** What the agent puts on screen waits for a pause of the person who works on what is there. */
+
+/** The main process gives the page 10 s to show something. */
+const LONGEST_WAIT_MS = 7000;
+const LOOK_MS = 100;
+
+/** After a key, the next one may follow within this time. */
+export const LONGEST_BREAK_MS = 5000;
+
+/** The id of the pane that shows the canvas. */
+export const CANVAS_PANE_ID = "canvas-pane";
+
+/** Whether the person is typing or pressing something on the job's canvas. */
+export async function isPersonAtWork(agentId: string): Promise<boolean> {
+  // A dialog about a conflict has the keyboard.
+  if (selectedAgentId.get() !== agentId || isInConflict()) return false;
+  const { viewer, lastEdit = Number.NEGATIVE_INFINITY } = onScreen.get() ?? {};
+  if (viewer) return performance.now() - lastEdit < LONGEST_BREAK_MS;
+  return (await desktop().canvasKeyboard()) === "active";
+}
+
+/** Returns whether the person has paused before the agent must be given an answer. */
+export async function waitForPause(agentId: string): Promise<boolean> {
+  const end = performance.now() + LONGEST_WAIT_MS;
+  while (await isPersonAtWork(agentId)) {
+    if (performance.now() > end) return false;
+    await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+  }
+  return true;
+}
+
+/**
+ * Takes the keyboard from a viewer or a page that is about to go. It would otherwise return to the field
+ * that had it before, such as the chat's, where Enter would send the rest of a sentence.
+ */
+export async function takeKeyboard(): Promise<void> {
+  if ((await desktop().canvasKeyboard()) === null) return;
+  document.getElementById(CANVAS_PANE_ID)?.focus({ preventScroll: true });
+}
