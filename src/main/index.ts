@@ -28,7 +28,14 @@ const shell = createDesktopShell({
 });
 const { app } = shell;
 
-const fatal = createFatalPath({ app, dialogs: shell.dialogs, env, report: captureFatalError });
+let secureWork = async (): Promise<unknown> => undefined;
+const fatal = createFatalPath({
+  app,
+  dialogs: shell.dialogs,
+  env,
+  report: captureFatalError,
+  secureWork: () => secureWork(),
+});
 endOnUnhandledFailures(fatal);
 
 const strandedUserData = chooseUserDataFolder(app, env);
@@ -41,4 +48,4 @@ adoptSystemProxy();
 if (!isHeadlessHost(env)) await shell.prepareWindow(mainWindowFrame({ shell, files, env }));
 
 const { startApp } = await import("./start-app.ts");
-startApp({ shell, env, files, privacy, sandbox, strandedUserData, fatal });
+secureWork = startApp({ shell, env, files, privacy, sandbox, strandedUserData, fatal });

@@ -22,8 +22,11 @@ export interface AppParts extends Omit<CompositionParts, "mainWindow"> {
 
 type Services = ReturnType<typeof composeServices>;
 
-/** Builds the services, and opens the main window when the shell is ready. */
-export function startApp({ fatal, ...parts }: AppParts): void {
+/**
+ * Builds the services, and opens the main window when the shell is ready. Returns the function that
+ * saves or keeps unsaved edits before the app ends at once.
+ */
+export function startApp({ fatal, ...parts }: AppParts): () => Promise<unknown> {
   const { shell, env } = parts;
   const { app } = shell;
   shell.registerSchemes([
@@ -79,6 +82,8 @@ export function startApp({ fatal, ...parts }: AppParts): void {
     });
     void services.tracer.close();
   });
+
+  return () => services.settleEdits(false);
 }
 
 /** Sets the rules for all pages, the menu, and what the app's own addresses answer. */
@@ -136,10 +141,7 @@ function connectMainWindow(window: ShellWindow, services: Services, fatal: Fatal
       await services.settleEdits(false);
       await withRejectionOrigin(page.loadUrl(services.appRendererUrl), "main-window.loadURL");
     },
-    giveUp() {
-      const end = () => endWithWindow("The window keeps crashing.");
-      void services.settleEdits(false).finally(end);
-    },
+    giveUp: () => endWithWindow("The window keeps crashing."),
   });
   window.beforeClose(services.settleEdits);
 }

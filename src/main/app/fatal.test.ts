@@ -21,6 +21,7 @@ function appIn(
     dialogs: { showErrorBox },
     env,
     report,
+    secureWork: async () => {},
   });
   return { fatal, exitCode: exited.promise, showErrorBox, report };
 }

@@ -38,11 +38,22 @@ export interface FatalPathOptions {
   env: Environment;
   /** Sends the crash report, and resolves when that is done or the time is over. */
   report(error: unknown, stage: string, timeoutMs: number): Promise<void>;
+  /** Saves or keeps what the person has typed. */
+  secureWork(): Promise<unknown>;
 }
 
 const REPORT_TIMEOUT_MS = 2000;
 
-export function createFatalPath({ app, dialogs, env, report }: FatalPathOptions): FatalPath {
+/** A save that takes long has its edits kept after 10 s. */
+const WORK_TIMEOUT_MS = 15_000;
+
+export function createFatalPath({
+  app,
+  dialogs,
+  env,
+  report,
+  secureWork,
+}: FatalPathOptions): FatalPath {
   const never = new Promise<never>(() => {});
   let isEnding = false;
 
@@ -58,7 +69,10 @@ export function createFatalPath({ app, dialogs, env, report }: FatalPathOptions)
     isEnding = true;
     const line = `[main] fatal during ${stage}: ${detail}`;
     console.error(line);
-    await valueWithin(report(error, stage, REPORT_TIMEOUT_MS), REPORT_TIMEOUT_MS).catch(() => {});
+    await Promise.allSettled([
+      valueWithin(secureWork(), WORK_TIMEOUT_MS),
+      valueWithin(report(error, stage, REPORT_TIMEOUT_MS), REPORT_TIMEOUT_MS),
+    ]);
     try {
       const log = join(app.userDataFolder, STARTUP_ERROR_LOG);
       appendFileSync(log, `${new Date().toISOString()} ${line}\n`);

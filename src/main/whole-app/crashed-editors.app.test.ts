@@ -76,6 +76,19 @@ test("a crash of the window's page loses neither its own text nor that of a view
   await expect.poll(() => read("notes.md"), { timeout: 30_000 }).toBe("Owls. Mine.");
 });
 
+test("a fault of the main process ends the app only after the last words are saved", async () => {
+  const fault = `process.on("SIGUSR2", () => { throw new Error("A fault."); })`;
+  const { person, textOf, typeAtEnd, holdAutosave } = await workOn(
+    { "notes.md": "Owls." },
+    { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(fault)}` },
+  );
+  await holdAutosave();
+  await typeAtEnd(" Mine.");
+  person.app.process.kill("SIGUSR2");
+  await once(person.app.process, "exit");
+  expect(textOf("notes.md")).toBe("Owls. Mine.");
+});
+
 test("no crash of the window's page, before an autosave, loses a viewer's text", async () => {
   const { person, job, pathOf, holdAutosave } = await workOn({ "lease.docx": LEASE });
   const editor = await editorShowing(person.app, "The rent is due monthly.");
