@@ -5,6 +5,7 @@ import { JobServer } from "./job-server.ts";
 import { modelMessages } from "./model/model-context.ts";
 import { SessionStore } from "./session/session-store.ts";
 import { AppSide } from "./testing/app-side.ts";
+import { fillDisk } from "./testing/full-disk.ts";
 import { scriptedModels } from "./testing/scripted-model.ts";
 import { askTool } from "./tools/ask-tool.ts";
 import { obj, str } from "./tools/parameters.ts";
@@ -117,6 +118,20 @@ test("what is said during a reply comes after it; a follow-up waits for the whol
     "user: say third",
     "assistant: third",
   ]);
+});
+
+test("what was said before a full disk ended the process comes before what is said then", async () => {
+  const store = new SessionStore(temporaryFolder());
+  const session = store.create(TASK);
+  session.append("pi.user", { role: "user", content: "say One.", timestamp: 1 });
+  session.hold("pi.user", { role: "user", content: "say Two.", timestamp: 2 });
+  const makeRoom = fillDisk();
+  const { app } = await start(store);
+  await expect(app.request({ type: "prompt", text: "say Three." })).rejects.toThrow("ENOSPC");
+  makeRoom();
+  const said = ["user: say One.", "user: say Two.", "user: say Three.", "assistant: Three."];
+  expect(await app.ask("say Three.")).toEqual(said);
+  expect((await start(store)).app.transcript).toEqual(said);
 });
 
 test("a stopped turn keeps what was there, and what was said meanwhile", async () => {

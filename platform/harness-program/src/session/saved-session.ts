@@ -118,9 +118,9 @@ export class SavedSession {
     }
     if (!session.job) throw new Error(`${path} is not a saved task`);
     try {
-      for (const key of session.#held.keys()) session.release(key);
+      for (const key of session.heldKeys) session.release(key);
     } catch (error) {
-      // The job can be read all the same. The messages join it when it is next opened.
+      // The job can be read all the same. The messages join it before anything is added.
       if (!isDiskFull((error as Error).cause)) throw error;
     }
     return session;
@@ -132,6 +132,11 @@ export class SavedSession {
 
   get summary(): Summary | undefined {
     return this.#current.summary;
+  }
+
+  /** The keys of the messages that have no place in the transcript yet. */
+  get heldKeys(): number[] {
+    return [...this.#held.keys()];
   }
 
   get #current(): Conversation {

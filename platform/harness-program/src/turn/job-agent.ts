@@ -108,6 +108,8 @@ export class JobAgent {
 
   constructor(options: JobAgentOptions) {
     this.#options = options;
+    // Messages of an earlier run wait until now when the disk was full as the job was opened.
+    this.#release(options.session.heldKeys);
   }
 
   get isBusy(): boolean {
