@@ -249,10 +249,10 @@ export class JobAgent {
         }
         await this.#resolveModel();
         let context = this.#context();
-        const { fullness, density } = fillOf(context.messages as Message[], this.#usable!);
+        const { fullness } = fillOf(context.messages as Message[], this.#usable!);
         const mustShrink = fullness > SHARES.fullest;
         if (mustShrink || (fullness > SHARES.full && !this.#givesNoSummary)) {
-          await this.#compact("threshold", { density, mustShrink });
+          await this.#compact("threshold", { mustShrink });
           context = this.#context();
         }
         this.#isAsking = true;
@@ -399,9 +399,11 @@ export class JobAgent {
     const { session, view } = this.#options;
     view.update({ compactions: [{ reason }], generation: undefined });
     const conversation = { entries: session.entries, summary: this.#summary };
-    const summary = await summaryOf(conversation, this.#usable!, this.#signal, options).finally(
-      () => view.update({ compactions: undefined }),
-    );
+    const { density } = fillOf(this.#context().messages as Message[], this.#usable!);
+    const summary = await summaryOf(conversation, this.#usable!, this.#signal, {
+      ...options,
+      density,
+    }).finally(() => view.update({ compactions: undefined }));
     if (summary) this.#excerpt = summary.isExcerpt && summary;
     if (summary && !summary.isExcerpt) session.summarise(summary);
     this.#givesNoSummary = !summary && reason === "threshold";

@@ -1,7 +1,7 @@
 import { fauxAssistantMessage, fauxToolCall } from "@earendil-works/pi-ai";
 import { startTestServer } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { JobServer } from "../job-server.ts";
 import { SessionStore } from "../session/session-store.ts";
 import { AppSide } from "../testing/app-side.ts";
@@ -305,4 +305,20 @@ test.each([
     },
   });
   expect((await app.ask("Read them all.")).at(-1)).toContain(end);
+});
+
+test("a conversation in a language whose tokens are short can be summed up when the person asks", async () => {
+  let summaries = 0;
+  const app = await start("ollama", "local", {
+    tokenLength: 1,
+    replyTo({ body }) {
+      if (!body.includes("You keep the notes")) return fauxAssistantMessage("条款".repeat(1000));
+      summaries++;
+      return fauxAssistantMessage("要点");
+    },
+  });
+  for (const question of ["一", "二", "三", "四", "五"]) await app.ask(question);
+  expect(summaries).toBe(0);
+  await app.request({ type: "compact" });
+  await vi.waitFor(() => expect(summaries).toBe(1));
 });
