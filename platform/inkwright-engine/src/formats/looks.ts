@@ -1,5 +1,5 @@
 import { cellSidesOf, type PlacedCell, type TableLayout } from "../edits/table-layout.ts";
-import { fillOf, isDark, type Rgb, rgbOf } from "../model/colors.ts";
+import { fillOf, type Rgb, rgbOf } from "../model/colors.ts";
 import { type FontKind, fontKindOf, lineHeightOf } from "../model/fonts.ts";
 import { HIGHLIGHT_COLORS } from "../model/formatting.ts";
 import {
@@ -29,6 +29,8 @@ export interface TextLook {
   capitals: "all" | "small" | undefined;
   script: "superscript" | "subscript" | undefined;
   color: Rgb | undefined;
+  /** Whether the colour gives way where it can't be read, because the fill that it suits isn't drawn. */
+  adapts?: boolean;
   fill: Rgb | undefined;
   /** The height of a single-spaced line, in ems. */
   lineHeight: number;
@@ -122,8 +124,7 @@ export function textLookOf(look: Look, layers: Layers): TextLook {
         ? "small"
         : undefined,
     script: script === "superscript" || script === "subscript" ? script : undefined,
-    color:
-      rgbOf(valueIn(layers, "w:color")) ?? (fill && isDark(fill) ? [255, 255, 255] : undefined),
+    color: rgbOf(valueIn(layers, "w:color")),
     fill,
     lineHeight: lineHeightOf(font),
   };

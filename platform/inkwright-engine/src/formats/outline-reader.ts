@@ -107,7 +107,7 @@ class OutlineReader {
     const boxes = pieces.flatMap(({ type, element }) =>
       type === "shape" ? textBoxesOf(element) : [],
     );
-    return [block, ...boxes.flatMap((box) => withoutColors(this.blocksIn(box)))];
+    return [block, ...boxes.flatMap((box) => withColorsAdapting(this.blocksIn(box)))];
   }
 
   #spans(pieces: readonly Piece[], read: TextReader, isHeading: boolean): Span[] {
@@ -191,7 +191,7 @@ class OutlineReader {
       column += columns;
       const styles = shown ? cellStylesOf(layout, shown) : [];
       return {
-        blocks: own ? withoutInnerColors(this.blocksIn(cell, styles)) : [EMPTY_PARAGRAPH],
+        blocks: own ? withInnerColorsAdapting(this.blocksIn(cell, styles)) : [EMPTY_PARAGRAPH],
         columns,
         ...(this.#withLooks && shown && { look: cellLookOf(layout, row, shown, styles, index) }),
       };
@@ -200,24 +200,23 @@ class OutlineReader {
   }
 }
 
-/** The colour of text in a nested table may need the fill of its cell, which isn't drawn. */
-function withoutInnerColors(blocks: OutlineBlock[]): OutlineBlock[] {
-  return blocks.flatMap((block) => (block.kind === "table" ? withoutColors([block]) : block));
+/** The fills of the cells of nested tables aren't drawn. */
+function withInnerColorsAdapting(blocks: OutlineBlock[]): OutlineBlock[] {
+  return blocks.flatMap((block) => (block.kind === "table" ? withColorsAdapting([block]) : block));
 }
 
-/** Lets text have the colour that suits what is drawn behind it. */
-function withoutColors(blocks: readonly OutlineBlock[]): OutlineBlock[] {
-  const plain = (look: TextLook) => (look.fill ? look : { ...look, color: undefined });
+function withColorsAdapting(blocks: readonly OutlineBlock[]): OutlineBlock[] {
+  const adapting = (look: TextLook) => (look.fill ? look : { ...look, adapts: true });
   return blocks.map((block) => {
     if (block.kind === "table") {
       const rows = block.rows.map((cells) =>
-        cells.map((cell) => ({ ...cell, blocks: withoutColors(cell.blocks) })),
+        cells.map((cell) => ({ ...cell, blocks: withColorsAdapting(cell.blocks) })),
       );
       return { ...block, rows };
     }
     const { look } = block;
     if (!look) return block;
-    const spans = block.spans.map((span) => ({ ...span, look: plain(span.look!) }));
-    return { ...block, spans, look: { ...look, mark: plain(look.mark) } };
+    const spans = block.spans.map((span) => ({ ...span, look: adapting(span.look!) }));
+    return { ...block, spans, look: { ...look, mark: adapting(look.mark) } };
   });
 }

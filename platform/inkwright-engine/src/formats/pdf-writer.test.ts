@@ -11,6 +11,7 @@ import {
   listItem,
   NUMBERING,
   paragraph,
+  run,
   table,
 } from "../testing/docx-fixture.ts";
 import type { FontFinder } from "./pdf-fonts.ts";
@@ -160,24 +161,28 @@ test("damaged fonts refuse no document", async () => {
 });
 
 test("text can be read on what is drawn behind it", async () => {
-  const white = '<w:r><w:rPr><w:color w:val="FFFFFF"/></w:rPr><w:t>Text</w:t></w:r>';
+  const white = run("Text", '<w:color w:val="FFFFFF"/>');
+  const red = run("Text", '<w:color w:val="FF0000"/>');
+  const marked = run("Text", '<w:highlight w:val="yellow"/>');
   const dark = '<w:shd w:val="clear" w:fill="1F3864"/>';
   const darkCell = (content: string) => `<w:tcPr>${dark}</w:tcPr>${content}`;
-  const box = `<w:r><w:pict><v:shape><v:textbox><w:txbxContent>${paragraph([white])}</w:txbxContent></v:textbox></v:shape></w:pict></w:r>`;
-  const nested = table([[darkCell(paragraph([white]))]]);
-  const cases: [body: string, isWhite: boolean][] = [
-    [table([[darkCell(paragraph("Text"))]]), true],
-    [table([[darkCell(paragraph([white]))]]), true],
-    [paragraph("Text", dark), true],
+  const box = (text: string) =>
+    `<w:r><w:pict><v:shape><v:textbox><w:txbxContent>${paragraph([text])}</w:txbxContent></v:textbox></v:shape></w:pict></w:r>`;
+  const nested = (text: string) => table([[table([[darkCell(paragraph([text]))]]) + paragraph()]]);
+  const cases: [body: string, color: string][] = [
+    [table([[darkCell(paragraph("Text"))]]), "#ffffff"],
+    [table([[darkCell(paragraph([white]))]]), "#ffffff"],
+    [table([[darkCell(paragraph([marked]))]]), "#000000"],
+    [paragraph("Text", dark), "#ffffff"],
+    [paragraph([white]), "#ffffff"],
     // The fills of text boxes and nested tables aren't drawn.
-    [paragraph([box]), false],
-    [table([[nested + paragraph()]]), false],
+    [paragraph([box(white)]), "#000000"],
+    [paragraph([box(red)]), "#ff0000"],
+    [nested(white), "#000000"],
+    [nested(red), "#ff0000"],
   ];
-  for (const [body, isWhite] of cases)
-    expect([body, await textColorIn(await pdfOf(body))]).toEqual([
-      body,
-      isWhite ? "#ffffff" : "#000000",
-    ]);
+  for (const [body, color] of cases)
+    expect([body, await textColorIn(await pdfOf(body))]).toEqual([body, color]);
 });
 
 test("accents and brackets without end take no more time than other text", async () => {

@@ -10,11 +10,11 @@ import {
   setFontAndSize,
   setTextMatrix,
 } from "@cantoo/pdf-lib";
-import { isDark, type Rgb } from "../model/colors.ts";
+import { isAlike, isDark, type Rgb } from "../model/colors.ts";
 import { propertyValue } from "../model/properties.ts";
 import { type PageSetup, pageSetupOf } from "../model/sections.ts";
 import type { XmlElement } from "../xml/tree.ts";
-import type { CellLook, Frame, Stroke } from "./looks.ts";
+import type { CellLook, Frame, Stroke, TextLook } from "./looks.ts";
 import {
   columnsOf,
   flattened,
@@ -304,30 +304,28 @@ class PageWriter {
 
   /** `cellFill` is the colour of the cell that the line is in. */
   #drawLine({ pieces, height, ascent, frame }: Line, left: number, top: number, cellFill?: Rgb) {
-    const ground = frame.fill ?? cellFill;
-    const ink = ground && isDark(ground) ? WHITE : BLACK;
+    const ground = frame.fill ?? cellFill ?? WHITE;
     this.#drawFrame(frame, left + frame.x, frame.width, top, top + height);
     const baseline = top + ascent;
     for (const { x, width, look } of pieces)
       if (look.fill) this.#fill(look.fill, left + x, top, width, height);
-    for (const piece of joined(pieces)) this.#drawText(piece, left + piece.x, baseline, ink);
+    for (const piece of joined(pieces)) this.#drawText(piece, left + piece.x, baseline, ground);
     for (const { x, width, look } of pieces) {
       for (const drop of [look.underline && 0.12, look.strikeout && -0.28]) {
         if (drop === false) continue;
         const y = baseline + drop * look.size;
-        const stroke = { width: look.size / 20, color: look.color ?? ink };
+        const stroke = { width: look.size / 20, color: inkOf(look, ground) };
         this.#drawStroke([left + x, y], [left + x + width, y], stroke);
       }
     }
   }
 
-  /** `ink` is the colour of text that has none of its own. */
-  #drawText({ text, font, size, look }: Piece, x: number, baseline: number, ink: Rgb): void {
+  #drawText({ text, font, size, look }: Piece, x: number, baseline: number, ground: Rgb): void {
     if (text.trim() === "") return;
     const rise = look.script ? RISES[look.script] * look.size : 0;
     this.#page.pushOperators(
       beginText(),
-      setFillingRgbColor(...shares(look.color ?? ink)),
+      setFillingRgbColor(...shares(inkOf(look, ground))),
       setFontAndSize(this.#keyOf(font.pdfFont), size),
       setTextMatrix(1, 0, 0, 1, x, this.#area.size[1] - baseline + rise),
       ...font.show(text, size),
@@ -378,6 +376,13 @@ function columnEdges(widths: readonly number[], isEqual: boolean, available: num
   const edges = [0];
   for (const width of widths) edges.push(edges.at(-1)! + width * scale);
   return edges;
+}
+
+/** The colour in which text is drawn. `ground` is that of its paragraph or cell. */
+function inkOf({ color, adapts, fill }: TextLook, ground: Rgb): Rgb {
+  const behind = fill ?? ground;
+  const isReadable = color && !(adapts && isAlike(color, behind));
+  return isReadable ? color : isDark(behind) ? WHITE : BLACK;
 }
 
 /** Joins neighbouring pieces that are drawn alike, so that a reader finds whole phrases. */

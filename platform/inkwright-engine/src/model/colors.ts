@@ -6,6 +6,9 @@ export type Rgb = readonly [red: number, green: number, blue: number];
 const WHITE: Rgb = [255, 255, 255];
 const BLACK: Rgb = [0, 0, 0];
 
+/** The least difference of brightness, from 0 to 255, between text and what is behind it. */
+const LEAST_CONTRAST = 80;
+
 /** A colour of six hexadecimal digits; nothing for "auto" and anything else. */
 export function rgbOf(value: string | undefined): Rgb | undefined {
   if (!value || !/^[\da-f]{6}$/i.test(value)) return undefined;
@@ -25,6 +28,15 @@ export function fillOf(property: XmlElement | undefined): Rgb | undefined {
 }
 
 /** Whether text of automatic colour is white on this fill. */
-export function isDark([red, green, blue]: Rgb): boolean {
-  return 0.299 * red + 0.587 * green + 0.114 * blue < 80;
+export function isDark(color: Rgb): boolean {
+  return brightnessOf(color) < LEAST_CONTRAST;
+}
+
+/** Whether text of one colour can hardly be read on the other. */
+export function isAlike(color: Rgb, other: Rgb): boolean {
+  return Math.abs(brightnessOf(color) - brightnessOf(other)) < LEAST_CONTRAST;
+}
+
+function brightnessOf([red, green, blue]: Rgb): number {
+  return 0.299 * red + 0.587 * green + 0.114 * blue;
 }
