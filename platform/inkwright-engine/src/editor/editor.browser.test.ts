@@ -195,6 +195,11 @@ test("pictures that are too many for the clipboard can be pasted here, and are m
   send("paste", copied);
   await expect.poll(() => page.getByRole("alert").query()?.textContent).toContain("missing");
   expect(count()).toBe(5);
+  page.getByRole("alert").element().remove();
+  const only = new DataTransfer();
+  only.setData("text/html", '<p><img data-picture="of another page"></p>');
+  send("paste", only);
+  await expect.poll(() => page.getByRole("alert").query()?.textContent).toContain("missing");
 });
 
 test("a photo that was taken with the camera turned is stored upright", async () => {

@@ -93,7 +93,7 @@ export function readClipping(data: DataTransfer): Clipping & { missing: number }
     const lines = linesOfHtml(body, pictures);
     const named = [...body.querySelectorAll<HTMLElement>("img[data-picture]")];
     const missing = named.filter(({ dataset }) => !leftOut.has(dataset.picture!)).length;
-    if (lines.length > 0) return { lines, pictures, missing };
+    if (lines.length > 0 || missing > 0) return { lines, pictures, missing };
   }
   const text = textOf(data.getData("text/plain"));
   const lines = text === "" ? [] : text.split(/\r\n?|\n/);
