@@ -20,6 +20,8 @@ export interface Editing {
   readonly author: string | null;
   /** The time of the edit, as the file states it. */
   readonly date: string;
+  /** Whether hidden text is seen by whoever edits, who may then mean to change it. */
+  readonly seesHiddenText: boolean;
   /** Returns an id greater than any in the package. */
   newId(): string;
 }
@@ -37,11 +39,16 @@ const UNRECORDED: Record<string, string[]> = {
 };
 
 /** Starts a series of edits on this state. */
-export function beginEditing(state: PackageState, author: string | null): Editing {
+export function beginEditing(
+  state: PackageState,
+  author: string | null,
+  seesHiddenText = true,
+): Editing {
   let lastId: number | undefined;
   return {
     author,
     date: timeToState(),
+    seesHiddenText,
     newId() {
       lastId = (lastId ?? highestIdOf(state)) + 1;
       return String(lastId);

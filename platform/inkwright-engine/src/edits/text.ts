@@ -192,7 +192,7 @@ function insertAt(
     slot.leftField || source?.wrappers.some((each) => isLink(each) && !outer.includes(each));
   const properties = inheritedProperties(paragraph, leaves, index, source, [
     ...(isOutsideLink || outer.some(showsPlaceholder) ? ["w:rStyle"] : []),
-    ...(staysHidden ? [] : HIDING_PROPERTIES),
+    ...(staysHidden && editing.seesHiddenText ? [] : HIDING_PROPERTIES),
   ]);
   const run =
     sharedRun(leaves, index, wrappers, properties) ??

@@ -145,6 +145,7 @@ export class Workbench {
 
   #controls(): Controls {
     const dom = this.#dom;
+    const session = this.#session;
     const schedule = () => this.#schedule();
     return {
       zoom: this.#desk,
@@ -160,6 +161,7 @@ export class Workbench {
       },
       set showsMarks(shows) {
         dom.classList.toggle("shows-marks", shows);
+        session.showsHiddenText = shows;
         schedule();
       },
     };

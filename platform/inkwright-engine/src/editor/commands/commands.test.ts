@@ -108,15 +108,42 @@ test.each([
   [8, 10, "900 "],
   [10, 10, "900 x"],
   [0, 10, "x"],
-])("text typed from %i to %i is hidden only within hidden words", async (begin, end, visible) => {
-  const hidden = run("HID", "<w:vanish/>");
-  const { document, session, at } = await sessionOn(docxOf(paragraph([hidden, "900 ", hidden])));
-  const { key } = at("900", 0);
-  session.select({ anchor: { key, offset: begin }, head: { key, offset: end } });
-  session.run(typeText("x"));
-  const runs = (await markupOf(document)).split("</r>").filter((each) => !each.includes("vanish"));
-  expect(runs.join("").replace(/<.*?>/g, "")).toBe(visible);
-});
+])(
+  "where hidden text is shown, text typed from %i to %i is hidden only within it",
+  async (begin, end, visible) => {
+    const hidden = run("HID", "<w:vanish/>");
+    const { document, session, at } = await sessionOn(docxOf(paragraph([hidden, "900 ", hidden])));
+    const { key } = at("900", 0);
+    session.showsHiddenText = true;
+    session.select({ anchor: { key, offset: begin }, head: { key, offset: end } });
+    session.run(typeText("x"));
+    const runs = (await markupOf(document))
+      .split("</r>")
+      .filter((each) => !each.includes("vanish"));
+    expect(runs.join("").replace(/<.*?>/g, "")).toBe(visible);
+  },
+);
+
+test.each([
+  ["backward", "character", 7, 4],
+  ["forward", "character", 3, 4],
+  ["backward", "word", 7, 1],
+  ["forward", "word", 3, 1],
+] as const)(
+  "deleting %s by %s beside hidden words leaves these, and what is typed then is visible",
+  async (direction, unit, offset, times) => {
+    const hidden = (text: string) => run(text, "<w:vanish/>");
+    const { document, session, at } = await sessionOn(
+      docxOf([paragraph("above"), paragraph([hidden("HID"), "900.", hidden("DEN")]), paragraph()]),
+    );
+    session.select(caretAt(at("900", 0).key, offset));
+    for (let time = 0; time < times; time++) session.run(deleteBeside(direction, unit));
+    session.run(typeText("x"));
+    const markup = await markupOf(document);
+    expect(markup).toMatch(/vanish\/><\/rPr><t>HID<.*vanish\/><\/rPr><t>DEN</);
+    expect(markup).toMatch(/<r><t>[^<]*x/);
+  },
+);
 
 const ARIAL = '<w:rFonts w:ascii="Arial"/><w:sz w:val="28"/>';
 

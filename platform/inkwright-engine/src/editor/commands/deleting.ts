@@ -9,7 +9,13 @@ import { deleteContent, deleteRange } from "../../edits/text.ts";
 import type { Anchor } from "../../model/anchors.ts";
 import { blocksOf } from "../../model/blocks.ts";
 import { listReaderOf } from "../../model/numbering.ts";
-import { deletionOf, OBJECT_CHARACTER, piecesOf, plainTextOf } from "../../model/pieces.ts";
+import {
+  deletionOf,
+  OBJECT_CHARACTER,
+  type Piece,
+  piecesOf,
+  plainTextOf,
+} from "../../model/pieces.ts";
 import { locate, mustLocate } from "../../model/stories.ts";
 import type { PackageState } from "../../package/package.ts";
 import {
@@ -26,6 +32,7 @@ import {
   type Command,
   caretAt,
   isCaret,
+  isHidden,
   mapSelection,
   type Snapshot,
   selectedStretches,
@@ -84,22 +91,34 @@ export function deleteBeside(direction: Direction, unit: "character" | "word"): 
     if (!caret) return undefined;
     const { paragraph } = caret;
     const text = plainTextOf(paragraph);
-    const from = pastDeletedText(paragraph, caret.begin, direction);
+    const pieces = piecesOf(paragraph).filter((piece) => piece.text !== "");
+    const hidden = new Set(
+      editing.seesHiddenText
+        ? []
+        : pieces.filter((piece) => isHidden(snapshot.state, paragraph, piece)),
+    );
+    const passed = pieces.filter((piece) => deletionOf(piece) || hidden.has(piece));
+    const from = pastPieces(passed, caret.begin, direction);
     if (from === (direction === "backward" ? 0 : text.length))
       return deleteMarkBeside(snapshot, caret, direction, editing);
+    const to = step(text, from, direction, unit);
+    const offset =
+      direction === "backward"
+        ? Math.max(to, [...hidden].findLast(({ end }) => end <= from)?.end ?? 0)
+        : Math.min(to, [...hidden].find(({ begin }) => begin >= from)?.begin ?? text.length);
     const selection = {
       anchor: { key: paragraph.key, offset: from },
-      head: { key: paragraph.key, offset: step(text, from, direction, unit) },
+      head: { key: paragraph.key, offset },
     };
     return deleteSelection({ ...snapshot, selection }, editing, direction);
   };
 }
 
-function pastDeletedText(paragraph: XmlElement, offset: number, direction: Direction): number {
-  const deleted = piecesOf(paragraph).filter(deletionOf);
+/** Where a caret gets to past those of these pieces that are beside it. */
+function pastPieces(pieces: readonly Piece[], offset: number, direction: Direction): number {
   return direction === "backward"
-    ? deleted.reduceRight((at, { begin, end }) => (begin < at && at <= end ? begin : at), offset)
-    : deleted.reduce((at, { begin, end }) => (begin <= at && at < end ? end : at), offset);
+    ? pieces.reduceRight((at, { begin, end }) => (begin < at && at <= end ? begin : at), offset)
+    : pieces.reduce((at, { begin, end }) => (begin <= at && at < end ? end : at), offset);
 }
 
 /** The letters are the second group. Looks back from the end, not from each character of a long text. */

@@ -134,13 +134,17 @@ function isShownBefore(state: PackageState, key: number, otherKey: number): bool
   return rankOf(key) < rankOf(otherKey);
 }
 
+/** Whether a piece of a paragraph is hidden text. */
+export function isHidden(state: PackageState, paragraph: XmlElement, { run }: Piece): boolean {
+  return isOnIn(runLayers(lookOf(state), paragraph, child(run, "w:rPr")), "w:vanish");
+}
+
 /** What is selected of each paragraph, without what is marked as deleted and without hidden text. */
 export function selectedPieces(snapshot: Snapshot): Piece[][] {
-  const look = lookOf(snapshot.state);
   return selectedStretches(snapshot).map(({ paragraph, begin, end }) =>
     piecesOf(paragraph)
       .filter((piece) => piece.end > begin && piece.begin < end && !deletionOf(piece))
-      .filter(({ run }) => !isOnIn(runLayers(look, paragraph, child(run, "w:rPr")), "w:vanish"))
+      .filter((piece) => !isHidden(snapshot.state, paragraph, piece))
       .map((piece) => ({
         ...piece,
         text: piece.text.slice(Math.max(0, begin - piece.begin), end - piece.begin),

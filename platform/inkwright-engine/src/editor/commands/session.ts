@@ -46,6 +46,8 @@ const BURST_GAP_MS = 1500;
 /** One person's work on a document: selection, mode and history. It does not depend on the DOM. */
 export class Session {
   author = DEFAULT_AUTHOR;
+  /** Whether the editor shows hidden text. */
+  showsHiddenText = false;
   #mode: EditorMode = "edit";
   #isModeLocked = false;
   #store!: DocumentStore;
@@ -140,7 +142,11 @@ export class Session {
     const before = this.#snapshot;
     const after = command(
       before,
-      beginEditing(before.state, this.#mode === "review" ? this.author : null),
+      beginEditing(
+        before.state,
+        this.#mode === "review" ? this.author : null,
+        this.showsHiddenText,
+      ),
     );
     if (!after) return false;
     if (after.state === before.state) this.select(after.selection, true);
