@@ -11,6 +11,7 @@ import {
   guided,
   note,
   noteReference,
+  PIXEL_PNG,
   paragraph,
   partsOf,
   run,
@@ -21,7 +22,7 @@ import type { ActionContext } from "../actions/action.ts";
 import { LAYOUT_ACTIONS } from "../actions/layout-actions.ts";
 import { deleteBeside } from "./deleting.ts";
 import { setLink } from "./links.ts";
-import { setUpPage } from "./pages.ts";
+import { insertPicture, setUpPage } from "./pages.ts";
 import { caretAt, selectedText } from "./selection.ts";
 import { Session } from "./session.ts";
 import { goToCell, removeRow } from "./tables.ts";
@@ -142,6 +143,33 @@ test.each([
     const markup = await markupOf(document);
     expect(markup).toMatch(/vanish\/><\/rPr><t>HID<.*vanish\/><\/rPr><t>DEN</);
     expect(markup).toMatch(/<r><t>[^<]*x/);
+  },
+);
+
+test.each<[string, (session: Session, key: number) => unknown, string]>([
+  ["nothing was done", () => {}, "one \ufffcx three"],
+  ["the person typed on", (session) => session.type("abc"), "one \ufffcabcx three"],
+  [
+    "another one was pasted",
+    (session) => session.run(insertPicture(PIXEL_PNG)),
+    "one \ufffc\ufffcx three",
+  ],
+  [
+    "the person selected other words",
+    (session, key) => session.select({ anchor: { key, offset: 8 }, head: { key, offset: 13 } }),
+    "one \ufffc x",
+  ],
+])(
+  "a picture that was pasted over a word comes to its place when, meanwhile, %s",
+  async (_, act, text) => {
+    const { session, at } = await sessionOn(docxOf(paragraph("one two three")));
+    const { key } = at("two", 0);
+    session.select({ anchor: { key, offset: 4 }, head: { key, offset: 7 } });
+    const runThere = session.holdPlace();
+    act(session, key);
+    runThere(insertPicture(PIXEL_PNG));
+    session.type("x");
+    expect(allParagraphsOf(session.snapshot.state).map(plainTextOf)).toEqual([text]);
   },
 );
 

@@ -192,6 +192,23 @@ export function mapSelection(
   return { anchor: map(anchor), head: map(head) };
 }
 
+/** Another selection after a command at the selection of `before`. What followed that still follows it. */
+export function selectionAfter(before: Snapshot, after: Snapshot, other: Selection): Selection {
+  const last = selectedStretches(before).at(-1)!;
+  const { key } = after.selection.head;
+  const growth =
+    plainTextOf(mustLocate(after.state, key).element).length - plainTextOf(last.paragraph).length;
+  const mapped = mapSelection(before.state, after.state, other);
+  const move = (point: Point, otherwise: Point) =>
+    point.key === last.paragraph.key && point.offset >= last.end
+      ? { key, offset: point.offset + growth }
+      : otherwise;
+  return {
+    anchor: move(other.anchor, mapped.anchor),
+    head: move(other.head, mapped.head),
+  };
+}
+
 /**
  * The same place in another version of the document, which was read anew and so shares no keys. A
  * paragraph is found by its text, the nearest one first, and else by its position.

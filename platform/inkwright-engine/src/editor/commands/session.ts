@@ -8,12 +8,15 @@ import { asStored, withRoomToType } from "./closing-paragraph.ts";
 import { formatText } from "./formatting.ts";
 import {
   type Command,
+  caretAt,
   findSelectionAgain,
   firstDifference,
   isCaret,
   mapSelection,
   type Selection,
   type Snapshot,
+  selectedStretches,
+  selectionAfter,
   startOfDocument,
 } from "./selection.ts";
 import { breakParagraph, typeText } from "./typing.ts";
@@ -108,6 +111,28 @@ export class Session {
       const find = store === this.#store ? mapSelection : findSelectionAgain;
       return find(state, this.#snapshot.state, selection);
     };
+  }
+
+  /**
+   * Returns a function that runs a command at the present selection. If the person has gone on by then, it
+   * takes away nothing of what they typed, and their caret stays where it is.
+   */
+  holdPlace(): (command: Command) => boolean {
+    const [before, selectionNow] = [this.#snapshot, this.holdSelection()];
+    return (command) =>
+      this.run((snapshot, editing) => {
+        if (snapshot === before) return command(snapshot, editing);
+        const { state, selection } = snapshot;
+        const held = { state, selection: selectionNow() };
+        const [first] = selectedStretches(held);
+        if (!first) return undefined;
+        const place =
+          state === before.state
+            ? held
+            : { state, selection: caretAt(first.paragraph.key, first.begin) };
+        const after = command(place, editing);
+        return after && { ...after, selection: selectionAfter(place, after, selection) };
+      });
   }
 
   /** Stops following the document. */

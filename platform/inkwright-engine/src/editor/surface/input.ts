@@ -119,13 +119,15 @@ function handleInput(session: Session, view: EditorView, event: InputEvent): voi
 
 /** The browser itself leaves out the HTML when the person pastes without formatting. */
 async function paste(session: Session, data: DataTransfer): Promise<void> {
+  // Reading and turning pictures takes a while, in which the person may type on.
+  const runHere = session.holdPlace();
   const { lines, pictures, missing } = readClipping(data);
   const hasContent = lines.some((spans) => spans.length > 0);
   const file = hasContent ? undefined : await readPictureFile(data);
-  if (file) session.run(insertPicture(await uprightPicture(file)));
+  if (file) runHere(insertPicture(await uprightPicture(file)));
   else if (pictures.length > 0)
-    session.run(pasteClipping({ lines, pictures: await upright(pictures) }));
-  else if (lines.length > 0) session.run(pasteClipping({ lines, pictures }));
+    runHere(pasteClipping({ lines, pictures: await upright(pictures) }));
+  else if (lines.length > 0) runHere(pasteClipping({ lines, pictures }));
   if (missing > 0)
     throw new Error(
       "Some pictures are missing, because they are too large for the clipboard. Copy fewer at a time, or insert them from their files.",
