@@ -83,18 +83,22 @@ export function annotationNow(
   now: PackageState,
   old: Annotation,
 ): Annotation | undefined {
-  if (old.thread) {
-    const comment = commentNow(now, old.thread.comment);
-    return annotationsOf(now).find(({ thread }) => thread && thread.comment.id === comment?.id);
-  }
-  const contentOf = ({ changes }: Annotation) =>
-    JSON.stringify(changes?.map(({ type, author, preview }) => [type, author, preview]));
   const [alikeBefore, alikeNow] = [before, now].map((state) =>
     annotationsOf(state).filter((each) => contentOf(each) === contentOf(old)),
   );
   // Of several that are alike, it is the one in the same place, unless there are more or fewer now.
   const index = alikeBefore!.findIndex(({ id }) => id === old.id);
-  return alikeBefore!.length === alikeNow!.length ? alikeNow![index] : undefined;
+  const found = alikeBefore!.length === alikeNow!.length ? alikeNow![index] : undefined;
+  if (found || !old.thread) return found;
+  const comment = commentNow(now, old.thread.comment);
+  return annotationsOf(now).find(({ thread }) => thread && thread.comment.id === comment?.id);
+}
+
+/** What an annotation says, without the ids, which differ between versions. */
+function contentOf({ thread, changes }: Annotation): string {
+  if (!thread) return JSON.stringify(changes.map((each) => [each.type, each.author, each.preview]));
+  const { author, createdAt, text } = thread.comment;
+  return JSON.stringify({ author, createdAt, text });
 }
 
 function startOf([first]: readonly Anchor[]): Point {
