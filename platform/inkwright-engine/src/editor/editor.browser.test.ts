@@ -202,6 +202,20 @@ test("pictures that are too many for the clipboard can be pasted here, and are m
   await expect.poll(() => page.getByRole("alert").query()?.textContent).toContain("missing");
 });
 
+test("a damaged photo doesn't keep the words beside it from being pasted", async () => {
+  const photo = await (await turnedPhoto()).bytes();
+  const startOfPixels = photo.findIndex((byte, at) => byte === 0xff && photo[at + 1] === 0xda);
+  const source = `data:image/jpeg;base64,${photo.subarray(0, startOfPixels).toBase64()}`;
+  const { select, root, paragraphs } = await mountEditor(docxOf(paragraph("")));
+  const clipboardData = new DataTransfer();
+  clipboardData.setData("text/html", `<p>Our logo <img src="${source}"></p>`);
+  select([0, 0]);
+  root
+    .querySelector(".sheets")!
+    .dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  await expect.poll(() => paragraphs()[0]!.textContent).toContain("Our logo");
+});
+
 test("a photo that was taken with the camera turned is stored upright", async () => {
   const { document, select, root } = await mountEditor(PLAIN);
   const clipboardData = new DataTransfer();
