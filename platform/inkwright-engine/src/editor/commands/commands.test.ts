@@ -23,10 +23,10 @@ import { LAYOUT_ACTIONS } from "../actions/layout-actions.ts";
 import { deleteBeside } from "./deleting.ts";
 import { setLink } from "./links.ts";
 import { insertPicture, setUpPage } from "./pages.ts";
-import { caretAt, selectedText } from "./selection.ts";
+import { type Command, caretAt, selectedText } from "./selection.ts";
 import { Session } from "./session.ts";
 import { goToCell, removeRow } from "./tables.ts";
-import { breakParagraph, typeText } from "./typing.ts";
+import { breakParagraph, pasteLines, typeText } from "./typing.ts";
 
 /** A session on a file. `at` is a place in the paragraph that has these words. */
 async function sessionOn(bytes: Uint8Array) {
@@ -124,6 +124,20 @@ test.each([
     expect(runs.join("").replace(/<.*?>/g, "")).toBe(visible);
   },
 );
+
+test.each<[string, Command]>([
+  ["typed", typeText("x")],
+  ["pasted", pasteLines([[{ text: "x" }]])],
+])("what is %s after words that their style hides is visible", async (_, command) => {
+  const styles =
+    '<w:style w:type="character" w:styleId="Note"><w:rPr><w:vanish/></w:rPr></w:style>';
+  const hidden = run("HID", '<w:rStyle w:val="Note"/>');
+  const { document, session, at } = await sessionOn(docxOf(paragraph(["900", hidden]), { styles }));
+  session.select(caretAt(at("900", 0).key, 6));
+  session.run(command);
+  session.run(typeText("y"));
+  expect(await markupOf(document)).toMatch(/"Note"\/><\/rPr><t>HID<\/t><\/r><r>(<rPr\/>)?<t>xy</);
+});
 
 test.each([
   ["backward", "character", 7, 4],

@@ -21,13 +21,14 @@ import { piecesOf, plainTextOf } from "../../model/pieces.ts";
 import { propertyValue } from "../../model/properties.ts";
 import { styleIdOf, styleSheetOf } from "../../model/styles.ts";
 import type { PackageState } from "../../package/package.ts";
-import type { XmlElement } from "../../xml/tree.ts";
+import { without, type XmlElement } from "../../xml/tree.ts";
 import { deleteSelection } from "./deleting.ts";
 import { leaveList } from "./formatting.ts";
 import {
   type Command,
   caretAt,
   isCaret,
+  isHidden,
   type Snapshot,
   selectedStretches,
   storyAround,
@@ -51,7 +52,8 @@ export function typeText(text: string, formatting?: PropertiesChange): Command {
         return formatted({ ...inserted, paragraph: alike });
       });
     }
-    const { paragraph, range } = formatted(replaceRange(only.paragraph, only, text, editing));
+    const replaced = replaceRange(only.paragraph, only, text, editing);
+    const { paragraph, range } = formatted(madeVisible(snapshot.state, replaced, editing));
     const state = withoutOrphanedNotes(
       snapshot.state,
       updateElement(snapshot.state, paragraph.key, () => paragraph),
@@ -129,7 +131,13 @@ export function pasteLines(lines: readonly (readonly Span[])[]): Command {
         finished.push(first);
         [current, offset] = [second, 0];
       }
-      ({ paragraph: current, offset } = insertSpans(current, offset, spans, editing));
+      ({ paragraph: current, offset } = insertSpans(
+        cleared.state,
+        current,
+        offset,
+        spans,
+        editing,
+      ));
     });
     return {
       state: updateElement(cleared.state, caret.paragraph.key, () => [...finished, current]),
@@ -140,16 +148,17 @@ export function pasteLines(lines: readonly (readonly Span[])[]): Command {
 
 /** All text goes in first, so that one span's emphasis doesn't pass on to the next. */
 function insertSpans(
+  state: PackageState,
   paragraph: XmlElement,
   offset: number,
   spans: readonly Span[],
   editing: Editing,
 ) {
   if (spans.length === 0) return { paragraph, offset };
-  const inserted = insertText(
-    paragraph,
-    { offset, side: "after" },
-    spans.map(({ text }) => text).join(""),
+  const text = spans.map((span) => span.text).join("");
+  const inserted = madeVisible(
+    state,
+    insertText(paragraph, { offset, side: "after" }, text, editing),
     editing,
   );
   let formatted = inserted.paragraph;
@@ -162,6 +171,20 @@ function insertSpans(
   return { paragraph: formatted, offset: inserted.range.end };
 }
 
+/** Takes the character style from new text if it would hide that from the person who types. */
+function madeVisible(state: PackageState, edited: Edited, editing: Editing): Edited {
+  const { paragraph, range } = edited;
+  const isUnseen =
+    !editing.seesHiddenText &&
+    piecesOf(paragraph).some(
+      (piece) =>
+        piece.begin < range.end && piece.end > range.begin && isHidden(state, paragraph, piece),
+    );
+  if (!isUnseen) return edited;
+  const withoutStyle: PropertiesChange = (properties) => without(properties, "w:rStyle");
+  return { ...edited, paragraph: formatRange(paragraph, range, withoutStyle, editing) };
+}
+
 function editAtCaret(
   snapshot: Snapshot,
   editing: Editing,
@@ -170,7 +193,8 @@ function editAtCaret(
   const cleared = deleteSelection(snapshot, editing);
   const [caret] = selectedStretches(cleared);
   if (!caret) return undefined;
-  const { paragraph, range } = edit(caret.paragraph, caret.begin);
+  const edited = edit(caret.paragraph, caret.begin);
+  const { paragraph, range } = madeVisible(cleared.state, edited, editing);
   return {
     state: updateElement(cleared.state, paragraph.key, () => paragraph),
     selection: caretAt(paragraph.key, range.end),
