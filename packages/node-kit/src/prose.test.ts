@@ -18,6 +18,7 @@ test.each([
   ["Le bail entre Moreau & Co. Lyon et Keller prend fin le 15 avr. 2027. | Il est renouvelé."],
   ["“24. Dezember 2026: Das Büro ist zu.” | Die Miete beträgt 900 Euro."],
   ["He said: “Stop!” | Then he left … and came back. | Why?"],
+  ["4.2. The tenant pays. | 4.3. He leaves. | It costs 4.5. | Keller pays."],
   ["租期为两年。|通知期限为三十天"],
 ])("the sentences of %j", (marked) => {
   const text = marked.replaceAll("| ", "").replaceAll("|", "");
@@ -32,6 +33,8 @@ test.each([
   [true, "21. mar. 2025"],
   [true, "3. Quartal"],
   [true, "12.5 CHF"],
+  [true, "1.500 Mitarbeiter"],
+  [true, "24. 12. Weihnachten"],
   [false, "1. Rent"],
   [false, "1. 3 Monate"],
   [false, "2.1 The tenant"],

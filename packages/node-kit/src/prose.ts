@@ -52,7 +52,8 @@ const ORDINAL_NOUNS = setOf(
   lesung instanz mahnung klasse platz jahrhundert weltkrieg lebensjahr nachtrag advent sonntag montag
   dienstag mittwoch donnerstag freitag samstag vorsitzender senat kammer halbzeit kvartal halvår måned
   udgave instans rykker kvartał półrocze rata piętro wydanie tydzień miesiąc dzień instancja čtvrtletí
-  pololetí splátka patro vydání týden měsíc dodatek`,
+  pololetí splátka patro vydání týden měsíc dodatek hälfte geschoss jh jahrestag geburtstag teilzahlung
+  teilrechnung abschlag abschlagszahlung bauabschnitt afdrag`,
 );
 
 /**
@@ -100,7 +101,9 @@ export function opensWithFigure(text: string): boolean {
   const rest = opening.slice(marker.length);
   if (/^\d{1,2}\.\d{1,2}\.\d{4}$/.test(number + stop + rest.slice(0, 4))) return true;
   if (/^\d{1,2}\.\d{1,2}\.\d{4}$/.test(number)) return true;
+  if (/^\d{1,3}(?:[.,'’]\d{3})+$/.test(number)) return true;
   if (/^\d{1,2}$/.test(number) && continuesDate(rest)) return true;
+  if (/^[123]\d$/.test(number) && /^(?:1[0-2]|0?[1-9])\.(?!\d)/.test(rest)) return true;
   if (stop) return /^\d+$/.test(number) && continuesOrdinal(rest, languageOf(text));
   return /^\p{Ll}/u.test(rest) || UNITS.test(rest);
 }
@@ -165,8 +168,14 @@ const LONGEST_ABBREVIATION = 16;
 /** A word that may be an abbreviation in front of a figure, as in "15 juill. 2027". */
 const BEFORE_FIGURE = /^(?:\p{Ll}{2,5}|\p{Lu}\p{Ll}{2,3})$/u;
 
-/** The sentences of a text, which cover it without gaps. An unsure end ends none. */
-export function sentenceSpans(text: string): Span[] {
+/** The "4.2" or "a" in front of a clause, without its full stop. */
+const ITEM_NUMBER = /(?:^|[.:;]\s)["“„«(*_]*(?:\d{1,3}(?:\.\d{1,3})+|[a-z])[*_]*$/;
+
+/**
+ * The sentences of a text, which cover it without gaps. An unsure end, such as that of "Acme Ltd."
+ * before a name, ends one only with `endIfUnsure`.
+ */
+export function sentenceSpans(text: string, { endIfUnsure = false } = {}): Span[] {
   const language = languageOf(text);
   const spans: Span[] = [];
   let start = 0;
@@ -176,7 +185,7 @@ export function sentenceSpans(text: string): Span[] {
     const isSure = end === text.length || /[\u2029\u0085]/.test(whole);
     const stop = { start, stop: match.index, next: end };
     if (!isSure && mark.startsWith("....")) continue;
-    if (!isSure && mark === "." && goesOn(text, stop, language)) continue;
+    if (!isSure && mark === "." && goesOn(text, stop, language, endIfUnsure)) continue;
     if (!isSure && mark === "…" && /\p{Ll}/u.test(text[end]!)) continue;
     spans.push({ start, end });
     start = end;
@@ -197,14 +206,17 @@ function goesOn(
   text: string,
   { start, stop, next }: Stop,
   language: Language | undefined,
+  endIfUnsure: boolean,
 ): boolean {
   const rest = text.slice(next, next + OPENING).replace(/^["'“„«(*_[]+/, "");
   if (/^\p{Ll}/u.test(rest)) return true;
   const before = text.slice(Math.max(0, stop - LONGEST_ABBREVIATION), stop).replace(/[*_]+$/, "");
   // Dots lead from an entry to its figure: "Rent . . . 900".
   if (/^\./.test(rest) || /\.\s$/.test(before)) return true;
+  if (ITEM_NUMBER.test(text.slice(Math.max(start, stop - LONGEST_ABBREVIATION), stop))) return true;
   const [word = ""] = /(?:\p{L}[\p{L}\p{M}.]*|(?<![^\s(*_"“„«])\d{1,3})$/u.exec(before) ?? [];
-  const opensSentence = languagesOf.has(firstWord(rest)) && !/^\p{L}[.'’]/u.test(rest);
+  const opensSentence =
+    endIfUnsure || (languagesOf.has(firstWord(rest)) && !/^\p{L}[.'’]/u.test(rest));
   if (/^\d/.test(word)) {
     const reference = before.match(REFERENCES)?.at(-1);
     if (reference && before.endsWith(reference)) return /^\d/.test(rest);
@@ -214,7 +226,7 @@ function goesOn(
   }
   const plain = word.toLowerCase();
   if (TITLES.has(plain) || /^MM?$/.test(word)) return true;
-  if (BEFORE_FIGURE.test(word) && /^\d(?!\d?[.)\]]\s)/.test(rest)) return true;
+  if (BEFORE_FIGURE.test(word) && /^\d(?!\d?(?:\.\d{1,2})*[.)\]]\s)/.test(rest)) return true;
   // A street's name ends in "str.", as in "Bahnhofstr. 12".
   const isListed = LEADING_ABBREVIATIONS.has(plain.replace(/^.*(?=str$)/, ""));
   if (!isListed && !/^(?:\p{L}\.)*\p{L}$/u.test(word)) return false;

@@ -30,6 +30,13 @@ test.each([
   expect(parseBlocks(markdown)).toMatchObject([block]);
 });
 
+test("the signs of a sum stay, and a list's figures need none", () => {
+  const textsOf = (markdown: string) => parseBlocks(markdown).map(({ runs }) => runs[0]?.text);
+  const sum = ["900 Euro", "- 50 Euro Rabatt", "+ 19 % MwSt.", "= 1.011,50 Euro"];
+  expect(textsOf(sum.join("\n"))).toEqual(sum);
+  expect(textsOf("- 900 Euro Miete\n- 50 Euro Strom")).toEqual(["900 Euro Miete", "50 Euro Strom"]);
+});
+
 test("an edit's line keeps list syntax as text", () => {
   expect(parseEditLine("- item")).toMatchObject({ list: null, runs: [{ text: "- item" }] });
 });

@@ -24,6 +24,10 @@ export interface BlockSpec {
 const HEADING_STYLES = [1, 2, 3, 4, 5, 6].map((level) => `Heading ${level}`);
 const HEADING = /^(#{1,6})\s+(.*)$/s;
 const BULLET = /^( *)[-*+]\s+(.*)$/s;
+const FIGURE = String.raw`\s+(?:\p{Sc}|[A-Z]{3}\s)?\s?\d`;
+/** A line of a sum, such as "+ 19 % VAT" or "= 1,071 euros", whose sign belongs to the figure. */
+const ADDEND = new RegExp(`^\\s*[+=]${FIGURE}`, "u");
+const SUBTRAHEND = new RegExp(`^\\s*-${FIGURE}`, "u");
 const NUMBERED = /^( *)(\d+[.)]\s+)(.*)$/s;
 const HEADING_NUMBER = /^(?:\d+(?:\.\d+)+\.?|\d+[.)])\s+/;
 const EMPHASIS = /\*\*\*(.+?)\*\*\*|\*\*(.+?)\*\*|\*(.+?)\*/g;
@@ -36,13 +40,16 @@ const ESCAPED_ASTERISK = "\ue000";
 
 /** The blocks of a Markdown text, at least one. Throws for a table and for a text without any. */
 export function parseBlocks(markdown: string): BlockSpec[] {
-  const blocks = linesOf(markdown).map((line) => {
+  const lines = linesOf(markdown);
+  const isSum = lines.some((line) => ADDEND.test(line));
+  const blocks = lines.map((line) => {
     if (line.trimStart().startsWith("|")) {
       throw new Error(
         "a Markdown table cannot be inserted as blocks yet — add one with edit() and addTable(), or write it as paragraphs",
       );
     }
-    return listItemOf(line) ?? headingOrParagraphOf(line);
+    const isSigned = isSum && (ADDEND.test(line) || SUBTRAHEND.test(line));
+    return (isSigned ? undefined : listItemOf(line)) ?? headingOrParagraphOf(line);
   });
   if (blocks.length === 0) throw new Error("there is nothing to insert — the Markdown has no text");
   return blocks;

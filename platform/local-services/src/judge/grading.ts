@@ -1,13 +1,8 @@
 import { readingsOf } from "@kyr/node-kit/broken-words.ts";
-import { type Language, languageOf, opensWithFigure, REFERENCES } from "@kyr/node-kit/prose.ts";
+import { type Language, languageOf, REFERENCES, sentenceSpans } from "@kyr/node-kit/prose.ts";
 import { haveSynonym } from "../text/synonyms.ts";
-import {
-  BLOCK_MARKER,
-  sentencesOf,
-  subjectsOf,
-  withoutWordMarkup,
-  wordsOf,
-} from "../text/words.ts";
+import { subjectsOf, withoutWordMarkup, wordsOf } from "../text/words.ts";
+import { independentStatementsOf, statementsOf, withoutNumber } from "./statements.ts";
 import { tokensOf } from "./tokens.ts";
 
 /** The judge only compares words, so it gives one of three fixed answers. */
@@ -36,8 +31,15 @@ export function support(claim: string, passages: readonly string[]): number {
   const read = readPassages(passages);
   if (isStated(claim, read)) return YES;
   const text = passages.join("\n");
-  const isRefuted = isUnrelated(claim, text) || hasOtherFigure(claim, text);
-  return isRefuted || isNegated(tokensOf(claim, read.language), read) ? NO : CANNOT_TELL;
+  const isRefuted = (part: string) => isUnrelated(part, text) || hasOtherFigure(part, text);
+  if (isNegated(tokensOf(claim, read.language), read)) return NO;
+  return isRefuted(claim) && isRefuted(afterUnsureEnd(claim)) ? NO : CANNOT_TELL;
+}
+
+/** A claim without a sentence that may have been taken for its start, as in "… Acme Ltd. Keller pays …". */
+function afterUnsureEnd(claim: string): string {
+  if (sentenceSpans(claim).length > 1) return claim;
+  return claim.slice(sentenceSpans(claim, { endIfUnsure: true }).at(-1)?.start);
 }
 
 /** How likely it is that one of several passages has something that a claim relies on. */
@@ -93,47 +95,14 @@ function readPassages(passages: readonly string[]): ReadPassages {
   const language = languageOf(texts.join("\n"));
   const sentences = texts
     .flatMap(readingsOf)
-    .flatMap(statementsOf)
+    .flatMap(independentStatementsOf)
     .flatMap((sentence) => [sentence, ...withoutNumber(sentence)])
-    .map((sentence) => tokensOf(sentence, language));
+    .map((sentence) => tokensOf(sentence, language).concat(IS_CUT.test(sentence) ? "…" : []));
   return { sentences, language };
 }
 
-/** A line break ends a statement only at an empty line, a heading, a list item or a table's row. */
-const BLOCK_START = /^\s*(?:$|\||#|\d{1,9}[.)]\s)/;
-
-const startsBlock = (line: string) =>
-  BLOCK_MARKER.test(line) || (BLOCK_START.test(line) && !opensWithFigure(line));
-
-/** An item in small letters right below an unfinished line, as in "may sublet\n1. with consent". */
-const goesOnFrom = (above: string, line: string) =>
-  /^\s*(?:[-+*•]|\d{1,9}[.)])\s+\p{Ll}/u.test(line) &&
-  /[^\s.:;!?]\s*$/.test(above) &&
-  !startsBlock(above);
-
-function statementsOf(text: string): string[] {
-  const blocks: string[][] = [];
-  let above = "";
-  for (const line of text.split("\n")) {
-    const isNew = startsBlock(line) && !goesOnFrom(above, line);
-    if (isNew || blocks.length === 0 || above.startsWith("#")) blocks.push([line]);
-    else blocks.at(-1)!.push(line);
-    above = line;
-  }
-  return blocks
-    .flatMap((lines) => sentencesOf(lines.join(" ").replace(/\s+/g, " ")))
-    .map((sentence) => sentence.replace(BLOCK_MARKER, ""))
-    .filter((sentence) => wordsOf(sentence).length > 0);
-}
-
-/** A sentence without the number of its clause, which a claim need not repeat. A day stays. */
-function withoutNumber(sentence: string): string[] {
-  const rest = sentence.replace(CLAUSE_NUMBER, "");
-  return rest === sentence || opensWithFigure(sentence) ? [] : [rest];
-}
-
-const CLAUSE_NUMBER =
-  /^\s*(?:\d{1,4}(?:\.\d{1,4}){1,5}\.?|\d{1,4}[.)]|\((?:\d{1,4}|[ivx]{1,5}|[A-Za-z])\))\s+/;
+/** A passage that ends so leaves something out, perhaps a condition. */
+const IS_CUT = /(?:…|\.{3})["'”’»)\]]*\s*$/;
 
 function isUnrelated(claim: string, text: string): boolean {
   const given = new Set(subjectsOf(withoutWordMarkup(text)));
@@ -142,23 +111,26 @@ function isUnrelated(claim: string, text: string): boolean {
   return wanted.length > 0 && found.length / wanted.length <= UNRELATED;
 }
 
+/** Languages that between them read a figure in every way: "1.125", "1,125" and "1 125". */
+const READINGS: readonly Language[] = ["en", "de", "fr"];
+
 /** Whether the text has figures and the claim has one that is not among them, however they are read. */
 function hasOtherFigure(claim: string, text: string): boolean {
-  const given = new Set(figuresIn(text).flat());
-  const isGiven = (readings: readonly string[]) => readings.some((figure) => given.has(figure));
-  return given.size > 0 && !figuresIn(withoutNumber(claim)[0] ?? claim).every(isGiven);
+  const given = new Set(READINGS.flatMap((language) => figuresIn(text, language)));
+  const plainClaim = withoutNumber(claim)[0] ?? claim;
+  const isGiven = (language: Language) =>
+    figuresIn(plainClaim, language).every((figure) => given.has(figure));
+  return given.size > 0 && !READINGS.some(isGiven);
 }
 
 /**
- * Each figure of a text with its readings, without the zeros that don't count. References such as
- * "Section 4" give a location, which the passage need not repeat.
+ * The figures of a text, without the zeros that don't count. References such as "Section 4" give a
+ * location, which the passage need not repeat.
  */
-function figuresIn(text: string): string[][] {
-  const plain = text.replace(REFERENCES, "");
-  const [first, second] = (["en", "de"] as const).map((language) =>
-    wordsOf(plain, language).filter((word) => /^\d/.test(word)),
-  );
-  return first!.map((figure, index) => [figure, second![index] ?? figure].map(withoutIdleZeros));
+function figuresIn(text: string, language: Language): string[] {
+  return wordsOf(text.replace(REFERENCES, ""), language)
+    .filter((word) => /^\d/.test(word))
+    .map(withoutIdleZeros);
 }
 
 function withoutIdleZeros(figure: string): string {

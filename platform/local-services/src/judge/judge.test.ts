@@ -32,6 +32,11 @@ describe("a passage supports a quotation, however it is written", () => {
     ["The lease ends on 31 December 2026.", "The lease ends on 31.12.26."],
     ["Die Frist beträgt 3 Monate.", "Die Frist beträgt drei Monate."],
     ["Notes matter here.", "Notes matter here.\n[1] Notes:\nNone."],
+    ["The rent is 900 euros.", "Lease agreement\n1. The rent is 900 euros.\n2. It ends in May."],
+    [
+      "It ends in May.",
+      "4. If it is sold:\n(1) Keller pays.\n(2) Brandt pays.\n5. It ends in May.",
+    ],
   ])("%s", (claim, passage) => {
     expect(grade(claim, passage)).toBeGreaterThanOrEqual(0.7);
   });
@@ -100,6 +105,22 @@ describe("comparing words can't decide whether a passage supports", () => {
     ["The contract is void.", "The tenant argues that the flat is damp and the contract is void."],
     ["Acme employs 240 people.", "Acme, the union denies, employs 240 people."],
     ["The tenant may sublet.", "The tenant may sublet:\n- with consent\n- in an emergency"],
+    ["The tenant may sublet.", "4. The tenant may sublet\n- with consent"],
+    ["The tenant may sublet.", "The tenant may sublet • with consent"],
+    ["The tenant may sublet.", "The tenant may sublet,\n\nif the landlord agrees."],
+    ["The tenant may sublet.", "The tenant may sublet …"],
+    ["The tenant pays.", "If the rent is late:\n1. The lease ends.\n2. The tenant pays."],
+    ["The tenant pays.", "4. If the rent is late:\n4.1. The lease ends.\n4.2. The tenant pays."],
+    ["The tenant pays.", "If the rent is late:\na. The lease ends.\nb. The tenant pays."],
+    ["Smoking is allowed.", "Nobody may claim that:\n• Smoking is allowed."],
+    ["The lease is void.", "The tenant says: “The flat is damp. The lease is void.”"],
+    ["Keller pays 900 euros.", "On 5 May Brandt joined Acme Ltd. Keller pays 900 euros."],
+    ["On 5 May Brandt joined Acme Ltd. Keller pays 900 euros.", "Keller pays 900 euros."],
+    ["Stühle aus Eiche 3.500 Euro", "Stühle aus Eiche 3 500 Euro"],
+    ["Mitarbeiter zahlen 5 Euro.", "1.500 Mitarbeiter zahlen 5 Euro."],
+    ["The flat has number 5.", "The flat has number 5a."],
+    ["The plan costs 5 euros.", "The plan A costs 5 euros."],
+    ["The door is 8' high.", 'The door is 8" high.'],
     ["No pets are allowed.", "No, pets are allowed."],
     ["The lessor says the lessee is liable.", "The lessor, says the lessee, is liable."],
     ["3 tenants pay rent.", "3. Tenants pay rent."],
@@ -133,6 +154,8 @@ describe("a passage does not support", () => {
     ["another share", "Growth was 5%.", "Growth was .5%."],
     ["another rate", "12.5 CHF per hour is the rate.", "13.5 CHF per hour is the rate."],
     ["100 days", "The period is 100 days.", "The period is one hundred and twenty days."],
+    ["another rent", "It was sold to Acme Ltd. Keller pays 950 euros.", "Keller pays 900 euros."],
+    ["another day", "Am 30. Mai zahlt Dr. Keller.", "Am 31. Mai zahlt Dr. Keller."],
     ["another subject", "The deposit is 1,800 euros.", RENT],
     [
       "a deleted text",

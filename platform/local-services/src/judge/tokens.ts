@@ -7,12 +7,12 @@ import { wordsOf } from "../text/words.ts";
  * short unit with its capitals: a "MW" is no "mW".
  */
 const MARK =
-  /([A-Z]{0,3}\p{Sc}|(?<=\d ?)\p{L}{1,2}(?![\p{L}\p{M}])|(?<!\d)\.|\.(?!\d)|(?<!ty)-|[^\p{L}\p{M}\d\s.'’"“”„‟«»‹›‚‘「」『』*_`\\…-])/u;
+  /([A-Z]{0,3}\p{Sc}|(?<=\p{Ll} )A(?![\p{L}\p{M}'’])|(?<=\d)['’](?!\d)|(?<=\d ?)\p{L}{1,2}(?![\p{L}\p{M}])|(?<!\d)\.|\.(?!\d)|(?<!ty)-|[^\p{L}\p{M}\d\s.'’"“”„‟«»‹›‚‘「」『』*_`\\…-])/u;
 
 const LAYOUT = new Set(["|", "•"]);
 
 /** Signs without which a sentence's end says the same. "The tenant may sublet:" goes on in a list. */
-const ENDS = new Set(", . ; ! 、 。 ， ；".split(" "));
+const ENDS = new Set(". ; ! 。 ；".split(" "));
 
 /** Elsewhere, "a" is a preposition that tells who pays whom, and an article tells who does. */
 const ENGLISH_ARTICLES = new Set(["a", "an", "the", "this"]);
@@ -33,11 +33,12 @@ export function tokensOf(sentence: string, language: Language | undefined): stri
     )
     .replace(DASH, "-")
     .replace(MINUS, "−");
+  const isSaid = (word: string) => language !== "en" || !ENGLISH_ARTICLES.has(word);
   const tokens = text
     .split(MARK)
-    .flatMap((piece, index) => (index % 2 === 1 ? piece : wordsOf(piece)))
+    .flatMap((piece, index) => (index % 2 === 1 ? piece : wordsOf(piece).filter(isSaid)))
     .map((word) => word.replace("’", "'"))
-    .filter((word) => !LAYOUT.has(word) && (language !== "en" || !ENGLISH_ARTICLES.has(word)));
+    .filter((word) => !LAYOUT.has(word));
   return tokens.slice(0, tokens.findLastIndex((token) => !ENDS.has(token)) + 1);
 }
 

@@ -11,6 +11,8 @@ const SHORT_YEAR = /(?<![\d./])(\d\d?([./])\d\d?\2)(\d\d)(?![\d/]|\.\d)/g;
 const DOTTED_DATE = /(?<![\d.])(\d\d?)\.(\d\d?)\.(\d{4})(?!\d)/g;
 const DIGITS =
   /(?<!\d)\d{1,3}(?:[ \u00a0\u202f]\d{3}(?!\d))+(?:[.,]\d+)?|\d+(?:[.,'’\u00a0\u202f]\d+)*/g;
+/** The languages that mostly write thousands with a space. */
+const SPACED = new Set<Language>(["fr", "es", "pl", "cs"]);
 /** The point of ".5", which is half. */
 const LEADING_POINT = /(?<![\p{L}\d.])\.(?=\d)/gu;
 const ORDINAL_ENDING = /(?<!\d)(\d+)(?:st|nd|rd|th)(?!\p{L})/giu;
@@ -25,8 +27,18 @@ export function plainNumbers(text: string, language?: Language): string {
     .replace(SHORT_YEAR, (_, day, __, year) => `${day}${year < "50" ? 20 : 19}${year}`)
     .replace(DOTTED_DATE, (_, day, month, year) => writeDate(day, month, year))
     .replace(LEADING_POINT, "0.")
-    .replace(DIGITS, (figure) => valuesOf(figure, language)[0]!.replace(/\.00$/, ""))
+    .replace(DIGITS, (figure) =>
+      figuresOf(figure, language)
+        .map((one) => valuesOf(one, language)[0]!.replace(/\.00$/, ""))
+        .join(" "),
+    )
     .replace(ORDINAL_ENDING, "$1");
+}
+
+/** "3 500" may be one number, or three of a thing for 500. */
+function figuresOf(digits: string, language: Language | undefined): string[] {
+  const isOne = !/^\d+ \d+(?:[.,]\d+)?$/.test(digits) || (language && SPACED.has(language));
+  return isOne ? [digits] : digits.split(" ");
 }
 
 function writeDate(day: string, month: string, year: string): string {
