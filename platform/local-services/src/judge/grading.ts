@@ -1,5 +1,6 @@
 import { readingsOf } from "@kyr/node-kit/broken-words.ts";
 import { type Language, languageOf, REFERENCES, sentenceSpans } from "@kyr/node-kit/prose.ts";
+import { spelledFigures } from "../text/numbers.ts";
 import { haveSynonym } from "../text/synonyms.ts";
 import { subjectsOf, withoutWordMarkup, wordsOf } from "../text/words.ts";
 import { independentStatementsOf, statementsOf, withoutNumber } from "./statements.ts";
@@ -120,7 +121,9 @@ function hasOtherFigure(claim: string, text: string): boolean {
   const plainClaim = withoutNumber(claim)[0] ?? claim;
   const isGiven = (language: Language) =>
     figuresIn(plainClaim, language).every((figure) => given.has(figure));
-  return given.size > 0 && !READINGS.some(isGiven);
+  if (given.size === 0) return false;
+  for (const figure of spelledFigures(text, languageOf(text))) given.add(figure);
+  return !READINGS.some(isGiven);
 }
 
 /**

@@ -121,6 +121,9 @@ describe("comparing words can't decide whether a passage supports", () => {
     ["The flat has number 5.", "The flat has number 5a."],
     ["The plan costs 5 euros.", "The plan A costs 5 euros."],
     ["The door is 8' high.", 'The door is 8" high.'],
+    ["Le bail est conclu pour 3 ans.", "Le bail du 5 mai 2020 est conclu pour trois ans."],
+    ["Im 3. Quartal stieg der Umsatz um 5 %.", "Der Umsatz stieg im dritten Quartal um 5 %."],
+    ["Okres wynosi 3 miesiące.", "Okres wynosi od 1 maja trzy miesiące."],
     ["No pets are allowed.", "No, pets are allowed."],
     ["The lessor says the lessee is liable.", "The lessor, says the lessee, is liable."],
     ["3 tenants pay rent.", "3. Tenants pay rent."],
@@ -156,6 +159,7 @@ describe("a passage does not support", () => {
     ["100 days", "The period is 100 days.", "The period is one hundred and twenty days."],
     ["another rent", "It was sold to Acme Ltd. Keller pays 950 euros.", "Keller pays 900 euros."],
     ["another day", "Am 30. Mai zahlt Dr. Keller.", "Am 31. Mai zahlt Dr. Keller."],
+    ["une autre durée", "Le bail dure 4 ans.", "Le bail du 5 mai 2020 dure trois ans."],
     ["another subject", "The deposit is 1,800 euros.", RENT],
     [
       "a deleted text",

@@ -135,3 +135,27 @@ function startsNumber(word: string, next: string, length: number): boolean {
   if (word === "one" && length === 0) return MEASURES.test(next);
   return VALUES.has(word);
 }
+
+const SPELLED_VALUES = [1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 14, 15, 20, 30, 60, 90];
+
+/** How these are spelled where it isn't read above, in order; several forms of one have a "/" between them. */
+const SPELLED: Partial<Record<Language, string>> = {
+  de: "erste/ersten/erster/erstes zweite/zweiten/zweiter/zweites dritte/dritten/dritter/drittes vierte/vierten/viertes fünfte/fünften sechste/sechsten siebte/siebten achte/achten neunte/neunten zehnte/zehnten elfte/elften zwölfte/zwölften vierzehnten fünfzehnten zwanzigsten dreißigsten/dreissig sechzigsten/sechzig neunzigsten/neunzig",
+  fr: "un/une/premier/première deux/deuxième trois/troisième quatre/quatrième cinq six sept huit neuf dix onze douze quatorze quinze vingt trente soixante quatre-vingt-dix",
+  es: "un/una/uno/primer/primero dos/segundo tres/tercer/tercero cuatro/cuarto cinco seis siete ocho nueve diez once doce catorce quince veinte treinta sesenta noventa",
+  it: "un/una/uno/primo due/secondo tre/terzo quattro/quarto cinque sei sette otto nove dieci undici dodici quattordici quindici venti trenta sessanta novanta",
+  nl: "een/één/eerste twee/tweede drie/derde vier/vierde vijf zes zeven acht negen tien elf twaalf veertien vijftien twintig dertig zestig negentig",
+  da: "en/et/én/første to/anden/andet tre/tredje fire/fjerde fem seks syv otte ni ti elleve tolv fjorten femten tyve tredive tres halvfems",
+  pl: "jeden/jedna/jednego/pierwszy dwa/dwie/dwóch/drugi trzy/trzech/trzeci cztery/czterech/czwarty pięć/pięciu sześć/sześciu siedem/siedmiu osiem/ośmiu dziewięć/dziewięciu dziesięć/dziesięciu jedenaście/jedenastu dwanaście/dwunastu czternaście/czternastu piętnaście/piętnastu dwadzieścia/dwudziestu trzydzieści/trzydziestu sześćdziesiąt/sześćdziesięciu dziewięćdziesiąt/dziewięćdziesięciu",
+  cs: "jeden/jedna/jednoho/první dva/dvě/dvou/druhý/druhé tři/tří/třetí čtyři/čtyř/čtvrtý/čtvrté pět/pěti šest/šesti sedm/sedmi osm/osmi devět/devíti deset/deseti jedenáct/jedenácti dvanáct/dvanácti čtrnáct/čtrnácti patnáct/patnácti dvacet/dvaceti třicet/třiceti šedesát/šedesáti devadesát/devadesáti",
+};
+
+/** The digits of numbers that a text may have in words, such as "trois" and "dritten". */
+export function spelledFigures(text: string, language: Language | undefined): string[] {
+  const words = new Set(text.toLowerCase().match(/[\p{L}\p{M}]+(?:-[\p{L}\p{M}]+)*/gu));
+  const lists = language ? [SPELLED[language] ?? ""] : Object.values(SPELLED);
+  return lists.flatMap((list) => {
+    const forms = list.split(" ").map((number) => number.split("/"));
+    return SPELLED_VALUES.filter((_, at) => forms[at]?.some((form) => words.has(form))).map(String);
+  });
+}
