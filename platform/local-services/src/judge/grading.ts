@@ -93,9 +93,10 @@ function readPassages(passages: readonly string[]): ReadPassages {
       "",
     ),
   );
-  const language = languageOf(texts.join("\n"));
-  const sentences = texts
-    .flatMap(readingsOf)
+  // One may go on with the one before it, as the items of a Word document's list do.
+  const text = texts.join("\n\n");
+  const language = languageOf(text);
+  const sentences = readingsOf(text)
     .flatMap(independentStatementsOf)
     .flatMap((sentence) => [sentence, ...withoutNumber(sentence)])
     .map((sentence) => tokensOf(sentence, language).concat(IS_CUT.test(sentence) ? "…" : []));

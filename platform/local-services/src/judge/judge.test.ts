@@ -187,3 +187,13 @@ test("passages that are judged together support a claim together, each for its o
   expect(answers.relevant1!.noul).toBeGreaterThanOrEqual(0.5);
   expect(answers.relevant2!.noul).toBeLessThan(0.3);
 });
+
+test("a passage that goes on with another one is not taken for a rule of its own", () => {
+  const passage = `[1] lease.docx:\nIf the rent is late:\n\n[2] lease.docx:\nThe tenant pays interest.`;
+  const answers = judge(
+    { claim: "The tenant pays interest.", passage },
+    { supported: SUPPORTED, relevant0: relevant(1), relevant1: relevant(2) },
+  );
+  expect(answers.supported!.noul).toBeLessThan(0.7);
+  expect(answers.relevant1!.noul).toBeGreaterThanOrEqual(0.5);
+});

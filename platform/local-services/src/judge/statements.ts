@@ -59,6 +59,7 @@ function withoutDependentItems(sentences: readonly string[]): string[] {
   for (const [index, sentence] of sentences.entries()) {
     const kind = itemKind(sentence);
     if (holder && kind && kind !== holder.kind) continue;
+    if (!kind && /:\s*$/.test(sentences[index - 1] ?? "")) continue;
     if (kind) holder = undefined;
     const next = sentences[index + 1] ?? "";
     const nextKind = itemKind(next);
