@@ -17,7 +17,7 @@ function markedSentencesOf(text: string): string[] {
       isApart = true;
       continue;
     }
-    const isPart = isApart ? /^\s*\p{Ll}/u.test(line) && !FINISHED.test(above) : true;
+    const isPart = isApart ? /^\P{L}*\p{Ll}/u.test(line) && !FINISHED.test(above) : true;
     const goesOn = isPart && !startsBlock(line) && !above.startsWith("#");
     if (goesOn && blocks.length > 0) blocks.at(-1)!.push(line);
     else blocks.push([line]);

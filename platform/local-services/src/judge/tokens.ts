@@ -20,6 +20,9 @@ const ENGLISH_ARTICLES = new Set(["a", "an", "the", "this"]);
 /** A figure that repeats the number before it, as in "ninety (90)". */
 const REPEATED_IN_FIGURES = /(?<=\p{L}) \(\d+\)/gu;
 
+/** A thousand millions in English, and a million of them in German and Danish. */
+const BILLION = /(?<!\p{L})billion(?!\p{L})/giu;
+
 const DASH = /[‐‑‒–—−]/g;
 /** A minus stands close to what follows it, other than the dash of "5 - 10". */
 const MINUS = /(?<=^|\s)-(?=\S)/g;
@@ -27,6 +30,7 @@ const MINUS = /(?<=^|\s)-(?=\S)/g;
 /** The words and signs that tell what a sentence says, with its numbers written in one way. */
 export function tokensOf(sentence: string, language: Language | undefined): string[] {
   const text = plainNumbers(sentence, language)
+    .replace(BILLION, (word) => (language === "en" ? word : "billionen"))
     .replace(/n['’]t\b/gi, " not")
     .replace(REPEATED_IN_FIGURES, (figure, at, whole) =>
       repeatsPreviousNumber(figure, whole, at) ? "" : figure,
