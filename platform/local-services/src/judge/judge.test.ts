@@ -109,6 +109,7 @@ describe("comparing words can't decide whether a passage supports", () => {
     ["The tenant may sublet.", "The tenant may sublet • with consent"],
     ["The tenant may sublet.", "The tenant may sublet,\n\nif the landlord agrees."],
     ["The tenant may sublet.", "4. The tenant may sublet\n\n▪ with consent\n\n▪ in an emergency"],
+    ["The tenant may sublet.", "The tenant may sublet. (Only with consent.)"],
     ["The tenant may sublet.", "The tenant may sublet …"],
     ["The tenant pays.", "If the rent is late:\n1. The lease ends.\n2. The tenant pays."],
     ["The tenant pays.", "4. If the rent is late:\n4.1. The lease ends.\n4.2. The tenant pays."],

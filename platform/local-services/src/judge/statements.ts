@@ -66,10 +66,13 @@ function withoutDependentItems(sentences: readonly string[]): string[] {
     const hasItems = nextKind !== undefined && nextKind !== kind && !FINISHED.test(sentence);
     const goesOn = /[:,]\s*$/.test(sentence) || /^\p{Ll}/u.test(withoutItemMarker(next));
     if ((hasItems && goesOn) || sentence.split(/:\s+/).slice(1).some(itemKind)) holder = { kind };
-    if (!hasItems) kept.push(sentence);
+    if (!hasItems && !REMARK.test(next)) kept.push(sentence);
   }
   return kept;
 }
+
+/** A sentence in brackets, which may restrict the one before it. */
+const REMARK = /^\(\p{Lu}[\p{L}\s]/u;
 
 const QUOTED = /[“„«»][^“”„«»]*[“”«»]/g;
 const OPENING_QUOTE = /[“„«](?=\s?[\p{L}\d])/u;
