@@ -121,6 +121,17 @@ const EDITOR_FAULTS = [
     fault: /(#allowClick = !editor \|\| editor\.isEmpty\(\));/,
     mended: "$1 || this.#uiManager.getMode() === AnnotationEditorType.FREETEXT;",
   },
+  // Typing goes on when the pages are zoomed, as they are whenever the pane changes its width, and when
+  // one is drawn anew. An empty text goes when it is left.
+  {
+    fault: /(onScaleChanging\(\{\s*scale\s*\}\) \{\s*)this\.commitOrRemove\(\);\s*/,
+    mended: "$1",
+  },
+  {
+    fault:
+      /(update\(\{\s*viewport\s*\}\) \{\s*)this\.#uiManager\.commitOrRemove\(\);\s*this\.#cleanup\(\);\s*/,
+    mended: "$1",
+  },
   // The space bar would begin a text in the middle of the view whenever somebody types without a
   // caret. The Enter key still does, for those who use no mouse.
   {
@@ -135,6 +146,11 @@ const EDITOR_FAULTS = [
 ];
 
 const VIEWER_FAULTS = [
+  // A page is drawn anew when it is zoomed. Hiding what has the caret meanwhile would lose letters.
+  {
+    fault: /(if \(((?:annotation|annotationEditor|xfa)LayerNode))\)/g,
+    mended: "$1 && !$2.contains(document.activeElement))",
+  },
   // Only the pages that were last in view are kept. Without this one, the typing on it would end.
   {
     fault: /(#destroyFirstView\(\) \{\s*const firstView = )this\.#buf\.keys\(\)\.next\(\)\.value;/,

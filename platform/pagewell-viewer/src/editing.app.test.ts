@@ -466,6 +466,28 @@ test("a page keeps the caret while others are read", async () => {
   ]);
 });
 
+test("zooming loses no letter of a field or text, and moves neither", async () => {
+  const viewer = await view(await alteredLease(addForm));
+  const { keyboard } = viewer.page;
+  await viewer.frame.locator('[name="surname"]').click();
+  await keyboard.type("Oka");
+  await keyboard.press("Control++");
+  await keyboard.type("for");
+  await viewer.pickTool("Add text", "freetextEditing");
+  await viewer.pdfPage(1).click({ position: { x: 300, y: 300 } });
+  await keyboard.press("Control+-");
+  await keyboard.type("Paid ");
+  const before = await viewer.save();
+  await keyboard.press("Control++");
+  await keyboard.type("in May");
+  const after = await viewer.save();
+  expect((await after.listFields())[0]).toMatchObject({ value: "Okafor" });
+  const [[early], [late]] = [await before.listAnnotations(), await after.listAnnotations()];
+  expect([early!.text, late!.text]).toEqual(["Paid", "Paid in May"]);
+  expect(late!.rects[0]!.left).toBeCloseTo(early!.rects[0]!.left, 0);
+  expect(late!.rects[0]!.top).toBeCloseTo(early!.rects[0]!.top, 0);
+});
+
 test("a text of the file whose letters are all taken away is gone from the file", async () => {
   const prepared = unopened(await leasePdf());
   const place = { pageIndex: 0, rect: { left: 200, top: 400 } };
