@@ -73,15 +73,28 @@ const EDITOR_FAULTS = [
     mended: EXTRACT_TEXT,
   },
   // Where pdf.js pastes, the caret stays before the new words, and lines below the first can vanish.
+  // What is dropped would bring lists and tables along, whose lines are no lines of the text.
   {
-    fault: /static #getNodeContent\(node\) .*?(?=\s*#setContent\(\) \{)/s,
+    fault:
+      /(?:static #getNodeContent\(node\)|editorDivPaste\(event\)) \{.*?(?=\s*#setContent\(\) \{)/s,
     mended: `editorDivPaste(event) {
+    if (!/^insertFrom(Paste|Drop)$/.test(event.inputType)) return;
     event.preventDefault();
-    const text = event.clipboardData.getData("text").replace(/\\r?\\n$/, "");
+    const text = event.dataTransfer.getData("text").replace(/\\r?\\n$/, "");
     const lines = document.createElement("div");
     lines.innerText = text.replaceAll(" ", "\\xa0");
     document.execCommand("insertHTML", false, lines.innerHTML);
   }`,
+  },
+  {
+    fault: /"paste"(?=, this\.editorDivPaste)/,
+    mended: '"beforeinput"',
+  },
+  // A text has no size while the view is hidden, and would be saved without one.
+  {
+    fault:
+      /(let rect;\s*if \(this\.isAttachedToDOM\) \{\s*rect = this\.div\.getBoundingClientRect\(\);)(?=\s*\} else)/,
+    mended: "$1\n      if (rect.width === 0) return;",
   },
   // pdf.js stores a text only when its typing ends. To save it earlier, one would have to end the
   // typing, which moves the focus. With these two changes the stored text is the one on the page.

@@ -419,14 +419,19 @@ test("typing goes on after a look elsewhere, also when a script has changed the 
 test("a text is saved with the lines that it shows, however they were made", async () => {
   const viewer = await view(await leasePdf());
   const { keyboard } = viewer.page;
-  const paste = (text: string) =>
-    viewer.frame.locator(".freeTextEditor .internal").evaluate((each, text) => {
-      const clipboardData = new DataTransfer();
-      clipboardData.setData("text/plain", text);
-      clipboardData.setData("text/html", `<p><b>${text}</b></p>`);
-      const options = { clipboardData, bubbles: true, cancelable: true };
-      each.dispatchEvent(new ClipboardEvent("paste", options));
+  const paste = async (text: string) => {
+    await viewer.page.evaluate((text) => {
+      const onCopy = (event: ClipboardEvent) => {
+        event.preventDefault();
+        event.clipboardData!.setData("text/plain", text);
+        event.clipboardData!.setData("text/html", `<ul><li><b>${text}</b></li></ul>`);
+      };
+      addEventListener("copy", onCopy, { once: true });
+      getSelection()!.selectAllChildren(document.body);
+      document.execCommand("copy");
     }, text);
+    await keyboard.press("Control+v");
+  };
   await viewer.pickTool("Add text", "freetextEditing");
   await viewer.pdfPage(1).click({ position: { x: 300, y: 300 } });
   for (const line of ["12 Main Street", "Linz", "Austria"]) {
@@ -448,6 +453,19 @@ test("a text is saved with the lines that it shows, however they were made", asy
   await paste("Europe");
   await keyboard.type(".");
   await expectText("12 Main  <old>\n\nUpper! Street\nLinz\nAustria\nEurope.");
+
+  const { x, y, width, height } = (await viewer.frame.locator(".freeTextEditor").boundingBox())!;
+  const devTools = await viewer.page.context().newCDPSession(viewer.page);
+  const items = [
+    { mimeType: "text/html", data: "<ul><li>Asia</li><li>Africa</li></ul>" },
+    { mimeType: "text/plain", data: "Asia\nAfrica" },
+  ];
+  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+    const data = { items, dragOperationsMask: 1 };
+    const end = { x: x + width - 8, y: y + height - 12 };
+    await devTools.send("Input.dispatchDragEvent", { type, ...end, data });
+  }
+  await expectText("12 Main  <old>\n\nUpper! Street\nLinz\nAustria\nEurope.Asia\nAfrica");
 });
 
 test("a page keeps the caret while others are read", async () => {
@@ -466,7 +484,7 @@ test("a page keeps the caret while others are read", async () => {
   ]);
 });
 
-test("zooming loses no letter of a field or text, and moves neither", async () => {
+test("zooming and hiding the pages loses no letter of a field or text", async () => {
   const viewer = await view(await alteredLease(addForm));
   const { keyboard } = viewer.page;
   await viewer.frame.locator('[name="surname"]').click();
@@ -486,6 +504,12 @@ test("zooming loses no letter of a field or text, and moves neither", async () =
   expect([early!.text, late!.text]).toEqual(["Paid", "Paid in May"]);
   expect(late!.rects[0]!.left).toBeCloseTo(early!.rects[0]!.left, 0);
   expect(late!.rects[0]!.top).toBeCloseTo(early!.rects[0]!.top, 0);
+
+  await keyboard.type(" 2026");
+  await viewer.page.locator("#viewer").evaluate((each) => (each.style.display = "none"));
+  const [hidden] = await (await viewer.save()).listAnnotations();
+  expect(hidden!.text).toBe("Paid in May 2026");
+  expect(hidden!.rects[0]!.width).toBeGreaterThan(late!.rects[0]!.width);
 });
 
 test("a text of the file whose letters are all taken away is gone from the file", async () => {
