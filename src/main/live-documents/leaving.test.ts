@@ -112,6 +112,16 @@ test("who leaves twice is asked once", async () => {
   expect(await Promise.all([app.leave(), app.leave()])).toEqual(["settled", "settled"]);
 });
 
+test("a page can't bring the question back by announcing its document anew", async () => {
+  const { ui, services, leave } = await editing();
+  Object.assign(ui.source, { holdsForeignCopy: true });
+  services.askAboutUnsavedChanges.mockImplementationOnce(async () => {
+    ui.source.announce({ ...ui.source.announcement()! });
+    return "discard";
+  });
+  expect(await leave()).toBe("settled");
+});
+
 test("a document whose task is gone can be left", async () => {
   const app = await editing("discard");
   app.context.workspaceRootByAgent.clear();

@@ -134,8 +134,9 @@ async function findUnsaved(
   return undefined;
 }
 
+/** A page of the agent can announce its viewer anew at any time, and must not be asked about for ever. */
 function isSame(mount: Mount, { source, generation }: Mount): boolean {
-  return mount.source === source && mount.generation === generation;
+  return mount.source === source && (source.holdsForeignCopy || mount.generation === generation);
 }
 
 type SaveResult = { status: "saved" | "unchanged" } | { status: "conflict"; disk: DiskRevision };
