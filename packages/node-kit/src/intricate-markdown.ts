@@ -2,9 +2,9 @@ import { maskCertainFences } from "./markdown-fences.ts";
 
 /**
  * The Markdown parser is recursive in the depth of lists and quotations, and quadratic in the marks
- * of one paragraph and in the underlined headings of a text. With each list or quotation that ends, it moves
- * all lines before. These limits are far beyond any real
- * text, and one at a limit is still parsed in a moment.
+ * of one paragraph and in the underlined headings of a text. Whenever a list or quotation ends, it copies
+ * all lines before that. These limits are far beyond any real text, and a text at a limit is still parsed
+ * in a moment.
  */
 const MAX_DEPTH = 32;
 const MAX_PARAGRAPH_MARKS = 2000;
