@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import { PDFDocument } from "@cantoo/pdf-lib";
 import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
+import type { Route } from "playwright-core";
 import { expect, test } from "vitest";
 import { runTurn } from "../testing/agent-turns.ts";
 import { workOn } from "../testing/document-work.ts";
@@ -95,19 +96,17 @@ test("the application menu edits and saves, and neither its Reload nor Ctrl+W lo
 test("a keystroke during a reload lets no save overwrite the other writer's change", async () => {
   const { person, page, agent, editor, write, textOf } = await workOn({ "notes.md": NOTES });
   await editor.click();
-  // The page's own look at the disk is answered first, so the edit falls into the read that follows.
-  await page.evaluate(() => {
-    const stop = kyrIpc.on(async (event) => {
-      if (event.type !== "fs-changed") return;
-      stop();
-      await kyrIpc.observeOpenDocument(event.agentId, "notes.md");
-      document.execCommand("insertText", false, "Mine.");
-    });
-  });
-  write("notes.md", `${NOTES}Theirs.`);
+  // Large bytes reach the page by a request, so the edit falls into the read of the new text.
+  const theirs = `${NOTES}${"Theirs.\n".repeat(20_000)}`;
+  const editFirst = async (route: Route) => {
+    await page.evaluate(() => document.execCommand("insertText", false, "Mine."));
+    await route.continue();
+  };
+  await person.app.window.route("**/.kyr-shell/*", editFirst, { times: 1 });
+  write("notes.md", theirs);
   await page.getByRole("alertdialog", { name: "notes.md changed on disk" }).waitFor();
   const saved = await agent("save_document", { path: "notes.md" });
-  expect(textOf("notes.md")).toBe(`${NOTES}Theirs.`);
+  expect(textOf("notes.md")).toBe(theirs);
   expect(saved).toMatchObject({ ok: false, result: expect.stringContaining("changed on disk") });
   await person.button("Keep mine, overwrite the file").click();
   await expect.poll(() => textOf("notes.md")).toBe(`${NOTES}Mine.`);
