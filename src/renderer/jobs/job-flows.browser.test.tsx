@@ -3,6 +3,7 @@ import type { WorkspaceChoice } from "@kyr/agent-ui/inbox/start-screen-props.ts"
 import { job } from "@kyr/agent-ui/testing/records.ts";
 import { renderScreen } from "@kyr/agent-ui/testing/render-screen.tsx";
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
+import type { ExternalSession } from "@kyr/desktop-protocol/results.ts";
 import { stopTimers } from "@kyr/test-kit/stop-timers.ts";
 import { expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
@@ -15,7 +16,7 @@ import { selectedAgentId } from "../shared/selection.ts";
 import { freshWindow } from "../testing/fresh-window.ts";
 import { DeleteUndoToasts } from "./delete-undo-toast.tsx";
 import { listedAgents, requestDelete } from "./job-deletion.ts";
-import { openImportedClaudeCodeSession } from "./job-import.ts";
+import { importExternalSession, openImportedClaudeCodeSession } from "./job-import.ts";
 import {
   createJobFromComposer,
   newTaskRequest,
@@ -183,6 +184,21 @@ test("opening an imported job takes its deletion back; an unlisted one is resume
   expect([listedIds(), selectedAgentId.get()]).toEqual([["a"], "a"]);
   await openImportedClaudeCodeSession("b");
   expect([desktop.resumeAgent.mock.calls, selectedAgentId.get()]).toEqual([[["b"]], "b"]);
+});
+
+test("an imported job doesn't take the screen from the one to which the person has gone", async () => {
+  const resumption = Promise.withResolvers<AgentDescriptor>();
+  const desktop = freshWindow({
+    importExternalSession: () => job("new"),
+    resumeAgent: () => resumption.promise,
+  });
+  const session = { source: "codex", file: "/a.jsonl", workdir: "/work" } as ExternalSession;
+  const imported = importExternalSession(session, "verbatim", false);
+  await expect.poll(() => desktop.resumeAgent.mock.calls).toEqual([["new"]]);
+  selectAgent("a");
+  resumption.resolve(job("new"));
+  await imported;
+  expect(selectedAgentId.get()).toBe("a");
 });
 
 test("recent folders are the person's own four latest, once each", () => {

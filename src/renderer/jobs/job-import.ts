@@ -3,14 +3,18 @@ import type { ExternalSession } from "@kyr/desktop-protocol/results.ts";
 import { desktop } from "../shared/desktop.ts";
 import { findAgent } from "../shared/jobs.ts";
 import { undoDelete } from "./job-deletion.ts";
-import { selectAgent } from "./navigation.ts";
+import { selectAgent, watchScreen } from "./navigation.ts";
 
-/** Copies a conversation of another assistant into a new job and shows it. Rejects when a step fails. */
+/**
+ * Copies a conversation of another assistant into a new job, and shows it if the person still waits for
+ * it. Rejects when a step fails.
+ */
 export async function importExternalSession(
   { source, file, workdir }: ExternalSession,
   projection: Projection,
   allowDuplicate: boolean,
 ): Promise<void> {
+  const isAwaited = watchScreen();
   const job = await desktop().importExternalSession(
     source,
     file,
@@ -18,7 +22,7 @@ export async function importExternalSession(
     projection,
     allowDuplicate,
   );
-  await resumeAndSelect(job.id);
+  await resumeAndSelect(job.id, isAwaited);
 }
 
 /** Shows the job that an earlier import of either source made, even while its deletion is pending. */
@@ -28,7 +32,7 @@ export async function openImportedClaudeCodeSession(agentId: string): Promise<vo
   selectAgent(agentId);
 }
 
-async function resumeAndSelect(agentId: string): Promise<void> {
+async function resumeAndSelect(agentId: string, isAwaited = watchScreen()): Promise<void> {
   await desktop().resumeAgent(agentId);
-  selectAgent(agentId, { alreadyLive: true });
+  if (isAwaited()) selectAgent(agentId, { alreadyLive: true });
 }

@@ -18,7 +18,7 @@ import {
 import { keptDrafts } from "../shared/kept-words.ts";
 import { type JobLocation, startingJob } from "../shared/screens.ts";
 import { selectedAgentId } from "../shared/selection.ts";
-import { openNewDesk, selectAgent } from "./navigation.ts";
+import { openNewDesk, selectAgent, watchScreen } from "./navigation.ts";
 import { carryPreview } from "./preview-host.ts";
 
 /**
@@ -72,9 +72,9 @@ export function startedDocumentPath(workspace: WorkspaceChoice, file: string): s
 
 /** Lets the person choose a document, and opens the start screen with it if they are still at the job. */
 export function openPersonalFile(): void {
-  const agentId = selectedAgentId.get();
+  const isAtJob = watchScreen();
   chooseDocument(desktop()).then((file) => {
-    if (file !== null && selectedAgentId.get() === agentId) openNewDesk(file);
+    if (file !== null && isAtJob()) openNewDesk(file);
   }, reportAs("chooseDocument"));
 }
 

@@ -54,6 +54,13 @@ export function openSettings(section: SettingsSectionId = "mcp-servers"): void {
   });
 }
 
+/** Returns a function that tells whether the person has stayed at the screen that they see now. */
+export function watchScreen(): () => boolean {
+  const read = () => [selectedAgentId.get(), composerGeneration.get(), settingsOpen.get()].join();
+  const screen = read();
+  return () => read() === screen;
+}
+
 /** Uncovers the new-task screen, with its draft. */
 export function closeSettings(): void {
   settingsOpen.set(false);
