@@ -87,21 +87,23 @@ test("full access that was asked for one job is not given to the next one on scr
 
 test("the transcript follows a streaming answer until the person scrolls up", async () => {
   const chat = await renderChat({ busy: true });
-  const area = chat.scrollArea;
-  const distance = () => area.scrollHeight - area.scrollTop - area.clientHeight;
+  const distance = () => {
+    const { scrollHeight, scrollTop, clientHeight } = chat.scrollArea;
+    return scrollHeight - scrollTop - clientHeight;
+  };
   const stream = (lines: number) =>
     chat.update({ messages: [answer(streaming("Line\n\n".repeat(lines)))] });
   const scrollTo = async (top: number) => {
-    area.scrollTop = top;
+    chat.scrollArea.scrollTop = top;
     await nextFrame();
     await nextFrame();
   };
   await stream(40);
-  expect([area.scrollTop > 0, distance()]).toEqual([true, 0]);
+  expect([chat.scrollArea.scrollTop > 0, distance()]).toEqual([true, 0]);
   await scrollTo(100);
   await stream(50);
-  expect(area.scrollTop).toBe(100);
-  await scrollTo(area.scrollTop + distance() - 40);
+  expect(chat.scrollArea.scrollTop).toBe(100);
+  await scrollTo(chat.scrollArea.scrollTop + distance() - 40);
   await stream(60);
   expect(distance()).toBe(0);
   await scrollTo(100);
@@ -416,6 +418,8 @@ test("dropped documents are listed once until the next prompt, and a refusal is 
   expect(await accessibilityViolations()).toEqual([]);
   await userEvent.type(chat.field, "Read them{Enter}");
   await expect.element(attached).not.toBeInTheDocument();
+  await chat.update({ jobId: "other" });
+  await expect.element(page.getByText("Folders can't be added.")).not.toBeInTheDocument();
 });
 
 test("an addition that ends after a change of job is not listed under the new job", async () => {

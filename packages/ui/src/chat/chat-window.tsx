@@ -30,10 +30,17 @@ const GUTTERS = "px-1.5 [scrollbar-gutter:stable_both-edges]";
 const COLUMN = "mx-auto max-w-184";
 
 /** One job's conversation with the composer under it. Every effect leaves through a callback. */
-export function ChatWindow({ jobId, messages, onDropDocuments, ...given }: ChatWindowProps) {
-  const { composerRef, returning } = useReturnToComposer(given);
+export function ChatWindow(props: ChatWindowProps) {
   const [ownDrafts] = useState(createDrafts);
-  const props = { drafts: ownDrafts, ...given, ...returning };
+  // What was begun for one job, such as the question about full access, must not go on for another.
+  return <JobWindow key={props.jobId} drafts={ownDrafts} {...props} />;
+}
+
+type JobWindowProps = ChatWindowProps & { readonly drafts: Drafts };
+
+function JobWindow({ messages, onDropDocuments, ...given }: JobWindowProps) {
+  const { composerRef, returning } = useReturnToComposer(given);
+  const props = { ...given, ...returning };
   const { busy = false, focusedCitation } = props;
   const sections = useMemo(() => sectionsOf(messages), [messages]);
   const focusedPart =
@@ -44,11 +51,10 @@ export function ChatWindow({ jobId, messages, onDropDocuments, ...given }: ChatW
   const focus = focusedPart && focusedCitation;
   const from = useBacklog(sections, focus);
   const { areaRef, handleScroll, follow } = useScrollFollowing(
-    jobId,
     `${scrollSignal(messages, busy)}:${from}`,
     focus?.requestId,
   );
-  const added = useAddedDocuments(jobId);
+  const added = useAddedDocuments();
   const { over, dropZoneProps } = useDocumentDrop(
     onDropDocuments && ((files) => void added.addDocuments(() => onDropDocuments(files))),
   );
@@ -76,9 +82,7 @@ export function ChatWindow({ jobId, messages, onDropDocuments, ...given }: ChatW
       </div>
       <div className={`${GUTTERS} shrink-0 overflow-hidden pb-3`}>
         <div ref={composerRef} className={COLUMN}>
-          {/* What was begun for one job, such as the question about full access, must not go on for another. */}
           <ChatComposerRegion
-            key={jobId}
             {...props}
             added={added}
             dropOver={over}

@@ -17,37 +17,28 @@ export interface AddedDocuments {
   readonly clear: () => void;
 }
 
-/** Runs additions of documents and lists what they added. The list belongs to one job. */
-export function useAddedDocuments(jobId: string): AddedDocuments {
-  const [list, setList] = useState({ jobId, names: [] as readonly string[] });
+/** Runs additions of documents and lists what they added. */
+export function useAddedDocuments(): AddedDocuments {
+  const [names, setNames] = useState<readonly string[]>([]);
   const [adding, setAdding] = useState(false);
   const [error, setError] = useState<string>();
-  if (list.jobId !== jobId) setList({ jobId, names: [] });
 
-  const addDocuments = useCallback(
-    async (operation: () => DocumentAddition) => {
-      setError(undefined);
-      setAdding(true);
-      try {
-        const added = (await operation())?.fileNames ?? [];
-        // By now the window may show another job, whose folder doesn't hold these files.
-        setList((current) =>
-          current.jobId === jobId
-            ? { jobId, names: [...new Set([...current.names, ...added])] }
-            : current,
-        );
-      } catch (failure) {
-        setError(errorMessage(failure));
-      } finally {
-        setAdding(false);
-      }
-    },
-    [jobId],
-  );
-  const clear = useCallback(() => setList((current) => ({ ...current, names: [] })), []);
+  const addDocuments = useCallback(async (operation: () => DocumentAddition) => {
+    setError(undefined);
+    setAdding(true);
+    try {
+      const added = (await operation())?.fileNames ?? [];
+      setNames((current) => [...new Set([...current, ...added])]);
+    } catch (failure) {
+      setError(errorMessage(failure));
+    } finally {
+      setAdding(false);
+    }
+  }, []);
+  const clear = useCallback(() => setNames([]), []);
 
   return useMemo(
-    () => ({ names: list.names, adding, error, addDocuments, clear }),
-    [list, adding, error, addDocuments, clear],
+    () => ({ names, adding, error, addDocuments, clear }),
+    [names, adding, error, addDocuments, clear],
   );
 }

@@ -14,24 +14,15 @@ export function scrollSignal(messages: readonly ChatMessage[], busy: boolean): s
 
 /**
  * Keeps a scroll area at its end when `signal` or the area's own size changes, until the person
- * scrolls away or a new `focusRequest` asks for a citation. Coming back near the end, another job, or a
- * call of `follow` resumes it.
+ * scrolls away or a new `focusRequest` asks for a citation. Coming back near the end, or a call of
+ * `follow`, resumes it.
  */
-export function useScrollFollowing(
-  jobId: string,
-  signal: string,
-  focusRequest: number | undefined,
-) {
+export function useScrollFollowing(signal: string, focusRequest: number | undefined) {
   const areaRef = useRef<HTMLDivElement>(null);
   const isFollowing = useRef(true);
   const lastAutomaticScroll = useRef<number>(undefined);
   const lastScroll = useRef(0);
   const observedWidth = useRef<number>(undefined);
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each job is first shown at its end
-  useLayoutEffect(() => {
-    isFollowing.current = true;
-  }, [jobId]);
 
   useLayoutEffect(() => {
     if (focusRequest !== undefined) isFollowing.current = false;

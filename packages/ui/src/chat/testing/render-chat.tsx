@@ -17,7 +17,10 @@ export async function renderChat(given: Partial<ChatWindowProps> = {}) {
   return {
     ...spies,
     field: page.getByRole("textbox", { name: "Message", exact: true }),
-    scrollArea: page.getByTestId("chat-scroll").element(),
+    /** Each job has its own. */
+    get scrollArea() {
+      return page.getByTestId("chat-scroll").element();
+    },
     update(changes: Partial<ChatWindowProps>) {
       props = { ...props, ...changes };
       return screen.rerender(pane());
