@@ -52,7 +52,7 @@ async function takeInNatively({ agentId, docPath, docKind }: MountedDocument): P
 
 /**
  * Loads the document, or the canvas page, on screen afresh from disk. A native viewer opens it at the
- * page that it shows.
+ * page that it shows, and a text has its caret in the same line.
  */
 export async function reloadKeepingPlace(document: MountedDocument | undefined): Promise<void> {
   remount(document, document && !onScreen.get()?.viewer ? await nativePage() : null);
@@ -60,8 +60,9 @@ export async function reloadKeepingPlace(document: MountedDocument | undefined):
 
 function remount(document: MountedDocument | undefined, page: ViewerPageReport | null): void {
   if (loadedDocument() !== document) return;
+  const startLine = onScreen.get()?.viewer?.caretLine?.();
   updateCanvas(selectedAgentId.get(), withReload);
-  updateOnScreen(onScreen.get()?.document, { startPage: page?.pageIndex });
+  updateOnScreen(onScreen.get()?.document, { startPage: page?.pageIndex, startLine });
 }
 
 function nativePage(): Promise<ViewerPageReport | null> {

@@ -77,9 +77,12 @@ function editing(script: DesktopScript = {}) {
     markSaved: vi.fn(),
     noteUnsaved: vi.fn(),
   };
-  handleViewerReady({ live, applyDiskBytes, showCitation: vi.fn(), destroy: vi.fn() });
+  const moveCaret = vi.fn();
+  const viewer = { live, applyDiskBytes, moveCaret, showCitation: vi.fn(), destroy: vi.fn() };
+  handleViewerReady({ ...viewer, caretLine: () => 7 });
   return {
     desktop,
+    viewer,
     request,
     file,
     applyDiskBytes,
@@ -197,6 +200,17 @@ test("an edit while the disk's bytes are read ends in the question, and no save 
   resolveDiskConflict("reload");
   await pass();
   expect(topMountKey.get()).toBe("job b.md#1");
+});
+
+test("a text has its caret in the same line after the disk's version was chosen", async () => {
+  const { type, changeOnDisk, viewer } = editing();
+  type();
+  await changeOnDisk(revision(1));
+  resolveDiskConflict("reload");
+  await pass();
+  expect(topMountKey.get()).toBe("job b.md#1");
+  handleViewerReady(viewer);
+  expect(viewer.moveCaret.mock.calls).toEqual([[7]]);
 });
 
 test("the question is only about the document on screen, and closes when that is mounted anew", async () => {

@@ -63,6 +63,8 @@ export interface OnScreen {
 
   /** The page at which a native viewer opens the document. */
   readonly startPage?: number | undefined;
+  /** The line at which a text that is loaded anew has its caret. */
+  readonly startLine?: number | undefined;
   /** A citation that waits for the viewer. */
   readonly citation?: CitationTarget | undefined;
 }

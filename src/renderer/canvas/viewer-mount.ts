@@ -77,9 +77,11 @@ export function showCitation(handle: ViewerHandle, target: CitationTarget): void
 
 /** Registers an in-page viewer that has loaded the document on screen. */
 export function handleViewerReady(viewer: ViewerHandle): void {
-  const document = onScreen.get()?.document;
+  const { document, startLine } = onScreen.get() ?? {};
   if (!document) return;
-  updateOnScreen(document, { viewer, isLoaded: true, diskSync: INITIAL_DISK_SYNC });
+  const loaded = { viewer, isLoaded: true, diskSync: INITIAL_DISK_SYNC, startLine: undefined };
+  updateOnScreen(document, loaded);
+  if (startLine !== undefined) viewer.moveCaret?.(startLine);
   if (onScreen.get()?.opensWithEdits) {
     viewer.live?.noteUnsaved();
     handleDocumentEdited();

@@ -30,6 +30,10 @@ export interface ViewerHandle {
   onPageChange?(callback: (page: ViewerPageReport) => void): () => void;
   /** What the person is looking at or doing; null when no sample could be taken. */
   sampleAttention?(): Promise<ViewerAttention | null>;
+  /** The line with the caret, counted from 1. */
+  caretLine?(): number;
+  /** Puts the caret at the start of a line, or of the last one there is, and shows it. */
+  moveCaret?(line: number): void;
   /** Brings the cited place into view and marks it. Rejects when it cannot. */
   showCitation(target: CitationTarget): Promise<void>;
   /**

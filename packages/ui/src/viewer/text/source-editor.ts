@@ -58,6 +58,8 @@ export interface SourceEditorHandle {
   /** The text of the main selection; empty for a caret. */
   selectedText(): string;
   cursor(): CursorPosition;
+  /** Puts the caret at the start of a line, or of the last one there is, and centres it. */
+  moveCaret(line: number): void;
   /** The person's edits since the mount. */
   changeCount(): number;
   /** Highlights lines that exist, in place of those highlighted before, and centres the first. */
@@ -217,6 +219,13 @@ export function mountSourceEditor(
       return view.state.sliceDoc(from, to);
     },
     cursor: () => cursorAt(view.state, view.state.selection.main.head),
+    moveCaret(line) {
+      const { from } = view.state.doc.line(Math.min(line, view.state.doc.lines));
+      view.dispatch({
+        selection: { anchor: from },
+        effects: EditorView.scrollIntoView(from, { y: "center" }),
+      });
+    },
     changeCount: () => edits,
     showLines({ start, end }) {
       const { from } = view.state.doc.line(start);

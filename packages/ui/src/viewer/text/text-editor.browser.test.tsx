@@ -149,6 +149,16 @@ test("a citation leaves the preview and scrolls to its lines", async () => {
   await expect(handle.showCitation({ pageIndex: 0, rects: [] })).rejects.toThrow("no line range");
 });
 
+test("the caret is moved to a line and brought into view, at most to the last one", async () => {
+  const lines = Array.from({ length: 500 }, (_, index) => `line ${index + 1}`);
+  const { handle } = await open("a.txt", lines.join("\n"));
+  handle.moveCaret!(300);
+  await expect.element(page.getByText("line 300", { exact: true })).toBeInViewport();
+  expect(handle.caretLine!()).toBe(300);
+  handle.moveCaret!(501);
+  expect(handle.caretLine!()).toBe(500);
+});
+
 test("the preview shows the edited text, and only its external links lead anywhere", async () => {
   const { onOpenExternalLink, handle } = await open(
     "a.md",

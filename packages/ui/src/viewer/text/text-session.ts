@@ -122,6 +122,8 @@ function createHandle(
       options.onTakenIn(factsOf(encoding));
       return true;
     },
+    caretLine: () => editor.cursor().line,
+    moveCaret: editor.moveCaret,
     async showCitation(target) {
       const lines = resolveCitationLines(editor.lineCount(), target);
       options.showSource();
