@@ -10,7 +10,12 @@ import { splitSections } from "./preview-sections.tsx";
 
 const utf8 = (text: string) => new TextEncoder().encode(text);
 
-async function show(docPath: string, loadBytes: () => Promise<Uint8Array>, readOnly = false) {
+async function show(
+  docPath: string,
+  loadBytes: () => Promise<Uint8Array>,
+  readOnly = false,
+  onReady: (handle: ViewerHandle) => void = () => {},
+) {
   const ready = Promise.withResolvers<ViewerHandle>();
   const events = { onEdited: vi.fn(), onOpenExternalLink: vi.fn() };
   await renderScreen(
@@ -19,7 +24,10 @@ async function show(docPath: string, loadBytes: () => Promise<Uint8Array>, readO
         {...{ docPath, loadBytes, readOnly, ...events }}
         kind="unrecognized"
         host={defaultViewerHost}
-        onReady={ready.resolve}
+        onReady={(handle) => {
+          onReady(handle);
+          ready.resolve(handle);
+        }}
       />
     </div>,
   );
@@ -151,9 +159,16 @@ test("a citation leaves the preview and scrolls to its lines", async () => {
 
 test("the caret is moved to a line and brought into view, at most to the last one", async () => {
   const lines = Array.from({ length: 500 }, (_, index) => `line ${index + 1}`);
-  const { handle } = await open("a.txt", lines.join("\n"));
-  handle.moveCaret!(300);
+  const bytes = utf8(lines.join("\n"));
+  const view = await show(
+    "a.txt",
+    async () => bytes,
+    false,
+    ({ moveCaret }) => moveCaret!(300),
+  );
+  const handle = await view.ready;
   await expect.element(page.getByText("line 300", { exact: true })).toBeInViewport();
+  await expect.element(status()).toMatchTextContent("Ln 300, Col 1");
   expect(handle.caretLine!()).toBe(300);
   handle.moveCaret!(501);
   expect(handle.caretLine!()).toBe(500);

@@ -95,7 +95,7 @@ function TextView(props: TextEditorProps) {
       {ready && (
         <TextStatusBar
           ref={statusBar}
-          getText={ready.editor.getText}
+          editor={ready.editor}
           facts={ready.facts}
           hidden={isRendered}
         />

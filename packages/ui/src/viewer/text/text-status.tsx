@@ -1,5 +1,5 @@
 import { type Ref, useCallback, useEffect, useImperativeHandle, useRef, useState } from "react";
-import type { CursorPosition } from "./source-editor.ts";
+import type { CursorPosition, SourceEditorHandle } from "./source-editor.ts";
 import type { TextFileFacts } from "./text-session.ts";
 
 /** From this length on, in UTF-16 code units, words are counted only when typing pauses. */
@@ -24,15 +24,15 @@ export interface StatusBarHandle {
 
 interface StatusBarProps {
   readonly ref: Ref<StatusBarHandle>;
-  readonly getText: () => string;
+  readonly editor: SourceEditorHandle;
   readonly facts: TextFileFacts;
   readonly hidden: boolean;
 }
 
 /** The cursor's place, the word count and the file's encoding, below the source. */
-export function TextStatusBar({ ref, getText, facts, hidden }: StatusBarProps) {
-  const [cursor, moveCursor] = useState<CursorPosition>({ line: 1, column: 1 });
-  const { words, textChanged } = useWordCount(getText);
+export function TextStatusBar({ ref, editor, facts, hidden }: StatusBarProps) {
+  const [cursor, moveCursor] = useState(editor.cursor);
+  const { words, textChanged } = useWordCount(editor.getText);
   useImperativeHandle(ref, () => ({ moveCursor, textChanged }), [textChanged]);
 
   return (
