@@ -6,10 +6,16 @@ import { workOn } from "../testing/document-work.ts";
 
 /** What the person edits in a document that an agent's page embeds. */
 
-/** A page with a small editor of its own. The document's bytes are its text. */
+/**
+ * A page with a small editor of its own, in a shadow tree as the real one. The document's bytes are its
+ * text.
+ */
 const LETTER_PAGE = `<script type="text/plain" id="bytes" data-kyr-document="letter.docx"></script>
-<textarea id="field" aria-label="Letter"></textarea>
+<div id="viewer"></div>
 <script>
+  const field = document.createElement("textarea");
+  viewer.attachShadow({ mode: "open" }).append(field);
+  field.ariaLabel = "Letter";
   field.value = atob(bytes.textContent);
   const doc = { export: async () => new TextEncoder().encode(field.value).buffer };
   const on = (_, listener) => field.addEventListener("input", listener);
@@ -93,12 +99,15 @@ const pageOf = (...names: string[]) =>
   names
     .map(
       (name) => `<script type="text/plain" data-kyr-document="${name}"></script>
-<textarea aria-label="${name}"></textarea>`,
+<div class="viewer" id="${name}"></div>`,
     )
     .join("\n") +
   `<script>
-  for (const field of document.querySelectorAll("textarea")) {
-    field.value = atob(field.previousElementSibling.textContent);
+  for (const viewer of document.querySelectorAll(".viewer")) {
+    const field = document.createElement("textarea");
+    viewer.attachShadow({ mode: "open" }).append(field);
+    field.ariaLabel = viewer.id;
+    field.value = atob(viewer.previousElementSibling.textContent);
     const doc = { export: async () => new TextEncoder().encode(field.value).buffer };
     const on = (_, listener) => field.addEventListener("input", listener);
     const editor = { on, currentDocument: () => doc };

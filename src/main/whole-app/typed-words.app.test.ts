@@ -82,11 +82,15 @@ test("what is filled in on an agent's page stays until the agent has it", async 
       <input name="dish"><label><input type="checkbox" name="tea">Tea</label>
       <select name="size"><option>small<option>big</select><button>Order</button>
     </form>
-    <form data-kyr-send="order" data-kyr-mode="run"><input name="dish" id="second"></form>
+    <form data-kyr-send="order" data-kyr-mode="run" id="more"></form>
+    <input name="dish" id="second" form="more">
     <textarea id="remark"></textarea> <button data-kyr-send="help" data-kyr-mode="note">Help</button>
     <label>Price <input id="price" type="number"></label> <input id="guest">
     <output></output>
+    <p id="step"><input name="who"></p> <button id="next">Next</button>
+    <script type="text/plain" data-kyr-document="notes.md"></script>
     <script>
+      next.onclick = () => { step.innerHTML = '<input name="why">'; };
       guest.value = "Anna";
       price.oninput = () => { document.querySelector("output").value = price.value * 2; };
       price.onchange = () =>
@@ -159,4 +163,17 @@ test("what is filled in on an agent's page stays until the agent has it", async 
   await second.press("ControlOrMeta+a");
   await second.pressSequentially("Soup");
   await expect.poll(kept).toEqual([expect.stringContaining("Soup")]);
+
+  // The page draws one step after the other.
+  const answer = (name: string) => frame().locator(`[name=${name}]`);
+  await answer("who").click();
+  await answer("who").pressSequentially("Ben");
+  await frame().getByText("Next").click();
+  await answer("why").click();
+  await answer("why").pressSequentially("Lunch");
+  await tab("notes.md").click();
+  await tab("form.html").click();
+  await expect.poll(() => answer("who").inputValue()).toBe("Ben");
+  await frame().getByText("Next").click();
+  await expect.poll(() => answer("why").inputValue()).toBe("Lunch");
 });

@@ -19,6 +19,8 @@ export function createTypedFields(
   const used = new KeySet<string>();
   /** What was filled in before, and has no control yet: scripts may still make it. */
   const awaited = new FieldMap<string, string>();
+  /** What is filled in now. It stays when the page takes its control away, as that of an earlier step. */
+  const typed = new FieldMap<string, string>();
   /** What the agent has got. It stays in its control, but need not be kept. */
   const taken = new FieldMap<string, string>();
   let isRestored = false;
@@ -28,12 +30,10 @@ export function createTypedFields(
     const found = new FieldMap<string, Control>();
     const places = new FieldMap<string, number>();
     const forms = formNames();
-    const hasDocuments = document.querySelector("[data-kyr-document]") !== null;
+    // The viewers of documents have theirs in a shadow tree or a frame, where this doesn't find them.
     for (const control of document.querySelectorAll<Control>("input, textarea, select")) {
       if (/^(password|file|hidden|submit|button|image|reset)$/.test(control.type)) continue;
-      const form = forms.get(control.closest("form[data-kyr-send]")!) ?? "";
-      // It may be the editor of a document, whose edits are saved and given up with the document.
-      if (hasDocuments && form === "") continue;
+      const form = forms.get(control.form!) ?? "";
       const name = stringify([form, control.name || control.id]);
       const place = places.get(name) ?? 0;
       places.set(name, place + 1);
@@ -97,15 +97,16 @@ export function createTypedFields(
     const present = controls();
     for (const [key, control] of present) if (control === changed) used.add(key);
     if (!isRestored) return;
-    const fields = new FieldMap(awaited);
+    // While others of its name are there, the page has only made their list shorter.
+    for (const key of typed.keys()) if (present.has(key.replace(/\d+$/, "0"))) typed.delete(key);
     for (const [key, control] of present) {
       const value = textOf(control);
       // The person may write the same once more, for the next message.
       if (value !== taken.get(key)) taken.delete(key);
       const isNew = value !== initialTextOf(control) && !taken.has(key);
-      if (used.has(key) && isNew) fields.set(key, value);
+      if (used.has(key) && isNew) typed.set(key, value);
     }
-    post({ type: "canvas:fields", fields: fromEntries(fields) });
+    post({ type: "canvas:fields", fields: fromEntries([...awaited, ...typed]) });
   }
 
   return {
@@ -114,7 +115,10 @@ export function createTypedFields(
     receive({ source, data }: MessageEvent): void {
       if (source !== parent) return;
       if (data?.type === "canvas:taken") {
-        for (const [key, value] of entries<string>(data.fields)) taken.set(key, value);
+        for (const [key, value] of entries<string>(data.fields)) {
+          taken.set(key, value);
+          if (typed.get(key) === value) typed.delete(key);
+        }
         report();
       } else if (data?.type === "canvas:fill") {
         for (const [key, value] of entries<string>(data.fields)) awaited.set(key, value);
