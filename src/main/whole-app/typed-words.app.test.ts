@@ -88,8 +88,13 @@ test("what is filled in on an agent's page stays until the agent has it", async 
     <label>Price <input id="price" type="number"></label> <input id="guest">
     <output></output>
     <p id="step"><input name="who"></p> <button id="next">Next</button>
+    <input id="wish"> <button id="tell">Tell</button>
     <script type="text/plain" data-kyr-document="notes.md"></script>
     <script>
+      tell.onclick = () => {
+        kyrCanvas.send({ trigger: "tell", mode: "run", payload: { wish: wish.value } });
+        wish.value = "";
+      };
       next.onclick = () => { step.innerHTML = '<input name="why">'; };
       guest.value = "Anna";
       price.oninput = () => { document.querySelector("output").value = price.value * 2; };
@@ -176,4 +181,12 @@ test("what is filled in on an agent's page stays until the agent has it", async 
   await expect.poll(() => answer("who").inputValue()).toBe("Ben");
   await frame().getByText("Next").click();
   await expect.poll(() => answer("why").inputValue()).toBe("Lunch");
+
+  // The page empties a field that it sends, but this can't be sent.
+  await person.app.page.evaluate(() => kyrIpc.disconnectOllama());
+  const wish = frame().locator("#wish");
+  await wish.click();
+  await wish.pressSequentially("More tea");
+  await frame().getByText("Tell").click();
+  await expect.poll(() => wish.inputValue()).toBe("More tea");
 });

@@ -18,7 +18,13 @@ import { resolveCanvasOpenDocument } from "./canvas-links.ts";
 import { openDocument } from "./canvas-operations.ts";
 import { panelError, topEntry } from "./canvas-store.ts";
 import { pageViewers } from "./context-announcer.ts";
-import { dropSentFields, keepFields, savedFields, sentFields } from "./page-fields.ts";
+import {
+  dropSentFields,
+  giveBackFields,
+  keepFields,
+  savedFields,
+  sentFields,
+} from "./page-fields.ts";
 
 /** What the app does with the messages of a canvas page, whose script it does not trust. */
 
@@ -106,24 +112,25 @@ async function submit(
   agentId: string,
   page: CanvasPage,
   submission: CanvasSubmitMessage,
-): Promise<CanvasReply | undefined> {
+): Promise<CanvasReply> {
   const { mode, trigger, payload } = submission;
+  const sent = sentFields(agentId, page, submission);
   const limit = SUBMIT_LIMITS[mode];
   if (!countUpTo(limit, submissionCounts, `${page.pageId} ${mode}`)) {
     panelError.set(
       `This page has made ${limit} "${mode}" submissions and is now refused. Close it if it is not stopping.`,
     );
-    return;
+    return giveBackFields(agentId, page, sent);
   }
   panelError.set(undefined);
   const { title: pageTitle, sourceFile } = page;
   const origin = { pageTitle, ...(sourceFile !== undefined && { sourceFile }) };
-  const sent = sentFields(agentId, page, submission);
   try {
     await desktop().submitFromCanvas(agentId, { ...origin, mode, trigger, payload });
     return dropSentFields(agentId, page, sent);
   } catch (error) {
     reportIpcError("submitFromCanvas", error);
+    return giveBackFields(agentId, page, sent);
   }
 }
 

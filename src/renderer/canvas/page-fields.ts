@@ -48,6 +48,12 @@ export function dropSentFields(agentId: string, page: CanvasPage, sent: CanvasFi
   return { type: "canvas:taken", fields: sent };
 }
 
+/** Fills in again what could not be sent: the page may have emptied its fields when it sent them. */
+export function giveBackFields(agentId: string, page: CanvasPage, sent: CanvasFields): CanvasReply {
+  keepFields(agentId, page, { ...sent, ...fieldsIn(draftOf(agentId, page)) });
+  return { type: "canvas:fill", fields: sent };
+}
+
 function draftOf(agentId: string, { contentHash, pageId }: CanvasPage): Draft {
   return keptDrafts(desktop(), agentId)(pageField(contentHash ?? pageId));
 }

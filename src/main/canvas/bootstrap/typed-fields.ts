@@ -61,9 +61,11 @@ export function createTypedFields(
   }
 
   function fill(control: Control, value: string, isUsed: boolean): void {
-    if (isUsed) {
-      // The person has begun anew while the page was loading.
-      if (/^text/.test(control.type)) control.value = `${value} ${control.value}`;
+    const present = textOf(control);
+    if (isUsed && present !== initialTextOf(control)) {
+      // The person has begun anew while the page was loading, or while this was being sent.
+      const isLost = /^text/.test(control.type) && !present.includes(value);
+      if (isLost) control.value = `${value} ${present}`;
     } else if ("options" in control) {
       const chosen: boolean[] = parse(value);
       for (const [index, option] of [...control.options].entries()) {
@@ -81,9 +83,11 @@ export function createTypedFields(
       if (value === undefined) continue;
       // The page has just replaced its controls, and calls this again for them.
       if (!control.isConnected) return;
+      const before = textOf(control);
       fill(control, value, used.has(key));
       awaited.delete(key);
       used.add(key);
+      if (textOf(control) === before) continue;
       withoutSending(() => {
         for (const type of ["input", "change"]) {
           control.dispatchEvent(new PageEvent(type, { bubbles: true }));
@@ -119,12 +123,12 @@ export function createTypedFields(
           taken.set(key, value);
           if (typed.get(key) === value) typed.delete(key);
         }
-        report();
       } else if (data?.type === "canvas:fill") {
         for (const [key, value] of entries<string>(data.fields)) awaited.set(key, value);
         restore();
         isRestored = true;
-      }
+      } else return;
+      report();
     },
   };
 }
