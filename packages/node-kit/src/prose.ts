@@ -133,15 +133,17 @@ function firstWord(text: string): string {
   return /^[\p{L}\p{M}]+/u.exec(text)?.[0].toLowerCase() ?? "";
 }
 
-/** Abbreviations that mostly have a further word or number: "No. 5", "Dr. Müller", "ca. 900 Euro". */
-const LEADING_ABBREVIATIONS = setOf(
-  `no nos nr nrs art arts artt sec sch cl para paras par p pp pg pag págs pág fig vol ch cap ex exh
-  vs approx st m e.g i.e z.b d.h u.a i.v i.d.r abs ziff lit ca inkl exkl zzgl abzgl bzw vgl gem
-  ggf evtl mind max min tel mil mio mrd tsd fr str incl excl n núm av env ang jf stk pkt ust poz
-  ul godz tzn np m.in az č čl odst písm tj např cca tzv bl.a f.eks fa gr lt bd avda blvd ave apt
-  sched dept ee cía dvs kl kr resp zgl bijv m.b.t o.a inc ltd co corp bros plc llc jr etc usw osv
-  enz itd itp atd jan feb mar apr jun jul aug sep sept oct okt nov dec dez d.lgs cf`,
+/** Longer abbreviations that mostly have a further word after them, as in "approx. Euro 900". */
+const LONG_ABBREVIATIONS = setOf(
+  `arts artt para paras págs approx ziff mind godz odst písm např avda blvd sched dept resp bijv corp
+  bros sept no`,
 );
+
+/**
+ * What may be cut short: a few letters, letters with a full stop between them, a word that ends before
+ * the vowel of "-lich", and a street's name such as "Bahnhofstr".
+ */
+const MAY_BE_CUT = /^\p{L}{1,3}$|\p{L}\.\p{L}|[bcdfgkmnpstvxz]h?l$|str$/iu;
 
 /** Titles, which only have a name after them, even one such as "De Luca" or "Le Goff". */
 const TITLES = setOf(
@@ -165,8 +167,8 @@ const POSSIBLE_END =
 /** How much of a text before a full stop tells an abbreviation. */
 const LONGEST_ABBREVIATION = 16;
 
-/** A word that may be an abbreviation in front of a figure, as in "15 juill. 2027". */
-const BEFORE_FIGURE = /^(?:\p{Ll}{2,5}|\p{Lu}\p{Ll}{2,3})$/u;
+/** A figure, but not the number of a list's item or clause. */
+const FIGURE = /^\d(?!\d?(?:\.\d{1,2})*[.)\]]\s)/;
 
 /** The "4.2" or "a" in front of a clause, without its full stop. */
 const ITEM_NUMBER = /(?:^|[.:;]\s)["“„«(*_]*(?:\d{1,3}(?:\.\d{1,3})+|[a-z])[*_]*$/;
@@ -208,7 +210,7 @@ function goesOn(
   language: Language | undefined,
   endIfUnsure: boolean,
 ): boolean {
-  const rest = text.slice(next, next + OPENING).replace(/^["'“„«(*_[]+/, "");
+  const rest = text.slice(next, next + OPENING).replace(/^["'“„«(*_[|\s]+/, "");
   if (/^\p{Ll}/u.test(rest)) return true;
   const before = text.slice(Math.max(0, stop - LONGEST_ABBREVIATION), stop).replace(/[*_]+$/, "");
   // Dots lead from an entry to its figure: "Rent . . . 900".
@@ -216,7 +218,7 @@ function goesOn(
   if (ITEM_NUMBER.test(text.slice(Math.max(start, stop - LONGEST_ABBREVIATION), stop))) return true;
   const [word = ""] = /(?:\p{L}[\p{L}\p{M}.]*|(?<![^\s(*_"“„«])\d{1,3})$/u.exec(before) ?? [];
   const opensSentence =
-    endIfUnsure || (languagesOf.has(firstWord(rest)) && !/^\p{L}[.'’]/u.test(rest));
+    endIfUnsure || (languagesOf.has(firstWord(rest)) && !/^\p{L}(?:[.'’]|\p{Lu})/u.test(rest));
   if (/^\d/.test(word)) {
     const reference = before.match(REFERENCES)?.at(-1);
     if (reference && before.endsWith(reference)) return /^\d/.test(rest);
@@ -226,11 +228,13 @@ function goesOn(
   }
   const plain = word.toLowerCase();
   if (TITLES.has(plain) || /^MM?$/.test(word)) return true;
-  if (BEFORE_FIGURE.test(word) && /^\d(?!\d?(?:\.\d{1,2})*[.)\]]\s)/.test(rest)) return true;
-  // A street's name ends in "str.", as in "Bahnhofstr. 12".
-  const isListed = LEADING_ABBREVIATIONS.has(plain.replace(/^.*(?=str$)/, ""));
-  if (!isListed && !/^(?:\p{L}\.)*\p{L}$/u.test(word)) return false;
-  return !opensSentence;
+  if (FIGURE.test(rest) || UNITS.test(rest)) return true;
+  if (opensSentence) return false;
+  if (LONG_ABBREVIATIONS.has(plain) || /^(?:\p{L}\.)*\p{L}$/u.test(word)) return true;
+  if (/^\d/.test(rest) && !opensWithFigure(rest)) return false;
+  const isFirstWord = /^\P{L}*\p{L}+$/u.test(text.slice(Math.max(start, stop - OPENING), stop));
+  if (isFirstWord) return !TITLES.has(firstWord(rest));
+  return MAY_BE_CUT.test(plain) && !languagesOf.has(plain) && !MONTHS.has(plain);
 }
 
 /** A text without the marker of a list item, heading or quote that it opens with. A doubtful one stays. */

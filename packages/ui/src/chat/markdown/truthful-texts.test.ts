@@ -21,14 +21,17 @@ const TEMPLATES = {
     Delivery to {x} takes {n} - {n}0 days from {d}.
     Under clause {c}, interest of {p} is due to {y} after {n} days.
     {d} is the last day on which {x} may withdraw| for good reason|.
-    The result of {x} for the year was {a}, {p} less than planned.`,
+    The result of {x} for the year was {a}, {p} less than planned.
+    {x} may buy the shares for {a} until 11:59 p.m. EST on {d}.`,
   de: `|Sofern {y} nicht widerspricht, |darf {x} die Miete zum {d} um {p} erhöhen.
     {d} ist der letzte Tag, an dem {x} kündigen kann.
     {x} zahlt an {y} am {d} einen Betrag von {a} zzgl. {p} Zinsen.
     Der Vertrag endet am {d} mit der Übergabe an {y}|, sofern {x} zustimmt|.
     Die Kaution beträgt gem. Ziff. {c} ca. {a} und ist bis zum {d} fällig.
     {x} haftet {y} für Schäden bis {a}| bei grober Fahrlässigkeit|.
-    {n}. Rate: {x} überweist {a} bis zum {d}.`,
+    {n}. Rate: {x} überweist {a} bis zum {d}.
+    |Voraussichtl. |Übergabe der Wohnung an {y} ist am {d}.
+    {x} zahlt {a} einschl. Heizung am {d}.`,
   fr: `|Sous réserve de l'accord de {y}, |{x} peut céder le bail avant le {d}.
     {x} verse à {y} la somme de {a} le {d}.
     Le bail prend fin le {d}|, sauf accord écrit de {y}|.
@@ -65,7 +68,8 @@ const TEMPLATES = {
     {x} zaplatí {y} částku {a} dne {d}.
     Smlouva končí dne {d}|, pokud {y} písemně souhlasí|.
     Podle čl. {c} platí {x} úrok {p} po {n} dnech.
-    {n}. splátka ve výši {a} je splatná dne {d}.`,
+    {n}. splátka ve výši {a} je splatná dne {d}.
+    {x} zaplatí {a} vč. DPH dne {d}.`,
 };
 
 type Language = keyof typeof TEMPLATES;
