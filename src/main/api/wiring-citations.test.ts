@@ -6,7 +6,7 @@ import { JOB, startTestHost } from "../testing/live-documents.ts";
 import { createCitationMethods } from "./wiring-citations.ts";
 
 const bounds = { x: 1, y: 2, width: 3, height: 4 };
-const [RENT, TERM, PICTURE] = ["aaaaaaaa", "bbbbbbbb", "cccccccc"];
+const [RENT, TERM, PICTURE, ITEM] = ["aaaaaaaa", "bbbbbbbb", "cccccccc", "dddddddd"];
 
 async function setUp() {
   const { services, context, root, path } = await startTestHost();
@@ -14,6 +14,7 @@ async function setUp() {
   await indexDocument(docbundlesDir, root, "lease.pdf", [
     { id: RENT, page: { pageIndex: 2 }, bounds, text: "Rent is 900." },
     { id: PICTURE, page: { pageIndex: 0 }, bounds },
+    { id: ITEM, page: { pageIndex: 0 }, bounds, text: "• He leaves.", opening: "If it is late:" },
   ]);
   await indexDocument(docbundlesDir, root, "rider.docx", [
     {
@@ -76,6 +77,19 @@ test("a passage is graded together with the others that its sentence cites", asy
     ],
     ["not listed", [rentPassage], 0],
   ]);
+});
+
+test("an item of a list is graded with the sentence that it completes, and shown alone", async () => {
+  const { api, judge } = await setUp();
+  const queries = [{ blockId: ITEM, claim: "He leaves." }];
+  const [resolution] = await api.resolveCitationBlocks(JOB, "lease.pdf", queries);
+  expect(resolution).toMatchObject({ passage: { text: "• He leaves." } });
+  const text = "If it is late:\n• He leaves.";
+  expect(judge).toHaveBeenCalledWith(
+    "He leaves.",
+    [{ text, docPath: "lease.pdf", pageIndex: 0 }],
+    0,
+  );
 });
 
 test("a failing judge leaves the place as it is", async () => {

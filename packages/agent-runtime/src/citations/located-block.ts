@@ -25,6 +25,8 @@ export interface LocatedBlock {
   /** The text as it is shown. */
   text?: string;
   wholeText?: string;
+  /** What the block completes as an item of a list, such as "If the rent is late:". */
+  opening?: string;
   /** The tracked changes of a block that has, or had, a pointer. */
   revisions?: BlockRevision[];
 }
@@ -68,7 +70,7 @@ export function resolveOne(index: BlockIndex, id: string): BlockLookupResult {
   if (typeof pageIndex !== "number" || (!bounds && pointer === undefined)) {
     return { ok: false, miss: "no-geometry" };
   }
-  const text = textOf(element.text);
+  const [text, opening] = [element.text, element.opening].map(textOf);
   return {
     ok: true,
     value: {
@@ -77,6 +79,7 @@ export function resolveOne(index: BlockIndex, id: string): BlockLookupResult {
       ...(pointer !== undefined && { pointer, revisions: blockRevisions(element.revisions) }),
       ...(pointer !== undefined && text !== undefined && { blockText: text }),
       ...(text !== undefined && { text: clampPassage(index.quotable(text)), wholeText: text }),
+      ...(opening !== undefined && { opening }),
     },
   };
 }

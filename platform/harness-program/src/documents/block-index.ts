@@ -4,6 +4,7 @@ import { type PageContent, readPages } from "@kyr/pdf-text/document-text.ts";
 import type { Bounds } from "@kyr/pdf-text/geometry.ts";
 import { PdfOpenError, withPdf } from "@kyr/pdf-text/open-pdf.ts";
 import { type OutlineEntry, outlineOf } from "@kyr/pdf-text/outline.ts";
+import { withListOpenings } from "./list-openings.ts";
 
 /** One block of a document, as the app finds it again from a citation. */
 export interface IndexedBlock {
@@ -12,6 +13,8 @@ export interface IndexedBlock {
   page: { pageIndex: number };
   bounds: Bounds;
   text: string;
+  /** What a list's item completes, such as "If the rent is late:". */
+  opening?: string;
 }
 
 /** The "irlite" rendition of a document: all its text by page and block. */
@@ -53,11 +56,12 @@ export async function indexPdf(bytes: Uint8Array): Promise<BlockIndex> {
 
 function numberBlocks(pages: readonly PageContent[]): IndexedBlock[] {
   const seen = new Map<string, number>();
-  return pages.flatMap(({ blocks }, pageIndex) =>
+  const blocks = pages.flatMap(({ blocks }, pageIndex) =>
     blocks.map(({ text, bounds }) => {
       const occurrence = seen.get(text) ?? 0;
       seen.set(text, occurrence + 1);
       return { id: blockId(text, occurrence), page: { pageIndex }, bounds, text };
     }),
   );
+  return withListOpenings(blocks);
 }

@@ -227,6 +227,36 @@ test("a Word file that begins with a thumbnail is indexed for the app, also by t
   expect(elements).toMatchObject([{ text: NOTICE, pointer: expect.any(String) }]);
 });
 
+test("a list's items are indexed with the sentence that they complete", async () => {
+  const [late, sold] = ["4. If the rent is late:", "If the house is sold:"];
+  const texts = [
+    late,
+    "(a) the tenant pays interest:",
+    "• 5 percent.",
+    "(b) he leaves.",
+    "5. It ends.",
+  ];
+  const pdf = await samplePdf([texts.flatMap((text, index) => paragraph(100 + 40 * index, text))]);
+  const docx = word.docxOf(
+    [
+      word.paragraph(sold),
+      word.listItem("The tenant may leave."),
+      word.listItem("The tenant is told."),
+      word.paragraph("The rent is due."),
+    ],
+    { numbering: word.NUMBERING },
+  );
+  for (const [name, bytes, openings] of [
+    ["lease.pdf", pdf, [undefined, late, texts[1], late, undefined]],
+    ["lease.docx", docx, [undefined, sold, sold, undefined]],
+  ] as const) {
+    const { path, open, indexFile } = await folderWith(name, bytes);
+    await open(stagedRuntime()).read({ path });
+    const { elements } = JSON.parse(await readFile(indexFile, "utf8"));
+    expect(elements.map((element: { opening?: string }) => element.opening)).toEqual(openings);
+  }
+});
+
 test("documents are read on a full disk, too", async () => {
   const pdf = await folderWith("lease.pdf", await samplePdf([paragraph(100, NOTICE)]));
   const docx = await folderWith("lease.docx", word.docxOf(word.paragraph(NOTICE)));

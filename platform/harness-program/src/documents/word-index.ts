@@ -19,6 +19,7 @@ import type {
   TrackedChange,
 } from "@kyr/docx-model/model.ts";
 import { type ClauseNumbers, withClauseMarkers } from "./clause-numbers.ts";
+import { withListOpenings } from "./list-openings.ts";
 
 /** A paragraph, table or cell, as the app finds it again from a citation. */
 interface CitedBlock {
@@ -28,6 +29,8 @@ interface CitedBlock {
   pointer: string;
   /** With its tracked changes marked. */
   text: string;
+  /** What a list's item completes, such as "If the rent is late:". */
+  opening?: string;
   revisions: Omit<BlockRevision, "id">[];
 }
 
@@ -64,32 +67,35 @@ export function indexWord(
     return { id, page: { pageIndex: 0 }, pointer, text, revisions: revisionsOf(id, blocks) };
   }
 
-  return {
-    elements: elements.map((element) => {
-      const { block, note } = placed.get(element.pointer)!;
-      const own = cited(element.id, element.pointer, textOfElement(element), [block]);
-      if (element.kind === "paragraph") {
-        const end = block.change && `its paragraph break is a ${changeOf(block)}`;
-        const within = phrase(note, listOf(block as ParagraphBlock), end);
-        return { ...own, ...shown([block], options, numbers), within };
-      }
-      const held = (block as TableBlock).rows.flatMap((row) =>
-        row.cells.map((cell) => ({ row, cell })),
-      );
-      const cells = element.cells.map(({ id, pointer, text }, at) => {
-        const { row, cell } = held[at]!;
-        const change = changeOf(block) ?? changeOf(row) ?? changeOf(cell);
-        const within = phrase(note, `table ${element.id}`, `row ${cell.row + 1}`, change);
-        return {
-          ...cited(id, pointer, text, cell.blocks),
-          ...shown(cell.blocks, options, numbers),
-          within,
-        };
-      });
-      const revisions = [...own.revisions, ...cells.flatMap((cell) => cell.revisions)];
-      return { ...own, revisions, cells };
-    }),
+  const indexed = elements.map((element) => {
+    const { block, note } = placed.get(element.pointer)!;
+    const own = cited(element.id, element.pointer, textOfElement(element), [block]);
+    if (element.kind === "paragraph") {
+      const end = block.change && `its paragraph break is a ${changeOf(block)}`;
+      const within = phrase(note, listOf(block as ParagraphBlock), end);
+      return { ...own, ...shown([block], options, numbers), within };
+    }
+    const held = (block as TableBlock).rows.flatMap((row) =>
+      row.cells.map((cell) => ({ row, cell })),
+    );
+    const cells = element.cells.map(({ id, pointer, text }, at) => {
+      const { row, cell } = held[at]!;
+      const change = changeOf(block) ?? changeOf(row) ?? changeOf(cell);
+      const within = phrase(note, `table ${element.id}`, `row ${cell.row + 1}`, change);
+      return {
+        ...cited(id, pointer, text, cell.blocks),
+        ...shown(cell.blocks, options, numbers),
+        within,
+      };
+    });
+    const revisions = [...own.revisions, ...cells.flatMap((cell) => cell.revisions)];
+    return { ...own, revisions, cells };
+  });
+  const levelOf = ({ pointer }: CitedBlock) => {
+    const { block } = placed.get(pointer)!;
+    return block.kind === "paragraph" ? block.list?.level : undefined;
   };
+  return { elements: withListOpenings(indexed, levelOf) };
 }
 
 /** The blocks of the body and the notes by pointer. A note's blocks carry its label. */

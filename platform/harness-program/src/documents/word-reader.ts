@@ -41,7 +41,7 @@ export class WordReader {
   constructor(readers: DocumentReaders, places: { workdir: string; docbundlesRoot: string }) {
     this.provider = {
       id: "local",
-      version: "5",
+      version: "6",
       supports: (from, to) => from === "docx" && to === "irlite",
       convert: async (bytes) => ({
         bytes: await this.#index(bytes, "document.docx"),

@@ -17,6 +17,8 @@ const UNRELATED = 1 / 3;
 const SHORTEST_STATEMENT = 3;
 /** The fewest characters of a quotation that may end in "…". A shorter one often lacks a condition. */
 const SHORTEST_CUT = 200;
+/** A longer text that doesn't end a sentence probably goes on, on the next page, in characters. */
+const LONGEST_LINE = 100;
 /** A longer claim is not compared, in characters. */
 const LONGEST_CLAIM = 5000;
 
@@ -87,12 +89,11 @@ const LINK_TARGET = /(?<=\])\([^)\s(]*\)/g;
 
 /** Reads each of the passages' sentences, without Word markup and Markdown link targets. */
 function readPassages(passages: readonly string[]): ReadPassages {
-  const texts = passages.map((passage) =>
-    withoutWordMarkup(passage.split(CHANGE_LIST, 1)[0]!.replace(STRUCK_OUT, " ")).replace(
-      LINK_TARGET,
-      "",
-    ),
-  );
+  const texts = passages.map((passage) => {
+    const current = passage.split(CHANGE_LIST, 1)[0]!.replace(STRUCK_OUT, " ");
+    const text = withoutWordMarkup(current).replace(LINK_TARGET, "");
+    return text.length > LONGEST_LINE && /[\p{L}\d,]$/u.test(text) ? `${text} …` : text;
+  });
   // One may go on with the one before it, as the items of a Word document's list do.
   const text = texts.join("\n\n");
   const language = languageOf(text);

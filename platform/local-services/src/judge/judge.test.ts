@@ -111,6 +111,13 @@ describe("comparing words can't decide whether a passage supports", () => {
     ["The tenant may sublet.", "4. The tenant may sublet\n\n▪ with consent\n\n▪ in an emergency"],
     ["The tenant may sublet.", "The tenant may sublet. (Only with consent.)"],
     ["The tenant may sublet.", "The tenant may sublet …"],
+    ["The tenant pays interest.", "If the rent is late:\nThe tenant pays interest."],
+    ["The tenant pays interest.", "(b) the tenant pays interest."],
+    ["The rent is 900 euros.", "The rent is 900 euros*"],
+    [
+      "The tenant may sublet.",
+      `${RENT} It is paid by transfer to the landlord's account at his bank. The tenant may sublet`,
+    ],
     ["The tenant pays.", "If the rent is late:\n1. The lease ends.\n2. The tenant pays."],
     ["The tenant pays.", "4. If the rent is late:\n4.1. The lease ends.\n4.2. The tenant pays."],
     ["The tenant pays.", "If the rent is late:\na. The lease ends.\nb. The tenant pays."],

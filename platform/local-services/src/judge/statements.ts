@@ -66,10 +66,13 @@ function withoutDependentItems(sentences: readonly string[]): string[] {
     const hasItems = nextKind !== undefined && nextKind !== kind && !FINISHED.test(sentence);
     const goesOn = /[:,]\s*$/.test(sentence) || /^\p{Ll}/u.test(withoutItemMarker(next));
     if ((hasItems && goesOn) || sentence.split(/:\s+/).slice(1).some(itemKind)) holder = { kind };
-    if (!hasItems && !REMARK.test(next)) kept.push(sentence);
+    if (!hasItems && !REMARK.test(next) && !isRest(sentence)) kept.push(sentence);
   }
   return kept;
 }
+
+/** Whether the sentence began on the page or in the paragraph before, and perhaps with a condition. */
+const isRest = (sentence: string) => /^\p{Ll}+[\s,]/u.test(withoutItemMarker(sentence));
 
 /** A sentence in brackets, which may restrict the one before it. */
 const REMARK = /^\(\p{Lu}[\p{L}\s]/u;

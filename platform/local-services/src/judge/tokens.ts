@@ -3,11 +3,11 @@ import { plainNumbers } from "../text/numbers.ts";
 import { wordsOf } from "../text/words.ts";
 
 /**
- * Every sign but quotes, emphasis and the points within numbers; a currency with its letters, and a
+ * Every sign but quotes, underscores and the points within numbers; a currency with its letters, and a
  * short unit with its capitals: a "MW" is no "mW".
  */
 const MARK =
-  /([A-Z]{0,3}\p{Sc}|(?<=\p{Ll} )A(?![\p{L}\p{M}'’])|(?<=\d)['’](?!\d)|(?<=\d ?)\p{L}{1,2}(?![\p{L}\p{M}])|(?<!\d)\.|\.(?!\d)|(?<!ty)-|[^\p{L}\p{M}\d\s.'’"“”„‟«»‹›‚‘「」『』*_`\\…-])/u;
+  /([A-Z]{0,3}\p{Sc}|(?<=\p{Ll} )A(?![\p{L}\p{M}'’])|(?<=\d)['’](?!\d)|(?<=\d ?)\p{L}{1,2}(?![\p{L}\p{M}])|(?<!\d)\.|\.(?!\d)|(?<!ty)-|[^\p{L}\p{M}\d\s.'’"“”„‟«»‹›‚‘「」『』_`\\…-])/u;
 
 const LAYOUT = new Set(["|", "•"]);
 

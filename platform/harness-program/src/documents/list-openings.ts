@@ -1,0 +1,38 @@
+import { opensWithFigure, sentenceSpans } from "@kyr/node-kit/prose.ts";
+
+/** The markers of items, from the outermost: "4.", "4.2", "4.2.1", "(1)", "a)" and "•". */
+const MARKERS = [
+  /^\d+[.)]?\s/,
+  /^\d+\.\d+[.)]?\s/,
+  /^\d+(?:\.\d+){2,}[.)]?\s/,
+  /^\(\d+\)\s/,
+  /^\(?[a-z]{1,4}[.)]\s/i,
+  /^[•▪‣◦·*–-]\s/,
+];
+const OPENS_LIST = /[:,]\s*$/;
+
+/**
+ * Adds to each item of a list the sentence that it completes, such as "If the rent is late:". Without it,
+ * the item seems to hold always. Blocks that `levelOf` knows no level of may have typed markers.
+ */
+export function withListOpenings<Block extends { text: string }>(
+  blocks: readonly Block[],
+  levelOf: (block: Block) => number | undefined = () => undefined,
+): (Block & { opening?: string })[] {
+  let open: { level: number; opening: string }[] = [];
+  return blocks.map((block) => {
+    const { text } = block;
+    const level = levelOf(block) ?? typedLevel(text);
+    open = open.filter((one) => one.level < level);
+    const above = open.at(-1);
+    if (OPENS_LIST.test(text)) {
+      open.push({ level, opening: text.slice(sentenceSpans(text).at(-1)!.start).trim() });
+    }
+    return above ? { ...block, opening: above.opening } : block;
+  });
+}
+
+/** The level that a typed marker gives a block, and -1 for running text. */
+function typedLevel(text: string): number {
+  return opensWithFigure(text) ? -1 : MARKERS.findIndex((marker) => marker.test(text));
+}
