@@ -17,3 +17,16 @@ test("a text whose drawing fails is shown as its source, until it changes", asyn
   await rerender(<DrawnMarkdown text="# One two" options={options} />);
   await expect.element(page.getByRole("heading", { name: "One two" })).toBeVisible();
 });
+
+test.each([
+  ["24. Dezember: zu\n31. Dezember: Ende", [24, 31]],
+  ["24. Dezember: zu\n3. Januar: offen", [24, 3]],
+  ["1. Mai: Miete\n1. Juni: Miete", [1, 1]],
+  ["4. Rent\n\n   Text\n\n7. Deposit", [4, 7]],
+  ["1. Rent\n1. Deposit\n1. Notice", [1, 2, 3]],
+])("the numbers of the list %j are %j", async (text, numbers) => {
+  await renderScreen(<DrawnMarkdown text={text} options={{}} />);
+  const items = page.getByRole("listitem").elements() as HTMLLIElement[];
+  const shown = items.map((item, index) => item.value || item.closest("ol")!.start + index);
+  expect(shown).toEqual(numbers);
+});
