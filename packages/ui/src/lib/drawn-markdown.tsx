@@ -3,9 +3,9 @@ import { remarkLinear } from "@kyr/node-kit/linear-markdown.ts";
 import { Component, memo, type ReactNode } from "react";
 import Markdown, { type Options } from "react-markdown";
 import remarkGfm from "remark-gfm";
-import { remarkWrittenNumbers } from "./written-numbers.ts";
+import { remarkWrittenFigures } from "./written-figures.ts";
 
-const REMARK_PLUGINS = [remarkGfm, remarkLinear, remarkWrittenNumbers];
+const REMARK_PLUGINS = [remarkGfm, remarkLinear, remarkWrittenFigures];
 
 type MarkdownOptions = Omit<Options, "children" | "remarkPlugins">;
 
