@@ -240,15 +240,16 @@ test("a list's items are indexed with the sentence that they complete", async ()
   const docx = word.docxOf(
     [
       word.paragraph(sold),
-      word.listItem("The tenant may leave."),
-      word.listItem("The tenant is told."),
-      word.paragraph("The rent is due."),
+      word.listItem("The tenant may leave.", 2),
+      word.listItem("The tenant is told.", 2),
+      word.paragraph("The parties agree as follows:"),
+      word.listItem("The rent is due."),
     ],
     { numbering: word.NUMBERING },
   );
   for (const [name, bytes, openings] of [
     ["lease.pdf", pdf, [undefined, late, texts[1], late, undefined]],
-    ["lease.docx", docx, [undefined, sold, sold, undefined]],
+    ["lease.docx", docx, [undefined, sold, sold, undefined, undefined]],
   ] as const) {
     const { path, open, indexFile } = await folderWith(name, bytes);
     await open(stagedRuntime()).read({ path });

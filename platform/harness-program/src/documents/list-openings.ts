@@ -1,6 +1,6 @@
 import { opensWithFigure, sentenceSpans } from "@kyr/node-kit/prose.ts";
 
-/** The markers of items, from the outermost: "4.", "4.2", "4.2.1", "(1)", "a)" and "•". */
+/** The markers of items, from the outermost. The first are those of a contract's clauses. */
 const MARKERS = [
   /^\d+[.)]?\s/,
   /^\d+\.\d+[.)]?\s/,
@@ -13,7 +13,8 @@ const OPENS_LIST = /[:,]\s*$/;
 
 /**
  * Adds to each item of a list the sentence that it completes, such as "If the rent is late:". Without it,
- * the item seems to hold always. Blocks that `levelOf` knows no level of may have typed markers.
+ * the item seems to hold always. Clauses, whose level is 0, stand alone: what opens them is mostly "The
+ * parties agree as follows:". Blocks that `levelOf` knows no level of may have typed markers.
  */
 export function withListOpenings<Block extends { text: string }>(
   blocks: readonly Block[],
@@ -24,7 +25,7 @@ export function withListOpenings<Block extends { text: string }>(
     const { text } = block;
     const level = levelOf(block) ?? typedLevel(text);
     open = open.filter((one) => one.level < level);
-    const above = open.at(-1);
+    const above = level > 0 ? open.at(-1) : undefined;
     if (OPENS_LIST.test(text)) {
       open.push({ level, opening: text.slice(sentenceSpans(text).at(-1)!.start).trim() });
     }

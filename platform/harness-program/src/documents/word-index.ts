@@ -93,7 +93,8 @@ export function indexWord(
   });
   const levelOf = ({ pointer }: CitedBlock) => {
     const { block } = placed.get(pointer)!;
-    return block.kind === "paragraph" ? block.list?.level : undefined;
+    if (block.kind !== "paragraph" || !block.list) return undefined;
+    return block.list.level + (/^[^(]*\d/.test(numbers.get(pointer) ?? "") ? 0 : 1);
   };
   return { elements: withListOpenings(indexed, levelOf) };
 }
