@@ -218,7 +218,8 @@ function goesOn(
   if (ITEM_NUMBER.test(text.slice(Math.max(start, stop - LONGEST_ABBREVIATION), stop))) return true;
   const [word = ""] = /(?:\p{L}[\p{L}\p{M}.]*|(?<![^\s(*_"“„«])\d{1,3})$/u.exec(before) ?? [];
   const opensSentence =
-    endIfUnsure || (languagesOf.has(firstWord(rest)) && !/^\p{L}(?:[.'’]|\p{Lu})/u.test(rest));
+    endIfUnsure ||
+    (languagesOf.has(firstWord(rest)) && !/^\p{L}(?:\p{L}*\.|['’\p{Lu}])/u.test(rest));
   if (/^\d/.test(word)) {
     const reference = before.match(REFERENCES)?.at(-1);
     if (reference && before.endsWith(reference)) return /^\d/.test(rest);
