@@ -22,6 +22,7 @@ test.each([
   ["租期为两年。|通知期限为三十天"],
   ["Cena činí 900 Kč vč. DPH a je splatná ve 3 splátkách. | Smlouva končí."],
   ["The option ends at 11:59 p.m. EST on 5 May. | Keller pays inv. No. 5."],
+  ["La tensión es de 120/80, sat. O2 97 %. | El paciente descansa."],
   ["Voraussichtl. Mietbeginn ist der 1. Mai. | Keller zahlt monatl. 850,00 €."],
   ["Resultatet var t.kr. 1.250 mod 300. | Prisen er 900 kr. ekskl. MOMS."],
 ])("the sentences of %j", (marked) => {

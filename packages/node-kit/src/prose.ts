@@ -219,7 +219,7 @@ function goesOn(
   const [word = ""] = /(?:\p{L}[\p{L}\p{M}.]*|(?<![^\s(*_"“„«])\d{1,3})$/u.exec(before) ?? [];
   const opensSentence =
     endIfUnsure ||
-    (languagesOf.has(firstWord(rest)) && !/^\p{L}(?:\p{L}*\.|['’\p{Lu}])/u.test(rest));
+    (languagesOf.has(firstWord(rest)) && !/^\p{L}(?:\p{L}*[.\d]|['’\p{Lu}])/u.test(rest));
   if (/^\d/.test(word)) {
     const reference = before.match(REFERENCES)?.at(-1);
     if (reference && before.endsWith(reference)) return /^\d/.test(rest);

@@ -180,8 +180,8 @@ test("markup that is copied from a read into a rewording does not become text", 
 
 test("the asterisks of a calculation and of notes are written, not taken for emphasis", async () => {
   const { use } = toolsOn(docxOf([paragraph("Sum"), paragraph("End")]));
-  const text = "12 * 900 + 3*4*5 = *10,860* €* or 5 %*, **net**";
-  const written = "12 * 900 + 3*4*5 = 10,860 €* or 5 %*, net";
+  const text = "12 * 900 + 3*4*5 + 2**3 + 2**4 = *10,860* €* or 5 %*, **net**";
+  const written = "12 * 900 + 3*4*5 + 2**3 + 2**4 = 10,860 €* or 5 %*, net";
   expect(await use("insert-block", { at: "end", text, untracked: true })).toContain(written);
   const [, id] = /block=(\w+)\tSum/.exec(await use("read"))!;
   expect(await use("edit-block", { id, text, untracked: true })).toContain(written);

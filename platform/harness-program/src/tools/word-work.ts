@@ -171,7 +171,7 @@ export function newMarkdown(text: string): string {
 /** Escapes the asterisks of "12 * 900 + 3 * 50" and "900 €*", which would otherwise be lost as emphasis. */
 function withSigns(markdown: string): string {
   return markdown
-    .replace(/(?<=\S )\*(?= )|(?<=\d)\*(?=\d)/g, "\\*")
+    .replace(/(?<=\S )\*(?= )|(?<=\d\*?)\*(?=\*?\d)/g, "\\*")
     .replace(EMPHASIS_OR_NOTE_MARK, (match, emphasis) =>
       emphasis ? match : match.replaceAll("*", "\\*"),
     );

@@ -13,12 +13,14 @@ test("a Word block is quoted without its deleted words, comments and markup", ()
   ]);
 });
 
-test.each(["- 900 € remain after tax.", "> 5 % is waived.", "It costs 900 €*, plus 19 %* tax."])(
-  "the signs beside the figures of %j are quoted",
-  (text) => {
-    expect(passagesIn(`${TARGET}\t${text}`)).toMatchObject([{ text }]);
-  },
-);
+test.each([
+  "- 900 € remain after tax.",
+  "> 5 % is waived.",
+  "It costs 900 €*, plus 19 %* tax.",
+  "2**10 bytes are 2*2**9.",
+])("the signs beside the figures of %j are quoted", (text) => {
+  expect(passagesIn(`${TARGET}\t${text}`)).toMatchObject([{ text }]);
+});
 
 test("the text under a Word heading is read by its block, since there are no pages", () => {
   const messages: Message[] = [

@@ -176,7 +176,7 @@ function withoutStretches(text: string, open: string, close: string): string {
 /** Removes the asterisks of emphasis, but not those after figures, as in "3*4*5" and "900 €*". */
 export function withoutEmphasis(text: string): string {
   const withoutInner = (outer: string) =>
-    outer.replace(/(?<![\d%\p{Sc}])(\*{1,3})(?=\S)([^*]+)(?<=\S)\1/gu, "$2");
+    outer.replace(/(?<![\d%\p{Sc}*])(\*{1,3})(?=\S)([^*]+)(?<=\S)\1/gu, "$2");
   return withoutInner(withoutInner(text));
 }
 
