@@ -19,9 +19,6 @@ test("a text whose drawing fails is shown as its source, until it changes", asyn
 });
 
 test.each([
-  ["24. Dezember: zu\n31. Dezember: Ende", [24, 31]],
-  ["24. Dezember: zu\n3. Januar: offen", [24, 3]],
-  ["1. Mai: Miete\n1. Juni: Miete", [1, 1]],
   ["4. Rent\n\n   Text\n\n7. Deposit", [4, 7]],
   ["1. Rent\n1. Deposit\n1. Notice", [1, 2, 3]],
 ])("the numbers of the list %j are %j", async (text, numbers) => {
@@ -38,4 +35,16 @@ test.each([
 ])("%j is shown with its signs", async (text) => {
   await renderScreen(<DrawnMarkdown text={text} options={{}} />);
   await expect.element(page.getByRole("paragraph")).toHaveTextContent(text);
+});
+
+test.each([
+  ["24. Dezember: zu", "31. Dezember: **Ende**", "3. Januar: offen"],
+  ["1. Mai: Miete", "1. Juni: Miete"],
+])("days that begin lines stay in their text: %j", async (...lines) => {
+  await renderScreen(<DrawnMarkdown text={lines.join("\n")} options={{}} />);
+  const texts = page
+    .getByRole("paragraph")
+    .elements()
+    .map(({ textContent }) => textContent);
+  expect(texts).toEqual(lines.map((line) => line.replaceAll("*", "")));
 });
