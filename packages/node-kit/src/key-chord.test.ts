@@ -46,7 +46,9 @@ test.each<[layout: string, chord: string, ...Parameters<typeof press>]>([
   ["Greek", "Control+q", ["Control"], ";", "KeyQ", 186],
   ["Hebrew", "Control+w", ["Control"], "'", "KeyW", 87],
   ["Hebrew", "Control+,", ["Control"], "ת", "Comma", 188],
+  ["Hebrew", "Control+/", ["Control"], ".", "Slash", 191],
   ["Arabic", "Control+b", ["Control"], "لا", "KeyB", 66],
+  ["Hindi", "Control+=", ["Control"], "ृ", "Equal", 187],
   ["Persian", "Control+0", ["Control"], "۰", "Digit0", 48],
 ])("%s: %s", (_layout, chord, ...event) => {
   expect(keyChord(press(...event))).toBe(chord);

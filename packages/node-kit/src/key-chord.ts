@@ -40,8 +40,10 @@ export function keyChord(event: KeyPress): string {
     if (keyCode >= 65 && keyCode <= 90) return String.fromCharCode(keyCode);
     // The only letter's place where a Greek keyboard has a sign.
     if (code === "KeyQ" && /^[;:]$/.test(key)) return "q";
+    // Russian and Hebrew keyboards have the full stop here, and no shortcut uses it.
+    if (code === "Slash" && key === ".") return "/";
     if (shiftKey || /^[ -~]+$/.test(key)) return key;
-    const isOtherScript = /^[^\P{Letter}\p{Script=Latin}]/u.test(key);
+    const isOtherScript = /^(?!\p{Script=Latin})[\p{Letter}\p{Mark}]/u.test(key);
     return /^Digit(\d)$/.exec(code)?.[1] ?? ((isOtherScript && signs[code]) || key);
   }
 
