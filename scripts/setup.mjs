@@ -22,6 +22,8 @@ const NPM_OPTIONS = [
   "--include=dev",
   "--include=optional",
   "--include=peer",
+  "--legacy-peer-deps=false",
+  "--install-strategy=hoisted",
   "--ignore-scripts=false",
   "--bin-links=true",
   "--package-lock=true",
@@ -99,7 +101,11 @@ export async function runScript(main) {
 function installPackages() {
   const lock = readFileSync(join(ROOT, "package-lock.json"));
   const mends = readFileSync(MEND_PDFJS);
-  const wanted = createHash("sha256").update(lock).update(mends).digest("hex");
+  const wanted = createHash("sha256")
+    .update(lock)
+    .update(mends)
+    .update(NPM_OPTIONS.join())
+    .digest("hex");
   const installed = existsSync(STAMP) ? readFileSync(STAMP, "utf8") : undefined;
   if (installed === wanted) return;
   // An installation that is killed leaves packages without some of their files. `npm install` takes
