@@ -30,8 +30,8 @@ const NPM_OPTIONS = [
   "--loglevel=error",
 ];
 
-/** The build fails in a folder whose path has one of these. */
-const UNUSABLE_IN_PATHS = /['#?*]/;
+/** The build fails in a folder whose path has one of these, and the tests' pages fail with more. */
+const UNUSABLE_IN_PATHS = { built: /['#?*]/, tested: /['#?*%]/ };
 
 /** A piece that is missing and can't be installed: its message is all that the person needs. */
 class MissingPieceError extends Error {}
@@ -39,13 +39,14 @@ class MissingPieceError extends Error {}
 /**
  * Installs what is missing: packages, the pinned Node, and a browser. Does nothing where nothing has
  * changed since the last time.
- * @param {{ display?: boolean }} [options] display: tests also want a display server to open windows on
+ * @param {{ forTests?: boolean }} [options] tests also want a display server to open windows on
  */
-export function setUp({ display = false } = {}) {
-  const unusable = UNUSABLE_IN_PATHS.exec(ROOT);
+export function setUp({ forTests = false } = {}) {
+  const use = forTests ? "tested" : "built";
+  const unusable = UNUSABLE_IN_PATHS[use].exec(ROOT);
   if (unusable)
     throw new MissingPieceError(
-      `Tessary can't be built in ${ROOT} because of the ${unusable[0]} in this path: rename or move the folder.`,
+      `Tessary can't be ${use} in ${ROOT} because of the ${unusable[0]} in this path: rename or move the folder.`,
     );
   installPackages();
   requirePinnedNode();
@@ -55,7 +56,7 @@ export function setUp({ display = false } = {}) {
   requireDebianPackage("chromium", () => findChromium() !== undefined, {
     otherwise: `Tessary needs the Chromium browser: install it, or name its program in ${BROWSER_SETTING}.`,
   });
-  if (display && process.platform === "linux") {
+  if (forTests && process.platform === "linux") {
     requireDebianPackage("xvfb", () => isOnPath("Xvfb"), {
       otherwise: "The tests need the display server Xvfb: install the package xvfb.",
     });

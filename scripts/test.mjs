@@ -9,7 +9,7 @@ const PROXY_VARIABLES = ["http_proxy", "https_proxy", "all_proxy"];
 
 runScript(() => {
   for (const name of UNWANTED_VARIABLES) delete process.env[name];
-  setUp({ display: true });
+  setUp({ forTests: true });
   for (const name of PROXY_VARIABLES) {
     delete process.env[name];
     delete process.env[name.toUpperCase()];
