@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { confinedFiles, textFromTool } from "../testing/document-tools.ts";
 import { type Answer, serveLiveHost } from "../testing/live-host-server.ts";
 import { canvasTools } from "../tools/canvas-tools.ts";
@@ -113,12 +113,27 @@ test.each([
 });
 
 test("a change of an open text builds on what the person has typed in it", async () => {
+  let dirty = true;
   const { folder, use } = await start((method) => {
-    if (method === "liveDocument") return OPEN;
+    if (method === "liveDocument") return { ...OPEN, dirty };
     writeFileSync(join(folder, "a.md"), "one two typed");
+    dirty = false;
     return { path: "/x", bytes: 1, canonical: "/x" };
   });
   writeFileSync(join(folder, "a.md"), "one two");
   await use("edit", { path: "a.md", oldText: "two", newText: "three" });
   expect(readFileSync(join(folder, "a.md"), "utf8")).toBe("one three typed");
+});
+
+test("a text in which the person types on isn't changed", async () => {
+  const { folder, use } = await start((method) =>
+    method === "liveDocument" ? OPEN : { path: "/x", bytes: 1, canonical: "/x" },
+  );
+  writeFileSync(join(folder, "a.md"), "one two");
+  let now = 0;
+  const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 9000));
+  onTestFinished(() => clock.mockRestore());
+  const change = use("edit", { path: "a.md", oldText: "two", newText: "three" });
+  await expect(change).rejects.toThrow("The person is typing");
+  expect(readFileSync(join(folder, "a.md"), "utf8")).toBe("one two");
 });

@@ -31,7 +31,7 @@ export function writeTools(
     if (reading !== "text" && reading !== "none") {
       throw new Error(`${file.name} is no text file, so writing text would destroy it.`);
     }
-    await openDocuments.save(file.path);
+    await openDocuments.saveInPause(file.path, call.signal);
     requireSize((await unlessMissing(stat(file.path)))?.size ?? 0, `${file.name} is`);
     return file;
   }
