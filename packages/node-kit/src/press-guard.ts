@@ -16,6 +16,7 @@ export function guardFromStrayPresses(
   { isModal = false }: { isModal?: boolean } = {},
 ): () => void {
   const QUIET_MS = 1000;
+  const ARRIVAL_MS = 400;
   const CHECK_INTERVAL_MS = 100;
   /** A hidden page draws no frames. After a gap this long the element counts as having appeared anew. */
   const HIDDEN_AFTER_MS = 2000;
@@ -54,8 +55,9 @@ export function guardFromStrayPresses(
   }
 
   /** The shell's window tells its pages when a dialog or menu closes, which may have covered the element. */
-  function onMessage({ source, data }: MessageEvent): void {
-    if (source !== window.top || data !== "kyr-uncovered") return;
+  function onMessage(event: MessageEvent): void {
+    // The data is unpacked when it is read, and a page may send a lot.
+    if (event.source !== window.top || event.data !== "kyr-uncovered") return;
     // The next press may have begun before the message arrived.
     isPointerRefused = true;
     quietSince = performance.now();
@@ -68,6 +70,18 @@ export function guardFromStrayPresses(
     const { left, right, top, bottom } = element.getBoundingClientRect();
     const isAbove = clientX >= left && clientX <= right && clientY >= top && clientY <= bottom;
     if (isAbove) quietSince = performance.now();
+  }
+
+  /**
+   * The open list of a menu, also that of an embedded page, is a window of its own that can cover the
+   * element. Nothing tells when it closes but the pointer, which then comes from nowhere, and may be about
+   * to press.
+   */
+  function onPointerOver({ pointerType, relatedTarget }: PointerEvent): void {
+    const isFromHere = relatedTarget && !(relatedTarget instanceof HTMLIFrameElement);
+    if (pointerType !== "mouse" || isFromHere) return;
+    quietSince = Math.max(quietSince, performance.now() - QUIET_MS + ARRIVAL_MS);
+    takesPresses();
   }
 
   /** A press of the pointer is judged as it begins, and all its later events with it. */
@@ -109,6 +123,8 @@ export function guardFromStrayPresses(
   const options = { capture: true, signal: ended.signal };
   window.addEventListener("message", onMessage, options);
   window.addEventListener("pointerdown", onPressAround, options);
+  // No list stays open when a dialog gets the keyboard.
+  if (!isModal) window.addEventListener("pointerover", onPointerOver, options);
   for (const type of ["pointerdown", "mousedown", "click", "dblclick"])
     element.addEventListener(type, onPress, options);
   element.addEventListener("keydown", onKeyDown, options);

@@ -230,6 +230,7 @@ test("the agent's questions are answered by their cards until they are resolved"
   ];
   const chat = await renderChat({ messages: asking(false) });
   expect(await accessibilityViolations()).toEqual([]);
+  await chat.field.hover();
   for (const name of ["Allow", "Deny", "Deed", "Submit"]) await button(name).click();
   await userEvent.type(page.getByRole("textbox", { name: "Author" }), " Jo{Enter}");
   await expect.element(chat.field).toHaveFocus();
@@ -272,22 +273,30 @@ test("a question takes no press in the first second after it has appeared or mov
     await new Promise((resolve) => setTimeout(resolve, 200));
   }
   expect(chat.onDecision).not.toHaveBeenCalled();
+  await chat.field.hover();
   await button("Allow").click();
   expect(chat.onDecision).toHaveBeenCalledOnce();
   chat.scrollArea.style.marginTop = "40px";
   allow.click();
   expect(chat.onDecision).toHaveBeenCalledOnce();
 
-  // Nor is the second half of a double click on a menu that has covered it meant for the question.
-  await button("Allow").click({ trial: true });
+  // Nor is the second half of a double click meant for it that began on a menu, or on that of a page.
   const menu = document.createElement("button");
-  const { x, y, width, height } = allow.getBoundingClientRect();
-  menu.style = `position: fixed; z-index: 99; left: ${x}px; top: ${y}px; width: ${width}px; height: ${height}px`;
-  menu.onclick = () => menu.remove();
-  document.body.append(menu);
-  await userEvent.dblClick(menu);
-  expect(menu.isConnected).toBe(false);
-  expect(chat.onDecision).toHaveBeenCalledOnce();
+  menu.onclick = () => {
+    menu.hidden = true;
+  };
+  const pageMenu = document.createElement("iframe");
+  pageMenu.srcdoc = "<script>onclick = () => { frameElement.hidden = true; }</script>";
+  for (const cover of [menu, pageMenu]) {
+    await button("Allow").click({ trial: true });
+    const { x, y, width, height } = allow.getBoundingClientRect();
+    cover.style = `position: fixed; z-index: 99; left: ${x}px; top: ${y}px; width: ${width}px; height: ${height}px`;
+    document.body.append(cover);
+    if (cover === pageMenu) await new Promise((resolve) => (pageMenu.onload = resolve));
+    await userEvent.dblClick(allow, { force: true });
+    expect(cover.hidden).toBe(true);
+    expect(chat.onDecision).toHaveBeenCalledOnce();
+  }
 });
 
 test("a message has one row of controls, and Copy takes its texts alone", async () => {
