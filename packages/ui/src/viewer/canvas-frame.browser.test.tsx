@@ -28,12 +28,14 @@ test("only well-formed messages of the frame's own window get through, also from
 });
 
 test.each([
-  ["many messages", 0, 500],
-  ["messages that take long", 20, 50],
-])("a page that floods the app with %s is closed", async (_, duration, most) => {
+  ["many messages", 1000, 0, 0, 500],
+  ["messages that take long", 1000, 0, 20, 50],
+  ["large messages", 6, 1e6, 0, 5],
+])("a page that floods the app with %s is closed", async (_, total, size, duration, most) => {
   const html = `<script>
-    const message = { type: "canvas:resize", pageId: "p", height: 1 };
-    for (let count = 0; count < 1000; count++) parent.postMessage(message, "*");
+    const more = Array.from({ length: ${size} }, () => ({}));
+    const message = { type: "canvas:resize", pageId: "p", height: 1, more };
+    for (let count = 0; count < ${total}; count++) parent.postMessage(message, "*");
   </script>`;
   const onMessage = vi.fn(() => {
     const end = performance.now() + duration;

@@ -18,10 +18,23 @@ export interface CanvasFrameProps {
 const MESSAGES_PER_SECOND = 500;
 
 /**
- * Each millisecond that a message takes counts as a further message, because a few large ones keep the
- * window as busy as many. Beyond this it is rather the window that was held up.
+ * How long a page's messages may keep the window busy. While they don't, a quarter of the time that passes
+ * is taken off again. Of a single message less counts, because it may be the window that was held up.
  */
-const MOST_COUNTED_MS = 50;
+const MOST_BUSY_MS = 800;
+const MOST_COUNTED_MS = 500;
+
+/** Returns a function that notes a message, and tells whether the page still leaves the person time. */
+function createTimeAccount(): (begunAt: number, endedAt: number) => boolean {
+  let busy = 0;
+  let lastEnd = 0;
+  return (begunAt, endedAt) => {
+    const rest = Math.max(0, busy - (begunAt - lastEnd) / 4);
+    busy = rest + Math.min(endedAt - begunAt, MOST_COUNTED_MS);
+    lastEnd = endedAt;
+    return busy < MOST_BUSY_MS;
+  };
+}
 
 /**
  * A page that the agent wrote, in a sandboxed frame with an origin of its own. One that floods the app
@@ -30,16 +43,19 @@ const MOST_COUNTED_MS = 50;
 export function CanvasFrame({ url, title, onMessage }: CanvasFrameProps) {
   const frame = useRef<HTMLIFrameElement>(null);
   const [takesMessage] = useState(() => createMessageAllowance(MESSAGES_PER_SECOND));
+  const [leavesTime] = useState(createTimeAccount);
   const [isFlooding, setFlooding] = useState(false);
 
-  const receive = useEffectEvent(({ source, data, origin }: MessageEvent) => {
+  const receive = useEffectEvent((event: MessageEvent) => {
+    const { source, origin, timeStamp } = event;
     if (!source || source !== frame.current?.contentWindow) return;
     // Rendered at once, because the messages that wait would hold up a later update.
-    if (!takesMessage()) return flushSync(() => setFlooding(true));
-    const begunAt = performance.now();
-    const message = parseCanvasMessage(data);
+    const close = () => flushSync(() => setFlooding(true));
+    if (!takesMessage()) return close();
+    const message = parseCanvasMessage(event.data);
     const replied = message && onMessage(message);
-    takesMessage(Math.min(Math.floor(performance.now() - begunAt), MOST_COUNTED_MS));
+    // The time stamp is that of the event's creation, before the browser unpacks the data.
+    if (!leavesTime(timeStamp, performance.now())) return close();
     void replied?.then(
       (reply) => reply && frame.current?.contentWindow?.postMessage(reply, origin),
     );
