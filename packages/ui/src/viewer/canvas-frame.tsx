@@ -25,10 +25,12 @@ const MOST_BUSY_MS = 800;
 const MOST_COUNTED_MS = 500;
 
 /** Returns a function that notes a message, and tells whether the page still leaves the person time. */
-function createTimeAccount(): (begunAt: number, endedAt: number) => boolean {
+function createTimeAccount(): (createdAt: number, endedAt: number) => boolean {
   let busy = 0;
   let lastEnd = 0;
-  return (begunAt, endedAt) => {
+  return (createdAt, endedAt) => {
+    // It may have waited for the one before.
+    const begunAt = Math.max(createdAt, lastEnd);
     const rest = Math.max(0, busy - (begunAt - lastEnd) / 4);
     busy = rest + Math.min(endedAt - begunAt, MOST_COUNTED_MS);
     lastEnd = endedAt;
