@@ -5,6 +5,7 @@ import { beginEditing } from "../edits/editing.ts";
 import { type ExportFormat, exportFile, type Imported } from "../formats/formats.ts";
 import type { FontFinder } from "../formats/pdf-fonts.ts";
 import { type SavedDocument, savedFormOf } from "../formats/saved-document.ts";
+import { asksForTracking } from "../model/revisions.ts";
 import { isSamePackage } from "../package/package.ts";
 import { DocumentStore, type Participant } from "./store.ts";
 
@@ -30,6 +31,8 @@ export interface InkwrightDocument {
    * callback asks for that, which fails if the document has changed meanwhile.
    */
   transaction<Result>(callback: Callback<Result>, options?: TransactionOptions): Promise<Result>;
+  /** Whether the file asks programs to track what is changed in it. */
+  asksForTracking(): boolean;
   getParticipant(): Participant;
   /** Sets who replies to comments in the transactions that are called from now on. */
   setParticipant(participant: Participant): void;
@@ -55,6 +58,7 @@ export function createDocument(
       const { author } = store.participant;
       return enqueue(() => runTransaction(store, callback, options?.review, author));
     },
+    asksForTracking: () => asksForTracking(store.state),
     getParticipant: () => ({ ...store.participant }),
     setParticipant(participant) {
       store.participant = { ...participant };

@@ -3,7 +3,14 @@ import { cached, child, descendants, elementsOf, type XmlElement } from "../xml/
 import type { Anchor } from "./anchors.ts";
 import { blocksOf, cellsOf, paragraphsOf, sectionOf } from "./blocks.ts";
 import { textBoxesOf } from "./drawings.ts";
-import { bodyOf, relatedPart, type StoryKind, type StoryPart, storyPartsOf } from "./parts.ts";
+import {
+  bodyOf,
+  relatedPart,
+  relatedXml,
+  type StoryKind,
+  type StoryPart,
+  storyPartsOf,
+} from "./parts.ts";
 import {
   deletionOf,
   isDeletionMark,
@@ -13,7 +20,7 @@ import {
   piecesOf,
   plainTextOf,
 } from "./pieces.ts";
-import { markPropertiesOf, propertyValue } from "./properties.ts";
+import { markPropertiesOf, propertyValue, switchOf } from "./properties.ts";
 import { styleSheetOf } from "./styles.ts";
 import { timeOf } from "./times.ts";
 import { type TrackedControl, trackedControlsIn } from "./tracked-controls.ts";
@@ -101,6 +108,11 @@ export function trackedPartsOf(state: PackageState): Pick<StoryPart, "name" | "r
   const name = relatedPart(state, "styles");
   const root = partXml(state, name);
   return [...storyPartsOf(state), ...(name && root ? [{ name, root }] : [])];
+}
+
+/** Whether the file asks programs to track what is changed in it. */
+export function asksForTracking(state: PackageState): boolean {
+  return switchOf(child(relatedXml(state, "settings"), "w:trackRevisions")) === true;
 }
 
 /** The tracked changes of all stories, those of the body first, and of style definitions. */

@@ -30,6 +30,7 @@ const ROOTS = {
   endnotes: "w:endnotes",
   header: "w:hdr",
   footer: "w:ftr",
+  settings: "w:settings",
 };
 
 /** The content of the parts beside the body, without their root elements. A part's name is its relationship id. */

@@ -19,6 +19,7 @@ type RealEditor = Awaited<ReturnType<Awaited<ReturnType<typeof createRealSystem>
 
 const PLAIN = docxOf(paragraph("Rent is due."));
 const TRACKED = docxOf(paragraph(inserted("No pets.", { id: 1, author: "Ann" })));
+const TO_TRACK = docxOf(paragraph("Rent is due."), { settings: "<w:trackRevisions/>" });
 
 function emptyElement(): HTMLElement {
   const element = document.body.appendChild(document.createElement("div"));
@@ -52,6 +53,7 @@ test("an engine that could not be loaded is asked for again, and then kept", asy
 test.each([
   ["Editing", PLAIN, {}],
   ["Reviewing", TRACKED, { tool: "editing with tracked changes on" }],
+  ["Reviewing", TO_TRACK, { tool: "editing with tracked changes on" }],
 ])(
   "a document opens for %s, and so does its preview once it is editable",
   async (name, bytes, attention) => {

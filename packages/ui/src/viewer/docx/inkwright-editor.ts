@@ -38,7 +38,7 @@ export interface InkwrightContext {
 export interface InkwrightMountOptions {
   /** Its last segment tells the engine the format. */
   docPath: string;
-  /** By default "review" for a document with tracked changes, else "edit". */
+  /** By default "review" for a document that has tracked changes or asks for them, else "edit". */
   mode?: EditorMode;
   /** Who the person's tracked changes and comments are attributed to. */
   author?: string;
@@ -62,7 +62,7 @@ export async function mountInkwrightViaInkwright(
   const document = await system.import(bytes, { fileName: baseName(docPath) });
   const mode = isViewOnlyFormat(docPath)
     ? "view"
-    : editorModeFor(options, await pendingRevisionCount(document));
+    : editorModeFor(options, await isUnderReview(document));
   const installed = new DisposableStack();
   try {
     const host = createThemeIsolatedHost(element);
@@ -103,18 +103,17 @@ function handleOf(
   installed.defer(() => publishContext?.(null));
 
   async function makeEditable(): Promise<void> {
-    editor.setEditorMode(editorModeFor({}, await pendingRevisionCount(editor.currentDocument())));
+    editor.setEditorMode(editorModeFor({}, await isUnderReview(editor.currentDocument())));
   }
 
   async function applyDiskBytes(bytes: Uint8Array): Promise<boolean> {
     const document = await load(bytes);
-    const gainsRevisions =
-      (await pendingRevisionCount(document)) > 0 &&
-      (await pendingRevisionCount(editor.currentDocument())) === 0;
+    const startsReview =
+      (await isUnderReview(document)) && !(await isUnderReview(editor.currentDocument()));
     if (live.isDirty()) return false;
     takeIn(document);
-    // The person's mode stays, except that the first tracked changes start the review.
-    if (gainsRevisions && editor.getEditorMode() === "edit") editor.setEditorMode("review");
+    // The person's mode stays, unless the review starts with this version.
+    if (startsReview && editor.getEditorMode() === "edit") editor.setEditorMode("review");
     citations.renew();
     return true;
   }
@@ -142,8 +141,13 @@ function getInkwrightSystem(): Promise<InkwrightSystem> {
   return pageSystem;
 }
 
-function editorModeFor({ mode }: { mode?: EditorMode }, pendingRevisions: number): EditorMode {
-  return mode ?? (pendingRevisions > 0 ? "review" : "edit");
+function editorModeFor({ mode }: { mode?: EditorMode }, isReviewed: boolean): EditorMode {
+  return mode ?? (isReviewed ? "review" : "edit");
+}
+
+/** Whether a document has tracked changes, or asks for them. */
+async function isUnderReview(document: InkwrightDocument): Promise<boolean> {
+  return document.asksForTracking() || (await pendingRevisionCount(document)) > 0;
 }
 
 function pendingRevisionCount(document: InkwrightDocument): Promise<number> {

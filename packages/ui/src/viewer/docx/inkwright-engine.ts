@@ -74,6 +74,8 @@ export interface InkwrightDocument {
   transaction<Result>(
     callback: (context: { draft: Draft }) => { commit: boolean; result: Result },
   ): Promise<Result>;
+  /** Whether the file asks programs to track what is changed in it. */
+  asksForTracking(): boolean;
   export(options: { format: "docx" }): Promise<ArrayBuffer | Uint8Array>;
   saveDocument(): Promise<SavedDocument>;
 }
