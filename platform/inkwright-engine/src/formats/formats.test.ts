@@ -71,6 +71,25 @@ test.each(["rtf", "odt", "markdown"] as const)(
   },
 );
 
+test("a Markdown copy has no codes for the spaces around words", async () => {
+  const document = await open(
+    docxOf([
+      paragraph([
+        " Pay ",
+        run("now ", "<w:b/>"),
+        run(" or", "<w:b/><w:i/>"),
+        run("  later ", "<w:i/>"),
+        " ",
+      ]),
+      paragraph([run(" ", "<w:b/>"), " "]),
+      table([[" a ", run("b ", "<w:b/>")]].map((row) => row.map((cell) => paragraph(cell)))),
+    ]),
+  );
+  expect(await markdownOf(document)).toBe(
+    "Pay **now  _or_**  *later*\n\n| a | **b** |\n| - | ----- |\n",
+  );
+});
+
 test("a long Markdown report with lists and a footnote keeps its outline", async () => {
   const clauses = "## Clause\n\n- One\n- Two\n\n".repeat(1000);
   const report = await open(bytesOf(`Terms[^1]\n\n${clauses}[^1]: Note\n`), "a.md");

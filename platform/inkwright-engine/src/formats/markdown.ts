@@ -103,7 +103,7 @@ export function writeMarkdown(outline: readonly OutlineBlock[]): Uint8Array {
   const open: { list: List; item: OutlineItem }[] = [];
   for (const block of outline) {
     if (block.kind === "table" || !block.item) {
-      if (block.kind === "paragraph" && block.spans.length === 0) continue;
+      if (block.kind === "paragraph" && block.spans.every(isBlank)) continue;
       open.length = 0;
       children.push(block.kind === "table" ? tableNode(block) : paragraphNode(block));
       continue;
@@ -145,7 +145,7 @@ function spansOf(node: Nodes, emphasis: Emphasis = {}, spans: Span[] = []): Span
 }
 
 function paragraphNode({ spans, heading }: OutlineParagraph) {
-  const children = phrasingOf(spans, 0);
+  const children = phrasingOf(withLooseSpaces(spans), 0);
   if (!heading) return { type: "paragraph", children } as const;
   return { type: "heading", depth: Math.min(heading, 6) as 1, children } as const;
 }
@@ -155,7 +155,7 @@ function tableNode({ rows }: OutlineTable): Table {
     const spans = flattened(blocks).flatMap(({ spans }, index) =>
       index > 0 ? [{ text: " " }, ...spans] : spans,
     );
-    return { type: "tableCell", children: phrasingOf(spans, 0) } as const;
+    return { type: "tableCell", children: phrasingOf(withLooseSpaces(spans), 0) } as const;
   };
   return {
     type: "table",
@@ -164,6 +164,44 @@ function tableNode({ rows }: OutlineTable): Table {
       children: withEmptyCells(cells).map(cellNode),
     })),
   };
+}
+
+/**
+ * Takes the spaces off the edges of a paragraph, and those at the edges of emphasised text out of it.
+ * Markdown can only write them as codes there.
+ */
+function withLooseSpaces(spans: readonly Span[]): Span[] {
+  const loose: Span[] = [];
+  for (const [index, span] of spans.entries()) {
+    const { text } = span;
+    const start = text.length - text.trimStart().length;
+    const end = Math.max(start, text.trimEnd().length);
+    addSpan(loose, text.slice(0, start), sharedEmphasis(spans[index - 1], span));
+    addSpan(loose, text.slice(start, end), span);
+    addSpan(loose, text.slice(end), sharedEmphasis(span, spans[index + 1]));
+  }
+  const shown = loose.slice(
+    loose.findIndex((span) => !isBlank(span)),
+    loose.findLastIndex((span) => !isBlank(span)) + 1,
+  );
+  const [first, last] = [shown[0], shown.at(-1)];
+  if (first) first.text = first.text.trimStart();
+  if (last) last.text = last.text.trimEnd();
+  return shown;
+}
+
+function isBlank({ text }: Span): boolean {
+  return text.trim() === "";
+}
+
+/** The emphasis around a space between two texts: what they share, from the outermost kind on. */
+function sharedEmphasis(a: Emphasis = {}, b: Emphasis = {}): Emphasis {
+  const shared: Emphasis = {};
+  for (const [key] of WRAPPERS) {
+    if (Boolean(a[key]) !== Boolean(b[key])) break;
+    shared[key] = a[key];
+  }
+  return shared;
 }
 
 function phrasingOf(spans: readonly Span[], depth: number): PhrasingContent[] {
