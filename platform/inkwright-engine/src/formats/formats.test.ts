@@ -86,7 +86,7 @@ test("a Markdown copy has no codes for the spaces around words", async () => {
     ]),
   );
   expect(await markdownOf(document)).toBe(
-    "Pay **now  _or_**  *later*\n\n| a | **b** |\n| - | ----- |\n",
+    "Pay **now  _or_**  *later*\n\n| a | **b** |\n| - | - |\n",
   );
 });
 

@@ -72,7 +72,7 @@ export async function writePdf(
   for (const { blocks, setup, startsPage } of sectionsIn(outline, section)) {
     pages.startSection(areaOf(setup), startsPage);
     for (const [index, block] of blocks.entries()) {
-      if (block.kind === "table") pages.addTable(block);
+      if (block.kind === "table") await pages.addTable(block, takeTurns);
       else pages.addParagraph(block, blocks[index + 1]);
       await takeTurns();
     }
@@ -207,7 +207,11 @@ class PageWriter {
     this.#y += look.after;
   }
 
-  addTable({ rows, widths, isMirrored }: OutlineTable): void {
+  /** Calls `takeTurns` after each row. */
+  async addTable(
+    { rows, widths, isMirrored }: OutlineTable,
+    takeTurns: () => Promise<void> | undefined,
+  ): Promise<void> {
     const edges = columnEdges(widths ?? Array(columnsOf(rows)).fill(1), !widths, this.#area.width);
     const total = edges.at(-1)!;
     /** By column, the text of merged cells that goes on in the next row. */
@@ -226,6 +230,7 @@ class PageWriter {
         return { lines, look: cell.look, left, width };
       });
       this.#drawRow(columns);
+      await takeTurns();
     }
   }
 
