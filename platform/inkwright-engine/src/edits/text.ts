@@ -190,10 +190,14 @@ function insertAt(
   const wrappers = editing.author === null ? outer : inOwnInsertion(outer, leaves, index, editing);
   const isOutsideLink =
     slot.leftField || source?.wrappers.some((each) => isLink(each) && !outer.includes(each));
-  const properties = inheritedProperties(paragraph, leaves, index, source, [
+  const inherited = inheritedProperties(paragraph, leaves, index, source);
+  const isShown = switchOf(child(inherited, "w:vanish")) !== true;
+  const kept = without(
+    inherited,
     ...(isOutsideLink || outer.some(showsPlaceholder) ? ["w:rStyle"] : []),
-    ...(staysHidden && editing.seesHiddenText ? [] : HIDING_PROPERTIES),
-  ]);
+    ...(isShown || (staysHidden && editing.seesHiddenText) ? [] : HIDING_PROPERTIES),
+  );
+  const properties = elementsOf(kept).length > 0 ? kept : undefined;
   const run =
     sharedRun(leaves, index, wrappers, properties) ??
     element("w:r", undefined, properties ? [properties] : []);
@@ -246,17 +250,12 @@ function inheritedProperties(
   leaves: readonly Leaf[],
   index: number,
   source: Leaf | undefined,
-  dropped: readonly string[],
-): XmlElement | undefined {
+): XmlElement {
   const text =
     source && isTextual(source)
       ? source
       : (leaves.slice(0, index).findLast(isTextual) ?? leaves.find(isTextual));
-  const properties = untrackedProperties(
-    text ? child(text.run, "w:rPr") : markPropertiesOf(paragraph),
-  );
-  const kept = without(properties, ...dropped);
-  return elementsOf(kept).length > 0 ? kept : undefined;
+  return untrackedProperties(text ? child(text.run, "w:rPr") : markPropertiesOf(paragraph));
 }
 
 /** A run beside the place that the new content can join, so that typing doesn't make a run per letter. */

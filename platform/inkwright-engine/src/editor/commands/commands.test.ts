@@ -139,6 +139,17 @@ test.each<[string, Command]>([
   expect(await markupOf(document)).toMatch(/"Note"\/><\/rPr><t>HID<\/t><\/r><r>(<rPr\/>)?<t>xy</);
 });
 
+test("what is typed in a paragraph whose style hides text is visible, and stays in one piece", async () => {
+  const styles =
+    '<w:style w:type="paragraph" w:styleId="Form"><w:rPr><w:vanish/></w:rPr></w:style>';
+  const { document, session, at } = await sessionOn(
+    docxOf([paragraph("HID", '<w:pStyle w:val="Form"/>'), paragraph()], { styles }),
+  );
+  session.select(caretAt(at("HID", 0).key, 3));
+  for (const letter of "xyz") session.run(typeText(letter));
+  expect(await markupOf(document)).toContain('<r><rPr><vanish val="0"/></rPr><t>xyz</t></r>');
+});
+
 test.each([
   ["backward", "character", 7, 4],
   ["forward", "character", 3, 4],

@@ -171,18 +171,27 @@ function insertSpans(
   return { paragraph: formatted, offset: inserted.range.end };
 }
 
-/** Takes the character style from new text if it would hide that from the person who types. */
+/** What makes new text visible if a style hides it: that of the text beside it, or the paragraph's. */
+const UNHIDING: readonly PropertiesChange[] = [
+  (properties) => without(properties, "w:rStyle"),
+  (properties) => withValue(properties, "w:vanish", 0),
+];
+
+/** Takes from new text what would hide it from the person who types. */
 function madeVisible(state: PackageState, edited: Edited, editing: Editing): Edited {
-  const { paragraph, range } = edited;
-  const isUnseen =
-    !editing.seesHiddenText &&
+  if (editing.seesHiddenText) return edited;
+  const { range } = edited;
+  const isUnseen = (paragraph: XmlElement) =>
     piecesOf(paragraph).some(
       (piece) =>
         piece.begin < range.end && piece.end > range.begin && isHidden(state, paragraph, piece),
     );
-  if (!isUnseen) return edited;
-  const withoutStyle: PropertiesChange = (properties) => without(properties, "w:rStyle");
-  return { ...edited, paragraph: formatRange(paragraph, range, withoutStyle, editing) };
+  const paragraph = UNHIDING.reduce(
+    (current, change) =>
+      isUnseen(current) ? formatRange(current, range, change, editing) : current,
+    edited.paragraph,
+  );
+  return { ...edited, paragraph };
 }
 
 function editAtCaret(
