@@ -1,4 +1,5 @@
 import { execFileSync } from "node:child_process";
+import { vi } from "vitest";
 
 /**
  * Stops or continues the helper process that touches folders first. While it is stopped, every folder
@@ -9,4 +10,21 @@ export function signalFolderHelper(signal: "SIGSTOP" | "SIGCONT"): void {
     encoding: "utf8",
   });
   process.kill(Number(/^ *(\d+) .*--eval/m.exec(children)![1]), signal);
+}
+
+/**
+ * Has these folders and links not answer, as if `folderState` had waited for them in vain already. All
+ * that it is asked for the first time waits. Returns the function that ends this.
+ */
+export async function silenceFolders(
+  paths: readonly string[],
+  folderState: (path: string, patienceMs: number) => Promise<unknown>,
+): Promise<() => void> {
+  signalFolderHelper("SIGSTOP");
+  await Promise.all(paths.map((path) => folderState(path, 1)));
+  const clock = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 60_000);
+  return () => {
+    clock.mockRestore();
+    signalFolderHelper("SIGCONT");
+  };
 }

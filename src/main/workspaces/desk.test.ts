@@ -1,8 +1,10 @@
 import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { DeskListing } from "@kyr/desktop-protocol/results.ts";
+import { folderState } from "@kyr/node-kit/folder-state.ts";
+import { silenceFolders } from "@kyr/test-kit/silent-folders.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { listDesk } from "./desk.ts";
 
 // Permissions don't stop the superuser, so folders of these names fail as the system would fail them.
@@ -117,10 +119,25 @@ test("the walk stops at 400 folders and marks only the stacks that it did not fi
 });
 
 test("a stack that can't be read has an incomplete count; other failures are passed on", async () => {
-  const listing = await listDesk(folderWith("fails-EACCES/a.pdf", "fails-ENOENT/", "ok/a.pdf"));
-  expect(shown(listing)).toEqual(["fails-EACCES(0+):", "fails-ENOENT(0+):", "ok(1): ok/a.pdf"]);
+  const listing = await listDesk(folderWith("fails-EACCES/a.pdf", "fails-ENOTCONN/", "ok/a.pdf"));
+  expect(shown(listing)).toEqual(["fails-EACCES(0+):", "fails-ENOTCONN(0+):", "ok(1): ok/a.pdf"]);
   await expect(listDesk(folderWith("fails-EIO/"))).rejects.toThrow("EIO");
   await expect(listDesk(join(folderWith(), "vanished"))).rejects.toMatchObject({ code: "ENOENT" });
+});
+
+test("folders and links on a drive that is gone don't hold up the listing", async () => {
+  const root = folderWith("own.pdf", "Server/a.pdf", "linked.pdf -> Server/a.pdf");
+  expect(shown(await listDesk(root))).toContain("loose: linked.pdf own.pdf");
+  const places = ["Server", "linked.pdf", "Server/a.pdf"];
+  onTestFinished(
+    await silenceFolders(
+      places.map((name) => join(root, name)),
+      folderState,
+    ),
+  );
+  const listing = await listDesk(root, { documents: ["Server/a.pdf"] });
+  expect(shown(listing)).toEqual(["loose: own.pdf", "Server(0+):"]);
+  expect(listing.workingFiles).toMatchObject([{ path: "Server/a.pdf", missing: true }]);
 });
 
 test("names with line breaks and of 255 bytes are listed as they are", async () => {

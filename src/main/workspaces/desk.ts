@@ -9,6 +9,7 @@ import type {
   DeskListing,
 } from "@kyr/desktop-protocol/results.ts";
 import { comparableName, hasCode, unlessCode } from "@kyr/node-kit/files.ts";
+import { type FolderState, folderState } from "@kyr/node-kit/folder-state.ts";
 
 /** The most stacks and loose pages of one listing, together. */
 const DESK_FILE_LIMIT = 120;
@@ -19,11 +20,16 @@ const DESK_DIRECTORY_LIMIT = 400;
 /** The most documents on top of one stack. */
 const STACK_PREVIEW_LIMIT = 3;
 
+/** How a network drive that is gone answers, if it does. */
+const DRIVE_IS_GONE = ["ENOTCONN", "ESTALE", "EHOSTDOWN", "ETIMEDOUT"];
+
 /**
  * System errors that make one place unavailable without failing the listing. A name that is too long
  * is among them because an answer can cite any name.
  */
-const UNREACHABLE = ["ENOENT", "ENOTDIR", "ELOOP", "EACCES", "EPERM", "ENAMETOOLONG"];
+const UNREACHABLE = ["ENOENT", "ENOTDIR", "ELOOP", "EACCES", "EPERM", "ENAMETOOLONG"].concat(
+  DRIVE_IS_GONE,
+);
 
 const { compare: compareNames } = new Intl.Collator();
 
@@ -108,39 +114,43 @@ async function checkedDirectory(root: string, directory: string): Promise<void> 
 
 /** Counts the documents of every stack breadth first, and picks the first ones as its preview. */
 async function fillStacks(root: string, stacks: readonly Stack[]): Promise<void> {
-  const queue = stacks.map((stack) => ({ stack, directory: stack.folder.path }));
-  let foldersRead = 1;
-  for (const { stack, directory } of queue) {
+  const queue: { stack: Stack; directory: string; state: Promise<FolderState> }[] = [];
+  const enqueue = (stack: Stack, directory: string) => {
+    // The listed folder has been read already.
+    if (queue.length + 1 >= DESK_DIRECTORY_LIMIT) stack.folder.countsTruncated = true;
+    else queue.push({ stack, directory, state: folderState(join(root, directory)) });
+  };
+  for (const stack of stacks) enqueue(stack, stack.folder.path);
+  for (const { stack, directory, state } of queue) {
     const documents = new FilesByName(STACK_PREVIEW_LIMIT - stack.files.length);
     const takeDocument = (file: Dirent) => isDocumentPath(file.name) && documents.add(file);
     const folders =
-      foldersRead++ < DESK_DIRECTORY_LIMIT &&
+      (await state) !== "silent" &&
       (await unlessCode(readFolder(root, directory, takeDocument), ...UNREACHABLE));
     if (!folders) {
       stack.folder.countsTruncated = true;
       continue;
     }
-    for (const { name } of folders) queue.push({ stack, directory: below(directory, name) });
+    for (const { name } of folders) enqueue(stack, below(directory, name));
     stack.folder.documentCount += documents.count;
     for (const { name } of documents.first()) stack.files.push(deskFile(root, directory, name));
   }
 }
 
 async function listWorkingFiles(root: string, documents: readonly string[]): Promise<DeskFile[]> {
-  const files: DeskFile[] = [];
-  for (const path of new Set(documents)) {
-    if (!isVisiblePath(path)) {
-      throw new Error("deskListing: working document must be within the workspace");
-    }
+  const paths = [...new Set(documents)];
+  if (!paths.every(isVisiblePath)) {
+    throw new Error("deskListing: working document must be within the workspace");
+  }
+  const files = paths.filter(isDocumentPath).map(async (path): Promise<DeskFile> => {
     const segments = path.split("/");
     const name = segments.pop()!;
-    if (!isDocumentPath(name)) continue;
     const directory = segments.join("/");
     const file = deskFile(root, directory, name);
-    const isThere = (await canEnter(root, directory)) && (await leadsToFile(file.absolutePath));
-    files.push(isThere ? file : { ...file, missing: true });
-  }
-  return files;
+    const isThere = (await leadsToFile(file.absolutePath)) && (await canEnter(root, directory));
+    return isThere ? file : { ...file, missing: true };
+  });
+  return Promise.all(files);
 }
 
 async function canEnter(root: string, directory: string): Promise<boolean> {
@@ -174,13 +184,16 @@ async function readFolder(
     else if (entry.isDirectory()) folders.push(entry);
     else if (entry.isSymbolicLink()) links.push(entry);
   });
-  for (const link of links) {
-    if (await leadsToFile(join(root, directory, link.name))) takeFile(link);
-  }
+  // All at once, because each one on a drive that is gone takes a while.
+  const areFiles = await Promise.all(
+    links.map(({ name }) => leadsToFile(join(root, directory, name))),
+  );
+  links.filter((_, index) => areFiles[index]).forEach(takeFile);
   return sortedByName(folders);
 }
 
 async function leadsToFile(path: string): Promise<boolean> {
+  if ((await folderState(path)) === "silent") return false;
   const stats = await unlessCode(stat(path), ...UNREACHABLE);
   return stats?.isFile() ?? false;
 }

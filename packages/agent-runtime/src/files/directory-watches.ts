@@ -2,6 +2,7 @@ import type { BigIntStats } from "node:fs";
 import { lstat, readdir, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
+import { folderState } from "@kyr/node-kit/folder-state.ts";
 
 export interface DirectoryWatcher {
   close(): void;
@@ -186,12 +187,18 @@ export class DirectoryWatches {
     if (directory.isClosed) return;
     try {
       for (const entry of await readdir(directory.path, { withFileTypes: true })) {
-        if (entry.isDirectory()) this.#steps.push(() => this.#examine(directory, entry.name));
+        if (entry.isDirectory()) this.#steps.push(() => this.#examineFolder(directory, entry.name));
       }
     } catch (error) {
       if (directory === this.#root) this.#watching.onError(error);
       else this.#reportOnce(error);
     }
+  }
+
+  /** Leaves out a network drive that is gone, so that it holds up none of the other directories. */
+  async #examineFolder(parent: WatchedDirectory, name: string): Promise<void> {
+    if (parent.isClosed || (await folderState(join(parent.path, name))) === "silent") return;
+    await this.#examine(parent, name);
   }
 
   /** Closes the watchers of a directory and of all below it, in batches. */

@@ -10,11 +10,13 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { folderState } from "@kyr/node-kit/folder-state.ts";
 import { eventually } from "@kyr/test-kit/eventually.ts";
+import { silenceFolders } from "@kyr/test-kit/silent-folders.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { describe, expect, onTestFinished, type TestContext, test, vi } from "vitest";
 import { WATCH_DEBOUNCE_MS, WATCH_LIMIT_MS } from "./change-burst.ts";
-import type { WatchDirectory } from "./directory-watches.ts";
+import { DirectoryWatches, directoryIdentity, type WatchDirectory } from "./directory-watches.ts";
 import { SharedWatches, type WatchEvent, type WatchOptions } from "./fs-watch.ts";
 
 /**
@@ -194,6 +196,23 @@ test("opens and closes the watchers of a large tree in batches, and reports when
   expect(count).toEqual({ opened: 57, open: 57 });
   stop();
   await eventually(() => expect(count.open).toBe(0));
+});
+
+test("a drive that is gone keeps no other directory from being watched", async () => {
+  const root = temporaryFolder();
+  mkdirSync(join(root, "Server"));
+  const identity = await directoryIdentity(root);
+  await folderState(root);
+  onTestFinished(await silenceFolders([join(root, "Server")], folderState));
+  const { count, watchImpl } = countedWatchers();
+  const { promise: isExamined, resolve: onChange } = Promise.withResolvers<void>();
+  const stopped = new AbortController().signal;
+  const watching = { watchImpl, maxDirectories: 9, stopped, onChange, onError: expect.unreachable };
+  const watches = new DirectoryWatches(root, identity, watching);
+  onTestFinished(() => watches.close());
+  await isExamined;
+  // The root and the directory that holds it.
+  expect(count.opened).toBe(2);
 });
 
 test("the first listener is told of what can't be watched from the start", async () => {

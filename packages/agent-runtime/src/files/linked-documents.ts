@@ -3,6 +3,7 @@ import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import { markOutsideWorkspace } from "@kyr/desktop-protocol/ipc-errors.ts";
 import { isDocumentEntry } from "@kyr/harness/added-files.ts";
 import { unlessCode, unlessMissing } from "@kyr/node-kit/files.ts";
+import { folderState } from "@kyr/node-kit/folder-state.ts";
 import { pathOnDisk } from "@kyr/node-kit/path-on-disk.ts";
 
 /**
@@ -72,13 +73,19 @@ async function linkNamedBy(folder: string, subpath: string): Promise<string | un
  */
 async function linkToDocument(folder: string, path: string): Promise<string | undefined> {
   const real = await unlessMissing(realpath(path));
-  for (const entry of await readdir(folder, { withFileTypes: true })) {
-    if (!isDocumentEntry(entry.name) || !entry.isSymbolicLink()) continue;
-    const link = join(folder, entry.name);
-    const target = await unlessMissing(real === null ? textOf(link) : realpath(link));
-    if (target === (real ?? path)) return link;
-  }
-  return undefined;
+  const entries = await readdir(folder, { withFileTypes: true });
+  const links = entries
+    .filter((entry) => entry.isSymbolicLink() && isDocumentEntry(entry.name))
+    .map(({ name }) => join(folder, name));
+  // All at once, because each one on a drive that is gone takes a while.
+  const targets = await Promise.all(
+    links.map((link) => (real === null ? unlessMissing(textOf(link)) : realpathIfAnswering(link))),
+  );
+  return links[targets.indexOf(real ?? path)];
+}
+
+async function realpathIfAnswering(link: string): Promise<string | null> {
+  return (await folderState(link)) === "silent" ? null : unlessMissing(realpath(link));
 }
 
 async function textOf(link: string): Promise<string> {

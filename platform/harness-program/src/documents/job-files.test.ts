@@ -2,7 +2,7 @@ import { linkSync, mkdirSync, realpathSync, symlinkSync, writeFileSync } from "n
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { folderState } from "@kyr/node-kit/folder-state.ts";
-import { signalFolderHelper } from "@kyr/test-kit/silent-folders.ts";
+import { silenceFolders } from "@kyr/test-kit/silent-folders.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { putFile } from "@kyr/test-kit/write-files.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -116,7 +116,7 @@ test("folders that links lead to are walked once, after the folder's own files",
   expect(around.filter((name) => name.includes("secret") || name.includes("key"))).toEqual([]);
 });
 
-test("a search names the links that lead up or to a drive that is gone, and searches the rest", async () => {
+test("a search names links that lead up and drives that are gone, and searches the rest", async () => {
   const folder = home();
   symlinkSync("/", join(folder, "task/Disk"));
   symlinkSync("../other", join(folder, "task/Server"));
@@ -128,13 +128,10 @@ test("a search names the links that lead up or to a drive that is gone, and sear
     return found.filter(({ obstacle }) => obstacle).map(({ name }) => name);
   };
   expect(await obstacles()).toEqual(["Disk"]);
-  signalFolderHelper("SIGSTOP");
-  onTestFinished(() => signalFolderHelper("SIGCONT"));
-  const links = ["Disk", "Server", "gone.md", "innocent", "out.md"];
-  await Promise.all(links.map((name) => folderState(join(folder, "task", name), 1)));
-  const clock = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 60_000);
-  onTestFinished(() => clock.mockRestore());
-  expect(await obstacles()).toEqual(links.toSorted((a, b) => a.localeCompare(b)));
+  const silent = ["Disk", "Server", "gone.md", "innocent", "out.md", "sub"];
+  const paths = silent.map((name) => join(folder, "task", name));
+  onTestFinished(await silenceFolders(paths, folderState));
+  expect(await obstacles()).toEqual(silent.toSorted((a, b) => a.localeCompare(b)));
   await expect(files.toRead("Server")).rejects.toThrow("Server doesn't answer.");
 });
 

@@ -38,7 +38,7 @@ export interface FoundFile {
 export interface WalkedFile extends FoundFile {
   /** It lies in a folder that a link leads to. */
   isLinked?: boolean;
-  /** Why nobody has looked where this link leads, worded to complete a sentence. */
+  /** Why nobody has looked into this folder or link, worded to complete a sentence. */
   obstacle?: string;
 }
 
@@ -110,9 +110,9 @@ export class JobFiles {
 
   /**
    * Every file below a folder, in the order of their names, or the one file that was named. Hidden
-   * files are left out, and folders that can't be looked into. The folders that links lead to come
-   * last, so that the folder's own files count first when there are too many. A link to a folder above
-   * it is not followed: it may lead to the whole disk.
+   * files are left out. The folders that links lead to come last, so that the folder's own files count
+   * first when there are too many. A link to a folder above it is not followed: it may lead to the
+   * whole disk.
    */
   async *walk(start: FoundFile): AsyncGenerator<WalkedFile> {
     if ((await stat(start.path)).isFile()) {
@@ -126,7 +126,7 @@ export class JobFiles {
         isInside(place.replace(/\*.*$/s, ""), root.path),
       );
       for await (const file of this.#walk(root, isGuarded, walk)) {
-        if (await this.#isHardLink(file.path)) continue;
+        if (!file.obstacle && (await this.#isHardLink(file.path))) continue;
         yield root === start ? file : { ...file, isLinked: true };
       }
     }
@@ -135,20 +135,30 @@ export class JobFiles {
   async *#walk(folder: FoundFile, isGuarded: boolean, walk: Walk): AsyncGenerator<WalkedFile> {
     if (walk.visited.has(folder.path)) return;
     walk.visited.add(folder.path);
-    const entries = await readdir(folder.path, { withFileTypes: true }).catch(() => []);
+    const entries = await readdir(folder.path, { withFileTypes: true }).catch(() => undefined);
+    if (!entries) {
+      yield { ...folder, obstacle: "it can't be opened" };
+      return;
+    }
     const shown = entries
       .filter(({ name }) => isDocumentEntry(name) && name !== "node_modules")
       .sort((a, b) => a.name.localeCompare(b.name));
-    const links = shown.filter((entry) => entry.isSymbolicLink());
     // All at once, because each one on a drive that is gone takes a while.
-    const targets = await Promise.all(links.map(({ name }) => targetOf(join(folder.path, name))));
-    for (const entry of shown) {
+    const targets = await Promise.all(
+      shown.map((entry) => {
+        const path = join(folder.path, entry.name);
+        if (entry.isSymbolicLink()) return targetOf(path);
+        return entry.isDirectory() ? folderState(path) : undefined;
+      }),
+    );
+    for (const [index, entry] of shown.entries()) {
       const name = join(folder.name, entry.name);
       const path = join(folder.path, entry.name);
-      if (entry.isSymbolicLink()) {
-        const target = targets.shift();
-        if (target === "silent") yield { path, name, obstacle: "its drive doesn't answer" };
-        if (!target || target === "silent" || this.#isDenied(target.path)) continue;
+      const target = targets[index];
+      if (target === "silent") {
+        yield { path, name, obstacle: "its drive doesn't answer" };
+      } else if (typeof target === "object") {
+        if (this.#isDenied(target.path)) continue;
         if (!target.isFolder) yield { path: target.path, name };
         else if (walk.visited.has(target.path)) continue;
         else if (isInside(path, target.path)) yield { path, name, obstacle: LEADS_UP };
@@ -256,12 +266,13 @@ export class JobFiles {
   }
 
   async #linkTo(path: string): Promise<string | undefined> {
-    for (const entry of await readdir(this.root, { withFileTypes: true })) {
-      if (!entry.isSymbolicLink() || !isDocumentEntry(entry.name)) continue;
-      const target = await targetOf(join(this.root, entry.name));
-      if (typeof target === "object" && target.path === path) return entry.name;
-    }
-    return undefined;
+    const entries = await readdir(this.root, { withFileTypes: true });
+    const links = entries.filter((entry) => entry.isSymbolicLink() && isDocumentEntry(entry.name));
+    const targets = await Promise.all(links.map(({ name }) => targetOf(join(this.root, name))));
+    return links.find((_, index) => {
+      const target = targets[index];
+      return typeof target === "object" && target.path === path;
+    })?.name;
   }
 }
 
