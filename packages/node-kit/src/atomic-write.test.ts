@@ -75,19 +75,29 @@ test.each([
   expect(await readdir(folder)).toEqual(["plan.md"]);
 });
 
-test("a file that is written into gets its old content back when that fails", async () => {
-  const path = join(temporaryFolder(), "plan.md");
-  await writeFile(path, "the old text");
-  // The shell's unit is 512 or 1024 bytes, by its kind.
-  const script = `ulimit -f 8; trap "" XFSZ; exec "$@"`;
-  const run = `import { open } from "node:fs/promises"; import { overwrite } from "@kyr/node-kit/atomic-write.ts";
-    const file = await open(process.argv[1], "r+");
-    await overwrite(file.fd, "x".repeat(100_000), await file.readFile()).catch(({ code }) => console.log(code));`;
-  const args = ["-c", script, "sh", process.execPath, "--input-type=module", "-e", run, path];
-  const { stdout } = await promisify(execFile)("sh", args, { cwd: import.meta.dirname });
-  expect(stdout).toBe("EFBIG\n");
-  expect(await readFile(path, "utf8")).toBe("the old text");
-});
+test.each([
+  ["written into", "overwrite(file.fd, data, await file.readFile())"],
+  ["to be replaced", "atomicWrite(path, data)"],
+])(
+  "a file that is %s keeps its old content, and nothing else stays, when that fails",
+  async (_, write) => {
+    const folder = temporaryFolder();
+    const path = join(folder, "plan.md");
+    await writeFile(path, "the old text");
+    // The shell's unit is 512 or 1024 bytes, by its kind.
+    const script = `ulimit -f 8; trap "" XFSZ; exec "$@"`;
+    const run = `import { open } from "node:fs/promises"; import { atomicWrite, overwrite } from "@kyr/node-kit/atomic-write.ts";
+    const [, path] = process.argv;
+    const file = await open(path, "r+");
+    const data = "x".repeat(100_000);
+    await ${write}.catch(({ code }) => console.log(code));`;
+    const args = ["-c", script, "sh", process.execPath, "--input-type=module", "-e", run, path];
+    const { stdout } = await promisify(execFile)("sh", args, { cwd: import.meta.dirname });
+    expect(stdout).toBe("EFBIG\n");
+    expect(await readFile(path, "utf8")).toBe("the old text");
+    expect(await readdir(folder)).toEqual(["plan.md"]);
+  },
+);
 
 test("a replaced file stays its group's", async () => {
   const path = join(temporaryFolder(), "plan.md");

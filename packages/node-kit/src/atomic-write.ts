@@ -21,8 +21,8 @@ const MAX_NAME_BYTES = 255;
 /**
  * Replaces the file at `path` whole: a reader sees the old content or the new, never a part. The
  * new file keeps the permissions of the one that it replaces, and its group where the system allows
- * that. After a failure the old file is untouched, and what was written so far stays beside it as
- * `<path>.<uuid>.tmp`, or as `<uuid>.tmp` where that name would be too long.
+ * that. After a failure the old file is untouched. New content that is whole, but can't take its place,
+ * stays beside it as `<path>.<uuid>.tmp`, or as `<uuid>.tmp` where that name would be too long.
  *
  * The content reaches the device first, or a power failure could leave an empty file. `flush: false`
  * saves that time for a file that can be made again.
@@ -188,6 +188,10 @@ async function writeBeside(
     }
     await writeFile(file, data);
     if (flush) await file.sync();
+  } catch (error) {
+    // A part of the content is of no use, and on a full disk it would take the last room.
+    await rm(temporary, { force: true });
+    throw error;
   } finally {
     await file.close();
   }

@@ -93,7 +93,8 @@ async function createLock(lockPath: string, token: string): Promise<boolean> {
   } catch (error) {
     // A late release of an earlier holder can move the new folder away, or put another in its place.
     if (hasCode(error, "EEXIST") || isMissing(error)) return false;
-    await removeLockIfOwned(lockPath, null).catch(() => {});
+    // On a full disk, the owner file may be there without its content.
+    for (const owner of [null, ""]) await removeLockIfOwned(lockPath, owner).catch(() => {});
     throw error;
   }
 }

@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { symlinkSync, truncateSync, writeFileSync } from "node:fs";
-import { readFile, rename, stat, utimes, writeFile } from "node:fs/promises";
+import { readdir, readFile, rename, stat, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { Readable } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -35,7 +35,7 @@ async function folderWith(name: string, content: Uint8Array | string) {
     return new DocumentLibrary({ workdir: folder, docbundlesRoot, readers });
   };
   const indexFile = join(canonicalBundleDir(docbundlesRoot, path), "content/irlite@a5c681e6.json");
-  return { path, open, indexFile };
+  return { path, open, docbundlesRoot, indexFile };
 }
 
 test("a PDF is read into blocks that the app finds by their ids, on their page, at their place", async () => {
@@ -258,14 +258,15 @@ test("a list's items are indexed with the sentence that they complete", async ()
   }
 });
 
-test("documents are read on a full disk, too", async () => {
+test("documents are read on a full disk again and again, and take none of its last room", async () => {
   const pdf = await folderWith("lease.pdf", await samplePdf([paragraph(100, NOTICE)]));
   const docx = await folderWith("lease.docx", word.docxOf(word.paragraph(NOTICE)));
   const runtime = stagedRuntime();
   fillDisk();
-  for (const { path, open, indexFile } of [pdf, docx]) {
+  for (const { path, open, docbundlesRoot } of [pdf, docx, pdf, docx]) {
     expect((await open(runtime).read({ path })).passages[0]?.text).toBe(NOTICE);
-    await expect(stat(indexFile)).rejects.toThrow("ENOENT");
+    const stored = await readdir(docbundlesRoot, { recursive: true, withFileTypes: true });
+    expect(stored.filter((entry) => entry.isFile())).toEqual([]);
   }
 });
 
