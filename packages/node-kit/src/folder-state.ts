@@ -39,8 +39,8 @@ export async function folderState(path: string, patienceMs = PATIENCE_MS): Promi
   const folder = resolve(path);
   const { askedAt, isFolder } = looks.get(folder) ?? look(folder);
   const end = (await askedAt) + patienceMs;
-  await valueWithin(isFolder, Math.max(0, end - performance.now()));
-  const answer = await valueWithin(isFolder, LAST_WAIT_MS);
+  let answer = await valueWithin(isFolder, Math.max(0, end - performance.now()));
+  if (answer === TIMED_OUT) answer = await valueWithin(isFolder, LAST_WAIT_MS);
   if (answer === TIMED_OUT) return "silent";
   return answer ? "folder" : "other";
 }
@@ -70,18 +70,31 @@ interface Helper {
   readonly process: ChildProcess;
   /** Resolves once it takes questions, or has ended. */
   readonly isReady: Promise<void>;
+  /** Those of the same moment are sent together. */
+  readonly questions: Question[];
   readonly answers: Map<number, (isFolder: boolean) => void>;
+}
+
+interface Question {
+  id: number;
+  folder: string;
+}
+
+interface Answer {
+  id: number;
+  isFolder: boolean;
 }
 
 let helper: Helper | undefined;
 let lastId = 0;
 
-function askHelper({ process, answers }: Helper, folder: string): Promise<boolean> {
+function askHelper({ process, questions, answers }: Helper, folder: string): Promise<boolean> {
   const id = ++lastId;
   return new Promise((answer) => {
     answers.set(id, answer);
+    if (questions.push({ id, folder }) > 1) return;
     // A failure is followed by the helper's end. One that couldn't start may have no such method.
-    process.send?.({ id, folder }, () => {});
+    queueMicrotask(() => process.send?.(questions.splice(0), () => {}));
   });
 }
 
@@ -93,11 +106,17 @@ function startHelper(): Helper {
     stdio: ["ignore", "ignore", "inherit", "ipc"],
   });
   const { promise: isReady, resolve: setReady } = Promise.withResolvers<void>();
-  const started: Helper = { process: child, isReady, answers: new Map() };
-  child.on("message", (message: "ready" | { id: number; isFolder: boolean }) => {
-    if (message === "ready") return setReady();
-    started.answers.get(message.id)?.(message.isFolder);
-    started.answers.delete(message.id);
+  const started: Helper = { process: child, isReady, questions: [], answers: new Map() };
+  child.on("message", (message: "ready" | Answer[]) => {
+    if (message === "ready") {
+      // From now on the helper must not keep this process alive. Who waits for an answer has a timer.
+      child.channel?.unref();
+      return setReady();
+    }
+    for (const { id, isFolder } of message) {
+      started.answers.get(id)?.(isFolder);
+      started.answers.delete(id);
+    }
   });
   const end = () => {
     setReady();
@@ -108,9 +127,7 @@ function startHelper(): Helper {
   };
   child.on("error", end);
   child.on("exit", end);
-  // The helper must not keep this process alive.
   child.unref();
-  child.channel?.unref();
   return started;
 }
 
@@ -152,10 +169,13 @@ function answerFromHelper(): void {
     }
   };
 
-  process.on("message", async ({ id, folder }: { id: number; folder: string }) => {
+  const answers: Answer[] = [];
+  const answer = async ({ id, folder }: Question) => {
     const { isFolder } = await visit(folder);
-    process.send?.({ id, isFolder }, () => {});
-  });
+    if (answers.push({ id, isFolder }) > 1) return;
+    setImmediate(() => process.send?.(answers.splice(0), () => {}));
+  };
+  process.on("message", (questions: Question[]) => questions.forEach(answer));
   process.send?.("ready", () => {});
   // An ordinary exit would wait for the calls that hang.
   process.on("disconnect", () => process.kill(process.pid, "SIGKILL"));
