@@ -187,7 +187,7 @@ export class DirectoryWatches {
     if (directory.isClosed) return;
     try {
       for (const entry of await readdir(directory.path, { withFileTypes: true })) {
-        if (entry.isDirectory()) this.#steps.push(() => this.#examineFolder(directory, entry.name));
+        if (entry.isDirectory()) this.#examineFolderLater(directory, entry.name);
       }
     } catch (error) {
       if (directory === this.#root) this.#watching.onError(error);
@@ -196,9 +196,11 @@ export class DirectoryWatches {
   }
 
   /** Leaves out a network drive that is gone, so that it holds up none of the other directories. */
-  async #examineFolder(parent: WatchedDirectory, name: string): Promise<void> {
-    if (parent.isClosed || (await folderState(join(parent.path, name))) === "silent") return;
-    await this.#examine(parent, name);
+  #examineFolderLater(parent: WatchedDirectory, name: string): void {
+    const state = folderState(join(parent.path, name));
+    this.#steps.push(async () => {
+      if (!parent.isClosed && (await state) !== "silent") await this.#examine(parent, name);
+    });
   }
 
   /** Closes the watchers of a directory and of all below it, in batches. */
