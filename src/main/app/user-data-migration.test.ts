@@ -1,4 +1,4 @@
-import fs, { globSync, readFileSync, utimesSync } from "node:fs";
+import fs, { globSync, mkdirSync, readFileSync, symlinkSync, utimesSync } from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 import { dirname, join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
@@ -63,6 +63,14 @@ test.each([
   const { migrate, entries } = appDataWith(["@kyr/desktop/a", ...others]);
   expect(migrate().status).toBe("moved");
   expect(entries()).toEqual(expected);
+});
+
+test("a new folder that is a link stays one, and what it leads to gets the data", () => {
+  const { appData, migrate, entries } = appDataWith(["Lorrel/a"]);
+  mkdirSync(join(appData, "elsewhere"));
+  symlinkSync("elsewhere", join(appData, "Tessary"));
+  expect(migrate()).toMatchObject({ status: "moved", warnings: [] });
+  expect(entries()).toEqual(["Tessary", "elsewhere", "elsewhere/a"]);
 });
 
 test("a log that can't be carried over is a warning", () => {

@@ -1,10 +1,12 @@
 import { spawnSync } from "node:child_process";
 import {
   appendFileSync,
+  existsSync,
   lstatSync,
   mkdirSync,
   readdirSync,
   readFileSync,
+  realpathSync,
   renameSync,
   rmdirSync,
   rmSync,
@@ -111,20 +113,18 @@ function move(from: string, to: string): string[] {
     .filter((name) => CARRIED_OVER_ENTRIES.includes(name))
     .map((name) => ({ name, contents: readFileSync(join(to, name)) }));
   for (const name of entries) rmSync(join(to, name), { recursive: true, force: true });
+  // The person may have put a link there, to keep the data elsewhere.
+  const place = existsSync(to) ? realpathSync(to) : to;
   try {
-    removeEmptyFolder(to);
-    renameSync(from, to);
+    if (existsSync(place)) rmdirSync(place);
+    renameSync(from, place);
   } catch (error) {
-    ignoringFailure(() => mkdirSync(to, { recursive: true }));
+    ignoringFailure(() => mkdirSync(place, { recursive: true }));
     appendAll(carried, to);
     throw error;
   }
   if (dirname(from) !== dirname(to)) ignoringFailure(() => rmdirSync(dirname(from)));
   return appendAll(carried, to);
-}
-
-function removeEmptyFolder(folder: string): void {
-  if (lstatSync(folder, { throwIfNoEntry: false })) rmdirSync(folder);
 }
 
 function appendAll(files: { name: string; contents: Buffer }[], folder: string): string[] {
