@@ -78,7 +78,7 @@ describe("the AI gateway", () => {
     expect(requests).toEqual([]);
     account.publish(true);
     account.publish(true);
-    void service.adoptAiGateway("https://another.example");
+    void service.adoptAiGateway(`${url}/`);
     expect((await service.getStatus()).model).toBe("veltrane-m");
     await service.assertAvailable();
     expect(requests).toMatchObject([{ authorization: "Bearer token" }]);
@@ -90,6 +90,19 @@ describe("the AI gateway", () => {
     account.publish(true);
     await service.getStatus();
     expect(requests).toHaveLength(2);
+  });
+
+  test("of a server that is signed in to while another one hangs is connected afterwards", async () => {
+    const hanging = await startServer(() => undefined);
+    const { url } = await startServer(() => ({ json: MODEL_LIST }));
+    const { service } = newService({ adoptionTimeoutMs: 50 });
+    for (const endpoint of [hanging.url, url]) {
+      const account = signInAt(endpoint);
+      routeSignInThroughAiGateway(account, service);
+      account.publish(true);
+    }
+    expect((await service.getStatus()).model).toBe("veltrane-m");
+    await service.assertAvailable();
   });
 
   const saved = { enabled: true, endpoint: "https://old.example", systemOneModels: [] };

@@ -69,7 +69,7 @@ export class ModelAuthService {
   readonly #statuses = new StatusEmitter<ModelAuthStatus>();
   #pendingLogin: PendingLogin | undefined;
   /** While the gateway is being connected. */
-  #adoption: Promise<void> | undefined;
+  #adoption: { endpoint: string; end: Promise<void> } | undefined;
   #adoptionFailure: { endpoint: string; message: string } | undefined;
 
   constructor(options: ModelAuthOptions) {
@@ -125,13 +125,19 @@ export class ModelAuthService {
 
   /**
    * Connects the gateway of the server that the person is signed in to. It never throws: a failure
-   * is reported by `assertAvailable`. While it runs, a second call joins it.
+   * is reported by `assertAvailable`. While it runs, a second call for the same server joins it, and one
+   * for another server follows it.
    */
   adoptAiGateway(endpoint: string): Promise<void> {
-    this.#adoption ??= this.#adopt(endpoint).finally(() => {
-      this.#adoption = undefined;
-    });
-    return this.#adoption;
+    const earlier = this.#adoption;
+    if (earlier?.endpoint === endpoint) return earlier.end;
+    const end = Promise.resolve(earlier?.end)
+      .then(() => this.#adopt(endpoint))
+      .finally(() => {
+        if (this.#adoption?.end === end) this.#adoption = undefined;
+      });
+    this.#adoption = { endpoint, end };
+    return end;
   }
 
   async #adopt(endpoint: string): Promise<void> {
@@ -168,7 +174,7 @@ export class ModelAuthService {
   }
 
   async getStatus(): Promise<ModelAuthStatus> {
-    await this.#adoption;
+    await this.#adoption?.end;
     return this.readStatus();
   }
 
@@ -186,7 +192,7 @@ export class ModelAuthService {
   }
 
   async listModelOptions(): Promise<ModelOption[]> {
-    await this.#adoption;
+    await this.#adoption?.end;
     return listModelOptions(this.authFile());
   }
 
@@ -303,7 +309,7 @@ export class ModelAuthService {
 
   /** Throws unless a job could run now. A gateway that could not be connected gets one more try. */
   async assertAvailable(): Promise<void> {
-    await this.#adoption;
+    await this.#adoption?.end;
     if (this.#adoptionFailure) await this.adoptAiGateway(this.#adoptionFailure.endpoint);
     if (this.readStatus().model !== null) return;
     throw new Error(
