@@ -23,6 +23,7 @@ import {
   saveOnScreen,
 } from "../live-documents/live-document-save.ts";
 import { assertSocketPathFitsPlatformCap } from "../live-documents/rpc-server.ts";
+import { describeSaveFailure } from "../live-documents/save-problems.ts";
 import { createTurnAttention, createTurnFlush } from "../live-documents/turn-hooks.ts";
 import type { NativeDialogs } from "../window/native-dialogs.ts";
 import { documentOpenPath } from "../workspaces/external-links.ts";
@@ -96,10 +97,8 @@ export function composeLiveHost(services: Services, postNotice: PostNotice) {
 }
 
 /** What the person's own pages do with the edits in open documents. */
-function composeEdits(
-  { askAboutUnsavedChanges }: Services,
-  documents: Omit<LiveDocumentHostOptions, "socketPath">,
-) {
+function composeEdits(services: Services, documents: Omit<LiveDocumentHostOptions, "socketPath">) {
+  const { askAboutUnsavedChanges } = services;
   const leaving = createLeaving({ ...documents, askAboutUnsavedChanges });
   let hasEnded = false;
   return {
@@ -121,17 +120,30 @@ function composeEdits(
       leaving.settle({ mayAsk, givenUp, returnsConflicts: true }),
 
     /**
-     * Settles all edits before their pages go. The person may decide to stay. When nobody can be asked,
-     * what can't be saved is kept.
+     * Settles all edits before their pages go, and the words that are typed for agents. The person may
+     * decide to stay. When nobody can be asked, edits that can't be saved are kept.
      */
     async settleEdits(canAsk: boolean): Promise<LastWorkDecision> {
       const isSettled = canAsk
-        ? (await leaving.settle({ mayAsk: true })).status === "settled"
+        ? (await leaving.settle({ mayAsk: true })).status === "settled" &&
+          (await settleWords(services))
         : await leaving.saveOrKeep().then(() => true);
       await documents.keptEdits.flush();
       return isSettled ? "leave" : "stay";
     },
   };
+}
+
+/** Saves what is typed for agents, or asks about it. Resolves to whether the person leaves. */
+async function settleWords(services: Services): Promise<boolean> {
+  for (;;) {
+    const failure = services.wordKeeper.flush();
+    if (failure === undefined) return true;
+    const problem = describeSaveFailure("What you have typed", failure) ?? describeError(failure);
+    const loss = "Closing the app discards what you have typed for the agent.";
+    const answer = await services.askAboutUnsavedChanges("your messages", `${problem}.`, loss);
+    if (answer !== "save") return answer === "discard";
+  }
 }
 
 function hostServices(

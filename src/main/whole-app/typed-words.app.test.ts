@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { writeFileSync } from "node:fs";
+import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
@@ -72,6 +72,28 @@ test("what a person has typed is in every page, after another task, a reload and
   await button("New task").first().click();
   await button(/^Open a folder/).click();
   await expect.poll(() => message().inputValue()).toBe("A long request");
+
+  // What can't be saved is asked about before the app ends.
+  const { window, userData, process: last } = person.app;
+  const words = join(userData, "harness/state/sessions/drafts");
+  rmSync(words, { recursive: true });
+  writeFileSync(words, "");
+  await message().fill("A longer request");
+  const close = () => window.getByRole("button", { name: "Close", exact: true }).click();
+  const question = window.getByRole("alertdialog", { name: "Save changes to your messages?" });
+  const answer = (name: string) => question.getByRole("button", { name }).click();
+  await close();
+  await answer("Cancel");
+  await question.waitFor({ state: "detached" });
+  await close();
+  await question.waitFor();
+  rmSync(words);
+  const hasEnded = once(last, "exit");
+  await answer("Save");
+  await hasEnded;
+  await person.restart();
+  await button(/^Open a folder/).click();
+  await expect.poll(() => message().inputValue()).toBe("A longer request");
 });
 
 test("what is filled in on an agent's page stays until the agent has it", async () => {

@@ -8,8 +8,15 @@ import { isAutomatedRun } from "../app/environment.ts";
 
 /** What the main process asks the person. A dialog belongs to the main window while there is one. */
 export interface NativeDialogs {
-  /** `problem` is a sentence that says why the changes are not saved yet. */
-  askAboutUnsavedChanges(docPath: string, problem?: string): Promise<UnsavedChangesAnswer>;
+  /**
+   * `problem` is a sentence that says why the changes are not saved yet, and `loss` one that says what
+   * becomes of them otherwise.
+   */
+  askAboutUnsavedChanges(
+    docPath: string,
+    problem?: string,
+    loss?: string,
+  ): Promise<UnsavedChangesAnswer>;
   /** A folder to work in, or null. */
   chooseDirectory(): Promise<string | null>;
   chooseDocumentFile(): Promise<string | null>;
@@ -23,6 +30,8 @@ export interface NativeDialogsOptions {
   env: Environment;
 }
 
+const DOCUMENT_LOSS = "Closing this document discards any edits that are not on disk.";
+
 export function createNativeDialogs(options: NativeDialogsOptions): NativeDialogs {
   const { dialogs, mainWindow, env } = options;
   const automated = (name: string) => (isAutomatedRun(env) && env[name]) || undefined;
@@ -33,7 +42,7 @@ export function createNativeDialogs(options: NativeDialogsOptions): NativeDialog
   }
 
   return {
-    async askAboutUnsavedChanges(docPath, problem) {
+    async askAboutUnsavedChanges(docPath, problem, loss = DOCUMENT_LOSS) {
       const message = `Save changes to ${basename(docPath)}?`;
       const log = automated("KYR_AUTOMATION_DIALOG_LOG");
       if (log) {
@@ -52,9 +61,7 @@ export function createNativeDialogs(options: NativeDialogsOptions): NativeDialog
           interrupts: true,
           cancelButton: 2,
           message,
-          detail: [problem, "Closing this document discards any edits that are not on disk."]
-            .filter(Boolean)
-            .join("\n\n"),
+          detail: [problem, loss].filter(Boolean).join("\n\n"),
         },
         window,
       );

@@ -140,8 +140,12 @@ export class WordKeeper {
     await removeAll([file, temporaryOf(file), ...(words?.replaces ?? [])]).catch(logFailure);
   }
 
-  /** Saves at once what is not saved yet. The process waits for that, so use it sparingly. */
-  flush(): void {
+  /**
+   * Saves at once what is not saved yet, and returns the failure if there is one. The process waits for
+   * that, so use it sparingly.
+   */
+  flush(): unknown {
+    let failure: unknown;
     for (const words of this.#owners.values()) {
       const content = contentOf(words);
       const file = fileOf(this.#folder, words.owner);
@@ -153,8 +157,10 @@ export class WordKeeper {
         words.saved = content;
       } catch (error) {
         logFailure(error);
+        failure = error;
       }
     }
+    return failure;
   }
 
   /** Saves nothing from now on, because `work` deletes the folder; if that fails, everything again. */
