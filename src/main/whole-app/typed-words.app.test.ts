@@ -111,12 +111,20 @@ test("what is filled in on an agent's page stays until the agent has it", async 
     <output></output>
     <p id="step"><input name="who"></p> <button id="next">Next</button>
     <input id="wish"> <button id="tell">Tell</button>
+    <p id="tables"></p> <button id="add">Add</button>
     <script type="text/plain" data-kyr-document="notes.md"></script>
     <script>
       tell.onclick = () => {
         kyrCanvas.send({ trigger: "tell", mode: "run", payload: { wish: wish.value } });
         wish.value = "";
       };
+      const seats = [""];
+      const draw = () => {
+        tables.innerHTML = seats.map((each) => '<input name="seat" value="' + each + '">').join("");
+      };
+      tables.oninput = ({ target }) => { seats[[...tables.children].indexOf(target)] = target.value; };
+      add.onclick = () => { seats.push(""); draw(); };
+      draw();
       next.onclick = () => { step.innerHTML = '<input name="why">'; };
       guest.value = "Anna";
       price.oninput = () => { document.querySelector("output").value = price.value * 2; };
@@ -204,10 +212,31 @@ test("what is filled in on an agent's page stays until the agent has it", async 
   await frame().getByText("Next").click();
   await expect.poll(() => answer("why").inputValue()).toBe("Lunch");
 
-  // The page empties a field that it sends, but this can't be sent.
-  await person.app.page.evaluate(() => kyrIpc.disconnectOllama());
+  // The page draws its fields anew, with what is in them.
+  const seat = (index: number) => frame().locator("[name=seat]").nth(index);
+  await seat(0).click();
+  await seat(0).pressSequentially("Cleo");
+  await frame().getByText("Add").click();
+  await seat(1).click();
+  await seat(1).pressSequentially("Dora");
+  for (let visit = 0; visit < 2; visit++) {
+    await tab("notes.md").click();
+    await tab("form.html").click();
+    await expect.poll(() => seat(0).inputValue()).toBe("Cleo");
+    await frame().getByText("Add").click();
+    await expect.poll(() => seat(1).inputValue()).toBe("Dora");
+  }
+
+  // The page empties a field that it sends, but this is too long, and then there is no model.
   const wish = frame().locator("#wish");
+  const { keyboard } = person.app.window;
+  const long = "tea ".repeat(5000);
   await wish.click();
+  await keyboard.insertText(long);
+  await frame().getByText("Tell").click();
+  await expect.poll(() => wish.inputValue()).toBe(long);
+  await person.app.page.evaluate(() => kyrIpc.disconnectOllama());
+  await wish.press("ControlOrMeta+a");
   await wish.pressSequentially("More tea");
   await frame().getByText("Tell").click();
   await expect.poll(() => wish.inputValue()).toBe("More tea");

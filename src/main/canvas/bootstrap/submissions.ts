@@ -21,7 +21,11 @@ export function createSubmissions(context: BootstrapContext) {
 
   let isPaused = false;
 
-  const refuse = (reason: string) => void reportError(`canvas submission refused: ${reason}`);
+  function refuse(reason: string): undefined {
+    reportError(`canvas submission refused: ${reason}`);
+    // The page may empty its fields all the same, so it gets again what is kept of them.
+    post({ type: "canvas:ready" });
+  }
 
   function send({ trigger, mode, payload = {} }: Submission = {}, form?: string): void {
     if (isPaused) return;

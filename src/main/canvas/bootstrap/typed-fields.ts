@@ -11,12 +11,15 @@ export function createTypedFields(
   { post, formNames }: BootstrapContext,
   { withoutSending }: Pick<ReturnType<typeof createSubmissions>, "withoutSending">,
 ) {
-  const { parent, Event: PageEvent, Map: FieldMap, Set: KeySet } = globalThis;
+  const { parent, Event: PageEvent, Map: FieldMap } = globalThis;
   const { parse, stringify } = JSON;
   const { entries, fromEntries } = Object;
 
-  /** The controls that the person has used. The page's scripts fill in the others, each time anew. */
-  const used = new KeySet<string>();
+  /**
+   * The controls that the person has used, with what they held at first: a page that draws them anew may
+   * begin with what is filled in. The page's scripts fill in the others, each time it is loaded.
+   */
+  const used = new FieldMap<string, string>();
   /** What was filled in before, and has no control yet: scripts may still make it. */
   const awaited = new FieldMap<string, string>();
   /** What is filled in now. It stays when the page takes its control away, as that of an earlier step. */
@@ -60,9 +63,13 @@ export function createTypedFields(
     return stringify(initial);
   }
 
-  function fill(control: Control, value: string, isUsed: boolean): void {
+  function noteUse(key: string, control: Control): void {
+    if (!used.has(key)) used.set(key, initialTextOf(control));
+  }
+
+  function fill(key: string, control: Control, value: string): void {
     const present = textOf(control);
-    if (isUsed && present !== initialTextOf(control)) {
+    if (used.has(key) && present !== "" && present !== used.get(key)) {
       // The person has begun anew while the page was loading, or while this was being sent.
       const isLost = /^text/.test(control.type) && !present.includes(value);
       if (isLost) control.value = `${value} ${present}`;
@@ -84,9 +91,9 @@ export function createTypedFields(
       // The page has just replaced its controls, and calls this again for them.
       if (!control.isConnected) return;
       const before = textOf(control);
-      fill(control, value, used.has(key));
+      fill(key, control, value);
       awaited.delete(key);
-      used.add(key);
+      noteUse(key, control);
       if (textOf(control) === before) continue;
       withoutSending(() => {
         for (const type of ["input", "change"]) {
@@ -99,7 +106,7 @@ export function createTypedFields(
   /** Takes the control that the person has just changed, if that is why. */
   function report(changed?: EventTarget | null): void {
     const present = controls();
-    for (const [key, control] of present) if (control === changed) used.add(key);
+    for (const [key, control] of present) if (control === changed) noteUse(key, control);
     if (!isRestored) return;
     // While others of its name are there, the page has only made their list shorter.
     for (const key of typed.keys()) if (present.has(key.replace(/\d+$/, "0"))) typed.delete(key);
@@ -107,7 +114,7 @@ export function createTypedFields(
       const value = textOf(control);
       // The person may write the same once more, for the next message.
       if (value !== taken.get(key)) taken.delete(key);
-      const isNew = value !== initialTextOf(control) && !taken.has(key);
+      const isNew = value !== used.get(key) && !taken.has(key);
       if (used.has(key) && isNew) typed.set(key, value);
     }
     post({ type: "canvas:fields", fields: fromEntries([...awaited, ...typed]) });
