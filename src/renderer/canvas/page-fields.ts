@@ -50,9 +50,8 @@ export function dropSentFields(agentId: string, page: CanvasPage, sent: CanvasFi
 
 /** Fills in again what could not be sent: the page may have emptied its fields when it sent them. */
 export function giveBackFields(agentId: string, page: CanvasPage, sent: CanvasFields): CanvasReply {
-  const fields = fieldsIn(draftOf(agentId, page));
-  keepFields(agentId, page, { ...sent, ...fields });
-  return { type: "canvas:fill", fields: { ...fields, ...sent } };
+  keepFields(agentId, page, { ...sent, ...fieldsIn(draftOf(agentId, page)) });
+  return { type: "canvas:fill", fields: sent };
 }
 
 function draftOf(agentId: string, { contentHash, pageId }: CanvasPage): Draft {

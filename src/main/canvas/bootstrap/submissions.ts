@@ -23,8 +23,9 @@ export function createSubmissions(context: BootstrapContext) {
 
   function refuse(reason: string): undefined {
     reportError(`canvas submission refused: ${reason}`);
-    // The page may empty its fields all the same, so it gets again what is kept of them.
-    post({ type: "canvas:ready" });
+    // The page may empty its fields all the same, so it gets again what is kept of them. A page that is
+    // still loading gets that anyway.
+    if (document.readyState === "complete") post({ type: "canvas:ready" });
   }
 
   function send({ trigger, mode, payload = {} }: Submission = {}, form?: string): void {
