@@ -109,7 +109,9 @@ test("what is filled in on an agent's page stays until the agent has it", async 
     <textarea id="remark"></textarea> <button data-kyr-send="help" data-kyr-mode="note">Help</button>
     <label>Price <input id="price" type="number"></label> <input id="guest">
     <output></output>
-    <p id="step"><input name="who"></p> <button id="next">Next</button>
+    <p id="step"><input name="who">
+      <input type="radio" name="pick" value="tea"><input type="radio" name="pick" value="milk"></p>
+    <button id="next">Next</button>
     <input id="wish"> <button id="tell">Tell</button>
     <p id="tables"></p> <button id="add">Add</button>
     <script type="text/plain" data-kyr-document="notes.md"></script>
@@ -125,7 +127,10 @@ test("what is filled in on an agent's page stays until the agent has it", async 
       tables.oninput = ({ target }) => { seats[[...tables.children].indexOf(target)] = target.value; };
       add.onclick = () => { seats.push(""); draw(); };
       draw();
-      next.onclick = () => { step.innerHTML = '<input name="why">'; };
+      next.onclick = () => {
+        step.innerHTML = '<input name="why"><input type="radio" name="pick" value="rice">' +
+          '<input type="radio" name="pick" value="bread">';
+      };
       guest.value = "Anna";
       price.oninput = () => { document.querySelector("output").value = price.value * 2; };
       price.onchange = () =>
@@ -203,14 +208,19 @@ test("what is filled in on an agent's page stays until the agent has it", async 
   const answer = (name: string) => frame().locator(`[name=${name}]`);
   await answer("who").click();
   await answer("who").pressSequentially("Ben");
+  const pick = (value: string) => frame().locator(`[value=${value}]`);
+  await pick("milk").click();
   await frame().getByText("Next").click();
   await answer("why").click();
   await answer("why").pressSequentially("Lunch");
+  await pick("rice").click();
   await tab("notes.md").click();
   await tab("form.html").click();
   await expect.poll(() => answer("who").inputValue()).toBe("Ben");
+  expect(await pick("milk").isChecked()).toBe(true);
   await frame().getByText("Next").click();
   await expect.poll(() => answer("why").inputValue()).toBe("Lunch");
+  expect(await pick("rice").isChecked()).toBe(true);
 
   // The page draws its fields anew, with what is in them.
   const seat = (index: number) => frame().locator("[name=seat]").nth(index);

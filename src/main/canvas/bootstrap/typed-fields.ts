@@ -28,7 +28,10 @@ export function createTypedFields(
   const taken = new FieldMap<string, string>();
   let isRestored = false;
 
-  /** The controls by their form, their name, and their place among those of that name. */
+  /**
+   * The controls by their form, their name, and their place among those of that name. Switches also go by
+   * their value, because a page may give the options of its next question the same name.
+   */
   function controls(): Map<string, Control> {
     const found = new FieldMap<string, Control>();
     const places = new FieldMap<string, number>();
@@ -37,7 +40,8 @@ export function createTypedFields(
     for (const control of document.querySelectorAll<Control>("input, textarea, select")) {
       if (/^(password|file|hidden|submit|button|image|reset)$/.test(control.type)) continue;
       const form = forms.get(control.form!) ?? "";
-      const name = stringify([form, control.name || control.id]);
+      const option = isSwitch(control) ? [control.value] : [];
+      const name = stringify([form, control.name || control.id, ...option]);
       const place = places.get(name) ?? 0;
       places.set(name, place + 1);
       found.set(`${name} ${place}`, control);
