@@ -75,7 +75,7 @@ export function createTypedFields(
     const present = textOf(control);
     if (used.has(key) && present !== "" && present !== used.get(key)) {
       // The person has begun anew while the page was loading, or while this was being sent.
-      const isLost = /^text/.test(control.type) && !present.includes(value);
+      const isLost = /^text/.test(control.type) && !present.includes(value.trim());
       if (isLost) control.value = `${value} ${present}`;
     } else if ("options" in control) {
       const chosen: boolean[] = parse(value);
