@@ -34,6 +34,12 @@ const WORKER_FAULTS = [
     fault: /(\w+) ?= ?Math\.min\(\1, ?(\w+)\.transform\[4\]\)/,
     mended: "$1=$1===Infinity||$2.transform[0]>0?Math.min($1,$2.transform[4]):$1",
   },
+  // pdf.js can't draw every sign into the file, and then leaves that to the reader. A changed text would
+  // go on showing its old words.
+  {
+    fault: /(\w+)\.delete\("RC"\)(?=;\s*\}?\s*\1\.setIfArray\("Rect")/,
+    mended: '$1.delete("RC"),$1.delete("AP")',
+  },
 ];
 
 /** The lines of a typed text, as the browser shows them. */
@@ -80,9 +86,9 @@ const EDITOR_FAULTS = [
     mended: `editorDivPaste(event) {
     if (!/^insertFrom(Paste|Drop)$/.test(event.inputType)) return;
     event.preventDefault();
-    const text = event.dataTransfer.getData("text").replace(/\\r?\\n$/, "");
+    const text = event.dataTransfer.getData("text").replace(/\\r?\\n$|\\xad/g, "");
     const lines = document.createElement("div");
-    lines.innerText = text.replaceAll(" ", "\\xa0");
+    lines.innerText = text.replace(/[^\\S\\r\\n]/g, "\\xa0");
     document.execCommand("insertHTML", false, lines.innerHTML);
   }`,
   },

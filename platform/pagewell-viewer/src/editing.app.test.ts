@@ -405,7 +405,6 @@ test("typing goes on after a look elsewhere, also when a script has changed the 
   await lookElsewhere(highlight);
   await page.keyboard.type("900");
   expect(await top()).toBeCloseTo(typedAt, 0);
-  // A text with such a sign is replaced in the file whenever it is saved.
   await page.keyboard.type(" €");
   await lookElsewhere(highlight);
   await page.keyboard.type(" now");
@@ -446,7 +445,8 @@ test("a text is saved with the lines that it shows, however they were made", asy
   await expectText("12 Main\n Street\nLinz\nAustria");
   await keyboard.press("Backspace");
   await expectText("12 Main Street\nLinz\nAustria");
-  await paste("  <old>\r\n\r\nUpper\r\n");
+  // Tabs and soft hyphens, as they come from tables and web pages, would not be drawn in the file.
+  await paste("\t\u202f<o\u00adld>\r\n\r\nUpper\r\n");
   await keyboard.type("!");
   await expectText("12 Main  <old>\n\nUpper! Street\nLinz\nAustria");
   await keyboard.press("Control+End");

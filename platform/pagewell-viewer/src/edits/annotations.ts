@@ -210,7 +210,9 @@ function freeTextEntry(
 ): Entry {
   const widthOf = (line: string) => estimatedWidth(line) * fontSize * WIDTH_MARGIN;
   const limit = width ?? page.getViewport({ scale: 1 }).width - left;
-  const lines = text.split(/\r\n?|\n/).flatMap((line) => wrap(line, limit, widthOf));
+  // Other readers leave out tabs, and spaces that keep numbers together.
+  const plain = text.replace(/[^\S\r\n]/g, " ");
+  const lines = plain.split(/\r\n?|\n/).flatMap((line) => wrap(line, limit, widthOf));
   const size = {
     width: Math.max(...lines.map(widthOf)),
     height: lines.length * fontSize * LINE_HEIGHT,

@@ -99,12 +99,10 @@ export function deletionOf(place: Place): Entry {
 
 /**
  * The entries that overwrite an annotation in the file, or add it if it is new. It is replaced by a
- * new annotation when it moves to another page, or when it is a text that gets no new appearance
- * and would otherwise keep showing the old one.
+ * new annotation when it moves to another page.
  */
 export function entriesToWrite(key: string, entry: Entry, place?: Place): [string, Entry][] {
-  const losesAppearance = typeof entry.value === "string" && /[\u0100-\uffff]/.test(entry.value);
-  if (place && place.pageIndex === entry.pageIndex && !losesAppearance) {
+  if (place && place.pageIndex === entry.pageIndex) {
     return [[key, withPopupRect({ ...entry, ...place })]];
   }
   const addition: [string, Entry] = [key, withPopupRect({ ...entry, id: null, popupRef: null })];

@@ -8,12 +8,14 @@ import {
   alteredLease,
   encryptedLease,
   leasePdf,
+  open,
   unopened,
   versionsAdded,
   withDamagedRevision,
   withXfa,
   xfaForm,
 } from "../testing/fixtures.ts";
+import { withDocument } from "./documents.ts";
 import { withoutOverlaps } from "./page-geometry.ts";
 import type { UnopenedPdf } from "./unopened-pdf.ts";
 
@@ -84,6 +86,22 @@ test("all changes between two exports are one version", async () => {
   expect(highlight).toEqual({ ...match, id, type: "highlight", color: "#00ff00" });
   expect([text!.text, others]).toEqual(["Итог", []]);
 });
+
+test.each(["Итог", "in\u00adclusive", "3\t450", "1\u00a0200"])(
+  "a text that becomes %j shows no old words",
+  async (text) => {
+    const pdf = unopened(await leasePdf());
+    const rect = { left: 20, top: 30 };
+    const [id = ""] = await pdf.addAnnotations([
+      { type: "freeText", pageIndex: 0, rect, text: "900" },
+    ]);
+    await pdf.changeAnnotations([{ id, text }]);
+    const drawn = await withDocument(open, pdf.export(), async (document) =>
+      (await (await document.getPage(1)).getAnnotations()).map(({ textContent }) => textContent),
+    );
+    expect(drawn).toEqual([[text.replace(/\s/, " ")]]);
+  },
+);
 
 test("a text stays on its page and in its box, whatever its script", async () => {
   const bytes = await alteredLease((pdf) =>
