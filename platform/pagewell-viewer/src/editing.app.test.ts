@@ -1,4 +1,5 @@
 import { PDFName, PDFNumber } from "@cantoo/pdf-lib";
+import type { Locator } from "playwright-core";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import {
   addAnnotation,
@@ -547,9 +548,12 @@ test.each([
   await viewer.expectUnedited();
 });
 
-test("a file that cannot be written to turns read-only before the first edit", async () => {
+test.each([
+  ["pointed at", (tool: Locator) => tool.hover()],
+  ["picked", (tool: Locator) => tool.press("Enter")],
+])("a file that cannot be written to turns read-only once a tool is %s", async (_, use) => {
   const viewer = await view(await alteredLease(inlineFirstPage));
-  await viewer.button("Draw").click();
+  await use(viewer.button("Draw"));
   await viewer.frame.getByRole("status").getByText("changes cannot be saved to it").waitFor();
   expect(await viewer.run(({ instance }) => instance.viewState.interactionMode)).toBeNull();
   expect(await viewer.button("Draw").count()).toBe(0);
