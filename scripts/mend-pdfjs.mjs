@@ -140,6 +140,12 @@ const EDITOR_FAULTS = [
     fault: /(#allowClick = !editor \|\| editor\.isEmpty\(\));/,
     mended: "$1 || this.#uiManager.getMode() === AnnotationEditorType.FREETEXT;",
   },
+  // A second finger begins no stroke. pdf.js takes every press for one if the press before ended beside
+  // the page, and would ignore the next stroke, or the click that begins a text.
+  {
+    fault: /if \(this\.#hadPointerDown\)(?= \{\s*this\.#hadPointerDown = false;)/,
+    mended: "if (this.#hadPointerDown && !event.isPrimary)",
+  },
   // Typing goes on when the pages are zoomed, as they are whenever the pane changes its width, and when
   // one is drawn anew. An empty text goes when it is left.
   {

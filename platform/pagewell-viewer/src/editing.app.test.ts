@@ -210,6 +210,20 @@ test("each stroke is an edit at once, also one that crosses another", async () =
   await viewer.expectUnedited();
 });
 
+test("a stroke that leaves the page is followed by the next one", async () => {
+  const viewer = await view(await leasePdf());
+  const { mouse } = viewer.page;
+  await viewer.pickTool("Draw", "inkEditing");
+  const { x, width } = (await viewer.pdfPage(1).boundingBox())!;
+  for (const end of [x + width + 8, x + width - 40]) {
+    await mouse.move(x + width - 100, 450);
+    await mouse.down();
+    await mouse.move(end, 480, { steps: 8 });
+    await mouse.up();
+    await viewer.expectEdit("annotations.create");
+  }
+});
+
 test("the saved deletion of an annotation that came with the file can be undone", async () => {
   const prepared = unopened(await leasePdf());
   const [match] = await prepared.findText("deposit is paid", 0);
