@@ -1,4 +1,5 @@
-import { addForm, alteredLease, unopened } from "@kyr/pagewell-viewer/testing/fixtures.ts";
+import { withDocument } from "@kyr/pagewell-viewer/edits/documents.ts";
+import { addForm, alteredLease, open, unopened } from "@kyr/pagewell-viewer/testing/fixtures.ts";
 import { expect, test, vi } from "vitest";
 import { workOn } from "../testing/document-work.ts";
 import { pdfViewer } from "../testing/pdf-viewer-frame.ts";
@@ -77,9 +78,12 @@ test("a person fills in a PDF and signs it while the agent annotates it, and the
   await annotating;
 
   const file = () => unopened(new Uint8Array(bytesOf("lease.pdf")));
-  await expect
-    .poll(async () => (await file().listAnnotations()).filter(({ type }) => type === "ink").length)
-    .toBe(3);
+  // Strokes that follow each other at once are one drawing.
+  const strokes = () =>
+    withDocument(open, new Uint8Array(bytesOf("lease.pdf")), async (pdf) =>
+      (await (await pdf.getPage(2)).getAnnotations()).flatMap(({ inkLists }) => inkLists ?? []),
+    );
+  await expect.poll(strokes).toHaveLength(3);
   const annotations = await file().listAnnotations();
   const texts = annotations.flatMap(({ pageIndex, text }) => (text ? [[pageIndex, text]] : []));
   expect(texts.toSorted()).toEqual(typed.toSorted());
