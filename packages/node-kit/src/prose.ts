@@ -129,6 +129,11 @@ function ordinalNounsOf(language: Language | undefined) {
   return language && ORDINAL_NOUNS_OF[language];
 }
 
+/** Whether "2. Impfung" may be "the second". The language of a text such as "2. Impfung: Bonn" is unknown. */
+function mayBeOrdinal(number: string, language: Language | undefined): boolean {
+  return language ? ordinalNounsOf(language) !== undefined : /^\d\d?\b/.test(number);
+}
+
 function firstWord(text: string): string {
   return /^[\p{L}\p{M}]+/u.exec(text)?.[0].toLowerCase() ?? "";
 }
@@ -196,6 +201,20 @@ export function sentenceSpans(text: string, { endIfUnsure = false } = {}): Span[
   return spans;
 }
 
+/** A short word, which may be an abbreviation that is not known here. */
+const AFTER_SHORT_WORD = /(?<!\p{L})\p{L}{1,5}\.[*_]* *$/u;
+
+/**
+ * Whether a sentence may have begun before a place where `sentenceSpans` cuts, as in "On 5 May Cllr.
+ * Miller pays". No list has every abbreviation, but a small word opens a sentence.
+ */
+export function mayBeginEarlier(text: string, start: number): boolean {
+  const before = text.slice(Math.max(0, start - LONGEST_ABBREVIATION), start);
+  return (
+    AFTER_SHORT_WORD.test(before) && !languagesOf.has(firstWord(text.slice(start, start + OPENING)))
+  );
+}
+
 /** The places of a full stop, of the sentence's start before it and of the next word after it. */
 interface Stop {
   start: number;
@@ -225,7 +244,7 @@ function goesOn(
     if (reference && before.endsWith(reference)) return /^\d/.test(rest);
     const isNumber = /^["“„«(*_]*\d+[*_]*$/.test(text.slice(start, stop));
     const isFigure = /^\d/.test(rest) || continuesDate(rest) || continuesOrdinal(rest, language);
-    return isNumber || isFigure || (ordinalNounsOf(language) !== undefined && !opensSentence);
+    return isNumber || isFigure || (mayBeOrdinal(word, language) && !opensSentence);
   }
   const plain = word.toLowerCase();
   if (TITLES.has(plain) || /^MM?$/.test(word)) return true;
@@ -238,10 +257,16 @@ function goesOn(
   return MAY_BE_CUT.test(plain) && !languagesOf.has(plain) && !MONTHS.has(plain);
 }
 
-/** A text without the marker of a list item, heading or quote that it opens with. A doubtful one stays. */
+/**
+ * A text without the marker of a list item, heading or quote that it opens with. A doubtful one stays, as
+ * in "2. Impfung am 5. Mai", which no small word follows.
+ */
 export function withoutListMarker(text: string): string {
-  if (opensWithFigure(text)) return text;
-  return text.replace(/^\s*(?:[-+*•]|\d{1,9}[.)]|#{1,6}|>)\s+/, "");
+  const [marker, number] = /^\s*(?:[-+*•]|(\d{1,9})\.|\d{1,9}\)|#{1,6}|>)\s+/.exec(text) ?? [];
+  if (!marker || opensWithFigure(text)) return text;
+  const rest = text.slice(marker.length);
+  const isDoubtful = number && !languagesOf.has(firstWord(rest));
+  return isDoubtful && mayBeOrdinal(number, languageOf(text)) ? text : rest;
 }
 
 /**

@@ -28,11 +28,11 @@ interface ReadPassages {
   language: Language | undefined;
 }
 
-/** How likely it is that the passages state what a claim states. */
+/** How likely it is that the passages state what a claim states. One that opens with "…" may lack a date. */
 export function support(claim: string, passages: readonly string[]): number {
   if (claim.length > LONGEST_CLAIM) return CANNOT_TELL;
   const read = readPassages(passages);
-  if (isStated(claim, read)) return YES;
+  if (!claim.startsWith("…") && isStated(claim, read)) return YES;
   const text = passages.join("\n");
   const isRefuted = (part: string) => isUnrelated(part, text) || hasOtherFigure(part, text);
   if (isNegated(tokensOf(claim, read.language), read)) return NO;

@@ -124,6 +124,7 @@ describe("comparing words can't decide whether a passage supports", () => {
     ["Smoking is allowed.", "Nobody may claim that:\n• Smoking is allowed."],
     ["The lease is void.", "The tenant says: “The flat is damp. The lease is void.”"],
     ["Keller pays 900 euros.", "On 5 May Brandt joined Acme Ltd. Keller pays 900 euros."],
+    ["… Miller pays 900 euros.", "On 6 May Cllr. Miller pays 900 euros."],
     ["On 5 May Brandt joined Acme Ltd. Keller pays 900 euros.", "Keller pays 900 euros."],
     ["Stühle aus Eiche 3.500 Euro", "Stühle aus Eiche 3 500 Euro"],
     ["Mitarbeiter zahlen 5 Euro.", "1.500 Mitarbeiter zahlen 5 Euro."],

@@ -40,6 +40,15 @@ test.each<[string, (string | undefined)[]]>([
   expect(claimsOf(template)).toEqual(claims);
 });
 
+test.each([
+  ["On 5 May **Cllr.** Miller pays the rent [1](a.pdf).", "… Miller pays the rent."],
+  ["The house is sold. The tenant pays the rent [1](a.pdf).", "The tenant pays the rent."],
+  ["It is sold [1](a.pdf). Keller pays the rent [2](a.pdf).", "Keller pays the rent."],
+])("a claim that may lack its start is marked: %j", (markdown, claim) => {
+  const offset = markdown.lastIndexOf("[");
+  expect(claimAt(markdown, offset, { marksCut: true })).toBe(claim);
+});
+
 test("a long sentence is cut to a window around its citation", () => {
   const words = Array.from({ length: 200 }, (_, index) => `w${String(index).padStart(3, "0")} `);
   const citedAt = (word: number) => claimsOf(words.toSpliced(word, 0, "[1]@").join(""))[0];

@@ -1,4 +1,5 @@
 import {
+  mayBeginEarlier,
   opensWithFigure,
   type Span,
   sentenceSpans,
@@ -11,9 +12,14 @@ const MAX_CLAIM_CHARS = 600;
 
 /**
  * The sentence that the link at `offset` backs, as plain text. There is none when no inline link
- * covers the offset, or when the sentence is too short to state anything.
+ * covers the offset, or when the sentence is too short to state anything. With `marksCut`, it opens with
+ * "…" where it may lack its start, and so perhaps a date.
  */
-export function claimAt(markdown: string, offset: number | undefined): string | undefined {
+export function claimAt(
+  markdown: string,
+  offset: number | undefined,
+  { marksCut = false } = {},
+): string | undefined {
   if (offset === undefined || offset < 0 || offset >= markdown.length) return undefined;
   const { span, prose, sentences } = readBlock(markdown, offset);
   const link = spanAt(prose.links, offset - span.start);
@@ -24,7 +30,9 @@ export function claimAt(markdown: string, offset: number | undefined): string | 
   const wanted = anchor - Math.floor(MAX_CLAIM_CHARS * 0.75);
   const from = Math.max(sentence.start, Math.min(wanted, sentence.end - MAX_CLAIM_CHARS));
   const claim = tidy(prose.text.slice(from, Math.min(sentence.end, from + MAX_CLAIM_CHARS)));
-  return hasClaimLength(claim) ? claim : undefined;
+  if (!hasClaimLength(claim)) return undefined;
+  const isCut = from > sentence.start || mayBeginEarlier(prose.text, sentence.start);
+  return marksCut && isCut ? `… ${claim}` : claim;
 }
 
 /** Finds the span that holds an offset among spans in ascending order, by bisection. */

@@ -87,7 +87,7 @@ function Citation({ item, namesALocation, label, offset }: CitationProps) {
   const onCitationClick = useContext(CitationClickContext);
   // A claim is needed for grading only, which waits for the whole text.
   const claim = useMemo(
-    () => (item.block && source ? claimAt(source, offset) : undefined),
+    () => (item.block && source ? claimAt(source, offset, { marksCut: true }) : undefined),
     [item, source, offset],
   );
   const clickCitation: CitationClickHandler = (target, docPath) => {

@@ -30,6 +30,8 @@ const TEMPLATES = {
     Die Kaution beträgt gem. Ziff. {c} ca. {a} und ist bis zum {d} fällig.
     {x} haftet {y} für Schäden bis {a}| bei grober Fahrlässigkeit|.
     {n}. Rate: {x} überweist {a} bis zum {d}.
+    {n}. Impfung: {d}, Praxis {x}.
+    Fällig {n}. Tranche: {a}, {x}.
     |Voraussichtl. |Übergabe der Wohnung an {y} ist am {d}.
     {x} zahlt {a} einschl. Heizung am {d}.`,
   fr: `|Sous réserve de l'accord de {y}, |{x} peut céder le bail avant le {d}.
@@ -57,7 +59,8 @@ const TEMPLATES = {
     {x} betaler {a} til {y} den {d}.
     Lejemålet ophører den {d}|, medmindre {y} skriftligt accepterer andet|.
     Efter pkt. {c} betaler {x} en rente på {p} efter {n} dage.
-    {n}. rate på {a} forfalder den {d}.`,
+    {n}. rate på {a} forfalder den {d}.
+    {n}. Dosis fik {x} den {d}.`,
   pl: `|Jeżeli {y} nie wniesie sprzeciwu, |{x} może podnieść czynsz o {p}.
     {x} płaci {y} kwotę {a} w dniu {d}.
     Umowa wygasa w dniu {d}|, o ile {y} wyrazi zgodę na piśmie|.
