@@ -270,6 +270,12 @@ export function withoutListMarker(text: string): string {
 }
 
 /**
+ * The source of a pattern for the character before an asterisk that is text, as in "5*x + 3*y" and
+ * "Mieter*innen und Vermieter*innen". That of "Ver*mieter*" begins emphasis.
+ */
+export const BEFORE_TYPED_ASTERISK = String.raw`[\p{sc=Latin}\d](?=\*[\p{L}\d])(?!\*\p{L}+\*(?!\p{L}))`;
+
+/**
  * The decimal numbers that a figure can stand for, the likeliest first: "1.125" is 1125 in German and
  * 1.125 in English, and without a language it first stands for itself. So does a clause's number, such
  * as "4.2.1".

@@ -32,6 +32,7 @@ test.each([
   "Rent is 12*950 = 11,400 and the fee is 3*500 = 1,500.",
   "Take 5~10 mg for 3~4 weeks.",
   "It is 2**10 or 2**12 bytes.",
+  "Die Mieter*innen zahlen an die Vermieter*innen.",
 ])("%j is shown with its signs", async (text) => {
   await renderScreen(<DrawnMarkdown text={text} options={{}} />);
   await expect.element(page.getByRole("paragraph")).toHaveTextContent(text);

@@ -1,11 +1,11 @@
-import { opensWithFigure } from "@kyr/node-kit/prose.ts";
+import { BEFORE_TYPED_ASTERISK, opensWithFigure } from "@kyr/node-kit/prose.ts";
 import type { List, ListItem, Nodes, Root } from "mdast";
 
 /** In characters; more than the opening that tells a date. */
 const LINE_START = 100;
 
-/** The signs of "12*950" and "5~10", which Markdown takes for emphasis if there are two of them. */
-const SIGN_IN_FIGURES = /^\d([*~]+)\d/;
+/** The signs of "12*950", "5~10" and "Mieter*innen", which Markdown takes for emphasis if there are two. */
+const TYPED_SIGN = new RegExp(`^(?:\\d(?=[*~]+\\d)|${BEFORE_TYPED_ASTERISK})([*~]+)`, "u");
 
 /** A remark plugin that leaves figures as they were written where Markdown would change them. */
 export function remarkWrittenFigures() {
@@ -28,7 +28,8 @@ export function remarkWrittenFigures() {
 function withSigns(node: Nodes, markdown: string): Nodes | Nodes[] {
   if (node.type !== "emphasis" && node.type !== "strong" && node.type !== "delete") return node;
   const start = node.position?.start.offset ?? 0;
-  const [, value] = SIGN_IN_FIGURES.exec(markdown.slice(Math.max(0, start - 1), start + 4)) ?? [];
+  const [, value] =
+    TYPED_SIGN.exec(markdown.slice(Math.max(0, start - 1), start + LINE_START)) ?? [];
   if (!value) return node;
   const sign = { type: "text", value } as const;
   return [sign, ...node.children, sign];

@@ -180,8 +180,9 @@ test("markup that is copied from a read into a rewording does not become text", 
 
 test("the asterisks of a calculation and of notes are written, not taken for emphasis", async () => {
   const { use } = toolsOn(docxOf([paragraph("Sum"), paragraph("End")]));
-  const text = "12 * 900 + 3*4*5 + 2**3 + 2**4 = *10,860* €* or 5 %*, **net**";
-  const written = "12 * 900 + 3*4*5 + 2**3 + 2**4 = 10,860 €* or 5 %*, net";
+  const signs = "12 * 900 + 3*4*5 + 2**3 + 2**4 + 5*x + 3*y";
+  const text = `${signs} = *10,860* €* or 5 %*, **net**, Mieter*innen, Ver*mieter*, Käufer*innen`;
+  const written = `${signs} = 10,860 €* or 5 %*, net, Mieter*innen, Vermieter, Käufer*innen`;
   expect(await use("insert-block", { at: "end", text, untracked: true })).toContain(written);
   const [, id] = /block=(\w+)\tSum/.exec(await use("read"))!;
   expect(await use("edit-block", { id, text, untracked: true })).toContain(written);

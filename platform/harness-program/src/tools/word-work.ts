@@ -3,7 +3,7 @@ import type { BlockEditResult, ChangeOptions, InsertPosition } from "@kyr/author
 import { resolveId } from "@kyr/authoring/blocks.ts";
 import type { AuthoringDocument } from "@kyr/authoring/document.ts";
 import type { Decision } from "@kyr/authoring/revision-decision.ts";
-import { opensWithFigure } from "@kyr/node-kit/prose.ts";
+import { BEFORE_TYPED_ASTERISK, opensWithFigure } from "@kyr/node-kit/prose.ts";
 import { blockTarget } from "../documents/citation-target.ts";
 import { CLAUSE_MARKER, clauseNumbersOf } from "../documents/clause-numbers.ts";
 import { counted } from "./tool.ts";
@@ -168,17 +168,19 @@ export function newMarkdown(text: string): string {
   return withSigns(refuseClauseMarkers(text));
 }
 
-/** Escapes the asterisks of "12 * 900 + 3 * 50" and "900 €*", which would otherwise be lost as emphasis. */
+/** Escapes the asterisks of "12 * 900 + 3 * 50", "900 €*" and "Mieter*innen", which are no emphasis. */
 function withSigns(markdown: string): string {
   return markdown
     .replace(/(?<=\S )\*(?= )|(?<=\d\*?)\*(?=\*?\d)/g, "\\*")
-    .replace(EMPHASIS_OR_NOTE_MARK, (match, emphasis) =>
+    .replace(EMPHASIS_OR_SIGN, (match, emphasis) =>
       emphasis ? match : match.replaceAll("*", "\\*"),
     );
 }
 
-const EMPHASIS_OR_NOTE_MARK =
-  /(?<![\d%\p{Sc}*\\])(\*{1,3})(?=[^\s*])[^*\n]*\1|(?<=[\d%\p{Sc}])\*{1,3}(?=[\s,.;:)]|$)/gu;
+const EMPHASIS_OR_SIGN = new RegExp(
+  String.raw`(?<![\d%\p{Sc}*\\]|${BEFORE_TYPED_ASTERISK})(\*{1,3})(?=[^\s*])[^*\n]*\1|(?<=[\d%\p{Sc}])\*{1,3}(?=[\s,.;:)-]|$)|(?<=${BEFORE_TYPED_ASTERISK})\*`,
+  "gu",
+);
 
 /** New text can't choose its automatic number, and the marker must not become text. */
 function refuseClauseMarkers(text: string): string {

@@ -18,6 +18,7 @@ test.each([
   "> 5 % is waived.",
   "It costs 900 €*, plus 19 %* tax.",
   "2**10 bytes are 2*2**9.",
+  "Die Mieter*innen zahlen an die Vermieter*innen.",
 ])("the signs beside the figures of %j are quoted", (text) => {
   expect(passagesIn(`${TARGET}\t${text}`)).toMatchObject([{ text }]);
 });

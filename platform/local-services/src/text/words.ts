@@ -1,4 +1,4 @@
-import { type Language, sentenceSpans } from "@kyr/node-kit/prose.ts";
+import { BEFORE_TYPED_ASTERISK, type Language, sentenceSpans } from "@kyr/node-kit/prose.ts";
 import { foldNumberWords, plainNumbers } from "./numbers.ts";
 
 /**
@@ -173,10 +173,14 @@ function withoutStretches(text: string, open: string, close: string): string {
   }
 }
 
-/** Removes the asterisks of emphasis, but not those after figures, as in "3*4*5" and "900 €*". */
+const EMPHASIS = new RegExp(
+  String.raw`(?<![\d%\p{Sc}*]|${BEFORE_TYPED_ASTERISK})(\*{1,3})(?=\S)([^*]+)(?<=\S)\1`,
+  "gu",
+);
+
+/** Removes the asterisks of emphasis, but not those of "3*4*5", "900 €*" and "Mieter*innen". */
 export function withoutEmphasis(text: string): string {
-  const withoutInner = (outer: string) =>
-    outer.replace(/(?<![\d%\p{Sc}*])(\*{1,3})(?=\S)([^*]+)(?<=\S)\1/gu, "$2");
+  const withoutInner = (outer: string) => outer.replace(EMPHASIS, "$2");
   return withoutInner(withoutInner(text));
 }
 

@@ -35,6 +35,7 @@ test.each<[string, (string | undefined)[]]>([
     ["It was sold to Acme Inc.", "Rent is due at 9 a.m."],
   ],
   ["租期为两年。通知期限为三十天，双方均可终止[1]@。", ["通知期限为三十天，双方均可终止。"]],
+  ["Die **Mieter*innen** zahlen 900 Euro [1]@.", ["Die Mieter*innen zahlen 900 Euro."]],
   ["The monthly rent is ~~900~~ 950 euros [1]@.", ["The monthly rent is 950 euros."]],
 ])("the claims of %j", (template, claims) => {
   expect(claimsOf(template)).toEqual(claims);

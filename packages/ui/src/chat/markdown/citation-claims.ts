@@ -121,16 +121,15 @@ function lastCharBefore(text: string, position: number): number {
   return Math.max(0, end - 1);
 }
 
+const MARKS = /(?<!\d|\p{sc=Latin}(?=\*\p{L}))\*+|\*+(?![\d\p{sc=Latin}])|`+|_{2,}|~{2,}/gu;
 const STRUCK_OUT = /~~(?=\S)[^~]+(?<=\S)~~/g;
 
 /**
  * Removes struck text, emphasis, a leading block marker, cell borders and stray white space. Asterisks
- * beside a digit stay, as they may be signs of a calculation.
+ * beside a digit stay, as they may be signs of a calculation, and so does that of "Mieter*innen".
  */
 function tidy(text: string): string {
-  return withoutListMarker(
-    text.replace(STRUCK_OUT, "").replace(/(?<!\d)\*+|\*+(?!\d)|`+|_{2,}|~{2,}/g, ""),
-  )
+  return withoutListMarker(text.replace(STRUCK_OUT, "").replace(MARKS, ""))
     .replaceAll("|", " ")
     .replace(/\s+/g, " ")
     .replace(/ (?=[.,;:!?。、！？](?![\p{L}\d]))/gu, "")
