@@ -87,6 +87,7 @@ describe.each(ROUTES)("%s", (route) => {
     const document = await opened(body, { numbering: NUMBERING }, route);
     const after = await idOf(document, "Detail");
     await document.insertBlocks("3. Third\n4. Fourth\n9. Mann sagt ab.\n5. Platz", { after });
+    await document.insertBlocks("2. Impfung", { after: await idOf(document, "Fourth") });
     await document.insertBlocks("7. Seven\n8. Eight\n0. Zero\n1. One", { at: "end" });
     await document.insertBlocks("1. New\n2. Newer", { after: await idOf(document, "Second") });
     expect(await markdownOf(document)).toEqual([
@@ -98,6 +99,7 @@ describe.each(ROUTES)("%s", (route) => {
       "#1 Detail",
       "#0 Third",
       "#0 Fourth",
+      "2. Impfung",
       "9. Mann sagt ab.",
       "5. Platz",
       "End",

@@ -165,8 +165,8 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
       if (!last && outer && number === 1) return outer.index;
       // Right below an item, new ones may be numbered from 1 again, or all alike.
       if (kind === "numbered") {
-        const first = last?.isNew ? last.number : 1;
-        const joins = level > 0 || (last && number >= first && number <= last.number);
+        const restarts = number === 1 && !last?.isNew;
+        const joins = level > 0 || (last && (restarts || number === last.number));
         return joins ? at + offset - 1 : null;
       }
       if (level === 0 && number === below) return at + offset + 1;
