@@ -14,7 +14,14 @@ async function setUp() {
   await indexDocument(docbundlesDir, root, "lease.pdf", [
     { id: RENT, page: { pageIndex: 2 }, bounds, text: "Rent is 900." },
     { id: PICTURE, page: { pageIndex: 0 }, bounds },
-    { id: ITEM, page: { pageIndex: 0 }, bounds, text: "• He leaves.", opening: "If it is late:" },
+    {
+      id: ITEM,
+      page: { pageIndex: 0 },
+      bounds,
+      text: "• He leaves",
+      opening: "If it is late:",
+      continues: true,
+    },
   ]);
   await indexDocument(docbundlesDir, root, "rider.docx", [
     {
@@ -79,12 +86,12 @@ test("a passage is graded together with the others that its sentence cites", asy
   ]);
 });
 
-test("an item of a list is graded with the sentence that it completes, and shown alone", async () => {
+test("a part of a sentence is graded as such, and shown alone", async () => {
   const { api, judge } = await setUp();
   const queries = [{ blockId: ITEM, claim: "He leaves." }];
   const [resolution] = await api.resolveCitationBlocks(JOB, "lease.pdf", queries);
-  expect(resolution).toMatchObject({ passage: { text: "• He leaves." } });
-  const text = "If it is late:\n• He leaves.";
+  expect(resolution).toMatchObject({ passage: { text: "• He leaves" } });
+  const text = "If it is late:\n• He leaves …";
   expect(judge).toHaveBeenCalledWith(
     "He leaves.",
     [{ text, docPath: "lease.pdf", pageIndex: 0 }],

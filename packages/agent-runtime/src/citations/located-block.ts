@@ -27,6 +27,8 @@ export interface LocatedBlock {
   wholeText?: string;
   /** What the block completes as an item of a list, such as "If the rent is late:". */
   opening?: string;
+  /** Whether the next block goes on with its sentence. */
+  continues?: true;
   /** The tracked changes of a block that has, or had, a pointer. */
   revisions?: BlockRevision[];
 }
@@ -80,6 +82,7 @@ export function resolveOne(index: BlockIndex, id: string): BlockLookupResult {
       ...(pointer !== undefined && text !== undefined && { blockText: text }),
       ...(text !== undefined && { text: clampPassage(index.quotable(text)), wholeText: text }),
       ...(opening !== undefined && { opening }),
+      ...(element.continues === true && { continues: true }),
     },
   };
 }

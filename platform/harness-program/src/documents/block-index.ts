@@ -4,17 +4,15 @@ import { type PageContent, readPages } from "@kyr/pdf-text/document-text.ts";
 import type { Bounds } from "@kyr/pdf-text/geometry.ts";
 import { PdfOpenError, withPdf } from "@kyr/pdf-text/open-pdf.ts";
 import { type OutlineEntry, outlineOf } from "@kyr/pdf-text/outline.ts";
-import { withListOpenings } from "./list-openings.ts";
+import { type BlockContext, withContext } from "./block-context.ts";
 
 /** One block of a document, as the app finds it again from a citation. */
-export interface IndexedBlock {
+export interface IndexedBlock extends BlockContext {
   /** 16 hexadecimal digits; any prefix of at least 8 names the block, too. */
   id: string;
   page: { pageIndex: number };
   bounds: Bounds;
   text: string;
-  /** What a list's item completes, such as "If the rent is late:". */
-  opening?: string;
 }
 
 /** The "irlite" rendition of a document: all its text by page and block. */
@@ -63,5 +61,5 @@ function numberBlocks(pages: readonly PageContent[]): IndexedBlock[] {
       return { id: blockId(text, occurrence), page: { pageIndex }, bounds, text };
     }),
   );
-  return withListOpenings(blocks);
+  return withContext(blocks);
 }

@@ -17,6 +17,7 @@ import { folderOf } from "@kyr/test-kit/write-files.ts";
 import { expect, test, vi } from "vitest";
 import { confinedFiles } from "../testing/document-tools.ts";
 import { fillDisk } from "../testing/full-disk.ts";
+import type { BlockContext } from "./block-context.ts";
 import { blockId } from "./block-index.ts";
 import type { DocumentReaders, ReaderRequest } from "./document-reader.ts";
 import { DocumentLibrary, documentsAmong, paragraphsOf } from "./library.ts";
@@ -228,7 +229,11 @@ test("a Word file that begins with a thumbnail is indexed for the app, also by t
 });
 
 test("a list's items are indexed with the sentence that they complete", async () => {
-  const [late, sold] = ["4. If the rent is late:", "If the house is sold:"];
+  const [late, sold, burns] = [
+    "4. If the rent is late:",
+    "If the house is sold:",
+    "4.2 If it burns:",
+  ];
   const texts = [
     late,
     "(a) the tenant pays interest:",
@@ -244,17 +249,26 @@ test("a list's items are indexed with the sentence that they complete", async ()
       word.listItem("The tenant is told.", 2),
       word.paragraph("The parties agree as follows:"),
       word.listItem("The rent is due."),
+      word.listItem("If he is late:", 1, 1),
+      word.listItem("The tenant leaves.", 2),
+      word.paragraph(burns),
+      word.listItem("The tenant leaves", 2),
+      word.listItem("if he can.", 2, 1),
     ],
     { numbering: word.NUMBERING },
   );
-  for (const [name, bytes, openings] of [
-    ["lease.pdf", pdf, [undefined, late, texts[1], late, undefined]],
-    ["lease.docx", docx, [undefined, sold, sold, undefined, undefined]],
+  const none = undefined;
+  const wordOpenings = [none, sold, sold, none, none, none, "If he is late:", none, burns, burns];
+  for (const [name, bytes, openings, unfinished] of [
+    ["lease.pdf", pdf, [none, late, texts[1], late, none], []],
+    ["lease.docx", docx, wordOpenings, ["The tenant leaves"]],
   ] as const) {
     const { path, open, indexFile } = await folderWith(name, bytes);
     await open(stagedRuntime()).read({ path });
     const { elements } = JSON.parse(await readFile(indexFile, "utf8"));
-    expect(elements.map((element: { opening?: string }) => element.opening)).toEqual(openings);
+    expect(elements.map((element: BlockContext) => element.opening)).toEqual(openings);
+    const parts = elements.filter((element: BlockContext) => element.continues);
+    expect(parts.map(({ text }: { text: string }) => text)).toEqual(unfinished);
   }
 });
 

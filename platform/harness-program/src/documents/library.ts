@@ -330,7 +330,7 @@ function restOf(reason: string) {
 function blockReader(readers: DocumentReaders): RenditionProvider {
   return {
     id: "local",
-    version: "7",
+    version: "8",
     supports: (from, to) => from === "pdf" && to === "irlite",
     convert: async (bytes) => ({
       bytes: await indexPdf(readers, bytes),

@@ -18,19 +18,17 @@ import type {
   TableBlock,
   TrackedChange,
 } from "@kyr/docx-model/model.ts";
+import { type BlockContext, withContext } from "./block-context.ts";
 import { type ClauseNumbers, withClauseMarkers } from "./clause-numbers.ts";
-import { withListOpenings } from "./list-openings.ts";
 
 /** A paragraph, table or cell, as the app finds it again from a citation. */
-interface CitedBlock {
+interface CitedBlock extends BlockContext {
   id: string;
   /** A Word document has no fixed pages, and counts as one. */
   page: { pageIndex: 0 };
   pointer: string;
   /** With its tracked changes marked. */
   text: string;
-  /** What a list's item completes, such as "If the rent is late:". */
-  opening?: string;
   revisions: Omit<BlockRevision, "id">[];
 }
 
@@ -91,12 +89,12 @@ export function indexWord(
     const revisions = [...own.revisions, ...cells.flatMap((cell) => cell.revisions)];
     return { ...own, revisions, cells };
   });
-  const levelOf = ({ pointer }: CitedBlock) => {
+  const automaticMarkerOf = ({ pointer }: CitedBlock) => {
     const { block } = placed.get(pointer)!;
     if (block.kind !== "paragraph" || !block.list) return undefined;
-    return block.list.level + (/^[^(]*\d/.test(numbers.get(pointer) ?? "") ? 0 : 1);
+    return { marker: numbers.get(pointer) ?? "•", depth: block.list.level };
   };
-  return { elements: withListOpenings(indexed, levelOf) };
+  return { elements: withContext(indexed, automaticMarkerOf) };
 }
 
 /** The blocks of the body and the notes by pointer. A note's blocks carry its label. */

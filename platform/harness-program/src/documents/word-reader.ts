@@ -41,7 +41,7 @@ export class WordReader {
   constructor(readers: DocumentReaders, places: { workdir: string; docbundlesRoot: string }) {
     this.provider = {
       id: "local",
-      version: "6",
+      version: "7",
       supports: (from, to) => from === "docx" && to === "irlite",
       convert: async (bytes) => ({
         bytes: await this.#index(bytes, "document.docx"),

@@ -33,6 +33,7 @@ describe("a passage supports a quotation, however it is written", () => {
     ["Die Frist beträgt 3 Monate.", "Die Frist beträgt drei Monate."],
     ["Notes matter here.", "Notes matter here.\n[1] Notes:\nNone."],
     ["The rent is 900 euros.", "Lease agreement\n1. The rent is 900 euros.\n2. It ends in May."],
+    ["The rent is 900 euros.", "\uf0b7 The rent is 900 euros."],
     [
       "It ends in May.",
       "4. If it is sold:\n(1) Keller pays.\n(2) Brandt pays.\n5. It ends in May.",

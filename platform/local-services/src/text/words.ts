@@ -1,4 +1,9 @@
-import { BEFORE_TYPED_ASTERISK, type Language, sentenceSpans } from "@kyr/node-kit/prose.ts";
+import {
+  BEFORE_TYPED_ASTERISK,
+  BULLETS,
+  type Language,
+  sentenceSpans,
+} from "@kyr/node-kit/prose.ts";
 import { foldNumberWords, plainNumbers } from "./numbers.ts";
 
 /**
@@ -188,7 +193,10 @@ export function withoutEmphasis(text: string): string {
  * What opens a heading, list item or quote. A sign in front of a figure, as in "- 900 euros" and "> 5 %",
  * may belong to it, and is none.
  */
-export const BLOCK_MARKER = /^\s*(?:#{1,6}|[*•]|[-+>](?!\s+(?:\p{Sc}|[A-Z]{3}\s)?\s?\d))\s+/u;
+export const BLOCK_MARKER = new RegExp(
+  String.raw`^\s*(?:#{1,6}|[*${BULLETS}]|[-+>](?!\s+(?:\p{Sc}|[A-Z]{3}\s)?\s?\d))\s+`,
+  "u",
+);
 
 /** Where a list's items were joined to one line. */
 const ITEM_START = /\s•\s+/;

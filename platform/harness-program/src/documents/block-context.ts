@@ -1,0 +1,73 @@
+import { BULLETS, opensWithFigure, sentenceSpans } from "@kyr/node-kit/prose.ts";
+
+/** What a block of text needs from those around it to be understood. */
+export interface BlockContext {
+  /** What a list's item completes, such as "If the rent is late:". */
+  opening?: string;
+  /** Whether the next block goes on with its sentence, as "if it is late" does below "The tenant leaves". */
+  continues?: true;
+}
+
+/** The markers of items, from the outermost. The first three are those of a contract's clauses. */
+const MARKERS = [
+  /^\d+[.)]?\s/,
+  /^\d+\.\d+[.)]?\s/,
+  /^\d+(?:\.\d+){2,}[.)]?\s/,
+  /^\(\d+\)\s/,
+  /^\(?[a-z]{1,4}[.)]\s/i,
+  new RegExp(`^[${BULLETS}*–-]\\s`),
+];
+const OPENS_LIST = /[:,]\s*$/;
+const OPEN_END = /[\p{L}\p{M}\d)]\s*$/u;
+
+/** An automatic marker, and how deep its list lies in others. */
+interface AutomaticMarker {
+  marker: string;
+  depth: number;
+}
+
+/**
+ * Adds to each item of a list the sentence that it completes. Without it, the item seems to hold always.
+ * Below running text, numbered clauses stand alone: that is mostly "The parties agree as follows:".
+ * Blocks without an automatic marker may have typed ones.
+ */
+export function withContext<Block extends { text: string }>(
+  blocks: readonly Block[],
+  automaticMarkerOf: (block: Block) => AutomaticMarker | undefined = () => undefined,
+): (Block & BlockContext)[] {
+  let open: { level: number; opening: string }[] = [];
+  return blocks.map((block, index) => {
+    const { text } = block;
+    // The kind comes first: the bullets below "4.2" are often a list of its own, which begins at depth 0.
+    const automatic = automaticMarkerOf(block);
+    const level = automatic
+      ? MAX_DEPTH * Math.max(0, kindOf(`${automatic.marker} `)) + automatic.depth
+      : MAX_DEPTH * kindOf(text);
+    const isClause = level >= 0 && level < FIRST_ITEM;
+    open = open.filter((one) => one.level < level && !(isClause && one.level < 0));
+    const above = open.at(-1);
+    if (OPENS_LIST.test(text)) {
+      open.push({ level, opening: text.slice(sentenceSpans(text).at(-1)!.start).trim() });
+    }
+    const next = blocks[index + 1]?.text ?? "";
+    const continues = OPEN_END.test(text) && /^\p{Ll}/u.test(withoutMarker(next));
+    return {
+      ...block,
+      ...(above && { opening: above.opening }),
+      ...(continues && { continues }),
+    };
+  });
+}
+
+const MAX_DEPTH = 10;
+/** The level below those of clauses. */
+const FIRST_ITEM = 3 * MAX_DEPTH;
+
+/** The place in `MARKERS` of the one that a block opens with, and -1 for running text. */
+function kindOf(text: string): number {
+  return opensWithFigure(text) ? -1 : MARKERS.findIndex((marker) => marker.test(text));
+}
+
+function withoutMarker(text: string): string {
+  return text.replace(MARKERS[kindOf(text)] ?? "", "");
+}
