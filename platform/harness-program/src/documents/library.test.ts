@@ -257,11 +257,15 @@ test("a list's items are indexed with the sentence that they complete", async ()
     ],
     { numbering: word.NUMBERING },
   );
+  const letters = word.docxOf([word.paragraph(burns), word.listItem("He leaves.")], {
+    numbering: word.NUMBERING.replaceAll("decimal", "lowerLetter"),
+  });
   const none = undefined;
   const wordOpenings = [none, sold, sold, none, none, none, "If he is late:", none, burns, burns];
   for (const [name, bytes, openings, unfinished] of [
     ["lease.pdf", pdf, [none, late, texts[1], late, none], []],
     ["lease.docx", docx, wordOpenings, ["The tenant leaves"]],
+    ["letters.docx", letters, [none, burns], []],
   ] as const) {
     const { path, open, indexFile } = await folderWith(name, bytes);
     await open(stagedRuntime()).read({ path });

@@ -92,7 +92,9 @@ export function indexWord(
   const automaticMarkerOf = ({ pointer }: CitedBlock) => {
     const { block } = placed.get(pointer)!;
     if (block.kind !== "paragraph" || !block.list) return undefined;
-    return { marker: numbers.get(pointer) ?? "•", depth: block.list.level };
+    // The number of "a." comes as "a".
+    const marker = numbers.get(pointer)?.replace(/\w$/, "$&.") ?? "•";
+    return { marker, depth: block.list.level };
   };
   return { elements: withContext(indexed, automaticMarkerOf) };
 }
