@@ -71,6 +71,9 @@ const ORDINAL_NOUNS_OF: Partial<Record<Language, ReadonlySet<string>>> = {
 const UNITS =
   /^(?:\p{Sc}|[%‰°]|(?:EUR|USD|CHF|GBP|PLN|CZK|DKK|SEK|NOK|HUF|JPY|CNY|Kč|Euros?|Franken|Prozent|Promille|Cent|Mio|Mrd|Tsd|Millionen|Milliarden|Tage?n?|Wochen?|Monaten?|Jahren?|Stunden?|Minuten|Uhr|Meter|Liter|Kilogramm|Tonnen|Stück|Quadratmeter)(?!\p{L}))/u;
 
+/** The source of a pattern for an amount after its sign, as in "+ 19 % VAT" and "- € 50". */
+export const SIGNED_FIGURE = String.raw`\s+(?:\p{Sc}|[A-Z]{3}\s)?\s?\d`;
+
 /** The bullets of lists. The last three are how word processors write theirs into PDF files. */
 export const BULLETS = "•▪‣◦·●\uf0b7\uf0a7\uf0d8";
 

@@ -1,6 +1,6 @@
 // The subset of Markdown in which the agent writes new text: one block a line, with bold and
 // italic.
-import { opensWithFigure } from "@kyr/node-kit/prose.ts";
+import { opensWithFigure, SIGNED_FIGURE } from "@kyr/node-kit/prose.ts";
 
 /** A piece of text with one emphasis. */
 export interface InlineRun {
@@ -24,10 +24,9 @@ export interface BlockSpec {
 const HEADING_STYLES = [1, 2, 3, 4, 5, 6].map((level) => `Heading ${level}`);
 const HEADING = /^(#{1,6})\s+(.*)$/s;
 const BULLET = /^( *)[-*+]\s+(.*)$/s;
-const FIGURE = String.raw`\s+(?:\p{Sc}|[A-Z]{3}\s)?\s?\d`;
 /** A line of a sum, such as "+ 19 % VAT" or "= 1,071 euros", whose sign belongs to the figure. */
-const ADDEND = new RegExp(`^\\s*[+=]${FIGURE}`, "u");
-const SUBTRAHEND = new RegExp(`^\\s*-${FIGURE}`, "u");
+const ADDEND = new RegExp(`^\\s*[+=]${SIGNED_FIGURE}`, "u");
+const SUBTRAHEND = new RegExp(`^\\s*-${SIGNED_FIGURE}`, "u");
 const NUMBERED = /^( *)(\d+[.)]\s+)(.*)$/s;
 const HEADING_NUMBER = /^(?:\d+(?:\.\d+)+\.?|\d+[.)])\s+/;
 const EMPHASIS = /\*\*\*(.+?)\*\*\*|\*\*(.+?)\*\*|\*(.+?)\*/g;

@@ -40,12 +40,22 @@ test.each([
 
 test.each([
   ["24. Dezember: zu", "31. Dezember: **Ende**", "3. Januar: offen"],
-  ["1. Mai: Miete", "1. Juni: Miete"],
-])("days that begin lines stay in their text: %j", async (...lines) => {
+  ["01. Mai: Miete", "01. Juni: Miete"],
+  ["10. 5. 2026 platí **Novák**", "12. 5. 2026 platí Novák"],
+  ["Miete 900 €", "+ 180 € Heizung", "- 50 € Gutschrift"],
+  [">65 years: 5 mg"],
+])("the figures and signs that begin lines stay in their text: %j", async (...lines) => {
   await renderScreen(<DrawnMarkdown text={lines.join("\n")} options={{}} />);
   const texts = page
     .getByRole("paragraph")
     .elements()
     .map(({ textContent }) => textContent);
   expect(texts).toEqual(lines.map((line) => line.replaceAll("*", "")));
+});
+
+test("thresholds that begin a list's items keep their signs", async () => {
+  const text = "- > 65 years: 5 mg\n- >= 80 years: 3 mg";
+  await renderScreen(<DrawnMarkdown text={text} options={{}} />);
+  const items = page.getByRole("listitem").elements();
+  expect(items.map(({ textContent }) => `- ${textContent}`).join("\n")).toBe(text);
 });

@@ -1,5 +1,5 @@
-import { BEFORE_TYPED_ASTERISK, opensWithFigure } from "@kyr/node-kit/prose.ts";
-import type { List, ListItem, Nodes, Root } from "mdast";
+import { BEFORE_TYPED_ASTERISK, opensWithFigure, SIGNED_FIGURE } from "@kyr/node-kit/prose.ts";
+import type { List, Nodes, Root } from "mdast";
 
 /** In characters; more than the opening that tells a date. */
 const LINE_START = 100;
@@ -7,27 +7,52 @@ const LINE_START = 100;
 /** The signs of "12*950", "5~10" and "Mieter*innen", which Markdown takes for emphasis if there are two. */
 const TYPED_SIGN = new RegExp(`^(?:\\d(?=[*~]+\\d)|${BEFORE_TYPED_ASTERISK})([*~]+)`, "u");
 
+/** The lines of a sum, such as "+ 19 % VAT" and "- 50 euros", which Markdown takes for lists. */
+const ADDEND = new RegExp(String.raw`^\+${SIGNED_FIGURE}`, "u");
+const SIGNED = new RegExp(`^[+-]${SIGNED_FIGURE}`, "u");
+
+/** The sign of ">65 years" or ">= 5 mg", which Markdown takes for a quotation. Those have a space. */
+const GREATER = /^>(?:=|\p{Sc}?\d)/u;
+const GREATER_IN_ITEM = /^>\s*(?:=|\p{Sc}?\d)/u;
+
 /** A remark plugin that leaves figures as they were written where Markdown would change them. */
 export function remarkWrittenFigures() {
   return (tree: Root, source: { toString(): string }) => {
     const markdown = String(source);
+    const lineOf = (node: Nodes) => markdown.slice(startOf(node), startOf(node) + LINE_START);
+    const withFigures = (node: Nodes, parent: Nodes, isSum: boolean): Nodes | Nodes[] => {
+      if (node.type === "list") {
+        const lines = node.children.map(lineOf);
+        const isText = node.ordered
+          ? opensWithFigure
+          : (line: string) => isSum && SIGNED.test(line);
+        if (lines.every(isText)) return node.children.flatMap((item) => asText(item, markdown));
+        return node.ordered ? withNumbers(node, lines) : node;
+      }
+      if (node.type === "blockquote") {
+        const greater = parent.type === "listItem" ? GREATER_IN_ITEM : GREATER;
+        return greater.test(lineOf(node)) ? asText(node, markdown) : node;
+      }
+      return withSigns(node, markdown);
+    };
     const walk = (node: Nodes) => {
       if (!("children" in node)) return;
       node.children.forEach(walk);
-      const children = node.children.flatMap((child) =>
-        child.type === "list" && child.ordered
-          ? withNumbers(child, markdown)
-          : withSigns(child, markdown),
+      const isSum = node.children.some(
+        (child) => child.type === "list" && ADDEND.test(lineOf(child)),
       );
+      const children = node.children.flatMap((child) => withFigures(child, node, isSum));
       Object.assign(node, { children });
     };
     walk(tree);
   };
 }
 
+const startOf = (node: Nodes) => node.position?.start.offset ?? 0;
+
 function withSigns(node: Nodes, markdown: string): Nodes | Nodes[] {
   if (node.type !== "emphasis" && node.type !== "strong" && node.type !== "delete") return node;
-  const start = node.position?.start.offset ?? 0;
+  const start = startOf(node);
   const [, value] =
     TYPED_SIGN.exec(markdown.slice(Math.max(0, start - 1), start + LINE_START)) ?? [];
   if (!value) return node;
@@ -37,18 +62,10 @@ function withSigns(node: Nodes, markdown: string): Nodes | Nodes[] {
 
 /**
  * A list with the numbers that it was written with, unless all are the same. Markdown counts on from the
- * first, so that clause 7 below clause 4 would be the 5th. What only looks like a list, as "31. Dezember"
- * below "24. Dezember", becomes text, which can also be copied with its days.
+ * first, so that clause 7 below clause 4 would be the 5th.
  */
-function withNumbers(list: List, markdown: string): Nodes | Nodes[] {
-  const lines = list.children.map(({ position }) => {
-    const start = position?.start.offset ?? 0;
-    return markdown.slice(start, start + LINE_START);
-  });
+function withNumbers(list: List, lines: readonly string[]): List {
   const numbers = lines.map((line) => String(Number.parseInt(line, 10)));
-  if (lines.every(opensWithFigure)) {
-    return list.children.flatMap((item, index) => asText(item, `${numbers[index]}. `));
-  }
   if (numbers.some((number) => number !== numbers[0])) {
     for (const [index, item] of list.children.entries()) {
       item.data = { ...item.data, hProperties: { value: numbers[index]! } };
@@ -57,8 +74,16 @@ function withNumbers(list: List, markdown: string): Nodes | Nodes[] {
   return list;
 }
 
-function asText({ children: [first, ...others] }: ListItem, value: string): Nodes[] {
-  const start = { type: "text", value } as const;
-  if (first?.type !== "paragraph") return [start, ...(first ? [first] : []), ...others];
-  return [{ ...first, children: [start, ...first.children] }, ...others];
+/**
+ * What only looks like a list or a quotation, as "31. Dezember" below "24. Dezember", with its marker as
+ * text, which can also be copied. That of "24. 12. 2026" looks like a list in a list.
+ */
+function asText(node: Nodes, markdown: string): Nodes[] {
+  const [first, ...others] = "children" in node ? node.children : [];
+  if (!first) return [node];
+  const [text, ...further] = first.type === "paragraph" ? [first] : asText(first, markdown);
+  if (text?.type !== "paragraph") return [node];
+  const value = markdown.slice(startOf(node), startOf(text));
+  const children = [{ type: "text", value } as const, ...text.children];
+  return [{ ...text, position: node.position, children }, ...further, ...others];
 }

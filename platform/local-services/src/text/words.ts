@@ -2,6 +2,7 @@ import {
   BEFORE_TYPED_ASTERISK,
   BULLETS,
   type Language,
+  SIGNED_FIGURE,
   sentenceSpans,
 } from "@kyr/node-kit/prose.ts";
 import { foldNumberWords, plainNumbers } from "./numbers.ts";
@@ -194,7 +195,7 @@ export function withoutEmphasis(text: string): string {
  * may belong to it, and is none.
  */
 export const BLOCK_MARKER = new RegExp(
-  String.raw`^\s*(?:#{1,6}|[*${BULLETS}]|[-+>](?!\s+(?:\p{Sc}|[A-Z]{3}\s)?\s?\d))\s+`,
+  String.raw`^\s*(?:#{1,6}|[*${BULLETS}]|[-+>](?!${SIGNED_FIGURE}))\s+`,
   "u",
 );
 
