@@ -31,6 +31,7 @@ describe("a passage supports a quotation, however it is written", () => {
     ["Der Vertrag endet am 31. März 2027.", "Der Vertrag endet am\n31. März 2027."],
     ["The lease ends on 31 December 2026.", "The lease ends on 31.12.26."],
     ["Die Frist beträgt 3 Monate.", "Die Frist beträgt drei Monate."],
+    ["3. maj ophører lejemålet.", "3. maj ophører lejemålet."],
     ["Notes matter here.", "Notes matter here.\n[1] Notes:\nNone."],
     ["The rent is 900 euros.", "Lease agreement\n1. The rent is 900 euros.\n2. It ends in May."],
     ["The rent is 900 euros.", "\uf0b7 The rent is 900 euros."],

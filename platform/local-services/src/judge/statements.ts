@@ -96,8 +96,10 @@ function withoutSpeech(sentences: readonly string[]): string[] {
   return kept;
 }
 
-const withoutItemMarker = (sentence: string) =>
-  sentence.replace(BLOCK_MARKER, "").replace(CLAUSE_NUMBER, "");
+function withoutItemMarker(sentence: string): string {
+  const text = sentence.replace(BLOCK_MARKER, "");
+  return opensWithFigure(text) ? text : text.replace(CLAUSE_NUMBER, "");
+}
 
 /** The form of an item's marker: "1." also for "2.", "(a)" also for "(b)". */
 function itemKind(sentence: string): string | undefined {
