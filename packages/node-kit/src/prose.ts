@@ -136,7 +136,7 @@ function ordinalNounsOf(language: Language | undefined) {
 }
 
 /** Whether "2. Impfung" may be "the second". The language of a text such as "2. Impfung: Bonn" is unknown. */
-function mayBeOrdinal(number: string, language: Language | undefined): boolean {
+export function mayBeOrdinal(number: string, language: Language | undefined): boolean {
   return language ? ordinalNounsOf(language) !== undefined : /^\d\d?\b/.test(number);
 }
 

@@ -1,5 +1,11 @@
 import { readingsOf } from "@kyr/node-kit/broken-words.ts";
-import { type Language, languageOf, REFERENCES, sentenceSpans } from "@kyr/node-kit/prose.ts";
+import {
+  type Language,
+  languageOf,
+  mayBeOrdinal,
+  REFERENCES,
+  sentenceSpans,
+} from "@kyr/node-kit/prose.ts";
 import { spelledFigures } from "../text/numbers.ts";
 import { haveSynonym } from "../text/synonyms.ts";
 import { subjectsOf, withoutWordMarkup, wordsOf } from "../text/words.ts";
@@ -63,12 +69,18 @@ function isStated(claim: string, { sentences, language }: ReadPassages): boolean
       areEqual(tokens, isCutOff ? sentence.slice(0, tokens.length) : sentence),
     );
   };
+  // A claim keeps a list's "2." if its own few words don't tell whether that is "the second".
+  const isItemFound = (part: string) =>
+    /^\d+\.\s/.test(part) && !mayBeOrdinal(part, language) && withoutNumber(part).some(isFound);
   const isStatement = (clause: string) => wordsOf(clause).length >= SHORTEST_STATEMENT;
   const parts = statementsOf(claim.replace(/^[“"]/, ""));
   return (
     parts.length > 0 &&
     parts.every(
-      (part) => isFound(part) || clausesOf(part).every((one) => isStatement(one) && isFound(one)),
+      (part) =>
+        isFound(part) ||
+        isItemFound(part) ||
+        clausesOf(part).every((one) => isStatement(one) && isFound(one)),
     )
   );
 }
