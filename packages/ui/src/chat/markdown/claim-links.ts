@@ -124,6 +124,8 @@ const words = new Intl.Segmenter(undefined, { granularity: "word" });
 
 /** Whether a text of any script has enough words and numbers to be a claim. */
 export function hasClaimLength(text: string): boolean {
+  // Spares the segmenter the thousands of empty cells that a model may write in one row.
+  if (text.length < MIN_CLAIM_WORDS) return false;
   let count = 0;
   for (const { isWordLike } of words.segment(text)) {
     if (isWordLike && ++count === MIN_CLAIM_WORDS) return true;
