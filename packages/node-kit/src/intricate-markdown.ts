@@ -11,6 +11,9 @@ const MAX_PARAGRAPH_MARKS = 2000;
 const MAX_UNDERLINES = 1000;
 const MAX_MOVED_LINES = 2_000_000;
 
+/** A line is parsed once more for each list and quotation around it. Counts the squares of all depths. */
+const MAX_NESTING = 100_000;
+
 /**
  * A web address ends before its last punctuation. At each mark of a run, the parser reads the rest of the run
  * to see whether the address ends there.
@@ -41,6 +44,7 @@ export function isIntricateMarkdown(markdown: string): boolean {
   let underlines = 0;
   let isAfterBlank = true;
   let movedLines = 0;
+  let nesting = 0;
   let readAgain = 0;
   const text = markdown.replace(/^\uFEFF/, "").replace(/\r\n?/g, "\n");
   for (const [index, line] of maskCertainFences(text).split("\n").entries()) {
@@ -56,7 +60,8 @@ export function isIntricateMarkdown(markdown: string): boolean {
     if (!isBlank && !RULE.test(line)) {
       const { depth, hasEnded } = nestingOf(line, isAfterBlank);
       if (hasEnded) movedLines += index;
-      if (depth > MAX_DEPTH || movedLines > MAX_MOVED_LINES) return true;
+      nesting += depth ** 2;
+      if (depth > MAX_DEPTH || nesting > MAX_NESTING || movedLines > MAX_MOVED_LINES) return true;
     }
     isAfterBlank = isBlank;
   }

@@ -1,11 +1,28 @@
 import { isIntricateMarkdown } from "@kyr/node-kit/intricate-markdown.ts";
 import { remarkLinear } from "@kyr/node-kit/linear-markdown.ts";
+import type { Nodes } from "mdast";
 import { Component, memo, type ReactNode } from "react";
 import Markdown, { type Options } from "react-markdown";
 import remarkGfm from "remark-gfm";
 import { remarkWrittenFigures } from "./written-figures.ts";
 
-const REMARK_PLUGINS = [remarkGfm, remarkLinear, remarkWrittenFigures];
+const REMARK_PLUGINS = [remarkGfm, remarkLinear, () => refuseMissingCells, remarkWrittenFigures];
+
+/** Far more than any real text has. */
+const MAX_MISSING_CELLS = 10_000;
+
+/** Short rows are drawn as wide as the head of their table, so a few lines could make millions of cells. */
+function refuseMissingCells(tree: Nodes): void {
+  if (missingCells(tree) > MAX_MISSING_CELLS) throw new Error("This table has too few cells.");
+}
+
+function missingCells(node: Nodes): number {
+  if (!("children" in node)) return 0;
+  if (node.type !== "table")
+    return node.children.reduce((sum, each) => sum + missingCells(each), 0);
+  const columns = node.children[0]!.children.length;
+  return node.children.reduce((sum, row) => sum + columns - row.children.length, 0);
+}
 
 type MarkdownOptions = Omit<Options, "children" | "remarkPlugins">;
 

@@ -74,3 +74,19 @@ test.each([
   // Only the last piece changes with the next word.
   expect(markdownSections(`${head}${body} more`).slice(0, -1)).toEqual(sections.slice(0, -1));
 });
+
+test.each([
+  ["short items", "- a\n", "list"],
+  ["lists in every line", `${"- ".repeat(20)}a\n`, "list"],
+  ["short rows", "|1|2|\n", "table"],
+])(
+  "a long text of %s is cut sooner than ordinary text, because drawing it takes longer",
+  (_, line, type) => {
+    const head = type === "table" ? "|a|b|\n|-|-|\n" : "";
+    const sections = markdownSections(head + line.repeat(2500));
+    for (const { text } of sections) {
+      expect(text.split("\n").length).toBeLessThan(1010);
+      expect(blocksOf(text).map(({ block }) => JSON.parse(block).type)).toEqual([type]);
+    }
+  },
+);

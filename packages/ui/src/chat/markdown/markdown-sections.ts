@@ -10,11 +10,14 @@ const LONGEST_WHOLE = 60_000;
 /**
  * Cuts a text into sections, so that one that grows at its end need not be read anew as a whole: all
  * sections but the last stay as they are. What goes on for too long without a place to cut, as the
- * words of a model that repeats itself, is cut nevertheless.
+ * words of a model that repeats itself, is cut nevertheless, so each section is drawn in a moment.
  */
-export function markdownSections(markdown: string): MarkdownSection[] {
+export function markdownSections(
+  markdown: string,
+  longestWhole: number = LONGEST_WHOLE,
+): MarkdownSection[] {
   const { sections, isWhole } = unbrokenSections(markdown);
-  const longest = isWhole ? LONGEST_WHOLE : LONGEST_BLOCK;
+  const longest = isWhole ? longestWhole : LONGEST_BLOCK;
   return sections.flatMap(({ text, offset }) => [...piecesOf(text, offset, longest)]);
 }
 
@@ -22,14 +25,73 @@ export function markdownSections(markdown: string): MarkdownSection[] {
 function* piecesOf(text: string, offset: number, longest: number): Generator<MarkdownSection> {
   let start = 0;
   let opening = "";
-  while (text.length - start > longest) {
-    const end = cutIn(text, start + longest / 2, start + longest);
+  for (let limit = reach(text, 0, longest); limit < text.length; ) {
+    const end = cutIn(text, Math.ceil((start + limit) / 2), limit);
     const piece = opening + text.slice(start, end);
     yield { offset: offset + start - opening.length, text: piece };
     opening = openingAfter(piece);
     start = end;
+    limit = reach(text, start, longest);
   }
   yield { offset: offset + start - opening.length, text: opening + text.slice(start) };
+}
+
+/**
+ * Drawing takes time for each block and mark rather than for each letter. Ordinary texts have fewer than
+ * one mark in four characters, if the end of a line counts as five.
+ */
+const CHARS_PER_MARK = 4;
+const MARKS_PER_LINE = 5;
+const MARKS = new Set(Array.from("*_~`[]|<>#&+-", (mark) => mark.charCodeAt(0)));
+const LINE_FEED = 10;
+
+function marksAt(text: string, index: number): number {
+  const code = text.charCodeAt(index);
+  return code === LINE_FEED ? MARKS_PER_LINE : Number(MARKS.has(code));
+}
+
+function marksIn(text: string): number {
+  let marks = 0;
+  for (let index = 0; index < text.length; index++) marks += marksAt(text, index);
+  return marks;
+}
+
+/** How many characters of an ordinary text take as long to draw. */
+export function drawingLength(text: string): number {
+  return Math.max(text.length, marksIn(text) * CHARS_PER_MARK);
+}
+
+/** Where what begins at `start` gets longer than `longest`, or the end of the text. Marks count by the line. */
+function reach(text: string, start: number, longest: number): number {
+  const end = Math.min(text.length, start + longest);
+  let marks = 0;
+  for (let index = start; index < end; index++) {
+    marks += marksAt(text, index);
+    const isTooLong = marks * CHARS_PER_MARK > longest;
+    if (isTooLong && text.charCodeAt(index) === LINE_FEED) return index + 1;
+  }
+  return end;
+}
+
+/** In characters or marks. Each stretch of a longer text is drawn and laid out apart from the others. */
+const STRETCH_LENGTH = 5_000;
+
+/** Drawing a shorter section takes as long. */
+const SHORTEST_SECTION = 50;
+
+/** Groups sections into stretches. While the text grows, only the last one changes. */
+export function stretchesOf(sections: readonly MarkdownSection[]): MarkdownSection[][] {
+  const stretches: MarkdownSection[][] = [];
+  let room = 0;
+  for (const section of sections) {
+    if (room <= 0) {
+      stretches.push([]);
+      room = STRETCH_LENGTH;
+    }
+    stretches.at(-1)!.push(section);
+    room -= Math.max(SHORTEST_SECTION, section.text.length, marksIn(section.text));
+  }
+  return stretches;
 }
 
 /** The first good place in a stretch: before a line that isn't indented, else before a line or word. */

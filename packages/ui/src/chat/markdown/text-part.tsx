@@ -15,7 +15,7 @@ import type { Components } from "react-markdown";
 import { DrawnMarkdown } from "../../lib/drawn-markdown.tsx";
 import { hasSameItems } from "../../lib/has-same-items.ts";
 import { KEYBOARD_SCROLLABLE } from "../../lib/keyboard-scrollable.ts";
-import { skippedOutOfSight, useIsMeasured } from "../../lib/skipped-layout.ts";
+import { DrawnStretch, UndrawnStretch } from "../../lib/prose-stretch.tsx";
 import { glueChipPunctuation } from "./chip-punctuation.ts";
 import {
   CitationChecksContext,
@@ -24,7 +24,7 @@ import {
   SectionOffsetContext,
 } from "./citation-contexts.ts";
 import { citationUrlTransform, MarkdownAnchor } from "./markdown-anchor.tsx";
-import { markdownSections } from "./markdown-sections.ts";
+import { drawingLength, markdownSections, stretchesOf } from "./markdown-sections.ts";
 import { sourceOf } from "./streaming-markdown.ts";
 
 /** A text of the conversation, rendered as Markdown with its citations. */
@@ -94,11 +94,8 @@ const COMPONENTS: Components = {
   table: ({ children }) => <table {...KEYBOARD_SCROLLABLE}>{children}</table>,
 };
 
-/** In characters. A longer text is laid out in stretches, each apart from the others. */
-const STRETCH_LENGTH = 5_000;
-
-/** In characters. Of a text that grows faster, the rest is drawn when the page has time. */
-const DRAWN_AT_ONCE = 5_000;
+/** At the end of a text. If it grows faster, the rest is drawn when the page has time. */
+const STRETCHES_DRAWN_AT_ONCE = 2;
 
 /** In characters. Of a longer text, all but the end is drawn when the page has time, whatever its age. */
 const LONGEST_DRAWN_WHOLE = 50_000;
@@ -111,41 +108,28 @@ interface ProseProps {
 
 const Prose = memo(function Prose({ source, hasGrown }: ProseProps) {
   const focus = useContext(PartCitationFocusContext);
-  const isDrawnWhole = !hasGrown && source.length < LONGEST_DRAWN_WHOLE;
+  const isDrawnWhole = !hasGrown && drawingLength(source) < LONGEST_DRAWN_WHOLE;
   const stretches = stretchesOf(markdownSections(source));
   return (
     <div className="flex min-w-0 flex-col">
       {stretches.map((sections, index) => {
         const { offset } = sections[0]!;
-        const end = stretches[index + 1]?.[0]?.offset ?? source.length;
         // What is drawn above a citation later would move it away from where the scroll is heading.
         const leadsToFocus = focus !== undefined && focus.offset >= offset;
         return (
           <Stretch
             key={offset}
             sections={sections}
-            isLast={end === source.length}
-            isUrgent={isDrawnWhole || leadsToFocus || source.length - end < DRAWN_AT_ONCE}
+            isLast={index === stretches.length - 1}
+            isUrgent={
+              isDrawnWhole || leadsToFocus || index >= stretches.length - STRETCHES_DRAWN_AT_ONCE
+            }
           />
         );
       })}
     </div>
   );
 });
-
-/** Groups sections so that only the last group changes while the text grows. */
-function stretchesOf(sections: readonly MarkdownSection[]): MarkdownSection[][] {
-  const stretches: MarkdownSection[][] = [];
-  let end = 0;
-  for (const section of sections) {
-    if (section.offset >= end) {
-      stretches.push([]);
-      end = section.offset + STRETCH_LENGTH;
-    }
-    stretches.at(-1)!.push(section);
-  }
-  return stretches;
-}
 
 interface StretchProps {
   readonly sections: readonly MarkdownSection[];
@@ -157,40 +141,20 @@ interface StretchProps {
 const Stretch = memo(function Stretch({ sections, isLast, isUrgent }: StretchProps) {
   const [isDrawn, setDrawn] = useState(isUrgent);
   if (isUrgent && !isDrawn) setDrawn(true);
-  if (isDrawn) return <DrawnStretch sections={sections} isLast={isLast} />;
+  if (isDrawn) {
+    return (
+      <DrawnStretch isLast={isLast}>
+        {sections.map(({ offset, text }) => (
+          <SectionOffsetContext key={offset} value={offset}>
+            <Section text={text} />
+          </SectionOffsetContext>
+        ))}
+      </DrawnStretch>
+    );
+  }
   const length = sections.reduce((sum, { text }) => sum + text.length, 0);
   return <UndrawnStretch length={length} onDraw={() => setDrawn(true)} />;
 }, showsTheSame);
-
-/** How many characters make the text one em higher, in a window of the usual width. */
-const CHARS_PER_EM = 55;
-
-interface UndrawnStretchProps {
-  readonly length: number;
-  readonly onDraw: () => void;
-}
-
-/** Takes about the room of the text, so that it can be scrolled to. */
-function UndrawnStretch({ length, onDraw }: UndrawnStretchProps) {
-  const ref = useRef<HTMLDivElement>(null);
-  const draw = useEffectEvent(onDraw);
-  useEffect(() => {
-    // Drawn within the callback, so that the browser sees how long it takes.
-    const idle = requestIdleCallback(() => flushSync(() => draw()));
-    const observer = new IntersectionObserver(
-      (changes) => changes.some(({ isIntersecting }) => isIntersecting) && draw(),
-      { scrollMargin: "50%" },
-    );
-    observer.observe(ref.current!);
-    return () => {
-      cancelIdleCallback(idle);
-      observer.disconnect();
-    };
-  }, []);
-  return (
-    <div ref={ref} className="markdown-prose" style={{ blockSize: `${length / CHARS_PER_EM}em` }} />
-  );
-}
 
 function showsTheSame(
   { sections: a, ...before }: StretchProps,
@@ -199,19 +163,6 @@ function showsTheSame(
   const texts = (sections: readonly MarkdownSection[]) => sections.map(({ text }) => text);
   return (
     hasSameItems(texts(a), texts(b)) && hasSameItems(Object.values(before), Object.values(after))
-  );
-}
-
-function DrawnStretch({ sections, isLast }: Omit<StretchProps, "isUrgent">) {
-  const isMeasured = useIsMeasured();
-  return (
-    <div className={`markdown-prose min-w-0 ${skippedOutOfSight(isMeasured && !isLast)}`}>
-      {sections.map(({ offset, text }) => (
-        <SectionOffsetContext key={offset} value={offset}>
-          <Section text={text} />
-        </SectionOffsetContext>
-      ))}
-    </div>
   );
 }
 

@@ -2,7 +2,7 @@ import {
   isExternalFileLinkTarget,
   isExternalProtocolLinkTarget,
 } from "@kyr/desktop-protocol/external-links.ts";
-import { unbrokenSections } from "@kyr/node-kit/markdown-sections.ts";
+import type { MarkdownSection } from "@kyr/node-kit/markdown-sections.ts";
 import { type ComponentProps, createContext, type MouseEvent, useContext } from "react";
 import { defaultUrlTransform } from "react-markdown";
 import { dispatchExternalLink } from "../../chat/markdown/file-links.ts";
@@ -45,18 +45,19 @@ const MARKDOWN_OPTIONS = {
 function renderPreview(text: string) {
   const { body, frontmatter } = splitFrontmatter(text);
   return (
-    <div className="markdown-prose mx-auto max-w-3xl select-text px-6 py-5 text-sm">
-      {frontmatter !== undefined && <pre data-testid="frontmatter">{frontmatter}</pre>}
+    <div className="mx-auto flex max-w-3xl select-text flex-col px-6 py-5 text-sm">
+      {frontmatter !== undefined && (
+        <div className="markdown-prose">
+          <pre data-testid="frontmatter">{frontmatter}</pre>
+        </div>
+      )}
       <PreviewSections text={body} render={renderSection} />
     </div>
   );
 }
 
-/** Drawn in parts, so that one which can't be drawn leaves the others as they are. */
-function renderSection(section: string) {
-  return unbrokenSections(section).sections.map(({ offset, text }) => (
-    <DrawnMarkdown key={offset} text={text} options={MARKDOWN_OPTIONS} />
-  ));
+function renderSection({ offset, text }: MarkdownSection) {
+  return <DrawnMarkdown key={offset} text={text} options={MARKDOWN_OPTIONS} />;
 }
 
 function TaskBox({ checked }: ComponentProps<"input">) {

@@ -25,7 +25,8 @@ import {
 } from "@codemirror/view";
 import type { LineRange } from "@kyr/agent-protocol/citation-link.ts";
 import { isIntricateMarkdown } from "@kyr/node-kit/intricate-markdown.ts";
-import { splitSections } from "./preview-sections.tsx";
+import { unbrokenSections } from "@kyr/node-kit/markdown-sections.ts";
+import { drawingLength } from "../../chat/markdown/markdown-sections.ts";
 import { computeReplacement } from "./source-ranges.ts";
 import { CITED_LINE_CLASS, editorTheme, markdownHighlightStyle } from "./source-theme.ts";
 import { caretAtRowEnd } from "./wrapped-caret.ts";
@@ -113,7 +114,7 @@ function cursorAt({ doc }: EditorState, offset: number): CursorPosition {
 }
 
 /**
- * The grammar parses a whole block again at each keystroke. That takes too long beyond this length,
+ * The grammar parses a whole block again at each keystroke. That takes too long beyond this drawing length,
  * and with far fewer characters where many links or a long gap make it search ahead.
  */
 const MAX_HIGHLIGHTED_BLOCK_LENGTH = 200_000;
@@ -122,10 +123,10 @@ const LONG_GAP = /(?<![ \t])[ \t]{2000}/;
 
 function canHighlight(text: string): boolean {
   const isShort = (block: string) =>
-    block.length <= MAX_HIGHLIGHTED_BLOCK_LENGTH &&
+    drawingLength(block) <= MAX_HIGHLIGHTED_BLOCK_LENGTH &&
     (block.match(/\]\(/g)?.length ?? 0) <= MAX_HIGHLIGHTED_LINKS;
   if (!text.split("\n\n").every(isShort) || LONG_GAP.test(text)) return false;
-  return !splitSections(text).some(isIntricateMarkdown);
+  return !unbrokenSections(text).sections.some((section) => isIntricateMarkdown(section.text));
 }
 
 /** After how many changed characters the text is examined anew. */

@@ -6,7 +6,6 @@ import { DocumentViewer } from "../document-viewer.tsx";
 import type { ViewerHandle } from "../shared/viewer-handle.ts";
 import { defaultViewerHost } from "../viewer-host.ts";
 import { splitFrontmatter } from "./markdown-viewer.tsx";
-import { splitSections } from "./preview-sections.tsx";
 
 const utf8 = (text: string) => new TextEncoder().encode(text);
 
@@ -221,7 +220,7 @@ test.each([
 });
 
 test.each([
-  ["quotes", `${">".repeat(20_000)} deep`],
+  ["quotes", `${">".repeat(15_000)} deep`],
   ["emphasis", `${"**".repeat(4000)}deep${"**".repeat(4000)}`],
 ])("Markdown with %s nested too deeply to render is previewed as its source", async (_, text) => {
   await open("a.md", text);
@@ -235,7 +234,11 @@ test("a text that can't be drawn is shown as its source, and the text around it 
   await page.getByText("Rendered").click();
   await expect.element(page.getByRole("heading", { name: "Before" })).toBeVisible();
   await expect.element(page.getByRole("heading", { name: "After" })).toBeInTheDocument();
-  expect(document.querySelector(".markdown-prose pre")!.textContent).toContain(stars);
+  const sources = Array.from(
+    document.querySelectorAll(".markdown-prose pre"),
+    (it) => it.textContent,
+  );
+  expect(sources.join("")).toContain(stars);
 });
 
 test("a long block ends the highlighting, and a long text of short ones brings it back", async () => {
@@ -256,12 +259,28 @@ test("a long block ends the highlighting, and a long text of short ones brings i
   await expect.poll(colours).toBeGreaterThan(0);
 });
 
-test("a long text is cut for the preview between blocks, never inside a code fence", () => {
-  const text = "A paragraph.\n\n````\ncode\n\n```\n\nmore code\n````\n\n".repeat(10_000);
-  const sections = splitSections(text);
-  expect(sections.length).toBeGreaterThan(10);
-  expect(sections.join("")).toBe(text);
-  expect(sections.filter((section) => !/^(A paragraph|````\ncode)/.test(section))).toEqual([]);
+test("a long text is rendered in stretches, cut between blocks and never inside a code fence", async () => {
+  await open("a.md", "A paragraph.\n\n````\ncode\n\n```\n\nmore code\n````\n\n".repeat(10_000));
+  await page.getByRole("button", { name: "Rendered" }).click();
+  const rendered = page.getByRole("region", { name: "a.md, rendered" });
+  await expect.element(rendered.getByText("A paragraph.").first()).toBeVisible();
+  const blocks = Array.from(rendered.element().querySelectorAll("p, pre"), (it) => it.textContent);
+  expect(blocks.length).toBeLessThan(2000);
+  expect(new Set(blocks)).toEqual(new Set(["A paragraph.", "code\n\n```\n\nmore code\n"]));
+});
+
+test.each([
+  ["lists in every line", `${"- ".repeat(30)}a\n`.repeat(3000)],
+  ["a short item in every line", "- a\n".repeat(50_000)],
+  [
+    "a wide head above short rows",
+    `${"|a".repeat(900)}|\n${"|-".repeat(900)}|\n${"|a\n".repeat(50_000)}`,
+  ],
+])("a text is rendered in a moment, or shown as source, with %s", async (_, text) => {
+  await open("a.md", text);
+  await page.getByRole("button", { name: "Rendered" }).click();
+  const rendered = page.getByRole("region", { name: "a.md, rendered" });
+  await expect.element(rendered).toMatchTextContent(/a/);
 });
 
 test("a file that can't be read says why", async () => {
