@@ -6,6 +6,7 @@ import { flushSync } from "react-dom";
 import { ERROR_BOX } from "../../components/status-boxes.ts";
 import type { ThumbnailSource } from "../../lib/desk-model.ts";
 import type { Drafts } from "../../lib/draft.ts";
+import { LongText } from "../../lib/long-text.tsx";
 import { CitationIdentityContext } from "../markdown/citation-contexts.ts";
 import { TextPart } from "../markdown/text-part.tsx";
 import { ActivityGroup } from "./activity-group.tsx";
@@ -163,7 +164,7 @@ function ChatPartView({
     case "error":
       return (
         <div role="status" data-testid="chat-error" className={ERROR_BOX}>
-          Error: {part.message}
+          Error: <LongText text={part.message} />
         </div>
       );
     case "stopped":
