@@ -11,8 +11,11 @@ const MAX_PARAGRAPH_MARKS = 2000;
 const MAX_UNDERLINES = 1000;
 const MAX_MOVED_LINES = 2_000_000;
 
-/** A line is parsed once more for each list and quotation around it. Counts the squares of all depths. */
-const MAX_NESTING = 100_000;
+/**
+ * A line is parsed once more for each list and quotation around it, and they are drawn one in the other. The
+ * cubes of all depths add up to this only in texts that nest far deeper than any outline.
+ */
+const MAX_NESTING = 500_000;
 
 /**
  * A web address ends before its last punctuation. At each mark of a run, the parser reads the rest of the run
@@ -60,7 +63,7 @@ export function isIntricateMarkdown(markdown: string): boolean {
     if (!isBlank && !RULE.test(line)) {
       const { depth, hasEnded } = nestingOf(line, isAfterBlank);
       if (hasEnded) movedLines += index;
-      nesting += depth ** 2;
+      nesting += depth ** 3;
       if (depth > MAX_DEPTH || nesting > MAX_NESTING || movedLines > MAX_MOVED_LINES) return true;
     }
     isAfterBlank = isBlank;
