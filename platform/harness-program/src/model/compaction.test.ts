@@ -174,14 +174,23 @@ test("no document can speak for the person in what is summed up", async () => {
   ]);
 });
 
-test("notes that are as long as the model was told come whole", async () => {
+test("notes with as many words as the model was told come whole, also when they are link targets", async () => {
   const message = { role: "user" as const, content: "word ".repeat(400), timestamp: 1 };
   const entries = [1, 2, 3].map((id) => ({ id, kind: "pi.user" as const, message }));
   const { summary } = await summedUp({ entries, summary: undefined }, (_, request) => {
     const [, words] = /no more than (\d+) words/.exec(request)!;
-    return `${"letter ".repeat(Number(words) - 1)}last`;
+    return `${"(a.md#page=1) ".repeat(Number(words) - 1)}last`;
   });
-  expect(summary?.text).toMatch(/last$/);
+  expect(summary?.text).toMatch(/^(\(a\.md#page=1\) )+last$/);
+});
+
+test("no part of what is summed up ends in the middle of a number", async () => {
+  const message = { role: "user" as const, content: "18250 ".repeat(2000), timestamp: 1 };
+  const entries = [1, 2].map((id) => ({ id, kind: "pi.user" as const, message }));
+  const { asked } = await summedUp({ entries, summary: undefined });
+  expect(asked.length).toBeGreaterThan(2);
+  const parts = asked.map((request) => request.split(/<.?conversation>/)[1]);
+  expect(new Set(parts.join().match(/\d+/g))).toEqual(new Set(["18250"]));
 });
 
 test("the long notes of another model are summed up for one with a small context", async () => {

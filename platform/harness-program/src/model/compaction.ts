@@ -25,8 +25,10 @@ import { type Step, stepsOf } from "./steps.ts";
 const MIN_RESULT_LENGTH = 2000;
 /** Longer messages of the person are cut: each part of a summary is a request of its own. */
 const MAX_MESSAGE_LENGTH = 200_000;
-/** How many characters a word has, with the space after it; fewer in most languages. */
-const WORD_LENGTH = 7;
+/** How many characters a word of the notes has, with the space after it. Link targets count as words, too. */
+const WORD_LENGTH = 10;
+/** The text that is summed up is not cut within words and numbers up to this length. */
+const LONGEST_WORD = 100;
 /** A length, in characters, that is assumed to fit into any model's context. */
 const MIN_ROOM = 1000;
 const LEFT_OUT = "\n[… a part is left out here …]\n";
@@ -140,16 +142,16 @@ async function notesOf(
   const options = { signal, ...(level !== "off" && { reasoning: level }) };
   let notes = notesBefore;
   let room = textRoom(model, SHARES.summedUp);
-  const longestNotes = writingRoom(model, SHARES.notes);
+  const notesRoom = writingRoom(model, SHARES.notes);
   let failures = 0;
   let isSecondTry = false;
   for (let start = 0; start < text.length; ) {
     const share: number = isSecondTry ? 0.5 : 1;
     const length = Math.max(MIN_ROOM, Math.floor(room * share) - notes.length);
-    const part = text.slice(start, start + length);
+    const part = text.slice(start, wordStart(text, start + length));
     const lineStart = text.lastIndexOf("\n", start - 1) + 1;
     const mark = lineStart < start && text.startsWith(QUOTED, lineStart) ? QUOTED : "";
-    const limit = `Write no more than ${Math.floor((longestNotes * share) / WORD_LENGTH)} words.`;
+    const limit = `Write no more than ${Math.floor((notesRoom * share) / WORD_LENGTH)} words.`;
     const conversation = `<conversation>\n${mark}${part}\n</conversation>`;
     const further = notes && `${FURTHER}\n\n<notes>\n${notes}\n</notes>`;
     const content = [TASK, limit, instructions, further, conversation].filter(Boolean).join("\n\n");
@@ -157,14 +159,14 @@ async function notesOf(
     const reply = await (await stream(model, normalizeContext({ messages }), options)).result();
     if (reply.stopReason === "aborted") return { notes, isWhole: false };
     if (reply.stopReason !== "error") {
-      // Some models repeat what they read, and the next part needs room, too.
-      const written = contentText(reply.content).trim().slice(0, longestNotes);
+      const written = contentText(reply.content).trim();
       // A model may use up its output limit while it thinks. With less to do it mostly comes to an end.
       const isUsable = written !== "" && reply.stopReason !== "length";
       if (!isUsable && isSecondTry) return { notes, isWhole: false };
       isSecondTry = !isUsable;
       if (isSecondTry) continue;
-      notes = written;
+      // Some models repeat what they read, and the next part needs room, too.
+      notes = withoutMiddle(written, textRoom(model, SHARES.excerpt), LEFT_OUT);
       start += part.length;
       failures = 0;
     }
@@ -175,6 +177,13 @@ async function notesOf(
     else return { notes, isWhole: false, refusal: reply.errorMessage };
   }
   return { notes, isWhole: true };
+}
+
+/** Where the word or number begins that a position falls into, so that no part ends with half of it. */
+function wordStart(text: string, position: number): number {
+  if (position >= text.length) return text.length;
+  const space = text.slice(position - LONGEST_WORD, position).search(/\s\S*$/);
+  return space < 0 ? position : position - LONGEST_WORD + space + 1;
 }
 
 /**
