@@ -164,6 +164,18 @@ test("a change that has begun when the turn is stopped is waited for, and no oth
   expect((await said("wait begin")).at(-2)).toBe("change: error This operation was aborted");
 });
 
+test("what is said while a stopped turn still finishes its change is answered", async () => {
+  const { app } = await start();
+  await app.request({ type: "prompt", text: 'call change {"steps":"begin wait"}' });
+  await app.until(() => JSON.stringify(app.chat).includes("at work"));
+  const stopped = app.request({ type: "abort" });
+  expect((await app.ask("say Sorry.")).slice(-2)).toEqual([
+    "user: say Sorry.",
+    "assistant: Sorry.",
+  ]);
+  await stopped;
+});
+
 test("goes back to before a message of the person, and on from there", async () => {
   const { app, store } = await start();
   await app.ask("say one");

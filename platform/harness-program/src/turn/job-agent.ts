@@ -121,6 +121,8 @@ export class JobAgent {
    * once it has finished. Throws when no model can answer; nothing is recorded then.
    */
   async prompt(text: string, whenBusy: "steer" | "followUp" = "steer"): Promise<void> {
+    // A turn that was stopped answers nothing more, but may first have to finish a change.
+    if (this.#stop?.signal.aborted) await this.#turn;
     if (!this.isBusy) await this.#resolveModel();
     const message: Message = { role: "user", content: text, timestamp: Date.now() };
     const { session } = this.#options;
