@@ -194,7 +194,7 @@ test("a local model gets its context, and two calls of one reply stay apart", as
 test.each([
   [{ status: 404, json: { error: "model 'local' not found" } }, "Ollama has no model “local”."],
   [{ text: '{"message":{"content":"Half"},"done":false}\n' }, "ended without its last part"],
-  [{ text: '{"error":"out of memory"}\n' }, "out of memory"],
+  [{ text: '{"error":"error parsing tool call"}\n' }, '500: {"error":"error parsing tool call"}'],
   [{ text: '{"error":"the input length exceeds the context length"}\n' }, "prompt is too long"],
 ])("a local model that fails says why: %j", async (answer, message) => {
   const { url } = await startServer(() => answer);

@@ -231,7 +231,9 @@ class ReplyWriter {
   }
 
   add({ error, message, ...piece }: Piece): void {
-    if (error !== undefined) throw new Error(error);
+    // Such as a tool call that the model has misspelt. Before the first word it has this status, and the app
+    // asks again.
+    if (error !== undefined) throw new Error(`500: ${JSON.stringify({ error })}`);
     if (message?.thinking) this.#addText("thinking", message.thinking);
     if (message?.content) this.#addText("text", message.content);
     for (const call of message?.tool_calls ?? []) this.#addCall(call.function);
