@@ -134,6 +134,18 @@ test("what was said before a full disk ended the process comes before what is sa
   expect((await start(store)).app.transcript).toEqual(said);
 });
 
+test("going back to before what was said on a full disk leaves out all that came after it", async () => {
+  const store = new SessionStore(temporaryFolder());
+  const session = store.create(TASK);
+  const { id } = session.append("pi.user", { role: "user", content: "say One.", timestamp: 1 });
+  session.hold("pi.user", { role: "user", content: "say Two.", timestamp: 2 });
+  const makeRoom = fillDisk();
+  const { app } = await start(store);
+  makeRoom();
+  await app.request({ type: "rewind", entryId: id });
+  expect(await app.ask("say Three.")).toEqual(["user: say Three.", "assistant: Three."]);
+});
+
 test("a stopped turn keeps what was there, and what was said meanwhile", async () => {
   const { app, store } = await start(undefined, 200);
   await app.request({ type: "prompt", text: `say ${"word ".repeat(500)}` });

@@ -123,12 +123,13 @@ export class JobServer {
       case "refresh_models":
         return this.#showModel();
       case "rewind":
-        await this.#stop();
+        // The agent first gives messages that are still held their place in this conversation.
+        await (await this.#getAgent()).abort();
         session.rewind(request.entryId);
         this.#showConversation();
         return { conversationId: session.conversationId };
       case "attach":
-        await this.#stop();
+        await (await this.#getAgent()).abort();
         session.attach(request.conversationId);
         this.#showConversation();
         return;
