@@ -95,6 +95,8 @@ export class JobAgent {
   /** The tool calls of this turn. */
   readonly #calls = new Set<string>();
   #setbacks = NO_SETBACKS;
+  /** The model thought until its output limit in this turn, so it goes on without thoughts. */
+  #thinksTooLong = false;
   /** The model gave no summary in this turn, so it is only asked for another one in need. */
   #givesNoSummary = false;
   /**
@@ -180,6 +182,7 @@ export class JobAgent {
     this.#stop = new AbortController();
     this.#calls.clear();
     this.#setbacks = NO_SETBACKS;
+    this.#thinksTooLong = false;
     this.#givesNoSummary = false;
     this.#excerpt = undefined;
     this.#trace = this.#options.tracer?.startTurn(prompt?.message.content);
@@ -270,8 +273,8 @@ export class JobAgent {
   /** The current model and thinking level. Both may change during a turn. */
   #modelSettings(): Pick<AgentLoopConfig, "model" | "reasoning"> {
     const { model } = this.#usable!;
-    const wanted = (this.#options.session.thinkingLevel ?? "off") as ModelThinkingLevel;
-    const level = clampThinkingLevel(model, wanted);
+    const wanted = this.#thinksTooLong ? "off" : (this.#options.session.thinkingLevel ?? "off");
+    const level = clampThinkingLevel(model, wanted as ModelThinkingLevel);
     return level === "off" ? { model } : { model, reasoning: level };
   }
 
@@ -321,10 +324,12 @@ export class JobAgent {
 
   #record(given: Message): void {
     const { session, view } = this.#options;
-    const isCut = isCutInCall(given);
-    const message: Message = isCut ? { ...given, stopReason: "toolUse" as const } : given;
+    const cut = cutPartOf(given);
+    if (cut === "thoughts") this.#thinksTooLong = true;
+    const stopReason = cut === "call" ? "toolUse" : "stop";
+    const message = cut ? ({ ...given, stopReason } as AssistantMessage) : given;
     if (message.role === "assistant") {
-      if (isCut) this.#setBack("cutCalls");
+      if (cut === "call") this.#setBack("cutCalls");
       else if (this.#isNew(message)) this.#setbacks = NO_SETBACKS;
       else this.#setBack("repeats");
       this.#isAsking = false;
@@ -435,13 +440,11 @@ function hasWords(content: AssistantMessage["content"]): boolean {
 }
 
 /**
- * Whether the output limit cut off a reply with tool calls. The agent then goes on by itself, so the person
- * has nothing to do.
+ * What the output limit cut off, where that leaves the person nothing to go on with. The agent then goes on
+ * by itself.
  */
-function isCutInCall(message: Message): message is AssistantMessage {
-  return (
-    message.role === "assistant" &&
-    message.stopReason === "length" &&
-    message.content.some(({ type }) => type === "toolCall")
-  );
+function cutPartOf(message: Message): "call" | "thoughts" | undefined {
+  if (message.role !== "assistant" || message.stopReason !== "length") return undefined;
+  if (message.content.some(({ type }) => type === "toolCall")) return "call";
+  return hasWords(message.content) ? undefined : "thoughts";
 }

@@ -1,4 +1,4 @@
-import { fauxAssistantMessage, fauxToolCall } from "@earendil-works/pi-ai";
+import { fauxAssistantMessage, fauxThinking, fauxToolCall } from "@earendil-works/pi-ai";
 import { startTestServer } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test, vi } from "vitest";
@@ -166,6 +166,17 @@ test("a model that keeps writing more at once than it can is not asked for ever"
   });
   expect((await app.ask("Write a book.")).at(-1)).toContain("Ask for it in smaller parts");
   expect(requests).toBe(3);
+});
+
+test("a local model that thinks until its output limit answers without thoughts", async () => {
+  const app = await start("ollama", "local", {
+    replyTo: ({ body }) =>
+      JSON.parse(body).think
+        ? fauxAssistantMessage([fauxThinking("Hm.")], { stopReason: "length" })
+        : fauxAssistantMessage("Clause 4."),
+  });
+  await app.request({ type: "set_thinking_level", level: "medium" });
+  expect((await app.ask("Which clause is void?")).slice(-1)).toEqual(["assistant: Clause 4."]);
 });
 
 test("a model that repeats one short step is not asked for ever", async () => {
