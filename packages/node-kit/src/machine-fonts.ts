@@ -24,19 +24,26 @@ const lookups = new Slots(2);
 
 /**
  * Reads the font of this machine that has most of the characters, and looks as asked if there is one.
- * It may still lack some or all of them. Returns nothing when fonts can't be looked up here.
+ * It may still lack some or all of them. Returns nothing when fonts can't be looked up here. `skipped`
+ * fonts that suit better are left out.
  */
 export async function findMachineFont(
   characters: string,
   style: MachineFontStyle,
+  skipped = 0,
 ): Promise<Uint8Array | undefined> {
-  const read = async () =>
-    readFile(process.platform === "darwin" ? MAC_FONT : await bestMatch(characters, style));
+  const files = async () =>
+    process.platform === "darwin" ? [MAC_FONT] : matches(characters, style, skipped > 0);
+  const read = async () => readFile((await files())[skipped]!);
   return lookups.run(read).catch(() => undefined);
 }
 
 /** Asks fontconfig, which ranks fonts by their characters first, and by their look next. */
-async function bestMatch(characters: string, style: MachineFontStyle): Promise<string> {
+async function matches(
+  characters: string,
+  style: MachineFontStyle,
+  all: boolean,
+): Promise<string[]> {
   const codes = [...characters].map((character) => character.codePointAt(0)!.toString(16));
   const pattern = [
     FAMILIES[style.font],
@@ -49,8 +56,8 @@ async function bestMatch(characters: string, style: MachineFontStyle): Promise<s
   ];
   const { stdout } = await promisify(execFile)(
     "fc-match",
-    ["--format", "%{file}", pattern.filter(Boolean).join(":")],
+    ["--format", "%{file}\n", pattern.filter(Boolean).join(":"), ...(all ? ["--sort"] : [])],
     { timeout: 10_000 },
   );
-  return stdout;
+  return [...new Set(stdout.split("\n"))];
 }

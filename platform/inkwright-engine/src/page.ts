@@ -34,10 +34,10 @@ export async function createInkwrightSystem(
  * Pages can't read the fonts of the machine, so the app gives them out under the address of this module.
  * That is a reserved name then. A real host would learn letters of the document, and is never asked.
  */
-const findServedFont: FontFinder = async (characters, { font, bold, italic }) => {
+const findServedFont: FontFinder = async (characters, { font, bold, italic }, skipped) => {
   const address = new URL("font", import.meta.url);
   if (!address.hostname.endsWith(".example")) return undefined;
-  const request = new URLSearchParams({ characters, font });
+  const request = new URLSearchParams({ characters, font, skipped: String(skipped) });
   if (bold) request.set("bold", "");
   if (italic) request.set("italic", "");
   address.search = request.toString();

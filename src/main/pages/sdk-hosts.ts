@@ -4,7 +4,7 @@ import {
   SERVICE_ADDRESSES,
   type ServiceAddresses,
 } from "@kyr/agent-protocol/service-addresses.ts";
-import { findMachineFont } from "@kyr/node-kit/machine-fonts.ts";
+import { findMachineFont, type MachineFontStyle } from "@kyr/node-kit/machine-fonts.ts";
 import type { HandlerResponse, ShellSession } from "@kyr/shell/session.ts";
 import { IMMUTABLE, NOT_FOUND, readServedFile } from "./served-files.ts";
 
@@ -20,11 +20,13 @@ const HASHED_PATH = /^\/[\da-f]{16}\//;
 /** Answers the Word engine's request for a font of this machine. */
 async function fontFor(request: URLSearchParams): Promise<HandlerResponse> {
   const kind = request.get("font");
-  const bytes = await findMachineFont(request.get("characters") ?? "", {
+  const style: MachineFontStyle = {
     font: kind === "serif" || kind === "monospace" ? kind : "sans",
     bold: request.has("bold"),
     italic: request.has("italic"),
-  });
+  };
+  const skipped = Number(request.get("skipped"));
+  const bytes = await findMachineFont(request.get("characters") ?? "", style, skipped);
   return bytes ? { status: 200, headers: { "Content-Type": "font/sfnt" }, body: bytes } : NOT_FOUND;
 }
 

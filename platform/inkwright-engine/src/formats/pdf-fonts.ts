@@ -1,6 +1,6 @@
 import {
   moveText,
-  PDFDocument,
+  type PDFDocument,
   type PDFFont,
   PDFHexString,
   type PDFOperator,
@@ -9,6 +9,7 @@ import {
 } from "@cantoo/pdf-lib";
 import { create, type Font } from "fontkit";
 import type { FontKind } from "../model/fonts.ts";
+import { crc32 } from "../package/crc32.ts";
 
 /** A look that fonts come in. */
 export interface FontStyle {
@@ -19,9 +20,26 @@ export interface FontStyle {
 
 /**
  * Returns the file of a font of this machine that has as many of the characters as possible, and
- * looks as asked if there is one. Returns nothing when no font has any of them.
+ * looks as asked if there is one. Returns nothing when no font has any of them. `skipped` says how many
+ * of the fonts that suit best can't be used.
  */
-export type FontFinder = (characters: string, style: FontStyle) => Promise<Uint8Array | undefined>;
+export type FontFinder = (
+  characters: string,
+  style: FontStyle,
+  skipped: number,
+) => Promise<Uint8Array | undefined>;
+
+/** A font of this machine can't be written into a PDF. */
+export class DamagedFontError extends Error {
+  override name = "DamagedFontError";
+  /** The checksum of the font's file. */
+  readonly font: number;
+
+  constructor(font: number, options: ErrorOptions) {
+    super("a font is damaged", options);
+    this.font = font;
+  }
+}
 
 /** A font of a PDF. Texts are single words, or runs of spaces or signs, of one direction. */
 export interface PageFont {
@@ -31,6 +49,8 @@ export interface PageFont {
   widthOf(text: string): number;
   /** The operators that show a text at the current position. */
   show(text: string, size: number): PDFOperator[];
+  /** Writes the glyphs that were shown into the PDF. */
+  finish(): Promise<void>;
 }
 
 /** The fonts of one style, the preferred first. */
@@ -73,13 +93,14 @@ const TOLERANCE = 0.02;
 
 /**
  * Loads the fonts of one style for a text: a standard font, which every reader of PDFs has, and fonts
- * of this machine for the characters that it lacks.
+ * of this machine for the characters that it lacks. `damaged` has the checksums of those not to use.
  */
 export async function loadFonts(
   pdf: PDFDocument,
   style: FontStyle,
   text: string,
   findFont: FontFinder,
+  damaged: ReadonlySet<number>,
 ): Promise<FontSet> {
   const name = STANDARD_FONTS[style.font][Number(style.bold) + 2 * Number(style.italic)]!;
   const fonts: PageFont[] = [standardFont(pdf.embedStandardFont(name))];
@@ -89,8 +110,13 @@ export async function loadFonts(
   );
   // One font for all scripts would look less like the standard font than one for each.
   for (const characters of Map.groupBy(missing, scriptOf).values()) {
-    for (let left = characters; left.length > 0; ) {
-      const bytes = await findFont(left.slice(0, CHARACTERS_PER_REQUEST).join(""), style);
+    let skipped = 0;
+    for (let left = characters; left.length > 0 && skipped <= damaged.size; ) {
+      const bytes = await findFont(left.slice(0, CHARACTERS_PER_REQUEST).join(""), style, skipped);
+      if (bytes && damaged.size > 0 && damaged.has(crc32(bytes))) {
+        skipped++;
+        continue;
+      }
       const font = bytes && (await machineFont(pdf, bytes, left));
       if (!font) break;
       fonts.push(font);
@@ -114,6 +140,7 @@ function standardFont(pdfFont: PDFFont): PageFont {
     has: (character) => characters.has(character.codePointAt(0)!),
     widthOf: (text) => [...text].reduce((sum, character) => sum + widthOf(character), 0),
     show: (text) => [showText(pdfFont.encodeText(text))],
+    finish: () => pdfFont.embed(),
   };
 }
 
@@ -122,43 +149,35 @@ async function machineFont(
   bytes: Uint8Array,
   characters: readonly string[],
 ): Promise<PageFont | undefined> {
-  const has = (font: Font, character: string) =>
-    font.hasGlyphForCodePoint(character.codePointAt(0)!);
-  const face = await usableFace(bytes, has, characters);
+  const used = <Result>(work: () => Result) => useOf(bytes, work);
+  const opened = used(() => create(bytes));
+  const faces = "fonts" in opened ? opened.fonts : [opened];
+  const has = (face: Font, character: string) =>
+    used(() => face.hasGlyphForCodePoint(character.codePointAt(0)!));
+  const face = faces.find((each) => characters.some((character) => has(each, character)));
   if (!face) return undefined;
   pdf.registerFontkit({ create: () => face });
-  const pdfFont = await pdf.embedFont(bytes, { subset: true });
-  const shapeOf = remembered((text) => shape(face, pdfFont, text));
+  const pdfFont = await used(() => pdf.embedFont(bytes, { subset: true }));
+  const shapeOf = remembered((text) => used(() => shape(face, pdfFont, text)));
   return {
     pdfFont,
     has: (character) => has(face, character),
     widthOf: (text) => shapeOf(text).width,
     show: (text, size) => operatorsOf(shapeOf(text), size),
+    finish: () => used(() => pdfFont.embed()),
   };
 }
 
-/**
- * The first font of a file that has any of the characters. Returns nothing if the file is damaged, which
- * may show only when its glyphs are written into a PDF.
- */
-async function usableFace(
-  bytes: Uint8Array,
-  has: (font: Font, character: string) => boolean,
-  characters: readonly string[],
-): Promise<Font | undefined> {
+/** Uses a font of this machine. Damage may show only when a glyph is drawn, or written into the PDF. */
+function useOf<Result>(bytes: Uint8Array, work: () => Result): Result {
+  const fail = (cause: unknown) => {
+    throw new DamagedFontError(crc32(bytes), { cause });
+  };
   try {
-    const opened = create(bytes);
-    const faces = "fonts" in opened ? opened.fonts : [opened];
-    const face = faces.find((each) => characters.some((character) => has(each, character)));
-    if (!face) return undefined;
-    const trial = await PDFDocument.create();
-    trial.registerFontkit({ create: () => face });
-    const font = await trial.embedFont(bytes, { subset: true });
-    for (const character of characters) if (has(face, character)) shape(face, font, character);
-    await trial.save();
-    return face;
-  } catch {
-    return undefined;
+    const result = work();
+    return result instanceof Promise ? (result.catch(fail) as Result) : result;
+  } catch (error) {
+    return fail(error);
   }
 }
 

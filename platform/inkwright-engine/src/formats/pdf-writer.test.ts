@@ -147,16 +147,25 @@ test("tab stops without a leader leave the way to them empty", async () => {
   expect((await linesIn(pdf)).join(" ")).toMatch(/^Ann\s+Bob\s+Rent\s?\.{20,}\s?7$/);
 });
 
-test("damaged fonts refuse no document", async () => {
+test("damaged fonts refuse no document, and the next font takes over", async () => {
+  // Glyphs are read when they are drawn or written, so the damage in the middle shows late.
   const damaged = [
     new Uint8Array(),
     new TextEncoder().encode("<!doctype html>"),
     FONT.subarray(0, FONT.length / 3),
     FONT.subarray(0, FONT.length * 0.9),
+    ...[0.2, 0.3, 0.4, 0.5, 0.6].map((at) =>
+      Uint8Array.from(FONT).fill(255, at * FONT.length, (at + 0.1) * FONT.length),
+    ),
   ];
-  for (const font of damaged) {
-    const pdf = await pdfOf(paragraph("Rent, да"), undefined, async () => font);
-    expect(await linesIn(pdf)).toEqual(["Rent, [?]"]);
+  const text = "Rent, да, dûment Pełny";
+  for (const [index, font] of damaged.entries()) {
+    const alone = await pdfOf(paragraph("Rent, д"), undefined, async () => font);
+    expect((await linesIn(alone))[0], `font ${index}`).toContain("Rent, ");
+    const pdf = await pdfOf(paragraph(text), undefined, async (_, __, skipped) =>
+      skipped === 0 ? font : FONT,
+    );
+    expect(await linesIn(pdf), `font ${index}`).toEqual([text]);
   }
 });
 

@@ -23,7 +23,13 @@ import {
   type OutlineParagraph,
   type OutlineTable,
 } from "./outline.ts";
-import { type FontFinder, type FontSet, type FontStyle, loadFonts } from "./pdf-fonts.ts";
+import {
+  DamagedFontError,
+  type FontFinder,
+  type FontSet,
+  type FontStyle,
+  loadFonts,
+} from "./pdf-fonts.ts";
 import { type FontsOf, type Line, LONGEST_TEXT, linesOf, type Piece } from "./pdf-lines.ts";
 import { glyphCharacters, printableSpans } from "./pdf-text.ts";
 
@@ -65,10 +71,27 @@ export async function writePdf(
   section: XmlElement | undefined,
   findFont: FontFinder,
 ): Promise<Uint8Array> {
+  const damaged = new Set<number>();
+  for (;;) {
+    try {
+      return await writeWithout(damaged, outline, section, findFont);
+    } catch (error) {
+      if (!(error instanceof DamagedFontError)) throw error;
+      damaged.add(error.font);
+    }
+  }
+}
+
+async function writeWithout(
+  damaged: ReadonlySet<number>,
+  outline: readonly OutlineBlock[],
+  section: XmlElement | undefined,
+  findFont: FontFinder,
+): Promise<Uint8Array> {
   const pdf = await PDFDocument.create({ updateMetadata: false });
   const takeTurns = turns();
-  const fontsOf = await fontsFor(pdf, outline, findFont, takeTurns);
-  const pages = new PageWriter(pdf, fontsOf);
+  const fonts = await fontsFor(pdf, outline, findFont, damaged, takeTurns);
+  const pages = new PageWriter(pdf, (look) => fonts.get(styleKey(look))!);
   for (const { blocks, setup, startsPage } of sectionsIn(outline, section)) {
     pages.startSection(areaOf(setup), startsPage);
     for (const [index, block] of blocks.entries()) {
@@ -77,6 +100,7 @@ export async function writePdf(
       await takeTurns();
     }
   }
+  for (const font of [...fonts.values()].flat()) await font.finish();
   return pdf.save();
 }
 
@@ -104,9 +128,9 @@ async function fontsFor(
   pdf: PDFDocument,
   outline: readonly OutlineBlock[],
   findFont: FontFinder,
+  damaged: ReadonlySet<number>,
   takeTurns: () => Promise<void> | undefined,
-): Promise<FontsOf> {
-  const keyOf = ({ font, bold, italic }: FontStyle) => `${font} ${bold} ${italic}`;
+): Promise<ReadonlyMap<string, FontSet>> {
   const characters = new Map<string, { style: FontStyle; used: Set<string> }>();
   for (const paragraph of flattened(outline)) {
     if (!paragraph.look) continue;
@@ -115,7 +139,7 @@ async function fontsFor(
       { text: "", look: paragraph.look.mark },
       ...printableSpans(paragraph),
     ]) {
-      const key = keyOf(look);
+      const key = styleKey(look);
       if (!characters.has(key)) characters.set(key, { style: look, used: new Set() });
       const { used } = characters.get(key)!;
       for (const character of glyphCharacters(text)) used.add(character);
@@ -123,8 +147,12 @@ async function fontsFor(
   }
   const sets = new Map<string, FontSet>();
   for (const [key, { style, used }] of characters)
-    sets.set(key, await loadFonts(pdf, style, [...used].join(""), findFont));
-  return (look) => sets.get(keyOf(look))!;
+    sets.set(key, await loadFonts(pdf, style, [...used].join(""), findFont, damaged));
+  return sets;
+}
+
+function styleKey({ font, bold, italic }: FontStyle): string {
+  return `${font} ${bold} ${italic}`;
 }
 
 interface Section {
