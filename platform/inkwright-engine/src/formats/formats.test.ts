@@ -82,11 +82,19 @@ test("a Markdown copy has no codes for the spaces around words", async () => {
         " ",
       ]),
       paragraph([run(" ", "<w:b/>"), " "]),
+      paragraph([
+        run("甲方：", "<w:b/>"),
+        "北京",
+        "<w:r><w:br/></w:r>",
+        " un",
+        run("(der)", "<w:i/>"),
+        "line",
+      ]),
       table([[" a ", run("b ", "<w:b/>")]].map((row) => row.map((cell) => paragraph(cell)))),
     ]),
   );
   expect(await markdownOf(document)).toBe(
-    "Pay **now  _or_**  *later*\n\n| a | **b** |\n| - | - |\n",
+    "Pay **now  _or_**  *later*\n\n**甲方**：北京\\\nun(*der*)line\n\n| a | **b** |\n| - | - |\n",
   );
 });
 

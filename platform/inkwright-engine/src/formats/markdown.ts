@@ -167,15 +167,18 @@ function tableNode({ rows }: OutlineTable): Table {
 }
 
 /**
- * Takes the spaces off the edges of a paragraph, and those at the edges of emphasised text out of it.
- * Markdown can only write them as codes there.
+ * Takes the spaces off the edges of a paragraph, and those at the edges of emphasised text out of it, as
+ * well as signs there that touch a letter outside. Markdown would need codes for them.
  */
 function withLooseSpaces(spans: readonly Span[]): Span[] {
   const loose: Span[] = [];
   for (const [index, span] of spans.entries()) {
     const { text } = span;
-    const start = text.length - text.trimStart().length;
-    const end = Math.max(start, text.trimEnd().length);
+    const isLooseStart = looseBeside(spans[index - 1]?.text.at(-1));
+    const isLooseEnd = looseBeside(spans[index + 1]?.text[0]);
+    let [start, end] = [0, text.length];
+    while (start < end && isLooseStart(text[start]!)) start++;
+    while (end > start && isLooseEnd(text[end - 1]!)) end--;
     addSpan(loose, text.slice(0, start), sharedEmphasis(spans[index - 1], span));
     addSpan(loose, text.slice(start, end), span);
     addSpan(loose, text.slice(end), sharedEmphasis(span, spans[index + 1]));
@@ -188,6 +191,12 @@ function withLooseSpaces(spans: readonly Span[]): Span[] {
   if (first) first.text = first.text.trimStart();
   if (last) last.text = last.text.trimEnd();
   return shown;
+}
+
+/** Returns whether a character at the edge of emphasised text stays outside, next to this neighbour. */
+function looseBeside(neighbour = ""): (character: string) => boolean {
+  const loose = /[\p{L}\p{N}]/u.test(neighbour) ? /[\s\p{P}\p{S}]/u : /\s/;
+  return (character) => loose.test(character);
 }
 
 function isBlank({ text }: Span): boolean {
@@ -207,12 +216,18 @@ function sharedEmphasis(a: Emphasis = {}, b: Emphasis = {}): Emphasis {
 function phrasingOf(spans: readonly Span[], depth: number): PhrasingContent[] {
   const wrapper = WRAPPERS[depth];
   if (!wrapper) {
-    const parts = spans
+    const lines = spans
       .map(({ text }) => text)
       .join("")
-      .split(/(\n)/)
-      .filter(Boolean);
-    return parts.map((value) => (value === "\n" ? { type: "break" } : { type: "text", value }));
+      .split("\n");
+    return lines.flatMap((line, index): PhrasingContent[] => {
+      const start = index > 0 ? line.trimStart() : line;
+      const value = index < lines.length - 1 ? start.trimEnd() : start;
+      return [
+        ...(index > 0 ? [{ type: "break" } as const] : []),
+        ...(value ? [{ type: "text", value } as const] : []),
+      ];
+    });
   }
   const [key, type] = wrapper;
   const groups: Span[][] = [];

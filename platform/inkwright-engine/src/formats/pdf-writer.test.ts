@@ -78,9 +78,13 @@ test("text wraps onto as many pages as it needs, and page breaks start new ones"
 test("text has the look that its styles give it", async () => {
   const styles = `<w:style w:type="paragraph" w:styleId="Clause"><w:pPr><w:jc w:val="right"/></w:pPr><w:rPr><w:caps/><w:sz w:val="36"/></w:rPr></w:style>`;
   const [heading, body] = await drawnOn(
-    await pdfOf([paragraph("Agreement", '<w:pStyle w:val="Clause"/>'), paragraph("Text")], {
-      styles,
-    }),
+    await pdfOf(
+      [
+        paragraph("Agreement", '<w:pStyle w:val="Clause"/>'),
+        paragraph([run("Text", '<w:sz w:val="-20"/>')]),
+      ],
+      { styles },
+    ),
   );
   expect(heading).toMatchObject({ text: "AGREEMENT", size: 18 });
   expect(heading!.x).toBeGreaterThan(300);

@@ -101,7 +101,8 @@ export function fontIn({ theme }: Look, layers: Layers, isComplex = isComplexIn(
 
 /** The font size in points. */
 export function fontSizeIn(layers: Layers, isComplex = isComplexIn(layers)): number {
-  return fontSizeOf(valueIn(layers, isComplex ? "w:szCs" : "w:sz")) || 10;
+  const size = fontSizeOf(valueIn(layers, isComplex ? "w:szCs" : "w:sz")) ?? 0;
+  return size > 0 ? size : 10;
 }
 
 function paragraphStyles({ styles }: Look, paragraph: XmlElement): XmlElement[] {
