@@ -47,5 +47,8 @@ exposeGlobal("kyrViewerEvents", {
   pageChanged: withoutFlood((page: ViewerPageReport) =>
     transport.sendViewerEvent({ type: "page-changed", page }),
   ),
+  documentReviewed: withoutFlood((isReviewed: boolean) =>
+    transport.sendViewerEvent({ type: "document-reviewed", isReviewed }),
+  ),
   documentEdited: withoutFlood<void>(() => transport.sendViewerEvent({ type: "document-edited" })),
 });

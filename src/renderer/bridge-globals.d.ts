@@ -18,5 +18,9 @@ declare global {
   /** Takes a crash event as JSON text. Only the crash client uses it. */
   var kyrCrashRelay: { send(event: string): void } | undefined;
   /** Only viewer pages have this one. */
-  var kyrViewerEvents: { pageChanged(page: ViewerPageReport): void; documentEdited(): void };
+  var kyrViewerEvents: {
+    pageChanged(page: ViewerPageReport): void;
+    documentEdited(): void;
+    documentReviewed(isReviewed: boolean): void;
+  };
 }

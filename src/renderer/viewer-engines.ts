@@ -19,8 +19,8 @@ export const mountWithEngine: MountEngine = async (element, mount) => {
     const { mountInkwrightViaInkwright } = await import(
       "@kyr/agent-ui/viewer/docx/inkwright-editor.ts"
     );
-    const { bytes, docPath, inkwrightAuthor: author, readOnly, publishContext } = mount;
-    const mode = readOnly ? "view" : undefined;
+    const { bytes, docPath, inkwrightAuthor: author, publishContext } = mount;
+    const mode = mount.readOnly ? "view" : mount.isReviewed && "review";
     return mountInkwrightViaInkwright(element, bytes, { docPath, author, mode, publishContext });
   }
   const { mountPdfViaPagewell } = await import("@kyr/agent-ui/viewer/pdf/pdf-viewer.ts");

@@ -98,7 +98,14 @@ class ViewerService {
   }
 
   /** Hands the preview on screen to a job, without loading it again. */
-  carry({ from, mountKey, docPath, agentId, readOnly }: ViewerCarryRequest): Promise<void> {
+  carry({
+    from,
+    mountKey,
+    docPath,
+    agentId,
+    readOnly,
+    isReviewed,
+  }: ViewerCarryRequest): Promise<void> {
     return this.#enqueue(async () => {
       const mounted = this.#mounted;
       if (mounted?.mountKey !== from) {
@@ -111,7 +118,7 @@ class ViewerService {
         if (!handle.makeEditable) {
           throw new Error(`the engine showing ${docPath} cannot be made editable`);
         }
-        await handle.makeEditable();
+        await handle.makeEditable(isReviewed && "review");
       }
       mounted.entry = { ...mounted.entry, docPath, agentId };
       mounted.mountKey = mountKey;
@@ -161,6 +168,7 @@ class ViewerService {
         kyrViewerEvents.pageChanged(page);
       }),
       handle.onEdited?.(() => kyrViewerEvents.documentEdited()),
+      handle.onReviewed?.((isReviewed) => kyrViewerEvents.documentReviewed(isReviewed)),
     );
     if (request.hasUnsavedEdits) {
       handle.live?.noteUnsaved();

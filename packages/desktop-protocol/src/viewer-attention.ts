@@ -8,6 +8,8 @@ export const ViewerEventSchema = z.discriminatedUnion("type", [
     page: z.object({ pageIndex: z.number(), pageCount: z.number() }),
   }),
   z.object({ type: z.literal("document-edited") }),
+  /** Whether the person's changes are tracked. */
+  z.object({ type: z.literal("document-reviewed"), isReviewed: z.boolean() }),
 ]);
 export type ViewerEvent = z.infer<typeof ViewerEventSchema>;
 export type ViewerPageReport = Extract<ViewerEvent, { type: "page-changed" }>["page"];

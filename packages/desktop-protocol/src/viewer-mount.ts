@@ -25,6 +25,8 @@ export interface ViewerMountRequest {
   /** How long the page may take, from the arrival of the request, in milliseconds. */
   budgetMs: number;
   readOnly?: true;
+  /** The person had their changes to the document tracked when they left it. */
+  isReviewed?: true;
   /** The document holds edits that are not in its file. */
   hasUnsavedEdits?: true;
   /** The page to turn to, counted from 0. */
@@ -39,4 +41,5 @@ export interface ViewerCarryRequest {
   docPath: string;
   agentId: string;
   readOnly?: true;
+  isReviewed?: true;
 }

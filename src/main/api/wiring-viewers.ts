@@ -62,6 +62,20 @@ export function createViewerMethods(
   const reader = createDocumentReader(services, context);
   const openDocument = createDocumentOpener(services, context);
 
+  /** The files that were last edited with tracked changes, which goes on when they are shown again. */
+  const reviewedFiles = new Set<string>();
+
+  async function reviewOf(root: string, subpath: string) {
+    const file = (await context.outsidePath(root, subpath)) ?? resolve(root, subpath);
+    return {
+      isReviewed: reviewedFiles.has(file),
+      onReviewed(isReviewed: boolean): void {
+        if (isReviewed) reviewedFiles.add(file);
+        else reviewedFiles.delete(file);
+      },
+    };
+  }
+
   async function readForMount(
     root: string,
     subpath: string,
@@ -84,7 +98,8 @@ export function createViewerMethods(
     try {
       if (damage) explainDamage(damage);
       assertEngineBytes(subpath, viewerKind, bytes);
-      const opened = { bytes, viewerKind, readOnly, hasUnsavedEdits, onHeld, inPlace };
+      const review = await reviewOf(root, subpath);
+      const opened = { ...review, bytes, viewerKind, readOnly, hasUnsavedEdits, onHeld, inPlace };
       if (!wasReleased()) await viewerPool.open(slot, { ...target, ...opened });
     } catch (error) {
       // The file may have been half written. With this base, the page learns when it has changed.

@@ -43,6 +43,7 @@ export function composeViewers(services: Services) {
     const slot = viewerPool.slotOwning(peer);
     if (!slot) return;
     if (event.type === "page-changed") slot.notePageChange(event.page);
+    else if (event.type === "document-reviewed") slot.noteReview(event.isReviewed);
     else broadcast({ type: "document-edited" });
   });
 

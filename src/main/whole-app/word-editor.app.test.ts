@@ -113,6 +113,13 @@ test("the person types in review mode while the agent proposes an edit, then dec
   });
   await person.look("word-decided");
   expect(await person.accessibilityViolations(editor)).toEqual([]);
+
+  // The review goes on, though the file has no tracked change any more.
+  await person.button("New task").click();
+  await person.button(/^call open_document/).click();
+  const reopened = await editorShowing(person, "The rent is due");
+  await reopened.getByRole("button", { name: "More tools" }).click();
+  await reopened.getByRole("button", { name: "Mode: Reviewing" }).waitFor();
 });
 
 test("a Word file that another program changes leaves the keyboard at the caret", async () => {

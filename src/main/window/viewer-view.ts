@@ -42,6 +42,8 @@ export interface ViewerOpenRequest {
   /** The bytes are not those of the file. */
   hasUnsavedEdits?: true | undefined;
   resumePageIndex?: number | undefined;
+  /** The person had their changes to the document tracked when they left it. */
+  isReviewed?: boolean;
   /**
    * Gives the document that is mounted under this key the new bytes. The open rejects when that is not
    * possible, and when there are unsaved edits.
@@ -51,6 +53,8 @@ export interface ViewerOpenRequest {
   preview?: boolean;
   /** Called at the moment the slot starts to hold these bytes, with the id of its source. */
   onHeld?: ((sourceId: string) => void) | undefined;
+  /** Called when the person works on the document, with whether their changes are tracked. */
+  onReviewed?: (isReviewed: boolean) => void;
   /** Called when the view's crash has emptied the slot, with the page that it showed. */
   onCrash?: ((pageIndex: number | undefined) => void) | undefined;
 }
@@ -93,6 +97,7 @@ export class ViewerView {
   #failure: string | undefined;
   #mountedKey: string | null = null;
   #onCrash: ViewerOpenRequest["onCrash"];
+  #onReviewed: ViewerOpenRequest["onReviewed"];
   /** The preview on screen, while it can still be carried over. */
   #preview: ViewerOpenRequest | null = null;
   #inFlight: { opening: Opening; done: Promise<void> } | null = null;
@@ -174,6 +179,10 @@ export class ViewerView {
     this.#pageReport = page;
   }
 
+  noteReview(isReviewed: boolean): void {
+    this.#onReviewed?.(isReviewed);
+  }
+
   /** Throws when the document has been given up. */
   currentPage(): ViewerPageReport | null {
     if (this.#failure !== undefined) throw new Error(this.#failure);
@@ -250,7 +259,7 @@ export class ViewerView {
 
   #empty(): void {
     this.#generation += 1;
-    this.#onCrash = this.#failure = undefined;
+    this.#onCrash = this.#onReviewed = this.#failure = undefined;
     this.#inFlight = this.#mountedKey = this.#preview = this.#pageReport = null;
     this.#charges.endSession();
     this.source.announce(null);
@@ -304,7 +313,7 @@ export class ViewerView {
     console.log(`[viewer-view] carrying ${subpath} over from its preview`);
     try {
       const carry = { from: preview.mountKey, mountKey, docPath: subpath, agentId };
-      await carryIn(this.#attached().page, { ...carry, ...readOnlyFlag(request) });
+      await carryIn(this.#attached().page, { ...carry, ...modeFlags(request) });
     } catch (error) {
       if (this.#isStale(opening)) return false;
       console.warn(
@@ -367,7 +376,7 @@ export class ViewerView {
       hostedBaseUrl: this.#services.hostedBaseUrl(),
       budgetMs: MOUNT_BUDGET_MS,
       ...(author && { inkwrightAuthor: author }),
-      ...readOnlyFlag(request),
+      ...modeFlags(request),
       ...(hasUnsavedEdits && { hasUnsavedEdits }),
       ...(resumePageIndex !== undefined && { resumePageIndex }),
     };
@@ -378,6 +387,7 @@ export class ViewerView {
     this.#mountedKey = request.mountKey;
     this.#failure = undefined;
     this.#onCrash = request.onCrash;
+    this.#onReviewed = request.onReviewed;
     this.#preview = request.preview ? request : null;
     request.onHeld?.(this.source.id);
     this.source.announce(
@@ -386,6 +396,10 @@ export class ViewerView {
         : { docPath, agentId, kind, capabilities: ["current-bytes", "operate-in-place"] },
     );
   }
+}
+
+function modeFlags(request: ViewerOpenRequest): { readOnly?: true; isReviewed?: true } {
+  return { ...readOnlyFlag(request), ...(request.isReviewed && { isReviewed: true }) };
 }
 
 /**

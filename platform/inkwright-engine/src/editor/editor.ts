@@ -23,7 +23,13 @@ export function createEditor(parent: HTMLElement, first: InkwrightDocument): Ink
   const highlights = new Highlights(session);
   const events = createEvents();
   surface.addMarker(() => highlights.markings());
-  session.subscribe(({ previous }) => previous && events.emit("content.change"));
+  let { mode } = session;
+  session.subscribe(({ previous }) => {
+    if (previous) events.emit("content.change");
+    if (session.mode === mode) return;
+    mode = session.mode;
+    events.emit("mode.change");
+  });
 
   function announceLoad(): void {
     afterPaint(() => {

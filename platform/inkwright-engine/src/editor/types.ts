@@ -11,8 +11,11 @@ export interface DocumentLocation {
   range?: TextRange;
 }
 
-/** "content.change" fires once per change; "document.load" after `createEditor` resolves, and for each later document. */
-export type EditorEvent = "content.change" | "document.load";
+/**
+ * "content.change" fires once per change; "document.load" after `createEditor` resolves, and for each later
+ * document; "mode.change" when the host or the person has chosen another mode.
+ */
+export type EditorEvent = "content.change" | "document.load" | "mode.change";
 
 /** Why a location could not be shown: "location-not-found", "unsupported-location" or "destroyed". */
 export interface Refusal {

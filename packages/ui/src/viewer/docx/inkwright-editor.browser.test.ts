@@ -66,8 +66,22 @@ test.each([
     await handle.makeEditable!();
     await expect.element(modeControl(name)).toBeEnabled();
     expect(await handle.sampleAttention!()).toEqual(attention);
+    await handle.makeEditable!("review");
+    await expect.element(modeControl("Reviewing")).toBeEnabled();
   },
 );
+
+test("the choice to track changes is reported, and again when the last one is decided", async () => {
+  const { handle, editor, nextLoad } = await mount(TRACKED);
+  await nextLoad();
+  const reports: boolean[] = [];
+  const unsubscribe = handle.onReviewed!((isReviewed) => reports.push(isReviewed));
+  await edit(editor.currentDocument(), (draft) => draft.revisions().accept({ ids: ["1"] }));
+  for (const mode of ["Edit Mode", "Review Mode", "View Mode"]) await choose("Mode", mode);
+  unsubscribe();
+  await choose("Mode", "Edit Mode");
+  expect(reports).toEqual([true, false, true]);
+});
 
 test("another format is locked in view mode, and offers nothing to save", async () => {
   const { handle } = await mount(PLAIN, { docPath: "a.dotx", mode: "edit" });

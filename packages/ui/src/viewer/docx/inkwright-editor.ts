@@ -102,8 +102,22 @@ function handleOf(
   });
   installed.defer(() => publishContext?.(null));
 
-  async function makeEditable(): Promise<void> {
-    editor.setEditorMode(editorModeFor({}, await isUnderReview(editor.currentDocument())));
+  async function makeEditable(mode?: "review"): Promise<void> {
+    editor.setEditorMode(editorModeFor({ mode }, await isUnderReview(editor.currentDocument())));
+  }
+
+  /** An edit is reported too, because it may have taken the last tracked change out of the document. */
+  function onReviewed(listener: (isReviewed: boolean) => void): () => void {
+    const report = () => {
+      const mode = editor.getEditorMode();
+      if (mode !== "view") listener(mode === "review");
+    };
+    editor.on("mode.change", report);
+    editor.on("content.change", report);
+    return () => {
+      editor.off("mode.change", report);
+      editor.off("content.change", report);
+    };
   }
 
   async function applyDiskBytes(bytes: Uint8Array): Promise<boolean> {
@@ -122,6 +136,7 @@ function handleOf(
     ...(!isViewOnlyFormat(docPath) && {
       live: { ...live, finishTyping: () => editor.finishComments() },
       onEdited,
+      onReviewed,
       makeEditable,
       applyDiskBytes,
     }),

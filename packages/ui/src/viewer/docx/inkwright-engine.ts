@@ -5,7 +5,7 @@ import type { Draft, TextRange } from "@kyr/docx-model/draft.ts";
 export type EditorMode = "edit" | "review" | "view";
 
 /** "document.load" fires after `createEditor` has resolved, and again for each later document. */
-type EditorEvent = "content.change" | "document.load";
+type EditorEvent = "content.change" | "document.load" | "mode.change";
 
 /** A block's pointer, and optionally a range of that paragraph's plain text. */
 export interface DocumentPlace {

@@ -22,10 +22,15 @@ export interface LiveOps {
 export interface ViewerHandle {
   /** Absent when the engine cannot serve its bytes. */
   live?: LiveOps;
-  /** Turns a read-only preview into an editor. */
-  makeEditable?(): Promise<void>;
+  /** Turns a read-only preview into an editor. With "review", changes are tracked in any case. */
+  makeEditable?(mode?: "review"): Promise<void>;
   /** Calls back after every edit. Returns a function that unsubscribes. */
   onEdited?(callback: () => void): () => void;
+  /**
+   * Calls back after every edit and choice of a mode, with whether the person's changes are tracked.
+   * Returns a function that unsubscribes.
+   */
+  onReviewed?(callback: (isReviewed: boolean) => void): () => void;
   /** Calls back at once and on every page change. Returns a function that unsubscribes. */
   onPageChange?(callback: (page: ViewerPageReport) => void): () => void;
   /** What the person is looking at or doing; null when no sample could be taken. */
