@@ -6,7 +6,7 @@ import type { ViewerOpenRequest } from "../window/viewer-view.ts";
 import { withAnsweringFolders } from "./answering-folders.ts";
 import { createViewerMethods, type ViewerMethodServices } from "./wiring-viewers.ts";
 
-test("a document whose viewer crashes is shown again, but not twice within a minute", async () => {
+test("a document whose viewer crashes is shown again with its review, but not twice within a minute", async () => {
   const { services, context } = await startTestHost({ "a.pdf": pdfRevision("first") });
   const opened: ViewerOpenRequest[] = [];
   const giveUp = vi.fn();
@@ -29,8 +29,11 @@ test("a document whose viewer crashes is shown again, but not twice within a min
 
   clock.mockReturnValue(1e6);
   await api.mountViewerDocument(0, JOB, "a.pdf", "key");
+  opened[0]!.onReviewed!(true);
   expect(await crashAfter(1)).toBe(7);
+  opened[1]!.onReviewed!(false);
   expect(await crashAfter(61)).toBe(7);
+  expect(opened.map(({ isReviewed }) => isReviewed)).toEqual([false, true, false]);
   expect([opened.length, giveUp.mock.calls.length]).toEqual([3, 0]);
   await crashAfter(59);
   expect([opened.length, giveUp.mock.calls]).toEqual([
