@@ -16,7 +16,6 @@ export function guardFromStrayPresses(
   { isModal = false }: { isModal?: boolean } = {},
 ): () => void {
   const QUIET_MS = 1000;
-  const ARRIVAL_MS = 400;
   const CHECK_INTERVAL_MS = 100;
   /** A hidden page draws no frames. After a gap this long the element counts as having appeared anew. */
   const HIDDEN_AFTER_MS = 2000;
@@ -74,13 +73,13 @@ export function guardFromStrayPresses(
 
   /**
    * The open list of a menu, also that of an embedded page, is a window of its own that can cover the
-   * element. Nothing tells when it closes but the pointer, which then comes from nowhere, and may be about
-   * to press.
+   * element. Nothing tells when it closes but the pointer, which is then on a button all at once. Whoever
+   * comes from elsewhere has crossed something else before.
    */
-  function onPointerOver({ pointerType, relatedTarget }: PointerEvent): void {
+  function onPointerOver({ pointerType, relatedTarget, target }: PointerEvent): void {
     const isFromHere = relatedTarget && !(relatedTarget instanceof HTMLIFrameElement);
-    if (pointerType !== "mouse" || isFromHere) return;
-    quietSince = Math.max(quietSince, performance.now() - QUIET_MS + ARRIVAL_MS);
+    if (pointerType !== "mouse" || isFromHere || !(target as Element).closest("button")) return;
+    quietSince = performance.now();
     takesPresses();
   }
 
@@ -124,7 +123,7 @@ export function guardFromStrayPresses(
   window.addEventListener("message", onMessage, options);
   window.addEventListener("pointerdown", onPressAround, options);
   // No list stays open when a dialog gets the keyboard.
-  if (!isModal) window.addEventListener("pointerover", onPointerOver, options);
+  if (!isModal) element.addEventListener("pointerover", onPointerOver, options);
   for (const type of ["pointerdown", "mousedown", "click", "dblclick"])
     element.addEventListener(type, onPress, options);
   element.addEventListener("keydown", onKeyDown, options);

@@ -297,6 +297,23 @@ test("a question takes no press in the first second after it has appeared or mov
     expect(cover.hidden).toBe(true);
     expect(chat.onDecision).toHaveBeenCalledOnce();
   }
+
+  // Nor is a click that follows at the pace of a game.
+  await button("Allow").click({ trial: true });
+  pageMenu.hidden = false;
+  await userEvent.click(allow, { force: true });
+  await new Promise((resolve) => setTimeout(resolve, 600));
+  await userEvent.click(allow, { force: true });
+  expect(chat.onDecision).toHaveBeenCalledOnce();
+
+  // Whoever comes over from a page answers at once.
+  pageMenu.hidden = false;
+  pageMenu.style.top = "0";
+  await button("Allow").click({ trial: true });
+  await userEvent.hover(pageMenu);
+  await page.getByText("Edit it?").hover();
+  await userEvent.click(allow, { force: true });
+  expect(chat.onDecision).toHaveBeenCalledTimes(2);
 });
 
 test("a message has one row of controls, and Copy takes its texts alone", async () => {
