@@ -239,6 +239,8 @@ export const CanvasSubmissionSchema = z
     mode: z.enum(CANVAS_SUBMIT_MODES),
     trigger: z.string(),
     payload: z.unknown(),
+    /** Whether the person has pressed something just before. */
+    isAttended: z.boolean().optional(),
   })
   .refine(({ mode, trigger, payload }) => parseCanvasSubmitFields(mode, trigger, payload), {
     error: "not a canvas submission: mode, trigger or payload is out of bounds",

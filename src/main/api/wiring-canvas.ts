@@ -116,7 +116,9 @@ export function createCanvasMethods(
         return agentManager.postNotice(agentId, text, CANVAS_SUBMITTED_TAG);
       }
       const wireText = frameNotice(CANVAS_SUBMITTED_TAG, text);
-      await agentManager.promptFromApplication(agentId, { displayText: text, wireText });
+      const { isAttended = false } = submission;
+      const prompt = { displayText: text, wireText, isAttended };
+      await agentManager.promptFromApplication(agentId, prompt);
     },
   };
 }

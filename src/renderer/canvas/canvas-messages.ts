@@ -114,6 +114,8 @@ async function submit(
   submission: CanvasSubmitMessage,
 ): Promise<CanvasReply> {
   const { mode, trigger, payload } = submission;
+  // A press in the page counts for the window that holds it.
+  const isAttended = navigator.userActivation.isActive;
   const sent = sentFields(agentId, page, submission);
   const limit = SUBMIT_LIMITS[mode];
   if (!countUpTo(limit, submissionCounts, `${page.pageId} ${mode}`)) {
@@ -126,7 +128,7 @@ async function submit(
   const { title: pageTitle, sourceFile } = page;
   const origin = { pageTitle, ...(sourceFile !== undefined && { sourceFile }) };
   try {
-    await desktop().submitFromCanvas(agentId, { ...origin, mode, trigger, payload });
+    await desktop().submitFromCanvas(agentId, { ...origin, mode, trigger, payload, isAttended });
     return dropSentFields(agentId, page, sent);
   } catch (error) {
     reportIpcError("submitFromCanvas", error);

@@ -168,7 +168,7 @@ test("a killed process is reported, and the next prompt continues the conversati
   await manager.sendPrompt(id, "die");
   await until("error");
   const wireText = frameNotice("canvas-submitted", "Order");
-  await manager.promptFromApplication(id, { displayText: "Order", wireText });
+  await manager.promptFromApplication(id, { displayText: "Order", wireText, isAttended: true });
   await eventually(async () => expect(await chat(id)).toContain("Order"));
 });
 
@@ -256,6 +256,7 @@ test("the application prompts in its own name, and alone when the agent is busy"
   await manager.promptFromApplication(id, {
     displayText: "work",
     wireText: frameNotice("canvas-submitted", "work"),
+    isAttended: true,
   });
   await eventually(async () => expect(await chat(id)).toContain("work"));
   expect((await manager.getChat(id))[1]).toMatchObject({
@@ -263,9 +264,29 @@ test("the application prompts in its own name, and alone when the agent is busy"
     parts: [{ text: "work" }],
   });
   expect(turnContext).toHaveBeenCalledTimes(1);
+  const wireText = frameNotice("t", "b");
   await expect(
-    manager.promptFromApplication(id, { displayText: "a", wireText: frameNotice("t", "b") }),
+    manager.promptFromApplication(id, { displayText: "a", wireText, isAttended: true }),
   ).rejects.toThrow("an application prompt's wireText must be frameNotice(tag, displayText)");
+});
+
+test("the application can't keep an agent busy for longer than the person looks after it", async () => {
+  const { manager, create, until } = setUp();
+  const id = await create();
+  const load = { displayText: "Load", wireText: frameNotice("canvas-submitted", "Load") };
+  const prompt = (isAttended: boolean) =>
+    manager.promptFromApplication(id, { ...load, isAttended });
+  const promptAlone = async () => {
+    for (let count = 0; count < 20; count++) await prompt(false);
+    await expect(prompt(false)).rejects.toThrow("Pages have started this agent 20 times");
+  };
+  await manager.sendPrompt(id, "work");
+  await until("working");
+  await promptAlone();
+  await prompt(true);
+  await promptAlone();
+  await manager.sendPrompt(id, "work");
+  await promptAlone();
 });
 
 test("a task is rewound to a message, whose text comes back", async () => {

@@ -30,6 +30,17 @@ import {
 import { OpenJob } from "./open-job.ts";
 import { NO_SESSION_STORE, type SessionStore, type SessionSummary } from "./session-store.ts";
 
+/** An agent whose pages prompt it as they load could otherwise go on all night, at the person's cost. */
+const MOST_UNATTENDED_PROMPTS = 20;
+
+/** Something that happened in the application, as the chat and the agent are told of it. */
+interface ApplicationPrompt {
+  displayText: string;
+  wireText: string;
+  /** Whether the person is there, and may have caused it. */
+  isAttended: boolean;
+}
+
 export interface AgentManagerOptions {
   workerFactory: WorkerFactory;
   sessionStore?: SessionStore;
@@ -255,6 +266,7 @@ export class AgentManager {
   /** Settles once the agent has taken the text. */
   async sendPrompt(agentId: string, text: string): Promise<void> {
     const job = this.#requireJob(agentId);
+    job.unattendedPrompts = 0;
     await job.process.ensureCurrentExecutor();
     await job.process.ensureLiveProcess();
     const turn = await this.#withTurnContext(job, text);
@@ -268,12 +280,18 @@ export class AgentManager {
    */
   async promptFromApplication(
     agentId: string,
-    { displayText, wireText }: { displayText: string; wireText: string },
+    { displayText, wireText, isAttended }: ApplicationPrompt,
   ): Promise<void> {
     const job = this.#requireJob(agentId);
     const tag = unframeNotice(wireText)?.tag;
     if (tag === undefined || frameNotice(tag, displayText) !== wireText) {
       throw new Error("an application prompt's wireText must be frameNotice(tag, displayText)");
+    }
+    if (isAttended) job.unattendedPrompts = 0;
+    else if (++job.unattendedPrompts > MOST_UNATTENDED_PROMPTS) {
+      throw new Error(
+        `Pages have started this agent ${MOST_UNATTENDED_PROMPTS} times on their own. Write it a message if it should go on.`,
+      );
     }
     const { state } = job;
     const isBusy = state === "working" || state === "needs-input";

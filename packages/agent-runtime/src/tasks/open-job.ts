@@ -33,6 +33,8 @@ export interface JobServices extends RelaunchServices, WorkspaceTests {
 export class OpenJob {
   readonly id: string;
   readonly process: JobProcess;
+  /** How often the application has prompted the agent since the person last had a part in it. */
+  unattendedPrompts = 0;
   readonly #identity: Pick<AgentDescriptor, "id" | "title" | "workspaceRoot">;
   readonly #services: JobServices;
   readonly #chat: JobChat;

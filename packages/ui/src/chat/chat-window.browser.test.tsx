@@ -314,6 +314,7 @@ test("a question takes no press in the first second after it has appeared or mov
   await page.getByText("Edit it?").hover();
   await userEvent.click(allow, { force: true });
   expect(chat.onDecision).toHaveBeenCalledTimes(2);
+  pageMenu.remove();
 });
 
 test("a message has one row of controls, and Copy takes its texts alone", async () => {
