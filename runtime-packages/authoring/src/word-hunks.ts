@@ -1,3 +1,4 @@
+import { type Pair, uniquePieces } from "@kyr/node-kit/common-pieces.ts";
 import type { InlineRun } from "./edit-lines.ts";
 
 /** One change of words. Everything but `segments` is taken from the old text. */
@@ -80,9 +81,6 @@ function differingSpans(a: readonly string[], b: readonly string[]): Span[] {
   return spans;
 }
 
-/** The positions of a token in the old and in the new text. */
-type Pair = readonly [number, number];
-
 /** The most pairs of tokens that are compared each with each, which takes some 10 ms. */
 const LARGEST_TABLE = 4_000_000;
 
@@ -100,7 +98,7 @@ function commonTokens(a: readonly string[], b: readonly string[]): Pair[] {
   const [oldEnd, newEnd] = [a.length - end, b.length - end];
   const pairs: Pair[] = Array.from({ length: start }, (_, index) => [index, index]);
   let [i, j] = [start, start];
-  for (const [nextI, nextJ] of [...uniqueWords(a, b, start, end), [oldEnd, newEnd] as const]) {
+  for (const [nextI, nextJ] of [...uniquePieces(a, b, start, end), [oldEnd, newEnd] as const]) {
     if ((nextI - i) * (nextJ - j) <= LARGEST_TABLE) {
       const between = bestCommonTokens(a.slice(i, nextI), b.slice(j, nextJ));
       for (const [old, now] of between) pairs.push([i + old, j + now]);
@@ -110,46 +108,6 @@ function commonTokens(a: readonly string[], b: readonly string[]): Pair[] {
   }
   for (let index = 0; index < end; index++) pairs.push([oldEnd + index, newEnd + index]);
   return pairs;
-}
-
-/** The longest series of words in the same order that both texts have exactly once. */
-function uniqueWords(a: readonly string[], b: readonly string[], start: number, end: number) {
-  const places = (list: readonly string[]) => {
-    const found = new Map<string, number>();
-    for (let index = start; index < list.length - end; index++) {
-      found.set(list[index]!, found.has(list[index]!) ? -1 : index);
-    }
-    return found;
-  };
-  const inNew = places(b);
-  const pairs = [...places(a)].flatMap(([word, old]): Pair[] => {
-    const now = inNew.get(word) ?? -1;
-    return old >= 0 && now >= 0 ? [[old, now]] : [];
-  });
-  return longestAscending(pairs);
-}
-
-interface Link {
-  pair: Pair;
-  before: Link | undefined;
-}
-
-/** Of pairs in the old text's order, the most that are in the new text's order as well. */
-function longestAscending(pairs: readonly Pair[]): Pair[] {
-  /** For each length, the series that ends earliest in the new text. */
-  const ends: Link[] = [];
-  for (const pair of pairs) {
-    let [low, high] = [0, ends.length];
-    while (low < high) {
-      const middle = (low + high) >> 1;
-      if (ends[middle]!.pair[1] < pair[1]) low = middle + 1;
-      else high = middle;
-    }
-    ends[low] = { pair, before: ends[low - 1] };
-  }
-  const series: Pair[] = [];
-  for (let link = ends.at(-1); link; link = link.before) series.push(link.pair);
-  return series.reverse();
 }
 
 /** The common subsequence with the most words, and among those the most gaps. */

@@ -27,7 +27,7 @@ import type { LineRange } from "@kyr/agent-protocol/citation-link.ts";
 import { isIntricateMarkdown } from "@kyr/node-kit/intricate-markdown.ts";
 import { unbrokenSections } from "@kyr/node-kit/markdown-sections.ts";
 import { drawingLength } from "../../chat/markdown/markdown-sections.ts";
-import { computeReplacement } from "./source-ranges.ts";
+import { replacementsAround } from "./source-ranges.ts";
 import { CITED_LINE_CLASS, editorTheme, markdownHighlightStyle } from "./source-theme.ts";
 import { caretAtRowEnd } from "./wrapped-caret.ts";
 
@@ -66,8 +66,8 @@ export interface SourceEditorHandle {
   /** Highlights lines that exist, in place of those highlighted before, and centres the first. */
   showLines(range: LineRange): void;
   /**
-   * Applies an outside text as one minimal change that doesn't count as an edit. Returns whether it
-   * differed.
+   * Applies an outside text, where it differs, as one change that doesn't count as an edit. Returns
+   * whether it differed.
    */
   applyText(text: string): boolean;
   /** Measures the layout again, which is needed after the container was hidden. */
@@ -190,6 +190,19 @@ function extensionsFor(options: SourceEditorOptions, onEdit: () => void): Extens
   ];
 }
 
+/** Keeps a place at its height on screen while the text changes. Nothing for one that is out of sight. */
+function scrollKeeping(
+  view: EditorView,
+  place: number,
+  changes: ChangeSet,
+): StateEffect<unknown>[] {
+  const { top, bottom } = view.scrollDOM.getBoundingClientRect();
+  const at = view.coordsAtPos(place);
+  if (!at || at.top < top || at.bottom > bottom) return [];
+  const position = { y: "start", yMargin: at.top - top } as const;
+  return [EditorView.scrollIntoView(changes.mapPos(place), position)];
+}
+
 /** Creates a source editor that fills the container. */
 export function mountSourceEditor(
   container: HTMLElement,
@@ -236,11 +249,15 @@ export function mountSourceEditor(
       });
     },
     applyText(text) {
-      const changes = computeReplacement(getText(), text);
+      const { head } = view.state.selection.main;
+      const replacements = replacementsAround(head, getText(), text);
+      const changes = view.state.changes(replacements);
       // Undo must not take another writer's change out of the file.
       const annotations = [externalWrite.of(true), Transaction.addToHistory.of(false)];
-      if (changes) view.dispatch({ changes, annotations });
-      return changes !== null;
+      // With changes on both sides of the caret, the editor would lose its scroll position.
+      const effects = replacements.length > 1 ? scrollKeeping(view, head, changes) : [];
+      if (!changes.empty) view.dispatch({ changes, annotations, effects });
+      return !changes.empty;
     },
     refresh: () => view.requestMeasure(),
     destroy() {

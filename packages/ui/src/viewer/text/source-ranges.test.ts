@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { computeReplacement, resolveCitationLines } from "./source-ranges.ts";
+import { computeReplacement, replacementsAround, resolveCitationLines } from "./source-ranges.ts";
 
 test.each([
   ["abc", "abc", null],
@@ -11,6 +11,25 @@ test.each([
   ["x\u{1F600}y", "x\u{1FA00}y", { from: 1, to: 3, insert: "\u{1FA00}" }],
 ])("%j becomes %j by one replacement", (current, next, replacement) => {
   expect(computeReplacement(current, next)).toEqual(replacement);
+});
+
+test.each([
+  ["a word in every line", "A pays.\nA |ate.\nA goes.\n", "Bo pays.\nBo |ate.\nBo goes.\n"],
+  ["words of one line", "A pays, and| A goes", "Bo pays, and| Bo goes"],
+  ["lines around it", "old\nmi|ne\nend", "1\n2\nmi|ne\n3\nend!"],
+  ["equal lines", "-\n-\n|\n-\n", "-\n+\n|\n+\n"],
+  ["lines that have changed places", "a\nb\nmine|\nc\n", "b\nmine|\nc\na\n"],
+  ["the end, where it stands", "a\nmine|", "b\nmine|\nc\nd"],
+  ["the line itself", "a\nmine| is old\nb", "c\nd\nmine| is new\ne\nf"],
+])("a caret stays beside its words when others change %s", (_, before, after) => {
+  const [current, next] = [before, after].map((text) => text.replace("|", "")) as [string, string];
+  const changes = replacementsAround(before.indexOf("|"), current, next);
+  let marked = before;
+  for (const { from, to, insert } of changes.toReversed()) {
+    const shift = from >= before.indexOf("|") ? 1 : 0;
+    marked = marked.slice(0, from + shift) + insert + marked.slice(to + shift);
+  }
+  expect(marked).toBe(after);
 });
 
 test.each([

@@ -1,5 +1,6 @@
 import type { LineRange } from "@kyr/agent-protocol/citation-link.ts";
 import type { CitationTarget } from "@kyr/desktop-protocol/records.ts";
+import { uniquePieces } from "@kyr/node-kit/common-pieces.ts";
 
 /** One span of a text and what takes its place, in UTF-16 code units. */
 export interface TextReplacement {
@@ -37,6 +38,68 @@ export function computeReplacement(current: string, next: string): TextReplaceme
     to: current.length - suffix,
     insert: next.slice(prefix, next.length - suffix),
   };
+}
+
+/** What two texts are compared by: first their lines, then the words of those that differ. */
+const PIECE_ENDS = [/(?<=\n)/, /(?<=\s)|(?=\s)/];
+
+/** Comparing the pieces of more characters than this could hold up the window for seconds. */
+const MOST_COMPARED = 2_000_000;
+
+/**
+ * The few changes from one text to another, in order, that leave a place such as the caret's beside the
+ * same words as before.
+ */
+export function replacementsAround(
+  place: number,
+  current: string,
+  next: string,
+  [pieceEnd, ...finerEnds] = PIECE_ENDS,
+): TextReplacement[] {
+  const whole = computeReplacement(current, next);
+  if (!whole) return [];
+  const { from, to, insert } = whole;
+  const isLong = to - from + insert.length > MOST_COMPARED;
+  if (!pieceEnd || isLong || place <= from || place > to) return [whole];
+
+  const [old, now] = [current.slice(from, to).split(pieceEnd), insert.split(pieceEnd)];
+  const [oldFrom, oldTo, newFrom, newTo] = spanAround(pieceAt(old, place - from), old, now);
+  const changes: TextReplacement[] = [];
+  let offset = from;
+  for (const [before, after] of [
+    [old.slice(0, oldFrom), now.slice(0, newFrom)],
+    [old.slice(oldFrom, oldTo), now.slice(newFrom, newTo)],
+    [old.slice(oldTo), now.slice(newTo)],
+  ] as const) {
+    const text = before.join("");
+    for (const change of replacementsAround(place - offset, text, after.join(""), finerEnds)) {
+      changes.push({ ...change, from: offset + change.from, to: offset + change.to });
+    }
+    offset += text.length;
+  }
+  return changes;
+}
+
+/** The pieces that have become one another at this index: where they begin and end in both texts. */
+function spanAround(at: number, old: readonly string[], now: readonly string[]) {
+  const kept = [[-1, -1] as const, ...uniquePieces(old, now), [old.length, now.length] as const];
+  const next = kept.findIndex(([index]) => index >= at);
+  const [[start, newStart], [end, newEnd]] = [kept[next - 1]!, kept[next]!];
+  if (at === end) return [at, at + 1, newEnd, newEnd + 1] as const;
+  // As many pieces as before are the same ones, changed.
+  const newAt = at - start + newStart;
+  if (end - start === newEnd - newStart) return [at, at + 1, newAt, newAt + 1] as const;
+  return [start + 1, end, newStart + 1, newEnd] as const;
+}
+
+/** The index of the piece that holds the character after a caret, or of the last one. */
+function pieceAt(pieces: readonly string[], offset: number): number {
+  let end = 0;
+  const index = pieces.findIndex((piece) => {
+    end += piece.length;
+    return end > offset;
+  });
+  return index < 0 ? pieces.length - 1 : index;
 }
 
 /** A citation's lines, clamped to those that the text has. Throws when it names none. */

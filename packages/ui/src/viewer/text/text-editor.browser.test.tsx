@@ -143,6 +143,20 @@ test("bytes from disk are no edit, keep the cited lines, and bring their own lin
   expect(await exported()).toEqual(utf8("minus\r\nzero\r\none\r\ntwo\r\nthree\r\n"));
 });
 
+test("changes on both sides of the caret leave it, and what is in view, with the person's words", async () => {
+  const text = (name: string) => `The ${name} pays.\n`.repeat(200);
+  const { handle, exported } = await open("a.md", `${text("Buyer")}Mine\n${text("Buyer")}`);
+  page.getByRole("textbox").element().focus();
+  handle.moveCaret!(201);
+  await userEvent.keyboard("x");
+  const top = () => page.getByText("xMine").element().getBoundingClientRect().top;
+  const before = top();
+  handle.applyDiskBytes!(utf8(`${text("Purchaser")}xMine\n${text("Purchaser")}`));
+  await expect.poll(() => Math.abs(top() - before)).toBeLessThan(3);
+  await userEvent.keyboard("y");
+  expect(await exported()).toEqual(utf8(`${text("Purchaser")}xyMine\n${text("Purchaser")}`));
+});
+
 test("a citation leaves the preview and scrolls to its lines", async () => {
   const lines = Array.from({ length: 500 }, (_, index) => `line ${index + 1}`);
   const { handle } = await open("a.md", lines.join("\n"));
