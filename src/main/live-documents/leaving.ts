@@ -25,12 +25,7 @@ import {
   saveMount,
 } from "./live-document-save.ts";
 import type { DocumentSource } from "./page-document-source.ts";
-import {
-  describeSaveFailure,
-  describeSlowSave,
-  EditsGivenUpError,
-  explainSaveFailure,
-} from "./save-problems.ts";
+import { describeSlowSave, EditsGivenUpError, explainSaveFailure } from "./save-problems.ts";
 
 /**
  * Settles the edits in open documents before they leave the screen, for whatever reason: each is saved
@@ -177,7 +172,7 @@ async function settleMount(
     } catch (error) {
       if (!mayAsk) throw explainSaveFailure(docPath, error);
       if (isMissing(error)) save = () => recreate(host, mount);
-      problem = `${describeSaveFailure(docPath, error) ?? describeError(error)}.`;
+      problem = describeError(explainSaveFailure(docPath, error));
     }
   }
 }

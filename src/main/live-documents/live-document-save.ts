@@ -248,7 +248,7 @@ export async function saveOnScreen(
   const { docPath } = mount.announcement;
   try {
     const saving = saveMount(host, mount, options);
-    return await withinTime(saving, SAVE_PATIENCE_MS, `${describeSlowSave(docPath)}.`);
+    return await withinTime(saving, SAVE_PATIENCE_MS, describeSlowSave(docPath));
   } catch (cause) {
     if (cause instanceof EditsGivenUpError) return null;
     throw explainSaveFailure(docPath, cause);

@@ -31,14 +31,14 @@ export class EditsGivenUpError extends Error {
 
 /** The sentence for a save that goes on for longer than anybody should wait for it without a word. */
 export function describeSlowSave(docPath: string): string {
-  return `Saving ${basename(docPath)} takes unusually long`;
+  return `Saving ${basename(docPath)} takes unusually long.`;
 }
 
 /**
  * Names the document and the reason, such as "notes.md can't be saved (the disk is full)". Undefined
  * for a failure that is no system error, whose own message says more.
  */
-export function describeSaveFailure(docPath: string, error: unknown): string | undefined {
+function describeSaveFailure(docPath: string, error: unknown): string | undefined {
   const reason = REASONS[String(error instanceof Error && "code" in error && error.code)];
   return reason && `${basename(docPath)} can't be saved (${reason})`;
 }
