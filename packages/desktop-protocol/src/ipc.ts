@@ -63,6 +63,14 @@ export const TavriLiveDocumentRequestSchema = z.discriminatedUnion("op", [
   }),
   /** Answers `LiveBytes`. */
   z.object({ op: z.literal("readBytes"), id }),
+  /** Replaces a passage of a text. Returns whether it stood there `count` times; null if it can't. */
+  z.object({
+    op: z.literal("replaceText"),
+    id,
+    from: z.string(),
+    to: z.string(),
+    count: z.int(),
+  }),
   /** The content is saved as it was at that version; returns null. */
   z.object({ op: z.literal("markSaved"), id, version: ExportVersionSchema }),
   /** Returns the person's attention, or null. */

@@ -1,6 +1,7 @@
 import type { LIVE_DOCUMENT_RPC_METHOD } from "@kyr/agent-protocol/live-document.ts";
 import {
   findHolderOnceLoaded,
+  newId,
   readLiveBytes,
   recordOf,
   requireCapability,
@@ -28,6 +29,11 @@ export function createDocumentHandlers(
         "can't be read while it has unsaved edits. Save it with save_document, then read it again.",
       );
       return bytes;
+    },
+    async replaceText({ sessionId, from, to, count }) {
+      const { source } = await resolveHandle(host, sessionId);
+      const replacement = { from: String(from), to: String(to), count: Number(count) };
+      return source.request({ id: newId(), op: "replaceText", ...replacement });
     },
     async save({ sessionId }) {
       const outcome = await saveSession(host, sessionId);

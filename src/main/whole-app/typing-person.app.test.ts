@@ -46,19 +46,21 @@ test("the agent takes a Word document off the screen only once the person has st
   expect(await work.editor.textContent()).toBe("Owls.");
 });
 
-test("the agent changes a text in a pause of the person who types in it, so nobody's words are lost", async () => {
-  const work = await workOn({ "notes.md": "Owls.\n\nBees." });
+test("the agent changes a text around the words of a person who types on", async () => {
+  const work = await workOn({ "notes.md": "Bees.\n\nOwls.\n\nBees." });
   const { keyboard } = work.person.app.window;
   await work.editor.getByText("Owls.").click();
   await keyboard.press("End");
-  await keyboard.type(" Mine");
-  const changed = work.agent("edit", { path: "notes.md", oldText: "Bees", newText: "Wasps" });
-  let typed = " Mine";
-  for (const end = performance.now() + 3000; performance.now() < end; typed += " owl") {
-    await keyboard.type(" owl", { delay: 50 });
-  }
-  expect(await changed).toMatchObject({ ok: true });
-  await work.editor.getByText("Wasps.").waitFor();
+  let typed = "";
+  let answer: Awaited<ReturnType<typeof work.agent>> | undefined;
+  const edit = { path: "notes.md", oldText: "Bees", newText: "Wasps", replaceAll: true };
+  const changed = work.agent("edit", edit).then((result) => {
+    answer = result;
+  });
+  for (; !answer; typed += " owl") await keyboard.type(" owl", { delay: 50 });
+  await changed;
+  expect(answer).toEqual({ ok: true, result: '"notes.md is changed in 2 places."' });
   await keyboard.type(" end");
-  await expect.poll(() => work.textOf("notes.md")).toBe(`Owls.${typed} end\n\nWasps.`);
+  const text = `Wasps.\n\nOwls.${typed} end\n\nWasps.`;
+  await expect.poll(() => work.textOf("notes.md")).toBe(text);
 });

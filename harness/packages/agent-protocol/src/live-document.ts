@@ -20,6 +20,7 @@ export const LIVE_DOCUMENT_RPC_METHOD = {
   liveDocument: "liveDocument",
   evaluate: "evaluate",
   readBytes: "readBytes",
+  replaceText: "replaceText",
   save: "save",
   pdfSnapshot: "pdfSnapshot",
   pdfSave: "pdfSave",
@@ -121,6 +122,13 @@ export const VIEWER_LEFT = {
 /** Bytes, which are sent as a list of numbers. */
 type ByteList = ArrayLike<number>;
 
+/** A passage of a text, what takes its place, and how often it stands there. */
+export interface TextReplacement {
+  from: string;
+  to: string;
+  count: number;
+}
+
 /** Every method of the socket, with its parameters and its result. */
 export interface LiveDocumentCalls {
   /** With a token, the pages that other jobs' agents wrote are left out. */
@@ -138,6 +146,14 @@ export interface LiveDocumentCalls {
     result: JsonValue | undefined;
   };
   readBytes: { params: { sessionId: string }; result: ByteList };
+  /**
+   * Replaces a passage in a text editor wherever it stands, without saving. False: nothing was done,
+   * because it doesn't stand there `count` times. Null: this document has to be changed in its file.
+   */
+  replaceText: {
+    params: { sessionId: string } & TextReplacement;
+    result: boolean | null;
+  };
   save: {
     params: { sessionId: string };
     result: {

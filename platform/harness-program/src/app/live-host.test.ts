@@ -1,7 +1,8 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { TextReplacement } from "@kyr/agent-protocol/live-document.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { confinedFiles, textFromTool } from "../testing/document-tools.ts";
 import { type Answer, serveLiveHost } from "../testing/live-host-server.ts";
 import { canvasTools } from "../tools/canvas-tools.ts";
@@ -112,28 +113,38 @@ test.each([
   expect(texts).toEqual([before, "new"]);
 });
 
-test("a change of an open text builds on what the person has typed in it", async () => {
-  let dirty = true;
-  const { folder, use } = await start((method) => {
-    if (method === "liveDocument") return { ...OPEN, dirty };
-    writeFileSync(join(folder, "a.md"), "one two typed");
-    dirty = false;
-    return { path: "/x", bytes: 1, canonical: "/x" };
-  });
-  writeFileSync(join(folder, "a.md"), "one two");
-  await use("edit", { path: "a.md", oldText: "two", newText: "three" });
-  expect(readFileSync(join(folder, "a.md"), "utf8")).toBe("one three typed");
-});
+test.each([
+  ["edit", { oldText: "two", newText: "three" }, "one three"],
+  ["edit", { oldText: "one two", newText: "" }, ""],
+])(
+  "%s %j changes an open text in its editor, while the person types on",
+  async (name, args, changed) => {
+    let shown = "one two";
+    const { folder, use } = await start((method, params) => {
+      const { from, to, count } = params as TextReplacement;
+      if (method === "liveDocument") return { ...OPEN, capabilities: ["current-bytes"] };
+      if (method === "readBytes") return [...Buffer.from(shown)];
+      if (method === "replaceText") {
+        shown += ".";
+        const pieces = shown.split(from);
+        if (pieces.length !== count + 1) return false;
+        shown = pieces.join(to);
+        return true;
+      }
+      writeFileSync(join(folder, "a.md"), shown);
+      return { path: "/x", bytes: 1, canonical: "/x" };
+    });
+    writeFileSync(join(folder, "a.md"), "one two");
+    await use(name, { path: "a.md", ...args });
+    expect(readFileSync(join(folder, "a.md"), "utf8")).toBe(`${changed}.`);
+  },
+);
 
-test("a text in which the person types on isn't changed", async () => {
+test("a text that its editor can't change is changed in its file", async () => {
   const { folder, use } = await start((method) =>
-    method === "liveDocument" ? OPEN : { path: "/x", bytes: 1, canonical: "/x" },
+    method === "liveDocument" ? { ...OPEN, dirty: false } : null,
   );
-  writeFileSync(join(folder, "a.md"), "one two");
-  let now = 0;
-  const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 9000));
-  onTestFinished(() => clock.mockRestore());
-  const change = use("edit", { path: "a.md", oldText: "two", newText: "three" });
-  await expect(change).rejects.toThrow("The person is typing");
-  expect(readFileSync(join(folder, "a.md"), "utf8")).toBe("one two");
+  writeFileSync(join(folder, "a.md"), "one\r\ntwo\n");
+  await use("edit", { path: "a.md", oldText: "two", newText: "three" });
+  expect(readFileSync(join(folder, "a.md"), "utf8")).toBe("one\r\nthree\n");
 });

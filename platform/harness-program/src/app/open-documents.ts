@@ -1,16 +1,8 @@
-import { setTimeout as pause } from "node:timers/promises";
-import type { LiveDocumentRecord } from "@kyr/agent-protocol/live-document.ts";
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+import type { LiveDocumentRecord, TextReplacement } from "@kyr/agent-protocol/live-document.ts";
 import { canonicalise } from "@kyr/agent-protocol/live-document-paths.ts";
 import { bytesOf } from "../documents/text-file.ts";
 import { HostUnreachableError, type LiveHost } from "./live-host.ts";
-
-/** Shorter than the time from a key to the autosave, so that no key is missed between two looks. */
-const LOOK_MS = 600;
-
-/** So many looks without new edits are a pause: about three seconds. */
-const LOOKS_IN_PAUSE = 5;
-
-const LONGEST_WAIT_MS = 20_000;
 
 /** Prevents conflicts between the agent's work and the person's edits in an open document. */
 export class OpenDocuments {
@@ -30,31 +22,33 @@ export class OpenDocuments {
     });
   }
 
-  /**
-   * Puts the person's unsaved edits on disk, so that a change of the file builds on them. Returns whether
-   * there were any.
-   */
-  async save(path: string): Promise<boolean> {
+  /** Puts the person's unsaved edits on disk, so that a change of the file builds on them. */
+  async save(path: string): Promise<void> {
     const edited = await this.#findEdited(path);
     if (edited) await this.#host!.call("save", { sessionId: edited.sessionId });
-    return edited !== null;
   }
 
   /**
-   * Saves like `save`, but waits until the person pauses, and throws when that takes too long. Who types
-   * on while the file changes would have to give up one of the two versions.
+   * Changes a text in the editor that shows it, and saves it. So the person can type on, and neither
+   * version has to give way. Returns false, and does nothing, when they have changed the passage itself,
+   * and null when no editor can make the change.
    */
-  async saveInPause(path: string, signal: AbortSignal): Promise<void> {
-    const end = performance.now() + LONGEST_WAIT_MS;
-    let quietLooks = (await this.save(path)) ? 0 : LOOKS_IN_PAUSE;
-    while (quietLooks < LOOKS_IN_PAUSE) {
-      if (performance.now() > end) {
-        throw new Error(
-          "The person is typing in this document. Nothing was changed; try again later.",
-        );
-      }
-      await pause(LOOK_MS, undefined, { signal });
-      quietLooks = (await this.save(path)) ? 0 : quietLooks + 1;
+  async replaceText(path: string, replacement: TextReplacement): Promise<boolean | null> {
+    const open = await this.find(path);
+    if (!open || open.capabilities.includes("operate-in-place")) return null;
+    const { sessionId } = open;
+    // The document may just have left its editor, so it is looked for again.
+    const replacing = this.#host!.call("replaceText", { sessionId, ...replacement });
+    const isReplaced = await replacing.catch(() => false);
+    if (!isReplaced) return isReplaced;
+    try {
+      await this.#host!.call("save", { sessionId });
+      return true;
+    } catch (cause) {
+      throw new Error(
+        `The change shows in the editor, so do not repeat it, but it is not saved: ${describeError(cause)}`,
+        { cause },
+      );
     }
   }
 

@@ -1,7 +1,9 @@
-import { readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
+import { setTimeout as pause } from "node:timers/promises";
 import { readingOf } from "@kyr/agent-protocol/documents.ts";
+import type { TextReplacement } from "@kyr/agent-protocol/live-document.ts";
 import { sha256Hex } from "@kyr/docbundle/renditions.ts";
-import { readIfPresent, unlessMissing } from "@kyr/node-kit/files.ts";
+import { unlessMissing } from "@kyr/node-kit/files.ts";
 import type { OpenDocuments } from "../app/open-documents.ts";
 import type { Permissions } from "../app/permissions.ts";
 import type { FoundFile, JobFiles } from "../documents/job-files.ts";
@@ -10,6 +12,10 @@ import { writeAtRealPath } from "../documents/real-path-write.ts";
 import type { KnownTexts } from "./known-texts.ts";
 import { bool, obj, opt, str } from "./parameters.ts";
 import { type Call, defineTool, type Tool } from "./tool.ts";
+
+/** How often a change is tried in the editor of a person who changes the same passage. */
+const MOST_TRIES = 50;
+const BREAK_MS = 50;
 
 export function writeTools(
   files: JobFiles,
@@ -31,9 +37,34 @@ export function writeTools(
     if (reading !== "text" && reading !== "none") {
       throw new Error(`${file.name} is no text file, so writing text would destroy it.`);
     }
-    await openDocuments.saveInPause(file.path, call.signal);
+    await openDocuments.save(file.path);
     requireSize((await unlessMissing(stat(file.path)))?.size ?? 0, `${file.name} is`);
     return file;
+  }
+
+  /**
+   * Makes the change where the person sees it: in the editor that shows the file, or in the file itself.
+   * `changeOf` gives the new text for the bytes that are there, and the passage that makes the difference.
+   * It is asked again when that has changed.
+   */
+  async function change(
+    { path }: FoundFile,
+    { beginChange, signal }: Call,
+    changeOf: (existing: Buffer | null) => TextReplacement & { text: string },
+  ): Promise<void> {
+    for (let tries = 1; ; tries++) {
+      const pieces = openDocuments.read(path).then((bytes) => Array.fromAsync(bytes));
+      const existing = await unlessMissing(pieces.then(Buffer.concat));
+      const { text, ...replacement } = changeOf(existing);
+      beginChange();
+      const isMade =
+        existing && tries < MOST_TRIES ? await openDocuments.replaceText(path, replacement) : null;
+      if (isMade) return;
+      if (isMade === null) {
+        return writeAtRealPath(path, text, existing && sha256Hex(existing));
+      }
+      await pause(BREAK_MS, undefined, { signal });
+    }
   }
 
   const write = defineTool({
@@ -43,17 +74,17 @@ export function writeTools(
     parameters: obj({ path: str({ minLength: 1 }), content: str() }),
     async run({ path, content: text }, call) {
       const file = await toChange(path, call);
-      const existing = await readIfPresent(file.path);
-      const content = existing ? inFormOf(existing, text) : text;
-      requireSize(Buffer.byteLength(content), `${file.name} would be`);
-      const digest = existing && sha256Hex(existing);
-      if (existing?.length && !knownTexts.isKnown(file.path, digest!)) {
-        throw new Error(
-          `${file.name} holds text that you have not read. Read all of it first, so that nothing is lost, or use edit.`,
-        );
-      }
-      call.beginChange();
-      await writeAtRealPath(file.path, content, digest);
+      let content = text;
+      await change(file, call, (existing) => {
+        content = existing ? inFormOf(existing, text) : text;
+        requireSize(Buffer.byteLength(content), `${file.name} would be`);
+        if (existing?.length && !knownTexts.isKnown(file.path, sha256Hex(existing))) {
+          throw new Error(
+            `${file.name} holds text that you have not read. Read all of it first, so that nothing is lost, or use edit.`,
+          );
+        }
+        return { text: content, from: existing?.toString() ?? "", to: content, count: 1 };
+      });
       knownTexts.set(file.path, content);
       return `${file.name} is written.`;
     },
@@ -72,25 +103,27 @@ export function writeTools(
     }),
     async run({ path, oldText, newText, replaceAll = false }, call) {
       const file = await toChange(path, call);
-      const bytes = await readFile(file.path);
-      const text = textOf(bytes, file.name);
-      const { old, replacement } = withLineEndsOf(text, oldText, newText);
-      const pieces = text.split(old);
-      const count = pieces.length - 1;
-      if (count === 0) {
-        throw new Error(`The old text doesn't stand in ${file.name}. Read it again to copy it.`);
-      }
-      if (count > 1 && !replaceAll) {
-        throw new Error(
-          `The old text stands in ${file.name} ${count} times. Give more of the text around it.`,
-        );
-      }
-      const growth = Buffer.byteLength(replacement) - Buffer.byteLength(old);
-      requireSize(bytes.length + count * growth, `${file.name} would be`);
-      const changed = pieces.join(replacement);
-      const digest = sha256Hex(bytes);
-      call.beginChange();
-      await writeAtRealPath(file.path, changed, digest);
+      let [count, changed, digest] = [0, "", ""];
+      await change(file, call, (bytes) => {
+        if (!bytes) throw new Error(`There is no file ${file.name}.`);
+        const text = textOf(bytes, file.name);
+        const { old, replacement } = withLineEndsOf(text, oldText, newText);
+        const pieces = text.split(old);
+        count = pieces.length - 1;
+        if (count === 0) {
+          throw new Error(`The old text doesn't stand in ${file.name}. Read it again to copy it.`);
+        }
+        if (count > 1 && !replaceAll) {
+          throw new Error(
+            `The old text stands in ${file.name} ${count} times. Give more of the text around it.`,
+          );
+        }
+        const growth = Buffer.byteLength(replacement) - Buffer.byteLength(old);
+        requireSize(bytes.length + count * growth, `${file.name} would be`);
+        digest = sha256Hex(bytes);
+        changed = pieces.join(replacement);
+        return { text: changed, from: old, to: replacement, count };
+      });
       if (knownTexts.isKnown(file.path, digest)) knownTexts.set(file.path, changed);
       return `${file.name} is changed${count > 1 ? ` in ${count} places` : ""}.`;
     },

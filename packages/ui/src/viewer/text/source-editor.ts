@@ -66,10 +66,10 @@ export interface SourceEditorHandle {
   /** Highlights lines that exist, in place of those highlighted before, and centres the first. */
   showLines(range: LineRange): void;
   /**
-   * Applies an outside text, where it differs, as one change that doesn't count as an edit. Returns
-   * whether it differed.
+   * Applies an outside text, where it differs, as one change. It counts as an edit only if it is in no
+   * file yet. Returns whether it differed.
    */
-  applyText(text: string): boolean;
+  applyText(text: string, isUnsaved?: boolean): boolean;
   /** Measures the layout again, which is needed after the container was hidden. */
   refresh(): void;
   /** A second call does nothing. */
@@ -248,7 +248,7 @@ export function mountSourceEditor(
         effects: [setCitation.of({ from, to }), EditorView.scrollIntoView(from, { y: "center" })],
       });
     },
-    applyText(text) {
+    applyText(text, isUnsaved = false) {
       const { head } = view.state.selection.main;
       const replacements = replacementsAround(head, getText(), text);
       const changes = view.state.changes(replacements);
@@ -256,6 +256,7 @@ export function mountSourceEditor(
       const annotations = [externalWrite.of(true), Transaction.addToHistory.of(false)];
       // With changes on both sides of the caret, the editor would lose its scroll position.
       const effects = replacements.length > 1 ? scrollKeeping(view, head, changes) : [];
+      if (isUnsaved) edits++;
       if (!changes.empty) view.dispatch({ changes, annotations, effects });
       return !changes.empty;
     },

@@ -143,6 +143,20 @@ test("bytes from disk are no edit, keep the cited lines, and bring their own lin
   expect(await exported()).toEqual(utf8("minus\r\nzero\r\none\r\ntwo\r\nthree\r\n"));
 });
 
+test("another writer's edit is unsaved until it is in the file, and builds on what is typed", async () => {
+  const { handle, exported } = await open("a.txt", "\uFEFFone\r\ntwo");
+  const live = handle.live!;
+  await type("{Control>}{End}{/Control}!");
+  live.markSaved((await live.readBytes()).version);
+  expect(live.replaceText!({ from: "o", to: "0", count: 1 })).toBe(false);
+  expect(live.replaceText!({ from: "\uFEFFone\r\ntwo", to: "\uFEFF1\r\n2", count: 1 })).toBe(true);
+  expect(live.isDirty()).toBe(true);
+  await userEvent.keyboard("?");
+  expect(await exported()).toEqual(utf8("\uFEFF1\r\n2!?"));
+  const mixed = await open("b.txt", "one\r\ntwo\n");
+  expect(mixed.handle.live!.replaceText!({ from: "one", to: "1", count: 1 })).toBe(null);
+});
+
 test("changes on both sides of the caret leave it, and what is in view, with the person's words", async () => {
   const text = (name: string) => `The ${name} pays.\n`.repeat(200);
   const { handle, exported } = await open("a.md", `${text("Buyer")}Mine\n${text("Buyer")}`);

@@ -101,12 +101,24 @@ function createHandle(
   const undecodable = !openedEncoding;
   let encoding = openedEncoding ?? PLAIN_ENCODING;
   return {
-    live: createTextLiveOps({
-      readOriginal: () => options.loadBytes("read-through"),
-      encoding: () => encoding,
-      currentText: () => editor.getText(),
-      changeCount: () => (undecodable ? 0 : editor.changeCount()),
-    }),
+    live: {
+      ...createTextLiveOps({
+        readOriginal: () => options.loadBytes("read-through"),
+        encoding: () => encoding,
+        currentText: () => editor.getText(),
+        changeCount: () => (undecodable ? 0 : editor.changeCount()),
+      }),
+      replaceText({ from, to, count }) {
+        // The editor would write all lines of the file with the same ending.
+        if (undecodable || encoding.mixed || from === "") return null;
+        const [old, next] = [from, to].map((text) => decodeSource(new TextEncoder().encode(text)));
+        const pieces = editor.getText().split(old!.text);
+        if (pieces.length - 1 !== count) return false;
+        editor.applyText(pieces.join(next!.text), true);
+        options.onTakenIn(factsOf(encoding));
+        return true;
+      },
+    },
     async sampleAttention() {
       try {
         return sampleSourceAttention(editor, options.isRendered());
