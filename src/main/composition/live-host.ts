@@ -23,7 +23,7 @@ import {
   saveOnScreen,
 } from "../live-documents/live-document-save.ts";
 import { assertSocketPathFitsPlatformCap } from "../live-documents/rpc-server.ts";
-import { describeSaveFailure } from "../live-documents/save-problems.ts";
+import { explainSaveFailure } from "../live-documents/save-problems.ts";
 import { createTurnAttention, createTurnFlush } from "../live-documents/turn-hooks.ts";
 import type { NativeDialogs } from "../window/native-dialogs.ts";
 import { documentOpenPath } from "../workspaces/external-links.ts";
@@ -139,9 +139,9 @@ async function settleWords(services: Services): Promise<boolean> {
   for (;;) {
     const failure = services.wordKeeper.flush();
     if (failure === undefined) return true;
-    const problem = describeSaveFailure("What you have typed", failure) ?? describeError(failure);
+    const problem = describeError(explainSaveFailure("What you have typed", failure));
     const loss = "Closing the app discards what you have typed for the agent.";
-    const answer = await services.askAboutUnsavedChanges("your messages", `${problem}.`, loss);
+    const answer = await services.askAboutUnsavedChanges("your messages", problem, loss);
     if (answer !== "save") return answer === "discard";
   }
 }
