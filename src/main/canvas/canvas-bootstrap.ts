@@ -74,13 +74,14 @@ function start(settings: BootstrapSettings, parts: typeof PARTS): void {
   });
 
   // In the capture phase, where no listener of the page can keep it from running.
-  addEventListener("submit", submissions.preventNavigation, true);
+  addEventListener("submit", submissions.beginSubmit, true);
   addEventListener("message", fields.receive, true);
   for (const type of ["input", "change"]) {
     addEventListener(type, (event) => event.isTrusted && fields.report(event.target), true);
   }
   // A form is emptied only after the event.
   addEventListener("reset", () => setTimeout(() => fields.report()), true);
+  addEventListener("reset", (event) => event.defaultPrevented || submissions.noteReset(event.target));
   document.addEventListener("submit", submissions.handleSubmit);
   document.addEventListener("click", (event) => {
     if (!(event.target instanceof Element)) return;

@@ -75,6 +75,39 @@ test("buttons, forms and citation links answer, also when the page replaces buil
   expect(marked).toEqual(["Both", "Menu", "Late"]);
 });
 
+test("a form is sent as the person filled it in, whatever the page's own listener does to it", async () => {
+  const form = (name: string, work: string) =>
+    `<form data-kyr-send="${name}" data-kyr-mode="run" onsubmit="${work}">
+      <input name="dish" value="soup"><input name="size"><input type="hidden" name="sum" value="0">
+      <button name="by" value="hand">${name}</button></form>`;
+  const frame = await show(
+    form("keep", "this.sum.value = 7") +
+      form("reset", "this.sum.value = 7; this.reset()") +
+      form("clear", "this.sum.value = 7; this.dish.value = this.size.value = ''") +
+      form("thank", "this.innerHTML = 'Thank you'"),
+  );
+  const names = ["keep", "reset", "clear", "thank"];
+  for (const name of names) {
+    for (const field of ["dish", "size"]) {
+      await frame
+        .locator(`[data-kyr-send=${name}] [name=${field}]`)
+        .evaluate(
+          (input: HTMLInputElement, text) => Object.assign(input, { value: text }),
+          `my ${field}`,
+        );
+    }
+    await frame.getByText(name, { exact: true }).click();
+  }
+  const payload = { dish: "my dish", size: "my size", by: "hand" };
+  await expectMessages(
+    names.flatMap((trigger) => ({
+      type: "canvas:submit",
+      trigger,
+      payload: { ...payload, sum: trigger === "thank" ? "0" : "7" },
+    })),
+  );
+});
+
 test("what can't be sent is reported, never cut or dropped", async () => {
   const ok = 'trigger: "t", mode: "run"';
   const cases = [

@@ -6,13 +6,16 @@ interface Submission {
   payload?: unknown;
 }
 
+/** The values of a form's fields by their names. */
+type FormFields = Map<string, FormDataEntryValue[]>;
+
 /**
  * Runs in canvas pages as source text. Turns triggers, forms and `kyrCanvas.send` into messages for
  * the agent; whatever it can't send, it reports.
  */
 export function createSubmissions(context: BootstrapContext) {
   const { settings, post, reportError, show, formNames } = context;
-  const { FormData, HTMLFormElement, Map: FieldMap, String: textOf } = globalThis;
+  const { FormData, HTMLFormElement, Map: FieldMap, String: textOf, WeakMap: FormMap } = globalThis;
   const { parse, stringify } = JSON;
   const { fromEntries } = Object;
   const { isFinite: isFiniteNumber } = Number;
@@ -20,6 +23,10 @@ export function createSubmissions(context: BootstrapContext) {
   const { modes, maxTriggerLength, maxPayloadBytes } = settings;
 
   let isPaused = false;
+  /** What a form held when the person sent it. Then the page's own listeners run, and may empty it. */
+  const submitted = new FormMap<EventTarget, FormFields>();
+  /** What it held when one of them has reset it. */
+  const beforeReset = new FormMap<EventTarget, FormFields>();
 
   function refuse(reason: string): undefined {
     reportError(`canvas submission refused: ${reason}`);
@@ -64,6 +71,16 @@ export function createSubmissions(context: BootstrapContext) {
     );
   }
 
+  function fieldsOf(form: HTMLFormElement, submitter?: HTMLElement | null): FormFields {
+    const fields: FormFields = new FieldMap();
+    for (const [name, value] of new FormData(form, submitter)) {
+      const others = fields.get(name);
+      if (others) others.push(value);
+      else fields.set(name, [value]);
+    }
+    return fields;
+  }
+
   function sendFrom(element: Element, payload: unknown): void {
     const trigger = element.getAttribute("data-kyr-send");
     const mode = element.getAttribute("data-kyr-mode");
@@ -80,26 +97,43 @@ export function createSubmissions(context: BootstrapContext) {
       isPaused = false;
     },
 
-    /** A page has nowhere to post to. A form that only closes its dialog is left alone. */
-    preventNavigation(event: SubmitEvent): void {
-      const form = event.target as Element;
-      const method = event.submitter?.getAttribute("formmethod") ?? form.getAttribute("method");
-      const isLocal = method?.toLowerCase() === "dialog" && !form.hasAttribute("data-kyr-send");
-      if (!isLocal) event.preventDefault();
+    /**
+     * Comes before the page's own listeners. A page has nowhere to post to. A form that only closes its
+     * dialog is left alone.
+     */
+    beginSubmit(event: SubmitEvent): void {
+      const { target: form, submitter } = event;
+      if (!(form instanceof HTMLFormElement)) return;
+      const method = submitter?.getAttribute("formmethod") ?? form.getAttribute("method");
+      const isAnswer = form.hasAttribute("data-kyr-send");
+      if (method?.toLowerCase() !== "dialog" || isAnswer) event.preventDefault();
+      submitted.delete(form);
+      beforeReset.delete(form);
+      if (isAnswer) submitted.set(form, fieldsOf(form, submitter));
     },
 
-    handleSubmit({ target: form, submitter }: SubmitEvent): void {
-      if (!(form instanceof HTMLFormElement) || !form.hasAttribute("data-kyr-send")) return;
-      const fields = new FieldMap<string, string | string[]>();
-      for (const [name, value] of new FormData(form, submitter)) {
-        if (typeof value !== "string") {
+    noteReset(form: EventTarget | null): void {
+      if (form instanceof HTMLFormElement) beforeReset.set(form, fieldsOf(form));
+    },
+
+    /** Comes after the page's own listeners, which may have filled in more. */
+    handleSubmit({ target: form }: Event): void {
+      const fields = form && submitted.get(form);
+      if (!fields || !(form instanceof HTMLFormElement)) return;
+      for (const [name, values] of beforeReset.get(form) ?? fieldsOf(form)) {
+        const isEmptied = values.length < (fields.get(name)?.length ?? 0) || !values.some(Boolean);
+        if (!isEmptied || !fields.has(name)) fields.set(name, values);
+      }
+      const payload = new FieldMap<string, string | string[]>();
+      for (const [name, values] of fields) {
+        const texts = values.filter((value) => typeof value === "string");
+        if (texts.length < values.length) {
           refuse(`field "${name}" is a file, which a canvas submission cannot carry`);
           return;
         }
-        const earlier = fields.get(name);
-        fields.set(name, earlier === undefined ? value : [earlier, value].flat());
+        payload.set(name, texts.length === 1 ? texts[0]! : texts);
       }
-      sendFrom(form, fromEntries(fields));
+      sendFrom(form, fromEntries(payload));
     },
 
     /**
