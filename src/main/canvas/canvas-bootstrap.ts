@@ -58,7 +58,7 @@ export function canvasBootstrapSource(pageId: string): string {
 }
 
 function start(settings: BootstrapSettings, parts: typeof PARTS): void {
-  const { Element, MutationObserver, ResizeObserver, setTimeout } = globalThis;
+  const { Element, MutationObserver, ResizeObserver } = globalThis;
   const context = parts.createContext(settings);
   const submissions = parts.createSubmissions(context);
   const citations = parts.installCitations(context);
@@ -79,9 +79,12 @@ function start(settings: BootstrapSettings, parts: typeof PARTS): void {
   for (const type of ["input", "change"]) {
     addEventListener(type, (event) => event.isTrusted && fields.report(event.target), true);
   }
-  // A form is emptied only after the event.
-  addEventListener("reset", () => setTimeout(() => fields.report()), true);
-  addEventListener("reset", (event) => event.defaultPrevented || submissions.noteReset(event.target));
+  // Comes after the page's own listeners, which may keep the form as it is, and before it is emptied.
+  addEventListener("reset", ({ defaultPrevented, target }) => {
+    if (defaultPrevented) return;
+    submissions.noteReset(target);
+    fields.forget(target);
+  });
   document.addEventListener("submit", submissions.handleSubmit);
   document.addEventListener("click", (event) => {
     if (!(event.target instanceof Element)) return;

@@ -108,17 +108,18 @@ test("what is filled in on an agent's page stays until the agent has it", async 
     <input name="dish" id="second" form="more">
     <textarea id="remark"></textarea> <button data-kyr-send="help" data-kyr-mode="note">Help</button>
     <label>Price <input id="price" type="number"></label> <input id="guest">
+    <label><input type="checkbox" id="bread">Bread</label> <select id="wine"></select>
     <output></output>
     <p id="step"><input name="who">
       <input type="radio" name="pick" value="tea"><input type="radio" name="pick" value="milk"></p>
     <button id="next">Next</button>
-    <input id="wish"> <button id="tell">Tell</button>
+    <input id="wish"> <input id="cups" type="number"> <button id="tell">Tell</button>
     <p id="tables"></p> <button id="add">Add</button>
     <script type="text/plain" data-kyr-document="notes.md"></script>
     <script>
       tell.onclick = () => {
-        kyrCanvas.send({ trigger: "tell", mode: "run", payload: { wish: wish.value } });
-        wish.value = "";
+        kyrCanvas.send({ trigger: "tell", mode: "run", payload: { wish: wish.value, cups: +cups.value } });
+        wish.value = cups.value = "";
       };
       const seats = [""];
       const draw = () => {
@@ -132,6 +133,9 @@ test("what is filled in on an agent's page stays until the agent has it", async 
           '<input type="radio" name="pick" value="bread">';
       };
       guest.value = "Anna";
+      bread.checked = true;
+      for (const each of ["white", "red", "none"]) wine.add(new Option(each));
+      wine.value = "red";
       price.oninput = () => { document.querySelector("output").value = price.value * 2; };
       price.onchange = () =>
         kyrCanvas.send({ trigger: "price", mode: "note", payload: { price: price.value } });
@@ -151,12 +155,14 @@ test("what is filled in on an agent's page stays until the agent has it", async 
     await frame().locator("[name=dish]").first().inputValue(),
     await frame().locator("#second").inputValue(),
     await frame().locator("[name=tea]").isChecked(),
-    await frame().locator("select").inputValue(),
+    await frame().locator("[name=size]").inputValue(),
     await frame().locator("#remark").inputValue(),
     await frame().locator("#guest").inputValue(),
+    await frame().locator("#bread").isChecked(),
+    await frame().locator("#wine").inputValue(),
     await frame().locator("output").textContent(),
   ];
-  const all = ["Soup", "Soup", true, "big", "No salt", "Anna", "14"];
+  const all = ["Soup", "Soup", true, "big", "No salt", "Anna", false, "white", "14"];
 
   await tab("form.html").click();
   // A page gets the keyboard only by a click.
@@ -165,9 +171,12 @@ test("what is filled in on an agent's page stays until the agent has it", async 
     await dish.pressSequentially("Soup");
   }
   await frame().getByText("Tea").click();
-  await frame().locator("select").press("ArrowDown");
+  await frame().locator("[name=size]").press("ArrowDown");
   await frame().locator("#price").pressSequentially("7");
   await frame().locator("#remark").pressSequentially("No salt");
+  // The page's script has chosen these, and the person chooses what the page itself begins with.
+  await frame().getByText("Bread").click();
+  await frame().locator("#wine").press("ArrowUp");
   await frame().getByText("Help").click();
   for (const name of ["Offer", "Again"]) await frame().getByText(name).click();
   expect(await filled()).toEqual(all);
@@ -189,11 +198,15 @@ test("what is filled in on an agent's page stays until the agent has it", async 
       const [agent] = await kyrIpc.listAgents();
       return Object.values(await kyrIpc.readWords(agent!.id)).flatMap(({ text }) => text || []);
     });
-  await expect.poll(kept).toEqual([expect.stringMatching(/^[^S]*"Soup",[^S]*"No salt".*"7"}$/)]);
+  await expect
+    .poll(kept)
+    .toEqual([expect.stringMatching(/^[^S]*"Soup",[^S]*"No salt",[^S]*"7",[^S]*$/)]);
   // The other order was not sent, and stays the second one.
   await tab("notes.md").click();
   await tab("form.html").click();
-  await expect.poll(filled).toEqual(["", "Soup", false, "small", "No salt", "Anna", "14"]);
+  await expect
+    .poll(filled)
+    .toEqual(["", "Soup", false, "small", "No salt", "Anna", false, "white", "14"]);
 
   const second = frame().locator("#second");
   await second.click();
@@ -248,6 +261,10 @@ test("what is filled in on an agent's page stays until the agent has it", async 
   await person.app.page.evaluate(() => kyrIpc.disconnectOllama());
   await wish.press("ControlOrMeta+a");
   await wish.pressSequentially("More tea");
+  const cups = frame().locator("#cups");
+  await cups.click();
+  await cups.pressSequentially("3");
   await frame().getByText("Tell").click();
   await expect.poll(() => wish.inputValue()).toBe("More tea");
+  expect(await cups.inputValue()).toBe("3");
 });

@@ -59,10 +59,12 @@ test("what is filled in on a page is kept until the agent has it", async () => {
   desktop.changeWords.mockResolvedValue(true);
   expect(await send("ready")).toEqual({ type: "canvas:fill", fields: { [dish]: "Soup" } });
 
-  send("fields", { fields: { [dish]: "Soup", [remark]: "No salt" } });
+  const both = { [dish]: "Soup", [remark]: "No salt" };
+  send("fields", { fields: both });
   desktop.submitFromCanvas.mockRejectedValueOnce(new Error("No."));
   const order = { mode: "run", trigger: "order", payload: {}, form: "order" };
-  expect(await send("submit", order)).toEqual({ type: "canvas:fill", fields: { [dish]: "Soup" } });
+  // The page may have emptied more than it sent.
+  expect(await send("submit", order)).toEqual({ type: "canvas:fill", fields: both });
   desktop.submitFromCanvas.mockResolvedValue(undefined);
   const taken = send("submit", order);
   send("fields", { fields: { [dish]: "Soup", [remark]: "No salt!" } });

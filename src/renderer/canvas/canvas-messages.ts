@@ -20,6 +20,7 @@ import { panelError, topEntry } from "./canvas-store.ts";
 import { pageViewers } from "./context-announcer.ts";
 import {
   dropSentFields,
+  fieldsAtSubmission,
   giveBackFields,
   keepFields,
   savedFields,
@@ -116,13 +117,14 @@ async function submit(
   const { mode, trigger, payload } = submission;
   // A press in the page counts for the window that holds it.
   const isAttended = navigator.userActivation.isActive;
-  const sent = sentFields(agentId, page, submission);
+  const filled = fieldsAtSubmission(agentId, page, submission);
+  const sent = sentFields(filled, submission);
   const limit = SUBMIT_LIMITS[mode];
   if (!countUpTo(limit, submissionCounts, `${page.pageId} ${mode}`)) {
     panelError.set(
       `This page has made ${limit} "${mode}" submissions and is now refused. Close it if it is not stopping.`,
     );
-    return giveBackFields(agentId, page, sent);
+    return giveBackFields(agentId, page, filled);
   }
   panelError.set(undefined);
   const { title: pageTitle, sourceFile } = page;
@@ -132,7 +134,7 @@ async function submit(
     return dropSentFields(agentId, page, sent);
   } catch (error) {
     reportIpcError("submitFromCanvas", error);
-    return giveBackFields(agentId, page, sent);
+    return giveBackFields(agentId, page, filled);
   }
 }
 

@@ -15,7 +15,7 @@ import { draftsRead, keptDrafts } from "../shared/kept-words.ts";
 /** What to fill in on a page that has just loaded. */
 export async function savedFields(agentId: string, page: CanvasPage): Promise<CanvasReply> {
   await draftsRead(desktop(), agentId);
-  return { type: "canvas:fill", fields: fieldsIn(draftOf(agentId, page)) };
+  return { type: "canvas:fill", fields: filledFields(agentId, page) };
 }
 
 export function keepFields(agentId: string, page: CanvasPage, fields: CanvasFields): void {
@@ -23,45 +23,59 @@ export function keepFields(agentId: string, page: CanvasPage, fields: CanvasFiel
   draftOf(agentId, page).set(isEmpty ? "" : JSON.stringify(fields));
 }
 
-/**
- * The fields that a submission sends: those of its form, or else the texts that the payload has. A script
- * may send a note at each change, while the person is still filling in the page, so that sends none.
- */
-export function sentFields(
+/** What the person has filled in on a page that sends something. */
+export function fieldsAtSubmission(
   agentId: string,
   page: CanvasPage,
-  { mode, form, payload }: CanvasSubmitMessage,
+  { mode, form }: CanvasSubmitMessage,
+): CanvasFields {
+  // A script may send a note at each change, while the person is still filling in the page.
+  return mode === "note" && form === undefined ? {} : filledFields(agentId, page);
+}
+
+/** Those of the fields that a submission sends: those of its form, or else the texts that the payload has. */
+export function sentFields(
+  filled: CanvasFields,
+  { form, payload }: CanvasSubmitMessage,
 ): CanvasFields {
   const sent = JSON.stringify(payload);
   const isSent = ([key, text]: [string, string]) =>
     form === undefined
-      ? mode === "run" && sent.includes(JSON.stringify(text.trim()))
+      ? sent.includes(JSON.stringify(text.trim()))
       : key.startsWith(`[${JSON.stringify(form)},`);
-  return Object.fromEntries(Object.entries(fieldsIn(draftOf(agentId, page))).filter(isSent));
+  return Object.fromEntries(Object.entries(filled).filter(isSent));
 }
 
 /** Keeps fields no longer that the agent has got, unless they have been changed since. */
 export function dropSentFields(agentId: string, page: CanvasPage, sent: CanvasFields): CanvasReply {
-  const fields = Object.entries(fieldsIn(draftOf(agentId, page)));
+  const fields = Object.entries(filledFields(agentId, page));
   const unsent = fields.filter(([key, text]) => text !== sent[key]);
   keepFields(agentId, page, Object.fromEntries(unsent));
   return { type: "canvas:taken", fields: sent };
 }
 
-/** Fills in again what could not be sent: the page may have emptied its fields when it sent them. */
-export function giveBackFields(agentId: string, page: CanvasPage, sent: CanvasFields): CanvasReply {
-  keepFields(agentId, page, { ...sent, ...fieldsIn(draftOf(agentId, page)) });
-  return { type: "canvas:fill", fields: sent };
+/**
+ * Fills in again what stood on a page when it sent something in vain: it may have emptied any of its fields
+ * then.
+ */
+export function giveBackFields(
+  agentId: string,
+  page: CanvasPage,
+  before: CanvasFields,
+): CanvasReply {
+  const since = Object.entries(filledFields(agentId, page)).filter(([, text]) => text !== "");
+  keepFields(agentId, page, { ...before, ...Object.fromEntries(since) });
+  return { type: "canvas:fill", fields: before };
+}
+
+function filledFields(agentId: string, page: CanvasPage): CanvasFields {
+  try {
+    return parseCanvasFields(JSON.parse(draftOf(agentId, page).read())) ?? {};
+  } catch {
+    return {};
+  }
 }
 
 function draftOf(agentId: string, { contentHash, pageId }: CanvasPage): Draft {
   return keptDrafts(desktop(), agentId)(pageField(contentHash ?? pageId));
-}
-
-function fieldsIn(draft: Draft): CanvasFields {
-  try {
-    return parseCanvasFields(JSON.parse(draft.read())) ?? {};
-  } catch {
-    return {};
-  }
 }

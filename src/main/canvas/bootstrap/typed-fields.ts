@@ -16,16 +16,12 @@ export function createTypedFields(
   const { entries, fromEntries } = Object;
 
   /**
-   * The controls that the person has used, with what they held at first: a page that draws them anew may
-   * begin with what is filled in. The page's scripts fill in the others, each time it is loaded.
+   * What stands in the controls that the person has used, until the agent has got it. It stays when the page
+   * takes a control away, as that of an earlier step. The page's scripts fill in the others when it is loaded.
    */
-  const used = new FieldMap<string, string>();
-  /** What was filled in before, and has no control yet: scripts may still make it. */
-  const awaited = new FieldMap<string, string>();
-  /** What is filled in now. It stays when the page takes its control away, as that of an earlier step. */
   const typed = new FieldMap<string, string>();
-  /** What the agent has got. It stays in its control, but need not be kept. */
-  const taken = new FieldMap<string, string>();
+  /** What is to be filled in again, and has no control yet: scripts may still make it. */
+  const awaited = new FieldMap<string, string>();
   let isRestored = false;
 
   /**
@@ -57,26 +53,13 @@ export function createTypedFields(
     return isSwitch(control) ? `${control.checked}` : control.value;
   }
 
-  function initialTextOf(control: Control): string {
-    if (!("options" in control)) {
-      return isSwitch(control) ? `${control.defaultChecked}` : control.defaultValue;
-    }
-    const initial = [...control.options].map((each) => each.defaultSelected);
-    // A menu shows its first option when the page chooses none.
-    if (control.type === "select-one" && !initial.includes(true)) initial[0] = true;
-    return stringify(initial);
-  }
-
-  function noteUse(key: string, control: Control): void {
-    if (!used.has(key)) used.set(key, initialTextOf(control));
-  }
-
   function fill(key: string, control: Control, value: string): void {
     const present = textOf(control);
-    if (used.has(key) && present !== "" && present !== used.get(key)) {
-      // The person has begun anew while the page was loading, or while this was being sent.
-      const isLost = /^text/.test(control.type) && !present.includes(value.trim());
-      if (isLost) control.value = `${value} ${present}`;
+    // The person has begun anew while the page was loading, or while this was being sent.
+    if (/^text/.test(control.type) && typed.has(key) && present !== "") {
+      if (!present.includes(value.trim())) control.value = `${value} ${present}`;
+    } else if (present !== "" && present === typed.get(key)) {
+      return;
     } else if ("options" in control) {
       const chosen: boolean[] = parse(value);
       for (const [index, option] of [...control.options].entries()) {
@@ -97,8 +80,8 @@ export function createTypedFields(
       const before = textOf(control);
       fill(key, control, value);
       awaited.delete(key);
-      noteUse(key, control);
-      if (textOf(control) === before) continue;
+      typed.set(key, textOf(control));
+      if (typed.get(key) === before) continue;
       withoutSending(() => {
         for (const type of ["input", "change"]) {
           control.dispatchEvent(new PageEvent(type, { bubbles: true }));
@@ -110,28 +93,28 @@ export function createTypedFields(
   /** Takes the control that the person has just changed, if that is why. */
   function report(changed?: EventTarget | null): void {
     const present = controls();
-    for (const [key, control] of present) if (control === changed) noteUse(key, control);
-    if (!isRestored) return;
-    // While others of its name are there, the page has only made their list shorter.
-    for (const key of typed.keys()) if (present.has(key.replace(/\d+$/, "0"))) typed.delete(key);
-    for (const [key, control] of present) {
-      const value = textOf(control);
-      // The person may write the same once more, for the next message.
-      if (value !== taken.get(key)) taken.delete(key);
-      const isNew = value !== used.get(key) && !taken.has(key);
-      if (used.has(key) && isNew) typed.set(key, value);
+    for (const key of typed.keys()) {
+      // While others of its name are there, the page has only made their list shorter.
+      if (!present.has(key) && present.has(key.replace(/\d+$/, "0"))) typed.delete(key);
     }
-    post({ type: "canvas:fields", fields: fromEntries([...awaited, ...typed]) });
+    for (const [key, control] of present) {
+      if (control === changed || typed.has(key)) typed.set(key, textOf(control));
+    }
+    if (isRestored) post({ type: "canvas:fields", fields: fromEntries([...awaited, ...typed]) });
   }
 
   return {
     restore,
     report,
+    /** The page or the person has emptied a form. */
+    forget(form: EventTarget | null): void {
+      for (const [key, control] of controls()) if (control.form === form) typed.delete(key);
+      report();
+    },
     receive({ source, data }: MessageEvent): void {
       if (source !== parent) return;
       if (data?.type === "canvas:taken") {
         for (const [key, value] of entries<string>(data.fields)) {
-          taken.set(key, value);
           if (typed.get(key) === value) typed.delete(key);
         }
       } else if (data?.type === "canvas:fill") {
